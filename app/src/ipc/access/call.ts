@@ -1,0 +1,39 @@
+import type { Attach, Role } from '../../shared/channels/define.ts';
+import type { PageRequest } from '../../shell/shell.ts';
+
+/** Whether a channel needs a session, and the lowest role that may call it. */
+export interface ChannelPolicy {
+  readonly auth: boolean;
+  readonly minimumRole: Role | null;
+}
+
+/** A signed-in user. Every look-up answers the same object, refreshed, so that it is the session's identity. */
+export interface SessionRecord {
+  readonly userId: number;
+  readonly username: string;
+  readonly displayName: string;
+  readonly role: string;
+  readonly requirePasswordChange: boolean;
+  readonly requireRecoveryRenewal: boolean;
+}
+
+/** What is known of a request once every check has let it pass. */
+export interface IpcAuthContext {
+  readonly session: SessionRecord | null;
+  /** The user as audit rows name them, whatever the page has sent; '' on an open channel, which has none. */
+  readonly actor: string;
+  readonly payload: unknown;
+  readonly policy: ChannelPolicy;
+}
+
+/** A request while its handler runs. */
+export interface Call extends IpcAuthContext {
+  readonly channel: string;
+  readonly request: PageRequest;
+  /** Checks again, now, that this request may go on; call it right before a step that can't be taken back. */
+  assertCurrent(): IpcAuthContext;
+  /** The same after long work, where the check may wait. */
+  revalidate(): Promise<IpcAuthContext>;
+}
+
+export type AttachHandlers = Attach<Call>;

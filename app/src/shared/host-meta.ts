@@ -1,0 +1,26 @@
+/** Whether maps come from an installed package; the offline map store adds what it knows of the package. */
+export interface OfflineMapConfiguration {
+  readonly enabled: boolean;
+  readonly [detail: string]: unknown;
+}
+
+/** What the page knows of the application from its first line on. */
+export interface HostMeta {
+  readonly version: string;
+  readonly productName: string;
+  readonly shortName: string;
+  readonly buildLabel: string;
+  readonly offlineMaps: OfflineMapConfiguration;
+}
+
+/** What the desktop shell gives the bridge script: the way to the host and back. */
+export interface HostLink {
+  /** The host's `HostMeta`, or whatever came in its place. */
+  readonly meta: unknown;
+  /** Rejects with the host's refusal; only its message crosses. */
+  request(channel: string, payload: unknown): Promise<unknown>;
+  /** Calls the listener with each notice's data; answers the remover. */
+  subscribe(event: string, listener: (data: unknown) => void): () => void;
+  /** Where a chosen or dropped file lies on this computer, or '' when the shell can't tell. */
+  pathOfFile(file: unknown): Promise<string>;
+}

@@ -1,0 +1,124 @@
+/**
+ * Builds the application, and on request the tests or the measurements, into one flat folder:
+ *   node scripts/build.mjs [tests | bench] [part of a path ...]
+ * KESTRUNE_BUILD names a folder below `build/` to use instead, so that two runs don't disturb each other.
+ */
+import { cp, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, dirname, join, relative, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+export const buildFolder = join(root, 'build', process.env.KESTRUNE_BUILD ?? '');
+
+const common = {
+  absWorkingDir: root,
+  bundle: true,
+  charset: 'utf8',
+  legalComments: 'none',
+  logLevel: 'warning',
+};
+const host = {
+  ...common,
+  platform: 'node',
+  target: 'node20',
+  format: 'esm',
+  packages: 'external',
+  sourcemap: true,
+};
+const page = { ...common, platform: 'browser', target: 'chrome120' };
+
+async function filesBelow(folder) {
+  const entries = await readdir(join(root, folder), { recursive: true, withFileTypes: true }).catch(() => []);
+  return entries
+    .filter((entry) => entry.isFile())
+    .map((entry) => relative(root, join(entry.parentPath, entry.name)).replaceAll('\\', '/'));
+}
+
+async function newestChange(files) {
+  const states = await Promise.all(files.map((file) => stat(join(root, file))));
+  return `${files.length} ${Math.max(...states.map((state) => state.mtimeMs))}`;
+}
+
+/** The page's document: `<!-- fragment: path -->` stands for that file, seen from the file that names it. */
+async function assemble(file) {
+  const text = await readFile(file, 'utf8');
+  const parts = text.split(/<!-- fragment: (\S+) -->/);
+  const whole = parts.map((part, index) => (index % 2 ? assemble(resolve(dirname(file), part)) : part));
+  return (await Promise.all(whole)).join('');
+}
+
+async function buildApplication() {
+  const sources = await filesBelow('app');
+  const state = await newestChange([...sources, ...(await filesBelow('scripts')), 'package.json']);
+  const stamp = join(buildFolder, '.built');
+  if ((await readFile(stamp, 'utf8').catch(() => '')) === state) return;
+
+  const renderer = join(buildFolder, 'renderer');
+  await rm(renderer, { recursive: true, force: true });
+  await mkdir(renderer, { recursive: true });
+  const processes = ['app/main.ts', ...sources.filter((file) => file.endsWith('-worker.ts'))];
+  await Promise.all([
+    build({
+      ...host,
+      entryPoints: processes.map((file) => ({ in: file, out: basename(file, '.ts') })),
+      outdir: buildFolder,
+    }),
+    build({ ...page, format: 'iife', entryPoints: ['app/page-bridge.ts'], outdir: buildFolder }),
+    build({
+      ...page,
+      format: 'esm',
+      entryPoints: ['app/renderer/main.ts', 'app/renderer/styles/main.css'],
+      entryNames: '[name]',
+      outdir: renderer,
+      assetNames: 'files/[name]',
+      loader: { '.woff2': 'file', '.svg': 'file' },
+    }),
+    assemble(join(root, 'app/renderer/index.html')).then((text) =>
+      writeFile(join(renderer, 'index.html'), text),
+    ),
+    cp(join(root, 'app/assets'), join(buildFolder, 'assets'), { recursive: true }),
+  ]);
+  await writeFile(stamp, state);
+}
+
+/** Files of one room go into one bundle, since starting a process for each would take most of the time. */
+async function buildRooms(ending, folders, wanted) {
+  const files = (await Promise.all(folders.map(filesBelow)))
+    .flat()
+    .filter(
+      (file) => file.endsWith(ending) && (!wanted.length || wanted.some((part) => file.includes(part))),
+    );
+  const rooms = new Map();
+  for (const file of files) rooms.set(roomOf(file), [...(rooms.get(roomOf(file)) ?? []), file]);
+  const bundleOf = (room) => join(buildFolder, `${room}${ending.replace('.ts', '.js')}`);
+  await Promise.all(
+    [...rooms].map(([room, members]) => {
+      const contents = members.map((file) => `import './${file}';`).join('\n');
+      const stdin = { contents, resolveDir: root, sourcefile: room };
+      return build({ ...host, stdin, outfile: bundleOf(room) });
+    }),
+  );
+  return [...rooms.keys()].map(bundleOf);
+}
+
+/** `app/src/db/cases/x.test.ts` belongs to `db-cases`, `tests/access/y.test.ts` to `tests-access`. */
+function roomOf(file) {
+  const folders = dirname(file)
+    .replace(/^app\/(src\/)?/, '')
+    .split('/');
+  return folders.slice(0, 2).join('-');
+}
+
+/** Builds what is asked for and answers the bundles to run. */
+export async function buildProject(kind, wanted = []) {
+  await buildApplication();
+  if (kind === 'tests') return buildRooms('.test.ts', ['app', 'tests', 'scripts'], wanted);
+  if (kind === 'bench') return buildRooms('.bench.ts', ['bench'], wanted);
+  return [];
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const [kind, ...wanted] = process.argv.slice(2);
+  await buildProject(kind, wanted);
+}

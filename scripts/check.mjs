@@ -1,0 +1,33 @@
+/** Types, lint and format, all at once. Prints what is wrong and ends with 1, or ends with 0 and one line. */
+import { spawn } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const CHECKS = {
+  'types of the host': ['typescript/bin/tsc', '-p', 'tsconfig.host.json'],
+  'types of the page': ['typescript/bin/tsc', '-p', 'tsconfig.page.json'],
+  'types of the tests': ['typescript/bin/tsc', '-p', 'tsconfig.test.json'],
+  'lint and format': ['@biomejs/biome/bin/biome', 'ci', '--colors=off'],
+};
+
+function run([script, ...args]) {
+  return new Promise((resolve) => {
+    const child = spawn(process.execPath, [`node_modules/${script}`, ...args], { cwd: root });
+    let output = '';
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (output += text));
+    child.on('close', (code) => resolve({ passed: code === 0, output }));
+  });
+}
+
+/** Answers whether every check passed. */
+export async function checkProject() {
+  const results = await Promise.all(
+    Object.entries(CHECKS).map(async ([name, command]) => ({ name, ...(await run(command)) })),
+  );
+  for (const { name, passed, output } of results) if (!passed) console.error(`\n== ${name}\n${output}`);
+  const passed = results.every((result) => result.passed);
+  if (passed) console.log('Types, lint and format are in order.');
+  return passed;
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) process.exitCode = (await checkProject()) ? 0 : 1;

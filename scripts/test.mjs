@@ -1,0 +1,38 @@
+/**
+ * Runs the checks and every test, or without the checks the tests whose path holds one of the given words:
+ *   ./test            ./test db/cases            ./test custody
+ */
+import { spawn } from 'node:child_process';
+import { mkdtemp, realpath, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { prepare } from './prepare.mjs';
+
+prepare({ forTests: true });
+const { buildProject } = await import('./build.mjs');
+const { checkProject } = await import('./check.mjs');
+
+const wanted = process.argv.slice(2);
+const [checked, bundles] = await Promise.all([
+  wanted.length || checkProject(),
+  buildProject('tests', wanted),
+]);
+if (!bundles.length) {
+  console.error(`No test's path holds ${wanted.join(' or ')}.`);
+  process.exit(1);
+}
+
+// A folder without links in its path: the application refuses redirected folders.
+const temporary = await realpath(await mkdtemp(join(tmpdir(), 'kestrune-test-')));
+const environment = { ...process.env, TMPDIR: temporary, TEMP: temporary, TMP: temporary };
+const runner = spawn(
+  process.execPath,
+  ['--enable-source-maps', '--test', '--test-reporter=spec', ...bundles],
+  {
+    stdio: 'inherit',
+    env: environment,
+  },
+);
+const code = await new Promise((resolve) => runner.on('close', resolve));
+await rm(temporary, { recursive: true, force: true, maxRetries: 3 });
+process.exitCode = checked && code === 0 ? 0 : 1;
