@@ -1,1 +1,140 @@
-export {};
+import { mkdirSync } from 'node:fs';
+import { registerIpcHandlers } from './src/ipc/handlers.ts';
+import { createMainWindow } from './src/ipc/workspace/main-window.ts';
+import { registerWorkspaceInstance } from './src/ipc/workspace/workspace-maintenance-coordinator.ts';
+import { APP_BUILD_LABEL, APP_PRODUCT_NAME, APP_VERSION, IS_PACKAGED } from './src/shared/app-meta.ts';
+import { codeOf, messageOf, QelError } from './src/shared/errors.ts';
+import { readRecord } from './src/shared/values/read.ts';
+import { openSystemDialogs } from './src/shell/dialogs/system-dialogs.ts';
+import { openShell } from './src/shell/open-shell.ts';
+import type { ShellWindow } from './src/shell/shell.ts';
+import { takeSingleInstance } from './src/shell/single-instance.ts';
+import { type AppLocalPaths, appLocalPaths } from './src/utils/app-local-paths.ts';
+import {
+  buildStartupOperatorMessage,
+  createFatalProcessHandlers,
+} from './src/utils/fatal-process-handler.ts';
+import { singleFlight } from './src/utils/flow.ts';
+import { launchOptions } from './src/utils/launch-options.ts';
+import { getQelTempRoot } from './src/utils/qel-temp-root.ts';
+import { logFor } from './src/utils/rolling-log.ts';
+import { initSharedDataPath } from './src/utils/workspace/shared-data-path.ts';
+import { showWorkspaceAccessRecovery } from './src/utils/workspace/workspace-access-recovery.ts';
+
+const log = logFor('main');
+const dialogs = openSystemDialogs({ headless: launchOptions.headless, answers: launchOptions.dialogs });
+
+let mainWindow: ShellWindow | undefined;
+
+/** What the end undoes, the newest first. */
+const undo: { readonly what: string; readonly step: () => unknown }[] = [];
+const atQuit = (what: string, step: () => unknown) => undo.unshift({ what, step });
+
+const end = singleFlight(undoAll);
+
+const fatal = createFatalProcessHandlers({
+  logger: log,
+  showFatalError,
+  closeSystemLogDb: () => {},
+  closeDb: () => {},
+});
+process.on('uncaughtException', fatal.handleUncaughtException);
+process.on('unhandledRejection', fatal.handleUnhandledRejection);
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit());
+
+try {
+  await start();
+} catch (error) {
+  await endFailedStart(error);
+}
+
+/** Each step needs the ones before it. */
+async function start(): Promise<void> {
+  const local = prepareLocalState();
+  const release = await takeSingleInstance({
+    folder: local.root,
+    onSecondLaunch(launch) {
+      log.warn('Second instance launch blocked.', { mode: IS_PACKAGED ? 'packaged' : 'unpacked', ...launch });
+      // During our own start there is nothing to do: the window is about to come.
+      mainWindow?.focus().catch(() => {});
+    },
+  });
+  if (!release) return; // The application is running, and has come to the front.
+  atQuit('single instance', release);
+
+  // The browser takes longest, so it starts while the workspace is proven.
+  const shell = openShell({ ...launchOptions, dialogs, localFolder: local.root });
+  atQuit('window', () => shell.close());
+
+  const dataDir = await initSharedDataPath();
+  atQuit('workspace lease', registerWorkspaceInstance(dataDir, { version: APP_VERSION }));
+  log.info('Application starting.', {
+    version: APP_VERSION,
+    buildLabel: APP_BUILD_LABEL || null,
+    dataDir,
+    localStateDir: local.root,
+    sessionDataDir: local.sessionData,
+  });
+
+  registerIpcHandlers({ shell, dataDir, localStateDir: local.root });
+  const window = await createMainWindow(shell);
+  mainWindow = window;
+  window.on('closed', () => quit());
+  shell.onWorkstationLocked(() => window.send('auth:workstationLocked', undefined));
+}
+
+/** The user's own folders, and the temporary folder of this process and its workers. */
+function prepareLocalState(): AppLocalPaths {
+  try {
+    const local = appLocalPaths();
+    mkdirSync(local.sessionData, { recursive: true });
+    const temporary = getQelTempRoot();
+    for (const name of ['TMPDIR', 'TEMP', 'TMP']) process.env[name] = temporary;
+    return local;
+  } catch (cause) {
+    log.error('Could not initialize QEL local state in LocalAppData.', {
+      code: codeOf(cause),
+      error: messageOf(cause),
+    });
+    throw new QelError(
+      'QEL_LOCAL_APP_DATA_UNAVAILABLE',
+      `${APP_PRODUCT_NAME} cannot initialize its LocalAppData state. Verify this Windows profile has access to LocalAppData, then start the app again.`,
+      { cause, causeCode: codeOf(cause) || null },
+    );
+  }
+}
+
+/** Ends the process once, however often it is asked to. */
+function quit(code = 0): void {
+  end().then(() => process.exit(code));
+}
+
+async function undoAll(): Promise<void> {
+  log.info('Application quitting.');
+  for (const { what, step } of undo) {
+    try {
+      await step();
+    } catch (error) {
+      log.warn('A step of the shutdown failed.', { what, error: messageOf(error) });
+    }
+  }
+}
+
+async function endFailedStart(error: unknown): Promise<void> {
+  const { causeCode = null, workspacePath = null } = readRecord(error);
+  log.error('Fatal startup initialization error.', {
+    code: codeOf(error) || null,
+    causeCode,
+    workspacePath,
+    error: messageOf(error),
+  });
+  const logPath = log.getDiagnostics().currentLog;
+  const wasShown = await showWorkspaceAccessRecovery(error, { dialog: dialogs, logPath }).catch(() => false);
+  if (!wasShown) await showFatalError(error).catch(() => {});
+  quit(1);
+}
+
+function showFatalError(error: unknown): Promise<void> {
+  const text = buildStartupOperatorMessage(error, log.getDiagnostics().currentLog);
+  return dialogs.showErrorBox(`${APP_PRODUCT_NAME} - Error`, text);
+}

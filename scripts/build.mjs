@@ -102,8 +102,9 @@ async function buildRooms(ending, folders, wanted) {
   return [...rooms.keys()].map(bundleOf);
 }
 
-/** `app/src/db/cases/x.test.ts` belongs to `db-cases`, `tests/access/y.test.ts` to `tests-access`. */
+/** `app/src/db/cases/x.test.ts` belongs to `db-cases`, `tests/access/y.test.ts` to `tests-access`; a measurement stays alone. */
 function roomOf(file) {
+  if (file.endsWith('.bench.ts')) return basename(file, '.bench.ts');
   const folders = dirname(file)
     .replace(/^app\/(src\/)?/, '')
     .split('/');

@@ -24,7 +24,9 @@ if (!bundles.length) {
 
 // A folder without links in its path: the application refuses redirected folders.
 const temporary = await realpath(await mkdtemp(join(tmpdir(), 'kestrune-test-')));
-const environment = { ...process.env, TMPDIR: temporary, TEMP: temporary, TMP: temporary };
+const environment = { ...process.env };
+for (const name of ['TMPDIR', 'TEMP', 'TMP', 'XDG_CONFIG_HOME', 'LOCALAPPDATA'])
+  environment[name] = temporary;
 const runner = spawn(
   process.execPath,
   ['--enable-source-maps', '--test', '--test-reporter=spec', ...bundles],

@@ -93,7 +93,6 @@ export interface FileFilter {
 export interface OpenDialog {
   readonly title?: string;
   readonly defaultPath?: string;
-  readonly buttonLabel?: string;
   readonly filters?: readonly FileFilter[];
   readonly choose: 'file' | 'files' | 'folder';
 }
@@ -101,7 +100,6 @@ export interface OpenDialog {
 export interface SaveDialog {
   readonly title?: string;
   readonly defaultPath?: string;
-  readonly buttonLabel?: string;
   readonly filters?: readonly FileFilter[];
 }
 

@@ -1,4 +1,5 @@
 import type { Attach, Role } from '../../shared/channels/define.ts';
+import type { SessionRecord } from '../../shared/session.ts';
 import type { PageRequest } from '../../shell/shell.ts';
 
 /** Whether a channel needs a session, and the lowest role that may call it. */
@@ -7,22 +8,13 @@ export interface ChannelPolicy {
   readonly minimumRole: Role | null;
 }
 
-/** A signed-in user. Every look-up answers the same object, refreshed, so that it is the session's identity. */
-export interface SessionRecord {
-  readonly userId: number;
-  readonly username: string;
-  readonly displayName: string;
-  readonly role: string;
-  readonly requirePasswordChange: boolean;
-  readonly requireRecoveryRenewal: boolean;
-}
-
 /** What is known of a request once every check has let it pass. */
 export interface IpcAuthContext {
   readonly session: SessionRecord | null;
-  /** The user as audit rows name them, whatever the page has sent; '' on an open channel, which has none. */
+  /** The user as audit rows name them, whatever the page has sent; '' for a request without a session. */
   readonly actor: string;
-  readonly payload: unknown;
+  /** What the page has sent, without its token. */
+  readonly payload: Readonly<Record<string, unknown>>;
   readonly policy: ChannelPolicy;
 }
 

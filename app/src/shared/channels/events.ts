@@ -1,14 +1,71 @@
 import type { OfflineMapConfiguration } from '../host-meta.ts';
 
+/** How far a file job is. What else a job or an operation reports comes along under its own names. */
+export interface FileJobProgressEvent {
+  /** Cancels the job; empty for a notice that belongs to none. */
+  readonly jobId: string;
+  readonly type: string;
+  /** The page's own id for the work, or ''. */
+  readonly operationId: string;
+  readonly kind: 'progress' | 'done' | 'error' | 'cancelled' | 'timeout';
+  /** In whole percent; null where none applies. */
+  readonly progress?: number | null;
+  readonly currentStep?: string;
+  readonly [detail: string]: unknown;
+}
+
+export interface MaintenanceJobStatusEvent {
+  readonly jobId: string;
+  readonly type: string;
+  readonly kind: 'queued' | 'started' | 'progress' | 'done' | 'error';
+  readonly [detail: string]: unknown;
+}
+
+export interface FullExportProgressEvent {
+  readonly caseId: number | null;
+  readonly operationId: string;
+  readonly currentStep: string;
+  readonly transferred?: number;
+  readonly totalBytes?: number;
+}
+
+export interface ZipCheckProgressEvent {
+  readonly requestId: string;
+  readonly phase: 'selected' | 'verifying';
+  readonly completed: number;
+  readonly total: number;
+  readonly bytesProcessed: number;
+  readonly totalBytes: number;
+}
+
+export interface HeatMapExportProgressEvent {
+  readonly operationId: string;
+  readonly phase: string;
+  readonly message: string;
+  readonly percent: number;
+}
+
+export interface ClipImportProgressEvent {
+  readonly sessionId: number | null;
+  readonly phase: 'selected';
+  readonly fileCount: number;
+}
+
+export interface PlaybackProgressEvent {
+  readonly clipId: number;
+  readonly percent: number;
+  readonly strategy: 'remux' | 'transcode';
+}
+
 /** What the host tells the page without being asked, and what each notice carries. */
 export interface PushEvents {
   'auth:workstationLocked': undefined;
   'maps:changed': OfflineMapConfiguration;
-  'file-job:progress': object;
-  'maintenance-job:status': object;
-  'case:exportFullProgress': object;
-  'package:verifyZipProgress': object;
-  'globalHeatMap:exportProgress': object;
-  'recon:clipImportProgress': object;
-  'recon:preparePlaybackProgress': object;
+  'file-job:progress': FileJobProgressEvent;
+  'maintenance-job:status': MaintenanceJobStatusEvent;
+  'case:exportFullProgress': FullExportProgressEvent;
+  'package:verifyZipProgress': ZipCheckProgressEvent;
+  'globalHeatMap:exportProgress': HeatMapExportProgressEvent;
+  'recon:clipImportProgress': ClipImportProgressEvent;
+  'recon:preparePlaybackProgress': PlaybackProgressEvent;
 }

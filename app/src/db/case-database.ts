@@ -1,0 +1,39 @@
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { logFor } from '../utils/rolling-log.ts';
+import { createPurgeAuthorization, installForensicIntegrityTriggers } from './forensic-integrity-triggers.ts';
+import { installPackageVersionIntegrity, type PackageVersionIntegrity } from './package-version-integrity.ts';
+import { prepareStatements } from './prepared-statements.ts';
+import { migrateDatabase } from './schema/migrate.ts';
+import { prepareConnection } from './sqlite-driver.ts';
+import { type CaseUnit, createCaseUnit } from './unit-of-work.ts';
+
+const log = logFor('db');
+
+interface CaseDatabase {
+  readonly unit: CaseUnit;
+  readonly packageVersions: PackageVersionIntegrity;
+}
+
+/** Makes an open connection ready for the repositories: its file has the present shape and its guards stand. */
+export function prepareCaseDatabase(db: Database): CaseDatabase {
+  db.function('qel_unicode_includes', { deterministic: true }, (haystack, needle) =>
+    Number(searchForm(haystack).includes(searchForm(needle))),
+  );
+  // Before the migration: its writes fire triggers that ask for the authorisation.
+  const purge = createPurgeAuthorization(db);
+  prepareConnection(db);
+  migrateDatabase(db);
+
+  const packageVersions = installPackageVersionIntegrity(db);
+  if (!packageVersions.ok) log.error('Duplicate package versions require support review.', packageVersions);
+  const triggers = installForensicIntegrityTriggers(db);
+  if (triggers.installed) log.info('Forensic integrity triggers installed.', triggers);
+
+  return { unit: createCaseUnit(db, prepareStatements(db), purge), packageVersions };
+}
+
+/** Letters compare equal however they are composed and in whatever case. */
+const searchForm = (value: unknown): string =>
+  String(value ?? '')
+    .normalize('NFC')
+    .toLowerCase();

@@ -1,0 +1,179 @@
+import { isDeepStrictEqual } from 'node:util';
+import { readRecord, readText } from '../../shared/values/read.ts';
+import { readJsonList } from '../json-columns.ts';
+import type { CaseRow } from './case-statements.ts';
+
+/** One changed field of a case as its audit row keeps it. Views read these members back, also from old rows. */
+export interface CaseFieldChange {
+  readonly field: string;
+  readonly label: string;
+  readonly before: unknown;
+  readonly after: unknown;
+}
+
+/** A field's member in a case patch, its column, and its name in the audit log. */
+const FIELDS = [
+  ['title', 'title', 'title'],
+  ['description', 'description', 'description'],
+  ['type', 'type', 'type'],
+  ['priority', 'priority', 'priority'],
+  ['status', 'status', 'status'],
+  ['investigator', 'investigator', 'lead investigator'],
+  ['secondaryInvestigator', 'secondary_investigator', 'investigator'],
+  ['finalReviewer', 'final_reviewer', 'final reviewer'],
+  ['locationCode', 'location_code', 'location'],
+  ['classificationCode', 'classification_code', 'classification'],
+  ['incidentStartAt', 'incident_start_at', 'incident start'],
+  ['incidentEndAt', 'incident_end_at', 'incident end'],
+  ['reportedAt', 'reported_at', 'reported time'],
+] as const;
+
+const REFERENCES = [
+  ['police', 'police_ref', 'police ref'],
+  ['legal', 'legal_ref', 'legal ref'],
+  ['complaint', 'complaint_ref', 'complaint ref'],
+  ['other', 'other_ref', 'other ref'],
+] as const;
+
+const LOSSES = ['laborHours', 'laborRate', 'assetLoss', 'damage', 'replacement', 'vendor', 'recovered'];
+
+/** What a case update is about to store. A member that is absent or null leaves its column as it is. */
+export type AuditedCasePatch = { readonly [Member in (typeof FIELDS)[number][0]]?: unknown } & {
+  readonly vehicles?: readonly unknown[] | undefined;
+  readonly orgs?: readonly unknown[] | undefined;
+  readonly lossImpact?: Readonly<Record<string, unknown>> | null | undefined;
+  readonly refs?: { readonly [Member in (typeof REFERENCES)[number][0]]?: unknown } | null | undefined;
+};
+
+/** What a patch changes of the stored case, in the order in which the audit log tells it. */
+export function collectCasePatchChanges(row: CaseRow, patch: AuditedCasePatch): CaseFieldChange[] {
+  const changes: CaseFieldChange[] = [];
+  const compare = (field: string, label: string, before: unknown, after: unknown) => {
+    if (before !== after) changes.push({ field, label, before, after });
+  };
+
+  for (const [member, column, label] of FIELDS) {
+    if (patch[member] != null) compare(column, label, row[column], scalarText(patch[member]));
+  }
+  if (patch.vehicles) {
+    const stored = readJsonList(row.vehicles_json);
+    if (!isDeepStrictEqual(stored.map(withoutIdentity), patch.vehicles.map(withoutIdentity))) {
+      const [before, after] = [stored, patch.vehicles].map(compactVehicleAuditSnapshot);
+      changes.push({ field: 'vehicles_json', label: 'vehicles', before, after });
+    }
+  }
+  if (patch.orgs) {
+    const stored = readJsonList(row.orgs_json);
+    const [before, after] = [stored, patch.orgs].map((orgs) => JSON.stringify(orgs.map(withoutIdentity)));
+    if (before !== after) {
+      changes.push({
+        field: 'orgs_json',
+        label: 'organisations',
+        before: row.orgs_json,
+        after: JSON.stringify(patch.orgs),
+      });
+    }
+  }
+  if (patch.lossImpact) {
+    const stored = readRecord(JSON.parse(row.loss_impact_json || '{}'));
+    for (const key of LOSSES) {
+      const [before, after] = [stored[key], patch.lossImpact[key]].map((amount) => Number(amount) || 0);
+      compare(`lossImpact.${key}`, `Loss & Impact ${key}`, before, after);
+    }
+  }
+  for (const [member, column, label] of REFERENCES) {
+    const after = patch.refs?.[member];
+    if (after != null) compare(column, label, readText(row[column]), readText(after));
+  }
+  return changes;
+}
+
+const scalarText = (value: unknown): string =>
+  typeof value === 'object' ? JSON.stringify(value) : String(value);
+
+/** An old record gets its identity with the next save, which is no change that anyone has made. */
+function withoutIdentity(entry: unknown): unknown {
+  if (typeof entry !== 'object' || entry === null) return entry;
+  const { _qelEntityId, ...rest } = entry as { readonly _qelEntityId?: unknown };
+  return rest;
+}
+
+const VEHICLE_TEXTS = ['_qelEntityId', 'plate', 'make', 'model', 'year', 'color', 'type', 'notes'];
+
+/** Vehicles as the audit log keeps them: with the proof of their photo, not with the photo. */
+function compactVehicleAuditSnapshot(vehicles: readonly unknown[]): unknown[] {
+  return vehicles.map((entry) => {
+    if (typeof entry !== 'object') return compactAuditText(entry);
+    const vehicle = readRecord(entry);
+    const texts = VEHICLE_TEXTS.map((key) => [key, compactAuditText(vehicle[key])]).filter(
+      ([, text]) => text,
+    );
+    const { photoOriginalName: name, photoOriginalHash: sha256, photoOriginalSize: size } = vehicle;
+    const photo = {
+      originalName: readText(name).split(/[\\/]/).at(-1) || null,
+      sha256: readText(sha256) || null,
+      sizeBytes: Number(size) || 0,
+    };
+    return { ...Object.fromEntries(texts), ...(name || sha256 || size ? { photo } : {}) };
+  });
+}
+
+const AUDIT_TEXT_LIMIT = 512;
+
+function compactAuditText(value: unknown): string {
+  const text = String(value || '').trim();
+  if (text.length <= AUDIT_TEXT_LIMIT) return text;
+  return `${text.slice(0, AUDIT_TEXT_LIMIT)}... [truncated; ${text.length} characters]`;
+}
+
+/** The audit message of a case update, or null when it has changed nothing. */
+export function buildCaseUpdateLogMessage(changes: readonly CaseFieldChange[]): string | null {
+  const [first] = changes;
+  if (!first) return null;
+  if (changes.length === 1) return `Case ${describeAlone(first)}`;
+  const pieces = changes.slice(0, 3).map(describeAmongOthers).join('; ');
+  return `Case updated: ${pieces}${changes.length > 3 ? ` +${changes.length - 3} more` : ''}`;
+}
+
+function describeAlone(change: CaseFieldChange): string {
+  const { field } = change;
+  const [before, after] = [change.before, change.after].map((value) => shortenCaseLogValue(field, value));
+  if (field === 'status' || field === 'priority') return `${field} changed: ${before} → ${after}`;
+  if (field === 'title') return `title changed: ${after}`;
+  if (field === 'description') return 'description updated';
+  return `${prettyCaseFieldName(change)} updated: ${after}`;
+}
+
+function describeAmongOthers(change: CaseFieldChange): string {
+  const { field } = change;
+  const name = prettyCaseFieldName(change);
+  if (field === 'description' || field.endsWith('_ref')) return name;
+  const [before, after] = [change.before, change.after].map((value) => shortenCaseLogValue(field, value));
+  return change.before === null || change.before === ''
+    ? `${name} set to ${after}`
+    : `${name} ${before} → ${after}`;
+}
+
+/** Losses go by their field, everything else by its label. */
+const prettyCaseFieldName = ({ field, label }: CaseFieldChange): string =>
+  field.startsWith('lossImpact.') ? field : label;
+
+function shortenCaseLogValue(field: string, value: unknown): string {
+  if (value == null) return '—';
+  if (field === 'vehicles_json' || field === 'orgs_json') return shortenList(field, value);
+  const text = String(value).trim();
+  return text.length > 48 ? `${text.slice(0, 45)}…` : text || 'blank';
+}
+
+function shortenList(field: string, value: unknown): string {
+  const entries = Array.isArray(value) ? value : readJsonList(String(value));
+  const labels = entries.map((entry) => {
+    if (typeof entry !== 'object') return readText(entry);
+    const { make, model, plate, name, label, title } = readRecord(entry);
+    const vehicle = [make, model].map(readText).filter(Boolean).join(' ') || plate;
+    return readText(field === 'vehicles_json' ? vehicle : name || label || title) || '(unnamed)';
+  });
+  const named = labels.filter(Boolean);
+  if (!named.length) return 'none';
+  return named.slice(0, 3).join(', ') + (named.length > 3 ? ` +${named.length - 3}` : '');
+}

@@ -1,0 +1,400 @@
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { writesTo } from '../table-writes.ts';
+
+export interface MapWorkspaceRow {
+  readonly id: string;
+  readonly case_id: number;
+  readonly name: string;
+  readonly sort_order: number;
+  readonly created_by: string;
+  readonly created_at: string;
+  readonly updated_at: string;
+}
+
+export interface MapItemRow {
+  readonly id: number;
+  readonly case_id: number;
+  readonly workspace_id: string | null;
+  readonly item_type: string;
+  readonly label: string | null;
+  readonly icon_key: string | null;
+  readonly icon_size: string;
+  readonly note: string | null;
+  readonly color: string | null;
+  readonly lat: number | null;
+  readonly lng: number | null;
+  readonly lat2: number | null;
+  readonly lng2: number | null;
+  readonly radius_m: number | null;
+  readonly place_id: number | null;
+  readonly category: string | null;
+  readonly weight: number | null;
+  readonly source_ref: string | null;
+  readonly path_points_json: string | null;
+  readonly fov_angle_deg: number | null;
+  /** The path item along which a pin moves. */
+  readonly motion_path_id: number | null;
+  readonly motion_speed: string | null;
+  readonly motion_delay_ms: number | null;
+  readonly linked_entity_type: string | null;
+  readonly linked_entity_id: string | null;
+  readonly linked_entity_label: string | null;
+  readonly created_by: string | null;
+  readonly created_at: string | null;
+  readonly updated_at: string | null;
+}
+
+/** An item of any case, with what the global heat map filters and names it by. */
+export interface GlobalMapItemRow extends MapItemRow {
+  readonly case_no: string | null;
+  readonly case_title: string | null;
+  readonly case_type: string | null;
+  readonly case_priority: string | null;
+  readonly case_status: string | null;
+  readonly case_investigator: string | null;
+  readonly incident_start_at: string | null;
+  readonly incident_end_at: string | null;
+  readonly reported_at: string | null;
+  readonly opened_at: string | null;
+  readonly archived: 0 | 1;
+  readonly place_street: string | null;
+  readonly place_city: string | null;
+  readonly place_province: string | null;
+}
+
+export interface MapWorkspaceStateRow {
+  readonly workspace_id: string;
+  readonly case_id: number;
+  readonly is_locked: 0 | 1;
+  readonly locked_lat: number | null;
+  readonly locked_lng: number | null;
+  readonly locked_zoom: number | null;
+  readonly locked_width: number | null;
+  readonly locked_height: number | null;
+  readonly heatmap_enabled: 0 | 1;
+  readonly heatmap_radius: number | null;
+  readonly heatmap_blur: number | null;
+  readonly heatmap_opacity: number | null;
+  readonly heatmap_gradient_json: string | null;
+  readonly current_artifact_id: string | null;
+  readonly active_plan_revision_id: string | null;
+  readonly plan_view_enabled: 0 | 1;
+  readonly updated_at: string | null;
+}
+
+/** The retained snapshot of a locked map. */
+export interface MapArtifactRow {
+  readonly id: string;
+  readonly case_id: number;
+  readonly workspace_id: string | null;
+  /** Counts the locks of the whole case, while the predecessor is of the same workspace. */
+  readonly lock_sequence: number;
+  readonly predecessor_id: string | null;
+  readonly scene_json: string;
+  readonly png_relative_path: string;
+  readonly png_sha256: string;
+  readonly png_size_bytes: number;
+  readonly actor: string;
+  readonly created_at: string;
+}
+
+export interface MapPlanRevisionRow {
+  readonly id: string;
+  readonly plan_id: string;
+  readonly case_id: number;
+  readonly workspace_id: string | null;
+  readonly revision_number: number;
+  readonly predecessor_id: string | null;
+  readonly name: string;
+  readonly source_original_name: string;
+  readonly source_relative_path: string;
+  readonly source_sha256: string;
+  readonly source_size_bytes: number;
+  readonly source_mime: string;
+  readonly source_width_px: number;
+  readonly source_height_px: number;
+  readonly center_lat: number;
+  readonly center_lng: number;
+  readonly edge_lat: number;
+  readonly edge_lng: number;
+  readonly opacity: number;
+  readonly min_zoom: number;
+  readonly max_zoom: number;
+  readonly view_mode: string;
+  readonly actor: string;
+  readonly created_at: string;
+}
+
+/** Item columns that an update leaves as they are for NULL. */
+const KEPT = [
+  'item_type',
+  'label',
+  'icon_key',
+  'icon_size',
+  'note',
+  'color',
+  'lat',
+  'lng',
+  'category',
+  'source_ref',
+  'created_by',
+] as const;
+
+/** Item columns that an update can clear: each is written, NULL included, when its `…_set` is 1. */
+const CLEARABLE = [
+  'lat2',
+  'lng2',
+  'radius_m',
+  'place_id',
+  'weight',
+  'path_points_json',
+  'fov_angle_deg',
+  'motion_path_id',
+  'motion_speed',
+  'motion_delay_ms',
+] as const;
+
+/** Cleared and written together, by `linked_entity_set`. */
+const LINK = ['linked_entity_type', 'linked_entity_id', 'linked_entity_label'] as const;
+
+type ItemUpdate = Pick<
+  MapItemRow,
+  'id' | 'case_id' | 'updated_at' | (typeof CLEARABLE | typeof LINK)[number]
+> & {
+  readonly workspace_id: string;
+} & { readonly [Column in (typeof KEPT)[number]]: MapItemRow[Column] | null } & {
+  readonly [Flag in `${(typeof CLEARABLE)[number] | 'linked_entity'}_set`]: 0 | 1;
+};
+
+const writeIfSet = (flag: string) => (column: string) =>
+  `${column} = CASE WHEN :${flag}_set = 1 THEN :${column} ELSE ${column} END`;
+
+export function prepareMapStatements(db: Database) {
+  return {
+    ...prepareWorkspaceStatements(db),
+    ...prepareItemStatements(db),
+    ...prepareSnapshotStatements(db),
+    ...preparePlanStatements(db),
+  };
+}
+
+function prepareWorkspaceStatements(db: Database) {
+  return {
+    /** The first one is the default where no workspace is named. */
+    stmtListMapWorkspaces: db.prepare<[case_id: number], MapWorkspaceRow & { readonly is_locked: 0 | 1 }>(`
+      SELECT workspace.*, coalesce(state.is_locked, 0) AS is_locked
+      FROM case_map_workspaces workspace
+      LEFT JOIN case_map_workspace_state state ON state.workspace_id = workspace.id
+      WHERE workspace.case_id = ? ORDER BY workspace.sort_order, workspace.id`),
+    stmtGetMapWorkspace: db.prepare<[id: string, case_id: number], MapWorkspaceRow>(
+      'SELECT * FROM case_map_workspaces WHERE id = ? AND case_id = ?',
+    ),
+    stmtInsertMapWorkspace: writesTo<MapWorkspaceRow>(db, 'case_map_workspaces').insert([
+      'id',
+      'case_id',
+      'name',
+      'sort_order',
+      'created_by',
+      'created_at',
+      'updated_at',
+    ]),
+    stmtRenameMapWorkspace: db.prepare<[name: string, updated_at: string, id: string, case_id: number]>(
+      'UPDATE case_map_workspaces SET name = ?, updated_at = ? WHERE id = ? AND case_id = ?',
+    ),
+    stmtGetMapWorkspaceRemovalCounts: db.prepare<
+      [{ readonly case_id: number; readonly workspace_id: string }],
+      { readonly item_count: number; readonly artifact_count: number; readonly plan_revision_count: number }
+    >(`
+      SELECT
+        (SELECT count(*) FROM case_map_items
+          WHERE case_id = :case_id AND workspace_id = :workspace_id) AS item_count,
+        (SELECT count(*) FROM case_map_artifacts
+          WHERE case_id = :case_id AND workspace_id = :workspace_id) AS artifact_count,
+        (SELECT count(*) FROM case_map_plan_revisions
+          WHERE case_id = :case_id AND workspace_id = :workspace_id) AS plan_revision_count`),
+    stmtDeleteMapWorkspace: db.prepare<[id: string, case_id: number]>(
+      'DELETE FROM case_map_workspaces WHERE id = ? AND case_id = ?',
+    ),
+
+    stmtGetMapWorkspaceState: db.prepare<[case_id: number, workspace_id: string], MapWorkspaceStateRow>(
+      'SELECT * FROM case_map_workspace_state WHERE case_id = ? AND workspace_id = ?',
+    ),
+    stmtUpsertMapWorkspaceState: db.prepare<
+      [Omit<MapWorkspaceStateRow, 'active_plan_revision_id' | 'plan_view_enabled'>]
+    >(`
+      INSERT INTO case_map_workspace_state (
+        workspace_id, case_id, is_locked, locked_lat, locked_lng, locked_zoom, locked_width, locked_height,
+        heatmap_enabled, heatmap_radius, heatmap_blur, heatmap_opacity, heatmap_gradient_json,
+        current_artifact_id, updated_at)
+      VALUES (
+        :workspace_id, :case_id, :is_locked, :locked_lat, :locked_lng, :locked_zoom, :locked_width, :locked_height,
+        :heatmap_enabled, :heatmap_radius, :heatmap_blur, :heatmap_opacity, :heatmap_gradient_json,
+        :current_artifact_id, :updated_at)
+      ON CONFLICT (workspace_id) DO UPDATE SET
+        is_locked = excluded.is_locked,
+        locked_lat = excluded.locked_lat,
+        locked_lng = excluded.locked_lng,
+        locked_zoom = excluded.locked_zoom,
+        locked_width = excluded.locked_width,
+        locked_height = excluded.locked_height,
+        heatmap_enabled = excluded.heatmap_enabled,
+        heatmap_radius = excluded.heatmap_radius,
+        heatmap_blur = excluded.heatmap_blur,
+        heatmap_opacity = excluded.heatmap_opacity,
+        heatmap_gradient_json = excluded.heatmap_gradient_json,
+        current_artifact_id = excluded.current_artifact_id,
+        updated_at = excluded.updated_at`),
+    stmtSetMapPlanWorkspaceState: db.prepare<
+      [
+        Pick<
+          MapWorkspaceStateRow,
+          'workspace_id' | 'case_id' | 'active_plan_revision_id' | 'plan_view_enabled' | 'updated_at'
+        >,
+      ]
+    >(`
+      INSERT INTO case_map_workspace_state
+        (workspace_id, case_id, active_plan_revision_id, plan_view_enabled, updated_at)
+      VALUES (:workspace_id, :case_id, :active_plan_revision_id, :plan_view_enabled, :updated_at)
+      ON CONFLICT (workspace_id) DO UPDATE SET
+        active_plan_revision_id = excluded.active_plan_revision_id,
+        plan_view_enabled = excluded.plan_view_enabled,
+        updated_at = excluded.updated_at`),
+  };
+}
+
+function prepareItemStatements(db: Database) {
+  return {
+    stmtInsertMapItemWorkspace: writesTo<MapItemRow>(db, 'case_map_items').insert([
+      'case_id',
+      'workspace_id',
+      ...KEPT,
+      ...CLEARABLE,
+      ...LINK,
+      'created_at',
+      'updated_at',
+    ]),
+    stmtListMapItemsWorkspace: db.prepare<[case_id: number, workspace_id: string], MapItemRow>(
+      'SELECT * FROM case_map_items WHERE case_id = ? AND workspace_id = ? ORDER BY id',
+    ),
+    stmtGetMapItemWorkspace: db.prepare<[id: number, case_id: number, workspace_id: string], MapItemRow>(
+      'SELECT * FROM case_map_items WHERE id = ? AND case_id = ? AND workspace_id = ?',
+    ),
+    stmtUpdateMapItemWorkspace: db.prepare<[ItemUpdate]>(`
+      UPDATE case_map_items SET
+        ${KEPT.map((column) => `${column} = coalesce(:${column}, ${column})`).join(', ')},
+        ${CLEARABLE.map((column) => writeIfSet(column)(column)).join(', ')},
+        ${LINK.map(writeIfSet('linked_entity')).join(', ')},
+        updated_at = :updated_at
+      WHERE id = :id AND case_id = :case_id AND workspace_id = :workspace_id`),
+    stmtDeleteMapItemWorkspace: db.prepare<[id: number, case_id: number, workspace_id: string]>(
+      'DELETE FROM case_map_items WHERE id = ? AND case_id = ? AND workspace_id = ?',
+    ),
+    /** Stops the pins that follow a path, before the path is deleted. */
+    stmtClearMapMotionLinksWorkspace: db.prepare<
+      [
+        {
+          readonly case_id: number;
+          readonly workspace_id: string;
+          readonly motion_path_id: number;
+          readonly updated_at: string;
+        },
+      ]
+    >(`
+      UPDATE case_map_items
+      SET motion_path_id = NULL, motion_speed = NULL, motion_delay_ms = NULL, updated_at = :updated_at
+      WHERE case_id = :case_id AND workspace_id = :workspace_id AND motion_path_id = :motion_path_id`),
+    stmtListGlobalHeatMapItems: db.prepare<[], GlobalMapItemRow>(`
+      SELECT item.*,
+        cases.case_no, cases.title AS case_title, cases.type AS case_type, cases.priority AS case_priority,
+        cases.status AS case_status, cases.investigator AS case_investigator,
+        cases.incident_start_at, cases.incident_end_at, cases.reported_at, cases.opened_at, cases.archived,
+        place.street AS place_street, place.city AS place_city, place.province AS place_province
+      FROM case_map_items item
+      JOIN cases ON cases.id = item.case_id
+      LEFT JOIN case_places place ON place.id = item.place_id AND place.case_id = item.case_id
+      ORDER BY coalesce(item.updated_at, item.created_at) DESC, item.id DESC`),
+  };
+}
+
+function prepareSnapshotStatements(db: Database) {
+  return {
+    stmtGetMapArtifact: db.prepare<[id: string], MapArtifactRow>(
+      'SELECT * FROM case_map_artifacts WHERE id = ?',
+    ),
+    stmtGetLatestMapArtifact: db.prepare<[case_id: number], MapArtifactRow>(
+      'SELECT * FROM case_map_artifacts WHERE case_id = ? ORDER BY lock_sequence DESC LIMIT 1',
+    ),
+    stmtGetLatestMapWorkspaceArtifact: db.prepare<[case_id: number, workspace_id: string], MapArtifactRow>(`
+      SELECT * FROM case_map_artifacts WHERE case_id = ? AND workspace_id = ?
+      ORDER BY lock_sequence DESC LIMIT 1`),
+    stmtListMapWorkspaceArtifacts: db.prepare<[case_id: number, workspace_id: string], MapArtifactRow>(
+      'SELECT * FROM case_map_artifacts WHERE case_id = ? AND workspace_id = ? ORDER BY lock_sequence',
+    ),
+    stmtInsertMapWorkspaceArtifact: writesTo<MapArtifactRow>(db, 'case_map_artifacts').insert([
+      'id',
+      'case_id',
+      'workspace_id',
+      'lock_sequence',
+      'predecessor_id',
+      'scene_json',
+      'png_relative_path',
+      'png_sha256',
+      'png_size_bytes',
+      'actor',
+      'created_at',
+    ]),
+  };
+}
+
+function preparePlanStatements(db: Database) {
+  return {
+    stmtGetMapPlanRevision: db.prepare<[id: string], MapPlanRevisionRow>(
+      'SELECT * FROM case_map_plan_revisions WHERE id = ?',
+    ),
+    stmtGetMapWorkspacePlanOwner: db.prepare<
+      [plan_id: string],
+      Pick<MapPlanRevisionRow, 'case_id' | 'workspace_id'>
+    >('SELECT case_id, workspace_id FROM case_map_plan_revisions WHERE plan_id = ? LIMIT 1'),
+    stmtGetLatestMapWorkspacePlanRevision: db.prepare<
+      [case_id: number, workspace_id: string, plan_id: string],
+      MapPlanRevisionRow
+    >(`
+      SELECT * FROM case_map_plan_revisions WHERE case_id = ? AND workspace_id = ? AND plan_id = ?
+      ORDER BY revision_number DESC LIMIT 1`),
+    stmtListMapPlanRevisions: db.prepare<[case_id: number], MapPlanRevisionRow>(
+      'SELECT * FROM case_map_plan_revisions WHERE case_id = ? ORDER BY plan_id, revision_number',
+    ),
+    stmtListMapWorkspacePlanRevisions: db.prepare<
+      [case_id: number, workspace_id: string],
+      MapPlanRevisionRow
+    >(`
+      SELECT * FROM case_map_plan_revisions WHERE case_id = ? AND workspace_id = ?
+      ORDER BY plan_id, revision_number`),
+    stmtInsertMapWorkspacePlanRevision: writesTo<MapPlanRevisionRow>(db, 'case_map_plan_revisions').insert([
+      'id',
+      'plan_id',
+      'case_id',
+      'workspace_id',
+      'revision_number',
+      'predecessor_id',
+      'name',
+      'source_original_name',
+      'source_relative_path',
+      'source_sha256',
+      'source_size_bytes',
+      'source_mime',
+      'source_width_px',
+      'source_height_px',
+      'center_lat',
+      'center_lng',
+      'edge_lat',
+      'edge_lng',
+      'opacity',
+      'min_zoom',
+      'max_zoom',
+      'view_mode',
+      'actor',
+      'created_at',
+    ]),
+  };
+}

@@ -1,0 +1,102 @@
+import { DEFAULT_DOCUMENT_TYPES } from '../../shared/document-types.ts';
+
+export const DEFAULT_CLASSIFICATIONS = [
+  { label: 'Public', code: 'PUB', desc: 'Public information' },
+  { label: 'Internal', code: 'INT', desc: 'Internal only' },
+  { label: 'Confidential', code: 'CONF', desc: 'Confidential' },
+  { label: 'Classified', code: 'CLASS', desc: 'Classified information' },
+  { label: 'Legal Review', code: 'LEGAL', desc: 'Pending legal review' },
+] as const;
+
+export const DEFAULT_LOCATIONS = [
+  { code: 'HO', name: 'Head Office', region: '' },
+  { code: 'BR1', name: 'Branch 1', region: '' },
+  { code: 'RS', name: 'Remote Site', region: '' },
+  { code: 'SR', name: 'Server Room', region: '' },
+  { code: 'WH', name: 'Warehouse', region: '' },
+  { code: 'IT', name: 'IT Department', region: '' },
+  { code: 'PKG', name: 'Parking', region: '' },
+  { code: 'REC', name: 'Reception', region: '' },
+  { code: 'OTH', name: 'Other', region: '' },
+] as const;
+
+export const DEFAULT_CASE_TYPES = [
+  'Physical Security',
+  'Data Breach',
+  'Fraud',
+  'HR / Conduct',
+  'Cyber Security',
+  'Break and Enter',
+  'Health and Safety',
+  'Near Miss',
+  'Tailgating',
+  'False Alarm',
+  'Other',
+] as const;
+
+/** The settings that a database gets when it has no row for their key, in this order. */
+export const DEFAULT_SETTINGS = {
+  storage: {
+    evidenceRoot: '',
+    useCustomEvidenceRoot: false,
+    maxFileSize: '25 GB',
+    checksumAlgo: 'SHA-256',
+    includeManifest: true,
+    autoArchive: false,
+  },
+  case_numbering: {
+    prefix: 'CASE',
+    yearFormat: 'YYYY',
+    digits: 4,
+    separator: '-',
+    resetOnYear: true,
+    nextSeq: 1,
+  },
+  file_naming: {
+    defaultLocation: '',
+    defaultInitials: '',
+    dateFormat: 'YYYYMMDD',
+    separator: '_',
+    includeTime: true,
+    autoSequence: false,
+    autoFolders: true,
+    lockAfterIntake: true,
+    joinLocationCase: false,
+    templateOrder: [
+      'location',
+      'case',
+      'date',
+      'time',
+      'description',
+      'priority',
+      'classification',
+      'initials',
+    ],
+  },
+  locations: DEFAULT_LOCATIONS,
+  doc_types: DEFAULT_DOCUMENT_TYPES,
+  priority_tags: [
+    { label: 'Critical', code: 'CRIT', color: 'red' },
+    { label: 'High', code: 'HIGH', color: 'amber' },
+    { label: 'Medium', code: 'MED', color: 'blue' },
+    { label: 'Low', code: 'LOW', color: 'gray' },
+  ],
+  classifications: DEFAULT_CLASSIFICATIONS,
+  updates: {
+    autoCheck: true,
+    channel: 'stable',
+    lastCheckedAt: null,
+    lastResultState: 'idle',
+    lastResultMessage: null,
+    latestVersion: null,
+    latestPublishedAt: null,
+    checkedVersion: null,
+    checkedPlatform: null,
+    checkedChannel: null,
+  },
+  investigators: [],
+  teams: [],
+  user_investigator_links: {},
+  case_types: DEFAULT_CASE_TYPES,
+  statuses: ['Active', 'In Review', 'On Hold', 'Intake', 'Closed'],
+} as const;

@@ -1,0 +1,74 @@
+import { DEFAULT_DOCUMENT_TYPES, isRetiredDefaultDocumentType } from '../../shared/document-types.ts';
+import { readRecord, readText } from '../../shared/values/read.ts';
+import { DEFAULT_CASE_TYPES, DEFAULT_LOCATIONS } from './default-settings.ts';
+
+/**
+ * Brings a stored list up to date with its defaults, and answers the same list when it is.
+ * An entry that the user made stays as it was stored.
+ */
+type Renewal = (stored: readonly unknown[]) => readonly unknown[];
+
+/** The settings keys whose lists are renewed at every open, in this order. */
+export const RENEWALS: { readonly [key: string]: Renewal } = {
+  doc_types: renewDocumentTypes,
+  locations: addMissingLocations,
+  case_types: addMissingCaseTypes,
+};
+
+/** Codes of the first set of document types, with the name where the code is still in use. */
+const LEGACY_TYPES: ReadonlyMap<string, string | null> = new Map([
+  ['VID', 'CCTV Footage'],
+  ['AUD', 'Audio Recording'],
+  ['LOG', 'Log / Export'],
+  ['RPT', null],
+  ['STMT', null],
+  ['PHOTO', null],
+  ['COR', null],
+  ['FILE', null],
+  ['OTHER', null],
+]);
+
+const upperCode = (entry: unknown): string => readText(readRecord(entry).code).toUpperCase();
+const nameOf = (entry: unknown): string => readText(readRecord(entry).name);
+
+function renewDocumentTypes(stored: readonly unknown[]): readonly unknown[] {
+  const current = holdsLegacyTypes(stored) ? replaceLegacyTypes(stored) : stored;
+  const kept = current.filter((entry) => !isRetiredDefaultDocumentType(entry));
+  return kept.length < current.length ? kept : current;
+}
+
+/**
+ * Codes are made from names, so a user's own "Photo" has the legacy code PHOTO. Beside a default
+ * that only the current set knows, such a code is the user's.
+ */
+function holdsLegacyTypes(stored: readonly unknown[]): boolean {
+  const hasLegacyName = stored.some((entry) => LEGACY_TYPES.get(upperCode(entry)) === nameOf(entry));
+  const hasLegacyCode = stored.some((entry) => LEGACY_TYPES.get(upperCode(entry)) === null);
+  const hasCurrentType = stored.some((entry) =>
+    DEFAULT_DOCUMENT_TYPES.some(
+      ({ code, name }) => !LEGACY_TYPES.has(code) && code === upperCode(entry) && name === nameOf(entry),
+    ),
+  );
+  return hasLegacyName || (hasLegacyCode && !hasCurrentType);
+}
+
+function replaceLegacyTypes(stored: readonly unknown[]): readonly unknown[] {
+  const own = stored.filter((entry) => upperCode(entry) && !LEGACY_TYPES.has(upperCode(entry)));
+  const taken = new Set(own.map(upperCode));
+  return [...DEFAULT_DOCUMENT_TYPES.filter(({ code }) => !taken.has(code)), ...own];
+}
+
+function addMissingLocations(stored: readonly unknown[]): readonly unknown[] {
+  const known = new Set(stored.map(upperCode));
+  const missing = DEFAULT_LOCATIONS.filter(({ code }) => !known.has(code));
+  return missing.length ? [...stored, ...missing] : stored;
+}
+
+/** The list's "Other" stays its last choice. */
+function addMissingCaseTypes(stored: readonly unknown[]): readonly unknown[] {
+  const names = stored.map((entry) => readText(entry).toLowerCase());
+  const missing = DEFAULT_CASE_TYPES.filter((type) => !names.includes(type.toLowerCase()));
+  if (!missing.length) return stored;
+  const other = names.lastIndexOf('other');
+  return stored.toSpliced(other < 0 ? stored.length : other, 0, ...missing);
+}

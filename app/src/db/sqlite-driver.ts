@@ -1,0 +1,110 @@
+import Database from 'better-sqlite3-multiple-ciphers';
+import { codeOf, QelError } from '../shared/errors.ts';
+
+/** Whether this build of the engine can encrypt: one that can't ignores the question for its cipher. */
+export const supportsEncryption = answersForCipher();
+
+export const driverName = supportsEncryption ? 'sqlite-encrypting' : 'sqlite-plain';
+
+function answersForCipher(): boolean {
+  const db = new Database(':memory:');
+  try {
+    return Boolean(db.pragma('cipher', { simple: true }));
+  } finally {
+    db.close();
+  }
+}
+
+export interface OpenOptions {
+  readonly readonly?: boolean;
+  readonly fileMustExist?: boolean;
+  /** The passphrase. An empty text is one, too. */
+  readonly key?: string | null | undefined;
+  /** False leaves a file that was opened without a key unread. */
+  readonly validate?: boolean;
+}
+
+/** Opens a database file, and closes it again when it turns out unreadable. */
+export function openSqliteDatabase(
+  path: string,
+  { readonly = false, fileMustExist = false, key, validate = true }: OpenOptions = {},
+): Database.Database {
+  const db = new Database(path, { readonly, fileMustExist });
+  try {
+    if (key != null) applyDatabaseKey(db, key);
+    else if (validate) validateDatabaseOpen(db);
+    return db;
+  } catch (error) {
+    db.close();
+    throw error;
+  }
+}
+
+/** Must come before any other statement of the connection. */
+export function applyDatabaseKey(db: Database.Database, passphrase: string): Database.Database {
+  requireEncryption();
+  db.pragma(`key = ${escapePragmaString(passphrase)}`);
+  return validateDatabaseOpen(db);
+}
+
+/**
+ * Encrypts the file anew, or with an empty passphrase decrypts it. The caller has moved the journal
+ * mode to DELETE before, since the engine can't do it beside a write-ahead log.
+ */
+export function rekeySqliteDatabase(db: Database.Database, passphrase = ''): Database.Database {
+  requireEncryption();
+  db.pragma(`rekey = ${escapePragmaString(passphrase)}`);
+  return validateDatabaseOpen(db);
+}
+
+/** Reads the first page: a wrong key or a file that is no database fails here, not at some later statement. */
+export function validateDatabaseOpen(db: Database.Database): Database.Database {
+  db.prepare('SELECT count(*) FROM sqlite_master').get();
+  return db;
+}
+
+/**
+ * Settings of every connection that works on the case database. Without recursive triggers an
+ * `INSERT OR REPLACE` would pass the guards that forbid to delete a record.
+ */
+export function prepareConnection(db: Database.Database): void {
+  db.pragma(`busy_timeout = ${LONGEST_WAIT_MS}`); // Another session may be writing, already now.
+  useWriteAheadLog(db);
+  db.pragma('synchronous = NORMAL');
+  db.pragma('temp_store = MEMORY');
+  db.pragma('foreign_keys = ON');
+  db.pragma('recursive_triggers = ON');
+  db.pragma('cache_size = -20000');
+  db.pragma('secure_delete = ON');
+}
+
+const LONGEST_WAIT_MS = 10_000;
+
+/** The engine doesn't wait by itself when several sessions move a file to the write-ahead log at one moment. */
+function useWriteAheadLog(db: Database.Database): void {
+  const deadline = performance.now() + LONGEST_WAIT_MS;
+  for (;;) {
+    try {
+      db.pragma('journal_mode = WAL');
+      return;
+    } catch (error) {
+      if (!codeOf(error).startsWith('SQLITE_BUSY') || performance.now() > deadline) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20);
+    }
+  }
+}
+
+/** SQL text ends at a zero byte, and the error for the rest of it would show the passphrase. */
+export function escapePragmaString(value: string): string {
+  if (value.includes('\0')) throw new Error('A database passphrase must not contain a zero character.');
+  return `'${value.replaceAll("'", "''")}'`;
+}
+
+function requireEncryption(): void {
+  if (!supportsEncryption) {
+    throw new QelError(
+      'QEL_DB_ENCRYPTION_UNAVAILABLE',
+      'Database encryption support is unavailable in this build.',
+    );
+  }
+}

@@ -1,0 +1,110 @@
+import { createHash } from 'node:crypto';
+import { isoNow } from '../../shared/values/time.ts';
+import type { Statements } from '../prepared-statements.ts';
+
+/** Readers compare levels without regard to case, but `Warn` and `Warning` stay two words. */
+export type AuditLevel = 'Audit' | 'Info' | 'Warning' | 'Warn' | 'Error' | 'Debug' | 'Trace';
+
+/** Readers select rows by these exact words. */
+export type AuditCategory =
+  | 'Access'
+  | 'Authentication'
+  | 'Case'
+  | 'Comment'
+  | 'Custody'
+  | 'Evidence'
+  | 'Export'
+  | 'File'
+  | 'Finding'
+  | 'Intake'
+  | 'Integrity'
+  | 'Link Analysis'
+  | 'Manual'
+  | 'Maps'
+  | 'Purge'
+  | 'Settings'
+  | 'Statement'
+  | 'Storage'
+  | 'System'
+  | 'Task'
+  | 'Timeline Reconstruction'
+  | 'Trace'
+  | 'Workstream';
+
+export interface AuditLogEntry {
+  /** `Info` without one. */
+  readonly level?: AuditLevel | undefined;
+  /** `System` without one. */
+  readonly category?: AuditCategory | undefined;
+  /** None for what concerns the whole workspace. */
+  readonly caseId?: number | null | undefined;
+  /** `System` for work without a user. */
+  readonly actor?: string | null | undefined;
+  readonly message?: string | undefined;
+  readonly meta?: unknown;
+}
+
+/** An event that may be reported again after a crash or a retry. */
+export interface RepeatableAuditLogEntry extends AuditLogEntry {
+  /** With the category the event's identity: the same keys and values in the same order each time. */
+  readonly meta: object;
+  readonly timestamp?: string | undefined;
+}
+
+export interface AuditLog {
+  /** Appends a row and answers its id. Inside a transaction it stands or falls with the caller's change. */
+  addLog(entry: AuditLogEntry): number;
+  /** The same, unless the event is already recorded: `id` is then the first row's. */
+  addLogOnce(entry: RepeatableAuditLogEntry): { readonly id: number; readonly inserted: boolean };
+}
+
+export function createAuditLog(
+  statements: Statements,
+  runImmediateTransaction: <Result>(work: () => Result) => Result,
+): AuditLog {
+  function insert(entry: AuditLogEntry, ts: string, meta_json: string | null): number {
+    const row = {
+      ts,
+      level: entry.level || 'Info',
+      category: entry.category || 'System',
+      case_id: entry.caseId || null,
+      actor: entry.actor || 'System',
+      message: entry.message || '',
+      meta_json,
+    };
+    return Number(statements.stmtInsertLog.run(row).lastInsertRowid);
+  }
+
+  return {
+    addLog: (entry) => insert(entry, isoNow(), serializeAuditMetadata(entry.meta)),
+
+    addLogOnce(entry) {
+      const meta = serializeAuditMetadata(entry.meta);
+      return runImmediateTransaction(() => {
+        const known = statements.stmtFindLog.get(entry.category || 'System', meta);
+        if (known) return { id: known.id, inserted: false };
+        return { id: insert(entry, entry.timestamp || isoNow(), meta), inserted: true };
+      });
+    },
+  };
+}
+
+/** Counted in UTF-8. Writers whose metadata is read back keep it below. */
+export const MAX_AUDIT_METADATA_BYTES = 64 * 1024;
+
+/** The metadata of an audit row as it is stored. What is too large leaves only its size and hash. */
+export function serializeAuditMetadata(meta: object): string;
+export function serializeAuditMetadata(meta: unknown): string | null;
+export function serializeAuditMetadata(meta: unknown): string | null {
+  if (meta == null) return null;
+  const text = JSON.stringify(meta);
+  if (text === undefined) throw new TypeError('Audit metadata has no JSON form.');
+  const originalBytes = Buffer.byteLength(text);
+  if (originalBytes <= MAX_AUDIT_METADATA_BYTES) return text;
+  return JSON.stringify({
+    metadataOmitted: true,
+    reason: 'metadata_exceeds_64_kib',
+    originalBytes,
+    sha256: createHash('sha256').update(text).digest('hex'),
+  });
+}

@@ -1,0 +1,119 @@
+import nodePath, { type PlatformPath } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { accessByChannel } from '../../shared/channels/index.ts';
+import { QelError } from '../../shared/errors.ts';
+import { ROLE_RANK, readRole, type SessionRecord } from '../../shared/session.ts';
+import { readRecord } from '../../shared/values/read.ts';
+import type { PageRequest } from '../../shell/shell.ts';
+import { targetPathKey } from '../../utils/files/paths.ts';
+import type { ChannelPolicy, IpcAuthContext } from './call.ts';
+
+interface Needs {
+  /** The application's own page: the one document that may ask for anything. */
+  readonly documentPath: string;
+  readonly getSession: (token: string) => SessionRecord | null;
+  readonly pathRules?: PlatformPath;
+}
+
+export interface IpcAuth {
+  requireTrustedSender(request: PageRequest, channel: string): void;
+  /** Answers what the request may be trusted with, or throws the refusal. */
+  resolveAuthContext(channel: string, request: PageRequest, sent: unknown): IpcAuthContext;
+}
+
+/** These hand their payload on as it came and take the actor from the call alone. */
+const CHANNELS_WITHOUT_INJECTED_ACTOR: ReadonlySet<string> = new Set([
+  'evidence:custodyPrepare',
+  'evidence:custodyCommit',
+  'evidence:custodyCancel',
+  'evidence:copyForReview',
+  'evidence:cancelReviewCopy',
+]);
+
+export function createIpcAuth({ documentPath, getSession, pathRules = nodePath }: Needs): IpcAuth {
+  const ownDocument = targetPathKey(documentPath, pathRules);
+
+  function requireTrustedSender({ url }: PageRequest, channel: string): void {
+    const refuse = (reason: string) =>
+      new QelError('UNTRUSTED_SENDER', `Blocked IPC call to ${channel}: ${reason}`);
+    if (!url) throw refuse('missing sender URL');
+    if (!/^file:/i.test(url)) throw refuse('unexpected sender origin');
+    if (documentOf(url, pathRules) !== ownDocument) throw refuse('unexpected renderer document');
+  }
+
+  function resolveAuthContext(channel: string, request: PageRequest, sent: unknown): IpcAuthContext {
+    requireTrustedSender(request, channel);
+    const policy = getChannelPolicy(channel);
+    const given = readRecord(sent);
+    if (!policy.minimumRole) return { session: null, actor: '', payload: given, policy };
+
+    const { token: sentToken, ...payload } = given;
+    const token = typeof sentToken === 'string' ? sentToken.trim() : '';
+    // When a sign-out can't close the database, "Restart QEL" is the one button left, and the token is gone.
+    if (!token && channel === 'app:relaunch') return { session: null, actor: '', payload, policy };
+
+    const session = token ? getSession(token) : null;
+    const role = session && readRole(session.role);
+    if (!session || !role) throw new QelError('UNAUTHENTICATED', 'Not authenticated');
+    refuseHeldSession(session);
+    if (ROLE_RANK[role] < ROLE_RANK[policy.minimumRole]) throw new QelError('UNAUTHORIZED', 'Unauthorized');
+
+    const actor = getActorLabel(session);
+    const keepsPayload = CHANNELS_WITHOUT_INJECTED_ACTOR.has(channel);
+    return { session, actor, payload: keepsPayload ? payload : injectActor(payload, actor), policy };
+  }
+
+  return Object.freeze({ requireTrustedSender, resolveAuthContext });
+}
+
+/** The sign-in channels have none: they judge their callers themselves. */
+export function getChannelPolicy(channel: string): ChannelPolicy {
+  const access = accessByChannel.get(channel);
+  if (access === 'open') return { auth: false, minimumRole: null };
+  if (!access || access === 'sign-in' || access === 'before sign-in') {
+    throw new QelError('POLICY_MISSING', `No RBAC policy defined for IPC channel: ${channel}`);
+  }
+  return { auth: true, minimumRole: access };
+}
+
+export const getActorLabel = ({ username, displayName }: SessionRecord): string =>
+  username.trim() || displayName.trim() || 'User';
+
+/** The key of the file that an address shows, or '' for an address that names none. */
+function documentOf(url: string, pathRules: PlatformPath): string {
+  try {
+    return targetPathKey(fileURLToPath(url, { windows: pathRules.sep === '\\' }), pathRules);
+  } catch {
+    return '';
+  }
+}
+
+function refuseHeldSession({ requirePasswordChange, requireRecoveryRenewal }: SessionRecord): void {
+  if (requirePasswordChange) {
+    throw new QelError(
+      'PASSWORD_CHANGE_REQUIRED',
+      'Password change required before accessing the workspace.',
+    );
+  }
+  if (requireRecoveryRenewal) {
+    throw new QelError(
+      'RECOVERY_RENEWAL_REQUIRED',
+      'Recovery code renewal required before accessing the workspace.',
+    );
+  }
+}
+
+/** Puts the signed-in user wherever a handler might look for one, so that the page can't name another. */
+function injectActor(payload: IpcAuthContext['payload'], actor: string): IpcAuthContext['payload'] {
+  const injected: Record<string, unknown> = { ...payload, actor };
+  for (const part of ['patch', 'payload']) {
+    if (isRecord(payload[part])) injected[part] = { ...payload[part], actor };
+  }
+  if (isRecord(payload.signoff)) {
+    const { actor: _named, ...signoff } = payload.signoff;
+    injected.signoff = signoff;
+  }
+  return injected;
+}
+
+const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> => readRecord(value) === value;

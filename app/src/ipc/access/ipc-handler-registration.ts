@@ -1,0 +1,115 @@
+import { QelError } from '../../shared/errors.ts';
+import type { ChannelHost, PageRequest } from '../../shell/shell.ts';
+import {
+  assertRegisteredFileJobResource,
+  createFileJobAuthority,
+  type FileJobAuthority,
+  markFileJobAuthorityRefusal,
+  runWithFileJobAuthority,
+} from '../../utils/files/file-job-authority.ts';
+import type { AttachHandlers, Call, IpcAuthContext } from './call.ts';
+import type { IpcAuth } from './ipc-auth.ts';
+
+interface Needs {
+  readonly channelHost: ChannelHost;
+  readonly resolveAuthContext: IpcAuth['resolveAuthContext'];
+  /** Throws for a channel that is held back now; runs before each handler and in `revalidate`. */
+  readonly beforeInvoke?: (
+    channel: string,
+    auth: IpcAuthContext,
+    request: PageRequest,
+  ) => void | Promise<void>;
+  /** The same for `assertCurrent`, which can't wait. */
+  readonly assertBeforeInvoke?: (channel: string, auth: IpcAuthContext, request: PageRequest) => void;
+}
+
+export interface IpcRegistrar {
+  readonly attach: AttachHandlers;
+  getRegisteredChannels(): readonly string[];
+}
+
+type Handler = (payload: IpcAuthContext['payload'], call: Call) => unknown;
+
+/** The one door between the page's requests and the handlers; only the sign-in channels have their own. */
+export function createAuthenticatedIpcRegistrar(needs: Needs): IpcRegistrar {
+  const registered = new Set<string>();
+
+  function register(channel: string, handler: Handler): void {
+    if (registered.has(channel)) throw new Error(`Duplicate IPC handler registration: ${channel}`);
+    registered.add(channel);
+    needs.channelHost.handle(channel, async (request, sent) => {
+      const { call, authority } = admit(needs, channel, request, sent);
+      return runWithFileJobAuthority(authority, async () => {
+        await needs.beforeInvoke?.(channel, call, request);
+        return handler(call.payload, call);
+      });
+    });
+  }
+
+  return Object.freeze({
+    attach: (_table, handlers) => {
+      for (const [channel, handler] of Object.entries(handlers)) register(channel, handler as Handler);
+    },
+    getRegisteredChannels: () => [...registered],
+  } satisfies IpcRegistrar);
+}
+
+/** Lets a request in, with the means to ask later whether it would still be let in. */
+function admit(
+  { resolveAuthContext, beforeInvoke, assertBeforeInvoke }: Needs,
+  channel: string,
+  request: PageRequest,
+  sent: unknown,
+): { readonly call: Call; readonly authority: FileJobAuthority } {
+  const auth = resolveAuthContext(channel, request, sent);
+
+  function resolveAgain(): IpcAuthContext {
+    if (request.window.isClosed) {
+      throw new QelError('UNTRUSTED_SENDER', 'The requesting window is no longer available.');
+    }
+    const fresh = resolveAuthContext(channel, request, sent);
+    const isSameUser = (fresh.session?.userId ?? null) === authority.userId;
+    if (fresh.session !== auth.session || !isSameUser) {
+      throw new QelError('UNAUTHENTICATED', 'Not authenticated');
+    }
+    return fresh;
+  }
+
+  const call: Call = {
+    ...auth,
+    channel,
+    request,
+    assertCurrent: () => {
+      try {
+        const fresh = resolveAgain();
+        refusePromise(assertBeforeInvoke?.(channel, fresh, request));
+        assertRegisteredFileJobResource(authority);
+        return fresh;
+      } catch (error) {
+        throw markFileJobAuthorityRefusal(error);
+      }
+    },
+    revalidate: async () => {
+      try {
+        await beforeInvoke?.(channel, resolveAgain(), request);
+        const fresh = resolveAgain();
+        assertRegisteredFileJobResource(authority);
+        return fresh;
+      } catch (error) {
+        throw markFileJobAuthorityRefusal(error);
+      }
+    },
+  };
+  const authority = createFileJobAuthority(call);
+  return { call, authority };
+}
+
+/** An async function passes for one that answers nothing, and its refusal would come too late. */
+function refusePromise(answer: unknown): void {
+  if (!(answer instanceof Promise)) return;
+  answer.catch(() => {});
+  throw new QelError(
+    'FILE_JOB_AUTHORITY_REQUIRED',
+    'Final publication policy must be checked synchronously.',
+  );
+}

@@ -1,0 +1,180 @@
+import { messageOf } from '../shared/errors.ts';
+import type { MutationResult } from '../shared/mutation-result.ts';
+import type { RollingLogger } from '../utils/rolling-log.ts';
+import { compactTraceValue, summarizeMutation, summarizeSettingsForTrace } from './trace-summary.ts';
+
+/** One row of the audit log. */
+interface LogRow {
+  readonly level: 'Audit' | 'Info' | 'Warning';
+  readonly category: string;
+  readonly caseId: number | null;
+  readonly actor: string;
+  readonly message: string;
+  readonly meta?: unknown;
+}
+
+interface Needs {
+  readonly ensureDb: () => { addLog(row: LogRow): unknown };
+  readonly logger: Pick<RollingLogger, 'debug' | 'warn'>;
+}
+
+interface Trace extends Partial<LogRow> {
+  readonly message: string;
+  /** Of the rows with one key, at most one is written every two seconds. */
+  readonly throttleKey?: string;
+}
+
+type MutationTrace = Pick<Trace, 'caseId' | 'actor' | 'category' | 'throttleKey'> & {
+  readonly meta?: object;
+};
+
+interface SettingsChange extends Pick<MutationTrace, 'actor' | 'meta' | 'throttleKey'> {
+  /** The new value, stored or refused. */
+  readonly value: unknown;
+}
+
+export interface IpcMutationService {
+  /** Writes a diagnostic row. Answers whether it did; it never throws. */
+  writeTraceLog(trace: Trace): boolean;
+  /** Writes how a change ended, and answers its result. */
+  traceMutationResult<Result extends MutationResult>(
+    action: string,
+    result: Result,
+    trace?: MutationTrace,
+  ): Result;
+  /** Records a change of a setting as far as anyone must know of it, and answers its result. */
+  logSettingsMutationResult<Result extends MutationResult>(
+    key: string,
+    result: Result,
+    change: SettingsChange,
+  ): Result;
+}
+
+const TRACE_THROTTLE_MS = 2000;
+
+const AUDITED_SETTINGS: ReadonlySet<string> = new Set([
+  'evidence_root',
+  'export_folder',
+  'storage',
+  'auth_required',
+  'session_timeout',
+  'max_login_attempts',
+  'case_number_prefix',
+  'case_number_format',
+  'case_number_start',
+  'case_numbering',
+  'file_naming',
+  'case_types',
+  'locations',
+  'doc_types',
+  'priority_tags',
+  'classifications',
+  'export_folder_rules',
+  'chain',
+  'chain_events',
+  'investigators',
+  'teams',
+]);
+
+/** Logs what the channels change. What it can't write is lost; the change itself stands either way. */
+export function createIpcMutationService({ ensureDb, logger }: Needs): IpcMutationService {
+  const lastTraces = new Map<string, number>();
+
+  function isThrottled(key: string): boolean {
+    const now = performance.now();
+    for (const [known, time] of lastTraces) {
+      if (now - time >= TRACE_THROTTLE_MS) lastTraces.delete(known);
+    }
+    if (lastTraces.has(key)) return true;
+    lastTraces.set(key, now);
+    return false;
+  }
+
+  function writeTraceLog({
+    level = 'Info',
+    category = 'Trace',
+    caseId,
+    actor,
+    message,
+    meta,
+    throttleKey,
+  }: Trace): boolean {
+    if (!message || (throttleKey && isThrottled(throttleKey))) return false;
+    try {
+      ensureDb().addLog({
+        level,
+        category,
+        caseId: caseId || null,
+        actor: actor || 'System',
+        message,
+        ...(meta ? { meta: compactTraceValue(meta) } : {}),
+      });
+      return true;
+    } catch (error) {
+      logger.warn('Trace log write failed.', { message, error: messageOf(error) });
+      return false;
+    }
+  }
+
+  function traceMutationResult<Result extends MutationResult>(
+    action: string,
+    result: Result,
+    { meta, ...trace }: MutationTrace = {},
+  ): Result {
+    writeTraceLog({
+      ...trace,
+      level: levelOf(result),
+      message: `${action} mutation processed`,
+      meta: { ...summarizeMutation(result), ...meta },
+    });
+    return result;
+  }
+
+  function logSettingsMutationResult<Result extends MutationResult>(
+    key: string,
+    result: Result,
+    { actor = 'System', value, meta, throttleKey = `settings-set-${key}` }: SettingsChange,
+  ): Result {
+    const shown = summarizeSettingsForTrace(key, value);
+    const newValue = compactTraceValue(shown);
+    const summary = { ...summarizeMutation(result), key };
+    logger.debug('settings:set mutation processed', { ...summary, value: newValue, ...meta });
+    if (!result.ok || result.canceled || result.warnings.length) {
+      writeTraceLog({
+        level: levelOf(result),
+        category: 'Settings',
+        actor,
+        message: `${settingsOutcome(result)}: ${key}`,
+        meta: { ...summary, value: shown, ...meta },
+        throttleKey,
+      });
+    }
+    if (AUDITED_SETTINGS.has(key) && !result.canceled) auditSetting(key, result.ok, newValue, actor);
+    return result;
+  }
+
+  function auditSetting(key: string, ok: boolean, newValue: unknown, actor: string): void {
+    try {
+      ensureDb().addLog({
+        level: ok ? 'Audit' : 'Warning',
+        category: 'Settings',
+        caseId: null,
+        actor,
+        message: `${ok ? 'Setting changed' : 'Setting change failed'}: ${key}`,
+        meta: { key, newValue, ok },
+      });
+    } catch {
+      // The setting is stored by now, and that is what the user is told.
+    }
+  }
+
+  return Object.freeze({ writeTraceLog, traceMutationResult, logSettingsMutationResult });
+}
+
+const levelOf = ({ ok, canceled }: MutationResult): 'Info' | 'Warning' =>
+  ok || canceled ? 'Info' : 'Warning';
+
+function settingsOutcome({ ok, canceled }: MutationResult): string {
+  if (!ok) return 'Setting update failed';
+  return canceled ? 'Setting update canceled' : 'Setting updated';
+}

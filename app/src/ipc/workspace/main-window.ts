@@ -1,0 +1,43 @@
+import { APP_BUILD_LABEL, APP_PRODUCT_NAME, APP_SHORT_NAME, APP_VERSION } from '../../shared/app-meta.ts';
+import type { Shell, ShellWindow } from '../../shell/shell.ts';
+import { builtFile } from '../../utils/build-folder.ts';
+import { classifyRendererConsoleMessage } from '../../utils/renderer-console-classifier.ts';
+import { logFor } from '../../utils/rolling-log.ts';
+
+/** The one document that the window shows, and the one that may ask the host for anything. */
+export const mainDocument = builtFile('renderer', 'index.html');
+
+const log = logFor('main');
+
+/** Opens the application's window and writes down what happens to it. */
+export async function createMainWindow(shell: Shell): Promise<ShellWindow> {
+  const window = await shell.createWindow({
+    title: APP_SHORT_NAME,
+    width: 1360,
+    height: 900,
+    minimumWidth: 1100,
+    minimumHeight: 700,
+    backgroundColor: '#0B1220',
+    documentPath: mainDocument,
+    readMeta: () => ({
+      version: APP_VERSION,
+      productName: APP_PRODUCT_NAME,
+      shortName: APP_SHORT_NAME,
+      buildLabel: APP_BUILD_LABEL,
+      offlineMaps: { enabled: false },
+    }),
+  });
+
+  window.on('console', ({ level, line, source, message }) => {
+    const { severity, event, benign } = classifyRendererConsoleMessage(level, message);
+    log.write(severity, event, { level, line, sourceId: source, message, ...(benign && { benign }) });
+  });
+  window.on('bridgeFailed', (detail) => log.error('The bridge script failed.', detail));
+  window.on('loadFailed', (detail) => log.error('Renderer failed to load.', detail));
+  window.on('crashed', (detail) => log.error('Render process gone.', detail));
+  window.on('unresponsive', () => log.error('Main window became unresponsive.'));
+  window.on('responsive', () => log.info('Main window became responsive again.'));
+  window.on('denied', (detail) => log.warn('Blocked renderer navigation.', detail));
+  window.on('closed', () => log.info('Main window closed. Clearing reference.'));
+  return window;
+}

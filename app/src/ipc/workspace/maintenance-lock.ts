@@ -1,0 +1,79 @@
+import { existsSync, mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { codeOf, QelError } from '../../shared/errors.ts';
+import { readRecord } from '../../shared/values/read.ts';
+import { isoNow } from '../../shared/values/time.ts';
+import { readJson, writeJsonOnce } from '../../utils/files/durable-json.ts';
+import type { CoordinationPaths } from './coordination-paths.ts';
+import {
+  ageOf,
+  evaluateWorkspaceProcessRecord,
+  sanitizeRecord,
+  thisProcess,
+  type WorkspaceProcessRecord,
+} from './process-record.ts';
+import { pruneStaleRecords, quarantinePath, removePath } from './record-quarantine.ts';
+
+/** A lock gets its owner record at once; one that has none for so long was left by a crash. */
+const OWNERLESS_MAINTENANCE_STALE_MS = 30_000;
+
+export const maintenanceActive = (message: string, details: object): QelError =>
+  new QelError('QEL_WORKSPACE_MAINTENANCE_ACTIVE', message, { details });
+
+type Maintenance = Pick<WorkspaceProcessRecord, 'token' | 'version'> & { readonly operation: string };
+
+export function takeLock(paths: CoordinationPaths, { token, version, operation }: Maintenance): void {
+  const { dataDir, maintenance, maintenanceOwner } = paths;
+  const { pid, windowsUser, processStartedAt } = thisProcess;
+  const owner: WorkspaceProcessRecord = {
+    schemaVersion: 3,
+    pid,
+    token,
+    windowsUser,
+    version,
+    operation,
+    startedAt: isoNow(),
+    processStartedAt,
+  };
+  clearStaleMaintenanceLock(paths);
+  mkdirSync(dirname(maintenance), { recursive: true });
+  try {
+    mkdirSync(maintenance);
+    // Never over another's record: had the computer slept here, the lock could have changed hands.
+    writeJsonOnce(maintenanceOwner, owner);
+  } catch (error) {
+    if (codeOf(error) !== 'EEXIST') throw error;
+    throw maintenanceActive('Another QEL workspace maintenance operation is already running.', { dataDir });
+  }
+}
+
+/** Gives up the lock if it is still the one of this token: another process may have judged us dead. */
+export function releaseLock({ maintenance, maintenanceOwner }: CoordinationPaths, token: string): void {
+  if (tokenIn(readJson(maintenanceOwner)) === token) removePath(maintenance);
+}
+
+/** Whether maintenance has the directory, once a lock that nobody holds any more is out of the way. */
+export function isMaintenanceActive(paths: CoordinationPaths): boolean {
+  clearStaleMaintenanceLock(paths);
+  return existsSync(paths.maintenance);
+}
+
+function clearStaleMaintenanceLock({ maintenance, maintenanceOwner, stale }: CoordinationPaths): void {
+  if (!existsSync(maintenance)) return;
+  pruneStaleRecords(stale);
+  const owner = readJson(maintenanceOwner);
+  const evaluation = existsSync(maintenanceOwner)
+    ? evaluateWorkspaceProcessRecord(maintenanceOwner, owner)
+    : null;
+  const isAbandoned = evaluation
+    ? evaluation.stale
+    : (ageOf(maintenance) ?? 0) > OWNERLESS_MAINTENANCE_STALE_MS;
+  // The verdict can take seconds, in which another instance may have cleared this lock and taken its own.
+  if (!isAbandoned || tokenIn(readJson(maintenanceOwner)) !== tokenIn(owner)) return;
+  quarantinePath(stale, maintenance, {
+    reason: evaluation ? 'stale-maintenance-owner' : 'ownerless-maintenance-marker',
+    ...(evaluation && { evaluation: sanitizeRecord(owner, evaluation) }),
+  });
+}
+
+const tokenIn = (record: unknown): unknown => readRecord(record).token;

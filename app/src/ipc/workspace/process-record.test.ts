@@ -1,0 +1,104 @@
+import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
+import fs, { mkdtempSync, utimesSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { describe, test } from 'node:test';
+import {
+  evaluateWorkspaceProcessRecord,
+  LEASE_STALE_MS,
+  sanitizeRecord,
+  thisProcess,
+} from './process-record.ts';
+
+const MINUTE = 60_000;
+const file = join(mkdtempSync(join(tmpdir(), 'records-')), 'record.json');
+
+function evaluate(record: unknown, heartbeatAgeMs: number) {
+  writeFileSync(file, '');
+  const heartbeat = new Date(Date.now() - heartbeatAgeMs);
+  utimesSync(file, heartbeat, heartbeat);
+  return evaluateWorkspaceProcessRecord(file, record);
+}
+
+const startedAgo = (seconds: number) =>
+  new Date(Date.parse(thisProcess.processStartedAt) - seconds * 1000).toISOString();
+
+describe('whether the owner of a record has gone', () => {
+  const { pid } = process;
+  const { pid: endedPid } = spawnSync(process.execPath, ['--version']);
+  const old = LEASE_STALE_MS + MINUTE;
+  const rows: [what: string, record: unknown, age: number, reason: string | null, identity: string][] = [
+    [
+      'a process that has ended, however fresh its heartbeat',
+      { pid: endedPid },
+      0,
+      'process-dead',
+      'not-checked',
+    ],
+    [
+      'a live one with a fresh heartbeat isn’t questioned',
+      { pid, processStartedAt: startedAgo(3600) },
+      9 * MINUTE,
+      null,
+      'not-checked',
+    ],
+    [
+      'a live one that slept for hours',
+      { pid, processStartedAt: startedAgo(5) },
+      600 * MINUTE,
+      null,
+      'match',
+    ],
+    [
+      'another process with the same id',
+      { pid, processStartedAt: startedAgo(12) },
+      old,
+      'pid-reused',
+      'mismatch',
+    ],
+    ['a live one that can’t be identified', { pid }, old, null, 'unavailable'],
+    ['a clock that was set back', { pid }, -600 * MINUTE, null, 'not-checked'],
+    ['a file that names nobody', null, 9 * MINUTE, null, 'not-checked'],
+    [
+      'a file that has named nobody for long',
+      { pid: '12' },
+      old,
+      'indeterminate-stale-heartbeat',
+      'not-checked',
+    ],
+  ];
+  for (const [what, record, age, staleReason, processIdentityState] of rows) {
+    test(what, () => {
+      const evaluation = evaluate(record, age);
+      assert.deepEqual(
+        [evaluation.staleReason, evaluation.processIdentityState],
+        [staleReason, processIdentityState],
+      );
+      assert.equal(evaluation.stale, staleReason !== null);
+      assert.ok((evaluation.heartbeatAgeMs ?? -1) >= 0);
+    });
+  }
+});
+
+test('a clock that was set doesn’t make live processes others', {
+  skip: process.platform !== 'linux',
+}, (t) => {
+  const read = fs.readFileSync as (...given: unknown[]) => string;
+  t.mock.method(fs, 'readFileSync', (...given: unknown[]) =>
+    read(...given).replace(/^btime (\d+)/m, (_all, seconds) => `btime ${Number(seconds) + 5 * 3600}`),
+  );
+  syncBuiltinESMExports();
+  const evaluation = evaluate({ pid: process.pid, processStartedAt: startedAgo(0) }, 5 * 60 * MINUTE);
+  t.mock.restoreAll();
+  syncBuiltinESMExports();
+  assert.deepEqual([evaluation.stale, evaluation.processIdentityState], [false, 'unavailable']);
+});
+
+test('a record shows neither its token nor when its process started', () => {
+  const record = { ...thisProcess, token: 'secret', version: '1.2', startedAt: 'now' };
+  const shown = sanitizeRecord(record, evaluate(record, 0));
+  assert.deepEqual([shown.pid, shown.version, shown.operation], [process.pid, '1.2', null]);
+  assert.doesNotMatch(JSON.stringify(shown), /secret|processStartedAt/);
+});

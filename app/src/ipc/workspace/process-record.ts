@@ -1,0 +1,149 @@
+import { statSync } from 'node:fs';
+import { userInfo } from 'node:os';
+import { readRecord, readText } from '../../shared/values/read.ts';
+import { type ProcessState, probeProcess, processStartedAt } from '../../utils/process-identity.ts';
+
+/** A heartbeat older than this puts the owner's identity in question. */
+export const LEASE_STALE_MS = 600_000;
+/** Two start times this close belong to one process. */
+const PROCESS_START_TOLERANCE_MS = 10_000;
+
+/** What a process leaves in a shared folder, so that others can tell whether it still works there. */
+export interface WorkspaceProcessRecord {
+  readonly schemaVersion: 3;
+  readonly pid: number;
+  /** Proves ownership; it never leaves the coordination files. */
+  readonly token: string;
+  readonly windowsUser: string;
+  readonly version: string;
+  readonly operation?: string;
+  readonly startedAt: string;
+  readonly processStartedAt: string;
+}
+
+/** What all records of this process have in common. */
+export const thisProcess = Object.freeze({
+  pid: process.pid,
+  windowsUser: userName(),
+  // From the clock as it was at the start, so that a clock set later doesn't make us another process.
+  processStartedAt: new Date(performance.timeOrigin).toISOString(),
+});
+
+function userName(): string {
+  try {
+    return userInfo().username.trim();
+  } catch {
+    return ''; // An account without a name, as in some containers.
+  }
+}
+
+type ProcessIdentityState = 'not-checked' | 'unavailable' | 'match' | 'mismatch';
+type StaleReason = 'process-dead' | 'pid-reused' | 'indeterminate-stale-heartbeat';
+
+export interface WorkspaceRecordEvaluation {
+  readonly heartbeatAgeMs: number | null;
+  readonly processState: ProcessState;
+  readonly processIdentityState: ProcessIdentityState;
+  readonly observedProcessStartedAt: string | null;
+  readonly staleReason: StaleReason | null;
+  readonly stale: boolean;
+  /** Nothing in the file names a process. */
+  readonly unreadable: boolean;
+}
+
+/** A record as anyone may see it. */
+export interface PublicProcessRecord {
+  readonly pid: number | null;
+  readonly windowsUser: string;
+  readonly version: string;
+  readonly operation: string | null;
+  readonly startedAt: string | null;
+  readonly heartbeatAgeMs: number | null;
+  readonly processState: ProcessState;
+  readonly processIdentityState: ProcessIdentityState;
+  readonly staleReason: StaleReason | null;
+  readonly unreadable: boolean;
+}
+
+/**
+ * The one rule for whether a record's owner has gone. The file's time of change is the owner's heartbeat.
+ * In doubt the owner lives: taking its work away costs data, waiting for it only time.
+ */
+export function evaluateWorkspaceProcessRecord(file: string, record: unknown): WorkspaceRecordEvaluation {
+  const pid = pidOf(record);
+  const heartbeatAgeMs = ageOf(file);
+  const isOverdue = heartbeatAgeMs !== null && heartbeatAgeMs > LEASE_STALE_MS;
+  const processState = pid === null ? 'indeterminate' : probeProcess(pid);
+  const isQuestioned = pid !== null && processState !== 'dead' && isOverdue;
+  const identity = isQuestioned ? identify(pid, record) : UNQUESTIONED;
+  const staleReason =
+    processState === 'dead'
+      ? 'process-dead'
+      : identity.processIdentityState === 'mismatch'
+        ? 'pid-reused'
+        : pid === null && isOverdue
+          ? 'indeterminate-stale-heartbeat'
+          : null;
+  return {
+    heartbeatAgeMs,
+    processState,
+    ...identity,
+    staleReason,
+    stale: staleReason !== null,
+    unreadable: pid === null,
+  };
+}
+
+type Identity = Pick<WorkspaceRecordEvaluation, 'processIdentityState' | 'observedProcessStartedAt'>;
+
+const UNQUESTIONED: Identity = { processIdentityState: 'not-checked', observedProcessStartedAt: null };
+
+/** Whether the process that now has this id is the one that wrote the record. */
+function identify(pid: number, record: unknown): Identity {
+  const recorded = readText(readRecord(record).processStartedAt);
+  const observed = Number.isNaN(Date.parse(recorded)) || wasClockSet() ? null : processStartedAt(pid);
+  if (observed === null) return { processIdentityState: 'unavailable', observedProcessStartedAt: null };
+  const processIdentityState = isSameStart(observed, recorded) ? 'match' : 'mismatch';
+  return { processIdentityState, observedProcessStartedAt: observed };
+}
+
+/** Linux dates every start by the clock as it is now: once that was set, all processes seem to be others. */
+function wasClockSet(): boolean {
+  if (process.platform !== 'linux') return false;
+  const observed = processStartedAt(process.pid);
+  return observed !== null && !isSameStart(observed, thisProcess.processStartedAt);
+}
+
+const isSameStart = (one: string, other: string): boolean =>
+  Math.abs(Date.parse(one) - Date.parse(other)) <= PROCESS_START_TOLERANCE_MS;
+
+export function sanitizeRecord(record: unknown, evaluation: WorkspaceRecordEvaluation): PublicProcessRecord {
+  const { windowsUser, version, operation, startedAt } = readRecord(record);
+  const { heartbeatAgeMs, processState, processIdentityState, staleReason, unreadable } = evaluation;
+  return {
+    pid: pidOf(record),
+    windowsUser: readText(windowsUser),
+    version: readText(version),
+    operation: readText(operation) || null,
+    startedAt: readText(startedAt) || null,
+    heartbeatAgeMs: heartbeatAgeMs === null ? null : Math.round(heartbeatAgeMs),
+    processState,
+    processIdentityState,
+    staleReason,
+    unreadable,
+  };
+}
+
+export function pidOf(record: unknown): number | null {
+  const { pid } = readRecord(record);
+  return typeof pid === 'number' && Number.isSafeInteger(pid) && pid > 0 ? pid : null;
+}
+
+/** How long ago the file or folder was changed, or null if it can't be told; 0 once the clock has been set back. */
+export function ageOf(path: string): number | null {
+  try {
+    return Math.max(0, Date.now() - statSync(path).mtimeMs);
+  } catch {
+    return null;
+  }
+}

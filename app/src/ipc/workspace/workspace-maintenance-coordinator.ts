@@ -1,0 +1,143 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { QelError } from '../../shared/errors.ts';
+import { readRecord, readText } from '../../shared/values/read.ts';
+import { readJson } from '../../utils/files/durable-json.ts';
+import { getPaths } from './coordination-paths.ts';
+import { listActiveInstances, writeLease } from './instance-leases.ts';
+import { isMaintenanceActive, maintenanceActive, releaseLock, takeLock } from './maintenance-lock.ts';
+import {
+  evaluateWorkspaceProcessRecord,
+  type PublicProcessRecord,
+  sanitizeRecord,
+} from './process-record.ts';
+import { startHeartbeat } from './record-heartbeat.ts';
+import { removePath } from './record-quarantine.ts';
+
+export { evaluateWorkspaceProcessRecord };
+
+export interface WorkspaceMaintenanceStatus {
+  readonly maintenanceActive: boolean;
+  readonly maintenance: PublicProcessRecord | null;
+  /** Every running instance, this one included. */
+  readonly activeInstances: readonly PublicProcessRecord[];
+}
+
+type RunWork = <Result>(work: () => Promise<Result>) => Promise<Result>;
+
+interface CoordinatorOptions {
+  /** Runs the work while no queued maintenance job does. */
+  readonly withMaintenanceQueuePaused?: RunWork;
+}
+
+/**
+ * Lets several instances share a directory, and maintenance have it alone. An instance writes its lease before it
+ * looks for the lock, and maintenance takes the lock before it looks for leases: of two that start at once, at
+ * least one sees the other and gives way.
+ */
+export class WorkspaceMaintenanceCoordinator {
+  readonly #withQueuePaused: RunWork;
+  /** The token of the maintenance that the running code belongs to, with all that it awaits. */
+  readonly #heldToken = new AsyncLocalStorage<string>();
+  #lease: { readonly file: string; readonly version: string } | undefined;
+
+  constructor({ withMaintenanceQueuePaused = (work) => work() }: CoordinatorOptions = {}) {
+    this.#withQueuePaused = withMaintenanceQueuePaused;
+  }
+
+  /** Announces this process to the others; answers the function that takes it back. */
+  registerInstance(dir: string, { version }: { readonly version: string }): () => void {
+    const paths = getPaths(dir);
+    const { dataDir } = paths;
+    if (isMaintenanceActive(paths)) {
+      throw maintenanceActive(
+        'QEL workspace maintenance is in progress. Wait for it to finish, then start QEL again.',
+        { dataDir },
+      );
+    }
+    const lease = { file: writeLease(paths, version), version };
+    if (existsSync(paths.maintenance)) {
+      removePath(lease.file);
+      throw maintenanceActive(
+        'QEL workspace maintenance started while this instance was opening. Start QEL again after maintenance finishes.',
+        { dataDir },
+      );
+    }
+    this.#lease = lease;
+    const stopHeartbeat = startHeartbeat(lease.file);
+    return () => {
+      stopHeartbeat();
+      removePath(lease.file);
+      if (this.#lease === lease) this.#lease = undefined;
+    };
+  }
+
+  getStatus(dir: string): WorkspaceMaintenanceStatus {
+    const paths = getPaths(dir);
+    const isActive = isMaintenanceActive(paths);
+    const owner = readJson(paths.maintenanceOwner);
+    const evaluation = evaluateWorkspaceProcessRecord(paths.maintenanceOwner, owner);
+    return {
+      maintenanceActive: isActive,
+      maintenance: owner ? sanitizeRecord(owner, evaluation) : null,
+      activeInstances: listActiveInstances(paths),
+    };
+  }
+
+  /** Refuses while someone else's maintenance has the directory. With nobody's it costs one look at the disk. */
+  assertDatabaseAccess(dir: string): void {
+    const paths = getPaths(dir);
+    if (!existsSync(paths.maintenance)) return;
+    const owner = readRecord(readJson(paths.maintenanceOwner));
+    const heldToken = this.#heldToken.getStore();
+    if ((heldToken && heldToken === owner.token) || !isMaintenanceActive(paths)) return;
+    throw maintenanceActive(
+      'QEL workspace maintenance is in progress. Database access is temporarily unavailable.',
+      { dataDir: paths.dataDir, operation: readText(owner.operation) || null },
+    );
+  }
+
+  /** Runs the work while no other instance is open; meanwhile only the work itself may use the database. */
+  withMaintenance<Result>(
+    dir: string,
+    operation: string,
+    work: () => Result | Promise<Result>,
+  ): Promise<Result> {
+    return this.#withQueuePaused(async () => {
+      const paths = getPaths(dir);
+      const token = randomUUID();
+      const stopHeartbeat = startHeartbeat(paths.maintenanceOwner);
+      try {
+        takeLock(paths, { token, version: this.#lease?.version ?? '', operation });
+        const others = listActiveInstances(paths, this.#lease?.file);
+        if (others.length) {
+          throw new QelError(
+            'QEL_WORKSPACE_IN_USE',
+            'Close QEL for every other Windows user before running database maintenance.',
+            { details: { dataDir: paths.dataDir, activeInstanceCount: others.length } },
+          );
+        }
+        return await this.#heldToken.run(token, work);
+      } finally {
+        stopHeartbeat();
+        releaseLock(paths, token);
+      }
+    });
+  }
+}
+
+const workspace = new WorkspaceMaintenanceCoordinator();
+
+export const registerWorkspaceInstance = (dataDir: string, metadata: { readonly version: string }) =>
+  workspace.registerInstance(dataDir, metadata);
+
+export const withWorkspaceMaintenance = <Result>(
+  dataDir: string,
+  operation: string,
+  work: () => Result | Promise<Result>,
+) => workspace.withMaintenance(dataDir, operation, work);
+
+export const assertWorkspaceDatabaseAccess = (dataDir: string) => workspace.assertDatabaseAccess(dataDir);
+
+export const getWorkspaceMaintenanceStatus = (dataDir: string) => workspace.getStatus(dataDir);

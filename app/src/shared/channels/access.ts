@@ -1,0 +1,203 @@
+import { answers, asGiven, channel, nothing } from './define.ts';
+import type { Outcome, Refusal } from './outcome.ts';
+
+/** The signed-in user as the page sees them. */
+export interface PublicSession {
+  readonly username: string;
+  readonly displayName: string;
+  readonly role: string;
+  readonly isFirstLogin: boolean;
+  readonly requirePasswordChange: boolean;
+  readonly requireRecoveryRenewal: boolean;
+  /** In epoch milliseconds. */
+  readonly idleExpiresAt: number;
+}
+
+/** An account as administrators see it. */
+export interface UserSummary {
+  readonly id: number;
+  readonly username: string;
+  readonly displayName: string;
+  readonly role: string;
+  readonly isActive: boolean;
+  readonly isFirstLogin: boolean;
+  readonly createdAt: string;
+  readonly lastLoginAt: string | null;
+}
+
+/** What became of the case database's remembered passphrase at a sign-in. */
+export interface DbAutoUnlockResult {
+  readonly attempted: boolean;
+  /** The case database can be used without asking for the passphrase. */
+  readonly ok: boolean;
+  readonly skipped?: boolean;
+  readonly autoUnlocked?: boolean;
+  readonly reason?: string;
+  readonly error?: string;
+  /** The encryption status; absent while a recovery is pending. */
+  readonly status?: unknown;
+}
+
+export interface SignedIn {
+  readonly token: string;
+  readonly session: PublicSession;
+}
+
+export interface FirstSignIn extends SignedIn {
+  readonly recoveryCodes: readonly string[];
+  readonly session: PublicSession & {
+    readonly initialSetup: {
+      readonly userId: number;
+      readonly username: string;
+      readonly displayName: string;
+    };
+  };
+}
+
+export interface RecoveryCodes {
+  readonly codes: readonly string[];
+  /** To be sent back once the user has kept the codes; only while a renewal is required. */
+  readonly generation?: string;
+}
+
+/** Some of the user's pending file checks couldn't clean up after themselves. */
+interface AfterCancelledChecks {
+  readonly cleanupIncomplete?: boolean;
+}
+
+/** The bridge adds the token of the current session to a payload that has none. */
+interface WithToken {
+  readonly token?: string;
+}
+
+interface Credentials {
+  readonly username: string;
+  readonly password: string;
+}
+
+interface SetupRequest extends Credentials {
+  readonly displayName: string;
+}
+
+interface NewUser extends WithToken, SetupRequest {
+  readonly role: string;
+}
+
+interface PasswordChange extends WithToken {
+  readonly oldPassword?: string;
+  readonly newPassword: string;
+  readonly confirmPassword?: string;
+}
+
+interface UserPatch {
+  readonly displayName?: string;
+  readonly role?: string;
+  readonly isActive?: boolean;
+}
+
+const ofToken = (token: string) => ({ token });
+const ofCurrentSession = (): WithToken => ({});
+
+export const accessChannels = {
+  authStatus: channel(
+    'auth:status',
+    'before sign-in',
+    nothing,
+    answers<
+      { readonly state: 'first_run' | 'needs_login' } | { readonly state: 'error'; readonly error: string }
+    >(),
+  ),
+  authSetup: channel('auth:setup', 'before sign-in', asGiven<SetupRequest>, answers<Outcome<FirstSignIn>>()),
+  authLogin: channel(
+    'auth:login',
+    'before sign-in',
+    asGiven<Credentials>,
+    answers<Outcome<SignedIn & { readonly dbAutoUnlock: DbAutoUnlockResult }>>(),
+  ),
+  authLogout: channel(
+    'auth:logout',
+    'sign-in',
+    ofToken,
+    answers<
+      { readonly ok: true; readonly alreadySignedOut?: true } | (Refusal & { readonly code: string })
+    >(),
+  ),
+  authGetSession: channel(
+    'auth:getSession',
+    'sign-in',
+    ofCurrentSession,
+    answers<{ readonly ok: true; readonly session: PublicSession } | { readonly ok: false }>(),
+  ),
+  authTouch: channel(
+    'auth:touch',
+    'sign-in',
+    ofCurrentSession,
+    answers<Outcome<{ readonly idleExpiresAt: number }>>(),
+  ),
+  authVerifyRecovery: channel(
+    'auth:verifyRecovery',
+    'before sign-in',
+    asGiven<{ readonly username: string; readonly code: string }>,
+    answers<Outcome<SignedIn>>(),
+  ),
+  authChangePassword: channel(
+    'auth:changePassword',
+    'sign-in',
+    asGiven<PasswordChange>,
+    answers<Outcome<AfterCancelledChecks>>(),
+  ),
+  authGenerateRecovery: channel(
+    'auth:generateRecoveryCodes',
+    'sign-in',
+    (token: string, currentPassword: string) => ({ token, currentPassword }),
+    answers<Outcome<RecoveryCodes>>(),
+  ),
+  authAcknowledgeRecovery: channel(
+    'auth:acknowledgeRecovery',
+    'sign-in',
+    (token: string, generation: string) => ({ token, generation }),
+    answers<Outcome>(),
+  ),
+  authRecoveryCount: channel(
+    'auth:recoveryCodeCount',
+    'sign-in',
+    ofToken,
+    answers<Outcome<{ readonly count: number; readonly required: boolean }>>(),
+  ),
+  authListUsers: channel(
+    'auth:listUsers',
+    'sign-in',
+    ofToken,
+    answers<Outcome<{ readonly users: readonly UserSummary[] }>>(),
+  ),
+  authCreateUser: channel(
+    'auth:createUser',
+    'sign-in',
+    asGiven<NewUser>,
+    answers<Outcome<{ readonly userId: number }>>(),
+  ),
+  authUpdateUser: channel(
+    'auth:updateUser',
+    'sign-in',
+    (token: string, userId: number, patch: UserPatch) => ({ token, userId, patch }),
+    answers<Outcome<AfterCancelledChecks>>(),
+  ),
+  authAdminResetPassword: channel(
+    'auth:adminResetPassword',
+    'sign-in',
+    (token: string, userId: number, newPassword: string) => ({ token, userId, newPassword }),
+    answers<Outcome<AfterCancelledChecks>>(),
+  ),
+  authDeleteUser: channel(
+    'auth:deleteUser',
+    'sign-in',
+    (token: string, userId: number) => ({ token, userId }),
+    answers<Outcome<AfterCancelledChecks & { readonly displayName: string }>>(),
+  ),
+  authGetDbPath: channel(
+    'auth:getDbPath',
+    'sign-in',
+    ofToken,
+    answers<Outcome<{ readonly path: string | null }>>(),
+  ),
+} as const;

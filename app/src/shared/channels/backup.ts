@@ -1,0 +1,51 @@
+import { channel, ifGiven, nothing } from './define.ts';
+
+/** Names a managed original without a recorded hash, and says why its present one may count. */
+interface FirstObservedRequest {
+  readonly reason: string;
+  readonly kind: string;
+  readonly caseId: number;
+  readonly evidenceId?: number;
+  readonly mediaRole?: string | null;
+  readonly retainedName?: string;
+  readonly entityType?: string;
+  readonly entityKey?: number | string;
+}
+
+interface RestoreRequest {
+  /** The sign-in database comes back too. */
+  readonly restoreAuthDb?: boolean;
+  readonly zipPath?: string;
+  readonly passphrase?: string;
+}
+
+const withPassphrase = (passphrase: string) => ({ passphrase });
+
+export const backupChannels = {
+  dbEncryptionStatus: channel('db:getEncryptionStatus', 'viewer', nothing),
+  dbMaintenanceStatus: channel('db:getMaintenanceStatus', 'admin', nothing),
+  dbUnlockEncryption: channel('db:unlockEncryption', 'viewer', withPassphrase),
+  dbAutoUnlockEncryption: channel('db:autoUnlockEncryption', 'viewer', nothing),
+  /** Without a passphrase the host remembers the one that this run was unlocked with. */
+  dbRememberUnlock: channel('db:rememberUnlock', 'admin', (passphrase?: string) => ({ passphrase })),
+  dbForgetRememberedUnlock: channel('db:forgetRememberedUnlock', 'admin', nothing),
+  dbLockEncryptionSession: channel('db:lockEncryptionSession', 'viewer', nothing),
+  dbEnableEncryption: channel(
+    'db:enableEncryption',
+    'admin',
+    (passphrase: string, rememberOnDevice?: boolean) => ({
+      passphrase,
+      rememberOnDevice: Boolean(rememberOnDevice),
+    }),
+  ),
+  dbDisableEncryption: channel('db:disableEncryption', 'admin', withPassphrase),
+  dbReset: channel('db:reset', 'admin', nothing),
+  dbBackup: channel('db:backup', 'admin', (operationId?: string) => ({ operationId })),
+  dbBackupReadiness: channel('db:backupReadiness', 'admin', nothing),
+  integrityRecordFirstObservedBaseline: channel(
+    'integrity:recordFirstObservedBaseline',
+    'admin',
+    ifGiven<FirstObservedRequest>,
+  ),
+  dbRestore: channel('db:restore', 'admin', ifGiven<RestoreRequest>),
+} as const;

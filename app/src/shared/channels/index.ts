@@ -1,0 +1,46 @@
+import { accessChannels } from './access.ts';
+import { backupChannels } from './backup.ts';
+import { caseChannels } from './cases.ts';
+import { custodyChannels } from './custody.ts';
+import type { Access, BridgeOf } from './define.ts';
+import { evidenceChannels } from './evidence.ts';
+import { fileChannels } from './files.ts';
+import { graphChannels } from './graph.ts';
+import { mapChannels } from './maps.ts';
+import { outputChannels } from './outputs.ts';
+import { packageChannels } from './packages.ts';
+import { closedReconChannels, reconChannels } from './recon.ts';
+import { reportChannels } from './reports.ts';
+import { searchChannels } from './search.ts';
+import { settingsChannels } from './settings.ts';
+import { statementChannels } from './statements.ts';
+import { workspaceChannels } from './workspace.ts';
+import { workstreamChannels } from './workstream.ts';
+
+/** Everything that the page can ask of the host, under the names of the bridge's members. */
+export const channels = {
+  ...accessChannels,
+  ...workspaceChannels,
+  ...caseChannels,
+  ...evidenceChannels,
+  ...fileChannels,
+  ...custodyChannels,
+  ...outputChannels,
+  ...reportChannels,
+  ...packageChannels,
+  ...statementChannels,
+  ...workstreamChannels,
+  ...backupChannels,
+  ...settingsChannels,
+  ...mapChannels,
+  ...reconChannels,
+  ...graphChannels,
+  ...searchChannels,
+} as const;
+
+export type QelBridge = BridgeOf<typeof channels>;
+
+/** Who may call each channel that the host knows, by the channel's name. */
+export const accessByChannel: ReadonlyMap<string, Access> = new Map(
+  Object.values({ ...channels, ...closedReconChannels }).map(({ name, access }) => [name, access]),
+);

@@ -1,0 +1,8 @@
+/** The refusal of something that the user can put right. */
+export interface Refusal {
+  readonly ok: false;
+  /** A whole sentence for the user. */
+  readonly error: string;
+}
+
+export type Outcome<Success = unknown> = ({ readonly ok: true } & Success) | Refusal;

@@ -1,0 +1,39 @@
+import { ofCase } from './common-payloads.ts';
+import { channel } from './define.ts';
+
+const ofPackage = (caseId: number, packageId: number, password = '') => ({ caseId, packageId, password });
+
+export const packageChannels = {
+  caseGetExportPlanPreview: channel('case:getExportPlanPreview', 'investigator', ofCase),
+  caseExportFull: channel(
+    'case:exportFull',
+    'investigator',
+    (caseId: number, actor?: string, signoff: object = {}, options?: object, operationId: string = '') => ({
+      caseId,
+      actor,
+      signoff,
+      options,
+      operationId: operationId.slice(0, 160),
+    }),
+  ),
+  caseVerifyExport: channel('case:verifyExport', 'officer', ofPackage),
+  caseVerifyExportPdf: channel('case:verifyExportPdf', 'officer', ofPackage),
+  packageVerifyZip: channel(
+    'package:verifyZip',
+    'officer',
+    (zipPath: string, password: string = '', requestId: string = '') => ({ zipPath, password, requestId }),
+  ),
+  packageOpenAndVerifyZip: channel(
+    'package:openAndVerifyZip',
+    'officer',
+    (password: string = '', requestId: string = '') => ({ password, requestId }),
+  ),
+  packageDelete: channel(
+    'package:delete',
+    'investigator',
+    ({ caseId, packageId }: { readonly caseId: number; readonly packageId: number }) => ({
+      caseId,
+      packageId,
+    }),
+  ),
+} as const;

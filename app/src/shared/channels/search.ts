@@ -1,0 +1,5 @@
+import { channel } from './define.ts';
+
+export const searchChannels = {
+  globalSearch: channel('globalSearch:query', 'viewer', (query: string) => ({ query })),
+} as const;

@@ -1,0 +1,150 @@
+import { readText } from './values/read.ts';
+
+/** An instant: a time object, milliseconds since 1970 or an ISO 8601 text. Anything else is invalid. */
+export type TimeValue = Date | number | string | null | undefined;
+
+export interface TimeFormatOptions {
+  /** Stands for an invalid value; without it the value's own text does. */
+  readonly fallback?: string;
+  readonly includeSeconds?: boolean;
+  /** False leaves the date alone. */
+  readonly includeTime?: boolean;
+}
+
+export interface IncidentTimestamp {
+  readonly valid: boolean;
+  readonly value: string;
+  /** Milliseconds since 1970; null for an empty or invalid text. */
+  readonly timestamp: number | null;
+}
+
+export interface IncidentChronology {
+  readonly valid: boolean;
+  readonly field: '' | 'start' | 'end';
+  readonly error: string;
+}
+
+const DEFAULT_TIME_FORMAT = '24';
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
+
+const twoDigits = (value: number): string => String(value).padStart(2, '0');
+
+/** JavaScript would read 30 February as 2 March, and a text like "Room 5" as a day in May. */
+function isCalendarDate(text: string): boolean {
+  if (!/^\d{4}-\d{2}-\d{2}$/.test(text)) return false;
+  const date = new Date(text);
+  return !Number.isNaN(date.getTime()) && date.toISOString().startsWith(text);
+}
+
+function instantOf(value: TimeValue): Date | null {
+  if (value == null || (typeof value === 'string' && !isCalendarDate(value.slice(0, 10)))) return null;
+  const instant = new Date(value);
+  return Number.isNaN(instant.getTime()) ? null : instant;
+}
+
+function format(value: TimeValue, options: TimeFormatOptions, write: (instant: Date) => string): string {
+  const instant = instantOf(value);
+  return instant ? write(instant) : (options.fallback ?? String(value ?? '-'));
+}
+
+function timeText(instant: Date, { includeSeconds }: TimeFormatOptions): string {
+  const parts = [instant.getHours(), instant.getMinutes(), ...(includeSeconds ? [instant.getSeconds()] : [])];
+  return parts.map(twoDigits).join(':');
+}
+
+function dateTimeText(instant: Date, options: TimeFormatOptions): string {
+  const date = `${MONTHS[instant.getMonth()]} ${twoDigits(instant.getDate())}, ${instant.getFullYear()}`;
+  return options.includeTime === false ? date : `${date}, ${timeText(instant, options)}`;
+}
+
+function offsetText(instant: Date): string {
+  const minutesEast = -instant.getTimezoneOffset();
+  if (minutesEast === 0) return 'UTC';
+  const distance = Math.abs(minutesEast);
+  const hours = twoDigits(Math.floor(distance / 60));
+  return `UTC${minutesEast > 0 ? '+' : '-'}${hours}:${twoDigits(distance % 60)}`;
+}
+
+const formatLocalTime = (value: TimeValue, options: TimeFormatOptions = {}): string =>
+  format(value, options, (instant) => timeText(instant, options));
+
+const formatLocalDateTime = (value: TimeValue, options: TimeFormatOptions = {}): string =>
+  format(value, options, (instant) => dateTimeText(instant, options));
+
+const formatUtcOffset = (value: TimeValue, options: TimeFormatOptions = {}): string =>
+  format(value, options, offsetText);
+
+const formatLocalDateTimeWithOffset = (value: TimeValue, options: TimeFormatOptions = {}): string =>
+  format(value, options, (instant) => `${dateTimeText(instant, options)} ${offsetText(instant)}`);
+
+/** When a case was opened or closed: a bare date has no time of day, and is the same day everywhere. */
+function formatCaseLifecycleDateTime(
+  value: string | null | undefined,
+  { fallback = '' }: Pick<TimeFormatOptions, 'fallback'> = {},
+): string {
+  const text = readText(value);
+  return /^\d{4}-\d{2}-\d{2}$/.test(text)
+    ? formatLocalDateTime(`${text}T00:00:00`, { fallback, includeTime: false })
+    : formatLocalDateTimeWithOffset(text, { fallback, includeSeconds: true });
+}
+
+/** A typed time of day as HH:MM; '' for an empty text, null for an invalid one. */
+function normalizeTimeOfDay(value: unknown): string | null {
+  const text = readText(value);
+  return text === '' || /^([01]?\d|2[0-3]):[0-5]\d$/.test(text) ? text.replace(/^\d:/, '0$&') : null;
+}
+
+/** The same as HHMM, which may be typed without the colon. */
+function normalizeCompactTimeOfDay(value: unknown): string | null {
+  const withColon = readText(value).replace(/^(\d{2})(\d{2})$/, '$1:$2');
+  return normalizeTimeOfDay(withColon)?.replace(':', '') ?? null;
+}
+
+/** A typed date YYYY-MM-DD as it is; '' for an empty text, null for a day that doesn't exist. */
+function normalizeDateOnly(value: unknown): string | null {
+  const text = readText(value);
+  return text === '' || isCalendarDate(text) ? text : null;
+}
+
+const formatTimeOfDay = (value: unknown, { fallback }: Pick<TimeFormatOptions, 'fallback'> = {}): string =>
+  normalizeTimeOfDay(value) ?? fallback ?? String(value);
+
+const INCIDENT_TIMESTAMP =
+  /^(\d{4}-\d{2}-\d{2}T([01]\d|2[0-3]):[0-5]\d(?::[0-5]\d(?:\.\d{1,3})?)?)(Z|[+-]\d{2}:?\d{2})?$/;
+
+function parseIncidentTimestamp(value: unknown): IncidentTimestamp {
+  const text = readText(value);
+  if (text === '') return { valid: true, value: text, timestamp: null };
+  const [, local = '', , zone = ''] = INCIDENT_TIMESTAMP.exec(text) ?? [];
+  const instant = instantOf(local + zone.replace(/^(...)(\d\d)$/, '$1:$2'));
+  return { valid: instant !== null, value: text, timestamp: instant?.getTime() ?? null };
+}
+
+function validateIncidentChronology(startValue: unknown, endValue: unknown): IncidentChronology {
+  const refuse = (field: 'start' | 'end', error: string) => ({ valid: false, field, error });
+  const start = parseIncidentTimestamp(startValue);
+  const end = parseIncidentTimestamp(endValue);
+  if (!start.valid) return refuse('start', 'Incident start date and time is invalid.');
+  if (!end.valid) return refuse('end', 'Incident end date and time is invalid.');
+  if (start.timestamp !== null && end.timestamp !== null && end.timestamp < start.timestamp) {
+    return refuse('end', 'Incident end must be the same as or later than incident start.');
+  }
+  return { valid: true, field: '', error: '' };
+}
+
+/** Every time that a person reads or types: local time, always on the 24-hour clock. */
+export const QelTimeFormat = Object.freeze({
+  DEFAULT_TIME_FORMAT,
+  normalizeTimeFormat: (_value?: unknown): typeof DEFAULT_TIME_FORMAT => DEFAULT_TIME_FORMAT,
+  formatLocalTime,
+  formatLocalDateTime,
+  formatUtcOffset,
+  formatLocalDateTimeWithOffset,
+  formatCaseLifecycleDateTime,
+  normalizeTimeOfDay,
+  normalizeCompactTimeOfDay,
+  normalizeDateOnly,
+  formatTimeOfDay,
+  parseIncidentTimestamp,
+  validateIncidentChronology,
+});

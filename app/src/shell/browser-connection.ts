@@ -1,0 +1,117 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import type { Readable, Writable } from 'node:stream';
+
+interface Message {
+  readonly id?: number;
+  readonly method?: string;
+  readonly params?: Record<string, unknown>;
+  readonly sessionId?: string;
+  readonly result?: unknown;
+  readonly error?: { readonly message: string };
+}
+
+type Settle = (message: Message) => void;
+
+const GONE: Message = { error: { message: 'the browser has closed' } };
+
+/**
+ * The private pipe to a browser process: JSON messages, each ended by a zero byte. Every page and worker has a
+ * session of its own on it; events arrive under their method name at the session they belong to.
+ */
+export class BrowserConnection {
+  readonly browser = new BrowserSession(this, undefined);
+  /** Settles with the exit code once the process has ended, or could not start. */
+  readonly closed: Promise<number | null>;
+  readonly #process: ChildProcess;
+  readonly #output: Writable;
+  readonly #pending = new Map<number, Settle>();
+  readonly #sessions = new Map<string, BrowserSession>();
+  #isClosed = false;
+  #lastId = 0;
+  #unfinished: Buffer[] = [];
+
+  constructor(executable: string, flags: readonly string[]) {
+    this.#process = spawn(executable, flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
+    this.#process.on('error', () => {}); // It could not start or be stopped; `closed` tells.
+    this.#output = this.#process.stdio[3] as Writable;
+    this.#output.on('error', () => {}); // The browser went away; `closed` tells.
+    const input = this.#process.stdio[4] as Readable;
+    input.on('error', () => {});
+    input.on('data', (bytes: Buffer) => this.#take(bytes));
+    this.closed = new Promise((resolve) => {
+      this.#process.once('close', (code) => {
+        this.#isClosed = true;
+        for (const settle of this.#pending.values()) settle(GONE);
+        this.#pending.clear();
+        resolve(code);
+      });
+    });
+  }
+
+  get isClosed(): boolean {
+    return this.#isClosed;
+  }
+
+  session(id: string): BrowserSession {
+    let session = this.#sessions.get(id);
+    if (!session) {
+      session = new BrowserSession(this, id);
+      this.#sessions.set(id, session);
+    }
+    return session;
+  }
+
+  send<Result>(method: string, params: object, sessionId: string | undefined): Promise<Result> {
+    return new Promise((resolve, reject) => {
+      const settle: Settle = ({ error, result }) =>
+        error ? reject(new Error(`${method}: ${error.message}`)) : resolve(result as Result);
+      if (this.#isClosed) return settle(GONE);
+      const id = ++this.#lastId;
+      this.#pending.set(id, settle);
+      this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    });
+  }
+
+  /** Asks the browser to end, and ends it if it doesn't. */
+  async close(): Promise<void> {
+    this.browser.send('Browser.close').catch(() => {}); // It may be gone before it can answer.
+    const impatience = setTimeout(() => this.#process.kill('SIGKILL'), 3000);
+    await this.closed;
+    clearTimeout(impatience);
+  }
+
+  #take(bytes: Buffer): void {
+    let start = 0;
+    for (let end = bytes.indexOf(0); end >= 0; end = bytes.indexOf(0, start)) {
+      const whole = Buffer.concat([...this.#unfinished, bytes.subarray(start, end)]);
+      this.#unfinished = [];
+      start = end + 1;
+      this.#deliver(JSON.parse(whole.toString('utf8')));
+    }
+    if (start < bytes.length) this.#unfinished.push(bytes.subarray(start));
+  }
+
+  #deliver(message: Message): void {
+    if (message.id !== undefined) {
+      this.#pending.get(message.id)?.(message);
+      this.#pending.delete(message.id);
+    } else if (message.method) {
+      const session = message.sessionId ? this.session(message.sessionId) : this.browser;
+      session.emit(message.method, message.params);
+    }
+  }
+}
+
+export class BrowserSession extends EventEmitter {
+  constructor(
+    private readonly connection: BrowserConnection,
+    private readonly id: string | undefined,
+  ) {
+    super();
+  }
+
+  send<Result = unknown>(method: string, params: object = {}): Promise<Result> {
+    return this.connection.send(method, params, this.id);
+  }
+}

@@ -1,0 +1,71 @@
+import { APP_SHORT_NAME } from '../shared/app-meta.ts';
+
+const UNWANTED_FEATURES = [
+  'Translate',
+  'MediaRouter',
+  'DialMediaRouteProvider',
+  'GlobalMediaControls',
+  'OptimizationHints',
+  'AutofillServerCommunication',
+  'CertificateTransparencyComponentUpdater',
+  'NetworkTimeServiceQuerying',
+  'PasswordManagerOnboarding',
+  'msForceBrowserSignIn',
+  'msEdgeSidebarV2',
+  'msImplicitSignin',
+  'msEdgeShopping',
+];
+
+/** What shows until the page does. */
+const FIRST_WINDOW = { width: 1360, height: 900, backgroundColor: '#0B1220' };
+
+/** Shows one plain window without the browser's own bars; without a screen, one page. */
+export function windowFlags(headless: boolean): string[] {
+  const { width, height, backgroundColor } = FIRST_WINDOW;
+  const plain = `<title>${APP_SHORT_NAME}</title><body style="background:${backgroundColor}">`;
+  return [
+    `--window-size=${width},${height}`,
+    `--class=${APP_SHORT_NAME}`,
+    ...(headless
+      ? ['--headless=new', `--screen-info={${width}x${height}}`, 'about:blank']
+      : [`--app=data:text/html,${encodeURIComponent(plain)}`]),
+  ];
+}
+
+/** Keeps the browser quiet: nothing of its own on screen, nothing sent anywhere. */
+export function quietBrowserFlags(profileFolder: string): string[] {
+  const runsAsRoot = process.getuid?.() === 0;
+  return [
+    `--user-data-dir=${profileFolder}`,
+    '--remote-debugging-pipe',
+    '--allow-file-access-from-files',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-default-apps',
+    '--disable-domain-reliability',
+    '--disable-field-trial-config',
+    '--disable-breakpad',
+    '--metrics-recording-only',
+    '--no-pings',
+    '--disable-extensions',
+    '--disable-component-extensions-with-background-pages',
+    '--disable-search-engine-choice-screen',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--disable-background-timer-throttling',
+    '--hide-crash-restore-bubble',
+    '--noerrdialogs',
+    '--password-store=basic',
+    `--disable-features=${UNWANTED_FEATURES.join(',')}`,
+    // No address is reachable, loopback included: also for WebSockets and workers, which the page's wall can't see.
+    '--proxy-server=http://127.0.0.1:9',
+    '--proxy-bypass-list=<-loopback>',
+    '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+    ...(process.platform === 'win32' ? ['--edge-skip-compat-layer-relaunch', '--do-not-de-elevate'] : []),
+    // The browser's sandbox can't start as root; without `--test-type` it would say so in a bar above the page.
+    ...(runsAsRoot ? ['--no-sandbox', '--test-type'] : []),
+  ];
+}

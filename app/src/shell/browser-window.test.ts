@@ -1,0 +1,188 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { cp, mkdir, mkdtemp, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { openWindow } from './browser-window.ts';
+import { createChannels } from './channel-host.ts';
+import { launchBrowser } from './launch-browser.ts';
+import type { WindowNotices } from './shell.ts';
+
+/** A window in a real browser, whose page has one picture beside it that may be granted and one that is private. */
+async function showWindow(t: TestContext) {
+  const folder = await mkdtemp(join(tmpdir(), 'window-'));
+  const application = join(folder, 'application');
+  await mkdir(application);
+  await writeFile(join(application, 'index.html'), '<!doctype html><title>Kestrune</title>');
+  await writeFile(
+    join(application, 'reader.js'),
+    'onmessage = ({ data }) => fetch(data).then(() => postMessage(true), () => postMessage(false));',
+  );
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>';
+  await writeFile(join(folder, 'granted.svg'), picture);
+  await cp(join(folder, 'granted.svg'), join(folder, 'private.svg'));
+
+  const profileFolder = join(folder, 'profile');
+  const browser = await launchBrowser({ profileFolder, headless: true, devtools: false });
+  t.after(() => browser.connection.close());
+  const channels = createChannels();
+  let documents = 0;
+  const window = await openWindow(
+    browser,
+    {
+      title: 'Kestrune',
+      width: 1360,
+      height: 900,
+      minimumWidth: 1100,
+      minimumHeight: 700,
+      backgroundColor: '#0B1220',
+      documentPath: join(application, 'index.html'),
+      readMeta: () => ({
+        version: String(++documents),
+        productName: 'Kestrune',
+        shortName: 'Kestrune',
+        buildLabel: '',
+        offlineMaps: { enabled: false },
+      }),
+    },
+    channels,
+  );
+  const loaded = () => once(browser.page, 'Page.loadEventFired');
+  await loaded();
+
+  /** Runs a script as the page would. */
+  const run = async (expression: string) => {
+    const { result, exceptionDetails } = await browser.page.send<{
+      result: { value: unknown };
+      exceptionDetails?: { exception: { description: string } };
+    }>('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception.description);
+    return result.value;
+  };
+  const next = <Notice extends keyof WindowNotices>(notice: Notice) =>
+    new Promise<WindowNotices[Notice]>((resolve) => window.on(notice, resolve));
+  const addressOf = (name: string) => pathToFileURL(join(folder, name)).href;
+  return { folder, browser, channels, window, run, next, loaded, addressOf };
+}
+
+test('a page reaches its own files and what it was granted, and nothing else', async (t) => {
+  const { folder, window, run, addressOf } = await showWindow(t);
+  window.grantFile(join(folder, 'granted.svg'));
+  const reads = (address: string) => run(`fetch('${address}').then(() => true, () => false)`);
+  const shows = (name: string) =>
+    run(`new Promise((done) => {
+      const image = new Image();
+      image.onload = () => done(true);
+      image.onerror = () => done(false);
+      image.src = '${addressOf(name)}';
+    })`);
+  const workerReads = (name: string) =>
+    run(`new Promise((done, fail) => {
+      const worker = new Worker('reader.js');
+      worker.onerror = fail;
+      worker.onmessage = ({ data }) => done(data);
+      worker.postMessage('${addressOf(name)}');
+    })`);
+
+  assert.equal(await reads('reader.js'), true);
+  assert.equal(await shows('granted.svg'), true);
+  assert.equal(await shows('private.svg'), false);
+  assert.equal(await reads(addressOf('granted.svg')), false);
+  assert.equal(await workerReads('private.svg'), false);
+  assert.equal(await reads('http://127.0.0.1/'), false);
+  assert.equal(await run('typeof hostBinding'), 'undefined');
+  assert.equal(
+    await run(`document.body.append(document.createElement('iframe')), typeof frames[0].qelApi`),
+    'undefined',
+  );
+});
+
+test('a page stays at its document and opens no window, and the host hears of each attempt', async (t) => {
+  const { window, run, addressOf } = await showWindow(t);
+  const denied: WindowNotices['denied'][] = [];
+  window.on('denied', (attempt) => denied.push(attempt));
+  const document = addressOf('application/index.html');
+  const places = ['https://example.com/', 'about:blank', 'mailto:a@example.com', addressOf('private.svg')];
+  for (const url of [...places, `${document}?query`]) await run(`void (location = '${url}')`);
+  await run(`void (location = '#place')`);
+  assert.equal(await run(`open('https://example.com/') === null`), true);
+
+  assert.equal(await run('location.href'), `${document}#place`);
+  assert.deepEqual(denied, [
+    ...[...places, `${document}?query`].map((url) => ({ kind: 'navigation', url })),
+    { kind: 'new-window', url: 'https://example.com/' },
+  ]);
+});
+
+test('requests, refusals and notices cross whole and in order, each to the document that is meant', async (t) => {
+  const { channels, window, run } = await showWindow(t);
+  const long = 'ä"\n😀'.repeat(200_000);
+  channels.handle('settings:set', (_request, payload) => payload);
+  channels.handle('settings:get', () => long);
+  channels.handle('qel:paths', () => {
+    throw Object.assign(new TypeError('Not now.'), { code: 'SECRET', path: '/private' });
+  });
+
+  assert.deepEqual(await run(`qelApi.settingsSet('a', { b: [null, 1.5], c: undefined })`), {
+    key: 'a',
+    value: { b: [null, 1.5] },
+  });
+  assert.equal(await run('qelApi.settingsGet()'), long);
+  const refusal = (member: string) =>
+    run(`qelApi.${member}().catch((error) => ({ ...error, message: error.message }))`);
+  assert.deepEqual(await refusal('getPaths'), {
+    message: "Error invoking remote method 'qel:paths': Error: Not now.",
+  });
+  assert.match(String(((await refusal('bootstrap')) as { message: string }).message), /'qel:bootstrap'/);
+
+  await run(`void (globalThis.heard = new Promise((done) => {
+    const sizes = [];
+    qelApi.onFileJobProgress((data) => sizes.push(data.currentStep.length) === 3 && done(sizes));
+  }))`);
+  const progress = { jobId: '', type: 'copy', operationId: '', kind: 'progress' } as const;
+  for (const currentStep of ['a', long, 'bc']) window.send('file-job:progress', { ...progress, currentStep });
+  assert.deepEqual(await run('heard'), [1, long.length, 2]);
+});
+
+test('an answer for a document that has gone does not reach the next one', async (t) => {
+  const { channels, run, loaded } = await showWindow(t);
+  const answers: ((answer: string) => void)[] = [];
+  channels.handle('cases:list', () => new Promise((resolve) => answers.push(resolve)));
+  await run('void qelApi.casesList()');
+  const again = loaded();
+  await run('location.reload()');
+  await again;
+  assert.equal(await run('qelMeta.version'), '2');
+
+  const answer = run('qelApi.casesList()');
+  while (answers.length < 2) await setImmediate();
+  answers[0]?.('old');
+  answers[1]?.('new');
+  assert.equal(await answer, 'new');
+});
+
+test('the host learns where a chosen file lies', async (t) => {
+  const { folder, browser, run } = await showWindow(t);
+  const files = [join(folder, 'private.svg')];
+  const chooser = `(globalThis.chooser = document.createElement('input')).type = 'file', chooser`;
+  const { result } = await browser.page.send<{ result: { objectId: string } }>('Runtime.evaluate', {
+    expression: chooser,
+  });
+  await browser.page.send('DOM.setFileInputFiles', { files, objectId: result.objectId });
+  assert.equal(await run('qelApi.getPathForDroppedFile(chooser.files[0])'), files[0]);
+  assert.equal(await run(`qelApi.getPathForDroppedFile(new File(['text'], 'made-here.txt'))`), '');
+});
+
+test('a page whose process has died is loaded again', async (t) => {
+  const { browser, next, loaded, run } = await showWindow(t);
+  const crashed = next('crashed');
+  const navigating = next('navigating');
+  browser.page.send('Page.crash').catch(() => {});
+  assert.equal((await crashed).reason, 'crashed');
+  await navigating;
+  await loaded();
+  assert.equal(await run('typeof qelApi.bootstrap'), 'function');
+});

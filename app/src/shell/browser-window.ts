@@ -1,0 +1,141 @@
+import { EventEmitter } from 'node:events';
+import { pathToFileURL } from 'node:url';
+import { messageOf } from '../shared/errors.ts';
+import type { ShellMessage } from '../shared/page-messages.ts';
+import { targetPathKey } from '../utils/files/paths.ts';
+import type { Channels } from './channel-host.ts';
+import { watchConsole } from './console-notices.ts';
+import type { LaunchedBrowser } from './launch-browser.ts';
+import { watchForCrashes, watchForHangs } from './page-health.ts';
+import { type Letter, openPageLink } from './page-link.ts';
+import { buildPageWall } from './page-wall.ts';
+import type { ShellWindow, WindowNotices, WindowOptions } from './shell.ts';
+import { dressWindow, keepOnlyWindow } from './window-frame.ts';
+import { buildWorkerWall } from './worker-wall.ts';
+
+export interface BrowserWindow extends ShellWindow {
+  readonly isFocused: boolean;
+}
+
+/** Makes the browser's page the application's window, and begins to load its document. */
+export async function openWindow(
+  browser: LaunchedBrowser,
+  options: WindowOptions,
+  channels: Channels,
+): Promise<BrowserWindow> {
+  const { connection, page, targetId } = browser;
+  const { documentPath, readMeta, minimumWidth, minimumHeight } = options;
+  const address = pathToFileURL(documentPath).href;
+  const notices = new EventEmitter();
+  const granted = new Set<string>();
+  let url = address;
+  let isClosed = false;
+  let isFocused = false;
+
+  const window: BrowserWindow = {
+    get isClosed() {
+      return isClosed;
+    },
+    get isFocused() {
+      return isFocused;
+    },
+    get url() {
+      return url;
+    },
+    on(notice, listener) {
+      notices.on(notice, listener);
+      return () => notices.off(notice, listener);
+    },
+    send: (event, data) => link.send(textOf({ kind: 'notice', event, data })),
+    grantFile: (path) => void granted.add(targetPathKey(path)),
+    async focus() {
+      await page.send('Page.bringToFront');
+    },
+    reload: load,
+    async close() {
+      if (!isClosed) await connection.browser.send('Target.closeTarget', { targetId });
+      await connection.closed;
+    },
+  };
+
+  const link = await openPageLink(page, targetId, hear);
+  await page.send('Page.enable');
+  await watchConsole(page, (notice) => tell('console', notice));
+  await buildPageWall(page, {
+    documentPath,
+    frame: targetId,
+    isGranted: (path) => granted.has(targetPathKey(path)),
+    admitDocument(next) {
+      if (!link.useBridge()) {
+        load();
+        return false;
+      }
+      tell('navigating', { url: next });
+      granted.clear(); // The next document may belong to another user.
+      return true;
+    },
+    onDenied: (denied) => tell('denied', { kind: 'navigation', url: denied }),
+    onFailed: (failed, reason) => tell('loadFailed', { url: failed, reason }),
+  });
+  await buildWorkerWall(connection, page);
+  // Files that the page offers must not land in a folder of the browser's choice.
+  await connection.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' });
+
+  page.on('Page.frameNavigated', ({ frame }: { frame: { id: string; url: string } }) => {
+    if (frame.id === targetId) url = frame.url;
+  });
+  watchForCrashes(browser, (notice) => tell('crashed', notice), load);
+  const stopHangWatch = watchForHangs(page, (notice) => tell(notice, undefined));
+  connection.browser.on('Target.targetDestroyed', (gone: { targetId: string }) => {
+    if (gone.targetId === targetId) connection.close(); // Windows lets a browser live on without a window.
+  });
+  connection.closed.then(() => {
+    isClosed = true;
+    stopHangWatch();
+    tell('closed', undefined);
+  });
+  await keepOnlyWindow(browser, (denied) => tell('denied', { kind: 'new-window', url: denied }));
+  await dressWindow(browser, options);
+
+  // Whoever waits for this window can subscribe in time: what happens next comes with the browser's next word.
+  load();
+  return window;
+
+  async function load(): Promise<void> {
+    try {
+      await link.provideBridge({ hostMeta: readMeta(), hostSizes: { minimumWidth, minimumHeight } });
+      await page.send('Page.navigate', { url: address });
+    } catch (error) {
+      if (!connection.isClosed) tell('loadFailed', { url: address, reason: messageOf(error) });
+    }
+  }
+
+  function tell<Notice extends keyof WindowNotices>(notice: Notice, detail: WindowNotices[Notice]): void {
+    notices.emit(notice, detail);
+  }
+
+  function hear({ message, reply, pathOfFile }: Letter): void {
+    switch (message.kind) {
+      case 'request': {
+        const { id, channel, payload } = message;
+        channels.answer(id, channel, payload, { window, frame: targetId, url }).then(reply);
+        break;
+      }
+      case 'path':
+        pathOfFile(message.id)
+          .catch(() => '') // The file was made in the page.
+          .then((path) => reply(textOf({ kind: 'answer', id: message.id, answer: path })));
+        break;
+      case 'focus':
+        isFocused = message.isFocused;
+        break;
+      case 'denied':
+        tell('denied', { kind: 'navigation', url: message.url });
+        break;
+      case 'broken':
+        tell('bridgeFailed', { message: message.message, stack: message.stack });
+    }
+  }
+}
+
+const textOf = (message: ShellMessage): string => JSON.stringify(message);

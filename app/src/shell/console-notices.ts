@@ -1,0 +1,67 @@
+import type { BrowserSession } from './browser-connection.ts';
+import { PORT_MARK } from './page-link.ts';
+import type { WindowNotices } from './shell.ts';
+
+interface Place {
+  readonly url?: string;
+  readonly lineNumber?: number;
+}
+
+interface ConsoleValue {
+  readonly type: string;
+  readonly value?: unknown;
+  readonly unserializableValue?: string;
+  readonly description?: string;
+}
+
+interface ConsoleCall {
+  readonly type: string;
+  readonly args: readonly ConsoleValue[];
+  readonly stackTrace?: { readonly callFrames: readonly Place[] };
+}
+
+interface Exception extends Place {
+  readonly text: string;
+  readonly exception?: ConsoleValue;
+}
+
+interface LogEntry extends Place {
+  readonly level: string;
+  readonly text: string;
+}
+
+const LEVELS: Readonly<Record<string, number>> = { debug: 0, verbose: 0, warning: 2, error: 3, assert: 3 };
+const levelOf = (name: string): number => LEVELS[name] ?? 1;
+
+/** The wall's own document policy causes it at every load; the wall is what keeps the page in. */
+const OWN_POLICY = /^An iframe which has both allow-scripts and allow-same-origin/;
+
+/** Tells everything that the page's console shows: what scripts write, what they throw, what the browser says. */
+export async function watchConsole(
+  page: BrowserSession,
+  tell: (notice: WindowNotices['console']) => void,
+): Promise<void> {
+  const tellAt = (level: number, message: string, place: Place = {}) =>
+    tell({
+      level,
+      message,
+      line: place.lineNumber === undefined ? null : place.lineNumber + 1,
+      source: place.url || null,
+    });
+
+  page.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }: ConsoleCall) => {
+    if (args[0]?.value === PORT_MARK) return;
+    tellAt(levelOf(type), args.map(textOf).join(' '), stackTrace?.callFrames[0]);
+  });
+  page.on('Runtime.exceptionThrown', ({ exceptionDetails }: { exceptionDetails: Exception }) => {
+    const { text, exception } = exceptionDetails;
+    tellAt(levelOf('error'), exception ? `${text} ${textOf(exception)}` : text, exceptionDetails);
+  });
+  page.on('Log.entryAdded', ({ entry }: { entry: LogEntry }) => {
+    if (!OWN_POLICY.test(entry.text)) tellAt(levelOf(entry.level), entry.text, entry);
+  });
+  await page.send('Log.enable');
+}
+
+const textOf = ({ type, value, unserializableValue, description }: ConsoleValue): string =>
+  String(value === undefined ? (unserializableValue ?? description ?? type) : value);

@@ -1,0 +1,43 @@
+import { QelError } from '../../shared/errors.ts';
+import { type RunProgram, runPowerShell, runProgram } from '../run-program.ts';
+import type { FileFilter, SaveDialog } from '../shell.ts';
+import type { DialogWay } from './dialog-way.ts';
+import { FILES_SCRIPT, MESSAGE_SCRIPT } from './forms-scripts.ts';
+
+const ICONS = { info: 'Information', warning: 'Warning', error: 'Error', question: 'Question' };
+
+export function formsDialogs(run: RunProgram = runProgram): DialogWay {
+  async function ask<Answer>(script: string, given: object, signal: AbortSignal): Promise<readonly Answer[]> {
+    const environment = { KESTRUNE_DIALOG: JSON.stringify(given) };
+    const { code, output, complaint } = await runPowerShell(run, script, { environment, signal });
+    if (code !== 0) {
+      const cause = new Error(complaint.trim() || `PowerShell: ${code}`);
+      throw new QelError('DIALOG_UNAVAILABLE', 'Windows could not show a dialog.', { cause });
+    }
+    return JSON.parse(Buffer.from(output, 'base64').toString());
+  }
+
+  return {
+    async pressButton({ type, title, message, detail, buttons, defaultId, cancelId }, signal) {
+      const text = detail ? `${message}\n\n${detail}` : message;
+      const given = { icon: ICONS[type], title, text, buttons, defaultId, cancelId };
+      return (await ask<number>(MESSAGE_SCRIPT, given, signal))[0];
+    },
+    choosePaths: (dialog, signal) =>
+      ask(FILES_SCRIPT, { choose: dialog.choose, ...describe(dialog) }, signal),
+    async chooseTarget(dialog, signal) {
+      const extension = dialog.filters?.[0]?.extensions[0];
+      const given = { choose: 'target', ...describe(dialog), extension: extension === '*' ? '' : extension };
+      return (await ask<string>(FILES_SCRIPT, given, signal))[0];
+    },
+  };
+}
+
+const describe = ({ title = '', defaultPath = '', filters = [] }: SaveDialog) => ({
+  title,
+  defaultPath,
+  filter: filters.map(filterText).join('|'),
+});
+
+const filterText = ({ name, extensions }: FileFilter): string =>
+  `${name.replaceAll('|', ' ')}|${extensions.map((extension) => `*.${extension}`).join(';')}`;

@@ -1,0 +1,85 @@
+/**
+ * The application's windows belong to another process, so an invisible window above all others owns the dialog.
+ * It also takes the order to start hidden, which Windows applies to a process's first window.
+ */
+const BEGIN = `
+$ErrorActionPreference = 'Stop'
+Add-Type -AssemblyName 'System.Windows.Forms', 'System.Drawing'
+[Windows.Forms.Application]::EnableVisualStyles()
+$given = ConvertFrom-Json $env:KESTRUNE_DIALOG
+$answer = @()
+$owner = New-Object Windows.Forms.Form -Property @{
+  FormBorderStyle = 'None'; Opacity = 0; ShowInTaskbar = $false; StartPosition = 'CenterScreen'; TopMost = $true
+}
+$owner.Show()
+$owner.Activate()
+`;
+
+/** Base64, since the character set of the output depends on the machine. */
+const END = `
+$owner.Close()
+$json = ConvertTo-Json -Compress -InputObject @($answer)
+[Console]::Out.Write([Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes($json)))
+`;
+
+/** A form of our own: the buttons of Windows' message box have the system's words. */
+export const MESSAGE_SCRIPT = `${BEGIN}
+$form = New-Object Windows.Forms.Form -Property @{
+  Text = $given.title; Font = [Drawing.SystemFonts]::MessageBoxFont; FormBorderStyle = 'FixedDialog'
+  AutoSize = $true; AutoSizeMode = 'GrowAndShrink'; StartPosition = 'CenterScreen'
+  MaximizeBox = $false; MinimizeBox = $false; ShowInTaskbar = $false
+}
+$icon = New-Object Windows.Forms.PictureBox -Property @{
+  Image = [Drawing.SystemIcons]::($given.icon).ToBitmap(); SizeMode = 'AutoSize'
+}
+$text = New-Object Windows.Forms.Label -Property @{
+  AutoSize = $true; MaximumSize = [Drawing.Size]::new(440, 0); Padding = [Windows.Forms.Padding]::new(8, 4, 0, 16)
+  Text = $given.text; UseMnemonic = $false
+}
+$row = New-Object Windows.Forms.FlowLayoutPanel -Property @{ AutoSize = $true; Anchor = 'Right'; WrapContents = $false }
+foreach ($label in $given.buttons) {
+  $button = New-Object Windows.Forms.Button -Property @{
+    AutoSize = $true; Tag = $row.Controls.Count; Text = $label; UseMnemonic = $false
+  }
+  $button.Add_Click({ $form.Tag = $this.Tag; $form.Close() })
+  $row.Controls.Add($button)
+}
+$rows = New-Object Windows.Forms.TableLayoutPanel -Property @{
+  AutoSize = $true; ColumnCount = 2; Padding = [Windows.Forms.Padding]::new(12)
+}
+$rows.Controls.Add($icon, 0, 0)
+$rows.Controls.Add($text, 1, 0)
+$rows.Controls.Add($row, 0, 1)
+$rows.SetColumnSpan($row, 2)
+$form.Controls.Add($rows)
+$form.AcceptButton = $row.Controls[$given.defaultId]
+$form.CancelButton = $row.Controls[$given.cancelId]
+$form.ActiveControl = $row.Controls[$given.defaultId]
+[void]$form.ShowDialog($owner)
+if ($null -ne $form.Tag) { $answer = $form.Tag }
+${END}`;
+
+export const FILES_SCRIPT = `${BEGIN}
+$path = [string]$given.defaultPath
+$isFolder = $path -and (Test-Path -LiteralPath $path -PathType Container)
+if ($given.choose -eq 'folder') {
+  $dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $given.title }
+  if ($isFolder) { $dialog.SelectedPath = $path }
+  if ($dialog.ShowDialog($owner) -eq 'OK') { $answer = $dialog.SelectedPath }
+} else {
+  if ($given.choose -eq 'target') {
+    $dialog = New-Object Windows.Forms.SaveFileDialog -Property @{ DefaultExt = $given.extension }
+  } else {
+    $dialog = New-Object Windows.Forms.OpenFileDialog -Property @{ Multiselect = $given.choose -eq 'files' }
+  }
+  $dialog.Title = $given.title
+  $dialog.Filter = $given.filter
+  if ($isFolder) {
+    $dialog.InitialDirectory = $path
+  } elseif ($path) {
+    $dialog.InitialDirectory = [IO.Path]::GetDirectoryName($path)
+    $dialog.FileName = [IO.Path]::GetFileName($path)
+  }
+  if ($dialog.ShowDialog($owner) -eq 'OK') { $answer = $dialog.FileNames }
+}
+${END}`;

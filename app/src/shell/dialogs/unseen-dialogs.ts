@@ -1,0 +1,25 @@
+import { QelError } from '../../shared/errors.ts';
+import type { DialogWay } from './dialog-way.ts';
+
+const refuse = (title: string | undefined) => {
+  const name = title ? `The dialog "${title}"` : 'A dialog';
+  return new QelError(
+    'DIALOG_UNANSWERED',
+    `${name} can't be shown, since the application runs without a screen.`,
+  );
+};
+
+/** Without a screen, what only informs goes to the error output, and nobody answers a question. */
+export const unseenDialogs: DialogWay = {
+  async pressButton({ title, message, detail, buttons }) {
+    if (buttons.length > 1) throw refuse(title);
+    process.stderr.write(`${[title, message, detail].filter(Boolean).join('\n')}\n`);
+    return 0;
+  },
+  async choosePaths({ title }) {
+    throw refuse(title);
+  },
+  async chooseTarget({ title }) {
+    throw refuse(title);
+  },
+};

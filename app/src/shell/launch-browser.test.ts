@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, readlink } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { quietBrowserFlags, windowFlags } from './browser-flags.ts';
+import { findBrowser } from './find-browser.ts';
+import { launchBrowser } from './launch-browser.ts';
+
+/** The process that holds a profile; the browser names it in a link that leads nowhere. */
+async function holderOf(profileFolder: string): Promise<number> {
+  for (;;) {
+    const name = await readlink(join(profileFolder, 'SingletonLock')).catch(() => '');
+    if (name) return Number(name.split('-').at(-1));
+    await sleep(20);
+  }
+}
+
+async function ended(pid: number): Promise<void> {
+  try {
+    for (;;) {
+      process.kill(pid, 0);
+      await sleep(20);
+    }
+  } catch {
+    // Nobody is left to get a signal.
+  }
+}
+
+const KILLS = 'a killed host leaves no browser behind, and after a kill of either the profile opens again';
+test(KILLS, { timeout: 20_000 }, async () => {
+  const profileFolder = await mkdtemp(join(tmpdir(), 'profile-'));
+  const host = spawn(process.execPath, [
+    '-e',
+    `require('child_process').spawn(process.argv[1], process.argv.slice(2), {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    });
+    setInterval(() => {}, 1000);`,
+    findBrowser(),
+    '--',
+    ...quietBrowserFlags(profileFolder),
+    ...windowFlags(true),
+  ]);
+  const orphan = await holderOf(profileFolder);
+  host.kill('SIGKILL');
+  await once(host, 'close');
+
+  const options = { profileFolder, headless: true, devtools: false };
+  const second = await launchBrowser(options);
+  await ended(orphan);
+  process.kill(await holderOf(profileFolder), 'SIGKILL');
+  await second.connection.closed;
+  const third = await launchBrowser(options);
+  await third.connection.close();
+});
+
+test('the browser is found where each system keeps it, and one that is missing is told', () => {
+  const windows = {
+    'ProgramFiles(x86)': 'C:\\Program Files (x86)',
+    LOCALAPPDATA: 'C:\\Users\\a\\AppData\\Local',
+  };
+  const edge = 'C:\\Users\\a\\AppData\\Local\\Microsoft\\Edge\\Application\\msedge.exe';
+  assert.equal(
+    findBrowser('win32', windows, (path) => path === edge),
+    edge,
+  );
+  assert.equal(
+    findBrowser('linux', { PATH: '/bin:/opt/bin' }, (path) => path === '/opt/bin/chromium'),
+    '/opt/bin/chromium',
+  );
+  for (const platform of ['win32', 'linux'] as const) {
+    assert.throws(() => findBrowser(platform, windows, () => false), { code: 'QEL_BROWSER_MISSING' });
+  }
+});
+
+test('a browser that ends at once is told', async (t) => {
+  const { KESTRUNE_BROWSER } = process.env;
+  t.after(() => Object.assign(process.env, { KESTRUNE_BROWSER }));
+  process.env.KESTRUNE_BROWSER = process.execPath; // It doesn't know a browser's flags.
+  const profileFolder = await mkdtemp(join(tmpdir(), 'profile-'));
+  const launch = launchBrowser({ profileFolder, headless: true, devtools: false });
+  await assert.rejects(launch, { code: 'QEL_BROWSER_ENDED' });
+});

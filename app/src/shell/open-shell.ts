@@ -1,0 +1,45 @@
+import { join } from 'node:path';
+import { startBrowser } from './browser.ts';
+import { openPath, revealPath } from './desktop.ts';
+import { relaunchAtExit } from './relaunch.ts';
+import type { Shell, SystemDialogs, Unsubscribe } from './shell.ts';
+import { onWorkstationLocked } from './workstation-notices.ts';
+
+export interface ShellOptions {
+  /** No window on screen. */
+  readonly headless: boolean;
+  readonly devtools: boolean;
+  readonly dialogs: SystemDialogs;
+  /** The user's own folder; the browser keeps its data of our page in it. */
+  readonly localFolder: string;
+}
+
+/** Starts the browser at once; `createWindow` tells if it could not start. */
+export function openShell({ headless, devtools, dialogs, localFolder }: ShellOptions): Shell {
+  const profileFolder = join(localFolder, 'session-data');
+  const browser = startBrowser({ profileFolder, headless, devtools });
+  const watches: Unsubscribe[] = [];
+  return {
+    channels: browser.channels,
+    dialogs,
+    get windows() {
+      return browser.windows;
+    },
+    get focusedWindow() {
+      return browser.focusedWindow;
+    },
+    createWindow: (options) => browser.createWindow(options),
+    openPath: (path) => openPath(path),
+    revealPath: (path) => revealPath(path),
+    onWorkstationLocked(listener) {
+      const stop = onWorkstationLocked(listener);
+      watches.push(stop);
+      return stop;
+    },
+    relaunchAtExit,
+    async close() {
+      for (const stop of watches) stop();
+      await browser.close();
+    },
+  };
+}

@@ -1,0 +1,91 @@
+import { readFile } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { messageOf } from '../shared/errors.ts';
+import { isDescendantPath, targetPathKey } from '../utils/files/paths.ts';
+import type { BrowserSession } from './browser-connection.ts';
+
+interface PausedRequest {
+  readonly requestId: string;
+  readonly frameId: string;
+  readonly resourceType: string;
+  readonly request: { readonly url: string };
+}
+
+export interface WallOptions {
+  /** The page's document, and the page's own frame, which alone may show it. */
+  readonly documentPath: string;
+  readonly frame: string;
+  /** Whether the host has handed this file to the page as a picture, a sound or a film. */
+  readonly isGranted: (path: string) => boolean;
+  /** Whether the page may have its document now. */
+  readonly admitDocument: (url: string) => boolean;
+  readonly onDenied: (url: string) => void;
+  readonly onFailed: (url: string, reason: string) => void;
+}
+
+/** The page may open no window, whatever a script in it tries. */
+const DOCUMENT_POLICY = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads';
+
+/** Stands between a page and everything else: its own files and what the host has granted pass, nothing more. */
+export async function buildPageWall(page: BrowserSession, options: WallOptions): Promise<void> {
+  const { documentPath, frame, isGranted, admitDocument, onDenied, onFailed } = options;
+  const home = dirname(resolve(documentPath));
+
+  page.on('Fetch.requestPaused', (paused: PausedRequest) => {
+    answer(paused).catch(() => {}); // The page has gone; so has its request.
+  });
+  await page.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
+
+  async function answer(paused: PausedRequest): Promise<unknown> {
+    const { requestId, frameId, resourceType, request } = paused;
+    if (resourceType === 'Document') {
+      if (frameId !== frame) return refuse(requestId);
+      if (isAllowedMainNavigation(request.url, documentPath)) return answerDocument(requestId, request.url);
+      onDenied(request.url);
+      return refuse(requestId);
+    }
+    const path = pathOf(request.url);
+    const isMedia = resourceType === 'Image' || resourceType === 'Media';
+    const passes = path && (isDescendantPath(home, path) || (isMedia && isGranted(path)));
+    return passes ? page.send('Fetch.continueRequest', { requestId }) : refuse(requestId);
+  }
+
+  async function answerDocument(requestId: string, url: string): Promise<unknown> {
+    const document = admitDocument(url) && (await readDocument(url));
+    if (!document) return refuse(requestId);
+    return page.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: 200,
+      responseHeaders: [
+        { name: 'Content-Type', value: 'text/html; charset=utf-8' },
+        { name: 'Content-Security-Policy', value: DOCUMENT_POLICY },
+      ],
+      body: document.toString('base64'),
+    });
+  }
+
+  const readDocument = (url: string): Promise<Buffer | undefined> =>
+    readFile(documentPath).catch((error) => {
+      onFailed(url, messageOf(error));
+      return undefined;
+    });
+
+  /** `Aborted` leaves the page as it stands; `BlockedByClient` would put an error page in its place. */
+  const refuse = (requestId: string) => page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+}
+
+/** Whether a window may go to this address: only to its one document, at any place in it. */
+export function isAllowedMainNavigation(targetUrl: string, allowedFilePath: string): boolean {
+  const hasQuery = URL.canParse(targetUrl) && new URL(targetUrl).search !== '';
+  return !hasQuery && targetPathKey(pathOf(targetUrl)) === targetPathKey(resolve(allowedFilePath));
+}
+
+/** The file that an address stands for, or '' when it stands for none. */
+function pathOf(url: string): string {
+  try {
+    return fileURLToPath(url);
+  } catch {
+    return '';
+  }
+}

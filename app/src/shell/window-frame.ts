@@ -1,0 +1,52 @@
+import type { LaunchedBrowser } from './launch-browser.ts';
+import type { WindowOptions } from './shell.ts';
+
+interface Target {
+  readonly targetId: string;
+  readonly type: string;
+  readonly url: string;
+}
+
+/** Gives the window its colour and size, and maximises it as soon as its page has painted. */
+export async function dressWindow(
+  { connection, page, targetId }: LaunchedBrowser,
+  { width, height, backgroundColor }: WindowOptions,
+): Promise<void> {
+  const { windowId } = await connection.browser.send<{ windowId: number }>('Browser.getWindowForTarget', {
+    targetId,
+  });
+  const reshape = (bounds: object) =>
+    connection.browser.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {}); // Closed meanwhile.
+  await reshape({ width, height });
+  await page.send('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(backgroundColor) });
+  await page.send('Page.setLifecycleEventsEnabled', { enabled: true });
+
+  const onLifecycle = ({ name }: { name: string }) => {
+    if (name !== 'firstPaint' && name !== 'load') return;
+    page.off('Page.lifecycleEvent', onLifecycle);
+    reshape({ windowState: 'maximized' });
+    page.send('Page.resetNavigationHistory').catch(() => {}); // There's no way back to the plain page.
+  };
+  page.once('Page.frameNavigated', () => page.on('Page.lifecycleEvent', onLifecycle));
+}
+
+/** Closes every other window that the browser opens, and tells of each that was wanted. */
+export async function keepOnlyWindow(
+  { connection, page, targetId }: LaunchedBrowser,
+  onDenied: (url: string) => void,
+): Promise<void> {
+  // The document's own policy stops most of them before they exist.
+  page.on('Page.windowOpen', ({ url }: { url: string }) => onDenied(url));
+  connection.browser.on('Target.targetCreated', ({ targetInfo }: { targetInfo: Target }) => {
+    if (targetInfo.type !== 'page' || targetInfo.targetId === targetId) return;
+    onDenied(targetInfo.url);
+    const other = { targetId: targetInfo.targetId };
+    connection.browser.send('Target.closeTarget', other).catch(() => {}); // It has closed already.
+  });
+  await connection.browser.send('Target.setDiscoverTargets', { discover: true });
+}
+
+function colorOf(hex: string): object {
+  const [r, g, b] = [1, 3, 5].map((start) => Number.parseInt(hex.slice(start, start + 2), 16));
+  return { r, g, b };
+}

@@ -1,0 +1,21 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { loginWatcher } from './workstation-notices.ts';
+
+test('a locked screen or a suspend counts, another session or an unlock does not', () => {
+  const own = '/org/freedesktop/login1/session/_312:';
+  const hint = (value: boolean) =>
+    `org.freedesktop.DBus.Properties.PropertiesChanged ('org.freedesktop.login1.Session', {'LockedHint': <${value}>}, @as [])`;
+  const cases: [boolean, string][] = [
+    [true, `${own} org.freedesktop.login1.Session.Lock ()`],
+    [true, `${own} ${hint(true)}`],
+    [true, '/org/freedesktop/login1: org.freedesktop.login1.Manager.PrepareForSleep (true,)'],
+    [false, '/org/freedesktop/login1: org.freedesktop.login1.Manager.PrepareForSleep (false,)'],
+    [false, `${own} ${hint(false)}`],
+    [false, `${own} org.freedesktop.login1.Session.Unlock ()`],
+    [false, '/org/freedesktop/login1/session/c2: org.freedesktop.login1.Session.Lock ()'],
+  ];
+  const { tellsLocked } = loginWatcher('12');
+  for (const [isLocked, line] of cases) assert.equal(tellsLocked(line), isLocked, line);
+  assert.ok(loginWatcher(undefined).tellsLocked(`${own} ${hint(true)}`));
+});

@@ -1,0 +1,69 @@
+import { randomUUID } from 'node:crypto';
+import {
+  closeSync,
+  fsyncSync,
+  linkSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+
+/** Writes or replaces a record. A power cut leaves the old one or the new one, never a part of either. */
+export const writeJsonAtomically = (file: string, value: unknown): void => publish(file, value, renameSync);
+
+/** Writes a record that is never replaced: throws `EEXIST` if there is one already. */
+export const writeJsonOnce = (file: string, value: unknown): void => publish(file, value, linkSync);
+
+/** What the file holds, or null for one that is missing or broken. */
+export function readJson(file: string): unknown {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'));
+  } catch {
+    return null;
+  }
+}
+
+/** Makes what was created, renamed or removed in a folder outlast a power cut. */
+export function flushFolder(folder: string): void {
+  if (process.platform === 'win32') return; // Windows flushes no folders; its file system keeps a journal of names.
+  const descriptor = openSync(folder, 'r');
+  try {
+    fsyncSync(descriptor);
+  } finally {
+    closeSync(descriptor);
+  }
+}
+
+function publish(file: string, value: unknown, moveInPlace: (from: string, to: string) => void): void {
+  const folder = dirname(file);
+  makeFolder(folder);
+  const temporary = join(folder, `.${basename(file)}.${process.pid}.${randomUUID()}.tmp`);
+  try {
+    writeFlushed(temporary, `${JSON.stringify(value)}\n`);
+    moveInPlace(temporary, file);
+  } finally {
+    rmSync(temporary, { force: true });
+  }
+  flushFolder(folder);
+}
+
+function writeFlushed(file: string, text: string): void {
+  const descriptor = openSync(file, 'wx');
+  try {
+    writeFileSync(descriptor, text);
+    fsyncSync(descriptor);
+  } finally {
+    closeSync(descriptor);
+  }
+}
+
+/** A new folder outlasts a power cut only once the folder above it is flushed. */
+function makeFolder(folder: string): void {
+  const first = mkdirSync(folder, { recursive: true });
+  if (!first) return;
+  for (let made = folder; made.length >= first.length; made = dirname(made)) flushFolder(dirname(made));
+}

@@ -1,0 +1,56 @@
+import { spawnSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { codeOf } from '../shared/errors.ts';
+import { getWindowsSystemBinary } from './windows-system.ts';
+
+/** `indeterminate`: nobody can tell, and nobody may take the process for dead. */
+export type ProcessState = 'alive' | 'dead' | 'indeterminate';
+
+/** Ids come from records on disk; 0 and negative ones would ask about a whole group of processes. */
+const isProcessId = (pid: number): boolean => Number.isSafeInteger(pid) && pid > 0;
+
+export function probeProcess(pid: number): ProcessState {
+  if (!isProcessId(pid)) return 'indeterminate';
+  try {
+    process.kill(pid, 0);
+    return 'alive';
+  } catch (error) {
+    return codeOf(error) === 'ESRCH' ? 'dead' : 'indeterminate';
+  }
+}
+
+/** When a process started, in ISO 8601, or null if the system doesn't tell. Blocks up to 3 s on Windows. */
+export function processStartedAt(
+  pid: number,
+  platform: NodeJS.Platform = process.platform,
+  askPowerShell: (command: string) => string = runPowerShell,
+): string | null {
+  if (!isProcessId(pid)) return null;
+  try {
+    if (platform === 'linux') return startOnLinux(pid);
+    if (platform !== 'win32') return null;
+    const command = `(Get-Process -Id ${pid} -ErrorAction Stop).StartTime.ToUniversalTime().ToString('o')`;
+    return new Date(askPowerShell(command).trim()).toISOString();
+  } catch {
+    return null;
+  }
+}
+
+function runPowerShell(command: string): string {
+  const { status, stdout } = spawnSync(
+    getWindowsSystemBinary('powershell'),
+    ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', command],
+    { encoding: 'utf8', timeout: 3000, windowsHide: true },
+  );
+  return status === 0 ? stdout : '';
+}
+
+const CLOCK_TICKS_PER_SECOND = 100;
+
+function startOnLinux(pid: number): string {
+  const bootSeconds = Number(/^btime (\d+)$/m.exec(readFileSync('/proc/stat', 'utf8'))?.[1]);
+  const state = readFileSync(`/proc/${pid}/stat`, 'utf8');
+  // The program's name stands in brackets and may hold brackets and blanks of its own.
+  const ticks = Number(state.slice(state.lastIndexOf(')') + 2).split(' ')[19]);
+  return new Date((bootSeconds + ticks / CLOCK_TICKS_PER_SECOND) * 1000).toISOString();
+}

@@ -1,0 +1,17 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { classifyRendererConsoleMessage } from './renderer-console-classifier.ts';
+
+test('page messages are logged by their level, but for the one complaint that means nothing', () => {
+  const complaint = "The directive 'frame-ancestors' is ignored when delivered via a <META> element.";
+  const rows: [level: number, message: string, severity: string][] = [
+    [3, complaint, 'info'],
+    [3, 'Uncaught TypeError', 'error'],
+    [2, 'Slow network', 'warn'],
+    [1, 'Ready', 'info'],
+  ];
+  for (const [level, message, severity] of rows) {
+    const judged = classifyRendererConsoleMessage(level, message);
+    assert.deepEqual([judged.severity, judged.benign], [severity, message === complaint]);
+  }
+});

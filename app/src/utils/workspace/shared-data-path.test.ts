@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { describe, type TestContext, test } from 'node:test';
+import { QelError } from '../../shared/errors.ts';
+import { dataDirOnWindows, probeDataDir } from './shared-data-path.ts';
+import { workspaceError } from './workspace-error.ts';
+
+const newFolder = () => fs.mkdtempSync(join(tmpdir(), 'workspace-'));
+
+/** Lets one step of the probe fail, after it has done its work, as often as there are codes. */
+function failAfter(t: TestContext, step: 'writeFileSync' | 'renameSync' | 'unlinkSync', codes: string[]) {
+  const real = fs[step] as (...given: unknown[]) => void;
+  const left = [...codes];
+  return t.mock.method(fs, step, (...given: unknown[]) => {
+    const code = left.shift();
+    if (code === undefined || step !== 'unlinkSync') real(...given);
+    if (code !== undefined) throw new QelError(code, 'The disk says no.');
+  }).mock;
+}
+
+describe('the probe of the shared data directory', () => {
+  test('makes a missing directory and leaves nothing in it', async () => {
+    const dataDir = join(newFolder(), 'workspace', 'qel-data');
+    await probeDataDir(dataDir);
+    assert.deepEqual(fs.readdirSync(dataDir), []);
+  });
+
+  const rows = [
+    ['EACCES', 'writeFileSync', 'QEL_WORKSPACE_ACCESS_DENIED', /the local "Kestrune Users" workspace/],
+    ['EPERM', 'unlinkSync', 'QEL_WORKSPACE_ACCESS_DENIED', /sign out of Windows/],
+    ['ENOSPC', 'writeFileSync', 'QEL_WORKSPACE_DISK_FULL', /drive is full/],
+    ['EROFS', 'renameSync', 'QEL_WORKSPACE_READ_ONLY', /read-only/],
+    ['EIO', 'renameSync', 'QEL_WORKSPACE_UNAVAILABLE', /Windows reported EIO\./],
+    ['', 'renameSync', 'QEL_WORKSPACE_UNAVAILABLE', /Windows reported an unknown storage error\./],
+  ] as const;
+  for (const [causeCode, step, code, message] of rows) {
+    test(`${causeCode || 'an error without a code'} at ${step} is told at once, with nothing left behind`, async (t) => {
+      const dataDir = newFolder();
+      const calls = failAfter(t, step, [causeCode]);
+      const told = {
+        name: 'QelWorkspaceError',
+        code,
+        message,
+        workspacePath: dataDir,
+        causeCode: causeCode || null,
+      };
+      await assert.rejects(probeDataDir(dataDir), told);
+      assert.deepEqual([calls.callCount(), fs.readdirSync(dataDir)], [1, []]);
+    });
+  }
+
+  test('a busy file gets two more chances', async (t) => {
+    const dataDir = newFolder();
+    const calls = failAfter(t, 'unlinkSync', ['EBUSY', 'EBUSY']);
+    await probeDataDir(dataDir);
+    calls.restore();
+    failAfter(t, 'renameSync', ['EBUSY', 'EBUSY', 'EBUSY']);
+    await assert.rejects(probeDataDir(dataDir), { code: 'QEL_WORKSPACE_UNAVAILABLE', causeCode: 'EBUSY' });
+    assert.deepEqual(fs.readdirSync(dataDir), []);
+  });
+});
+
+test('only a root that this account may not look at counts as denied access', () => {
+  const root = 'C:\\ProgramData\\Kestrune';
+  const failing = (causeCode: string) => () => {
+    const cause = new QelError(causeCode, 'The disk says no.');
+    throw workspaceError('QEL_PROGRAMDATA_UNAVAILABLE', 'No.', { workspacePath: root, causeCode, cause });
+  };
+  assert.equal(
+    dataDirOnWindows(() => root),
+    `${root}\\qel-data`,
+  );
+  assert.throws(() => dataDirOnWindows(failing('ENOENT')), { code: 'QEL_PROGRAMDATA_UNAVAILABLE' });
+  assert.throws(() => dataDirOnWindows(failing('EACCES')), {
+    code: 'QEL_WORKSPACE_ACCESS_DENIED',
+    workspacePath: `${root}\\qel-data`,
+    causeCode: 'EACCES',
+  });
+});

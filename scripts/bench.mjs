@@ -1,0 +1,19 @@
+/** Runs the measurements, or those whose name holds one of the given words, one after the other. */
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { prepare } from './prepare.mjs';
+
+prepare({ forTests: true });
+const { buildProject } = await import('./build.mjs');
+for (const bundle of await buildProject('bench', process.argv.slice(2))) {
+  const temporary = realpathSync(mkdtempSync(join(tmpdir(), 'kestrune-bench-')));
+  const environment = { ...process.env, TMPDIR: temporary, TEMP: temporary, TMP: temporary };
+  const { status } = spawnSync(process.execPath, ['--enable-source-maps', bundle], {
+    stdio: 'inherit',
+    env: environment,
+  });
+  rmSync(temporary, { recursive: true, force: true, maxRetries: 3 });
+  if (status !== 0) process.exitCode = 1;
+}

@@ -1,0 +1,95 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import type { TestContext } from 'node:test';
+import puppeteer, { type Page } from 'puppeteer-core';
+import { readShownDialogs } from '../app/src/shell/dialogs/answers-from-file.ts';
+import { builtFile } from '../app/src/utils/build-folder.ts';
+
+interface Options {
+  /** Folders of an application that ran before; new ones if left out. */
+  readonly workspace?: string;
+  readonly local?: string;
+  /** Answers to the system dialogs, in the order in which they will open; null closes one. */
+  readonly dialogs?: readonly unknown[];
+  readonly environment?: NodeJS.ProcessEnv;
+}
+
+/** The whole application as it runs on a user's computer, but for the window on a screen. */
+export interface RunningApp extends ReturnType<typeof launchHost> {
+  readonly page: Page;
+  /** Closes the window, as a user would, and waits for the host's end; answers its exit code. */
+  close(): Promise<number | null>;
+}
+
+export const newFolder = (name: string): string => mkdtempSync(join(tmpdir(), `${name}-`));
+
+/** A host process and what its test can tell it; nothing waits for a window. */
+export function launchHost(options: Options = {}) {
+  const { workspace = newFolder('workspace'), local = newFolder('local') } = options;
+  const answers = [...(options.dialogs ?? [])];
+  const dialogFile = join(newFolder('dialogs'), 'answers.json');
+  const saveAnswers = () => writeFileSync(dialogFile, JSON.stringify(answers));
+  saveAnswers();
+
+  const folders = ['--workspace', workspace, '--local', local, '--dialogs', dialogFile];
+  const host = spawn(
+    process.execPath,
+    ['--enable-source-maps', builtFile('main.js'), '--headless', '--devtools', ...folders],
+    { env: { ...process.env, ...options.environment }, stdio: ['ignore', 'pipe', 'pipe'] },
+  );
+  let output = '';
+  for (const stream of [host.stdout, host.stderr]) {
+    stream.on('data', (text) => {
+      output += text;
+    });
+  }
+  return {
+    process: host,
+    workspace,
+    local,
+    ended: once(host, 'close').then(() => host.exitCode),
+    output: () => output,
+    answerDialogs(...more: readonly unknown[]) {
+      answers.push(...more);
+      saveAnswers();
+    },
+    shownDialogs: () => readShownDialogs(dialogFile),
+  };
+}
+
+/** Starts the application and waits for its page. It ends with the test, whatever becomes of the test. */
+export async function openApp(t: Pick<TestContext, 'after'>, options: Options = {}): Promise<RunningApp> {
+  const host = launchHost(options);
+  t.after(async () => {
+    host.process.kill();
+    await host.ended;
+  });
+  const address = await Promise.race([addressIn(host.process), host.ended]);
+  if (typeof address !== 'string')
+    throw new Error(`The application ended without a window:\n${host.output()}`);
+  const browser = await puppeteer.connect({ browserWSEndpoint: address, defaultViewport: null });
+  const target = await browser.waitForTarget((one) => one.url().endsWith('/renderer/index.html'));
+  const page = await target.page();
+  if (!page) throw new Error('The window has no page.');
+  await page.waitForFunction('document.readyState === "complete"');
+  return {
+    ...host,
+    page,
+    async close() {
+      await page.close();
+      return host.ended;
+    },
+  };
+}
+
+async function addressIn({ stdout }: ChildProcess): Promise<string | undefined> {
+  if (!stdout) return undefined;
+  for await (const line of createInterface(stdout)) {
+    if (line.startsWith('devtools: ')) return line.slice('devtools: '.length);
+  }
+  return undefined;
+}

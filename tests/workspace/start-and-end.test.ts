@@ -1,0 +1,85 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, test } from 'node:test';
+import { launchHost, newFolder, openApp } from '../open-app.ts';
+
+const processesOf = (folder: string): string[] =>
+  execFileSync('ps', ['-eo', 'pid,stat,args'], { encoding: 'utf8' })
+    .split('\n')
+    .filter((line) => line.includes(folder) && !/^\s*\d+ Z/.test(line));
+
+const leasesIn = (workspace: string) => readdirSync(join(workspace, 'qel-data/.qel-coordination/instances'));
+
+test('the window shows what runs where; closed, it leaves no process and no lease', async (t) => {
+  const app = await openApp(t);
+  await app.page.waitForFunction('document.getElementById("workspace-path").textContent');
+  const text = await app.page.evaluate('document.body.innerText');
+  assert.match(String(text), /Kestrune/);
+  assert.ok(String(text).includes(join(app.workspace, 'qel-data')));
+  assert.equal(leasesIn(app.workspace).length, 1);
+
+  assert.equal(await app.close(), 0);
+  assert.deepEqual(leasesIn(app.workspace), []);
+  assert.deepEqual(processesOf(app.local), []);
+  assert.match(readFileSync(join(app.local, 'qel-data/logs/app.log'), 'utf8'), /Application quitting\./);
+});
+
+test('a killed host takes its browser along, and the next start works', async (t) => {
+  const first = await openApp(t);
+  first.process.kill('SIGKILL');
+  await first.ended;
+  const next = await openApp(t, first);
+  assert.equal(await next.close(), 0);
+  assert.deepEqual(processesOf(first.local), []);
+});
+
+test('a second launch leaves the running application alone', async (t) => {
+  const first = await openApp(t);
+  const second = launchHost(first);
+  assert.equal(await second.ended, 0);
+  assert.equal(leasesIn(first.workspace).length, 1);
+  assert.match(first.output(), /Second instance launch blocked/);
+});
+
+describe('a start that fails says why, and ends with code 1', () => {
+  const blocked = (name: string) => {
+    const file = join(newFolder('blocked'), name);
+    writeFileSync(file, '');
+    return file;
+  };
+  const maintained = () => {
+    const workspace = newFolder('workspace');
+    mkdirSync(join(workspace, 'qel-data/.qel-coordination/maintenance.lock'), { recursive: true });
+    return workspace;
+  };
+  const starts: [what: string, options: () => Parameters<typeof launchHost>[0], sentence: RegExp][] = [
+    [
+      'a file in place of the workspace',
+      () => ({ workspace: blocked('ws') }),
+      /cannot open its shared workspace at .*QEL_WORKSPACE_UNAVAILABLE/s,
+    ],
+    [
+      'a file in place of the local folder',
+      () => ({ local: blocked('local') }),
+      /cannot initialize its LocalAppData state/,
+    ],
+    ['no browser', () => ({ environment: { PATH: '/nowhere' } }), /needs Chromium/],
+    [
+      'a workspace under maintenance',
+      () => ({ workspace: maintained() }),
+      /must close.*QEL_FATAL_MAIN_PROCESS/s,
+    ],
+  ];
+  for (const [what, options, sentence] of starts) {
+    test(what, async () => {
+      const app = launchHost(options());
+      assert.equal(await app.ended, 1);
+      const [shown, ...more] = app.shownDialogs();
+      assert.deepEqual(more, []);
+      assert.match(JSON.stringify(shown?.dialog), sentence);
+      assert.deepEqual(processesOf(app.local), []);
+    });
+  }
+});
