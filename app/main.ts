@@ -1,4 +1,5 @@
 import { mkdirSync } from 'node:fs';
+import { recoverInterruptedWorkspaceReset } from './src/ipc/backup/workspace-reset.ts';
 import { registerIpcHandlers } from './src/ipc/handlers.ts';
 import { createMainWindow } from './src/ipc/workspace/main-window.ts';
 import { registerWorkspaceInstance } from './src/ipc/workspace/workspace-maintenance-coordinator.ts';
@@ -26,17 +27,28 @@ const dialogs = openSystemDialogs({ headless: launchOptions.headless, answers: l
 
 let mainWindow: ShellWindow | undefined;
 
-/** What the end undoes, the newest first. */
-const undo: { readonly what: string; readonly step: () => unknown }[] = [];
-const atQuit = (what: string, step: () => unknown) => undo.unshift({ what, step });
+/**
+ * How the end goes: without the window nobody asks for the databases any more, and only an instance that has closed
+ * them may give up its lease.
+ */
+const END = [
+  'window',
+  'background work',
+  'case database',
+  'system log',
+  'user database',
+  'workspace lease',
+  'single instance',
+] as const;
+const undo = new Map<(typeof END)[number], () => unknown>();
 
 const end = singleFlight(undoAll);
 
 const fatal = createFatalProcessHandlers({
   logger: log,
   showFatalError,
-  closeSystemLogDb: () => {},
-  closeDb: () => {},
+  closeSystemLogDb: () => undo.get('system log')?.(),
+  closeDb: () => undo.get('case database')?.(),
 });
 process.on('uncaughtException', fatal.handleUncaughtException);
 process.on('unhandledRejection', fatal.handleUnhandledRejection);
@@ -60,14 +72,15 @@ async function start(): Promise<void> {
     },
   });
   if (!release) return; // The application is running, and has come to the front.
-  atQuit('single instance', release);
+  undo.set('single instance', release);
 
   // The browser takes longest, so it starts while the workspace is proven.
   const shell = openShell({ ...launchOptions, dialogs, localFolder: local.root });
-  atQuit('window', () => shell.close());
+  undo.set('window', () => shell.close());
 
   const dataDir = await initSharedDataPath();
-  atQuit('workspace lease', registerWorkspaceInstance(dataDir, { version: APP_VERSION }));
+  undo.set('workspace lease', registerWorkspaceInstance(dataDir, { version: APP_VERSION }));
+  await recoverInterruptedWorkspaceReset(dataDir);
   log.info('Application starting.', {
     version: APP_VERSION,
     buildLabel: APP_BUILD_LABEL || null,
@@ -76,11 +89,15 @@ async function start(): Promise<void> {
     sessionDataDir: local.sessionData,
   });
 
-  registerIpcHandlers({ shell, dataDir, localStateDir: local.root });
+  const services = registerIpcHandlers({ shell, dataDir, localStateDir: local.root, quit });
+  undo.set('case database', services.closeDb);
+  undo.set('system log', services.closeSystemLogDb);
+  undo.set('user database', services.closeAuthDb);
   const window = await createMainWindow(shell);
   mainWindow = window;
   window.on('closed', () => quit());
   shell.onWorkstationLocked(() => window.send('auth:workstationLocked', undefined));
+  undo.set('background work', services.startBackgroundWork());
 }
 
 /** The user's own folders, and the temporary folder of this process and its workers. */
@@ -111,9 +128,9 @@ function quit(code = 0): void {
 
 async function undoAll(): Promise<void> {
   log.info('Application quitting.');
-  for (const { what, step } of undo) {
+  for (const what of END) {
     try {
-      await step();
+      await undo.get(what)?.();
     } catch (error) {
       log.warn('A step of the shutdown failed.', { what, error: messageOf(error) });
     }

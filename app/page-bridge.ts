@@ -1,8 +1,9 @@
 import { openHostLink } from './page-side/link.ts';
 import { createBridge } from './src/shared/channels/bridge.ts';
+import { readQelMeta } from './src/shared/channels/qel-meta.ts';
 
 const link = openHostLink();
-const members = { qelMeta: link.meta, qelApi: createBridge(link) };
+const members = { qelMeta: readQelMeta(link.meta), qelApi: createBridge(link) };
 for (const [name, value] of Object.entries(members)) {
-  Object.defineProperty(globalThis, name, { value: Object.freeze(value), enumerable: true });
+  Object.defineProperty(globalThis, name, { value, enumerable: true });
 }

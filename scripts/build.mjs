@@ -74,6 +74,7 @@ async function buildApplication() {
       assetNames: 'files/[name]',
       loader: { '.woff2': 'file', '.svg': 'file' },
     }),
+    cp(join(root, 'app/renderer/images'), join(renderer, 'images'), { recursive: true }),
     assemble(join(root, 'app/renderer/index.html')).then((text) =>
       writeFile(join(renderer, 'index.html'), text),
     ),

@@ -1,6 +1,7 @@
-/** Types, lint and format, all at once. Prints what is wrong and ends with 1, or ends with 0 and one line. */
+/** Types, lint, format and import floors, all at once. Prints what is wrong and ends with 1, or ends with 0 and one line. */
 import { spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
+import { findBrokenFloors } from './floors.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const CHECKS = {
@@ -21,12 +22,17 @@ function run([script, ...args]) {
 
 /** Answers whether every check passed. */
 export async function checkProject() {
-  const results = await Promise.all(
-    Object.entries(CHECKS).map(async ([name, command]) => ({ name, ...(await run(command)) })),
-  );
+  const results = await Promise.all([
+    findBrokenFloors().then((broken) => ({
+      name: 'import floors',
+      passed: !broken.length,
+      output: broken.join('\n'),
+    })),
+    ...Object.entries(CHECKS).map(async ([name, command]) => ({ name, ...(await run(command)) })),
+  ]);
   for (const { name, passed, output } of results) if (!passed) console.error(`\n== ${name}\n${output}`);
   const passed = results.every((result) => result.passed);
-  if (passed) console.log('Types, lint and format are in order.');
+  if (passed) console.log('Types, lint, format and import floors are in order.');
   return passed;
 }
 

@@ -10,9 +10,9 @@ export function keepWindowManners(tell: (message: PageMessage) => void): void {
 
   navigation.addEventListener('navigate', (event) => {
     const { url } = event.destination;
-    if (event.downloadRequest !== null || url.split('#')[0] === here) return;
+    if (event.downloadRequest === null && url.split('#')[0] === here) return;
     event.preventDefault();
-    tell({ kind: 'denied', url });
+    tell(offeredFile(event) ?? { kind: 'denied', url });
   });
 
   addEventListener('keydown', (event) => {
@@ -42,4 +42,11 @@ function keepMinimumSize(): void {
   const width = Math.max(outerWidth, Math.min(hostSizes.minimumWidth, screen.availWidth));
   const height = Math.max(outerHeight, Math.min(hostSizes.minimumHeight, screen.availHeight));
   if (!document.hidden && (width > outerWidth || height > outerHeight)) resizeTo(width, height);
+}
+
+/** A text that the page gives to the user: a link with `download` whose address carries it. */
+function offeredFile({ destination, downloadRequest: name }: NavigateEvent): PageMessage | undefined {
+  const [, text] = /^data:text\/[^,]*,(.*)/s.exec(destination.url) ?? [];
+  if (name === null || text === undefined) return undefined;
+  return { kind: 'file', name, text: decodeURIComponent(text) };
 }

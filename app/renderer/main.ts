@@ -1,22 +1,62 @@
 import type { QelApi } from '../src/shared/channels/bridge.ts';
 import type { HostMeta } from '../src/shared/host-meta.ts';
+import { startSignIn } from './access/sign-in.ts';
+import { applyStaticBranding } from './page/branding.ts';
+import { qelCommandPalette } from './page/command-palette.ts';
+import type { PageContext } from './page/context.ts';
+import { listenToMarkup } from './page/markup-listeners.ts';
+import { qelModalAccessibility } from './page/modal-accessibility.ts';
+import { qelNavigationUi } from './page/navigation.ts';
+import { qelOperations } from './page/operation-center/operation-center.ts';
+import { qelPanesUi } from './page/panes.ts';
+import { qelRevealPathUi } from './page/reveal-path.ts';
+import { qelRoleActions } from './page/role-actions.ts';
+import { withSettingsWrites } from './page/settings-writes.ts';
+import { qelShortcutsUi } from './page/shortcuts.ts';
+import { createPageState } from './page/state.ts';
+import { startStyleHydration } from './page/style-hydration.ts';
+import { switchView } from './page/switch-view.ts';
+import { qelTagChipsUi } from './page/tag-chips.ts';
+import { qelThemeUi } from './page/theme.ts';
+import { showToast } from './page/toasts.ts';
+import { qelWorkspaceState } from './page/workspace.ts';
 
 declare global {
   const qelApi: QelApi;
   const qelMeta: HostMeta;
 }
 
-/** Until there is more to show: what runs here, and on which workspace. */
-async function showWorkspace(): Promise<void> {
-  const { dataDir } = (await qelApi.getPaths()) as { dataDir: string };
-  for (const [id, text] of Object.entries({
-    'app-name': qelMeta.productName,
-    'app-version': `Version ${qelMeta.version}, build ${qelMeta.buildLabel}`,
-    'workspace-path': dataDir,
-  })) {
-    const place = document.getElementById(id);
-    if (place) place.textContent = text;
-  }
-}
+const context: PageContext = {
+  api: withSettingsWrites(qelApi, showToast),
+  state: createPageState(),
+  showToast,
+  switchView,
+  roles: qelRoleActions,
+  modals: qelModalAccessibility,
+  reveal: qelRevealPathUi,
+  operations: qelOperations,
+};
 
-showWorkspace();
+// The only listeners whose order matters: they hear of an event one after the other.
+listenToMarkup();
+startStyleHydration();
+
+qelModalAccessibility.init();
+qelRoleActions.init();
+const modules = [
+  qelWorkspaceState,
+  qelNavigationUi,
+  qelRevealPathUi,
+  qelOperations,
+  qelThemeUi,
+  qelPanesUi,
+  qelTagChipsUi,
+  qelCommandPalette,
+  qelShortcutsUi,
+];
+for (const module of modules) module.init(context);
+applyStaticBranding();
+startSignIn(context);
+
+// So that no case number jumps when the first one appears.
+for (const weight of [400, 500]) void document.fonts.load(`${weight} 1em "IBM Plex Mono"`);

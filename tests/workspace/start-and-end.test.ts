@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
+import { askOne, setUp } from '../access/ask-host.ts';
 import { launchHost, newFolder, openApp } from '../open-app.ts';
 
 const processesOf = (folder: string): string[] =>
@@ -12,16 +13,18 @@ const processesOf = (folder: string): string[] =>
 
 const leasesIn = (workspace: string) => readdirSync(join(workspace, 'qel-data/.qel-coordination/instances'));
 
-test('the window shows what runs where; closed, it leaves no process and no lease', async (t) => {
+test('a closed window leaves no process, no lease and no open database', async (t) => {
   const app = await openApp(t);
-  await app.page.waitForFunction('document.getElementById("workspace-path").textContent');
-  const text = await app.page.evaluate('document.body.innerText');
-  assert.match(String(text), /Kestrune/);
-  assert.ok(String(text).includes(join(app.workspace, 'qel-data')));
+  await askOne(app.page, 'qel:bootstrap', { token: await setUp(app.page) });
   assert.equal(leasesIn(app.workspace).length, 1);
 
   assert.equal(await app.close(), 0);
   assert.deepEqual(leasesIn(app.workspace), []);
+  const files = readdirSync(join(app.workspace, 'qel-data'));
+  assert.deepEqual(files.filter((name) => name.includes('.sqlite')).sort(), [
+    'qel-auth.sqlite',
+    'qel.sqlite',
+  ]);
   assert.deepEqual(processesOf(app.local), []);
   assert.match(readFileSync(join(app.local, 'qel-data/logs/app.log'), 'utf8'), /Application quitting\./);
 });

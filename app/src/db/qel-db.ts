@@ -3,22 +3,54 @@ import { dirname } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { logFor } from '../utils/rolling-log.ts';
 import { prepareCaseDatabase } from './case-database.ts';
+import { createCaseEntities } from './cases/case-entities.ts';
+import { createCaseLifecycle } from './cases/case-lifecycle.ts';
+import { createCaseNumbers } from './cases/case-number.ts';
+import { createCaseRepository } from './cases/case-repository.ts';
+import { createCaseTags } from './cases/case-tags.ts';
+import { createEntityPhotos } from './cases/entity-photos.ts';
 import { createLegacyEntities } from './cases/legacy-entities.ts';
+import { createCasePurge } from './cases/purge/case-purge.ts';
+import { createRetentionSweep } from './cases/retention-sweep.ts';
 import type { Statements } from './prepared-statements.ts';
+import { createSettings } from './settings/settings.ts';
 import { openSqliteDatabase } from './sqlite-driver.ts';
 import type { CaseUnit } from './unit-of-work.ts';
+import { createCaseTimeline } from './workstream/case-timeline.ts';
+import { createComments } from './workstream/comments.ts';
+import { createFindings } from './workstream/findings.ts';
+import { createTasks } from './workstream/tasks.ts';
 
 const log = logFor('db');
 
 /** A repository joins the open database with its line here; its operations keep their own names. */
-const createRepositories = (unit: CaseUnit) => ({
-  ...createLegacyEntities(unit),
-});
+export const createRepositories = (unit: CaseUnit) => {
+  const caseNumbers = createCaseNumbers(unit);
+  const settings = createSettings(unit, caseNumbers);
+  const lifecycle = createCaseLifecycle(unit, settings);
+  const purge = createCasePurge(unit, settings);
+  const repositories = {
+    ...settings,
+    ...caseNumbers,
+    ...createLegacyEntities(unit),
+    ...createCaseTags(unit),
+    ...createCaseEntities(unit),
+    ...createEntityPhotos(unit),
+    ...lifecycle,
+    ...purge,
+    ...createRetentionSweep(unit, { ...lifecycle, ...purge }),
+    ...createTasks(unit),
+    ...createFindings(unit),
+    ...createComments(unit),
+    ...createCaseTimeline(unit),
+  };
+  return { ...repositories, ...createCaseRepository(unit, repositories) };
+};
 
 type Repositories = ReturnType<typeof createRepositories>;
 type SharedOperations = Pick<
   CaseUnit,
-  'assertCaseMutable' | 'runImmediateTransaction' | 'addLog' | 'addLogOnce'
+  'assertCaseMutable' | 'runImmediateTransaction' | 'runDurableTransaction' | 'addLog' | 'addLogOnce'
 >;
 
 /** One open case database: its statements and every repository's operations. Whoever holds it closes `db`. */
@@ -48,13 +80,21 @@ export function openQelDb({ dbPath, openDatabase = openSqliteDatabase }: OpenQel
   const db = openDatabase(dbPath);
   try {
     const { unit, packageVersions } = prepareCaseDatabase(db);
-    const { statements, assertCaseMutable, runImmediateTransaction, addLog, addLogOnce } = unit;
+    const {
+      statements,
+      assertCaseMutable,
+      runImmediateTransaction,
+      runDurableTransaction,
+      addLog,
+      addLogOnce,
+    } = unit;
     const qelDb = Object.freeze({
       db,
       dbPath,
       ...statements,
       assertCaseMutable,
       runImmediateTransaction,
+      runDurableTransaction,
       addLog,
       addLogOnce,
       ...createRepositories(unit),

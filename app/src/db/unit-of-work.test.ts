@@ -101,6 +101,21 @@ describe('a change of a case', () => {
   });
 });
 
+test('a durable unit waits for the disk, alone of all', () => {
+  const { db, unit } = openTestDatabase({});
+  const waits = () => db.pragma('synchronous', { simple: true }) === 2;
+  assert.equal(unit.runDurableTransaction(waits), true);
+  assert.throws(() =>
+    unit.runDurableTransaction(() => {
+      throw new Error('stop');
+    }),
+  );
+  assert.equal(waits(), false);
+  // The outer unit would decide when its changes are on the disk.
+  assert.throws(() => unit.runTransaction(() => unit.runDurableTransaction(waits)));
+  assert.equal(waits(), false);
+});
+
 test('only a purge deletes from the audit log, and its leave ends with it', () => {
   const { db, unit, audit } = openTestDatabase({});
   const empty = () => db.exec('DELETE FROM logs');

@@ -38,6 +38,11 @@ export interface Transactions {
   runTransaction<Result>(work: () => Result): Result;
   /** Takes the write lock at once, so that what the work reads stays true until it writes. */
   runImmediateTransaction<Result>(work: () => Result): Result;
+  /**
+   * For the registration of a file, which everyone relies on once it is reported: a power cut can't undo it any more.
+   * Other changes may lose their last moments. It can't be a part of another unit.
+   */
+  runDurableTransaction<Result>(work: () => Result): Result;
   /** May delete what the integrity triggers otherwise keep. */
   runPurgeTransaction<Result>(work: () => Result): Result;
 }
@@ -90,6 +95,14 @@ function createTransactions(db: Database, purge: PurgeAuthorization): Transactio
   return {
     runTransaction,
     runImmediateTransaction: run.immediate as Transactions['runImmediateTransaction'],
+    runDurableTransaction(work) {
+      db.pragma('synchronous = FULL');
+      try {
+        return (run.immediate as Transactions['runImmediateTransaction'])(work);
+      } finally {
+        db.pragma('synchronous = NORMAL');
+      }
+    },
     runPurgeTransaction: (work) => purge.run(() => runTransaction(work)),
   };
 }

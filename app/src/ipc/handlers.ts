@@ -1,20 +1,131 @@
-import type { Shell } from '../shell/shell.ts';
+import { join } from 'node:path';
 import { logFor } from '../utils/rolling-log.ts';
+import { createAuthAudit } from './access/auth-audit.ts';
+import { createAuthDb } from './access/auth-db.ts';
+import { registerAuthHandlers } from './access/auth-handlers.ts';
+import type { IpcAuthContext } from './access/call.ts';
 import { createIpcAuth } from './access/ipc-auth.ts';
 import { createAuthenticatedIpcRegistrar } from './access/ipc-handler-registration.ts';
+import { closeAndLockDatabaseForLogout } from './access/sign-out.ts';
+import {
+  getCaseDbEncryptionStatus,
+  getRuntimeCaseDbPassphrase,
+  lockCaseDatabaseSession,
+  unlockCaseDatabase,
+} from './backup/case-db-security.ts';
+import { createCorruptDbRecovery } from './backup/corrupt-db-recovery.ts';
+import { createCorruptDbRecoveryHold } from './backup/corrupt-db-recovery-hold.ts';
+import { createDamagedWorkspace } from './backup/damaged-workspace.ts';
+import { getCaseDbDeviceUnlockStatus, loadRememberedCaseDbPassphrase } from './backup/device-unlock.ts';
+import { assertRestoreChannelAccess } from './backup/restore-recovery.ts';
+import { registerCaseHandlers } from './cases/case-handlers.ts';
+import { registerCaseLifecycleHandlers } from './cases/case-lifecycle-handlers.ts';
+import { registerPartyHandlers } from './cases/party-handlers.ts';
+import { registerFileHandlers } from './files/file-handlers.ts';
+import type { IpcHandlerContext } from './handler-context.ts';
+import { createIpcMutationService } from './ipc-mutation-service.ts';
+import { startBackgroundWork } from './workspace/background-work.ts';
+import { createCaseDatabase } from './workspace/case-database.ts';
 import { registerCoreHandlers } from './workspace/core-handlers.ts';
 import { mainDocument } from './workspace/main-window.ts';
+import { createRetentionSweepService } from './workspace/retention-sweep-service.ts';
+import { createSettingsResolver } from './workspace/settings-resolver.ts';
+import { createWorkspaceBootstrap } from './workspace/workspace-bootstrap.ts';
+import { registerWorkstreamHandlers } from './workstream/workstream-handlers.ts';
 
-interface Needs {
-  readonly shell: Shell;
-  readonly dataDir: string;
-  readonly localStateDir: string;
+const log = logFor('ipc');
+
+type Needs = Pick<IpcHandlerContext, 'shell' | 'dataDir' | 'localStateDir' | 'quit'>;
+
+/** What the start and the end of the process need of the services behind the channels. */
+export interface HostServices {
+  /** Answers the function that ends it. */
+  startBackgroundWork(): () => void;
+  /** Closes the case database for good: no request is answered any more. */
+  closeDb(): void;
+  closeSystemLogDb(): void;
+  closeAuthDb(): void;
 }
 
-/** Gives every request channel its handler, behind the one door. */
-export function registerIpcHandlers({ shell, dataDir, localStateDir }: Needs): void {
-  logFor('ipc').info('Registering IPC handlers.');
-  const { resolveAuthContext } = createIpcAuth({ documentPath: mainDocument, getSession: () => null });
-  const { attach } = createAuthenticatedIpcRegistrar({ channelHost: shell.channels, resolveAuthContext });
-  registerCoreHandlers({ attach, shell, dataDir, localStateDir });
+/** Gives every request channel its handler, behind the one door. No database but the users' opens here. */
+export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Needs): HostServices {
+  log.info('Registering IPC handlers.');
+  const recovery = createCorruptDbRecovery(dataDir);
+  const recoveryHold = createCorruptDbRecoveryHold(recovery);
+  const closeSystemLogDb = () => void authAudit.closeSystemLogDb({ strict: true });
+  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb });
+  const authAudit = createAuthAudit({
+    openSystemLogDb: caseDb.openSystemLogDb,
+    isCorruptDbRecoveryPending: recoveryHold.isPending,
+  });
+  const authDb = createAuthDb();
+  const { requireTrustedSender, resolveAuthContext } = createIpcAuth({
+    documentPath: mainDocument,
+    getSession: authDb.getSession,
+  });
+
+  /** Holds a channel back while the workspace can't be used; a sign-in channel has no session yet. */
+  function assertChannelAccess(channel: string, auth?: IpcAuthContext): void {
+    caseDb.assertNotEnding();
+    assertRestoreChannelAccess(dataDir, channel);
+    recoveryHold.assertChannelAccess(channel, auth?.session ?? null);
+  }
+
+  registerAuthHandlers({
+    channelHost: shell.channels,
+    requireTrustedSender,
+    assertCorruptDbRecoveryIpcAccess: assertChannelAccess,
+    isCorruptDbRecoveryPending: recoveryHold.isPending,
+    dataDir,
+    authDb,
+    authAudit,
+    caseDbUnlock: {
+      getCaseDbEncryptionStatus,
+      getCaseDbDeviceUnlockStatus,
+      getRuntimeCaseDbPassphrase,
+      loadRememberedCaseDbPassphrase,
+      unlockCaseDatabase,
+    },
+    pendingChecks: [],
+    lockCaseDatabaseForLogout: () =>
+      closeAndLockDatabaseForLogout({ closeLiveCaseDb: caseDb.closeLiveCaseDb, lockCaseDatabaseSession }),
+    invalidateUpdates: () => {},
+  });
+
+  const { attach } = createAuthenticatedIpcRegistrar({
+    channelHost: shell.channels,
+    resolveAuthContext,
+    beforeInvoke: assertChannelAccess,
+    assertBeforeInvoke: assertChannelAccess,
+  });
+  const settings = createSettingsResolver({
+    ensureDb: caseDb.ensureDb,
+    getDefaultEvidenceRoot: () => join(dataDir, 'evidence'),
+  });
+  const context: IpcHandlerContext = {
+    attach,
+    shell,
+    dataDir,
+    localStateDir,
+    quit,
+    caseDb,
+    settings,
+    runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings }),
+    damagedWorkspace: createDamagedWorkspace({ dataDir, caseDb, recovery }),
+    results: createIpcMutationService({ ensureDb: caseDb.ensureDb, logger: log }),
+    retentionSweep: createRetentionSweepService({ dataDir, caseDb, recoveryHold }),
+  };
+  registerCoreHandlers(context);
+  registerFileHandlers(context);
+  registerCaseHandlers(context);
+  registerPartyHandlers(context);
+  registerCaseLifecycleHandlers(context);
+  registerWorkstreamHandlers(context);
+
+  return {
+    startBackgroundWork: () => startBackgroundWork(context),
+    closeDb: caseDb.closeDb,
+    closeSystemLogDb,
+    closeAuthDb: authDb.closeAuthDb,
+  };
 }

@@ -1,24 +1,15 @@
+import type { AuditLog, AuditLogEntry } from '../db/workstream/audit-log.ts';
 import { messageOf } from '../shared/errors.ts';
 import type { MutationResult } from '../shared/mutation-result.ts';
 import type { RollingLogger } from '../utils/rolling-log.ts';
 import { compactTraceValue, summarizeMutation, summarizeSettingsForTrace } from './trace-summary.ts';
 
-/** One row of the audit log. */
-interface LogRow {
-  readonly level: 'Audit' | 'Info' | 'Warning';
-  readonly category: string;
-  readonly caseId: number | null;
-  readonly actor: string;
-  readonly message: string;
-  readonly meta?: unknown;
-}
-
 interface Needs {
-  readonly ensureDb: () => { addLog(row: LogRow): unknown };
+  readonly ensureDb: () => Pick<AuditLog, 'addLog'>;
   readonly logger: Pick<RollingLogger, 'debug' | 'warn'>;
 }
 
-interface Trace extends Partial<LogRow> {
+interface Trace extends AuditLogEntry {
   readonly message: string;
   /** Of the rows with one key, at most one is written every two seconds. */
   readonly throttleKey?: string;
@@ -104,8 +95,8 @@ export function createIpcMutationService({ ensureDb, logger }: Needs): IpcMutati
       ensureDb().addLog({
         level,
         category,
-        caseId: caseId || null,
-        actor: actor || 'System',
+        caseId,
+        actor,
         message,
         ...(meta ? { meta: compactTraceValue(meta) } : {}),
       });
@@ -133,7 +124,7 @@ export function createIpcMutationService({ ensureDb, logger }: Needs): IpcMutati
   function logSettingsMutationResult<Result extends MutationResult>(
     key: string,
     result: Result,
-    { actor = 'System', value, meta, throttleKey = `settings-set-${key}` }: SettingsChange,
+    { actor, value, meta, throttleKey = `settings-set-${key}` }: SettingsChange,
   ): Result {
     const shown = summarizeSettingsForTrace(key, value);
     const newValue = compactTraceValue(shown);
@@ -153,7 +144,7 @@ export function createIpcMutationService({ ensureDb, logger }: Needs): IpcMutati
     return result;
   }
 
-  function auditSetting(key: string, ok: boolean, newValue: unknown, actor: string): void {
+  function auditSetting(key: string, ok: boolean, newValue: unknown, actor: AuditLogEntry['actor']): void {
     try {
       ensureDb().addLog({
         level: ok ? 'Audit' : 'Warning',

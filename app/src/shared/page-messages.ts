@@ -7,6 +7,8 @@ export type PageMessage =
   /** Asks where the file lies that the page holds under this id. */
   | { readonly kind: 'path'; readonly id: number }
   | { readonly kind: 'focus'; readonly isFocused: boolean }
+  /** Offers a text for the user to keep. */
+  | { readonly kind: 'file'; readonly name: string; readonly text: string }
   | { readonly kind: 'denied'; readonly url: string }
   | { readonly kind: 'broken'; readonly message: string; readonly stack: string | null };
 

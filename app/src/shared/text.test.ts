@@ -1,8 +1,25 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { escapeHtml } from './text.ts';
+import { escapeHtml, fmtBytes } from './text.ts';
 
-test('text can leave neither an element nor a quoted attribute', () => {
-  assert.equal(escapeHtml(`<b a="x" c='y'> & 0`), '&lt;b a=&quot;x&quot; c=&#39;y&#39;&gt; &amp; 0');
-  assert.deepEqual([escapeHtml(null), escapeHtml(0)], ['', '0']);
+test('sizes read as people write them, up to the last unit', () => {
+  const rows: [bytes: unknown, text: string][] = [
+    [undefined, '0 B'],
+    [-5, '0 B'],
+    ['many', '0 B'],
+    [1023, '1023 B'],
+    [1024, '1.0 KB'],
+    [1280, '1.3 KB'],
+    [10239, '10.0 KB'],
+    [10240, '10 KB'],
+    [1048575, '1024 KB'],
+    [1048576, '1.0 MB'],
+    [1024 ** 5, '1024 TB'],
+  ];
+  for (const [bytes, text] of rows) assert.equal(fmtBytes(bytes), text);
+});
+
+test('text stays text in HTML and in its attributes', () => {
+  assert.equal(escapeHtml(`<b a="1" c='2'>&`), '&lt;b a=&quot;1&quot; c=&#39;2&#39;&gt;&amp;');
+  assert.equal(escapeHtml(null), '');
 });

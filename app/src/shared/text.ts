@@ -9,3 +9,14 @@ const ENTITIES: Readonly<Record<string, string>> = {
 /** Text as it may stand in HTML, in a quoted attribute too. Nothing becomes ''. */
 export const escapeHtml = (value: unknown): string =>
   String(value ?? '').replace(/[&<>"']/g, (character) => ENTITIES[character] as string);
+
+const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
+
+/** A size in bytes as people read it: "1023 B", "1.5 KB", "10 KB". */
+export function fmtBytes(bytes: unknown): string {
+  const size = Number(bytes);
+  if (!(size > 0 && size < Number.POSITIVE_INFINITY)) return '0 B';
+  const step = Math.min(Math.floor(Math.log2(size) / 10), SIZE_UNITS.length - 1);
+  const amount = size / 1024 ** Math.max(step, 0);
+  return `${step > 0 && amount < 10 ? amount.toFixed(1) : Math.round(amount)} ${SIZE_UNITS[Math.max(step, 0)]}`;
+}

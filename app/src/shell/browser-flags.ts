@@ -1,4 +1,5 @@
 import { APP_SHORT_NAME } from '../shared/app-meta.ts';
+import { WINDOW_LOOK } from './window-look.ts';
 
 const UNWANTED_FEATURES = [
   'Translate',
@@ -16,12 +17,9 @@ const UNWANTED_FEATURES = [
   'msEdgeShopping',
 ];
 
-/** What shows until the page does. */
-const FIRST_WINDOW = { width: 1360, height: 900, backgroundColor: '#0B1220' };
-
 /** Shows one plain window without the browser's own bars; without a screen, one page. */
 export function windowFlags(headless: boolean): string[] {
-  const { width, height, backgroundColor } = FIRST_WINDOW;
+  const { width, height, backgroundColor } = WINDOW_LOOK;
   const plain = `<title>${APP_SHORT_NAME}</title><body style="background:${backgroundColor}">`;
   return [
     `--window-size=${width},${height}`,

@@ -33,12 +33,6 @@ async function showWindow(t: TestContext) {
   const window = await openWindow(
     browser,
     {
-      title: 'Kestrune',
-      width: 1360,
-      height: 900,
-      minimumWidth: 1100,
-      minimumHeight: 700,
-      backgroundColor: '#0B1220',
       documentPath: join(application, 'index.html'),
       readMeta: () => ({
         version: String(++documents),
@@ -115,6 +109,18 @@ test('a page stays at its document and opens no window, and the host hears of ea
     ...[...places, `${document}?query`].map((url) => ({ kind: 'navigation', url })),
     { kind: 'new-window', url: 'https://example.com/' },
   ]);
+});
+
+test('a text that the page offers as a file comes to the host, and nothing else is downloaded', async (t) => {
+  const { run, next, addressOf } = await showWindow(t);
+  const download = (address: string) =>
+    run(`void Object.assign(document.createElement('a'), { download: 'a.txt', href: '${address}' }).click()`);
+  const offered = next('fileOffered');
+  await download(`data:text/plain,${encodeURIComponent('100 %, "ä"\n')}`);
+  assert.deepEqual(await offered, { name: 'a.txt', text: '100 %, "ä"\n' });
+  const denied = next('denied');
+  await download(addressOf('private.svg'));
+  assert.deepEqual(await denied, { kind: 'navigation', url: addressOf('private.svg') });
 });
 
 test('requests, refusals and notices cross whole and in order, each to the document that is meant', async (t) => {

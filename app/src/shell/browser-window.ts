@@ -11,6 +11,7 @@ import { type Letter, openPageLink } from './page-link.ts';
 import { buildPageWall } from './page-wall.ts';
 import type { ShellWindow, WindowNotices, WindowOptions } from './shell.ts';
 import { dressWindow, keepOnlyWindow } from './window-frame.ts';
+import { WINDOW_LOOK } from './window-look.ts';
 import { buildWorkerWall } from './worker-wall.ts';
 
 export interface BrowserWindow extends ShellWindow {
@@ -24,13 +25,14 @@ export async function openWindow(
   channels: Channels,
 ): Promise<BrowserWindow> {
   const { connection, page, targetId } = browser;
-  const { documentPath, readMeta, minimumWidth, minimumHeight } = options;
+  const { documentPath, readMeta } = options;
   const address = pathToFileURL(documentPath).href;
   const notices = new EventEmitter();
   const granted = new Set<string>();
   let url = address;
   let isClosed = false;
   let isFocused = false;
+  let loading = Promise.resolve();
 
   const window: BrowserWindow = {
     get isClosed() {
@@ -78,7 +80,7 @@ export async function openWindow(
     onFailed: (failed, reason) => tell('loadFailed', { url: failed, reason }),
   });
   await buildWorkerWall(connection, page);
-  // Files that the page offers must not land in a folder of the browser's choice.
+  // Files that the page offers come as letters; the browser would put them into a folder of its own choice.
   await connection.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' });
 
   page.on('Page.frameNavigated', ({ frame }: { frame: { id: string; url: string } }) => {
@@ -95,19 +97,23 @@ export async function openWindow(
     tell('closed', undefined);
   });
   await keepOnlyWindow(browser, (denied) => tell('denied', { kind: 'new-window', url: denied }));
-  await dressWindow(browser, options);
+  await dressWindow(browser);
 
   // Whoever waits for this window can subscribe in time: what happens next comes with the browser's next word.
   load();
   return window;
 
-  async function load(): Promise<void> {
-    try {
-      await link.provideBridge({ hostMeta: readMeta(), hostSizes: { minimumWidth, minimumHeight } });
-      await page.send('Page.navigate', { url: address });
-    } catch (error) {
-      if (!connection.isClosed) tell('loadFailed', { url: address, reason: messageOf(error) });
-    }
+  /** One after the other: two documents at a time would share one bridge. */
+  function load(): Promise<void> {
+    loading = loading.then(async () => {
+      try {
+        await link.provideBridge({ hostMeta: readMeta(), hostSizes: WINDOW_LOOK });
+        await page.send('Page.navigate', { url: address });
+      } catch (error) {
+        if (!connection.isClosed) tell('loadFailed', { url: address, reason: messageOf(error) });
+      }
+    });
+    return loading;
   }
 
   function tell<Notice extends keyof WindowNotices>(notice: Notice, detail: WindowNotices[Notice]): void {
@@ -128,6 +134,9 @@ export async function openWindow(
         break;
       case 'focus':
         isFocused = message.isFocused;
+        break;
+      case 'file':
+        tell('fileOffered', { name: message.name, text: message.text });
         break;
       case 'denied':
         tell('denied', { kind: 'navigation', url: message.url });

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { startBrowser } from './browser.ts';
 import { openPath, revealPath } from './desktop.ts';
 import { relaunchAtExit } from './relaunch.ts';
+import { saveOfferedFile } from './save-offered-file.ts';
 import type { Shell, SystemDialogs, Unsubscribe } from './shell.ts';
 import { onWorkstationLocked } from './workstation-notices.ts';
 
@@ -28,7 +29,11 @@ export function openShell({ headless, devtools, dialogs, localFolder }: ShellOpt
     get focusedWindow() {
       return browser.focusedWindow;
     },
-    createWindow: (options) => browser.createWindow(options),
+    async createWindow(options) {
+      const window = await browser.createWindow(options);
+      window.on('fileOffered', (file) => saveOfferedFile(file, dialogs, window));
+      return window;
+    },
     openPath: (path) => openPath(path),
     revealPath: (path) => revealPath(path),
     onWorkstationLocked(listener) {

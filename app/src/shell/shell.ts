@@ -36,6 +36,8 @@ export interface WindowNotices {
   navigating: { readonly url: string };
   loadFailed: { readonly url: string; readonly reason: string };
   bridgeFailed: { readonly message: string; readonly stack: string | null };
+  /** The page has written a file for the user to keep. */
+  fileOffered: { readonly name: string; readonly text: string };
   /** The page wanted to go somewhere or to open a window, and was not let. */
   denied: { readonly kind: 'new-window' | 'navigation'; readonly url: string };
 }
@@ -59,13 +61,6 @@ export interface ShellWindow {
 }
 
 export interface WindowOptions {
-  readonly title: string;
-  readonly width: number;
-  readonly height: number;
-  readonly minimumWidth: number;
-  readonly minimumHeight: number;
-  /** Shown until the page paints. */
-  readonly backgroundColor: string;
   /** The one document that the window shows; the files beside it are the page's. */
   readonly documentPath: string;
   /** Read anew for each document that the window loads. */

@@ -1,5 +1,5 @@
 import type { LaunchedBrowser } from './launch-browser.ts';
-import type { WindowOptions } from './shell.ts';
+import { WINDOW_LOOK } from './window-look.ts';
 
 interface Target {
   readonly targetId: string;
@@ -8,10 +8,8 @@ interface Target {
 }
 
 /** Gives the window its colour and size, and maximises it as soon as its page has painted. */
-export async function dressWindow(
-  { connection, page, targetId }: LaunchedBrowser,
-  { width, height, backgroundColor }: WindowOptions,
-): Promise<void> {
+export async function dressWindow({ connection, page, targetId }: LaunchedBrowser): Promise<void> {
+  const { width, height, backgroundColor } = WINDOW_LOOK;
   const { windowId } = await connection.browser.send<{ windowId: number }>('Browser.getWindowForTarget', {
     targetId,
   });

@@ -12,7 +12,7 @@ export interface CaseFieldChange {
 }
 
 /** A field's member in a case patch, its column, and its name in the audit log. */
-const FIELDS = [
+export const CASE_PATCH_FIELDS = [
   ['title', 'title', 'title'],
   ['description', 'description', 'description'],
   ['type', 'type', 'type'],
@@ -28,7 +28,7 @@ const FIELDS = [
   ['reportedAt', 'reported_at', 'reported time'],
 ] as const;
 
-const REFERENCES = [
+export const CASE_PATCH_REFERENCES = [
   ['police', 'police_ref', 'police ref'],
   ['legal', 'legal_ref', 'legal ref'],
   ['complaint', 'complaint_ref', 'complaint ref'],
@@ -38,11 +38,14 @@ const REFERENCES = [
 const LOSSES = ['laborHours', 'laborRate', 'assetLoss', 'damage', 'replacement', 'vendor', 'recovered'];
 
 /** What a case update is about to store. A member that is absent or null leaves its column as it is. */
-export type AuditedCasePatch = { readonly [Member in (typeof FIELDS)[number][0]]?: unknown } & {
+export type AuditedCasePatch = { readonly [Member in (typeof CASE_PATCH_FIELDS)[number][0]]?: unknown } & {
   readonly vehicles?: readonly unknown[] | undefined;
   readonly orgs?: readonly unknown[] | undefined;
   readonly lossImpact?: Readonly<Record<string, unknown>> | null | undefined;
-  readonly refs?: { readonly [Member in (typeof REFERENCES)[number][0]]?: unknown } | null | undefined;
+  readonly refs?:
+    | { readonly [Member in (typeof CASE_PATCH_REFERENCES)[number][0]]?: unknown }
+    | null
+    | undefined;
 };
 
 /** What a patch changes of the stored case, in the order in which the audit log tells it. */
@@ -52,7 +55,7 @@ export function collectCasePatchChanges(row: CaseRow, patch: AuditedCasePatch): 
     if (before !== after) changes.push({ field, label, before, after });
   };
 
-  for (const [member, column, label] of FIELDS) {
+  for (const [member, column, label] of CASE_PATCH_FIELDS) {
     if (patch[member] != null) compare(column, label, row[column], scalarText(patch[member]));
   }
   if (patch.vehicles) {
@@ -81,7 +84,7 @@ export function collectCasePatchChanges(row: CaseRow, patch: AuditedCasePatch): 
       compare(`lossImpact.${key}`, `Loss & Impact ${key}`, before, after);
     }
   }
-  for (const [member, column, label] of REFERENCES) {
+  for (const [member, column, label] of CASE_PATCH_REFERENCES) {
     const after = patch.refs?.[member];
     if (after != null) compare(column, label, readText(row[column]), readText(after));
   }

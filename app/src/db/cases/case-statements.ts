@@ -98,8 +98,8 @@ export function prepareCaseStatements(db: Database) {
     stmtSetMeta: db.prepare<[key: string, value: string]>(`
       INSERT INTO meta (key, value) VALUES (?, ?)
       ON CONFLICT (key) DO UPDATE SET value = excluded.value`),
-    stmtGetSetting: db.prepare<[key: string], { value: string | null }>(
-      'SELECT value FROM settings WHERE key = ?',
+    stmtGetSetting: db.prepare<[key: string], { value: string | null; updated_at: string }>(
+      'SELECT value, updated_at FROM settings WHERE key = ?',
     ),
     stmtSetSetting: db.prepare<[key: string, value: string, updated_at: string]>(`
       INSERT INTO settings (key, value, updated_at) VALUES (?, ?, ?)

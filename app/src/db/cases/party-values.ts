@@ -1,6 +1,6 @@
 import { readText } from '../../shared/values/read.ts';
 
-/** An asset, person or place as the page gives it, or as old cases hold it. */
+/** A party as the page gives it, or as old cases hold it. */
 type Given = Readonly<Record<string, unknown>>;
 
 const YES: ReadonlySet<unknown> = new Set([true, 1, '1', 'true']);
@@ -34,6 +34,16 @@ export const placeValues = (given: Given) => ({
   province: readText(given.province),
   country: readText(given.country),
   notes: readText(given.notes),
+});
+
+export const alarmValues = (given: Given) => ({
+  device_name: readText(given.deviceName),
+  device_type: readText(given.deviceType),
+  device_identifier: readText(given.deviceIdentifier),
+  event_at: readText(given.eventAt),
+  response_type: readText(given.responseType),
+  notes: readText(given.notes),
+  photo: readText(given.photo),
 });
 
 /** Nothing and what is no number give no value, which sums leave out. */

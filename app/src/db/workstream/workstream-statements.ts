@@ -1,46 +1,6 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import type { CommentRow, FindingRow, OverdueTaskRow, TaskRow } from '../../shared/workstream/case-work.ts';
 import { writesTo } from '../table-writes.ts';
-
-export interface TaskRow {
-  readonly id: number;
-  readonly case_id: number;
-  readonly title: string | null;
-  /** A calendar date, YYYY-MM-DD. */
-  readonly due_date: string | null;
-  readonly priority: string | null;
-  readonly assignee: string | null;
-  readonly status: string | null;
-  /** NULL while the task is open. */
-  readonly completed_at: string | null;
-  readonly created_at: string | null;
-  readonly updated_at: string | null;
-}
-
-export interface OverdueTaskRow extends TaskRow {
-  readonly case_no: string | null;
-  readonly case_title: string | null;
-}
-
-export interface FindingRow {
-  readonly id: number;
-  readonly case_id: number;
-  readonly title: string | null;
-  readonly description: string | null;
-  readonly severity: string | null;
-  readonly status: string | null;
-  readonly created_at: string | null;
-  readonly updated_at: string | null;
-}
-
-export interface CommentRow {
-  readonly id: number;
-  readonly case_id: number;
-  readonly context: string | null;
-  readonly author: string | null;
-  readonly body: string | null;
-  readonly created_at: string | null;
-  readonly reply_to: number | null;
-}
 
 export interface LogRow {
   readonly id: number;

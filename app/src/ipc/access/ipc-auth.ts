@@ -88,7 +88,7 @@ function documentOf(url: string, pathRules: PlatformPath): string {
   }
 }
 
-function refuseHeldSession({ requirePasswordChange, requireRecoveryRenewal }: SessionRecord): void {
+export function refuseHeldSession({ requirePasswordChange, requireRecoveryRenewal }: SessionRecord): void {
   if (requirePasswordChange) {
     throw new QelError(
       'PASSWORD_CHANGE_REQUIRED',

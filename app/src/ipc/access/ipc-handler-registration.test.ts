@@ -37,7 +37,7 @@ function openDoor(handler: (payload: object, call: Call) => unknown) {
     beforeInvoke: hold,
     assertBeforeInvoke: hold,
   });
-  const attach = () => registrar.attach(caseChannels, { 'cases:list': handler });
+  const attach = () => registrar.attach(caseChannels, { 'cases:list': handler as () => [] });
   attach();
   const request: PageRequest = {
     window: window as ShellWindow,

@@ -12,12 +12,6 @@ const log = logFor('main');
 /** Opens the application's window and writes down what happens to it. */
 export async function createMainWindow(shell: Shell): Promise<ShellWindow> {
   const window = await shell.createWindow({
-    title: APP_SHORT_NAME,
-    width: 1360,
-    height: 900,
-    minimumWidth: 1100,
-    minimumHeight: 700,
-    backgroundColor: '#0B1220',
     documentPath: mainDocument,
     readMeta: () => ({
       version: APP_VERSION,

@@ -2,7 +2,7 @@ import { utimesSync } from 'node:fs';
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 
-export const LEASE_HEARTBEAT_INTERVAL_MS = 60_000;
+const LEASE_HEARTBEAT_INTERVAL_MS = 60_000;
 
 const log = logFor('workspace-coordination');
 

@@ -1,14 +1,23 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import fs, { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import fs, {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { describe, type TestContext, test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import { build } from 'esbuild';
-import { codeOf } from '../../shared/errors.ts';
+import { codeOf, QelError } from '../../shared/errors.ts';
 import { builtFile } from '../../utils/build-folder.ts';
 import {
   assertWorkspaceDatabaseAccess,
@@ -53,7 +62,12 @@ async function startInstance(t: TestContext, dir: string, lines: string): Promis
 }
 
 /** Acts as another process would, right before the first such call on a path that begins so. */
-function justBefore(t: TestContext, call: 'mkdirSync' | 'renameSync', path: string, act: () => void): void {
+function justBefore(
+  t: TestContext,
+  call: 'linkSync' | 'mkdirSync' | 'renameSync',
+  path: string,
+  act: () => void,
+): void {
   const real = fs[call] as (...given: unknown[]) => unknown;
   const restore = () => {
     mocked.mock.restore();
@@ -76,7 +90,7 @@ async function kill(child: ChildProcess): Promise<void> {
 }
 
 describe('instances that share a data directory', () => {
-  test('maintenance waits for nobody but refuses while another instance is open', async (t) => {
+  test('maintenance refuses while another instance is open, but not once that has crashed', async (t) => {
     const dir = newDataDir();
     const release = registerWorkspaceInstance(dir, { version: '1.2' });
     const other = await startInstance(
@@ -180,6 +194,30 @@ describe('instances that share a data directory', () => {
     assert.equal(existsSync(lock), false);
   });
 
+  test('a lock that changes hands at the wrong moment stays with its new holder', async (t) => {
+    const dir = newDataDir();
+    const owner = coordination(dir, 'maintenance.lock', 'owner.json');
+    const takeOver = () => writeFileSync(owner, JSON.stringify({ pid: process.ppid, token: 'new' }));
+    const isStillTheirs = () => readFileSync(owner, 'utf8').includes('new');
+
+    // This computer slept between making the lock and signing it.
+    justBefore(t, 'linkSync', dirname(owner), takeOver);
+    await assert.rejects(
+      withWorkspaceMaintenance(dir, 'reset', () => assert.fail('ran')),
+      ACTIVE,
+    );
+    assert.ok(isStillTheirs());
+
+    // The old holder is found dead, but someone else has found that, too.
+    writeFileSync(owner, JSON.stringify({ pid: process.ppid, token: 'old' }));
+    t.mock.method(process, 'kill', () => {
+      takeOver();
+      throw new QelError('ESRCH', 'No such process.');
+    });
+    assert.throws(() => assertWorkspaceDatabaseAccess(dir), ACTIVE);
+    assert.ok(isStillTheirs());
+  });
+
   test('only the maintenance itself may use the database meanwhile', async () => {
     const dir = newDataDir();
     let goOn = () => {};
@@ -196,6 +234,7 @@ describe('instances that share a data directory', () => {
       );
       assertWorkspaceDatabaseAccess(dir);
     });
+    await wait(0); // It waits for a pause of the queued jobs first.
     assert.throws(() => assertWorkspaceDatabaseAccess(dir), ACTIVE);
     goOn();
     await maintenance;

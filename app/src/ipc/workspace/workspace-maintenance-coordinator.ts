@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { QelError } from '../../shared/errors.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
 import { readJson } from '../../utils/files/durable-json.ts';
+import { withMaintenanceQueuePaused } from '../../utils/maintenance-jobs.ts';
 import { getPaths } from './coordination-paths.ts';
 import { listActiveInstances, writeLease } from './instance-leases.ts';
 import { isMaintenanceActive, maintenanceActive, releaseLock, takeLock } from './maintenance-lock.ts';
@@ -127,7 +128,7 @@ export class WorkspaceMaintenanceCoordinator {
   }
 }
 
-const workspace = new WorkspaceMaintenanceCoordinator();
+const workspace = new WorkspaceMaintenanceCoordinator({ withMaintenanceQueuePaused });
 
 export const registerWorkspaceInstance = (dataDir: string, metadata: { readonly version: string }) =>
   workspace.registerInstance(dataDir, metadata);

@@ -25,6 +25,22 @@ export interface UserSummary {
   readonly lastLoginAt: string | null;
 }
 
+/** Whether this device remembers the case database's passphrase for its Windows user. */
+export interface CaseDbDeviceUnlockStatus {
+  /** The system can keep a secret for this user. */
+  readonly available: boolean;
+  readonly configured: boolean;
+}
+
+export interface CaseDbEncryptionStatus {
+  readonly enabled: boolean;
+  /** Needs no passphrase now. */
+  readonly unlocked: boolean;
+  readonly deviceRemember: CaseDbDeviceUnlockStatus;
+  /** What an interrupted change of the encryption asks of the user. */
+  readonly recoveryWarning?: string | null;
+}
+
 /** What became of the case database's remembered passphrase at a sign-in. */
 export interface DbAutoUnlockResult {
   readonly attempted: boolean;
@@ -32,10 +48,18 @@ export interface DbAutoUnlockResult {
   readonly ok: boolean;
   readonly skipped?: boolean;
   readonly autoUnlocked?: boolean;
-  readonly reason?: string;
+  readonly reason?:
+    | 'not_enabled'
+    | 'already_unlocked'
+    | 'not_configured'
+    | 'saved_unlock_unavailable'
+    | 'saved_unlock_invalid'
+    | 'saved_unlock_error'
+    | 'corrupt_database_recovery_pending';
+  /** A whole sentence for the user. */
   readonly error?: string;
-  /** The encryption status; absent while a recovery is pending. */
-  readonly status?: unknown;
+  /** Absent while a recovery is pending. */
+  readonly status?: CaseDbEncryptionStatus;
 }
 
 export interface SignedIn {

@@ -1,4 +1,6 @@
-import { channel, ifGiven, nothing } from './define.ts';
+import type { CaseDbEncryptionStatus, DbAutoUnlockResult } from './access.ts';
+import { answers, channel, ifGiven, nothing } from './define.ts';
+import type { Outcome } from './outcome.ts';
 
 /** Names a managed original without a recorded hash, and says why its present one may count. */
 interface FirstObservedRequest {
@@ -19,15 +21,36 @@ interface RestoreRequest {
   readonly passphrase?: string;
 }
 
+interface UnlockedDatabase {
+  readonly status: CaseDbEncryptionStatus;
+  /** The passphrase is for the database that will take a damaged one's place. */
+  readonly recoveryPrepared?: true;
+}
+
 const withPassphrase = (passphrase: string) => ({ passphrase });
 
 export const backupChannels = {
-  dbEncryptionStatus: channel('db:getEncryptionStatus', 'viewer', nothing),
+  dbEncryptionStatus: channel('db:getEncryptionStatus', 'viewer', nothing, answers<CaseDbEncryptionStatus>()),
   dbMaintenanceStatus: channel('db:getMaintenanceStatus', 'admin', nothing),
-  dbUnlockEncryption: channel('db:unlockEncryption', 'viewer', withPassphrase),
-  dbAutoUnlockEncryption: channel('db:autoUnlockEncryption', 'viewer', nothing),
+  dbUnlockEncryption: channel(
+    'db:unlockEncryption',
+    'viewer',
+    withPassphrase,
+    answers<Outcome<UnlockedDatabase>>(),
+  ),
+  dbAutoUnlockEncryption: channel(
+    'db:autoUnlockEncryption',
+    'viewer',
+    nothing,
+    answers<DbAutoUnlockResult>(),
+  ),
   /** Without a passphrase the host remembers the one that this run was unlocked with. */
-  dbRememberUnlock: channel('db:rememberUnlock', 'admin', (passphrase?: string) => ({ passphrase })),
+  dbRememberUnlock: channel(
+    'db:rememberUnlock',
+    'admin',
+    (passphrase?: string) => ({ passphrase }),
+    answers<Outcome<{ readonly status: CaseDbEncryptionStatus }>>(),
+  ),
   dbForgetRememberedUnlock: channel('db:forgetRememberedUnlock', 'admin', nothing),
   dbLockEncryptionSession: channel('db:lockEncryptionSession', 'viewer', nothing),
   dbEnableEncryption: channel(

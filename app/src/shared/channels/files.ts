@@ -1,4 +1,4 @@
-import { channel, ifGiven } from './define.ts';
+import { answers, channel, ifGiven } from './define.ts';
 
 interface FileDialog {
   readonly title?: string;
@@ -14,9 +14,32 @@ interface OpenFileDialog extends FileDialog {
   readonly qelTrustForEvidenceImport?: boolean;
 }
 
+/** What the user has chosen in a dialog. */
+type Chosen<Choice> = { readonly canceled: true } | ({ readonly canceled: false } & Choice);
+
 export const fileChannels = {
-  pickDirectory: channel('dialog:pickDirectory', 'officer', (title?: string) => ({ title })),
-  showSaveDialog: channel('dialog:showSave', 'officer', ifGiven<FileDialog>),
-  showOpenDialog: channel('dialog:showOpen', 'officer', ifGiven<OpenFileDialog>),
-  cancelFileJob: channel('fileJob:cancel', 'officer', (jobId: string) => ({ jobId })),
+  pickDirectory: channel(
+    'dialog:pickDirectory',
+    'officer',
+    (title?: string) => ({ title }),
+    answers<Chosen<{ readonly filePath: string }>>(),
+  ),
+  showSaveDialog: channel(
+    'dialog:showSave',
+    'officer',
+    ifGiven<FileDialog>,
+    answers<Chosen<{ readonly filePath: string }>>(),
+  ),
+  showOpenDialog: channel(
+    'dialog:showOpen',
+    'officer',
+    ifGiven<OpenFileDialog>,
+    answers<Chosen<{ readonly filePaths: readonly string[] }>>(),
+  ),
+  cancelFileJob: channel(
+    'fileJob:cancel',
+    'officer',
+    (jobId: string) => ({ jobId }),
+    answers<{ readonly ok: boolean }>(),
+  ),
 } as const;

@@ -1,4 +1,5 @@
-import { channel } from './define.ts';
+import { answers, channel } from './define.ts';
+import type { Outcome } from './outcome.ts';
 
 export const outputChannels = {
   evidenceExportSelected: channel(
@@ -12,5 +13,10 @@ export const outputChannels = {
       options?: { readonly operationId?: string },
     ) => ({ caseId, evidenceIds, useFolderStructure, actor, operationId: options?.operationId }),
   ),
-  exportsReveal: channel('exports:reveal', 'investigator', (filePath: string) => ({ filePath })),
+  exportsReveal: channel(
+    'exports:reveal',
+    'investigator',
+    (filePath: string) => ({ filePath }),
+    answers<Outcome>(),
+  ),
 } as const;

@@ -1,10 +1,88 @@
-import { channel, nothing } from './define.ts';
+import type { CaseSummary } from '../cases/case-summary.ts';
+import type { CaseDbEncryptionStatus } from './access.ts';
+import { answers, channel, nothing } from './define.ts';
+
+export interface WorkspacePaths {
+  /** The user's own folder; the others are shared. */
+  readonly userData: string;
+  readonly dataDir: string;
+  readonly dbPath: string;
+}
+
+/** What became of a damaged case database, until an administrator has taken note of it. */
+export interface CorruptDbRecoveryState {
+  readonly recoveredFromCorruptDb: true;
+  readonly markerId: string;
+  readonly status: 'quarantine_pending' | 'acknowledgement_required' | 'acknowledged';
+  readonly createdAt: string;
+  readonly completedAt: string;
+  readonly acknowledgedAt: string;
+  readonly acknowledgedBy: string;
+  readonly acknowledgedRole: string;
+  readonly detectedBy: string;
+  readonly detectedRole: string;
+  /** A whole sentence for the user. */
+  readonly message: string;
+  /** Where the damaged files are kept. */
+  readonly quarantineDir: string;
+  /** The names of these files. */
+  readonly moved: readonly string[];
+  readonly reason: string;
+}
+
+/** What the page shows first. */
+export interface OpenedWorkspace {
+  /** The shared settings as this user sees them. */
+  readonly settings: Readonly<Record<string, unknown>>;
+  readonly cases: readonly CaseSummary[];
+  readonly activeCaseId: number | null;
+  /** The first of the overdue tasks. */
+  readonly overdue: readonly object[];
+  readonly overdueCount: number;
+  readonly dbEncryption: CaseDbEncryptionStatus;
+  readonly recovery: null;
+  /** Originals that couldn't be moved to where they belong. */
+  readonly custodyRelocation?: { readonly failureCount: number };
+}
+
+export interface LockedWorkspace {
+  readonly dbLocked: true;
+  readonly dbEncryption: CaseDbEncryptionStatus;
+}
+
+export interface RecoveredWorkspace {
+  /** An administrator has to give the passphrase before they can acknowledge the recovery. */
+  readonly dbLocked: boolean;
+  readonly dbEncryption: CaseDbEncryptionStatus;
+  readonly recovery: CorruptDbRecoveryState & {
+    /** Whether the passphrase opens the database, or is the one for the new database. */
+    readonly passphraseMode: 'unlock' | 'create' | 'none';
+  };
+}
+
+export type BootstrapResult = OpenedWorkspace | LockedWorkspace | RecoveredWorkspace;
+
+export interface RecoveryAcknowledgement {
+  readonly ok: true;
+  readonly markerId: string;
+  /** An earlier attempt had been interrupted; its administrator and time stand. */
+  readonly recoveredAcknowledgement?: boolean;
+  readonly alreadyAcknowledged?: true;
+  readonly markerCleanupPending?: boolean;
+}
+
+const answersDone = answers<{ readonly ok: true }>();
 
 export const workspaceChannels = {
-  bootstrap: channel('qel:bootstrap', 'viewer', nothing),
-  acknowledgeRecovery: channel('qel:acknowledgeRecovery', 'admin', (markerId: string) => ({ markerId })),
-  getPaths: channel('qel:paths', 'open', nothing),
-  appRelaunch: channel('app:relaunch', 'officer', nothing),
-  appFocusWindow: channel('app:focusWindow', 'open', nothing),
-  appReloadRenderer: channel('app:reloadRenderer', 'open', nothing),
+  bootstrap: channel('qel:bootstrap', 'viewer', nothing, answers<BootstrapResult>()),
+  acknowledgeRecovery: channel(
+    'qel:acknowledgeRecovery',
+    'admin',
+    (markerId: string) => ({ markerId }),
+    answers<RecoveryAcknowledgement>(),
+  ),
+  getPaths: channel('qel:paths', 'open', nothing, answers<WorkspacePaths>()),
+  appRelaunch: channel('app:relaunch', 'officer', nothing, answersDone),
+  appFocusWindow: channel('app:focusWindow', 'open', nothing, answersDone),
+  appReloadRenderer: channel('app:reloadRenderer', 'open', nothing, answersDone),
 } as const;

@@ -1,13 +1,32 @@
-import { ofCase, toCase } from './common-payloads.ts';
-import { channel, ifGiven, nothing } from './define.ts';
+import type { AddedRecord, DeletedRecord } from '../cases/case-changes.ts';
+import type { MutationResult } from '../mutation-result.ts';
+import type {
+  AuditTimelineFilter,
+  AuditTimelinePage,
+  AuditTimelineRange,
+  AuditTimelineSnapshot,
+  AuditTimelineWindow,
+} from '../workstream/audit-timeline.ts';
+import type {
+  CommentRow,
+  FindingDetails,
+  FindingRow,
+  NewComment,
+  OverdueTaskRow,
+  TaskDetails,
+  TaskPatch,
+  TaskRow,
+} from '../workstream/case-work.ts';
+import { ofCase } from './common-payloads.ts';
+import { answers, channel, ifGiven, nothing } from './define.ts';
 
 interface AuditTimelineQuery {
   readonly page?: number;
-  readonly range?: string;
-  readonly filter?: string;
-  readonly window?: { readonly fromDate: string; readonly toDate: string };
+  readonly range?: AuditTimelineRange;
+  readonly filter?: AuditTimelineFilter;
+  readonly window?: AuditTimelineWindow | null;
   /** From an earlier answer, so that later pages show the same state. */
-  readonly snapshot?: { readonly maxId: number; readonly endIso: string };
+  readonly snapshot?: AuditTimelineSnapshot;
 }
 
 interface SystemLogQuery {
@@ -24,47 +43,78 @@ interface FilteredSystemLogQuery extends SystemLogQuery {
 
 const filteredLogs = (opts: FilteredSystemLogQuery = {}) => ({ opts });
 
-export const workstreamChannels = {
-  tasksAdd: channel('tasks:add', 'officer', toCase),
-  tasksUpdate: channel('tasks:update', 'officer', (caseId: number, taskId: number, patch: object) => ({
-    caseId,
-    taskId,
-    patch,
-  })),
-  tasksList: channel('tasks:list', 'viewer', ofCase),
-  tasksOverdue: channel('tasks:overdue', 'viewer', (limit?: number) => ({ limit })),
-  tasksOverdueCount: channel('tasks:overdueCount', 'viewer', nothing),
-  tasksDelete: channel('tasks:delete', 'officer', (caseId: number, taskId: number, actor?: string) => ({
-    caseId,
-    taskId,
-    actor,
-  })),
+const answersAdded = answers<AddedRecord>();
+const answersChange = answers<MutationResult>();
+const answersDeleted = answers<DeletedRecord>();
 
-  findingsAdd: channel('findings:add', 'investigator', toCase),
+export const workstreamChannels = {
+  tasksAdd: channel(
+    'tasks:add',
+    'officer',
+    (caseId: number, payload: TaskDetails) => ({ caseId, payload }),
+    answersAdded,
+  ),
+  tasksUpdate: channel(
+    'tasks:update',
+    'officer',
+    (caseId: number, taskId: number, patch: TaskPatch) => ({ caseId, taskId, patch }),
+    answersChange,
+  ),
+  tasksList: channel('tasks:list', 'viewer', ofCase, answers<readonly TaskRow[]>()),
+  tasksOverdue: channel(
+    'tasks:overdue',
+    'viewer',
+    (limit?: number) => ({ limit }),
+    answers<readonly OverdueTaskRow[]>(),
+  ),
+  tasksOverdueCount: channel('tasks:overdueCount', 'viewer', nothing, answers<number>()),
+  tasksDelete: channel(
+    'tasks:delete',
+    'officer',
+    (caseId: number, taskId: number, actor?: string) => ({ caseId, taskId, actor }),
+    answersDeleted,
+  ),
+
+  findingsAdd: channel(
+    'findings:add',
+    'investigator',
+    (caseId: number, payload: FindingDetails) => ({ caseId, payload }),
+    answersAdded,
+  ),
   findingsUpdate: channel(
     'findings:update',
     'investigator',
-    (caseId: number, findingId: number, patch: object) => ({ caseId, findingId, patch }),
+    (caseId: number, findingId: number, patch: FindingDetails) => ({ caseId, findingId, patch }),
+    answersChange,
   ),
-  findingsList: channel('findings:list', 'viewer', ofCase),
+  findingsList: channel('findings:list', 'viewer', ofCase, answers<readonly FindingRow[]>()),
   findingsDelete: channel(
     'findings:delete',
     'investigator',
     (caseId: number, findingId: number, actor?: string) => ({ caseId, findingId, actor }),
+    answersDeleted,
   ),
 
-  commentsAdd: channel('comments:add', 'officer', toCase),
-  commentsList: channel('comments:list', 'viewer', ofCase),
+  commentsAdd: channel(
+    'comments:add',
+    'officer',
+    (caseId: number, payload: NewComment) => ({ caseId, payload }),
+    answersAdded,
+  ),
+  commentsList: channel('comments:list', 'viewer', ofCase, answers<readonly CommentRow[]>()),
   commentsDelete: channel(
     'comments:delete',
     'officer',
     (caseId: number, commentId: number, actor?: string) => ({ caseId, commentId, actor }),
+    answersDeleted,
   ),
 
-  logsListCase: channel('logs:listCase', 'viewer', (caseId: number, opts: AuditTimelineQuery = {}) => ({
-    caseId,
-    opts,
-  })),
+  logsListCase: channel(
+    'logs:listCase',
+    'viewer',
+    (caseId: number, opts: AuditTimelineQuery = {}) => ({ caseId, opts }),
+    answers<AuditTimelinePage>(),
+  ),
   logsListSystem: channel('logs:listSystem', 'officer', (opts: SystemLogQuery = {}) => ({ opts })),
   logsListSystemFiltered: channel('logs:listSystemFiltered', 'officer', filteredLogs),
   logsExportSystem: channel(

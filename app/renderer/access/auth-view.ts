@@ -1,0 +1,145 @@
+import { el, make } from '../page/elements.ts';
+import { qelModalAccessibility } from '../page/modal-accessibility.ts';
+
+const SCREEN_NAMES = ['login', 'setup', 'codes', 'recovery', 'changepw', 'dbunlock'] as const;
+export type ScreenName = (typeof SCREEN_NAMES)[number];
+
+/** Where typing begins. The codes have no field, so focus goes to the screen, which is then read out. */
+const FIRST_FIELDS: Readonly<Record<ScreenName, string>> = {
+  login: 'auth-login-user',
+  setup: 'auth-setup-user',
+  codes: 'auth-screen-codes',
+  recovery: 'auth-rec-user',
+  changepw: 'auth-cpw-new',
+  dbunlock: 'auth-dbunlock-pass',
+};
+
+const FADE_MS = 420;
+/** After this long the status line says that the work goes on. */
+const STARTUP_SLOW_MS = 5000;
+
+/** The button whose work is under way, and what it says while it is idle. */
+let running: { readonly button: HTMLButtonElement; readonly contents: readonly Node[] } | null = null;
+let leaving: ReturnType<typeof setTimeout> | undefined;
+let slowness: ReturnType<typeof setTimeout> | undefined;
+
+/** Covers the page with this screen. Work that another screen has begun may end, but no longer shows. */
+export function showScreen(name: ScreenName): void {
+  clearTimeout(leaving);
+  const overlay = el('auth-overlay');
+  overlay.classList.remove('is-leaving');
+  overlay.inert = false;
+  for (const one of SCREEN_NAMES) el(`auth-screen-${one}`).hidden = one !== name;
+  qelModalAccessibility.open(overlay, { onEscape() {} }); // Nothing leads past it.
+  clearBanners();
+  endAction();
+  focusField(FIRST_FIELDS[name]);
+}
+
+/** The page beneath can be used at once, while the overlay still fades. */
+export function hideOverlay(): void {
+  const overlay = el('auth-overlay');
+  qelModalAccessibility.close(overlay, { restoreFocus: false });
+  overlay.classList.add('is-leaving');
+  overlay.inert = true;
+  overlay.hidden = false;
+  clearTimeout(leaving);
+  leaving = setTimeout(() => {
+    overlay.hidden = true;
+  }, FADE_MS);
+}
+
+/** Puts the caret there, with what was typed selected: the next keys replace it. */
+export function focusField(id: string): void {
+  const field = el(id);
+  field.focus();
+  if (field instanceof HTMLInputElement) field.select();
+}
+
+/** Says what is wrong, and leads to the field where it can be put right. */
+export function showError(message: string, fieldId?: string): void {
+  showBanner('auth-error', message);
+  if (fieldId) focusField(fieldId);
+}
+
+export const showSuccess = (message: string): void => showBanner('auth-success', message);
+
+function showBanner(id: 'auth-error' | 'auth-success', message: string): void {
+  clearBanners();
+  const banner = el(id);
+  banner.textContent = message;
+  banner.hidden = false;
+}
+
+const banners = (): readonly HTMLElement[] => [el('auth-error'), el('auth-success')];
+
+function clearBanners(): void {
+  for (const banner of banners()) {
+    banner.hidden = true;
+    banner.classList.remove('is-spent');
+  }
+}
+
+export interface ScreenAction {
+  /** What the button says meanwhile. */
+  readonly label: string;
+  readonly work: () => Promise<void> | void;
+  /** What the user is told when the work fails without telling them itself. */
+  readonly failure: string;
+}
+
+/** Does what a button of a screen is for. Until that is done, no other press does anything. */
+export async function runAction(
+  button: HTMLButtonElement,
+  { label, work, failure }: ScreenAction,
+): Promise<void> {
+  if (running) return;
+  const action = { button, contents: [...button.childNodes] };
+  running = action;
+  button.disabled = true;
+  button.ariaBusy = 'true';
+  button.replaceChildren(make('span', { class: 'spinner' }), label);
+  // The last message goes, but keeps its place for the next one: otherwise the whole screen would jump twice.
+  for (const banner of banners()) banner.classList.add('is-spent');
+  setStartupPhase(''); // The button says what it does; the line only speaks up when that takes long.
+  try {
+    await work();
+  } catch (error) {
+    console.error(`${button.id} failed.`, error);
+    if (running === action) showError(failure);
+  }
+  if (running !== action) return;
+  endAction();
+  for (const banner of banners()) banner.hidden ||= banner.classList.contains('is-spent');
+  if (document.activeElement === document.body) button.focus();
+}
+
+function endAction(): void {
+  clearStartupPhase();
+  if (!running) return;
+  const { button, contents } = running;
+  running = null;
+  button.replaceChildren(...contents);
+  button.disabled = false;
+  button.ariaBusy = null;
+}
+
+/** Tells what the user waits for, below the screen. */
+export function setStartupPhase(phase: string): void {
+  clearStartupPhase();
+  const line = startupStatus();
+  const [text, detail] = line.children as unknown as [HTMLElement, HTMLElement];
+  text.textContent = phase;
+  detail.hidden = true;
+  line.hidden = phase === '';
+  slowness = setTimeout(() => {
+    line.hidden = detail.hidden = false;
+  }, STARTUP_SLOW_MS);
+}
+
+function clearStartupPhase(): void {
+  clearTimeout(slowness);
+  startupStatus().hidden = true;
+}
+
+const startupStatus = () => el('auth-startup-status');

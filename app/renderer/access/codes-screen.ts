@@ -1,0 +1,174 @@
+import type { RecoveryCodes } from '../../src/shared/channels/access.ts';
+import type { Outcome } from '../../src/shared/channels/outcome.ts';
+import { QelTimeFormat } from '../../src/shared/time-format.ts';
+import type { PageContext } from '../page/context.ts';
+import { el, make } from '../page/elements.ts';
+import { onMarkup } from '../page/markup.ts';
+import { offerFile } from '../page/offer-file.ts';
+import { provide } from '../page/operations.ts';
+import { onSessionEnd, sessionToken, updateSession } from '../page/session.ts';
+import { hideOverlay, runAction, showError, showScreen, showSuccess } from './auth-view.ts';
+import type { SessionLife } from './session-life.ts';
+
+declare module '../page/operations.ts' {
+  interface PageOperations {
+    /** Makes a signed-in user's new codes and shows them over the application until they are saved. */
+    generateRecoveryFromSettings(currentPassword: string): Promise<Outcome>;
+  }
+}
+
+/** What the screen is there for now. A password and codes are kept no longer than they are needed. */
+type Purpose =
+  | { readonly kind: 'renew'; readonly password: string }
+  | (RecoveryCodes & { readonly kind: 'save'; readonly isSettings: boolean });
+
+const FAILED = 'Could not generate recovery codes. Try again.';
+
+type Needs = Pick<PageContext, 'api'> & Pick<SessionLife, 'afterAuthSuccess' | 'endIfGone'>;
+
+/** The one place where recovery codes can be read. The host keeps only their hashes. */
+export function initCodesScreen({ api, afterAuthSuccess, endIfGone }: Needs) {
+  let purpose: Purpose | null = null;
+  let isAskedBySettings = false;
+
+  function setPurpose(next: Purpose | null): void {
+    purpose = next;
+    const codes = next?.kind === 'save' ? next.codes : [];
+    el('auth-codes-grid').replaceChildren(...codes.map((code) => make('li', {}, code)));
+    for (const id of ['auth-codes-warning', 'auth-codes-grid', 'auth-codes-keep']) {
+      el(id).hidden = next?.kind !== 'save';
+    }
+    el('auth-codes-renew').hidden = next?.kind !== 'renew';
+  }
+
+  function showRecoveryCodes(made: RecoveryCodes, isSettings = false): void {
+    setPurpose({ kind: 'save', ...made, isSettings });
+    showScreen('codes');
+  }
+
+  async function offerRecoveryRenewal(password: string): Promise<void> {
+    const offer: Purpose = { kind: 'renew', password };
+    setPurpose(offer);
+    el('auth-codes-skip').hidden = true;
+    el('auth-codes-renew-message').textContent =
+      'Save a new set before continuing. New codes replace all remaining old codes.';
+    showScreen('codes');
+    const count = await countUnused();
+    if (purpose !== offer) return;
+    if (count) {
+      el('auth-codes-renew-message').textContent =
+        `${count} unused recovery code${count === 1 ? '' : 's'} remain. Save a new set now, or keep your remaining codes. New codes replace the old set.`;
+      el('auth-codes-skip').hidden = false;
+    }
+    el('auth-codes-generate').focus();
+  }
+
+  /** How many codes the user can go on with; 0 when they need new ones. */
+  async function countUnused(): Promise<number> {
+    const answer = await api.authRecoveryCount(sessionToken()).catch(() => ({ ok: false }) as const);
+    return answer.ok && !answer.required ? answer.count : 0;
+  }
+
+  async function generate(): Promise<void> {
+    if (purpose?.kind !== 'renew') return;
+    const answer = await api.authGenerateRecovery(sessionToken(), purpose.password);
+    if (answer.ok) showRecoveryCodes(answer);
+    else if (!(await endIfGone())) showError(FAILED);
+  }
+
+  async function skip(): Promise<void> {
+    if (await countUnused()) {
+      if (await afterAuthSuccess()) setPurpose(null);
+      return;
+    }
+    el('auth-codes-skip').hidden = true;
+    showError('Save a new set of recovery codes before continuing.');
+  }
+
+  async function finish(): Promise<void> {
+    if (purpose?.kind !== 'save') return;
+    const { generation, ...saved } = purpose;
+    if (generation) {
+      const answer = await api.authAcknowledgeRecovery(sessionToken(), generation);
+      if (!answer.ok) {
+        if (await endIfGone()) return;
+        return showError(
+          'Could not confirm your saved recovery codes. Try again or sign in again to generate a new set.',
+        );
+      }
+      purpose = saved; // Another press only tries to go on again.
+      updateSession({ requireRecoveryRenewal: false });
+    }
+    if (saved.isSettings) {
+      setPurpose(null);
+      hideOverlay();
+      document.getElementById('users-recovery-generate')?.focus();
+    } else if (await afterAuthSuccess()) {
+      setPurpose(null);
+    }
+  }
+
+  async function copyAll(): Promise<void> {
+    try {
+      await navigator.clipboard.writeText(shownCodes().join('\n'));
+      showSuccess('Recovery codes copied to clipboard.');
+    } catch {
+      showError('Could not copy - please select and copy manually.');
+    }
+  }
+
+  const shownCodes = (): readonly string[] => (purpose?.kind === 'save' ? purpose.codes : []);
+
+  async function generateRecoveryFromSettings(currentPassword: string): Promise<Outcome> {
+    const refuse = (error: string) => ({ ok: false, error }) as const;
+    const token = sessionToken();
+    if (!token) return refuse('Sign in again to generate recovery codes.');
+    if (!currentPassword) return refuse('Enter your current password.');
+    if (isAskedBySettings || purpose) return refuse('Finish the current recovery-code action first.');
+    isAskedBySettings = true;
+    try {
+      const answer = await api.authGenerateRecovery(token, currentPassword);
+      if (sessionToken() !== token) return refuse('Your session changed. Sign in again.');
+      if (!answer.ok) return answer;
+      showRecoveryCodes(answer, true);
+      return { ok: true };
+    } catch {
+      return refuse(FAILED);
+    } finally {
+      isAskedBySettings = false;
+    }
+  }
+
+  provide({ generateRecoveryFromSettings });
+  onSessionEnd(() => setPurpose(null));
+  onMarkup('data-qel-action', {
+    'auth-codes-generate': (button: HTMLButtonElement) =>
+      runAction(button, { label: 'Generating...', work: generate, failure: FAILED }),
+    'auth-codes-skip': (button: HTMLButtonElement) =>
+      runAction(button, {
+        label: 'Continuing...',
+        work: skip,
+        failure: 'Could not check your remaining codes. Try again.',
+      }),
+    'auth-codes-done': (button: HTMLButtonElement) =>
+      runAction(button, {
+        label: 'Continuing...',
+        work: finish,
+        failure: 'Could not continue. Your recovery codes are still shown; please try again.',
+      }),
+    'auth-codes-copy': copyAll,
+    'auth-codes-download': () => offerFile('qel-recovery-codes.txt', recoveryCodesText(shownCodes())),
+  });
+  return { showRecoveryCodes, offerRecoveryRenewal };
+}
+
+const recoveryCodesText = (codes: readonly string[]): string =>
+  [
+    `${qelMeta.productName} - Recovery Codes`,
+    '='.repeat(37),
+    'Keep these codes somewhere safe. Each code can only be used once.',
+    '',
+    ...codes,
+    '',
+    `Generated: ${QelTimeFormat.formatLocalDateTime(new Date(), { includeSeconds: true })}`,
+  ].join('\n');

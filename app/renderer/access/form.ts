@@ -1,0 +1,22 @@
+import { el } from '../page/elements.ts';
+import { showError } from './auth-view.ts';
+
+export const typedIn = (id: string): string => el<HTMLInputElement>(id).value;
+
+/** Passwords and codes don't stay in fields that nobody sees any more. */
+export function emptyFields(...ids: readonly string[]): void {
+  for (const id of ids) {
+    const field = el<HTMLInputElement>(id);
+    field.value = '';
+    field.dispatchEvent(new Event('input', { bubbles: true })); // For the strength meter beside it.
+  }
+}
+
+/** Answers the new password, or nothing after telling what is wrong with it. */
+export function readNewPassword(fieldId: string, confirmationId: string): string | undefined {
+  const password = typedIn(fieldId);
+  if (password.length < 8) showError('Password must be at least 8 characters.', fieldId);
+  else if (typedIn(confirmationId) !== password) showError('Passwords do not match.', confirmationId);
+  else return password;
+  return undefined;
+}

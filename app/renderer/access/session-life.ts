@@ -1,0 +1,155 @@
+import type { SignedIn } from '../../src/shared/channels/access.ts';
+import type { PageContext } from '../page/context.ts';
+import { confirmAsync } from '../page/dialogs.ts';
+import { hostMessageOf } from '../page/host-message.ts';
+import { perform } from '../page/operations.ts';
+import { forgetSession, holdSession, onSessionStart, publishSession, sessionToken } from '../page/session.ts';
+import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
+import type { AuthStartup } from './auth-startup.ts';
+import { showError, showScreen } from './auth-view.ts';
+import { trackSessionActivity } from './session-activity.ts';
+
+declare module '../page/operations.ts' {
+  interface PageOperations {
+    /** Sends what is typed into a statement to the host. A locked workstation waits for it before it signs out. */
+    flushPendingSave(): Promise<unknown>;
+  }
+}
+
+type Context = Pick<PageContext, 'api' | 'state' | 'showToast'>;
+
+const END_MESSAGES = {
+  inactive: 'Your session ended after 60 minutes of inactivity. Sign in to continue.',
+  workstation_locked: 'QEL was locked with Windows. Sign in to continue.',
+} as const;
+
+const NO_SESSION = 'QEL cannot confirm the current session. Restart QEL to sign in again safely.';
+const SIGN_OUT_FAILED = 'QEL could not safely sign out. Restart QEL and try again.';
+
+export type SessionLife = ReturnType<typeof createSessionLife>;
+
+/** A session on this page: how it begins, what it leads to, and its three ways to end. */
+export function createSessionLife({ api, state, showToast }: Context, startup: AuthStartup) {
+  /** Why the host couldn't open the case database with the passphrase that this device remembers. */
+  let unlockError = '';
+  let ending: Promise<void> | undefined;
+  let stopTracking = () => {};
+
+  onSessionStart((session) => {
+    const onExpired = () => void endInactiveSession('inactive');
+    stopTracking = trackSessionActivity({ api, session, onExpired });
+  });
+  api.onAuthRequired(() => endInactiveSession('inactive'));
+
+  function setAuthResult(signedIn: SignedIn, autoUnlockError = ''): void {
+    if (sessionToken()) clearAuthResult(); // Its workspace didn't open, so its user has signed in again.
+    holdSession(signedIn);
+    api.authSetSessionToken(signedIn.token);
+    unlockError = autoUnlockError;
+  }
+
+  /** The page forgets everything that belongs to the session; open dialogs close. */
+  function clearAuthResult(): void {
+    startup.invalidateSession();
+    stopTracking();
+    for (const media of document.querySelectorAll<HTMLMediaElement>('video, audio')) media.pause();
+    forgetSession();
+    api.authClearSessionToken();
+    state.activeCaseId = null;
+    state.bundle = null;
+  }
+
+  /** Opens the workspace once the sign-in screens ask for nothing more. Answers whether the page went on. */
+  async function afterAuthSuccess(): Promise<boolean> {
+    publishSession();
+    try {
+      return (await startup.continueIntoAppAfterAuth(takeUnlockError())) !== 'canceled';
+    } catch (error) {
+      console.error('Bootstrap failed', error);
+      showDbModal({
+        title: 'Startup failed',
+        body: hostMessageOf(error),
+        tone: 'danger',
+        confirmLabel: 'OK',
+        onConfirm: () => hideDbModal(),
+        showCancel: false,
+      });
+      return false;
+    }
+  }
+
+  function takeUnlockError(): string {
+    const error = unlockError;
+    unlockError = '';
+    return error;
+  }
+
+  async function signOut(): Promise<string> {
+    if (!sessionToken()) return NO_SESSION;
+    try {
+      const answer = await api.authLogout(sessionToken());
+      return answer.ok ? '' : answer.error || SIGN_OUT_FAILED;
+    } catch (error) {
+      return hostMessageOf(error) || SIGN_OUT_FAILED;
+    }
+  }
+
+  /** The user signs out. Answers why that wasn't possible, or ''; they then stay signed in. */
+  async function returnToSignIn(): Promise<string> {
+    const error = await signOut();
+    if (!error) {
+      clearAuthResult();
+      showScreen('login');
+    }
+    return error;
+  }
+
+  /** A screen was refused something. Answers whether that was because the host has ended the session meanwhile. */
+  async function endIfGone(): Promise<boolean> {
+    const answer = await api.authGetSession().catch(() => null);
+    if (answer?.ok !== false) return false;
+    await endInactiveSession('inactive');
+    return true;
+  }
+
+  function endInactiveSession(reason: keyof typeof END_MESSAGES): Promise<void> {
+    ending ??= end(reason).finally(() => {
+      ending = undefined;
+    });
+    return ending;
+  }
+
+  async function end(reason: keyof typeof END_MESSAGES): Promise<void> {
+    startup.invalidateSession();
+    stopTracking();
+    if (reason === 'workstation_locked') await perform('flushPendingSave')?.catch(() => {});
+    if (!sessionToken()) return; // The user was faster.
+    const isSafe = (await signOut()) === '';
+    clearAuthResult();
+    showScreen('login');
+    if (isSafe) showError(END_MESSAGES[reason]);
+    else askForRestart();
+  }
+
+  function askForRestart(): void {
+    showDbModal({
+      title: 'Session ended',
+      body: 'QEL could not safely close the case database. Restart QEL before signing in again.',
+      tone: 'danger',
+      confirmLabel: 'Restart QEL',
+      onConfirm: () => api.appRelaunch(),
+      dismissible: false,
+      restoreFocus: false,
+    });
+  }
+
+  async function qelLogout(): Promise<void> {
+    const consequence = 'The app will reopen to a clean login screen. Any unsaved changes will be lost.';
+    if (!(await confirmAsync('Sign out of QEL?', consequence))) return;
+    const error = await returnToSignIn();
+    if (error) showToast(error, 'error', 12_000);
+    else await api.appReloadRenderer();
+  }
+
+  return { setAuthResult, afterAuthSuccess, returnToSignIn, endIfGone, endInactiveSession, qelLogout };
+}

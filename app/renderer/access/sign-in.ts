@@ -1,0 +1,86 @@
+import type { OpenedWorkspace } from '../../src/shared/channels/workspace.ts';
+import type { PageContext } from '../page/context.ts';
+import { el } from '../page/elements.ts';
+import { onMarkup } from '../page/markup.ts';
+import { perform } from '../page/operations.ts';
+import { currentSession } from '../page/session.ts';
+import { bootstrap } from '../page/workspace.ts';
+import { createAuthStartup } from './auth-startup.ts';
+import { hideOverlay, setStartupPhase, showScreen } from './auth-view.ts';
+import { initCodesScreen } from './codes-screen.ts';
+import { showRecoveryAcknowledgement } from './damaged-database-notice.ts';
+import { initLoginScreen } from './login-screen.ts';
+import { initNewPasswordScreens } from './new-password-screens.ts';
+import { createSessionLife } from './session-life.ts';
+import { initUnlockScreen, showUnlockScreen } from './unlock-screen.ts';
+
+type Context = Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView'>;
+
+/** Brings the sign-in screens to life and shows the one to begin with. */
+export function startSignIn(context: Context): void {
+  const { api, state } = context;
+  const startup = createAuthStartup({
+    api,
+    state,
+    bootstrap,
+    setStartupPhase,
+    showUnlockScreen: (locked) => showUnlockScreen(state.dbEncryption, locked),
+    showRecoveryAcknowledgement: (recovery) => showRecoveryAcknowledgement(needs, recovery),
+    openDashboard: (opened, isCurrent) => openDashboard(context, opened, isCurrent),
+  });
+  const life = createSessionLife(context, startup);
+  const needs = { ...context, ...life, ...startup };
+  const codes = initCodesScreen(needs);
+  const passwords = initNewPasswordScreens({ ...needs, ...codes });
+  initLoginScreen({ ...needs, ...codes, ...passwords });
+  initUnlockScreen(needs);
+
+  api.onWorkstationLocked(() => {
+    if (currentSession()) life.endInactiveSession('workstation_locked');
+  });
+  onMarkup('data-qel-action', { logout: life.qelLogout });
+  onMarkup('data-qel-keydown', { 'auth-enter': goOnWithEnter });
+  void showFirstScreen(api);
+}
+
+/** The login screen doesn't wait for the host, which only has to speak up when there is no user yet. */
+async function showFirstScreen(api: PageContext['api']): Promise<void> {
+  showScreen('login');
+  // A later screen leaves the user's other programs alone: what they type there must not land here.
+  if (!document.hasFocus()) api.appFocusWindow().catch(() => {});
+  try {
+    const { state } = await api.authStatus();
+    if (state === 'first_run') showScreen('setup');
+  } catch (error) {
+    console.error('authStatus failed', error);
+  }
+}
+
+/** Enter leads from field to field, and from the last one on. */
+function goOnWithEnter(field: HTMLElement, event: KeyboardEvent): void {
+  if (event.key !== 'Enter') return;
+  event.preventDefault();
+  const next = el(field.dataset.enter ?? '');
+  if (next instanceof HTMLButtonElement) next.click();
+  else next.focus();
+}
+
+function openDashboard(
+  { state, showToast, switchView }: Context,
+  opened: OpenedWorkspace,
+  isCurrent: () => boolean,
+): void {
+  hideOverlay();
+  if (opened.custodyRelocation?.failureCount) {
+    showToast(
+      'Custody media relocation needs attention. Existing references were retained; affected backups or exports may fail. Contact support with the application diagnostic log (app.log).',
+      'warning',
+      15_000,
+    );
+  }
+  switchView('dashboard');
+  // The dashboard is there before the open case begins to load.
+  setTimeout(() => {
+    if (isCurrent() && state.activeCaseId !== null) perform('loadActiveCaseBundle')?.catch(() => {});
+  });
+}

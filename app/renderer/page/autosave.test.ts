@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createAutosave } from './autosave.ts';
+import { forgetSession } from './session.ts';
+
+/** A host that stores, refuses or keeps one waiting as the test says. */
+function startAutosave() {
+  const sent: [caseId: number, text: string][] = [];
+  const failures: unknown[] = [];
+  const host: { answer: (text: string) => Promise<void> } = { answer: async () => {} };
+  const autosave = createAutosave<string>({
+    pauseMs: 5,
+    save(caseId, text) {
+      sent.push([caseId, text]);
+      return host.answer(text);
+    },
+    onFailed: (error) => failures.push(error),
+  });
+  return { autosave, sent, failures, host };
+}
+
+test('a pause sends the last draft once, to the case it was typed in', async () => {
+  const { autosave, sent } = startAutosave();
+  autosave.queue(1, 'a');
+  autosave.queue(1, 'ab');
+  autosave.queue(2, 'other');
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  assert.deepEqual(sent, [
+    [1, 'ab'],
+    [2, 'other'],
+  ]);
+  assert.equal(await autosave.flush(), true);
+  assert.equal(sent.length, 2);
+});
+
+test('a refused draft stays until it is stored', async () => {
+  const { autosave, sent, failures, host } = startAutosave();
+  host.answer = async () => {
+    throw new Error('busy');
+  };
+  autosave.queue(1, 'kept');
+  assert.equal(await autosave.flush(), false);
+  assert.equal(failures.length, 1);
+  assert.equal(autosave.draftOf(1), 'kept');
+
+  host.answer = async () => {};
+  assert.equal(await autosave.flush(), true);
+  assert.deepEqual(sent.at(-1), [1, 'kept']);
+  assert.equal(autosave.draftOf(1), undefined);
+});
+
+test('what is typed during a save is saved after it', async () => {
+  const { autosave, sent, host } = startAutosave();
+  host.answer = async (text) => {
+    if (text === 'first') autosave.queue(1, 'second');
+  };
+  autosave.queue(1, 'first');
+  assert.equal(await autosave.flush(), true);
+  assert.deepEqual(
+    sent.map(([, text]) => text),
+    ['first', 'second'],
+  );
+});
+
+test('nothing of an ended session is sent or told later', async () => {
+  const { autosave, sent, failures, host } = startAutosave();
+  let refuse = (_error: Error) => {};
+  host.answer = () =>
+    new Promise((_resolve, reject) => {
+      refuse = reject;
+    });
+  autosave.queue(1, 'old');
+  autosave.queue(2, 'old too');
+  const saving = autosave.flush();
+  await Promise.resolve();
+  forgetSession();
+  refuse(new Error('Not authenticated'));
+  await saving;
+  assert.equal(await autosave.flush(), true);
+  assert.deepEqual([sent.length, failures.length], [1, 0]);
+});

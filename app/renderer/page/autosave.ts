@@ -1,0 +1,54 @@
+import { debounce } from './debounce.ts';
+import { onSessionEnd } from './session.ts';
+
+interface Options<Draft> {
+  /** How long the user has to pause before their change is sent. */
+  readonly pauseMs: number;
+  /** Rejects when the host hasn't stored the draft. */
+  readonly save: (caseId: number, draft: Draft) => Promise<unknown>;
+  /** Tells the user. The draft waits for the next change or `flush`. */
+  readonly onFailed: (error: unknown) => void;
+}
+
+/** Sends what the user edits to the case in which they edited it: one save after the other, and nothing is lost that fails. */
+export function createAutosave<Draft>({ pauseMs, save, onFailed }: Options<Draft>) {
+  let drafts = new Map<number, Draft>();
+  let lastSave = Promise.resolve(true);
+  const saveAfterPause = debounce(flush, pauseMs);
+
+  /** Answers whether everything is stored. */
+  function flush(): Promise<boolean> {
+    lastSave = lastSave.then(saveDrafts);
+    return lastSave;
+  }
+
+  async function saveDrafts(): Promise<boolean> {
+    const ofThisSession = drafts;
+    for (const [caseId, draft] of ofThisSession) {
+      if (drafts !== ofThisSession) return false;
+      try {
+        await save(caseId, draft);
+        if (ofThisSession.get(caseId) === draft) ofThisSession.delete(caseId);
+      } catch (error) {
+        if (drafts === ofThisSession) onFailed(error);
+      }
+    }
+    return ofThisSession.size === 0;
+  }
+
+  // What was typed in an ended session is never sent under the next one.
+  onSessionEnd(() => {
+    drafts = new Map();
+  });
+
+  return {
+    queue(caseId: number, draft: Draft): void {
+      drafts.delete(caseId); // So that the turn of the new draft comes last, also while an older one is being saved.
+      drafts.set(caseId, draft);
+      saveAfterPause();
+    },
+    flush,
+    /** What the user has typed and the host not yet stored. */
+    draftOf: (caseId: number): Draft | undefined => drafts.get(caseId),
+  };
+}

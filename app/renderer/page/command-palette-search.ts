@@ -1,0 +1,87 @@
+import type { PageState } from './state.ts';
+import type { ViewName } from './view-table.ts';
+
+export type PaletteAction =
+  | { readonly kind: 'open-case'; readonly caseId: number }
+  | { readonly kind: 'show-view'; readonly view: ViewName }
+  | { readonly kind: 'new-case' };
+
+export interface PaletteItem {
+  readonly icon: string;
+  readonly title: string;
+  readonly detail: string;
+  readonly action: PaletteAction;
+}
+
+export interface PaletteSection {
+  readonly label: string;
+  readonly items: readonly PaletteItem[];
+}
+
+const MOST_PER_SECTION = 5;
+
+const showView = (view: ViewName): PaletteAction => ({ kind: 'show-view', view });
+
+const QUICK_ACTIONS: readonly PaletteItem[] = [
+  {
+    icon: 'plus',
+    title: 'New Case',
+    detail: 'Create a new investigation case',
+    action: { kind: 'new-case' },
+  },
+  { icon: 'gauge', title: 'Dashboard', detail: 'Go to dashboard', action: showView('dashboard') },
+  { icon: 'chart-column', title: 'Reports', detail: 'Open reports view', action: showView('reports') },
+  { icon: 'gear', title: 'Settings', detail: 'Open application settings', action: showView('settings') },
+];
+
+/** What the user may mean: in all cases, and in the evidence and the tasks of the open one. */
+export function searchPalette(
+  typed: string,
+  { cases, bundle }: Pick<PageState, 'cases' | 'bundle'>,
+): readonly PaletteSection[] {
+  const query = typed.trim().toLowerCase();
+  const firstWith = <Found>(all: readonly Found[] = [], textsOf: (one: Found) => readonly string[]) =>
+    all
+      .filter((one) => textsOf(one).some((text) => text.toLowerCase().includes(query)))
+      .slice(0, MOST_PER_SECTION);
+
+  const foundCases = firstWith(cases, (one) => [one.caseNo, one.title, one.investigator]).map((one) => ({
+    icon: 'briefcase',
+    title: joined(one.caseNo, one.title),
+    detail: joined(one.status, one.investigator),
+    action: { kind: 'open-case', caseId: one.id } as const,
+  }));
+  if (!query) {
+    return [
+      { label: 'Cases', items: foundCases },
+      { label: 'Quick Actions', items: QUICK_ACTIONS },
+    ];
+  }
+
+  const foundEvidence = firstWith(bundle?.evidence, (one) => [
+    referenceOf(one.id),
+    one.storedName,
+    one.originalName,
+    one.docType,
+  ]).map((one) => ({
+    icon: 'file',
+    title: joined(referenceOf(one.id), one.storedName || one.originalName || 'Evidence item'),
+    detail: one.docType,
+    action: showView('intake'),
+  }));
+  const foundTasks = firstWith(bundle?.tasks, (one) => [one.title, one.description]).map((one) => ({
+    icon: 'check',
+    title: one.title,
+    detail: one.completedAt ? 'Completed' : one.dueDate ? `Due ${one.dueDate.slice(0, 10)}` : 'Open',
+    action: showView('workstream'),
+  }));
+  return [
+    { label: 'Cases', items: foundCases },
+    { label: 'Evidence', items: foundEvidence },
+    { label: 'Tasks', items: foundTasks },
+  ];
+}
+
+const referenceOf = (evidenceId: number): string => `EV-${String(evidenceId).padStart(4, '0')}`;
+
+const joined = (...parts: readonly string[]): string => parts.filter(Boolean).join(' - ');

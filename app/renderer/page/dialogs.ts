@@ -1,0 +1,40 @@
+import { el, make } from './elements.ts';
+import { type DbModal, hideDbModal, showDbModal } from './shared-dialog.ts';
+
+/** Shows the dialog and waits for what the user gives with its confirmation; null if they leave it otherwise. */
+export const ask = <Answer>(
+  dialog: Omit<DbModal, 'onConfirm' | 'onHidden'>,
+  readAnswer: () => Answer,
+): Promise<Answer | null> =>
+  new Promise((resolve) => {
+    showDbModal({
+      ...dialog,
+      onConfirm() {
+        resolve(readAnswer());
+        hideDbModal('confirmed');
+      },
+      onHidden: () => resolve(null),
+    });
+  });
+
+/** Asks before a step that the user should think about. Only their Confirm answers true. */
+export const confirmAsync = async (title: string, detail = ''): Promise<boolean> =>
+  (await ask({ title, body: detail, tone: 'warning', confirmLabel: 'Confirm' }, () => true)) ?? false;
+
+/** Asks for one line of text and answers it as it was typed; null when the user cancels. */
+export function showPrompt(title: string, value = ''): Promise<string | null> {
+  const field = make('input', {
+    type: 'text',
+    id: '_prompt-input',
+    value,
+    'aria-labelledby': 'db-modal-title',
+  });
+  field.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter') return;
+    event.preventDefault(); // Or the key would also press what has the focus next.
+    el('db-modal-confirm').click();
+  });
+  const answer = ask({ title, body: [field], confirmLabel: 'OK' }, () => field.value);
+  field.select();
+  return answer;
+}

@@ -1,0 +1,26 @@
+type Attributes = Readonly<Record<string, string | number | boolean | null | undefined>>;
+
+/** The element that the page's own markup holds under this id. */
+export function el<Kind extends HTMLElement = HTMLElement>(id: string): Kind {
+  const found = document.getElementById(id);
+  if (!found) throw new Error(`The page has no #${id}.`);
+  return found as Kind;
+}
+
+/** A new element. Texts among the children stay texts; an attribute that is false or absent isn't set. */
+export function make<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  attributes: Attributes = {},
+  ...children: readonly (Node | string)[]
+): HTMLElementTagNameMap[Tag] {
+  const made = document.createElement(tag);
+  for (const [name, value] of Object.entries(attributes)) {
+    if (value !== false && value != null) made.setAttribute(name, value === true ? '' : String(value));
+  }
+  made.append(...children);
+  return made;
+}
+
+/** An icon that only repeats what the text beside it says. */
+export const icon = (name: string): HTMLElement =>
+  make('i', { class: `fa-solid fa-${name}`, 'aria-hidden': 'true' });

@@ -1,0 +1,57 @@
+import type { FirstSignIn, PublicSession } from '../../src/shared/channels/access.ts';
+import { readRecord, readText } from '../../src/shared/values/read.ts';
+import { perform } from './operations.ts';
+import { currentSession } from './session.ts';
+
+declare module './operations.ts' {
+  interface PageOperations {
+    /** Makes a user someone to whom cases can be assigned, or takes that back. */
+    setUserInvestigatorAssociation(
+      link: {
+        readonly userId: number;
+        readonly displayName: string;
+        readonly enabled: boolean;
+        readonly accountActive: boolean;
+        readonly teamId: string;
+      },
+      options: { readonly isCurrent: () => boolean },
+    ): Promise<unknown>;
+  }
+}
+
+/** Names the first administrator, from the set-up until cases can be assigned to them. */
+export const FIRST_ADMINISTRATOR_KEY = 'qel_initial_setup_investigator';
+
+export function rememberFirstAdministrator(session: PublicSession | FirstSignIn['session']): void {
+  if ('initialSetup' in session)
+    localStorage.setItem(FIRST_ADMINISTRATOR_KEY, JSON.stringify(session.initialSetup));
+}
+
+/** The first administrator is an investigator too: once, and at their own sign-in. */
+export async function associateInitialSetupInvestigator(
+  settings: Readonly<Record<string, unknown>>,
+  isCurrent: () => boolean,
+): Promise<void> {
+  const { userId, username, displayName } = readMarker();
+  if (!username || username !== nameOf(currentSession()?.username)) return;
+  if (!readRecord(settings.user_investigator_links)[userId]) {
+    const link = { userId, displayName, enabled: true, accountActive: true, teamId: '' };
+    const linking = perform('setUserInvestigatorAssociation', link, { isCurrent });
+    if (!linking) return; // Without a roster yet, the next sign-in tries again.
+    await linking;
+  }
+  if (isCurrent()) localStorage.removeItem(FIRST_ADMINISTRATOR_KEY);
+}
+
+const nameOf = (username: unknown): string => readText(username).toLowerCase();
+
+function readMarker() {
+  let marker: unknown;
+  try {
+    marker = JSON.parse(localStorage.getItem(FIRST_ADMINISTRATOR_KEY) ?? 'null');
+  } catch {
+    // A marker that can't be read names nobody.
+  }
+  const { userId, username, displayName } = readRecord(marker);
+  return { userId: Number(userId), username: nameOf(username), displayName: readText(displayName) };
+}

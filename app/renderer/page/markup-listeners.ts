@@ -1,0 +1,67 @@
+import { el } from './elements.ts';
+import { answerMarkup, type MarkupEvents } from './markup.ts';
+import { keepKeysInModal } from './modal-accessibility.ts';
+import { GUARDED_EVENTS, guardControl } from './role-actions.ts';
+import { answerShortcut } from './shortcuts.ts';
+
+/**
+ * Turns what happens in the document into what the markup there asks for. Who listens first can keep an event from
+ * the others: the roles' guard, then the open dialog, then controls within something that can itself be pressed.
+ */
+export function listenToMarkup(): void {
+  for (const type of GUARDED_EVENTS) document.addEventListener(type, guardControl, true);
+  document.addEventListener('keydown', keepKeysInModal, true);
+  document.addEventListener('click', answerInnerControl, true);
+
+  document.addEventListener('click', (event) => answerNearest('data-qel-action', event));
+  document.addEventListener('mousedown', (event) => answerNearest('data-qel-mousedown', event));
+  document.addEventListener('keydown', (event) => answerTarget('data-qel-keydown', event));
+  document.addEventListener('keydown', activateByKey);
+  document.addEventListener('keydown', answerShortcut);
+  document.addEventListener('change', (event) => answerTarget('data-qel-change', event));
+  document.addEventListener('input', (event) => answerTarget('data-qel-input', event));
+  document.addEventListener('blur', (event) => answerTarget('data-qel-blur', event), true); // It doesn't bubble,
+  document.addEventListener('error', replaceImage, true); // and neither does this.
+}
+
+function answerTarget<Attribute extends keyof MarkupEvents>(
+  attribute: Attribute,
+  event: MarkupEvents[Attribute],
+): void {
+  if (event.target instanceof HTMLElement) answerMarkup(attribute, event.target, event);
+}
+
+function answerNearest<Attribute extends keyof MarkupEvents>(
+  attribute: Attribute,
+  event: MarkupEvents[Attribute],
+): void {
+  const element = event.target instanceof Element && event.target.closest<HTMLElement>(`[${attribute}]`);
+  if (element) answerMarkup(attribute, element, event);
+}
+
+/** What lies around the control doesn't hear of its click, nor of one that misses the controls of a group. */
+function answerInnerControl(event: MouseEvent): void {
+  if (!(event.target instanceof Element)) return;
+  const control = event.target.closest<HTMLElement>('[data-bridge-action]');
+  if (control || event.target.closest('[data-bridge-stop-prop]')) event.stopPropagation();
+  if (!control) return;
+  event.preventDefault();
+  answerMarkup('data-bridge-action', control, event);
+}
+
+/** Enter and Space press what only looks like a button. Keys for a field or a button inside it are theirs. */
+function activateByKey(event: KeyboardEvent): void {
+  const { key, target } = event;
+  if ((key !== 'Enter' && key !== ' ') || !(target instanceof HTMLElement)) return;
+  if (target.dataset.qelActivatable !== 'true') return;
+  event.preventDefault();
+  target.click();
+}
+
+/** An image that can't be shown makes place for what its markup names instead. */
+function replaceImage({ target }: Event): void {
+  if (!(target instanceof HTMLImageElement)) return;
+  const { qelHideOnError, qelImageFallback } = target.dataset;
+  target.hidden ||= qelHideOnError === 'true' || qelImageFallback !== undefined;
+  if (qelImageFallback) el(qelImageFallback).hidden = false;
+}

@@ -1,0 +1,127 @@
+import { onSessionEnd } from './session.ts';
+
+interface ModalOptions {
+  /** Selects where the user begins. The first control, if left out. */
+  readonly initialFocus?: string;
+  /** Where they go on afterwards. What had the focus before, if left out. */
+  readonly returnFocus?: HTMLElement;
+  /** The id of the dialog's title. */
+  readonly labelledBy?: string;
+  /** Instead of closing the dialog. */
+  readonly onEscape?: () => void;
+  readonly onClose?: (reason: string) => void;
+}
+
+interface OpenModal extends ModalOptions {
+  readonly modal: HTMLElement;
+  readonly returnFocus: HTMLElement;
+}
+
+/** In the order in which they were opened: the last one is on top. */
+let openModals: readonly OpenModal[] = [];
+/** What the dialog on top has taken out of reach. */
+const isolated = new Set<HTMLElement>();
+
+const TAB_STOPS =
+  ':is(:is(button, input, select, textarea):enabled, a[href], summary, [contenteditable="true"], [tabindex]):not([tabindex="-1"])';
+
+/**
+ * Dialogs as people need them who use the keyboard or a screen reader: nothing outside can be reached, Tab stays
+ * inside, Escape closes the one on top, and the focus goes back to where it came from.
+ */
+export const qelModalAccessibility = Object.freeze({
+  init(): void {
+    onSessionEnd(() => {
+      for (const { modal } of openModals.toReversed()) {
+        closeModal(modal, { reason: 'session-end', restoreFocus: false });
+      }
+    });
+  },
+  open: openModal,
+  close: closeModal,
+  getActiveModal: (): HTMLElement | null => openModals.at(-1)?.modal ?? null,
+});
+
+/** Shows a dialog, a child of the body, on top of the others. Answers what closes it. */
+function openModal(modal: HTMLElement, options: ModalOptions = {}): () => void {
+  if (!openModals.some((one) => one.modal === modal)) {
+    const { returnFocus = document.activeElement as HTMLElement } = options;
+    openModals = [...openModals, { ...options, modal, returnFocus }];
+    modal.hidden = false;
+    modal.role = 'dialog';
+    modal.ariaModal = 'true';
+    modal.tabIndex = -1;
+    if (options.labelledBy) modal.setAttribute('aria-labelledby', options.labelledBy);
+    isolateTopModal();
+  }
+  if (!modal.contains(document.activeElement)) focusFirst(modal, options.initialFocus);
+  return () => void closeModal(modal);
+}
+
+/** Answers false for a dialog that isn't open. */
+function closeModal(modal: HTMLElement, { reason = 'close', restoreFocus = true } = {}): boolean {
+  const closed = openModals.find((one) => one.modal === modal);
+  if (!closed) return false;
+  openModals = openModals.filter((one) => one !== closed);
+  modal.hidden = true;
+  isolateTopModal();
+  try {
+    closed.onClose?.(reason);
+  } catch (error) {
+    console.error('Modal close callback failed', error);
+  }
+  if (restoreFocus) {
+    const { returnFocus } = closed;
+    // What was drawn anew meanwhile goes by its id.
+    const target = returnFocus.isConnected ? returnFocus : document.getElementById(returnFocus.id);
+    target?.focus({ preventScroll: true });
+  }
+  return true;
+}
+
+/** Toasts stay, or a screen reader wouldn't read them out while a dialog is open. */
+function isolateTopModal(): void {
+  for (const element of isolated) element.inert = false;
+  isolated.clear();
+  const top = openModals.at(-1)?.modal;
+  if (!top) return;
+  for (const element of document.body.children as HTMLCollectionOf<HTMLElement>) {
+    if (element.inert || element === top || element.id === 'toast-container') continue;
+    element.inert = true;
+    isolated.add(element);
+  }
+}
+
+function focusFirst(modal: HTMLElement, initialFocus?: string): void {
+  const first = initialFocus ? modal.querySelector<HTMLElement>(initialFocus) : tabStopsOf(modal)[0];
+  (first ?? modal).focus({ preventScroll: true });
+}
+
+const tabStopsOf = (modal: HTMLElement): readonly HTMLElement[] =>
+  [...modal.querySelectorAll<HTMLElement>(TAB_STOPS)].filter(
+    (one) => one.checkVisibility({ visibilityProperty: true }) && !one.closest('[inert]'),
+  );
+
+/** Hears of every key before the page does. */
+export function keepKeysInModal(event: KeyboardEvent): void {
+  const top = openModals.at(-1);
+  if (!top) return;
+  if (event.key === 'Escape') {
+    if (top.onEscape) top.onEscape();
+    else closeModal(top.modal, { reason: 'escape' });
+    if (openModals.at(-1) !== top) consume(event);
+  }
+  if (event.key !== 'Tab') return;
+  const stops = tabStopsOf(top.modal);
+  const at = stops.indexOf(document.activeElement as HTMLElement);
+  const isLeaving = event.shiftKey ? at <= 0 : at === -1 || at === stops.length - 1;
+  if (!isLeaving) return;
+  consume(event);
+  (stops.at(event.shiftKey ? -1 : 0) ?? top.modal).focus();
+}
+
+/** No other listener of the page hears of it either. */
+function consume(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}

@@ -1,0 +1,40 @@
+import type { PageContext } from './context.ts';
+import { el } from './elements.ts';
+import { onMarkup } from './markup.ts';
+import { after } from './operations.ts';
+import { afterSwitchView, getCurrentView, markNavItem, nameView } from './switch-view.ts';
+import { VIEWS } from './view-table.ts';
+
+type Context = Pick<PageContext, 'state' | 'switchView'>;
+
+const WORKSTREAM_TABS: Readonly<Record<string, string>> = {
+  findings: 'Findings',
+  tasks: 'Tasks',
+  comments: 'Comments',
+};
+
+/** The sidebar's items and the top bar's buttons that lead to a view, and the case number beside its title. */
+export const qelNavigationUi = Object.freeze({
+  init(context: Context): void {
+    const { switchView } = context;
+    onMarkup('data-qel-action', {
+      'switch-view': ({ dataset }) => switchView(dataset.view ?? 'case'),
+      'switch-workstream-tab'({ dataset: { workstreamTab = 'findings' } }) {
+        if (!switchView('workstream')) return;
+        markNavItem(`nav-${workstreamTab}`);
+        nameView('workstream', WORKSTREAM_TABS[workstreamTab]);
+      },
+    });
+    const showNumber = () => showCaseNumber(context);
+    afterSwitchView(showNumber);
+    after('loadActiveCaseBundle', (loading) => loading?.then(showNumber, () => {}));
+  },
+});
+
+function showCaseNumber({ state }: Context): void {
+  const view = getCurrentView();
+  const caseNo = view && VIEWS[view].showsCaseNumber ? state.bundle?.case.caseNo : undefined;
+  const place = el('topbar-case-no');
+  place.textContent = caseNo ?? '';
+  place.hidden = !caseNo;
+}

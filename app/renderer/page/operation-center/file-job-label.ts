@@ -1,0 +1,15 @@
+import type { FileJobProgressEvent } from '../../../src/shared/channels/events.ts';
+import { fmtBytes } from '../../../src/shared/text.ts';
+import { readText } from '../../../src/shared/values/read.ts';
+
+/** What a file job is doing, as one line. */
+export function labelForFileJob(event: FileJobProgressEvent): string {
+  const { type, currentStep, fileIndex, fileCount, currentPath, transferred, totalBytes } = event;
+  if (currentStep) return currentStep;
+  if (fileIndex && fileCount) {
+    const name = readText(currentPath).split(/[\\/]/).at(-1);
+    return `${type}: ${fileIndex} of ${fileCount}${name ? ` - ${name}` : ''}`;
+  }
+  if (transferred && totalBytes) return `${type}: ${fmtBytes(transferred)} of ${fmtBytes(totalBytes)}`;
+  return `${type}: working`;
+}

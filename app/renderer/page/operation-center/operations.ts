@@ -1,0 +1,257 @@
+import type { FileJobProgressEvent } from '../../../src/shared/channels/events.ts';
+import { readText } from '../../../src/shared/values/read.ts';
+import { hostMessageOf } from '../host-message.ts';
+import { labelForFileJob } from './file-job-label.ts';
+import {
+  newOperation,
+  type Operation,
+  type OperationOptions,
+  type OperationPatch,
+  patchOperation,
+  type ResultAction,
+} from './operation.ts';
+
+const MAX_RETAINED_FINISHED = 3;
+const FINISHED_RETENTION_MS = 20_000;
+const ERROR_RETENTION_MS = 120_000;
+const SUCCESS_AUTO_COLLAPSE_MS = 3000;
+const REFRESH_MS = 1000;
+const SHORTEST_PRUNE_MS = 50;
+
+export interface ShownOperations {
+  /** In the order in which they were begun. */
+  readonly operations: readonly Operation[];
+  readonly selected: Operation | undefined;
+  readonly isOpen: boolean;
+}
+
+interface Surroundings {
+  readonly draw: (shown: ShownOperations) => void;
+  readonly cancelFileJob: (jobId: string) => Promise<{ readonly ok: boolean }>;
+}
+
+type Outcome = Pick<Operation, 'status' | 'currentStep'> & Partial<Operation>;
+
+/**
+ * Follows work from its begin until the user has had time to read its outcome. An id that is gone, because the user
+ * closed its row or the session ended, does nothing: whoever does the work need not care.
+ */
+export function createOperations({ draw, cancelFileJob }: Surroundings) {
+  const operations = new Map<string, Operation>();
+  let selectedId: string | undefined;
+  let isOpen = true;
+  let refreshTimer: ReturnType<typeof setInterval> | undefined;
+  let collapseTimer: ReturnType<typeof setTimeout> | undefined;
+  let pruneTimer: ReturnType<typeof setTimeout> | undefined;
+
+  const all = (): readonly Operation[] => [...operations.values()];
+  const visible = (): readonly Operation[] => all().filter(({ isVisible }) => isVisible);
+
+  function update(): void {
+    const shown = visible();
+    const selected = shown.find(({ id }) => id === selectedId) ?? shown.at(-1);
+    selectedId = selected?.id;
+    if (shown.some(({ status }) => status === 'active')) {
+      refreshTimer ??= setInterval(update, REFRESH_MS); // The time that it takes is shown too.
+    } else {
+      clearInterval(refreshTimer);
+      refreshTimer = undefined;
+    }
+    draw({ operations: shown, selected, isOpen });
+  }
+
+  function change(id: string, patch: Partial<Operation>): void {
+    const operation = operations.get(id);
+    if (!operation) return;
+    operations.set(id, { ...operation, ...patch });
+    update();
+  }
+
+  function setOpen(open: boolean): void {
+    clearTimeout(collapseTimer);
+    isOpen = open;
+    update();
+  }
+
+  function select(id: string): void {
+    selectedId = id;
+    update();
+  }
+
+  function begin(options: OperationOptions = {}): string {
+    const operation = newOperation(options);
+    operations.set(operation.id, operation);
+    if (operation.isVisible) {
+      selectedId = operation.id;
+      setOpen(true);
+    }
+    return operation.id;
+  }
+
+  function step(id: string, patch: OperationPatch): void {
+    const operation = operations.get(id);
+    if (operation) change(id, patchOperation(operation, patch));
+  }
+
+  function activate(id: string, patch: OperationPatch = {}): void {
+    const operation = operations.get(id);
+    if (!operation) return;
+    selectedId = id;
+    if (!operation.isVisible) {
+      change(id, { isVisible: true, startedAt: Date.now() });
+      setOpen(true);
+    }
+    step(id, patch);
+  }
+
+  function finish(id: string, outcome: Outcome): void {
+    if (operations.get(id)?.isVisible === false) activate(id);
+    change(id, { ...outcome, finishedAt: Date.now() });
+    if (outcome.status !== 'error') prune(); // Failures in a row don't push each other out.
+    pruneLater();
+  }
+
+  function complete(id: string, summary = '', resultAction: ResultAction | null = null): void {
+    const currentStep = summary || 'Operation complete';
+    finish(id, { status: 'success', currentStep, steps: [], percent: 100, resultAction });
+    collapseWhenIdle();
+  }
+
+  function fail(id: string, error?: unknown): void {
+    const currentStep = hostMessageOf(error) || 'Operation failed';
+    finish(id, { status: 'error', currentStep, steps: [], percent: null });
+    collapseWhenIdle();
+  }
+
+  function cancel(id: string, reason = ''): void {
+    if (operations.get(id)?.isVisible === false) operations.delete(id);
+    else finish(id, { status: 'cancelled', currentStep: reason || 'Operation cancelled' });
+  }
+
+  function close(id: string): void {
+    operations.delete(id);
+    update();
+  }
+
+  function prune(): void {
+    const newestFirst = all()
+      .filter(({ finishedAt }) => finishedAt !== null)
+      .toReversed()
+      .sort((one, other) => Number(other.finishedAt) - Number(one.finishedAt));
+    const outdated = newestFirst.filter(
+      (one, place) => place >= MAX_RETAINED_FINISHED || expiryOf(one) <= Date.now(),
+    );
+    for (const { id } of outdated) operations.delete(id);
+    update();
+  }
+
+  function pruneLater(): void {
+    clearTimeout(pruneTimer);
+    const next = Math.min(...all().map(expiryOf));
+    if (next === Number.POSITIVE_INFINITY) return;
+    pruneTimer = setTimeout(
+      () => {
+        prune();
+        pruneLater();
+      },
+      Math.max(next - Date.now(), SHORTEST_PRUNE_MS),
+    );
+  }
+
+  /** Makes place soon after the last success, unless there is something to watch or to read. */
+  function collapseWhenIdle(): void {
+    clearTimeout(collapseTimer);
+    if (!visible().length || visible().some(needsAttention)) return;
+    collapseTimer = setTimeout(() => {
+      if (!all().some(needsAttention)) setOpen(false);
+    }, SUCCESS_AUTO_COLLAPSE_MS);
+  }
+
+  function attachFileJob(id: string, jobId: string): boolean {
+    const jobIds = operations.get(id)?.jobIds;
+    if (!jobIds || !jobId) return false;
+    if (!jobIds.includes(jobId)) change(id, { jobIds: [...jobIds, jobId] });
+    return true;
+  }
+
+  function onFileJobProgress(event: FileJobProgressEvent): void {
+    const operation = operationOf(event);
+    if (!operation) return;
+    const { id, kind, isVisible, waitsForResult } = operation;
+    const currentStep = labelForFileJob(event);
+    if (!isVisible) activate(id, { currentStep, percent: null });
+    if (operation.status !== 'active') return;
+    attachFileJob(id, event.jobId);
+
+    if (event.kind === 'progress') {
+      step(id, { currentStep, ...(typeof event.progress === 'number' && { percent: event.progress }) });
+    } else if (event.kind === 'done') {
+      change(id, { jobIds: operation.jobIds.filter((jobId) => jobId !== event.jobId) });
+      if (kind === 'file-job') complete(id, 'File processing complete.');
+      else step(id, { percent: null }); // Its caller may still have to check and to register the files.
+    } else if (waitsForResult) {
+      step(id, { currentStep: 'Stopping file work. Waiting for the saved result.', percent: null });
+    } else if (event.kind === 'cancelled') {
+      cancel(id, 'File processing cancelled.');
+      collapseWhenIdle();
+    } else {
+      fail(id, readText(event.error) || 'File processing failed.');
+    }
+  }
+
+  function operationOf({ operationId, jobId, kind }: FileJobProgressEvent): Operation | undefined {
+    if (operationId) return operations.get(operationId);
+    const operation = all().find(({ jobIds }) => jobIds.includes(jobId));
+    // A cancelled job tells of it twice: the user may have closed its row in between.
+    if (operation || !jobId || kind === 'cancelled') return operation;
+    const selectedBefore = selectedId;
+    const id = begin({ kind: 'file-job', title: 'Processing files' });
+    if (selectedBefore) select(selectedBefore); // Nobody asked to see this one.
+    return operations.get(id);
+  }
+
+  /** The operation goes on until the host's jobs, or whoever began it, tell its end. */
+  async function requestCancel(id: string): Promise<void> {
+    const { status, jobIds = [] } = operations.get(id) ?? {};
+    if (status !== 'active' || !jobIds.length) return;
+    const answers = await Promise.allSettled(jobIds.map(cancelFileJob));
+    if (operations.get(id)?.status !== 'active') return;
+    const accepted = answers.filter((answer) => answer.status === 'fulfilled' && answer.value.ok).length;
+    step(id, { currentStep: cancellationText(accepted, jobIds.length) });
+  }
+
+  return {
+    begin,
+    beginDeferred: (options: OperationOptions = {}): string => begin({ ...options, deferred: true }),
+    activate,
+    step,
+    attachFileJob,
+    complete,
+    fail,
+    cancel,
+    onFileJobProgress,
+    requestCancel,
+    select,
+    close,
+    setOpen,
+    toggleMinimized: (id: string): void => change(id, { isMinimized: !operations.get(id)?.isMinimized }),
+    runResultAction: (id: string): unknown => operations.get(id)?.resultAction?.run(),
+    forgetAll(): void {
+      operations.clear();
+      update();
+    },
+  };
+}
+
+const needsAttention = ({ status }: Operation): boolean => status === 'active' || status === 'error';
+
+const expiryOf = ({ status, finishedAt }: Operation): number =>
+  (finishedAt ?? Number.POSITIVE_INFINITY) +
+  (status === 'error' ? ERROR_RETENTION_MS : FINISHED_RETENTION_MS);
+
+function cancellationText(accepted: number, asked: number): string {
+  if (accepted === asked) return 'Cancellation requested. Waiting for the file worker to stop.';
+  return accepted
+    ? `Cancellation reached ${accepted} of ${asked} file jobs. Remaining work is still active.`
+    : 'Cancellation could not be confirmed. The file operation is still active.';
+}

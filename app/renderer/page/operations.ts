@@ -1,0 +1,60 @@
+import { createMoment } from './moment.ts';
+
+/**
+ * What a module can be asked to do by name, by modules that it knows nothing of. It declares its operations here,
+ * beside the code that provides them.
+ */
+// biome-ignore lint/suspicious/noEmptyInterface: modules fill it
+export interface PageOperations {}
+
+type Name = keyof PageOperations;
+type Arguments<Operation extends Name> = Parameters<PageOperations[Operation]>;
+type Answer<Operation extends Name> = ReturnType<PageOperations[Operation]> | undefined;
+
+const provided = new Map<string, (...given: unknown[]) => unknown>();
+const moments = { before: new Map<string, Moment>(), after: new Map<string, Moment>() };
+type Moment = ReturnType<typeof createMoment<unknown[]>>;
+
+/** Each operation has one provider for the life of the page; nothing wraps or replaces it. */
+export function provide(operations: Partial<PageOperations>): void {
+  for (const [name, operation] of Object.entries(operations)) {
+    if (provided.has(name)) throw new Error(`Two modules provide ${name}.`);
+    provided.set(name, operation as (...given: unknown[]) => unknown);
+  }
+}
+
+/** Whether anything happens when it is performed. What would do nothing isn't offered. */
+export const isProvided = (name: Name): boolean => provided.has(name);
+
+/** Runs the operation. Until a module provides it, nothing happens. */
+export function perform<Operation extends Name>(
+  name: Operation,
+  ...given: Arguments<Operation>
+): Answer<Operation> {
+  moments.before.get(name)?.happen(...given);
+  const answer = provided.get(name)?.(...given) as Answer<Operation>;
+  moments.after.get(name)?.happen(answer, ...given);
+  return answer;
+}
+
+/** Runs the hook each time the operation is about to run. */
+export function before<Operation extends Name>(
+  name: Operation,
+  hook: (...given: Arguments<Operation>) => void,
+): void {
+  momentOf('before', name).on(hook as (...given: unknown[]) => void);
+}
+
+/** Runs the hook each time the operation has returned; what it has promised may still be under way. */
+export function after<Operation extends Name>(
+  name: Operation,
+  hook: (answer: Answer<Operation>, ...given: Arguments<Operation>) => void,
+): void {
+  momentOf('after', name).on(hook as (...given: unknown[]) => void);
+}
+
+function momentOf(side: keyof typeof moments, name: string): Moment {
+  const moment = moments[side].get(name) ?? createMoment<unknown[]>();
+  moments[side].set(name, moment);
+  return moment;
+}

@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { QelApi } from '../../src/shared/channels/bridge.ts';
+import { qelRevealPathUi } from './reveal-path.ts';
+
+const ELSEWHERE = 'Reveal is only available for QEL-managed evidence and recent export destinations.';
+
+test('a file is shown in its folder, or the user reads why not', async () => {
+  const asked: string[] = [];
+  const told: unknown[] = [];
+  const exportsReveal = async (path: string) => {
+    asked.push(path);
+    if (path === 'gone') throw new Error("Error invoking remote method 'exports:reveal': Error: ");
+    return path === 'C:\\a.pdf' ? { ok: true } : { ok: false, error: ELSEWHERE };
+  };
+  qelRevealPathUi.init({
+    api: { exportsReveal } as unknown as QelApi,
+    showToast: (...toast) => told.push(toast),
+  });
+
+  for (const path of [' C:\\a.pdf ', ' ', 'D:\\b.pdf', 'gone'])
+    await qelRevealPathUi.revealPathWithFeedback(path);
+
+  assert.deepEqual(asked, ['C:\\a.pdf', 'D:\\b.pdf', 'gone']);
+  assert.deepEqual(told, [
+    ['File path not available for this item.', 'warning'],
+    [ELSEWHERE, 'warning', 7000],
+    ['Unable to open the containing folder right now.', 'error', 7000],
+  ]);
+});
+
+test('nobody is asked about a file on a network share, nor about none', () => {
+  for (const path of ['', '  ', '\\\\server\\a.pdf', ' //server/a.pdf'])
+    assert.equal(qelRevealPathUi.offerRevealPromptForPath(path, 'Show it?'), false, path);
+});

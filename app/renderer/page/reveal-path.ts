@@ -1,0 +1,47 @@
+import { formatActionError } from './action-error.ts';
+import type { PageContext } from './context.ts';
+import { confirmAsync } from './dialogs.ts';
+
+let context: Pick<PageContext, 'api' | 'showToast'>;
+
+const TOAST_MS = 7000;
+
+/** Shows stored files in the system's file manager, and says why where that isn't possible. */
+export const qelRevealPathUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+  },
+  revealPathWithFeedback,
+  offerRevealPromptForPath,
+  isUnsupportedRevealPromptPath,
+});
+
+async function revealPathWithFeedback(
+  path: string,
+  { missingMessage = 'File path not available for this item.' } = {},
+): Promise<void> {
+  const { api, showToast } = context;
+  if (!path.trim()) return showToast(missingMessage, 'warning');
+  try {
+    const answer = await api.exportsReveal(path.trim());
+    if (!answer.ok)
+      showToast(answer.error || 'Reveal is unavailable for this location.', 'warning', TOAST_MS);
+  } catch (error) {
+    const fallback = 'Unable to open the containing folder right now.';
+    showToast(formatActionError('Opening the containing folder', error, { fallback }), 'error', TOAST_MS);
+  }
+}
+
+/** Asks whether to show a file that was just written. Answers whether there was something to ask. */
+function offerRevealPromptForPath(path: string, message: string): boolean {
+  if (!path.trim() || isUnsupportedRevealPromptPath(path)) return false;
+  void confirmAsync(message).then((isWanted) => {
+    if (isWanted) void revealPathWithFeedback(path);
+  });
+  return true;
+}
+
+/** The file manager isn't offered for a network share. */
+function isUnsupportedRevealPromptPath(path: string): boolean {
+  return /^\s*(\\\\|\/\/)/.test(path);
+}

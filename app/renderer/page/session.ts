@@ -1,0 +1,47 @@
+import type { PublicSession, SignedIn } from '../../src/shared/channels/access.ts';
+import type { Role } from '../../src/shared/channels/define.ts';
+import { readRole } from '../../src/shared/session.ts';
+import { createMoment } from './moment.ts';
+
+/** From the host's answer to a sign-in until its end. The page keeps the session here and nowhere else. */
+let held: SignedIn | null = null;
+/** The sign-in screens ask for nothing more, so the workspace may open. */
+let isPublished = false;
+
+const started = createMoment<[session: PublicSession]>();
+const ended = createMoment();
+
+/** Who works at this page now; null until the sign-in screens have let them through. */
+export const currentSession = (): PublicSession | null => (isPublished && held ? held.session : null);
+export const currentRole = (): Role | undefined => readRole(currentSession()?.role ?? '');
+/** The acting user's name, as records and the page show it. */
+export const getCurrentUser = (): string => currentSession()?.displayName || 'User';
+/** For channels that take it in their arguments; '' without a session. */
+export const sessionToken = (): string => held?.token ?? '';
+
+/** Runs after each sign-in, before the workspace opens. */
+export const onSessionStart = started.on;
+/** Here a module forgets what belongs to the session that has just ended. The page stays. */
+export const onSessionEnd = ended.on;
+
+/** Keeps a session whose user may still have to choose a password or to save recovery codes. */
+export function holdSession(signedIn: SignedIn): void {
+  held = signedIn;
+  isPublished = false;
+}
+
+export function updateSession(patch: Partial<PublicSession>): void {
+  if (held) held = { ...held, session: { ...held.session, ...patch } };
+}
+
+export function publishSession(): void {
+  if (!held || isPublished) return;
+  isPublished = true;
+  started.happen(held.session);
+}
+
+export function forgetSession(): void {
+  held = null;
+  isPublished = false;
+  ended.happen();
+}

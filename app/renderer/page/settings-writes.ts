@@ -1,0 +1,45 @@
+import type { QelApi } from '../../src/shared/channels/bridge.ts';
+import { USER_PREF_ALLOWED_KEYS } from '../../src/shared/settings/user-preferences.ts';
+import { currentRole } from './session.ts';
+import type { showToast } from './toasts.ts';
+
+const ADMIN_MANAGED_SETTING_KEYS: ReadonlySet<string> = new Set([
+  'case_numbering',
+  'case_types',
+  'file_naming',
+  'locations',
+  'doc_types',
+  'priority_tags',
+  'classifications',
+  'storage',
+  'export_folder_rules',
+  'chain_events',
+  'notif_rules',
+  'investigators',
+  'teams',
+  'user_investigator_links',
+  'users',
+  'retention',
+]);
+
+const ADMIN_REQUIRED = {
+  ok: false,
+  error: 'Only administrators can change workstation settings.',
+  code: 'ADMIN_REQUIRED',
+} as const;
+
+/** The bridge with one way to write a setting: to the user's own preferences, or to those that all share. */
+export function withSettingsWrites(api: QelApi, tell: typeof showToast): QelApi {
+  return {
+    ...api,
+    async settingsSet(givenKey, value) {
+      const key = givenKey.trim();
+      if (USER_PREF_ALLOWED_KEYS.some((one) => one === key)) return api.settingsUserPrefsSet(key, value);
+      if (ADMIN_MANAGED_SETTING_KEYS.has(key) && currentRole() !== 'admin') {
+        tell(ADMIN_REQUIRED.error, 'warning');
+        return ADMIN_REQUIRED;
+      }
+      return api.settingsSet(key, value);
+    },
+  };
+}

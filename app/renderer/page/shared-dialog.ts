@@ -1,0 +1,113 @@
+import { icon, make } from './elements.ts';
+import { qelModalAccessibility } from './modal-accessibility.ts';
+import { createMoment } from './moment.ts';
+
+export interface DbModal {
+  readonly title: string;
+  /** A text stands as one paragraph; its line breaks stay. */
+  readonly body?: string | readonly HTMLElement[];
+  readonly tone?: keyof typeof ICONS;
+  readonly confirmLabel: string;
+  /** The dialog stays until this hides it or shows the next one. Until it is done, no other press counts. */
+  readonly onConfirm: () => unknown;
+  /** Runs once, when this dialog goes: however it is hidden, and also when another one takes its place. */
+  readonly onHidden?: () => void;
+  /** Whether Cancel, Escape and a press beside the dialog hide it. */
+  readonly dismissible?: boolean;
+  readonly showCancel?: boolean;
+  readonly restoreFocus?: boolean;
+}
+
+/** `warning` is for a step to think about, `danger` for a failure or for what can't be undone. */
+const ICONS = { accent: [], warning: ['triangle-exclamation'], danger: ['circle-exclamation'] } as const;
+
+let shown: DbModal | null = null;
+const hidden = createMoment<[reason: string]>();
+
+/** Runs when the page's shared dialog has gone. Every reason but `confirmed` is a dismissal. */
+export const onDbModalHidden = hidden.on;
+
+/** The one dialog for questions, notices and small editors. It takes the place of the one that is shown. */
+export function showDbModal(dialog: DbModal): void {
+  const replaced = shown;
+  shown = dialog;
+  const overlay = document.getElementById('db-modal') ?? addOverlay();
+  overlay.replaceChildren(boxOf(dialog));
+  qelModalAccessibility.open(overlay, {
+    labelledBy: 'db-modal-title',
+    initialFocus: '#db-modal-body :is(input, select, textarea, button, a), #db-modal-confirm',
+    onEscape: dismiss,
+    onClose(reason) {
+      overlay.remove();
+      const gone = shown;
+      shown = null;
+      gone?.onHidden?.();
+      hidden.happen(reason);
+    },
+  });
+  replaced?.onHidden?.();
+}
+
+export function hideDbModal(reason = 'dismissed'): void {
+  const overlay = document.getElementById('db-modal');
+  if (overlay) qelModalAccessibility.close(overlay, { reason, restoreFocus: shown?.restoreFocus !== false });
+}
+
+function dismiss(): void {
+  if (shown?.dismissible !== false) hideDbModal();
+}
+
+function addOverlay(): HTMLElement {
+  const overlay = make('div', { class: 'modal', id: 'db-modal', 'aria-describedby': 'db-modal-body' });
+  overlay.addEventListener('mousedown', (event) => {
+    // The second half of a double click lands here when the first one has opened the dialog.
+    if (event.target !== overlay || event.detail > 1) return;
+    event.preventDefault(); // Or the press would take away the focus that now returns.
+    dismiss();
+  });
+  document.body.append(overlay);
+  return overlay;
+}
+
+function boxOf(dialog: DbModal): HTMLElement {
+  const { title, body = '', tone = 'accent', confirmLabel, dismissible = true, showCancel = true } = dialog;
+  const canCancel = dismissible && showCancel;
+  const cancel = make('button', { type: 'button', class: 'btn btn-ghost', hidden: !canCancel }, 'Cancel');
+  cancel.addEventListener('click', () => hideDbModal());
+  // Red is for what can't be undone, and not for reading about a failure.
+  const look = tone === 'danger' && canCancel ? 'btn-danger' : 'btn-primary';
+  const confirm = make(
+    'button',
+    { type: 'button', class: `btn ${look}`, id: 'db-modal-confirm' },
+    confirmLabel,
+  );
+  confirm.addEventListener('click', () => runOnce(confirm, dialog.onConfirm));
+
+  return make(
+    'div',
+    { class: 'modal-box' },
+    make(
+      'div',
+      { class: `modal-header tone-${tone}` },
+      ...ICONS[tone].map(icon),
+      make('h2', { class: 'modal-title', id: 'db-modal-title' }, title),
+    ),
+    make(
+      'div',
+      { class: 'modal-body', id: 'db-modal-body' },
+      ...(typeof body === 'string' ? [make('p', {}, body)] : body),
+    ),
+    make('div', { class: 'db-modal-footer' }, cancel, confirm),
+  );
+}
+
+/** Presses count again when what the first one began is done. */
+async function runOnce(button: HTMLButtonElement, work: () => unknown): Promise<void> {
+  if (button.ariaBusy) return;
+  button.ariaBusy = 'true';
+  try {
+    await work();
+  } finally {
+    button.ariaBusy = null;
+  }
+}

@@ -1,0 +1,125 @@
+import { el, icon, make } from './elements.ts';
+import { isAnswered } from './markup.ts';
+import { createMoment } from './moment.ts';
+import { qelRoleActions } from './role-actions.ts';
+import { type TopbarButton, VIEW_NAMES, VIEWS, type ViewName } from './view-table.ts';
+import { enterView, leaveView } from './view-work.ts';
+
+let currentView: ViewName | null = null;
+/** Counts the switches, so that late work can tell whether it still serves the newest one. */
+let newestSwitch = 0;
+
+const switching = createMoment<[next: ViewName, previous: ViewName | null]>();
+const switched = createMoment<[view: ViewName]>();
+
+export const getCurrentView = (): ViewName | null => currentView;
+/** Runs before the shown view goes, also when it is to be shown again. */
+export const beforeSwitchView = switching.on;
+export const afterSwitchView = switched.on;
+
+/** Shows the view and answers true, or answers false and leaves everything as it is. */
+export function switchView(wanted: string): boolean {
+  const name = VIEW_NAMES.find((one) => one === wanted);
+  if (!name) return false;
+  const { gate, buttons } = VIEWS[name];
+  if (gate && !qelRoleActions.require(gate.minimum, gate.action)) return false;
+
+  const previous = currentView;
+  switching.happen(name, previous);
+  if (previous && previous !== name) leaveView(previous);
+  const focused = document.activeElement;
+  if (focused instanceof HTMLElement && !el(`view-${name}`).contains(focused)) focused.blur();
+
+  currentView = name;
+  newestSwitch += 1;
+  show(name);
+  el('topbar-actions').replaceChildren(...buttons.filter(doesSomething).map(topbarButton));
+  switched.happen(name);
+  void fillView(name, previous).then((isCurrent) => {
+    if (isCurrent) focusView(name);
+  });
+  return true;
+}
+
+/** Loads and draws the shown view again, because what it shows has changed. */
+export async function redrawView(): Promise<void> {
+  if (currentView) await fillView(currentView, currentView);
+}
+
+/** Answers whether the user still waits for it when it is done. A view that fails leaves the others in order. */
+async function fillView(name: ViewName, previous: ViewName | null): Promise<boolean> {
+  const thisSwitch = newestSwitch;
+  const isCurrent = () => newestSwitch === thisSwitch;
+  await null; // The caller's own steps come first; then the view is filled before the next frame, if it has its data.
+  try {
+    await enterView(name, { previous, isCurrent });
+  } catch (error) {
+    console.error('View initialization failed.', error);
+  }
+  return isCurrent();
+}
+
+function focusView(name: ViewName): void {
+  const view = el(`view-${name}`);
+  if (!view.contains(document.activeElement)) view.focus({ preventScroll: true });
+}
+
+function show(name: ViewName): void {
+  for (const one of VIEW_NAMES) {
+    const view = el(`view-${one}`);
+    const isShown = one === name;
+    view.classList.toggle('active', isShown);
+    view.hidden = !isShown;
+    view.inert = !isShown;
+    view.ariaHidden = String(!isShown);
+    view.role = isShown ? 'main' : null;
+  }
+  markNavItem(VIEWS[name].navItem);
+  nameView(name);
+}
+
+/** Writes the view's name wherever the page says where the user is. */
+export function nameView(name: ViewName, title = VIEWS[name].title, label = VIEWS[name].label): void {
+  el('topbar-title').textContent = title;
+  el('page-label').textContent = `View: ${label ?? title}`;
+  el(`view-${name}`).ariaLabel = title;
+  document.title = `${title} | ${qelMeta.shortName}`;
+}
+
+/** Marks the one item of the sidebar that stands for what is shown. */
+export function markNavItem(id: string): void {
+  for (const item of document.querySelectorAll<HTMLElement>('.nav-item')) {
+    const isShown = item.id === id;
+    item.classList.toggle('active', isShown);
+    item.ariaCurrent = isShown ? 'page' : null;
+  }
+  requestAnimationFrame(moveHighlight);
+}
+
+/** The highlight slides from item to item of the list; the items below it have a ground of their own. */
+function moveHighlight(): void {
+  const list = document.querySelector<HTMLElement>('.sidebar-nav');
+  const item = list?.querySelector<HTMLElement>('.nav-item.active');
+  list?.style.setProperty('--active-op', item?.offsetParent ? '1' : '0');
+  if (!item?.offsetParent) return;
+  list?.style.setProperty('--active-top', `${item.offsetTop}px`);
+  list?.style.setProperty('--active-h', `${item.offsetHeight}px`);
+}
+
+const actionOf = ({ action, id }: TopbarButton): string => action ?? id ?? '';
+const doesSomething = (button: TopbarButton): boolean => isAnswered('data-qel-action', actionOf(button));
+
+function topbarButton(button: TopbarButton): HTMLElement {
+  const { label, id, look, channel, view, title } = button;
+  const attributes = {
+    type: 'button',
+    class: `btn btn-sm ${look ? `btn-${look}` : ''}`.trim(),
+    id,
+    title,
+    'data-qel-action': actionOf(button),
+    'data-view': view,
+    'data-qel-min-role': channel?.access,
+    'data-qel-channel': channel?.name,
+  };
+  return make('button', attributes, icon(button.icon), label);
+}

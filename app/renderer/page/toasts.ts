@@ -1,0 +1,26 @@
+import { el, icon, make } from './elements.ts';
+
+const ICONS = {
+  success: 'circle-check',
+  error: 'circle-xmark',
+  warning: 'triangle-exclamation',
+  info: 'circle-info',
+} as const;
+
+const FADE_MS = 320;
+
+/** Tells the user about an outcome, for a few seconds. */
+export function showToast(message: string, type: keyof typeof ICONS = 'info', duration = 4000): void {
+  const toast = make(
+    'div',
+    { class: `toast ${type}`, role: 'status', 'aria-live': 'polite', 'aria-atomic': 'true' },
+    icon(ICONS[type]),
+    make('span', {}, message),
+  );
+  el('toast-container').append(toast);
+  setTimeout(() => {
+    toast.ariaHidden = 'true';
+    toast.style.opacity = '0';
+    setTimeout(() => toast.remove(), FADE_MS);
+  }, duration);
+}

@@ -1,0 +1,85 @@
+import { el, make } from './elements.ts';
+import { perform } from './operations.ts';
+import { VIEWS, type ViewName } from './view-table.ts';
+
+export interface ViewEntry {
+  readonly previous: ViewName | null;
+  /** Whether the user still waits for this entry. After every wait ask it before drawing. */
+  readonly isCurrent: () => boolean;
+}
+
+/** What a view does when it comes and goes. */
+export interface ViewWork {
+  /** Without an open case the user is sent to choose one; with one, its bundle is fresh when `enter` runs. */
+  readonly needsCase?: true;
+  enter?(entry: ViewEntry): void | Promise<void>;
+  /** Lets go of what only the shown view needs: map renderers, players, pending loads. */
+  leave?(): void;
+}
+
+declare module './operations.ts' {
+  interface PageOperations {
+    /** False after telling the user to choose a case first. */
+    ensureActiveCaseOrRedirect(): boolean;
+    /** Puts the open case as the host knows it now into the page's state. */
+    loadActiveCaseBundle(): Promise<unknown>;
+  }
+}
+
+const works = new Map<ViewName, ViewWork>();
+
+/** Brings a view to life. Without its work, a view shows what its fragment says. */
+export function provideView(name: ViewName, work: ViewWork): void {
+  if (works.has(name)) throw new Error(`Two modules provide the view ${name}.`);
+  works.set(name, work);
+}
+
+export const leaveView = (name: ViewName): void => works.get(name)?.leave?.();
+
+/** Loads and draws the view, behind a cover that says so where that may take a while. */
+export async function enterView(name: ViewName, entry: ViewEntry): Promise<void> {
+  const work = works.get(name);
+  if (!work?.enter) return;
+  const uncover = coverWhileLoading(name);
+  try {
+    if (work.needsCase) {
+      if (!perform('ensureActiveCaseOrRedirect')) return;
+      await perform('loadActiveCaseBundle');
+      if (!entry.isCurrent()) return;
+    }
+    await work.enter(entry);
+  } finally {
+    uncover();
+  }
+}
+
+const newestCover = new Map<ViewName, symbol>();
+
+/** Nothing of an earlier case shows through while the view loads. Only the newest entry takes the cover away. */
+function coverWhileLoading(name: ViewName): () => void {
+  const { loading } = VIEWS[name];
+  if (!loading) return () => {};
+  const entry = Symbol(name);
+  newestCover.set(name, entry);
+  const view = el(`view-${name}`);
+  const cover = view.querySelector<HTMLElement>(':scope > .view-cover') ?? newCover(loading);
+  view.append(cover);
+  setCovered(true);
+  return () => {
+    if (newestCover.get(name) === entry) setCovered(false);
+  };
+
+  function setCovered(isCovered: boolean): void {
+    view.classList.toggle('qel-view-is-loading', isCovered);
+    view.ariaBusy = String(isCovered);
+    cover.hidden = !isCovered;
+  }
+}
+
+const newCover = (loading: string): HTMLElement =>
+  make(
+    'div',
+    { class: 'view-cover', role: 'status', 'data-qel-view-loading': true },
+    make('span', { class: 'spinner' }),
+    make('span', { 'data-qel-view-loading-message': true }, loading),
+  );

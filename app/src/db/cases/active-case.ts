@@ -1,0 +1,18 @@
+import { readId } from '../../shared/values/read.ts';
+import type { Settings } from '../settings/settings.ts';
+
+export interface ActiveCase {
+  /** The case that opens at the next start, or none. It is not looked up. */
+  setActiveCase(caseId: number | null): void;
+  getActiveCaseId(): number | null;
+}
+
+const KEY = 'active_case';
+
+export const createActiveCase = ({
+  getMeta,
+  setMeta,
+}: Pick<Settings, 'getMeta' | 'setMeta'>): ActiveCase => ({
+  setActiveCase: (caseId) => setMeta(KEY, caseId ? String(caseId) : ''),
+  getActiveCaseId: () => readId(getMeta(KEY)) || null,
+});

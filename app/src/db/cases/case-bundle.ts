@@ -1,0 +1,188 @@
+import type {
+  CaseBundle,
+  CaseBundleCase,
+  CaseComment,
+  CaseFinding,
+  CaseOrganisation,
+  CasePackage,
+  CaseTask,
+  CaseVehicle,
+} from '../../shared/cases/case-bundle.ts';
+import { isoNow } from '../../shared/values/time.ts';
+import type { CommentRow, FindingRow, TaskRow } from '../../shared/workstream/case-work.ts';
+import type { PackageRow } from '../evidence/evidence-statements.ts';
+import { readJsonList } from '../json-columns.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import type { LogRow } from '../workstream/workstream-statements.ts';
+import type { CaseEntities } from './case-entities.ts';
+import { createEvidenceList } from './case-evidence.ts';
+import type { CaseMapReader } from './case-maps.ts';
+import { closingTime } from './case-rules.ts';
+import type { CaseRow } from './case-statements.ts';
+import type { CaseTags } from './case-tags.ts';
+import { nameOldTexts, revisionOf } from './embedded-records.ts';
+import type { LegacyEntities } from './legacy-entities.ts';
+import { readCaseLossImpact } from './loss-impact.ts';
+import { normalizeVehicleIdentities } from './vehicle-identity.ts';
+
+export interface CaseBundleOptions {
+  /** The map sheet to include; the case's first one without it. */
+  readonly mapWorkspaceId?: string | null;
+  /** False only tells which parties have a photo. */
+  readonly includeEntityPhotos?: boolean;
+  /** Every audit row and every snapshot of the map, instead of the last month's rows. */
+  readonly fullHistory?: boolean;
+  readonly startIso?: string;
+  readonly endIso?: string;
+  readonly limit?: number;
+}
+
+export interface CaseBundles {
+  /** Null for a case that doesn't exist. */
+  getCaseBundle(caseId: number, options?: CaseBundleOptions): CaseBundle | null;
+}
+
+type Needs = Pick<CaseEntities, 'listCaseAssets' | 'listCasePeople' | 'listCasePlaces' | 'listCaseAlarms'> &
+  Pick<CaseTags, 'listCaseTags'> &
+  Pick<CaseMapReader, 'listMapWorkspaces' | 'requireMapWorkspace' | 'readWorkspace'> &
+  LegacyEntities;
+
+const MONTH = 30 * 24 * 60 * 60 * 1000;
+
+export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
+  const { db, statements } = unit;
+  const listEvidence = createEvidenceList(unit);
+
+  function getCaseBundle(caseId: number, options: CaseBundleOptions = {}): CaseBundle | null {
+    needs.ensureNormalizedEntitiesReady();
+    const row = statements.stmtGetCase.get(caseId);
+    if (!row) return null;
+    const mapWorkspace = needs.requireMapWorkspace(caseId, options.mapWorkspaceId);
+    const notes = statements.stmtGetNotes.get(caseId);
+    return {
+      case: readCase(row, options.includeEntityPhotos !== false),
+      notes: {
+        intake: notes?.intake ?? '',
+        investigation: notes?.investigation ?? '',
+        conclusion: notes?.conclusion ?? '',
+      },
+      tasks: statements.stmtListTasks.all(caseId).map(taskRecord),
+      findings: statements.stmtListFindings.all(caseId).map(findingRecord),
+      comments: statements.stmtListComments.all(caseId).map(commentRecord),
+      mapWorkspace,
+      mapWorkspaces: needs.listMapWorkspaces(caseId),
+      ...needs.readWorkspace(mapWorkspace, { withHistory: options.fullHistory === true }),
+      evidence: listEvidence(caseId),
+      packages: statements.stmtListPackages.all(caseId).map(packageRecord),
+      logs: readLogs(caseId, options),
+    };
+  }
+
+  function readLogs(caseId: number, { fullHistory, startIso, endIso, limit }: CaseBundleOptions): LogRow[] {
+    if (fullHistory === true) return statements.stmtListLogsForCaseAll.all(caseId);
+    const end = endIso || isoNow();
+    const start = startIso || new Date(Date.parse(end) - MONTH).toISOString();
+    return statements.stmtListLogsForCase.all(caseId, start, end, limit || 300);
+  }
+
+  function readCase(
+    row: CaseRow & { readonly statement_count: number },
+    includePhotos: boolean,
+  ): CaseBundleCase {
+    const vehicles = normalizeVehicleIdentities(readJsonList(row.vehicles_json));
+    const orgs = nameOldTexts(readJsonList(row.orgs_json));
+    return {
+      id: row.id,
+      caseNo: row.case_no ?? '',
+      title: row.title ?? '',
+      description: row.description ?? '',
+      type: row.type ?? '',
+      priority: row.priority || 'MED',
+      status: row.status || 'Active',
+      archived: row.archived === 1,
+      investigator: row.investigator ?? '',
+      secondaryInvestigator: row.secondary_investigator ?? '',
+      finalReviewer: row.final_reviewer ?? '',
+      locationCode: row.location_code ?? '',
+      classificationCode: row.classification_code ?? '',
+      openedAt: row.opened_at ?? '',
+      updatedAt: row.updated_at ?? '',
+      closedAt: closingTime(row.status, row.closed_at, row.updated_at),
+      archivedAt: row.archived_at ?? '',
+      archiveDueAt: row.archive_due_at ?? '',
+      purgeDueAt: row.purge_due_at ?? '',
+      incidentStartAt: row.incident_start_at ?? '',
+      incidentEndAt: row.incident_end_at ?? '',
+      reportedAt: row.reported_at ?? '',
+      statementCount: row.statement_count,
+      lossImpact: readCaseLossImpact(db, row.id),
+      refs: {
+        police: row.police_ref ?? '',
+        legal: row.legal_ref ?? '',
+        complaint: row.complaint_ref ?? '',
+        other: row.other_ref ?? '',
+      },
+      tags: needs.listCaseTags(row.id),
+      assets: needs.listCaseAssets(row.id, { includePhotos }),
+      people: needs.listCasePeople(row.id, { includePhotos }),
+      alarms: needs.listCaseAlarms(row.id, { includePhotos }),
+      places: needs.listCasePlaces(row.id),
+      vehicles: includePhotos ? vehicles : vehicles.map(withoutPhoto),
+      vehiclesRevision: revisionOf(vehicles),
+      orgs: orgs as readonly CaseOrganisation[],
+      orgsRevision: revisionOf(orgs),
+    };
+  }
+
+  return { getCaseBundle };
+}
+
+/** A vehicle as lists carry it, since a thumbnail can be larger than all the rest. */
+export const withoutPhoto = ({ photo, ...vehicle }: CaseVehicle): CaseVehicle => ({
+  ...vehicle,
+  hasPhoto: Boolean(photo || vehicle.photoOriginalPath),
+});
+
+const taskRecord = (row: TaskRow): CaseTask => ({
+  id: row.id,
+  title: row.title ?? '',
+  dueDate: row.due_date ?? '',
+  priority: row.priority || 'Medium',
+  assignee: row.assignee ?? '',
+  status: row.status || 'Open',
+  completedAt: row.completed_at || null,
+  createdAt: row.created_at,
+  updatedAt: row.updated_at,
+});
+
+const findingRecord = (row: FindingRow): CaseFinding => ({
+  id: row.id,
+  title: row.title ?? '',
+  description: row.description ?? '',
+  severity: row.severity || 'Medium',
+  status: row.status || 'Open',
+  createdAt: row.created_at,
+  updatedAt: row.updated_at,
+});
+
+const commentRecord = (row: CommentRow): CaseComment => ({
+  id: row.id,
+  context: row.context || 'All evidence',
+  author: row.author || 'System',
+  body: row.body ?? '',
+  createdAt: row.created_at,
+  replyTo: row.reply_to || null,
+});
+
+const packageRecord = (row: PackageRow): CasePackage => ({
+  id: row.id,
+  name: row.name ?? '',
+  createdAt: row.created_at,
+  filePath: row.file_path ?? '',
+  evidenceIds: readJsonList(row.evidence_ids_json),
+  sizeBytes: row.size_bytes ?? 0,
+  packageHash: row.package_hash || null,
+  version: row.version || null,
+  actor: row.actor || null,
+  purpose: row.purpose || null,
+});

@@ -1,0 +1,160 @@
+import { randomUUID } from 'node:crypto';
+import { QelError } from '../../shared/errors.ts';
+import { readText } from '../../shared/values/read.ts';
+import { isoNow } from '../../shared/values/time.ts';
+import {
+  findManagedCaseIdentityCollision,
+  normalizeManagedCaseIdentity,
+} from '../../utils/storage/managed-names.ts';
+import type { MapWorkspaceStateRow } from '../maps/map-statements.ts';
+import { writesTo } from '../table-writes.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import { sentText } from '../workstream/sent-text.ts';
+import type { ActiveCase } from './active-case.ts';
+import { refuseArchivedStatus, refuseReversedIncident } from './case-rules.ts';
+
+/** What the page tells of a new case. */
+export interface NewCase {
+  readonly caseNo: string;
+  readonly title?: unknown;
+  readonly description?: unknown;
+  readonly type?: unknown;
+  readonly priority?: unknown;
+  readonly status?: unknown;
+  readonly investigator?: unknown;
+  readonly secondaryInvestigator?: unknown;
+  readonly finalReviewer?: unknown;
+  readonly locationCode?: unknown;
+  readonly classificationCode?: unknown;
+  readonly incidentStartAt?: unknown;
+  readonly incidentEndAt?: unknown;
+  readonly reportedAt?: unknown;
+}
+
+interface NumberedCase {
+  readonly id: number;
+  readonly case_no: string;
+}
+
+export interface CaseCreation {
+  /** Answers the id. The new case has its notes and its first incident map, and is the active one. */
+  createCase(given: NewCase): number;
+  /** Before files go into the case's folder: refuses a case that would share it with another. */
+  assertCaseStorageIdentityUnique(caseId: number): NumberedCase;
+}
+
+export function createCaseCreation(
+  { db, statements, runImmediateTransaction, addLog }: CaseUnit,
+  { setActiveCase }: Pick<ActiveCase, 'setActiveCase'>,
+): CaseCreation {
+  const numberedCase = db.prepare<[id: number], NumberedCase>(
+    "SELECT id, coalesce(case_no, '') AS case_no FROM cases WHERE id = ?",
+  );
+  // The database compares plain letters itself; numbers with others are few, and compared here.
+  const similarCases = db.prepare<[key: string], NumberedCase>(`
+    SELECT id, case_no FROM cases
+    WHERE lower(trim(case_no, char(9, 10, 11, 12, 13, 32))) = ? OR octet_length(case_no) > length(case_no)`);
+  const insertWorkspaceState = writesTo<MapWorkspaceStateRow>(db, 'case_map_workspace_state').insert([
+    'workspace_id',
+    'case_id',
+    'updated_at',
+  ]);
+
+  const findCollision = (caseNo: string, exceptId?: number) =>
+    findManagedCaseIdentityCollision(
+      similarCases.all(normalizeManagedCaseIdentity(caseNo).key),
+      caseNo,
+      exceptId,
+    );
+
+  function createCase(given: NewCase): number {
+    const { caseNo } = normalizeManagedCaseIdentity(given.caseNo);
+    const title = readText(given.title || given.description) || 'Untitled Case';
+    const investigator = readText(given.investigator);
+    const status = readText(given.status) || 'Active';
+    refuseArchivedStatus(status);
+    refuseReversedIncident(given.incidentStartAt, given.incidentEndAt);
+
+    return runImmediateTransaction(() => {
+      const other = findCollision(caseNo);
+      if (other) {
+        throw collision(
+          `Case number conflicts with existing case ${other.case_no} under Windows storage rules.`,
+        );
+      }
+      const now = isoNow();
+      const { lastInsertRowid } = statements.stmtInsertCase.run({
+        case_no: caseNo,
+        title,
+        description: readText(given.description),
+        type: readText(given.type),
+        priority: readText(given.priority) || 'MED',
+        status,
+        investigator,
+        secondary_investigator: readText(given.secondaryInvestigator),
+        final_reviewer: readText(given.finalReviewer),
+        location_code: readText(given.locationCode),
+        classification_code: readText(given.classificationCode),
+        opened_at: now,
+        updated_at: now,
+        police_ref: '',
+        legal_ref: '',
+        complaint_ref: '',
+        other_ref: '',
+        vehicles_json: '[]',
+        orgs_json: '[]',
+        incident_start_at: sentText(given.incidentStartAt) || null,
+        incident_end_at: sentText(given.incidentEndAt) || null,
+        reported_at: sentText(given.reportedAt) || null,
+        loss_impact_json: null,
+      });
+      const caseId = Number(lastInsertRowid);
+      statements.stmtUpsertNotes.run({
+        case_id: caseId,
+        intake: '',
+        investigation: '',
+        conclusion: '',
+        updated_at: now,
+      });
+      addFirstMap(caseId, investigator || 'System', now);
+      setActiveCase(caseId);
+      addLog({
+        level: 'Audit',
+        category: 'Case',
+        caseId,
+        actor: investigator,
+        message: `Case created: ${caseNo}`,
+        meta: { caseNo, title },
+      });
+      return caseId;
+    });
+  }
+
+  function addFirstMap(caseId: number, actor: string, now: string): void {
+    const id = `mapws-${randomUUID()}`;
+    statements.stmtInsertMapWorkspace.run({
+      id,
+      case_id: caseId,
+      name: 'Incident Map 1',
+      sort_order: 1,
+      created_by: actor,
+      created_at: now,
+      updated_at: now,
+    });
+    insertWorkspaceState.run({ workspace_id: id, case_id: caseId, updated_at: now });
+  }
+
+  function assertCaseStorageIdentityUnique(caseId: number): NumberedCase {
+    const found = numberedCase.get(caseId);
+    if (!found) throw new Error('Case not found');
+    const other = findCollision(found.case_no, found.id);
+    if (other) {
+      throw collision(`Case ${found.case_no} conflicts with ${other.case_no} under Windows storage rules.`);
+    }
+    return found;
+  }
+
+  return { createCase, assertCaseStorageIdentityUnique };
+}
+
+const collision = (message: string) => new QelError('QEL_CASE_STORAGE_IDENTITY_COLLISION', message);

@@ -1,0 +1,154 @@
+import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from '../../shared/cases/parties.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import { readCaseLossImpact } from './loss-impact.ts';
+import { createPartyOperations, type PartyOperations } from './party-operations.ts';
+import { alarmRecord, assetRecord, personRecord, placeRecord } from './party-records.ts';
+import { alarmValues, assetValues, personValues, placeValues } from './party-values.ts';
+
+interface ListOptions {
+  /** False only tells which parties have a photo. */
+  readonly includePhotos?: boolean;
+}
+
+/** The parties of a case that have tables of their own. */
+export interface CaseEntities {
+  listCaseAssets(caseId: number, options?: ListOptions): CaseAsset[];
+  readonly addCaseAsset: PartyOperations['add'];
+  readonly updateCaseAsset: PartyOperations['update'];
+  readonly removeCaseAsset: PartyOperations['remove'];
+
+  listCasePeople(caseId: number, options?: ListOptions): CasePerson[];
+  readonly addCasePerson: PartyOperations['add'];
+  readonly updateCasePerson: PartyOperations['update'];
+  readonly removeCasePerson: PartyOperations['remove'];
+
+  listCasePlaces(caseId: number): CasePlace[];
+  readonly addCasePlace: PartyOperations['add'];
+  readonly updateCasePlace: PartyOperations['update'];
+  readonly removeCasePlace: PartyOperations['remove'];
+
+  listCaseAlarms(caseId: number, options?: ListOptions): CaseAlarm[];
+  readonly addCaseAlarm: PartyOperations['add'];
+  readonly updateCaseAlarm: PartyOperations['update'];
+  readonly removeCaseAlarm: PartyOperations['remove'];
+}
+
+export function createCaseEntities(unit: CaseUnit): CaseEntities {
+  const { db, statements } = unit;
+  const setLossImpact = db.prepare<[json: string, caseId: number]>(
+    'UPDATE cases SET loss_impact_json = ? WHERE id = ?',
+  );
+
+  const assets = createPartyOperations(unit, {
+    noun: 'Asset',
+    idKey: 'assetId',
+    linkType: 'asset',
+    statements: {
+      get: statements.stmtGetCaseAsset,
+      insert: statements.stmtInsertCaseAsset,
+      update: statements.stmtUpdateCaseAsset,
+      remove: statements.stmtDeleteCaseAsset,
+    },
+    toRecord: assetRecord,
+    toValues: assetValues,
+    nameOf: ({ name }) => name,
+    nameOfUpdated: ({ name }, before) => name || before.name,
+    afterChange: (caseId) => setLossImpact.run(JSON.stringify(readCaseLossImpact(db, caseId)), caseId),
+  });
+  const people = createPartyOperations(unit, {
+    noun: 'Person',
+    idKey: 'personId',
+    linkType: 'person',
+    statements: {
+      get: statements.stmtGetCasePerson,
+      insert: statements.stmtInsertCasePerson,
+      update: statements.stmtUpdateCasePerson,
+      remove: statements.stmtDeleteCasePerson,
+    },
+    toRecord: personRecord,
+    toValues: personValues,
+    nameOf: ({ first_name, last_name }) => [first_name, last_name].filter(Boolean).join(' '),
+  });
+  const places = createPartyOperations(unit, {
+    noun: 'Place',
+    idKey: 'placeId',
+    linkType: 'address',
+    statements: {
+      get: statements.stmtGetCasePlace,
+      insert: statements.stmtInsertCasePlace,
+      update: statements.stmtUpdateCasePlace,
+      remove: statements.stmtDeleteCasePlace,
+    },
+    toRecord: placeRecord,
+    toValues: placeValues,
+    nameOf: ({ street, city }) => [street, city].filter(Boolean).join(', '),
+  });
+  const alarms = createPartyOperations(unit, {
+    noun: 'Alarm',
+    auditNoun: 'Alarm/device',
+    idKey: 'alarmId',
+    linkType: 'alarm',
+    statements: {
+      get: statements.stmtGetCaseAlarm,
+      insert: statements.stmtInsertCaseAlarm,
+      update: statements.stmtUpdateCaseAlarm,
+      remove: statements.stmtDeleteCaseAlarm,
+    },
+    toRecord: alarmRecord,
+    toValues: alarmValues,
+    accept: withoutPhoto,
+    nameOf: ({ device_name }) => device_name,
+    nameOfUpdated: () => '',
+  });
+
+  return {
+    listCaseAssets: listWith(
+      assetRecord,
+      statements.stmtListCaseAssets,
+      statements.stmtListCaseAssetsWithoutPhotos,
+    ),
+    addCaseAsset: assets.add,
+    updateCaseAsset: assets.update,
+    removeCaseAsset: assets.remove,
+
+    listCasePeople: listWith(
+      personRecord,
+      statements.stmtListCasePeople,
+      statements.stmtListCasePeopleWithoutPhotos,
+    ),
+    addCasePerson: people.add,
+    updateCasePerson: people.update,
+    removeCasePerson: people.remove,
+
+    listCasePlaces: (caseId) => statements.stmtListCasePlaces.all(caseId).map(placeRecord),
+    addCasePlace: places.add,
+    updateCasePlace: places.update,
+    removeCasePlace: places.remove,
+
+    listCaseAlarms: listWith(
+      alarmRecord,
+      statements.stmtListCaseAlarms,
+      statements.stmtListCaseAlarmsWithoutPhotos,
+    ),
+    addCaseAlarm: alarms.add,
+    updateCaseAlarm: alarms.update,
+    removeCaseAlarm: alarms.remove,
+  };
+}
+
+interface Rows<Row> {
+  all(caseId: number): Row[];
+}
+
+const listWith =
+  <Row, Listed>(
+    toRecord: (row: Row) => Listed,
+    whole: Rows<NoInfer<Row>>,
+    withoutPhotos: Rows<NoInfer<Row>>,
+  ) =>
+  (caseId: number, { includePhotos = true }: ListOptions = {}): Listed[] =>
+    (includePhotos ? whole : withoutPhotos).all(caseId).map(toRecord);
+
+/** The photo of an alarm or device comes by its own way alone, which checks the file. */
+const withoutPhoto = (given: Readonly<Record<string, unknown>>) =>
+  Object.fromEntries(Object.entries(given).filter(([key]) => !/^(hasPhoto|photo(Original\w+)?)$/.test(key)));

@@ -1,0 +1,137 @@
+import { messageOf } from '../../shared/errors.ts';
+import { readRecord } from '../../shared/values/read.ts';
+import { isoNow } from '../../shared/values/time.ts';
+import { logFor } from '../../utils/rolling-log.ts';
+import type { PlaybackCleanup } from '../recon/playback-cleanup.ts';
+import type { Settings } from '../settings/settings.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import type { CaseRow } from './case-statements.ts';
+
+const log = logFor('db');
+
+export interface CaseLifecycle {
+  /** Works out anew when the retention sweep archives and purges a case. No such case is no error. */
+  updateRetentionDueDates(caseId: number): void;
+  /** The same for every case, after the retention periods have changed. */
+  recalculateAllRetentionDueDates(): void;
+  /** A hold suspends both due dates, whatever state the case is in. */
+  setRetentionHold(caseId: number, hold: boolean, reason: string, actor: string): void;
+  /** Archives a closed case. One that is archived already stays as it is. */
+  archiveCase(caseId: number, actor: string): void;
+  /** Makes an archived case a closed one again, with a whole archive period ahead. */
+  restoreCase(caseId: number, actor: string): void;
+  countArchivedCases(): number;
+}
+
+interface Needs extends Pick<Settings, 'getSetting'> {
+  /** An archived case is rarely played, so archiving removes its playable copies. */
+  readonly purgeCasePlaybackCache?: PlaybackCleanup['purgeCasePlaybackCache'];
+}
+
+interface StateChange {
+  readonly id: number;
+  readonly actor: string;
+  readonly now: string;
+}
+
+type RetentionRow = Pick<CaseRow, 'closed_at' | 'reopened_at' | 'archived_at' | 'retention_hold'>;
+
+export function createCaseLifecycle(
+  { db, addLog, assertCaseArchiveStateConsistent, runImmediateTransaction }: CaseUnit,
+  { getSetting, purgeCasePlaybackCache }: Needs,
+): CaseLifecycle {
+  const caseIds = db.prepare<[], number>('SELECT id FROM cases').pluck();
+  const archivedCount = db.prepare<[], number>('SELECT count(*) FROM cases WHERE archived = 1').pluck();
+  const retentionRow = db.prepare<[id: number], RetentionRow>(
+    'SELECT closed_at, reopened_at, archived_at, retention_hold FROM cases WHERE id = ?',
+  );
+  const setDueDates = db.prepare<[archive: string | null, purge: string | null, id: number]>(
+    'UPDATE cases SET archive_due_at = ?, purge_due_at = ? WHERE id = ?',
+  );
+  const setHold = db.prepare<[hold: number, reason: string | null, now: string, id: number]>(
+    'UPDATE cases SET retention_hold = ?, retention_hold_reason = ?, updated_at = ? WHERE id = ?',
+  );
+  const setArchived = db.prepare<[StateChange]>(`
+    UPDATE cases SET archived = 1, status = 'Archived', updated_at = :now, archived_at = :now, archived_by = :actor
+    WHERE id = :id`);
+  const setRestored = db.prepare<[StateChange]>(`
+    UPDATE cases SET archived = 0, status = 'Closed', updated_at = :now, reopened_at = :now, reopened_by = :actor,
+      archived_at = NULL, archived_by = NULL
+    WHERE id = :id`);
+
+  function updateRetentionDueDates(caseId: number): void {
+    const row = retentionRow.get(caseId);
+    if (!row) return;
+    const periods = readRecord(getSetting('retention'));
+    const closedAt = timeOf(row.closed_at);
+    const closedSince = closedAt && Math.max(closedAt, timeOf(row.reopened_at));
+    const due = (since: number, days: unknown) => (row.retention_hold ? null : daysAfter(since, days));
+    setDueDates.run(
+      due(closedSince, periods.closed_to_archive_days),
+      due(timeOf(row.archived_at), periods.archived_to_purge_days),
+      caseId,
+    );
+  }
+
+  function record(caseId: number, actor: string, message: string): void {
+    updateRetentionDueDates(caseId);
+    addLog({ level: 'Audit', category: 'Case', caseId, actor, message });
+  }
+
+  return {
+    updateRetentionDueDates,
+
+    recalculateAllRetentionDueDates: () =>
+      runImmediateTransaction(() => caseIds.all().forEach(updateRetentionDueDates)),
+
+    setRetentionHold: (caseId, hold, reason, actor) =>
+      runImmediateTransaction(() => {
+        const { changes } = setHold.run(hold ? 1 : 0, (hold && reason) || null, isoNow(), caseId);
+        if (!changes) throw new Error('Case not found');
+        const because = reason && `: ${reason}`;
+        record(caseId, actor, hold ? `Retention hold applied${because}` : 'Retention hold removed');
+      }),
+
+    archiveCase(caseId, actor) {
+      const hasArchived = runImmediateTransaction(() => {
+        const { archived, status } = assertCaseArchiveStateConsistent(caseId);
+        if (archived) return false;
+        if (!/^\s*closed\s*$/i.test(status ?? '')) throw new Error('Only closed cases can be archived.');
+        setArchived.run({ id: caseId, actor, now: isoNow() });
+        record(caseId, actor, 'Case archived');
+        return true;
+      });
+      if (!hasArchived) return;
+      try {
+        purgeCasePlaybackCache?.(caseId);
+      } catch (error) {
+        log.warn('Playable copies of an archived case were not removed.', {
+          caseId,
+          error: messageOf(error),
+        });
+      }
+    },
+
+    restoreCase: (caseId, actor) =>
+      runImmediateTransaction(() => {
+        if (!assertCaseArchiveStateConsistent(caseId).archived) {
+          throw new Error('Only archived cases can be restored.');
+        }
+        setRestored.run({ id: caseId, actor, now: isoNow() });
+        record(caseId, actor, 'Case restored from archive (status: Closed)');
+      }),
+
+    countArchivedCases: () => archivedCount.get() ?? 0,
+  };
+}
+
+/** In milliseconds; 0 for no time. */
+const timeOf = (text: string | null): number => Date.parse(text ?? '') || 0;
+
+/** Counts local calendar days, so that the time of day stays when the clocks change in between. */
+function daysAfter(since: number, days: unknown): string | null {
+  if (!since || !Number(days)) return null;
+  const date = new Date(since);
+  date.setDate(date.getDate() + Number(days));
+  return date.toISOString();
+}

@@ -1,0 +1,49 @@
+import { type CaseNumberForm, caseNumberForm } from '../../shared/cases/case-number.ts';
+import type { CaseNumberingSettings } from '../../shared/settings/case-numbering.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+
+export interface CaseNumbers {
+  /** One above the highest sequence in use, or an administrator's choice when that is higher; a yearly restart ends it. */
+  nextCaseSequence(numbering: CaseNumberingSettings): number;
+  /**
+   * The number that the next case would get; it reserves nothing. `minSeq` leads past a number that
+   * another case turned out to have.
+   */
+  generateCaseNumber(numbering: CaseNumberingSettings, options?: { readonly minSeq?: number }): string;
+}
+
+export function createCaseNumbers({ db }: CaseUnit): CaseNumbers {
+  // Wildcards in the pattern may let other numbers through: their form decides.
+  const numbersLike = db
+    .prepare<[pattern: string], string>('SELECT case_no FROM cases WHERE case_no LIKE ?')
+    .pluck();
+  const highestLike = db.prepare<
+    [{ readonly pattern: string; readonly lead: number }],
+    { readonly caseNo: string | null; readonly sequence: number | null }
+  >(`
+    SELECT case_no AS caseNo, max(CAST(substr(case_no, :lead + 1) AS INTEGER)) AS sequence
+    FROM cases WHERE case_no LIKE :pattern`);
+
+  function highestSequence({ start, sequenceOf, write }: CaseNumberForm, digits: number): number {
+    const pattern = `${start}%`;
+    // The database finds the highest number much faster than we read them all, but may take "0100A" for one.
+    const { caseNo, sequence } = highestLike.get({ pattern, lead: write(0).length - digits }) ?? {};
+    if (caseNo && sequenceOf(caseNo) === sequence) return sequence;
+    return numbersLike.all(pattern).reduce((highest, number) => Math.max(highest, sequenceOf(number)), 0);
+  }
+
+  function nextCaseSequence(numbering: CaseNumberingSettings): number {
+    const year = new Date().getFullYear();
+    const isInForce = !numbering.resetOnYear || numbering.nextSeqYear === year;
+    const chosen = isInForce ? numbering.nextSeq : 1;
+    return Math.max(chosen, highestSequence(caseNumberForm(numbering, year), numbering.digits) + 1);
+  }
+
+  return {
+    nextCaseSequence,
+    generateCaseNumber(numbering, { minSeq = 1 } = {}) {
+      const sequence = Math.max(nextCaseSequence(numbering), minSeq);
+      return caseNumberForm(numbering, new Date().getFullYear()).write(sequence);
+    },
+  };
+}

@@ -1,0 +1,177 @@
+import assert from 'node:assert/strict';
+import { describe, test } from 'node:test';
+import { createRepositories } from '../qel-db.ts';
+import { openTestDatabase } from '../test-database.ts';
+import type { CaseRow } from './case-statements.ts';
+
+function openCase(given: Partial<CaseRow> = {}) {
+  const { db, unit, audit } = openTestDatabase(given);
+  const cases = createRepositories(unit);
+  db.exec("INSERT INTO case_map_workspaces VALUES ('mapws-1', 1, 'Map', 1, 'Ana', '', '')");
+  const row = () => db.prepare('SELECT * FROM cases WHERE id = 1').get() as CaseRow;
+  const link = (id: string, sourceType: string, sourceId: string, targetType = 'case', targetId = '1') =>
+    db
+      .prepare(`
+        INSERT INTO case_entity_links (id, case_id, source_type, source_id, target_type, target_id)
+        VALUES (?, '1', ?, ?, ?, ?)`)
+      .run(id, sourceType, sourceId, targetType, targetId);
+  const links = () =>
+    Object.fromEntries(
+      db.prepare<[], [string, string]>('SELECT id, source_id FROM case_entity_links ORDER BY id').raw().all(),
+    );
+  return { db, cases, audit, row, link, links };
+}
+
+const json = (list: readonly unknown[]) => JSON.stringify(list);
+const conclusion = { conclusion: '<p>Solved</p>' };
+
+describe('a case update', () => {
+  test('changes what it names, and tells it in one audit row', () => {
+    const { db, cases, audit, row } = openCase({ title: 'Old', description: 'Long', investigator: 'Ana' });
+    cases.updateCase(1, {
+      title: ' New ',
+      description: null,
+      priority: 2,
+      refs: { police: '77' },
+      actor: 'Bo',
+    });
+    cases.updateCase(1, { actor: 'Bo' });
+    const { title, description, investigator, priority, police_ref } = row();
+    assert.deepEqual(
+      [title, description, investigator, priority, police_ref],
+      [' New ', 'Long', 'Ana', '2', '77'],
+    );
+    assert.deepEqual(audit(), ['Case updated: title Old → New; priority set to 2; police ref']);
+    assert.equal(db.prepare('SELECT actor FROM logs').pluck().get(), 'Bo');
+  });
+
+  test('closes a case that is finished, and opens it again', () => {
+    const { db, cases, row } = openCase();
+    cases.setSetting('retention', { closed_to_archive_days: 30 });
+    const close = (status = 'Closed') => cases.updateCase(1, { status });
+    assert.throws(() => close(), {
+      message: 'A substantive conclusion is required before closing the case.',
+    });
+    cases.updateNotes(1, conclusion);
+    const draft = db.prepare(
+      "INSERT INTO case_statements (case_id, statement_number, recorded_at, created_by, created_at, updated_at) VALUES (1, ?, '', '', '', '')",
+    );
+    draft.run(1);
+    assert.throws(() => close(), { message: 'Finalize or void 1 draft Statement before closing the case.' });
+    draft.run(2);
+    assert.throws(() => close(), { message: 'Finalize or void 2 draft Statements before closing the case.' });
+    db.exec("UPDATE case_statements SET status = 'voided'");
+
+    close(' closed');
+    const { closed_at } = row();
+    assert.ok(closed_at && row().archive_due_at);
+    cases.updateNotes(1, { conclusion: '' });
+    close();
+    assert.equal(row().closed_at, closed_at, 'a closed case is not closed again');
+    close('Active');
+    assert.deepEqual([row().closed_at, row().archive_due_at], [null, null]);
+  });
+
+  test('refuses what the case does not allow, and leaves everything as it was', () => {
+    const stored = { vehicles_json: json([{ plate: 'A 1' }]), incident_end_at: '2026-01-02T10:00' };
+    const viewOnly = 'Case is view-only. Change the status before editing People & Assets or Loss & Impact.';
+    const rows: [given: Partial<CaseRow>, patch: object, refusal: string][] = [
+      [{ status: 'Legal Hold' }, { lossImpact: null }, viewOnly],
+      [{ status: 'In Review' }, { title: 'New', refs: {} }, viewOnly],
+      [{}, { status: 'archived' }, 'Cases must be archived through the controlled archive workflow.'],
+      [
+        {},
+        { removedVehicleIds: [] },
+        'Vehicle removal requires the complete vehicle collection. Reload the case before saving.',
+      ],
+      [{}, { vehicles: null }, 'Vehicle details are invalid. Reload the case before saving.'],
+      [
+        {},
+        { vehicles: [{ plate: 'B 2' }], incidentStartAt: '2026-01-02T10:01' },
+        'Vehicle removal requires explicit identities and the current revision. Reload the case before saving.',
+      ],
+      [
+        {},
+        { orgs: [{ name: 'Bank' }], incidentStartAt: '2026-01-02T10:01' },
+        'Incident end must be the same as or later than incident start.',
+      ],
+      [
+        { vehicles_json: '{}' },
+        { title: 'New' },
+        'Stored vehicle details are invalid. Contact support before saving.',
+      ],
+    ];
+    for (const [given, patch, message] of rows) {
+      const { cases, row, audit, link, links } = openCase({ ...stored, ...given });
+      link('a', 'vehicle', '1_0');
+      const before = [row(), links()];
+      assert.throws(() => cases.updateCase(1, patch), { message });
+      assert.deepEqual([row(), links(), audit()], [...before, []], message);
+    }
+  });
+});
+
+describe('vehicles and organisations in a case update', () => {
+  test('links and pins go over to the identity of a vehicle, and vanish with it', () => {
+    const { db, cases, link, links, audit } = openCase({
+      vehicles_json: json(['Old van', { plate: 'B 2', photoOriginalPath: '/p/b.jpg' }]),
+    });
+    link('a', 'Vehicle', '1_1');
+    link('b', 'vehicle', '1_0', 'vehicle', '1_1');
+    link('c', 'person', '1_1');
+    db.exec(`
+      INSERT INTO case_map_items (case_id, workspace_id, item_type, linked_entity_type, linked_entity_id)
+      VALUES (1, 'mapws-1', 'pin', 'vehicle', '1')`);
+
+    const { vehicles = [], vehiclesRevision } =
+      cases.getCaseBundle(1, { includeEntityPhotos: false })?.case ?? {};
+    const [van, other] = vehicles.map((vehicle) => vehicle._qelEntityId);
+    assert.deepEqual(cases.updateCase(1, { vehicles }).vehiclesRevision, vehiclesRevision);
+    assert.deepEqual(links(), { a: `1_${other}`, b: `1_${van}`, c: '1_1' });
+    assert.equal(db.prepare('SELECT linked_entity_id FROM case_map_items').pluck().get(), other);
+    assert.deepEqual(audit(), []);
+
+    const { droppedVehiclePhotos } = cases.updateCase(1, {
+      vehicles: vehicles.slice(0, 1),
+      expectedVehiclesRevision: vehiclesRevision,
+      removedVehicleIds: [other],
+    });
+    assert.deepEqual(droppedVehiclePhotos, [{ filePath: '/p/b.jpg', entityKey: other }]);
+    assert.deepEqual(links(), { c: '1_1' });
+    assert.deepEqual(audit(), ['Case vehicles updated: (unnamed)']);
+  });
+
+  test('organisations keep their links wherever they move, and a stale page changes none', () => {
+    const { cases, link, links, audit } = openCase({ orgs_json: json(['Bank', { name: 'Shop' }]) });
+    link('bank', 'org', '1_0');
+    link('shop', 'organization', '1_1');
+    const seen = cases.getCaseBundle(1)?.case;
+    const [bank, shop] = seen?.orgs ?? [];
+    const { orgs = [] } = cases.updateCase(1, {
+      orgs: [shop, bank],
+      expectedOrgsRevision: seen?.orgsRevision,
+    });
+    const [shopId, bankId] = orgs.map((org) => (org as { _qelEntityId: string })._qelEntityId);
+    assert.deepEqual(links(), { bank: `1_${bankId}`, shop: `1_${shopId}` });
+
+    assert.throws(() => cases.updateCase(1, { orgs: [], expectedOrgsRevision: seen?.orgsRevision }), {
+      message: 'Organisation details changed. Reload the case before saving.',
+    });
+    cases.updateCase(1, { orgs: orgs.slice(1) });
+    assert.deepEqual(links(), { bank: `1_${bankId}` });
+    assert.deepEqual(audit(), ['Case organisations updated: Shop, Bank', 'Case organisations updated: Bank']);
+  });
+});
+
+test('notes are saved one by one, also on hold, and never copied into the audit log', () => {
+  const { db, cases } = openCase({ status: 'Legal Hold' });
+  cases.updateNotes(1, { intake: 'a', investigation: 'b', actor: 'Ana' });
+  cases.updateNotes(1, { ...conclusion, intake: null });
+  cases.addManualAnnotation(1, 'Seen', '');
+  assert.deepEqual(cases.getCaseBundle(1)?.notes, { intake: 'a', investigation: 'b', ...conclusion });
+  assert.deepEqual(db.prepare('SELECT level, category, actor, message, meta_json FROM logs').raw().all(), [
+    ['Audit', 'Case', 'Ana', 'Case notes updated', '["intake","investigation"]'],
+    ['Audit', 'Case', 'System', 'Case notes updated', '["conclusion","intake"]'],
+    ['Info', 'Manual', 'User', 'Seen', null],
+  ]);
+});

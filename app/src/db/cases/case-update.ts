@@ -1,0 +1,194 @@
+import type { CaseOrganisation } from '../../shared/cases/case-bundle.ts';
+import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
+import { readRecord, readText } from '../../shared/values/read.ts';
+import { targetPathKey } from '../../utils/files/paths.ts';
+import { readJsonList } from '../json-columns.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import { sentText } from '../workstream/sent-text.ts';
+import {
+  buildCaseUpdateLogMessage,
+  CASE_PATCH_FIELDS,
+  CASE_PATCH_REFERENCES,
+  collectCasePatchChanges,
+} from './case-change-audit.ts';
+import type { CaseLifecycle } from './case-lifecycle.ts';
+import { refuseArchivedStatus, refuseReversedIncident, statusKey } from './case-rules.ts';
+import type { CaseRow } from './case-statements.ts';
+import { createEmbeddedLinks } from './embedded-links.ts';
+import { identityOf, nameOldTexts, revisionOf } from './embedded-records.ts';
+import { readCaseLossImpact } from './loss-impact.ts';
+import { assignOrganisationIdentities } from './organisation-identity.ts';
+import { reconcileVehiclePatch, type StoredVehicle } from './vehicle-identity.ts';
+
+interface DroppedPhoto {
+  readonly filePath: string;
+  /** The vehicle that had it. */
+  readonly entityKey: string;
+}
+
+export interface CaseUpdateResult {
+  /** Photos that no vehicle has any more; their files are still there. */
+  readonly droppedVehiclePhotos: readonly DroppedPhoto[];
+  /** The lists that this update has stored, now that all have their identities. */
+  readonly vehicles?: readonly StoredVehicle[];
+  readonly vehiclesRevision?: string;
+  readonly orgs?: readonly CaseOrganisation[];
+  readonly orgsRevision?: string;
+}
+
+export interface CaseUpdate {
+  /** Members that the patch lacks stay as they are; a list replaces the whole stored one. */
+  updateCase(caseId: number, patch: unknown): CaseUpdateResult;
+}
+
+type Patch = Readonly<Record<string, unknown>>;
+
+/** Even a look at these in a patch needs a case that is neither under review nor on hold. */
+const PROTECTED_MEMBERS = ['vehicles', 'orgs', 'lossImpact', 'refs'];
+
+export function createCaseUpdate(
+  { db, statements, changeCase }: CaseUnit,
+  { updateRetentionDueDates }: Pick<CaseLifecycle, 'updateRetentionDueDates'>,
+): CaseUpdate {
+  const links = createEmbeddedLinks(db);
+  const setClosedAt = db.prepare<[closedAt: string | null, id: number]>(
+    'UPDATE cases SET closed_at = ? WHERE id = ?',
+  );
+  const countDrafts = db
+    .prepare<[caseId: number], number>(
+      "SELECT count(*) FROM case_statements WHERE case_id = ? AND status = 'draft'",
+    )
+    .pluck();
+
+  function updateCase(caseId: number, given: unknown): CaseUpdateResult {
+    const patch = readRecord(given);
+    const requireEditable = PROTECTED_MEMBERS.some((member) => patch[member] !== undefined);
+    return changeCase(caseId, readText(patch.actor), { category: 'Case', requireEditable }, (now) => {
+      refuseArchivedStatus(patch.status);
+      const row = statements.stmtGetCase.get(caseId) as CaseRow;
+      const vehicles = changeVehicles(row, patch);
+      const orgs = changeOrganisations(row, patch);
+      const fields = sentTexts(CASE_PATCH_FIELDS, patch);
+      const refs = sentTexts(CASE_PATCH_REFERENCES, readRecord(patch.refs));
+
+      const wasClosed = statusKey(row.status) === 'closed';
+      const isClosed = statusKey(fields.status ?? row.status) === 'closed';
+      if (isClosed && !wasClosed) refuseUnfinished(caseId);
+      if (fields.incidentStartAt !== null || fields.incidentEndAt !== null) {
+        refuseReversedIncident(
+          fields.incidentStartAt ?? row.incident_start_at,
+          fields.incidentEndAt ?? row.incident_end_at,
+        );
+      }
+      const lossImpact = patch.lossImpact == null ? null : readCaseLossImpact(db, caseId, patch.lossImpact);
+
+      const before = { ...row, ...vehicles?.before, ...orgs?.before };
+      const changes = collectCasePatchChanges(before, {
+        ...fields,
+        refs,
+        lossImpact,
+        vehicles: vehicles?.result.vehicles,
+        orgs: orgs?.result.orgs,
+      });
+      statements.stmtUpdateCase.run({
+        id: caseId,
+        updated_at: now,
+        ...columnsOf(CASE_PATCH_FIELDS, fields),
+        ...columnsOf(CASE_PATCH_REFERENCES, refs),
+        vehicles_json: vehicles ? JSON.stringify(vehicles.result.vehicles) : null,
+        orgs_json: orgs ? JSON.stringify(orgs.result.orgs) : null,
+        loss_impact_json: lossImpact && JSON.stringify(lossImpact),
+      });
+      if (isClosed !== wasClosed) {
+        setClosedAt.run(isClosed ? now : null, caseId);
+        updateRetentionDueDates(caseId);
+      }
+
+      const result = { droppedVehiclePhotos: [], ...vehicles?.result, ...orgs?.result };
+      const message = buildCaseUpdateLogMessage(changes);
+      return message ? { result, message, meta: { changes } } : { result };
+    });
+  }
+
+  /** Moves the links of the vehicles along with them, and tells what to store. */
+  function changeVehicles(row: CaseRow, patch: Patch) {
+    const stored = readStoredVehicles(row);
+    if (patch.vehicles === undefined) {
+      if (patch.expectedVehiclesRevision === undefined && patch.removedVehicleIds === undefined) return;
+      throw new Error(
+        'Vehicle removal requires the complete vehicle collection. Reload the case before saving.',
+      );
+    }
+    const { current, values, removedIds } = reconcileVehiclePatch(patch.vehicles, stored, patch);
+    const places = current.map(({ _qelEntityId }, place) => [place, _qelEntityId] as const);
+    links.nameByIdentity('vehicle', row.id, new Map(places.filter(([place]) => !identityOf(stored[place]))));
+    links.removeLinks('vehicle', row.id, removedIds);
+
+    const kept = new Set(values.map(photoKey));
+    const dropped = current.filter((vehicle) => photoKey(vehicle) && !kept.has(photoKey(vehicle)));
+    return {
+      before: { vehicles_json: JSON.stringify(current) },
+      result: {
+        vehicles: values,
+        vehiclesRevision: revisionOf(values),
+        droppedVehiclePhotos: dropped.map(({ photoOriginalPath, _qelEntityId }) => ({
+          filePath: readText(photoOriginalPath),
+          entityKey: _qelEntityId,
+        })),
+      },
+    };
+  }
+
+  function changeOrganisations(row: CaseRow, patch: Patch) {
+    if (!Array.isArray(patch.orgs)) return;
+    const stored = nameOldTexts(readJsonList(row.orgs_json));
+    if (patch.expectedOrgsRevision !== undefined && patch.expectedOrgsRevision !== revisionOf(stored)) {
+      throw new Error('Organisation details changed. Reload the case before saving.');
+    }
+    const { values, storedIds, removedIds } = assignOrganisationIdentities(patch.orgs, stored);
+    links.nameByIdentity('organisation', row.id, new Map(storedIds.entries()));
+    links.removeLinks('organisation', row.id, removedIds);
+    return {
+      before: { orgs_json: JSON.stringify(stored) },
+      result: { orgs: values as readonly CaseOrganisation[], orgsRevision: revisionOf(values) },
+    };
+  }
+
+  /** A closed case says how it ended, and has no statement that could still change. */
+  function refuseUnfinished(caseId: number): void {
+    const conclusion = statements.stmtGetNotes.get(caseId)?.conclusion;
+    if (!QelNoteTemplateScaffold.hasSubstantiveConclusion(conclusion)) {
+      throw new Error('A substantive conclusion is required before closing the case.');
+    }
+    const drafts = countDrafts.get(caseId) ?? 0;
+    if (drafts) {
+      const noun = drafts === 1 ? 'Statement' : 'Statements';
+      throw new Error(`Finalize or void ${drafts} draft ${noun} before closing the case.`);
+    }
+  }
+
+  return { updateCase };
+}
+
+function readStoredVehicles({ vehicles_json }: CaseRow): readonly unknown[] {
+  try {
+    const vehicles: unknown = JSON.parse(vehicles_json || '[]');
+    if (Array.isArray(vehicles)) return nameOldTexts(vehicles);
+  } catch {
+    // Saving over them would lose them.
+  }
+  throw new Error('Stored vehicle details are invalid. Contact support before saving.');
+}
+
+const photoKey = ({ photoOriginalPath }: StoredVehicle): string => targetPathKey(readText(photoOriginalPath));
+
+type Fields<Member extends string, Column extends string> = readonly (readonly [Member, Column, string])[];
+type Texts<Key extends string> = { readonly [K in Key]: string | null };
+
+const sentTexts = <Member extends string>(fields: Fields<Member, string>, patch: Patch) =>
+  Object.fromEntries(fields.map(([member]) => [member, sentText(patch[member])])) as Texts<Member>;
+
+const columnsOf = <Member extends string, Column extends string>(
+  fields: Fields<Member, Column>,
+  texts: Texts<Member>,
+) => Object.fromEntries(fields.map(([member, column]) => [column, texts[member]])) as Texts<Column>;

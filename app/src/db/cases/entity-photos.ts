@@ -1,0 +1,165 @@
+import { isAbsolute } from 'node:path';
+import type { EntityPhotoType } from '../../shared/cases/entity-photo.ts';
+import { QelError } from '../../shared/errors.ts';
+import { readVerifiedIntake, type VerifiedIntake } from '../../shared/evidence/verified-intake.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import { MAX_AUDIT_METADATA_BYTES } from '../workstream/audit-log.ts';
+import { createPhotoPlaces, type EntityPhoto, type StoredPhoto } from './photo-places.ts';
+
+/** A new photo with the proof that its original came in verified. */
+export interface EntityPhotoUpdate extends EntityPhoto {
+  readonly verifiedIntake: VerifiedIntake;
+}
+
+/** An original without a recorded hash, as an administrator has found it. */
+export interface PhotoObservation {
+  readonly caseId: number;
+  readonly entityType: EntityPhotoType;
+  readonly entityKey: number | string;
+  readonly filePath: string;
+  readonly sha256: string;
+  readonly sizeBytes: number;
+  readonly observedAt: string;
+  readonly reason: string;
+  readonly userId: number;
+  readonly actor: string;
+  /** What the audit log calls the entity. */
+  readonly label: string;
+}
+
+type BaselineOrigin = 'verified_intake' | 'first_observed' | 'recorded_origin_unknown';
+
+/** The reference photos of people, assets, devices and vehicles. Their history is in the audit rows alone. */
+export interface EntityPhotos {
+  /** The photo as it is stored; undefined for an entity that the case doesn't have. */
+  readEntityPhoto(caseId: number, type: EntityPhotoType, key: number | string): StoredPhoto | undefined;
+  /** Replaces thumbnail and original together; null removes them. The file of the former original is still there. */
+  setCaseEntityPhoto(
+    caseId: number,
+    type: EntityPhotoType,
+    key: number | string,
+    update: EntityPhotoUpdate | null,
+    actor: string,
+  ): { readonly previousPath: string };
+  /** Records the hash of an original that has none. Answers the id of the audit row. */
+  recordEntityPhotoFirstObservation(observation: PhotoObservation): number;
+}
+
+export function createEntityPhotos({
+  db,
+  changeCase,
+  runImmediateTransaction,
+  addLog,
+}: CaseUnit): EntityPhotos {
+  const places = createPhotoPlaces(db);
+
+  return {
+    readEntityPhoto: (caseId, type, key) => places[type].read(caseId, key),
+
+    setCaseEntityPhoto: (caseId, entityType, entityKey, update, actor) =>
+      changeCase(caseId, actor, { category: 'Case', requireEditable: true }, (now) => {
+        const place = places[entityType];
+        const noun = `${entityType.charAt(0).toUpperCase()}${entityType.slice(1)}`;
+        const before = place.read(caseId, entityKey);
+        if (!before) throw new Error(`${noun} not found`);
+        const meta = {
+          entityType,
+          entityKey,
+          photoChanged: true,
+          originalName: update?.originalName ?? null,
+          sha256: update?.originalHash ?? null,
+          entityPhotoRevision: {
+            version: 1,
+            recordedAt: now,
+            identity: { caseId, entityType, entityKey },
+            current: update && {
+              ...originalOf(update, 'verified_intake'),
+              verifiedIntake: readVerifiedEntityIntake(update),
+            },
+            previous: hasOriginal(before) ? originalOf(before, 'recorded_origin_unknown') : null,
+          },
+        };
+        assertKeptWhole(
+          meta,
+          'Entity photo revision metadata exceeds the audit size limit. The previous photo has not been changed.',
+        );
+        place.write(caseId, entityKey, update, now);
+        return {
+          result: { previousPath: before.originalPath ?? '' },
+          message: `${noun} photo ${update ? 'updated' : 'removed'}`,
+          meta,
+        };
+      }),
+
+    recordEntityPhotoFirstObservation({ caseId, entityType, entityKey, actor, label, ...observed }) {
+      const { filePath, sha256, sizeBytes, observedAt, reason, userId } = observed;
+      return runImmediateTransaction(() => {
+        const place = places[entityType];
+        const photo = place.read(caseId, entityKey);
+        // In a row an empty text is a recorded value; a vehicle has one until its photo gets a hash.
+        const lacksHash = entityType === 'vehicle' ? !photo?.originalHash : photo?.originalHash === null;
+        if (!photo || photo.originalPath?.trim() !== filePath || !lacksHash) {
+          throw new QelError(
+            'QEL_FIRST_OBSERVED_CHANGED',
+            'The entity photo changed before its first-observed baseline was recorded.',
+          );
+        }
+        const baselineOrigin = 'first_observed';
+        const current = originalOf(
+          { ...photo, originalPath: filePath, originalHash: sha256 },
+          baselineOrigin,
+        );
+        const meta = {
+          entityType,
+          entityKey,
+          filePath,
+          sha256,
+          sizeBytes,
+          baselineOrigin,
+          observedAt,
+          reason,
+          userId,
+          entityPhotoRevision: {
+            version: 1,
+            recordedAt: observedAt,
+            identity: { caseId, entityType, entityKey },
+            current,
+            previous: null,
+          },
+        };
+        assertKeptWhole(
+          meta,
+          'The first-observed baseline record exceeds the audit size limit. Nothing was recorded.',
+        );
+        place.writeHash(caseId, entityKey, sha256);
+        const message = `Entity photo baseline first observed: ${label}`;
+        return addLog({ level: 'Audit', category: 'Case', caseId, actor, message, meta });
+      });
+    },
+  };
+}
+
+/** The proof as the audit row keeps it. One that no reader would accept must not get there: rows stay as they are. */
+function readVerifiedEntityIntake(update: EntityPhotoUpdate): VerifiedIntake {
+  const { originalHash: sha256, originalSize: sizeBytes, originalPath, verifiedIntake } = update;
+  const sourceKind = 'received_upload_bytes';
+  const intake = readVerifiedIntake(verifiedIntake, { sha256, sizeBytes, sourceKind });
+  if (intake && isAbsolute(originalPath)) return intake;
+  throw new QelError(
+    'INVALID_ENTITY_PHOTO_VERIFICATION',
+    'Entity photo intake verification is invalid. The previous photo has not been changed.',
+  );
+}
+
+const hasOriginal = ({ thumbnail, ...original }: StoredPhoto): boolean =>
+  Object.values(original).some(Boolean);
+
+const originalOf = (
+  { originalPath, originalName, originalHash, originalMime, originalSize }: StoredPhoto,
+  baselineOrigin: BaselineOrigin,
+) => ({ originalPath, originalName, originalHash, originalMime, originalSize, baselineOrigin });
+
+/** The audit log would replace larger metadata by a note, and the history of the photo would be lost. */
+function assertKeptWhole(meta: object, refusal: string): void {
+  if (Buffer.byteLength(JSON.stringify(meta)) > MAX_AUDIT_METADATA_BYTES) throw new Error(refusal);
+}

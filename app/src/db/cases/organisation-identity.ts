@@ -1,0 +1,54 @@
+import { randomUUID } from 'node:crypto';
+import { contentOf, identityOf, isEmbeddedRecord } from './embedded-records.ts';
+
+export interface AssignedOrganisations {
+  readonly values: readonly unknown[];
+  /** The identities of the stored organisations in their order, with those that they get only now. */
+  readonly storedIds: readonly string[];
+  readonly removedIds: readonly string[];
+}
+
+const newId = () => `organization-${randomUUID()}`;
+const contentIfRecord = (entry: unknown) => (isEmbeddedRecord(entry) ? contentOf(entry) : undefined);
+
+/** Finds out which stored organisation each one of a save is, so that the links stay with it. */
+export function assignOrganisationIdentities(
+  submitted: readonly unknown[],
+  stored: readonly unknown[],
+): AssignedOrganisations {
+  const free = new Set<string>();
+  const storedIds = stored.map((entry) => {
+    const own = identityOf(entry);
+    const id = own && !free.has(own) ? own : newId();
+    free.add(id);
+    return id;
+  });
+  const contents = stored.map(contentIfRecord);
+  const take = (isIt: (position: number) => boolean): string | undefined => {
+    const id = storedIds.find((candidate, position) => free.has(candidate) && isIt(position));
+    if (id) free.delete(id);
+    return id;
+  };
+
+  // Each rule goes over all of them before the next one: a new one must not take what belongs to a later one.
+  const ids = submitted.map((entry) => take((position) => storedIds[position] === identityOf(entry)));
+  const recognise = (rule: (entry: unknown, position: number) => string | undefined) => {
+    for (const [position, entry] of submitted.entries()) {
+      if (isEmbeddedRecord(entry)) ids[position] ??= rule(entry, position);
+    }
+  };
+  recognise((entry) => {
+    const content = contentIfRecord(entry);
+    return take((position) => contents[position] === content);
+  });
+  recognise((entry) => {
+    const own = identityOf(entry);
+    return own && !ids.includes(own) ? own : undefined;
+  });
+  recognise((_, place) => take((position) => position === place) ?? newId());
+
+  const values = submitted.map((entry, position) =>
+    isEmbeddedRecord(entry) ? { ...entry, _qelEntityId: ids[position] } : entry,
+  );
+  return { values, storedIds, removedIds: [...free] };
+}

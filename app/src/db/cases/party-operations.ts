@@ -1,0 +1,113 @@
+import type { RunResult } from 'better-sqlite3-multiple-ciphers';
+import { readRecord } from '../../shared/values/read.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+
+type Given = Readonly<Record<string, unknown>>;
+
+/** What one kind of party has of its own. Its values are named as its columns. */
+export interface PartyKind<Row, Values> {
+  readonly noun: string;
+  /** The noun in the audit log, where it differs. */
+  readonly auditNoun?: string;
+  readonly idKey: string;
+  /** What manual links call a party of this kind. */
+  readonly linkType: string;
+  readonly statements: {
+    readonly get: { get(id: number, caseId: number): Row | undefined };
+    readonly insert: {
+      run(row: Values & { case_id: number; created_at: string; updated_at: string }): RunResult;
+    };
+    readonly update: { run(row: Values & { id: number; case_id: number; updated_at: string }): RunResult };
+    readonly remove: { run(id: number, caseId: number): RunResult };
+  };
+  readonly toRecord: (row: Row) => object;
+  readonly toValues: (given: Given) => Values;
+  /** Takes out of a payload or patch what only other ways may set. */
+  readonly accept?: (given: Given) => Given;
+  readonly nameOf: (values: Values) => string;
+  /** The name after an update; `nameOf` of the new values without it. */
+  readonly nameOfUpdated?: (values: Values, before: Values) => string;
+  /** Runs within each change. */
+  readonly afterChange?: (caseId: number) => void;
+}
+
+export interface PartyOperations {
+  readonly add: (caseId: number, payload: unknown, actor: string) => number;
+  /** Members that the patch lacks stay as they are. */
+  readonly update: (caseId: number, id: number, patch: unknown, actor: string) => true;
+  /** Answers false when the case has no such party. */
+  readonly remove: (caseId: number, id: number, actor: string) => boolean;
+}
+
+export function createPartyOperations<Row, Values extends object>(
+  { db, changeCase }: CaseUnit,
+  {
+    noun,
+    auditNoun = noun,
+    idKey,
+    linkType,
+    statements,
+    toRecord,
+    toValues,
+    accept = (given) => given,
+    nameOf,
+    nameOfUpdated = nameOf,
+    afterChange,
+  }: PartyKind<Row, Values>,
+): PartyOperations {
+  const options = { category: 'Case', requireEditable: true } as const;
+  // A link of another case can end at this party, too.
+  const removeLinks = db.prepare<[{ readonly type: string; readonly id: string }]>(`
+    DELETE FROM case_entity_links
+    WHERE (lower(source_type) = :type AND source_id = :id) OR (lower(target_type) = :type AND target_id = :id)`);
+
+  const describe = (event: string, name: string) => `${auditNoun} ${event}${name && `: ${name}`}`;
+
+  return {
+    add(caseId, payload, actor) {
+      const values = toValues(accept(readRecord(payload)));
+      return changeCase(caseId, actor, options, (now) => {
+        const row = { ...values, case_id: caseId, created_at: now, updated_at: now };
+        const id = Number(statements.insert.run(row).lastInsertRowid);
+        afterChange?.(caseId);
+        return { result: id, message: describe('added', nameOf(values)), meta: { [idKey]: id } };
+      });
+    },
+
+    update(caseId, id, given, actor) {
+      const patch = accept(readRecord(given));
+      return changeCase(caseId, actor, options, (now) => {
+        const stored = statements.get.get(id, caseId);
+        if (!stored) throw new Error(`${noun} not found`);
+        const before = toRecord(stored);
+        const values = toValues({ ...before, ...patch });
+        statements.update.run({ ...values, id, case_id: caseId, updated_at: now });
+        afterChange?.(caseId);
+        return {
+          result: true,
+          message: describe('updated', nameOfUpdated(values, toValues({ ...before }))),
+          meta: { [idKey]: id, patch: withoutThumbnail(patch) },
+        };
+      });
+    },
+
+    remove: (caseId, id, actor) =>
+      changeCase(caseId, actor, options, () => {
+        const stored = statements.get.get(id, caseId);
+        if (!stored) return { result: false };
+        statements.remove.run(id, caseId);
+        const removedLinkCount = removeLinks.run({ type: linkType, id: String(id) }).changes;
+        afterChange?.(caseId);
+        return {
+          result: true,
+          message: describe('removed', nameOf(toValues({ ...toRecord(stored) }))),
+          meta: { [idKey]: id, removedLinkCount },
+        };
+      }),
+  };
+}
+
+/** A patch as the audit log keeps it: a thumbnail would be larger than all the rest. */
+function withoutThumbnail({ hasPhoto, photo, ...patch }: Given): Given {
+  return photo === undefined ? patch : { ...patch, photoChanged: true };
+}

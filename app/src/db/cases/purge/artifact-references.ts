@@ -1,0 +1,142 @@
+import { lstatSync, readdirSync, realpathSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { codeOf, QelError } from '../../../shared/errors.ts';
+import { targetPathKey } from '../../../utils/files/paths.ts';
+
+/** From so many references on, a folder is listed once instead of asked for each of them. */
+const LIST_FOLDER_MIN_REFERENCES = 16;
+
+/** What the records used on disk when the index was built. */
+export interface ArtifactReferenceIndex {
+  /** Refuses a path that is something a record uses, holds it or lies in it. What doesn't exist is no matter. */
+  assertNoOverlap(paths: readonly string[]): void;
+}
+
+/** Every path that a record of another case names; a vehicle has its photo inside the case's row. */
+const RECORDED_PATHS = `
+  SELECT path FROM evidence WHERE case_id <> :caseId
+  UNION SELECT image_path FROM evidence WHERE case_id <> :caseId
+  UNION SELECT attachment_path FROM evidence WHERE case_id <> :caseId
+  UNION SELECT file_path FROM packages WHERE case_id <> :caseId
+  UNION SELECT photo_original_path FROM case_people WHERE case_id <> :caseId
+  UNION SELECT photo_original_path FROM case_assets WHERE case_id <> :caseId
+  UNION SELECT photo_original_path FROM case_alarms WHERE case_id <> :caseId
+  UNION SELECT source.file_path FROM recon_sources source JOIN recon_sessions session ON session.id = source.session_id
+    WHERE session.case_id <> :caseId
+  UNION SELECT clip.file_path FROM recon_clips clip JOIN recon_sessions session ON session.id = clip.session_id
+    WHERE session.case_id <> :caseId
+  UNION SELECT json_extract(vehicles_json, vehicle.fullkey || '.photoOriginalPath')
+    FROM cases JOIN json_each(nullif(trim(vehicles_json), '')) vehicle WHERE cases.id <> :caseId`;
+
+/** Indexes what every case but this one uses; with 0, what any case uses. */
+export function createArtifactReferenceIndex(db: Database, caseId: number): ArtifactReferenceIndex {
+  const recorded = db.prepare<[{ readonly caseId: number }], unknown>(RECORDED_PATHS).pluck();
+  const paths = recorded
+    .all({ caseId })
+    .filter((path): path is string => typeof path === 'string' && !!path.trim());
+
+  /** The recorded path of each reference by the key of its real one, and by the key of each folder above. */
+  const used = new Map<string, string>();
+  const holding = new Map<string, string>();
+  for (const [realPath, path] of locate(paths)) {
+    const key = targetPathKey(realPath);
+    if (used.has(key)) continue;
+    used.set(key, path);
+    for (const folder of foldersAbove(key)) {
+      if (holding.has(folder)) break; // Then the folders above it are known, too.
+      holding.set(folder, path);
+    }
+  }
+
+  function referenceAt(path: string): string | undefined {
+    const realPath = realPathOf(resolve(path));
+    if (realPath === null) return undefined;
+    const key = targetPathKey(realPath);
+    const folder = foldersAbove(key).find((above) => used.has(above));
+    return used.get(key) ?? holding.get(key) ?? (folder && used.get(folder));
+  }
+
+  return {
+    assertNoOverlap(candidates) {
+      for (const failedPath of candidates) {
+        const referencePath = referenceAt(failedPath);
+        if (referencePath === undefined) continue;
+        throw new QelError(
+          'QEL_CASE_PURGE_SHARED_ARTIFACT',
+          'Artifact deletion stopped because a file or folder is also used by another registered reference. Separate overlapping exports or references before retrying.',
+          { details: { reason: 'shared_artifact', failedPath, referencePath } },
+        );
+      }
+    },
+  };
+}
+
+/** Refuses the deletion of what another case uses. */
+export function assertNoForeignCaseArtifactOverlap(
+  db: Database,
+  caseId: number,
+  candidatePaths: readonly string[],
+): void {
+  if (candidatePaths.every((path) => realPathOf(resolve(path)) === null)) return;
+  createArtifactReferenceIndex(db, caseId).assertNoOverlap(candidatePaths);
+}
+
+/** Refuses the deletion of what any record still uses; the caller has cleared its own before. */
+export const assertNoRemainingArtifactReference = (db: Database, candidatePaths: readonly string[]): void =>
+  assertNoForeignCaseArtifactOverlap(db, 0, candidatePaths);
+
+/** The folders that hold a path, the nearest first. */
+export function foldersAbove(path: string): string[] {
+  const folders: string[] = [];
+  for (let folder = dirname(path); folder !== (folders.at(-1) ?? path); folder = dirname(folder)) {
+    folders.push(folder);
+  }
+  return folders;
+}
+
+/** The real path of each recorded one that exists, beside the recorded one. */
+function* locate(paths: readonly string[]): Generator<[realPath: string, path: string]> {
+  const byFolder = new Map<string, string[]>();
+  for (const path of paths) {
+    const folder = dirname(resolve(path));
+    const known = byFolder.get(folder);
+    if (known) known.push(path);
+    else byFolder.set(folder, [path]);
+  }
+  for (const [folder, recorded] of byFolder) {
+    const realFolder = realPathOf(folder);
+    if (realFolder === null) continue;
+    const listed = recorded.length < LIST_FOLDER_MIN_REFERENCES ? undefined : linksByName(realFolder);
+    for (const path of recorded) {
+      const place = join(realFolder, basename(resolve(path)));
+      // A name that isn't listed may still exist: systems know some files under more names than one.
+      const isLink = listed?.get(basename(place)) ?? isLinkAt(place);
+      const realPath = isLink ? realPathOf(place) : place;
+      if (isLink !== undefined && realPath !== null) yield [realPath, path];
+    }
+  }
+}
+
+/** Which entries of a folder are links; undefined for a folder that can't be listed. */
+function linksByName(folder: string): ReadonlyMap<string, boolean> | undefined {
+  try {
+    const entries = readdirSync(folder, { withFileTypes: true });
+    return new Map(entries.map((entry) => [entry.name, entry.isSymbolicLink()]));
+  } catch {
+    return undefined;
+  }
+}
+
+const isLinkAt = (path: string): boolean | undefined =>
+  lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink();
+
+/** Null for a path that leads to nothing. */
+function realPathOf(path: string): string | null {
+  try {
+    return realpathSync(path);
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return null;
+    throw error;
+  }
+}

@@ -1,0 +1,222 @@
+import { dirname, join } from 'node:path';
+import { messageOf, QelError } from '../../../shared/errors.ts';
+import { readRecord, readText } from '../../../shared/values/read.ts';
+import { isoNow } from '../../../shared/values/time.ts';
+import { logFor } from '../../../utils/rolling-log.ts';
+import {
+  buildCaseEntityPhotoDirectory,
+  buildManagedCaseDirectory,
+  buildManagedMapPlanCaseDirectory,
+  buildManagedMapSnapshotCaseDirectory,
+  buildManagedReconCaseDirectory,
+  buildManagedStatementCaseDirectory,
+} from '../../../utils/storage/managed-layout.ts';
+import { findManagedCaseIdentityCollision } from '../../../utils/storage/managed-names.ts';
+import { readJsonList } from '../../json-columns.ts';
+import type { PlaybackCleanup } from '../../recon/playback-cleanup.ts';
+import type { Settings } from '../../settings/settings.ts';
+import type { CaseUnit } from '../../unit-of-work.ts';
+import type { AuditLogEntry } from '../../workstream/audit-log.ts';
+import type { CaseRow } from '../case-statements.ts';
+import type { CasePurgeResult } from '../retention-sweep.ts';
+import { createArtifactReferenceIndex } from './artifact-references.ts';
+import { commitCasePurgeWithArtifacts } from './commit-purge.ts';
+import { purgeJournalFolder } from './purge-journal.ts';
+import {
+  boundedPreservedArtifacts,
+  buildCasePurgeArtifactManifest,
+  type CaseArtifacts,
+} from './purge-manifest.ts';
+import { createPurgeRecords } from './purge-records.ts';
+
+const log = logFor('db');
+
+export interface CasePurge {
+  /** Refuses for a case that is not archived, or that is on hold. */
+  assertCasePurgeable(caseId: number): void;
+  /**
+   * Removes an archived case for good, its files and its records. It belongs into a maintenance job: it takes long,
+   * and nobody else may use the workspace meanwhile.
+   */
+  purgeCase(caseId: number, actor: string, options?: { readonly automatic?: boolean }): CasePurgeResult;
+  /** Gives the space of purged cases back to the disk. It rewrites the whole database, so once after all purges. */
+  reclaimPurgedSpace(caseId: number | null): void;
+}
+
+interface Needs extends Pick<Settings, 'getSetting'> {
+  readonly purgeCasePlaybackCache?: PlaybackCleanup['purgeCasePlaybackCache'];
+}
+
+type PurgedCase = Pick<CaseRow, 'id' | 'title' | 'vehicles_json'> & { readonly case_no: string };
+
+export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackCache }: Needs): CasePurge {
+  const { db, addLog, assertCaseArchiveStateConsistent, runImmediateTransaction, runPurgeTransaction } = unit;
+  const { deleteCaseRecords } = createPurgeRecords(unit);
+  const caseNumbers = db.prepare<[], Pick<PurgedCase, 'id' | 'case_no'>>(
+    'SELECT id, case_no FROM cases WHERE case_no IS NOT NULL',
+  );
+  const caseToPurge = db.prepare<[id: number], PurgedCase>(
+    "SELECT id, coalesce(case_no, '') AS case_no, title, vehicles_json FROM cases WHERE id = ?",
+  );
+  const evidenceRows = db.prepare<[caseId: number], CaseArtifacts['evidenceRows'][number]>(
+    'SELECT id, path, image_path, attachment_path FROM evidence WHERE case_id = ?',
+  );
+  const packagePaths = db
+    .prepare<[caseId: number], string>(
+      "SELECT file_path FROM packages WHERE case_id = ? AND trim(file_path) <> ''",
+    )
+    .pluck();
+  const photoPaths = ['case_people', 'case_assets', 'case_alarms'].map((table) =>
+    db
+      .prepare<[caseId: number], string>(
+        `SELECT photo_original_path FROM ${table} WHERE case_id = ? AND photo_original_path IS NOT NULL`,
+      )
+      .pluck(),
+  );
+
+  function assertCasePurgeable(caseId: number): void {
+    const { archived, retention_hold } = assertCaseArchiveStateConsistent(caseId);
+    if (!archived) throw new Error('Only archived cases can be purged.');
+    if (retention_hold) {
+      throw new QelError('QEL_CASE_RETENTION_HOLD', 'Case purge is blocked by a retention hold.');
+    }
+  }
+
+  function assertOwnFolder({ id, case_no }: PurgedCase): void {
+    const other = findManagedCaseIdentityCollision(caseNumbers.all(), case_no, id);
+    if (!other) return;
+    throw new QelError(
+      'QEL_CASE_STORAGE_IDENTITY_COLLISION',
+      `Case purge blocked because ${case_no} and ${other.case_no} share a Windows storage identity.`,
+    );
+  }
+
+  function evidenceRootIn(dataDir: string): string {
+    const { useCustomEvidenceRoot, evidenceRoot } = readRecord(getSetting('storage'));
+    const custom = useCustomEvidenceRoot ? readText(evidenceRoot) : '';
+    return custom || join(dataDir, 'evidence');
+  }
+
+  function artifactsOf({ id, case_no, vehicles_json }: PurgedCase, dataDir: string, evidenceRoot: string) {
+    const vehiclePhotos = readJsonList(vehicles_json).map((entry) =>
+      readText(readRecord(entry).photoOriginalPath),
+    );
+    return buildCasePurgeArtifactManifest(
+      {
+        evidenceRows: evidenceRows.all(id),
+        packagePaths: packagePaths.all(id),
+        entityPhotoPaths: [...photoPaths.flatMap((paths) => paths.all(id)), ...vehiclePhotos],
+        folders: [
+          { label: 'case entity photos', path: buildCaseEntityPhotoDirectory(evidenceRoot, case_no) },
+          { label: 'managed Timeline Recon assets', path: buildManagedReconCaseDirectory(dataDir, id) },
+          { label: 'managed Statement artifacts', path: buildManagedStatementCaseDirectory(dataDir, id) },
+          {
+            label: 'retained Incident Map snapshots',
+            path: buildManagedMapSnapshotCaseDirectory(dataDir, id),
+          },
+          { label: 'managed building-plan sources', path: buildManagedMapPlanCaseDirectory(dataDir, id) },
+        ],
+      },
+      { caseNo: case_no, dataRoot: dataDir, evidenceRoot },
+    );
+  }
+
+  /** What is recorded once the purge has happened can't undo it any more. */
+  function recordWarning(message: string, meta: object): void {
+    const entry: AuditLogEntry = { level: 'Warn', category: 'Purge', message, meta };
+    try {
+      addLog(entry);
+    } catch (error) {
+      log.error('The audit log could not take a purge warning.', { ...entry, error: messageOf(error) });
+    }
+  }
+
+  function purge(purged: PurgedCase, actor: string, automatic: boolean): CasePurgeResult {
+    const { id: caseId, case_no: caseNo, title } = purged;
+    const dataDir = dirname(db.name);
+    const evidenceRoot = evidenceRootIn(dataDir);
+    const { entries, preserved } = artifactsOf(purged, dataDir, evidenceRoot);
+    const references = createArtifactReferenceIndex(db, caseId);
+    references.assertNoOverlap(entries.map(({ targetPath }) => targetPath));
+
+    function removeRecords(movedCount: number): void {
+      purgeCasePlaybackCache?.(caseId, { strict: true });
+      runImmediateTransaction(() =>
+        runPurgeTransaction(() => {
+          assertCasePurgeable(caseId);
+          const removedGraphLinkCount = deleteCaseRecords(caseId);
+          addLog({
+            level: 'Audit',
+            category: 'Purge',
+            actor,
+            message: `Case purged: ${caseNo}`,
+            meta: {
+              caseId,
+              caseNo,
+              title,
+              purgedAt: isoNow(),
+              automatic,
+              artifactScope:
+                'QEL-managed shared case artifacts and the current Windows profile derived cache',
+              externalReconReferencesPreserved: true,
+              otherWindowsProfileDerivedCachesOutsideScope: true,
+              managedArtifactCount: movedCount,
+              removedGraphLinkCount,
+              ...boundedPreservedArtifacts(preserved),
+            },
+          });
+        }),
+      );
+    }
+
+    // The files are deleted right after the commit, so a power cut must not be able to take it back.
+    db.pragma('synchronous = FULL');
+    const cleanupWarnings = commitCasePurgeWithArtifacts(entries, removeRecords, {
+      caseId,
+      journalDir: purgeJournalFolder(dataDir),
+      managedCaseDirectory: buildManagedCaseDirectory(evidenceRoot, caseNo),
+      references,
+    });
+    if (preserved.length) {
+      log.warn("Case purge kept files that are not in this case's managed storage.", { caseId, preserved });
+    }
+    if (cleanupWarnings.length) {
+      log.warn('Case purge committed with managed cleanup warnings.', { caseId, cleanupWarnings });
+      recordWarning('Case purge committed, but managed artifact cleanup requires attention.', {
+        caseId,
+        cleanupErrors: cleanupWarnings,
+      });
+    }
+    return { ok: true, cleanupWarnings, preservedArtifacts: preserved };
+  }
+
+  return {
+    assertCasePurgeable,
+
+    purgeCase(caseId, actor, { automatic = false } = {}) {
+      const purged = caseToPurge.get(caseId);
+      if (!purged) return { ok: false, error: 'Case not found' };
+      assertCasePurgeable(caseId);
+      assertOwnFolder(purged);
+      try {
+        return purge(purged, actor, automatic);
+      } catch (error) {
+        const { details } = readRecord(error);
+        log.error('Case purge failed before commit.', { caseId, error: messageOf(error), details });
+        throw error;
+      }
+    },
+
+    reclaimPurgedSpace(caseId) {
+      // The file shrinks only with the checkpoint, since the new one is written to the log first.
+      const steps = { VACUUM: 'VACUUM', 'WAL checkpoint': 'PRAGMA wal_checkpoint(TRUNCATE)' };
+      for (const [name, sql] of Object.entries(steps)) {
+        try {
+          db.exec(sql);
+        } catch (error) {
+          recordWarning(`${name} failed after purge`, { caseId, error: messageOf(error) });
+        }
+      }
+    },
+  };
+}

@@ -1,0 +1,182 @@
+import { dirname, join, normalize, resolve } from 'node:path';
+import {
+  type ArtifactPathIdentity,
+  CasePurgeArtifactError,
+  captureArtifactPathIdentity,
+  isExistingDirectoryIdentity,
+} from '../../../utils/files/artifact-path-identity.ts';
+import { isInside, targetPathKey } from '../../../utils/files/paths.ts';
+import {
+  classifyManagedEvidencePath,
+  type EvidencePathClaim,
+} from '../../../utils/storage/managed-evidence-ownership.ts';
+import { getPhysicalEvidenceDir, isInManagedDataFolder } from '../../../utils/storage/managed-layout.ts';
+import { isBlockedExternalRoot } from '../../../utils/storage/managed-path-checks.ts';
+import { foldersAbove } from './artifact-references.ts';
+
+interface Artifact {
+  readonly kind: 'file' | 'dir';
+  /** Names it in messages and reports. */
+  readonly label: string;
+  readonly targetPath: string;
+}
+
+/** A file or folder that goes with its case. */
+export interface PurgeArtifact extends Artifact {
+  /** With everything beneath it. */
+  readonly identity: ArtifactPathIdentity;
+}
+
+const NOTES = {
+  outside_managed_storage: 'not removed, outside managed storage',
+  unexpected_folder: "not removed, not in this case's managed storage folder",
+  unsafe_path: 'not removed, its location could not be verified safely',
+} as const;
+
+type PreservationReason = keyof typeof NOTES;
+
+/** A file that the case names and that stays, since it isn't where the case's files belong. */
+export interface PreservedArtifact extends Artifact {
+  readonly reason: PreservationReason;
+  readonly note: string;
+}
+
+export interface CasePurgeArtifactManifest {
+  readonly entries: readonly PurgeArtifact[];
+  readonly preserved: readonly PreservedArtifact[];
+}
+
+/** All that the records of a case say of files. */
+export interface CaseArtifacts {
+  readonly evidenceRows: readonly {
+    readonly id: number;
+    readonly path: string | null;
+    readonly image_path: string | null;
+    readonly attachment_path: string | null;
+  }[];
+  readonly packagePaths: readonly string[];
+  readonly entityPhotoPaths: readonly string[];
+  /** The folders that only this case uses, and that go whole. */
+  readonly folders: readonly { readonly label: string; readonly path: string }[];
+}
+
+/** Where the storage keeps the case's files. */
+export interface PurgeOwnershipContext {
+  readonly caseNo: string;
+  /** Former evidence roots lie in it, too: a change of the root moves no files. */
+  readonly dataRoot: string;
+  readonly evidenceRoot: string;
+}
+
+interface Candidate extends Artifact {
+  readonly refusal?: PreservationReason | undefined;
+}
+
+/** Lists what a purge removes and what it leaves. Refuses when anything to be removed holds a link. */
+export function buildCasePurgeArtifactManifest(
+  { evidenceRows, packagePaths, entityPhotoPaths, folders }: CaseArtifacts,
+  context: PurgeOwnershipContext,
+): CasePurgeArtifactManifest {
+  const { caseNo, dataRoot } = context;
+
+  /** Judges the path as it was recorded, since a normalised one would hide that it leads upwards. */
+  function claim(
+    label: string,
+    filePath: string | null,
+    as: Pick<EvidencePathClaim, 'role' | 'evidenceId'>,
+  ): Candidate[] {
+    if (!filePath?.trim()) return [];
+    const ownership = classifyManagedEvidencePath({ ...as, filePath, caseNo, managedStorageBase: dataRoot });
+    const refusal = ownership.ok ? undefined : ownership.reason;
+    return [{ kind: 'file', label, targetPath: normalize(filePath.trim()), refusal }];
+  }
+
+  const candidates: Candidate[] = [
+    ...evidenceRows.flatMap(({ id, path, image_path, attachment_path }) => {
+      const media = [image_path, attachment_path].flatMap((file) =>
+        claim(`evidence media ${id}`, file, { role: 'custody', evidenceId: id }),
+      );
+      const primary = claim(`evidence file ${id}`, path, { role: 'primary' });
+      return [...primary, ...media, ...mediaFoldersOf(id, media)];
+    }),
+    ...packagePaths.map((path) => exportedPackage(path, context)),
+    ...entityPhotoPaths.flatMap((path) => claim('entity reference photo', path, { role: 'entity' })),
+    ...folders.map(({ label, path }): Candidate => ({ kind: 'dir', label, targetPath: normalize(path) })),
+  ];
+
+  const removable = new Map<string, PurgeArtifact>();
+  for (const { refusal, label, targetPath } of candidates) {
+    const key = targetPathKey(targetPath);
+    if (refusal || removable.has(key)) continue;
+    const identity = captureArtifactPathIdentity(targetPath, { recursive: true });
+    // A package is recorded alike whether it is a file or a folder.
+    const kind = isExistingDirectoryIdentity(identity) ? 'dir' : 'file';
+    if (identity.exists) removable.set(key, { kind, label, targetPath, identity });
+  }
+  const goesWithFolder = (key: string) => foldersAbove(key).some((folder) => removable.has(folder));
+
+  const preserved = new Map<string, PreservedArtifact>();
+  for (const { refusal, kind, label, targetPath } of candidates) {
+    const key = targetPathKey(targetPath);
+    if (!refusal || preserved.has(key) || removable.has(key) || goesWithFolder(key)) continue;
+    preserved.set(key, { kind, label, targetPath, reason: refusal, note: NOTES[refusal] });
+  }
+
+  return {
+    entries: [...removable].filter(([key]) => !goesWithFolder(key)).map(([, artifact]) => artifact),
+    preserved: [...preserved.values()],
+  };
+}
+
+/** An item's own media folder goes whole, unless a file that the item names in it isn't the item's. */
+function mediaFoldersOf(evidenceId: number, media: readonly Candidate[]): Candidate[] {
+  return media
+    .map(({ targetPath }) => dirname(targetPath))
+    .filter((folder) => isManagedEvidenceMediaDirectory(evidenceId, folder))
+    .map((folder) => {
+      const isInFolder = ({ targetPath }: Candidate) =>
+        targetPathKey(dirname(targetPath)) === targetPathKey(folder);
+      const refusal = media.find((file) => isInFolder(file) && file.refusal)?.refusal;
+      return { kind: 'dir', label: `evidence media directory ${evidenceId}`, targetPath: folder, refusal };
+    });
+}
+
+/** Judges the name alone: the files in the folder are judged one by one. */
+export const isManagedEvidenceMediaDirectory = (evidenceId: number, folder: string): boolean =>
+  getPhysicalEvidenceDir(dirname(dirname(folder)), evidenceId).toLowerCase() === folder.toLowerCase();
+
+/** A package goes wherever it was saved. A record that names anything of the workspace itself stops the purge. */
+function exportedPackage(recordedPath: string, { dataRoot, evidenceRoot }: PurgeOwnershipContext): Candidate {
+  const targetPath = normalize(recordedPath.trim());
+  const key = targetPathKey(resolve(targetPath));
+  const holdsWorkspace = [dataRoot, evidenceRoot].some(
+    (root) => targetPathKey(resolve(root)) === key || isInside(targetPath, root),
+  );
+  // The other managed folders keep files of every case, and no index knows them.
+  const isManaged =
+    isInManagedDataFolder(dataRoot, targetPath) && !isInside(join(dataRoot, 'exports'), targetPath);
+  if (holdsWorkspace || isManaged || isBlockedExternalRoot(targetPath)) {
+    throw new CasePurgeArtifactError(
+      'Artifact cleanup stopped because its ownership or filesystem identity could not be verified.',
+      { reason: 'unsafe_export_registration', failedPath: targetPath },
+    );
+  }
+  return { kind: 'file', label: 'export package', targetPath };
+}
+
+/** What the audit row may say of preserved files: their list could outgrow its metadata. */
+const PRESERVED_ARTIFACT_AUDIT_BYTES = 32 * 1024;
+
+/** As many preserved files as fit into the audit row, and how many there were. */
+export function boundedPreservedArtifacts(preserved: readonly PreservedArtifact[]): object {
+  let bytes = 2; // The brackets of the list.
+  const excess = preserved.findIndex((artifact) => {
+    bytes += Buffer.byteLength(JSON.stringify(artifact)) + 1;
+    return bytes > PRESERVED_ARTIFACT_AUDIT_BYTES;
+  });
+  return {
+    preservedArtifactCount: preserved.length,
+    preservedArtifacts: excess < 0 ? preserved : preserved.slice(0, excess),
+    ...(excess < 0 ? {} : { preservedArtifactsNotListed: preserved.length - excess }),
+  };
+}

@@ -1,0 +1,126 @@
+import type { RetentionSweepCounts } from '../../shared/cases/retention-sweep.ts';
+import { codeOf, messageOf } from '../../shared/errors.ts';
+import { readRecord } from '../../shared/values/read.ts';
+import { isoNow } from '../../shared/values/time.ts';
+import { logFor } from '../../utils/rolling-log.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import type { CaseLifecycle } from './case-lifecycle.ts';
+
+const log = logFor('db');
+
+export interface RetentionSweep {
+  /** Whether a run would find a case to archive or to purge. */
+  isRetentionSweepDue(): boolean;
+  /** Archives and purges every case whose time has come. One that fails never stops the others. */
+  runRetentionSweep(): RetentionSweepCounts;
+}
+
+export type CasePurgeResult =
+  | {
+      readonly ok: true;
+      /** What the purge could not finish deleting. */
+      readonly cleanupWarnings: readonly object[];
+      /** Files that the case named and the purge left in place. */
+      readonly preservedArtifacts: readonly object[];
+    }
+  | { readonly ok: false; readonly error: string };
+
+interface Needs extends Pick<CaseLifecycle, 'archiveCase'> {
+  readonly purgeCase: (
+    caseId: number,
+    actor: string,
+    options: { readonly automatic: boolean },
+  ) => CasePurgeResult;
+}
+
+const ACTOR = 'System';
+
+export function createRetentionSweep(
+  { db, addLog }: CaseUnit,
+  { archiveCase, purgeCase }: Needs,
+): RetentionSweep {
+  const dueCases = (condition: string) =>
+    db
+      .prepare<[now: string], number>(`SELECT id FROM cases WHERE retention_hold = 0 AND ${condition} <= ?`)
+      .pluck();
+  const dueForArchive = dueCases("archived = 0 AND lower(trim(status)) = 'closed' AND archive_due_at");
+  const dueForPurge = dueCases("archived = 1 AND lower(trim(status)) = 'archived' AND purge_due_at");
+
+  /** Answers how many of the cases went through. */
+  function handleEach(
+    caseIds: readonly number[],
+    handle: (caseId: number) => void,
+    failure: string,
+    describe: (error: unknown) => object,
+  ): number {
+    let done = 0;
+    for (const caseId of caseIds) {
+      try {
+        handle(caseId);
+        done++;
+      } catch (error) {
+        recordFailure(caseId, failure, describe(error));
+      }
+    }
+    return done;
+  }
+
+  function recordFailure(caseId: number, message: string, meta: object): void {
+    log.warn(message, { caseId, ...meta });
+    try {
+      addLog({ level: 'Warn', caseId, actor: ACTOR, message, meta });
+    } catch (error) {
+      log.error('The audit log could not take this failure.', { caseId, error: messageOf(error) });
+    }
+  }
+
+  return {
+    isRetentionSweepDue() {
+      const now = isoNow();
+      return (dueForArchive.get(now) ?? dueForPurge.get(now)) !== undefined;
+    },
+
+    runRetentionSweep() {
+      const now = isoNow();
+      const toArchive = dueForArchive.all(now);
+      const archived = handleEach(
+        toArchive,
+        (caseId) => archiveCase(caseId, ACTOR),
+        'Auto-archive failed',
+        (error) => ({ error: messageOf(error) }),
+      );
+
+      const warnings: { caseId: number; warningCount: number }[] = [];
+      const preserved: { caseId: number; preservedCount: number }[] = [];
+      const toPurge = dueForPurge.all(now);
+      const purgeOne = (caseId: number) => {
+        const result = purgeCase(caseId, ACTOR, { automatic: true });
+        if (!result.ok) throw new Error(result.error);
+        const { length: warningCount } = result.cleanupWarnings;
+        const { length: preservedCount } = result.preservedArtifacts;
+        if (warningCount) warnings.push({ caseId, warningCount });
+        if (preservedCount) preserved.push({ caseId, preservedCount });
+      };
+      const purged = handleEach(toPurge, purgeOne, 'Auto-purge failed', describePurgeFailure);
+
+      return {
+        archived,
+        purged,
+        archiveFailed: toArchive.length - archived,
+        purgeFailed: toPurge.length - purged,
+        purgeCleanupWarningCount: warnings.reduce((sum, { warningCount }) => sum + warningCount, 0),
+        purgeCleanupWarnings: warnings,
+        purgePreservedArtifactCount: preserved.reduce((sum, { preservedCount }) => sum + preservedCount, 0),
+        purgePreservedArtifacts: preserved,
+      };
+    },
+  };
+}
+
+/** Support reads from the audit row which file stopped a purge, and why. */
+export function describePurgeFailure(error: unknown): object {
+  const { reason = null, failedPath = null, ...details } = readRecord(readRecord(error).details);
+  const { failedLabel, referencePath, originalError } = details;
+  const code = codeOf(error) || null;
+  return { error: messageOf(error), code, reason, failedPath, failedLabel, referencePath, originalError };
+}

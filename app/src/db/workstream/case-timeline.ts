@@ -1,0 +1,142 @@
+import { localDateOf, startOfLocalDate } from '../../shared/values/local-date.ts';
+import { readId } from '../../shared/values/read.ts';
+import {
+  AUDIT_TIMELINE_PAGE_SIZE,
+  type AuditTimelinePage,
+  type AuditTimelineRow,
+  type AuditTimelineWindow,
+  auditTimelineTypeOf,
+} from '../../shared/workstream/audit-timeline.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import { buildAuditActivityBuckets } from './activity-buckets.ts';
+import { readTimelineQuery } from './timeline-query.ts';
+import type { LogRow } from './workstream-statements.ts';
+
+export interface CaseTimeline {
+  /** One page of a case's audit log. The options are the page's and are checked here. */
+  listLogsForCase(caseId: number, options?: unknown): AuditTimelinePage;
+  /** All that the audit timeline document is made of; null when there is no such case. */
+  getAuditTimelineExportBundle(caseId: number): AuditTimelineExportBundle | null;
+}
+
+export interface AuditTimelineExportBundle {
+  readonly case: {
+    readonly id: number;
+    readonly caseNo: string;
+    readonly title: string;
+    readonly classificationCode: string;
+  };
+  readonly logs: readonly LogRow[];
+}
+
+/** The rows of one snapshot and range. */
+interface Domain {
+  readonly caseId: number;
+  readonly maxId: number;
+  readonly start: string;
+  readonly end: string;
+}
+
+/** The rows that the page shows of a domain. */
+interface Feed extends Domain {
+  readonly filter: string;
+  readonly from: string;
+  readonly to: string;
+}
+
+/** Traces of the application's own work are no events of a case. */
+const DOMAIN = `
+  case_id = :caseId AND ts BETWEEN :start AND :end AND id <= :maxId
+  AND lower(trim(category)) <> 'trace' AND trim(coalesce(message, '')) NOT LIKE '% mutation processed'`;
+
+const FILTERED = `${DOMAIN}
+  AND CASE :filter
+    WHEN 'all' THEN 1
+    WHEN 'audit' THEN lower(level) = 'audit'
+    ELSE qel_timeline_type(level, category, message) = :filter
+  END`;
+
+export function createCaseTimeline({ db, statements }: CaseUnit): CaseTimeline {
+  db.function('qel_timeline_type', { deterministic: true }, (level, category, message) =>
+    auditTimelineTypeOf(String(level), String(category), String(message ?? '')),
+  );
+  const latestId = db
+    .prepare<[caseId: number, end: string], number | null>(
+      'SELECT max(id) FROM logs WHERE case_id = ? AND ts <= ?',
+    )
+    .pluck();
+  const firstDate = db
+    .prepare<[Domain], string | null>(`SELECT date(min(ts), 'localtime') FROM logs WHERE ${DOMAIN}`)
+    .pluck();
+  const countsByDate = db.prepare<
+    [Feed],
+    { readonly day: string; readonly count: number; readonly shown: number }
+  >(`
+    SELECT date(ts, 'localtime') AS day, count(*) AS count, sum(ts BETWEEN :from AND :to) AS shown
+    FROM logs WHERE ${FILTERED} GROUP BY day`);
+  const pageRows = db.prepare<[Feed & { readonly offset: number }], AuditTimelineRow>(`
+    SELECT *, qel_timeline_type(level, category, message) AS timeline_type
+    FROM logs WHERE ${FILTERED} AND ts BETWEEN :from AND :to
+    ORDER BY ts DESC, id DESC LIMIT ${AUDIT_TIMELINE_PAGE_SIZE} OFFSET :offset`);
+
+  function listLogsForCase(givenId: number, options?: unknown): AuditTimelinePage {
+    const caseId = readId(givenId);
+    if (!caseId) throw new Error('A valid case is required.');
+    const query = readTimelineQuery(options);
+    const { page, filter, window } = query;
+
+    const end = query.end.toISOString();
+    const maxId = query.maxId ?? latestId.get(caseId, end) ?? 0;
+    const domain = { caseId, maxId, start: query.start?.toISOString() ?? '', end };
+    const endDate = localDateOf(query.end);
+    const startDate = query.start ? localDateOf(query.start) : (firstDate.get(domain) ?? endDate);
+    const span = { startDate, endDate };
+
+    const feed = { ...domain, filter, ...boundsOf(window, query.end) };
+    const counts = countsByDate.all(feed);
+    const total = counts.reduce((sum, { shown }) => sum + shown, 0);
+    const pageCount = Math.max(1, Math.ceil(total / AUDIT_TIMELINE_PAGE_SIZE));
+    if (page > pageCount) throw new Error('Audit timeline page is out of range.');
+
+    return {
+      rows: pageRows.all({ ...feed, offset: (page - 1) * AUDIT_TIMELINE_PAGE_SIZE }),
+      total,
+      page,
+      pageSize: AUDIT_TIMELINE_PAGE_SIZE,
+      pageCount,
+      hasPrevious: page > 1,
+      hasNext: page < pageCount,
+      snapshot: { maxId, endIso: end },
+      domain: span,
+      range: span,
+      window,
+      activity: buildAuditActivityBuckets(counts, startDate, endDate),
+    };
+  }
+
+  function getAuditTimelineExportBundle(caseId: number): AuditTimelineExportBundle | null {
+    const row = statements.stmtGetCase.get(caseId);
+    if (!row) return null;
+    return {
+      case: {
+        id: row.id,
+        caseNo: row.case_no ?? '',
+        title: row.title ?? '',
+        classificationCode: row.classification_code ?? '',
+      },
+      logs: statements.stmtListLogsForCaseAll.all(caseId),
+    };
+  }
+
+  return { listLogsForCase, getAuditTimelineExportBundle };
+}
+
+/** The whole local days of the window; without one everything up to the end. */
+function boundsOf(window: AuditTimelineWindow | null, end: Date): Pick<Feed, 'from' | 'to'> {
+  if (!window) return { from: '', to: end.toISOString() };
+  const lastMoment = startOfLocalDate(window.toDate, 1).getTime() - 1;
+  return {
+    from: startOfLocalDate(window.fromDate).toISOString(),
+    to: new Date(Math.min(lastMoment, end.getTime())).toISOString(),
+  };
+}

@@ -1,0 +1,73 @@
+import { readRecord, readText } from '../../shared/values/read.ts';
+import type { FindingRow } from '../../shared/workstream/case-work.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import { sentText } from './sent-text.ts';
+
+export interface Findings {
+  addFinding(caseId: number, payload: unknown, actor: string): number;
+  /** Members that the patch lacks stay as they are. */
+  updateFinding(caseId: number, findingId: number, patch: unknown, actor: string): true;
+  /** Newest first. */
+  listFindings(caseId: number): FindingRow[];
+  deleteFinding(caseId: number, findingId: number, actor: string): true;
+}
+
+const NOT_FOUND = 'Finding not found in the requested case';
+
+export function createFindings({ db, statements, changeCase }: CaseUnit): Findings {
+  const remove = db.prepare<[id: number, caseId: number], Pick<FindingRow, 'title'>>(
+    'DELETE FROM findings WHERE id = ? AND case_id = ? RETURNING title',
+  );
+
+  return {
+    addFinding(caseId, payload, actor) {
+      const given = readRecord(payload);
+      const title = readText(given.title);
+      const severity = sentText(given.severity) || 'Medium';
+      const status = sentText(given.status) || 'Open';
+      const level = severity === 'Critical' ? 'Error' : 'Warning';
+      return changeCase(caseId, actor, { level, category: 'Workstream' }, (now) => {
+        if (!title) throw new Error('Finding title required');
+        const { lastInsertRowid } = statements.stmtInsertFinding.run({
+          case_id: caseId,
+          title,
+          description: sentText(given.description) ?? '',
+          severity,
+          status,
+          created_at: now,
+          updated_at: now,
+        });
+        return {
+          result: Number(lastInsertRowid),
+          message: `Finding added (${severity}): ${title}`,
+          meta: { title, severity, status },
+        };
+      });
+    },
+
+    updateFinding: (caseId, findingId, given, actor) =>
+      changeCase(caseId, actor, { category: 'Workstream' }, (now) => {
+        const patch = readRecord(given);
+        const { changes } = statements.stmtUpdateFinding.run({
+          id: findingId,
+          case_id: caseId,
+          title: sentText(patch.title),
+          description: sentText(patch.description),
+          severity: sentText(patch.severity),
+          status: sentText(patch.status),
+          updated_at: now,
+        });
+        if (!changes) throw new Error(NOT_FOUND);
+        return { result: true, message: 'Finding updated', meta: { findingId, patch } };
+      }),
+
+    listFindings: (caseId) => statements.stmtListFindings.all(caseId),
+
+    deleteFinding: (caseId, findingId, actor) =>
+      changeCase(caseId, actor, { level: 'Info', category: 'Finding' }, () => {
+        const removed = remove.get(findingId, caseId);
+        if (!removed) throw new Error(NOT_FOUND);
+        return { result: true, message: `Finding deleted: ${removed.title ?? ''}`, meta: { findingId } };
+      }),
+  };
+}

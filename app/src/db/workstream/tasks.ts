@@ -1,0 +1,96 @@
+import { QelTimeFormat } from '../../shared/time-format.ts';
+import { readRecord, readText } from '../../shared/values/read.ts';
+import type { OverdueTaskRow, TaskRow } from '../../shared/workstream/case-work.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import { sentText } from './sent-text.ts';
+
+export interface Tasks {
+  addTask(caseId: number, payload: unknown, actor: string): number;
+  /** Members that the patch lacks stay as they are. An empty `dueDate` or a null `completedAt` clears its column. */
+  updateTask(caseId: number, taskId: number, patch: unknown, actor: string): true;
+  /** Open tasks first, the earliest due date first. */
+  listTasks(caseId: number): TaskRow[];
+  deleteTask(caseId: number, taskId: number, actor: string): true;
+  /** Open tasks of all cases whose due date has passed, the longest overdue first; 25 without a limit. */
+  listOverdueTasks(limit?: number): OverdueTaskRow[];
+  countOverdueTasks(): number;
+}
+
+const NOT_FOUND = 'Task not found in the requested case';
+
+export function createTasks({ db, statements, changeCase }: CaseUnit): Tasks {
+  const clearDueDate = db.prepare<[id: number]>('UPDATE tasks SET due_date = NULL WHERE id = ?');
+  const reopen = db.prepare<[id: number]>('UPDATE tasks SET completed_at = NULL WHERE id = ?');
+  const remove = db.prepare<[id: number, caseId: number], Pick<TaskRow, 'title'>>(
+    'DELETE FROM tasks WHERE id = ? AND case_id = ? RETURNING title',
+  );
+
+  return {
+    addTask: (caseId, payload, actor) =>
+      changeCase(caseId, actor, { category: 'Workstream' }, (now) => {
+        const given = readRecord(payload);
+        const title = readText(given.title);
+        if (!title) throw new Error('Task title required');
+        const dueDate = readDueDate(given.dueDate);
+        const details = {
+          priority: sentText(given.priority) || 'Medium',
+          assignee: sentText(given.assignee) ?? '',
+          status: sentText(given.status) || 'Open',
+        };
+        const row = {
+          case_id: caseId,
+          title,
+          due_date: dueDate || null,
+          ...details,
+          created_at: now,
+          updated_at: now,
+        };
+        const { lastInsertRowid } = statements.stmtInsertTask.run(row);
+        return {
+          result: Number(lastInsertRowid),
+          message: `Task added: ${title}`,
+          meta: { title, dueDate, ...details },
+        };
+      }),
+
+    updateTask: (caseId, taskId, given, actor) =>
+      changeCase(caseId, actor, { category: 'Workstream' }, (now) => {
+        const patch = readRecord(given);
+        const dueDate = 'dueDate' in patch ? readDueDate(patch.dueDate) : null;
+        const { changes } = statements.stmtUpdateTask.run({
+          id: taskId,
+          case_id: caseId,
+          title: sentText(patch.title),
+          due_date: dueDate || null,
+          priority: sentText(patch.priority),
+          assignee: sentText(patch.assignee),
+          status: sentText(patch.status),
+          completed_at: sentText(patch.completedAt) || null,
+          updated_at: now,
+        });
+        if (!changes) throw new Error(NOT_FOUND);
+        if (dueDate === '') clearDueDate.run(taskId);
+        if (patch.completedAt === null) reopen.run(taskId);
+        return { result: true, message: 'Task updated', meta: { taskId, patch } };
+      }),
+
+    listTasks: (caseId) => statements.stmtListTasks.all(caseId),
+
+    deleteTask: (caseId, taskId, actor) =>
+      changeCase(caseId, actor, { level: 'Info', category: 'Task' }, () => {
+        const removed = remove.get(taskId, caseId);
+        if (!removed) throw new Error(NOT_FOUND);
+        return { result: true, message: `Task deleted: ${removed.title ?? ''}`, meta: { taskId } };
+      }),
+
+    listOverdueTasks: (limit) => statements.stmtOverdueTasks.all(limit || 25),
+    countOverdueTasks: () => statements.stmtCountOverdueTasks.get()?.n ?? 0,
+  };
+}
+
+/** A calendar date without blanks, which would keep the database from reading it; '' for none. */
+function readDueDate(value: unknown): string {
+  const date = QelTimeFormat.normalizeDateOnly(value);
+  if (date === null) throw new Error('Task due date must be a valid date in YYYY-MM-DD format.');
+  return date;
+}

@@ -1,0 +1,38 @@
+import type { Role } from '../../shared/channels/define.ts';
+import { getPasswordWriteError } from '../../shared/password-rules.ts';
+import { readRole } from '../../shared/session.ts';
+import { readText } from '../../shared/values/read.ts';
+import { refusal } from './refusal.ts';
+
+/** Readers for what the page says about an account: each answers the value as it is stored, or refuses it. */
+
+export const normalizeUsername = (given: unknown): string => readText(given).toLowerCase();
+
+export function readUsername(given: unknown): string {
+  const username = normalizeUsername(given);
+  if (username.length < 3) throw refusal('Username must be at least 3 characters.');
+  return username;
+}
+
+export function readDisplayName(given: unknown): string {
+  const displayName = readText(given);
+  if (!displayName) throw refusal('Display name is required.');
+  return displayName;
+}
+
+export function readAccountRole(given: unknown): Role {
+  const named = readText(given).toLowerCase();
+  const role = readRole(named);
+  if (!role) throw refusal(`Invalid role: ${named}`);
+  return role;
+}
+
+/** A password exactly as typed: blanks belong to it. */
+export const readPassword = (given: unknown): string => (typeof given === 'string' ? given : '');
+
+export function readNewPassword(given: unknown): string {
+  const password = readPassword(given);
+  const error = getPasswordWriteError(password);
+  if (error) throw refusal(error);
+  return password;
+}

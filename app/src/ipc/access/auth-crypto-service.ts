@@ -1,0 +1,86 @@
+import { Worker } from 'node:worker_threads';
+import { builtFile } from '../../utils/build-folder.ts';
+import { logFor } from '../../utils/rolling-log.ts';
+import type { HashedValue, HashReply, HashRequest } from './password-hash-worker.ts';
+
+const log = logFor('auth');
+
+export interface AuthCryptoService {
+  compare(value: string, hash: string): Promise<boolean>;
+  /** One answer per entry, in their order. */
+  compareMany(entries: readonly HashedValue[]): Promise<readonly boolean[]>;
+  hash(value: string, rounds: number): Promise<string>;
+  hashMany(values: readonly string[], rounds: number): Promise<readonly string[]>;
+  /** Fails what is pending. The next request starts anew. */
+  close(): Promise<void>;
+}
+
+interface Pending {
+  readonly resolve: (results: readonly unknown[]) => void;
+  readonly reject: (error: Error) => void;
+  readonly timer: NodeJS.Timeout;
+}
+
+/** Asks the hashing thread, which starts with the first request and works them off in their order. */
+export function createAuthCryptoService({ timeoutMs = 30_000 } = {}): AuthCryptoService {
+  const pending = new Map<number, Pending>();
+  let worker: Worker | undefined;
+  let lastId = 0;
+
+  function startWorker(): Worker {
+    const started = new Worker(builtFile('password-hash-worker.js'), { argv: process.argv.slice(2) });
+    started.on('message', settle);
+    started.on('error', (error) => {
+      log.error('The password hashing thread failed.', error);
+      discard(started, 'Authentication crypto worker failed.');
+    });
+    started.on('exit', () => discard(started, 'Authentication crypto worker stopped.'));
+    started.unref(); // Last: a new listener would keep the process alive again.
+    return started;
+  }
+
+  function ask(request: HashRequest): Promise<readonly unknown[]> {
+    return new Promise((resolve, reject) => {
+      worker ??= startWorker();
+      const asked = worker;
+      const id = ++lastId;
+      const timer = setTimeout(() => discard(asked, 'Authentication crypto operation timed out.'), timeoutMs);
+      pending.set(id, { resolve, reject, timer });
+      asked.postMessage({ id, request });
+    });
+  }
+
+  function settle(reply: HashReply): void {
+    const waiting = pending.get(reply.id);
+    if (!waiting) return; // From a thread that was given up.
+    pending.delete(reply.id);
+    clearTimeout(waiting.timer);
+    if (reply.ok) waiting.resolve(reply.results);
+    else waiting.reject(new Error('Authentication crypto operation failed.'));
+  }
+
+  /** A thread that hangs or fails takes all that waits for it along; the next request gets another. */
+  async function discard(discarded: Worker | undefined, reason: string): Promise<void> {
+    if (!discarded || discarded !== worker) return;
+    worker = undefined;
+    for (const { reject, timer } of pending.values()) {
+      clearTimeout(timer);
+      reject(new Error(reason));
+    }
+    pending.clear();
+    await discarded.terminate();
+  }
+
+  const compareMany = (entries: readonly HashedValue[]) =>
+    ask({ action: 'compare', entries }) as Promise<readonly boolean[]>;
+  const hashMany = (entries: readonly string[], rounds: number) =>
+    ask({ action: 'hash', entries, rounds }) as Promise<readonly string[]>;
+
+  return Object.freeze({
+    compareMany,
+    hashMany,
+    compare: async (value, hash) => (await compareMany([{ value, hash }]))[0] === true,
+    hash: async (value, rounds) => (await hashMany([value], rounds))[0] as string,
+    close: () => discard(worker, 'Authentication crypto service stopped.'),
+  } satisfies AuthCryptoService);
+}

@@ -1,0 +1,150 @@
+import { randomBytes } from 'node:crypto';
+import type { UserRow } from '../../db/access/user-tables.ts';
+import type { PublicSession, SignedIn } from '../../shared/channels/access.ts';
+import { readRole, type SessionRecord } from '../../shared/session.ts';
+import { refusal } from './refusal.ts';
+import type { UserFile } from './user-file.ts';
+
+const SESSION_IDLE_TIMEOUT_MS = 60 * 60_000;
+
+/** What the sign-in channels know of a session beyond what every request is told. */
+export interface LiveSession extends SessionRecord {
+  credentialVersion: number;
+  /** Opened by a recovery code: the password must change, whatever the account says. */
+  recoveryPasswordChangeRequired: boolean;
+  /** In epoch milliseconds. */
+  lastActivityAt: number;
+  /** How much running work keeps it from idling out. */
+  keptAwakeBy: number;
+}
+
+/** The signed-in users of this process. They live in memory alone, and only the page holds their tokens. */
+export interface Sessions {
+  /** Reads the account anew, so that what an administrator revokes ends here, in whatever process they did it. */
+  getSession(token: string): LiveSession | null;
+  requireSession(token: string): LiveSession;
+  requireAdmin(token: string): LiveSession;
+  getSessionInfo(token: string): PublicSession | null;
+  /** Nothing else counts as activity. */
+  touchSession(token: string): PublicSession | null;
+  openSession(user: UserRow, by: 'password' | 'recovery code'): SignedIn;
+  destroySession(token: string): void;
+  endSessionsOf(userId: number): void;
+  /** Lets a session go on under its user's new password and ends the user's others. */
+  continueWithNewPassword(session: LiveSession, credentialVersion: number): void;
+  /** Work that may take longer than a session idles, such as a restore, and that must not lose its user. */
+  keepSessionAwake<Result>(session: SessionRecord, work: () => Promise<Result>): Promise<Result>;
+  endAll(): void;
+}
+
+export function createSessions(userFile: UserFile): Sessions {
+  const sessions = new Map<string, LiveSession>();
+
+  function getSession(token: string): LiveSession | null {
+    const session = sessions.get(token);
+    if (!session) return null;
+    if (refresh(session)) return session;
+    sessions.delete(token);
+    return null;
+  }
+
+  /** Answers whether the session may go on. */
+  function refresh(session: LiveSession): boolean {
+    if (idleExpiresAt(session) <= Date.now()) return false;
+    const users = userFile.current;
+    if (!users) return true; // A restore is replacing the file, in the name of this session.
+    const user = users.stmtGetUser.get(session.userId);
+    if (user?.is_active !== 1 || !readRole(user.role)) return false;
+    if (user.credential_version !== session.credentialVersion) return false;
+    Object.assign(session, accountOf(user, session.recoveryPasswordChangeRequired));
+    return true;
+  }
+
+  function requireSession(token: string): LiveSession {
+    const session = getSession(token);
+    if (!session) throw refusal('Not authenticated.');
+    return session;
+  }
+
+  function endSessionsOf(userId: number, except?: LiveSession): void {
+    for (const [token, session] of sessions) {
+      if (session.userId === userId && session !== except) sessions.delete(token);
+    }
+  }
+
+  return Object.freeze({
+    getSession,
+    requireSession,
+    requireAdmin(token) {
+      const session = getSession(token);
+      if (session?.role !== 'admin') throw refusal('Admin access required.');
+      return session;
+    },
+    getSessionInfo(token) {
+      const session = getSession(token);
+      return session && toPublicSession(session);
+    },
+    touchSession(token) {
+      const session = getSession(token);
+      if (!session) return null;
+      session.lastActivityAt = Date.now();
+      return toPublicSession(session);
+    },
+    openSession(user, by) {
+      const token = randomBytes(32).toString('hex');
+      const isRecovery = by === 'recovery code';
+      const session: LiveSession = {
+        ...accountOf(user, isRecovery),
+        userId: user.id,
+        credentialVersion: user.credential_version,
+        recoveryPasswordChangeRequired: isRecovery,
+        lastActivityAt: Date.now(),
+        keptAwakeBy: 0,
+      };
+      sessions.set(token, session);
+      return { token, session: toPublicSession(session) };
+    },
+    destroySession: (token) => sessions.delete(token),
+    endSessionsOf,
+    continueWithNewPassword(session, credentialVersion) {
+      session.credentialVersion = credentialVersion;
+      session.recoveryPasswordChangeRequired = false;
+      endSessionsOf(session.userId, session);
+    },
+    async keepSessionAwake(record, work) {
+      const session = [...sessions.values()].find((one) => one === record);
+      if (!session) return work();
+      session.keptAwakeBy++;
+      try {
+        return await work();
+      } finally {
+        session.keptAwakeBy--;
+        session.lastActivityAt = Date.now();
+      }
+    },
+    endAll: () => sessions.clear(),
+  } satisfies Sessions);
+}
+
+function accountOf(user: UserRow, isRecovery: boolean): Omit<SessionRecord, 'userId'> {
+  return {
+    username: user.username,
+    displayName: user.display_name,
+    role: user.role,
+    requirePasswordChange: user.is_first_login === 1 || isRecovery,
+    requireRecoveryRenewal: user.recovery_renewal_required === 1,
+  };
+}
+
+const idleExpiresAt = ({ lastActivityAt, keptAwakeBy }: LiveSession): number =>
+  (keptAwakeBy ? Date.now() : lastActivityAt) + SESSION_IDLE_TIMEOUT_MS;
+
+const toPublicSession = (session: LiveSession): PublicSession => ({
+  username: session.username,
+  displayName: session.displayName,
+  role: session.role,
+  isFirstLogin: session.requirePasswordChange,
+  requirePasswordChange: session.requirePasswordChange,
+  requireRecoveryRenewal: session.requireRecoveryRenewal,
+  idleExpiresAt: idleExpiresAt(session),
+});

@@ -1,0 +1,83 @@
+import type { accessChannels } from '../../shared/channels/access.ts';
+import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
+import { logFor } from '../../utils/rolling-log.ts';
+import type { AuthAudit } from './auth-audit.ts';
+import { getActorLabel } from './ipc-auth.ts';
+import { cancelPendingIntegrityChecks, type PendingChecks } from './pending-checks.ts';
+import type { Sessions } from './sessions.ts';
+
+const log = logFor('auth');
+
+export interface SignOutNeeds {
+  readonly authDb: Pick<Sessions, 'getSession' | 'destroySession'>;
+  readonly authAudit: Pick<AuthAudit, 'writeAuthSystemLog'>;
+  readonly pendingChecks: readonly PendingChecks[];
+  /** Closes the case database and forgets its passphrase, or throws. */
+  readonly lockCaseDatabaseForLogout: () => void;
+  /** Forgets what the update service has found for this user. */
+  readonly invalidateUpdates: () => void;
+}
+
+type SignOutAnswer = (typeof accessChannels.authLogout)['answer'];
+
+const SAFE_LOGOUT_ERROR =
+  'QEL could not safely sign out because the case database did not close. Restart QEL and try again.';
+
+/** Leaves the workspace closed behind the user. While its database can't be closed, the session stays. */
+export async function performAuthenticatedLogout(needs: SignOutNeeds, token: string): Promise<SignOutAnswer> {
+  const { authDb, authAudit, pendingChecks } = needs;
+  const session = authDb.getSession(token);
+  if (session) {
+    const { cleanupIncomplete } = await cancelPendingIntegrityChecks(pendingChecks, (registry) =>
+      registry.cancelSession(session),
+    );
+    if (cleanupIncomplete) {
+      log.warn('Sign-out continued after a pending file check could not finish cleanup.');
+    }
+    const { username, displayName, role } = session;
+    const meta = { username, displayName, role };
+    // Before the database closes; the row would open it again.
+    authAudit.writeAuthSystemLog({ actor: getActorLabel(session), message: 'User sign-out requested', meta });
+  }
+  try {
+    needs.lockCaseDatabaseForLogout();
+  } catch (error) {
+    const code = codeOf(error);
+    const actor = session ? getActorLabel(session) : 'User';
+    const detail = { actor, code, error: messageOf(error) };
+    log.error('Logout was blocked because the workspace could not close safely.', detail);
+    return { ok: false, code: code || 'QEL_LOGOUT_FAILED', error: SAFE_LOGOUT_ERROR };
+  }
+  authDb.destroySession(token);
+  try {
+    needs.invalidateUpdates();
+  } catch (error) {
+    log.warn('The update state of a signed-out user could not be reset.', error);
+  }
+  return session ? { ok: true } : { ok: true, alreadySignedOut: true };
+}
+
+interface LiveCaseDb {
+  /** Tries every step of closing, and tells which of them failed. */
+  readonly closeLiveCaseDb: () => {
+    readonly caseDbClosed: boolean;
+    readonly failures: readonly { readonly stage: string; readonly error: unknown }[];
+  };
+  readonly lockCaseDatabaseSession: () => void;
+}
+
+/**
+ * Only an open database keeps its user. That the journal couldn't be folded in is no reason: SQLite can't do it
+ * while another Windows user works on the same file.
+ */
+export function closeAndLockDatabaseForLogout({
+  closeLiveCaseDb,
+  lockCaseDatabaseSession,
+}: LiveCaseDb): void {
+  const { caseDbClosed, failures } = closeLiveCaseDb();
+  for (const { stage, error } of failures) log.warn(`A step of closing failed at sign-out: ${stage}`, error);
+  if (!caseDbClosed) {
+    throw new QelError('QEL_DB_CLOSE_FAILED', 'QEL could not close the case database before sign-out.');
+  }
+  lockCaseDatabaseSession();
+}

@@ -1,0 +1,46 @@
+import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { CorruptDbRecoveryState } from '../../shared/channels/workspace.ts';
+import { codeOf, messageOf } from '../../shared/errors.ts';
+import { isoNow } from '../../shared/values/time.ts';
+import { flushFolder } from '../../utils/files/durable-json.ts';
+import { logFor } from '../../utils/rolling-log.ts';
+import { mayBeEncrypted } from './case-db-security.ts';
+import { RECOVERY_DATABASE_FILES } from './corrupt-db-recovery.ts';
+
+/** Whether the error says that the case database is damaged, rather than locked, busy or out of reach. */
+export function isSqliteCorruptError(error: unknown, dataDir: string): boolean {
+  const code = codeOf(error);
+  // A damaged header reads like a missing key.
+  if (code === 'SQLITE_NOTADB') return !mayBeEncrypted(dataDir);
+  return code.startsWith('SQLITE_CORRUPT') || /database disk image is malformed/i.test(messageOf(error));
+}
+
+/** Moves the closed case database into the folder of its recovery. Answers the names of the files it moved. */
+export function quarantineCorruptLocalDatabase(
+  dataDir: string,
+  { quarantineDir }: CorruptDbRecoveryState,
+  reason: unknown,
+): string[] {
+  mkdirSync(quarantineDir, { recursive: true });
+  const present = RECOVERY_DATABASE_FILES.filter((name) => existsSync(join(dataDir, name)));
+  for (const name of present) {
+    try {
+      renameSync(join(dataDir, name), join(quarantineDir, name));
+    } catch (cause) {
+      throw new Error(
+        `QEL could not quarantine ${name}. The original workspace remains blocked: ${messageOf(cause)}`,
+        { cause },
+      );
+    }
+  }
+  flushFolder(quarantineDir);
+  flushFolder(dataDir);
+  try {
+    const lines = [`Reason: ${messageOf(reason)}`, `Captured: ${isoNow()}`];
+    writeFileSync(join(quarantineDir, 'corruption.txt'), lines.join('\n'));
+  } catch (error) {
+    logFor('ipc').warn('The reason for a quarantine could not be written beside the files.', error);
+  }
+  return present;
+}

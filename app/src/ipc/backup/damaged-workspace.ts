@@ -1,0 +1,86 @@
+import type { CorruptDbRecoveryState, RecoveryAcknowledgement } from '../../shared/channels/workspace.ts';
+import { singleFlight } from '../../utils/flow.ts';
+import type { CaseDatabase } from '../workspace/case-database.ts';
+import { withWorkspaceMaintenance } from '../workspace/workspace-maintenance-coordinator.ts';
+import { getCaseDbEncryptionStatus } from './case-db-security.ts';
+import { quarantineCorruptLocalDatabase } from './corrupt-db-quarantine.ts';
+import type { CorruptDbRecovery, Provenance, RecordRecoveryAudit } from './corrupt-db-recovery.ts';
+
+/** Takes a workspace whose case database is damaged through its recovery, alone with it. */
+export interface DamagedWorkspace {
+  /** Goes on where an earlier process was interrupted. Answers the recovery that still keeps the workspace closed. */
+  resumePendingCorruptDbRecovery(by: Provenance): Promise<CorruptDbRecoveryState | null>;
+  /** Moves the damaged files aside. */
+  setAside(damage: unknown, by: Provenance): Promise<CorruptDbRecoveryState>;
+  /** Lets a new, empty database take the place of the damaged one. */
+  acknowledge(markerId: string, by: Provenance): Promise<RecoveryAcknowledgement>;
+}
+
+interface Needs {
+  readonly dataDir: string;
+  readonly caseDb: Pick<CaseDatabase, 'ensureDb' | 'closeAndResetDbRef'>;
+  readonly recovery: CorruptDbRecovery;
+}
+
+export function createDamagedWorkspace({ dataDir, caseDb, recovery }: Needs): DamagedWorkspace {
+  function quarantine(state: CorruptDbRecoveryState, reason: unknown): CorruptDbRecoveryState {
+    caseDb.closeAndResetDbRef({ strict: true });
+    const moved = quarantineCorruptLocalDatabase(dataDir, state, reason);
+    return recovery.complete(state.markerId, moved);
+  }
+
+  /** Made from the records alone, so that a repeated call finds the same row. It creates the new database. */
+  const recordRecoveryAudit: RecordRecoveryAudit = (record, receipt) => {
+    const { markerId, acknowledgedAt, acknowledgedBy, acknowledgedRole, quarantineDir } = receipt;
+    caseDb.ensureDb({ allowPendingRecovery: true }).addLogOnce({
+      timestamp: acknowledgedAt,
+      level: 'Audit',
+      category: 'System',
+      actor: acknowledgedBy,
+      message: 'Corrupt database recovery acknowledged',
+      meta: {
+        auditEventId: `corrupt-db-recovery:${markerId}:acknowledged`,
+        markerId,
+        detectedAt: record.createdAt,
+        detectedBy: record.detectedBy,
+        detectedRole: record.detectedRole,
+        acknowledgedAt,
+        acknowledgedBy,
+        acknowledgedRole,
+        quarantineDir,
+        retainedDatabaseFiles: record.moved,
+      },
+    });
+  };
+
+  return Object.freeze({
+    // Requests that come at the same time share one run, since the lock is refused to the second.
+    resumePendingCorruptDbRecovery: singleFlight(async ({ role }) => {
+      const state = recovery.getPendingState();
+      if (state?.status === 'quarantine_pending') {
+        return withWorkspaceMaintenance(dataDir, 'corrupt-database-recovery', () => {
+          const now = recovery.getPendingState();
+          if (now?.status !== 'quarantine_pending') return now;
+          return quarantine(now, 'Resuming interrupted corrupt database quarantine.');
+        });
+      }
+      const canVerify = role === 'admin' && getCaseDbEncryptionStatus(dataDir).unlocked;
+      if (state?.status !== 'acknowledged' || !canVerify) return state;
+      return withWorkspaceMaintenance(dataDir, 'verify-corrupt-database-recovery', () => {
+        recovery.finalizeAcknowledged(state.markerId, recordRecoveryAudit);
+        return recovery.getPendingState();
+      });
+    }),
+
+    setAside: singleFlight((damage, by) =>
+      withWorkspaceMaintenance(dataDir, 'corrupt-database-recovery', () =>
+        quarantine(recovery.begin(damage, by), damage),
+      ),
+    ),
+
+    acknowledge: (markerId, by) =>
+      withWorkspaceMaintenance(dataDir, 'acknowledge-corrupt-database-recovery', () =>
+        recovery.acknowledge(markerId, by, recordRecoveryAudit),
+      ),
+  } satisfies DamagedWorkspace);
+}

@@ -1,0 +1,13 @@
+import type { CaseDbDeviceUnlockStatus } from '../../shared/channels/access.ts';
+import type { Refusal } from '../../shared/channels/outcome.ts';
+
+/** No secret store of an operating system is connected, so no device remembers a passphrase. */
+export const getCaseDbDeviceUnlockStatus = (): CaseDbDeviceUnlockStatus => ({
+  available: false,
+  configured: false,
+});
+
+export const loadRememberedCaseDbPassphrase = (): Refusal => ({
+  ok: false,
+  error: 'OS-protected secret storage is unavailable on this device.',
+});

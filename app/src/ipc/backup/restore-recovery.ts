@@ -1,0 +1,44 @@
+import { lstatSync } from 'node:fs';
+import { join } from 'node:path';
+import { QelError } from '../../shared/errors.ts';
+
+/** Stands in the data folder from before a restore changes anything until it is complete or undone. */
+const MARKER_FILE = '.qel-restore-recovery.json';
+
+const ADMITTED_CHANNELS: ReadonlySet<string> = new Set([
+  'app:focusWindow',
+  'app:relaunch',
+  'app:reloadRenderer',
+  'qel:bootstrap',
+  'qel:paths',
+  'auth:status',
+  'auth:login',
+  'auth:getSession',
+  'auth:logout',
+  'fileJob:cancel',
+]);
+
+const recoveryError = (cause?: unknown): QelError =>
+  new QelError(
+    'QEL_RESTORE_RECOVERY_REQUIRED',
+    'Database restore recovery is incomplete. Close other QEL windows and any programs using evidence files, then restart QEL to retry recovery. The original safety snapshot has been retained. If recovery still fails, contact your administrator. Do not delete the recovery files.',
+    { cause },
+  );
+
+/** Looks at the disk each time: the restore may be another process's. */
+function hasPendingRestore(dataDir: string): boolean {
+  try {
+    return lstatSync(join(dataDir, MARKER_FILE), { throwIfNoEntry: false }) !== undefined;
+  } catch (error) {
+    throw recoveryError(error); // Whoever can't look can't know.
+  }
+}
+
+export function assertNoPendingRestore(dataDir: string): void {
+  if (hasPendingRestore(dataDir)) throw recoveryError();
+}
+
+/** Lets no other channel work on a workspace that is only half restored. */
+export function assertRestoreChannelAccess(dataDir: string, channel: string): void {
+  if (!ADMITTED_CHANNELS.has(channel)) assertNoPendingRestore(dataDir);
+}

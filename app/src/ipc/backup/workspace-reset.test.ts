@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict';
+import fs, { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import {
+  assertNoUnfinishedReset,
+  cleanupQuarantinedWorkspaceResetEntries,
+  quarantineWorkspaceResetManifest,
+  recoverInterruptedWorkspaceReset,
+  restoreQuarantinedWorkspaceResetEntries,
+} from './workspace-reset.ts';
+import { buildWorkspaceResetManifest } from './workspace-reset-manifest.ts';
+
+const REFUSED = { code: 'QEL_WORKSPACE_RESET_FAILED' };
+
+/** A workspace of three files in the place of its database, evidence and exports. */
+function openWorkspace() {
+  const dataDir = mkdtempSync(join(tmpdir(), 'reset-'));
+  const [dbPath, evidence, exportsDir] = ['qel.sqlite', 'evidence', 'exports'].map((name) => {
+    writeFileSync(join(dataDir, name), `old ${name}`);
+    return join(dataDir, name);
+  }) as [string, string, string];
+  const manifest = buildWorkspaceResetManifest({
+    dataDir,
+    dbPath,
+    configuredEvidenceRoot: evidence,
+    defaultEvidenceRoot: evidence,
+    exportsDir,
+  });
+  return { dataDir, dbPath, evidence, manifest };
+}
+
+/** As Windows does while another program holds a file open. */
+function holdOpen(t: TestContext, change: 'renameSync' | 'rmSync', held: RegExp): () => void {
+  const original = fs[change] as (path: string, ...rest: unknown[]) => void;
+  const mocked = t.mock.method(fs, change, (path: string, ...rest: unknown[]) => {
+    if (held.test(path)) throw Object.assign(new Error('EBUSY: held open'), { code: 'EBUSY' });
+    original(path, ...rest);
+  });
+  syncBuiltinESMExports();
+  return () => {
+    mocked.mock.restore();
+    syncBuiltinESMExports();
+  };
+}
+
+test('a workspace that can not be moved aside whole stays in place', (t) => {
+  const { dataDir, manifest } = openWorkspace();
+  const before = readdirSync(dataDir);
+  const letGo = holdOpen(t, 'renameSync', /exports$/);
+  assert.throws(
+    () => quarantineWorkspaceResetManifest(manifest),
+    ({ code, details }) => {
+      assert.deepEqual([code, details.failedLabel], ['QEL_WORKSPACE_RESET_FAILED', 'exports workspace']);
+      assert.deepEqual(details.rollbackErrors, []);
+      return true;
+    },
+  );
+  letGo();
+  assert.deepEqual(readdirSync(dataDir), before);
+});
+
+test('what could not be put back or deleted is left to the next start, and nothing else', async (t) => {
+  const { dataDir, dbPath, evidence, manifest } = openWorkspace();
+  const quarantined = quarantineWorkspaceResetManifest(manifest);
+  writeFileSync(dbPath, 'new');
+  assertNoUnfinishedReset(dataDir); // The reset itself opens the new database.
+  let letGo = holdOpen(t, 'renameSync', /-evidence$/);
+  assert.equal(restoreQuarantinedWorkspaceResetEntries(quarantined).length, 1);
+  assert.throws(() => assertNoUnfinishedReset(dataDir), REFUSED);
+  await assert.rejects(recoverInterruptedWorkspaceReset(dataDir), REFUSED);
+  letGo();
+  writeFileSync(`${dbPath}-wal`, 'in use again');
+  await recoverInterruptedWorkspaceReset(dataDir);
+  assert.deepEqual(
+    [dbPath, evidence, `${dbPath}-wal`].map((path) => readFileSync(path, 'utf8')),
+    ['old qel.sqlite', 'old evidence', 'in use again'],
+  );
+
+  letGo = holdOpen(t, 'rmSync', /-exports$/);
+  const [left, ...more] = cleanupQuarantinedWorkspaceResetEntries(quarantineWorkspaceResetManifest(manifest));
+  assert.match(`${left?.quarantinePath}`, /\.qel-reset-.*-exports$/);
+  assert.deepEqual(more, []);
+  letGo();
+  await recoverInterruptedWorkspaceReset(dataDir);
+  assert.deepEqual(readdirSync(dataDir), ['.qel-coordination']);
+});

@@ -1,0 +1,98 @@
+import { withoutPhoto } from '../../db/cases/case-bundle.ts';
+import { caseChannels } from '../../shared/channels/cases.ts';
+import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
+import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
+import { readId, readText } from '../../shared/values/read.ts';
+import type { IpcHandlerContext } from '../handler-context.ts';
+import { createCaseWithGeneratedNumberRetry } from './create-numbered-case.ts';
+import { removeManagedEntityPhoto } from './entity-photo-storage.ts';
+import { readPatch } from './record-handlers.ts';
+
+/** To list and create cases, to open one, and to change its own record. */
+export function registerCaseHandlers(
+  context: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'settings'>,
+): void {
+  const { attach, caseDb, settings } = context;
+
+  attach(caseChannels, {
+    'cases:list': (options) => caseDb.ensureDb().listCases(options),
+
+    'case:create': (given) => {
+      const created = createCaseWithGeneratedNumberRetry(
+        caseDb.ensureDb(),
+        given,
+        settings.getCaseNumberingSettingsSafe,
+      );
+      return mutationResult({
+        created: [entityRef('case', created.caseId)],
+        refreshHints: [...REFRESH_HINTS.cases, ...REFRESH_HINTS.activeCase],
+        ...created,
+      });
+    },
+
+    'case:setActive': (given) => {
+      const caseId = readId(given.caseId) || null;
+      caseDb.ensureDb().setActiveCase(caseId);
+      return mutationResult({
+        updated: [entityRef('activeCase', caseId)],
+        refreshHints: REFRESH_HINTS.activeCase,
+      });
+    },
+
+    'case:getBundle': ({ caseId, mapWorkspaceId }) =>
+      caseDb.ensureDb().getCaseBundle(readId(caseId), {
+        mapWorkspaceId: readText(mapWorkspaceId) || null,
+        includeEntityPhotos: false,
+      }),
+
+    'case:update': (given, { actor }) => {
+      const caseId = readId(given.caseId);
+      const patch = readPatch(given.patch);
+      const db = caseDb.ensureDb();
+      const update = () => db.updateCase(caseId, { ...patch, actor });
+      const mayDropPhotos = patch.removedVehicleIds !== undefined;
+      const { droppedVehiclePhotos, vehicles, ...stored } = mayDropPhotos
+        ? db.runDurableTransaction(update)
+        : update();
+      for (const { entityKey, filePath } of droppedVehiclePhotos) {
+        removeManagedEntityPhoto(context, { caseId, entityType: 'vehicle', entityKey }, filePath);
+      }
+      return mutationResult({
+        updated: [entityRef('case', caseId, { fields: Object.keys(patch) })],
+        refreshHints: REFRESH_HINTS.activeCase,
+        ...stored,
+        ...(vehicles && { vehicles: vehicles.map(withoutPhoto) }),
+      });
+    },
+
+    'caseTags:set': (given, { actor }) => {
+      const caseId = readId(given.caseId);
+      caseDb.ensureDb().setCaseTags(caseId, given.tags, actor);
+      return mutationResult({
+        updated: [entityRef('caseTags', caseId, { caseId })],
+        refreshHints: REFRESH_HINTS.activeCase,
+      });
+    },
+
+    'case:addAnnotation': (given, { actor }) => {
+      const caseId = readId(given.caseId);
+      const message = readText(given.message);
+      if (!message) throw new Error('Annotation message is required');
+      caseDb.ensureDb().addManualAnnotation(caseId, message, actor);
+      return mutationResult({
+        created: [entityRef('annotation', null, { caseId })],
+        refreshHints: REFRESH_HINTS.notes,
+      });
+    },
+
+    'notes:update': (given, { actor }) => {
+      const caseId = readId(given.caseId);
+      const patch = readPatch(given.patch);
+      caseDb.ensureDb().updateNotes(caseId, { ...patch, actor });
+      return mutationResult({
+        updated: [entityRef('notes', caseId, { fields: Object.keys(patch) })],
+        refreshHints: REFRESH_HINTS.notes,
+      });
+    },
+  });
+}

@@ -1,0 +1,89 @@
+import { caseChannels } from '../../shared/channels/cases.ts';
+import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
+import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
+import { normalizeCaseNumberingSettings } from '../../shared/settings/case-numbering.ts';
+import { readId, readText } from '../../shared/values/read.ts';
+import { onMaintenanceJobStatus, runMaintenanceJobImmediately } from '../../utils/maintenance-jobs.ts';
+import { getRuntimeCaseDbPassphrase } from '../backup/case-db-security.ts';
+import type { IpcHandlerContext } from '../handler-context.ts';
+import { withWorkspaceMaintenance } from '../workspace/workspace-maintenance-coordinator.ts';
+
+type Needs = Pick<
+  IpcHandlerContext,
+  'attach' | 'shell' | 'dataDir' | 'caseDb' | 'settings' | 'retentionSweep'
+>;
+
+/** The end of a case's life: archive, hold, restore and purge. */
+export function registerCaseLifecycleHandlers({
+  attach,
+  shell,
+  dataDir,
+  caseDb,
+  settings,
+  retentionSweep,
+}: Needs): void {
+  onMaintenanceJobStatus((event) => {
+    for (const window of shell.windows) window.send('maintenance-job:status', event);
+  });
+
+  /** Tells the page which columns of a case have changed. */
+  const changed = (caseId: number, fields: string, refreshHints: readonly string[]) =>
+    mutationResult({ updated: [entityRef('case', caseId, { fields: fields.split(' ') })], refreshHints });
+
+  attach(caseChannels, {
+    'case:generateNumber': ({ prefix }) => {
+      const numbering = settings.getCaseNumberingSettingsSafe();
+      const wanted = readText(prefix).replace(/[^a-z0-9]/gi, '') || numbering.prefix;
+      const rule = normalizeCaseNumberingSettings({ ...numbering, prefix: wanted });
+      return { caseNo: caseDb.ensureDb().generateCaseNumber(rule), source: 'settings' };
+    },
+
+    'case:archive': (payload, { actor }) => {
+      const caseId = readId(payload.caseId);
+      caseDb.ensureDb().archiveCase(caseId, actor);
+      return changed(
+        caseId,
+        'archived status archived_at archive_due_at purge_due_at',
+        REFRESH_HINTS.archive,
+      );
+    },
+
+    'case:restore': (payload, { actor }) => {
+      const caseId = readId(payload.caseId);
+      caseDb.ensureDb().restoreCase(caseId, actor);
+      const fields = 'archived status closed_at reopened_at archive_due_at purge_due_at';
+      return changed(caseId, fields, REFRESH_HINTS.archive);
+    },
+
+    'case:purge': async (payload, call) => {
+      const caseId = readId(payload.caseId);
+      caseDb.ensureDb().assertCasePurgeable(caseId);
+      const { cleanupWarnings, preservedArtifacts } = await withWorkspaceMaintenance(
+        dataDir,
+        'case-purge',
+        () => {
+          call.assertCurrent();
+          const passphrase = getRuntimeCaseDbPassphrase();
+          const job = { caseId, actor: call.actor, dbPath: caseDb.dbPath, passphrase };
+          return runMaintenanceJobImmediately('purgeCase', job);
+        },
+      ).finally(caseDb.lookForInterruptedPurges);
+      return mutationResult({
+        deleted: [entityRef('case', caseId)],
+        refreshHints: REFRESH_HINTS.archive,
+        cleanupWarnings,
+        preservedArtifacts,
+      });
+    },
+
+    'case:setRetentionHold': (payload, { actor }) => {
+      const caseId = readId(payload.caseId);
+      caseDb.ensureDb().setRetentionHold(caseId, Boolean(payload.hold), readText(payload.reason), actor);
+      return changed(caseId, 'retention_hold archive_due_at purge_due_at', REFRESH_HINTS.activeCase);
+    },
+
+    'retention:sweep': () => retentionSweep.run(),
+
+    'case:countArchived': () => caseDb.ensureDb().countArchivedCases(),
+  });
+}

@@ -1,0 +1,52 @@
+import { join } from 'node:path';
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { assertNoRemainingArtifactReference } from '../../db/cases/purge/artifact-references.ts';
+import type { PhotoOwner } from '../../shared/cases/entity-photo.ts';
+import { messageOf } from '../../shared/errors.ts';
+import { captureArtifactPathIdentity } from '../../utils/files/artifact-path-identity.ts';
+import { removeOwnedDestination } from '../../utils/files/capture/candidates.ts';
+import { isDescendantPath } from '../../utils/files/paths.ts';
+import { logFor } from '../../utils/rolling-log.ts';
+import { buildCaseEntityPhotoDirectory, sanitizeSegment } from '../../utils/storage/managed-storage.ts';
+import type { IpcHandlerContext } from '../handler-context.ts';
+
+const log = logFor('case-ipc');
+
+/** The folder in which an entity has the originals of its photos. */
+export const entityPhotoFolder = (
+  evidenceRoot: string,
+  caseNo: string,
+  { entityType, entityKey }: PhotoOwner,
+): string =>
+  join(buildCaseEntityPhotoDirectory(evidenceRoot, caseNo), entityType, sanitizeSegment(String(entityKey)));
+
+/** Deletes an original that its owner doesn't name any more. Refuses one that may be another's, or another file. */
+export function removeFormerOriginal(db: Database, folder: string, filePath: string): void {
+  if (!isDescendantPath(folder, filePath)) throw new Error('The photo lies outside the folder of its owner.');
+  const identity = captureArtifactPathIdentity(filePath);
+  assertNoRemainingArtifactReference(db, [filePath]);
+  removeOwnedDestination(identity, filePath);
+}
+
+/**
+ * The same after a committed change, which stands whatever becomes of the file. The change has to be durable: after a
+ * power cut no record may name a file that has gone.
+ */
+export function removeManagedEntityPhoto(
+  { caseDb, settings }: Pick<IpcHandlerContext, 'caseDb' | 'settings'>,
+  owner: PhotoOwner,
+  filePath: string,
+): void {
+  if (!filePath) return;
+  try {
+    const { db, assertCaseStorageIdentityUnique } = caseDb.ensureDb();
+    const { case_no } = assertCaseStorageIdentityUnique(owner.caseId);
+    removeFormerOriginal(
+      db,
+      entityPhotoFolder(settings.getConfiguredEvidenceRoot(), case_no, owner),
+      filePath,
+    );
+  } catch (error) {
+    log.warn('Entity photo cleanup failed.', { caseId: owner.caseId, error: messageOf(error) });
+  }
+}

@@ -1,0 +1,54 @@
+import type { QelDb } from '../../db/qel-db.ts';
+import type { AddedRecord, DeletedRecord } from '../../shared/cases/case-changes.ts';
+import { entityRef, type MutationResult, mutationResult } from '../../shared/mutation-result.ts';
+import { readId, readRecord } from '../../shared/values/read.ts';
+import type { Call } from '../access/call.ts';
+import type { CaseDatabase } from '../workspace/case-database.ts';
+
+type Given = Readonly<Record<string, unknown>>;
+
+/**
+ * The handlers for changes of one kind of record that a case has many of. A `task` comes with its id as `taskId`; the
+ * given function chooses the operation of the open database.
+ */
+export function recordHandlers(
+  { ensureDb }: Pick<CaseDatabase, 'ensureDb'>,
+  entity: string,
+  refreshHints: readonly string[],
+) {
+  const idsIn = (given: Given) => ({ caseId: readId(given.caseId), id: readId(given[`${entity}Id`]) });
+
+  return {
+    add:
+      (choose: (db: QelDb) => (caseId: number, payload: unknown, actor: string) => number) =>
+      (given: Given, { actor }: Call): AddedRecord => {
+        const { caseId } = idsIn(given);
+        const id = choose(ensureDb())(caseId, given.payload, actor);
+        return mutationResult({ created: [entityRef(entity, id, { caseId })], refreshHints, id });
+      },
+
+    update:
+      (choose: (db: QelDb) => (caseId: number, id: number, patch: unknown, actor: string) => unknown) =>
+      (given: Given, { actor }: Call): MutationResult => {
+        const { caseId, id } = idsIn(given);
+        const patch = readPatch(given.patch);
+        choose(ensureDb())(caseId, id, patch, actor);
+        const updated = entityRef(entity, id, { caseId, fields: Object.keys(patch) });
+        return mutationResult({ updated: [updated], refreshHints });
+      },
+
+    delete:
+      (choose: (db: QelDb) => (caseId: number, id: number, actor: string) => unknown) =>
+      (given: Given, { actor }: Call): DeletedRecord => {
+        const { caseId, id } = idsIn(given);
+        choose(ensureDb())(caseId, id, actor);
+        return mutationResult({ deleted: [entityRef(entity, id, { caseId })], refreshHints });
+      },
+  };
+}
+
+/** A patch without its actor, whom only the host names. */
+export function readPatch(value: unknown): Given {
+  const { actor, ...patch } = readRecord(value);
+  return patch;
+}

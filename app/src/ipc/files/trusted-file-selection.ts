@@ -1,0 +1,49 @@
+import { realpathSync } from 'node:fs';
+import { resolve } from 'node:path';
+import type { Refusal } from '../../shared/channels/outcome.ts';
+import { targetPathKey } from '../../utils/files/paths.ts';
+
+/** What the user has chosen a file for. */
+export type TrustPurpose = 'evidence_import' | 'package_verify' | 'db_restore' | 'branding_logo';
+
+const TRUST_TTL_MS = 15 * 60_000;
+
+/** The page may name only files that the user has chosen in a dialog of the host, once each. */
+const selections = new Map<string, { readonly purpose: string; readonly expiresAt: number }>();
+
+export function registerTrustedFileSelection(filePaths: readonly string[], purpose: string): void {
+  forgetExpired();
+  const expiresAt = Date.now() + TRUST_TTL_MS;
+  for (const path of filePaths) selections.set(keyOf(path), { purpose, expiresAt });
+}
+
+/** Answers the paths as they were given. If one of them wasn't chosen for this purpose, all stay as they were. */
+export function consumeTrustedFileSelection(
+  filePaths: readonly string[],
+  purpose: TrustPurpose,
+): { readonly ok: true; readonly filePaths: readonly string[] } | (Refusal & { untrustedCount: number }) {
+  forgetExpired();
+  const given = filePaths.filter((path) => path.trim());
+  const untrustedCount = given.filter((path) => selections.get(keyOf(path))?.purpose !== purpose).length;
+  if (untrustedCount) {
+    const error = 'Files must be selected through the QEL file picker before import.';
+    return { ok: false, error, untrustedCount };
+  }
+  for (const path of given) selections.delete(keyOf(path));
+  return { ok: true, filePaths: given };
+}
+
+function forgetExpired(): void {
+  for (const [key, { expiresAt }] of selections) {
+    if (expiresAt <= Date.now()) selections.delete(key);
+  }
+}
+
+function keyOf(path: string): string {
+  const resolved = resolve(path.trim());
+  try {
+    return targetPathKey(realpathSync.native(resolved));
+  } catch {
+    return targetPathKey(resolved);
+  }
+}

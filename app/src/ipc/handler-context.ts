@@ -1,0 +1,29 @@
+import type { Shell } from '../shell/shell.ts';
+import type { AttachHandlers } from './access/call.ts';
+import type { DamagedWorkspace } from './backup/damaged-workspace.ts';
+import type { IpcMutationService } from './ipc-mutation-service.ts';
+import type { CaseDatabase } from './workspace/case-database.ts';
+import type { RetentionSweepService } from './workspace/retention-sweep-service.ts';
+import type { SettingsResolver } from './workspace/settings-resolver.ts';
+import type { createWorkspaceBootstrap } from './workspace/workspace-bootstrap.ts';
+
+/**
+ * What the host offers its request handlers, a group for each job. A register function names the groups that it
+ * uses: `({ attach, caseDb }: Pick<IpcHandlerContext, 'attach' | 'caseDb'>)`.
+ */
+export interface IpcHandlerContext {
+  readonly attach: AttachHandlers;
+  readonly shell: Shell;
+  /** The shared data folder. */
+  readonly dataDir: string;
+  /** The user's own folder. */
+  readonly localStateDir: string;
+  readonly caseDb: CaseDatabase;
+  readonly runBootstrapOnce: ReturnType<typeof createWorkspaceBootstrap>;
+  readonly damagedWorkspace: DamagedWorkspace;
+  readonly settings: SettingsResolver;
+  readonly results: IpcMutationService;
+  readonly retentionSweep: RetentionSweepService;
+  /** Ends the application as if its window had been closed. */
+  readonly quit: () => void;
+}

@@ -1,0 +1,149 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { describe, test } from 'node:test';
+import { openQelDb } from '../../db/qel-db.ts';
+import { codeOf } from '../../shared/errors.ts';
+import {
+  createFileJobAuthority,
+  type FileJobAuthority,
+  runWithFileJobAuthority,
+} from '../../utils/files/file-job-authority.ts';
+import { createCorruptDbRecovery } from '../backup/corrupt-db-recovery.ts';
+import { createCorruptDbRecoveryHold } from '../backup/corrupt-db-recovery-hold.ts';
+import { createCaseDatabase } from './case-database.ts';
+
+function newWorkspace() {
+  const dataDir = mkdtempSync(join(tmpdir(), 'case-db-'));
+  const recovery = createCorruptDbRecovery(dataDir);
+  const closed: string[] = [];
+  const caseDb = createCaseDatabase({
+    dataDir,
+    recoveryHold: createCorruptDbRecoveryHold(recovery),
+    closeSystemLogDb: () => closed.push('system log'),
+  });
+  return { dataDir, recovery, caseDb, closed };
+}
+
+type Workspace = ReturnType<typeof newWorkspace>;
+
+function requestOn(channel: string): FileJobAuthority {
+  const isCurrent = { actor: 'ann' };
+  return createFileJobAuthority({
+    channel,
+    request: { window: {}, frame: 'main' },
+    session: null,
+    assertCurrent: () => isCurrent,
+    revalidate: async () => isCurrent,
+  });
+}
+
+describe('an open database is out of reach while', () => {
+  const rows: [what: string, hold: (workspace: Workspace) => void, code: string][] = [
+    [
+      'a restore is unfinished',
+      ({ dataDir }) => writeFileSync(join(dataDir, '.qel-restore-recovery.json'), ''),
+      'QEL_RESTORE_RECOVERY_REQUIRED',
+    ],
+    [
+      'a damaged database waits for its administrator',
+      ({ recovery }) => recovery.begin('damaged', { actor: 'ann', role: 'admin' }),
+      'QEL_DB_RECOVERY_ACKNOWLEDGEMENT_REQUIRED',
+    ],
+    [
+      'someone else maintains the workspace',
+      ({ dataDir }) => mkdirSync(join(dataDir, '.qel-coordination/maintenance.lock'), { recursive: true }),
+      'QEL_WORKSPACE_MAINTENANCE_ACTIVE',
+    ],
+    ['the process ends', ({ caseDb }) => caseDb.closeDb(), 'QEL_ENDING'],
+  ];
+  for (const [what, hold, code] of rows) {
+    test(what, () => {
+      const workspace = newWorkspace();
+      const { caseDb } = workspace;
+      caseDb.ensureDb();
+      hold(workspace);
+      assert.throws(() => caseDb.ensureDb(), { code });
+      assert.throws(() => caseDb.openSystemLogDb(), { code });
+    });
+  }
+});
+
+describe('a request whose database is closed under it', () => {
+  test('is refused the one that opens next', () => {
+    const { caseDb } = newWorkspace();
+    const request = requestOn('cases:list');
+    runWithFileJobAuthority(request, () => caseDb.ensureDb());
+    caseDb.closeLiveCaseDb({ strict: true });
+    const code = 'FILE_JOB_RESOURCE_CHANGED';
+    assert.throws(() => runWithFileJobAuthority(request, () => caseDb.ensureDb()), { code });
+    assert.equal(caseDb.getDbRef(), undefined);
+    caseDb.ensureDb();
+    assert.throws(() => runWithFileJobAuthority(request, () => caseDb.ensureDb()), { code });
+  });
+
+  test('goes on if it has closed it for its own maintenance', () => {
+    const { caseDb } = newWorkspace();
+    runWithFileJobAuthority(requestOn('db:reset'), () => {
+      const before = caseDb.ensureDb();
+      caseDb.closeLiveCaseDb({ strict: true, resourceReplacement: true });
+      assert.notEqual(caseDb.ensureDb(), before);
+    });
+  });
+});
+
+describe('closing beside another Windows user', () => {
+  const openTwice = () => {
+    const workspace = newWorkspace();
+    workspace.caseDb.ensureDb();
+    const other = openQelDb({ dbPath: workspace.caseDb.dbPath });
+    return { ...workspace, other };
+  };
+
+  test('succeeds for a sign-out, and says what it left undone', () => {
+    const { caseDb, closed, other } = openTwice();
+    const { caseDbClosed, failures } = caseDb.closeLiveCaseDb();
+    assert.deepEqual([caseDbClosed, failures.map(({ stage }) => stage)], [true, ['journal_mode_delete']]);
+    assert.deepEqual(closed, ['system log']);
+    other.db.close();
+  });
+
+  test('fails for maintenance, which needs the file for itself', () => {
+    const { caseDb, other } = openTwice();
+    assert.throws(
+      () => caseDb.closeLiveCaseDb({ strict: true }),
+      (error: Error & { caseDbClosed?: boolean }) =>
+        codeOf(error) === 'QEL_DB_CLOSE_FAILED' && error.caseDbClosed === true,
+    );
+    assert.equal(caseDb.getDbRef(), undefined);
+    other.db.close();
+  });
+});
+
+test('an interrupted purge is looked after when the database opens, and then every five minutes', (t) => {
+  let now = 0;
+  t.mock.method(performance, 'now', () => now);
+  const { dataDir, caseDb } = newWorkspace();
+  const journal = join(dataDir, '.case-purge-journal/purge.json');
+  mkdirSync(dirname(journal));
+  const leaveJournal = (text: string) => writeFileSync(journal, text);
+  const isLeft = () => {
+    caseDb.ensureDb();
+    return existsSync(journal);
+  };
+
+  leaveJournal('unreadable');
+  assert.equal(isLeft(), true);
+  const readable = JSON.stringify({ version: 3, kind: 'case-purge', caseId: 1, entries: [] });
+  leaveJournal(readable);
+  now = 299_999;
+  assert.equal(isLeft(), true);
+  now = 300_000;
+  assert.equal(isLeft(), false);
+
+  leaveJournal(readable);
+  assert.equal(isLeft(), true);
+  caseDb.closeLiveCaseDb();
+  assert.equal(isLeft(), false);
+});

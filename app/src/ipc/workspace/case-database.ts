@@ -1,0 +1,164 @@
+import { join } from 'node:path';
+import { purgeJournalFolder, reconcileCasePurgeJournals } from '../../db/cases/purge/purge-journal.ts';
+import { openQelDb, type QelDb } from '../../db/qel-db.ts';
+import { APP_PRODUCT_NAME } from '../../shared/app-meta.ts';
+import { QelError } from '../../shared/errors.ts';
+import {
+  assertFileJobResource,
+  bindFileJobResource,
+  prepareFileJobResourceReplacement,
+  type WorkspaceResource,
+} from '../../utils/files/file-job-authority.ts';
+import { logFor } from '../../utils/rolling-log.ts';
+import { openManagedCaseDatabase } from '../backup/case-db-security.ts';
+import type { CorruptDbRecoveryHold } from '../backup/corrupt-db-recovery-hold.ts';
+import { assertNoPendingRestore } from '../backup/restore-recovery.ts';
+import { assertNoUnfinishedReset } from '../backup/workspace-reset.ts';
+import { closeFailed, closeLiveCaseDbHandles, type LiveCloseResult } from './live-case-db.ts';
+import {
+  assertWorkspaceDatabaseAccess,
+  evaluateWorkspaceProcessRecord,
+} from './workspace-maintenance-coordinator.ts';
+
+const log = logFor('ipc');
+
+const RECONCILIATION_INTERVAL_MS = 5 * 60_000;
+
+/** The one open case database of this process. It opens with its first use and, once closed, with the next. */
+export interface CaseDatabase {
+  readonly dbPath: string;
+  /**
+   * Answers the open database. Refuses while a restore, a recovery or someone's maintenance has the workspace, and
+   * refuses a request that has used a database which another request has closed since.
+   */
+  ensureDb(options?: { readonly allowPendingRecovery?: boolean }): QelDb;
+  /** The database if it is open. */
+  getDbRef(): QelDb | undefined;
+  /** A second connection, for rows that must not wait until the workspace is opened. Its owner closes it. */
+  openSystemLogDb(): QelDb;
+  /**
+   * Closes the database so that its file can be moved, copied or given to another user. With `strict` every step
+   * must succeed. With `resourceReplacement` the rest of the request may go on with the reopened database.
+   */
+  closeLiveCaseDb(options?: {
+    readonly strict?: boolean;
+    readonly resourceReplacement?: boolean;
+  }): LiveCloseResult;
+  /** Closes the database as it is, as one must that is damaged. With `strict` a failure is thrown. */
+  closeAndResetDbRef(options?: { readonly strict?: boolean }): void;
+  /** The next use looks again for purges that were interrupted; a maintenance job may have died in one. */
+  lookForInterruptedPurges(): void;
+  /** Closes the database for good: the process is about to end. */
+  closeDb(): void;
+  /** Refuses once the database is closed for good. */
+  assertNotEnding(): void;
+}
+
+interface Needs {
+  readonly dataDir: string;
+  readonly recoveryHold: Pick<CorruptDbRecoveryHold, 'assertDatabaseAccess'>;
+  /** Closes the second connection, or throws. */
+  readonly closeSystemLogDb: () => void;
+}
+
+export function createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb }: Needs): CaseDatabase {
+  const dbPath = join(dataDir, 'qel.sqlite');
+  let current: QelDb | undefined;
+  let isEnding = false;
+  /** When to look for interrupted purges again, on the monotonic clock. */
+  let nextReconciliation = 0;
+
+  const getCurrent = (): WorkspaceResource => ({
+    wrapper: current ?? null,
+    rawDb: current?.db ?? null,
+    dataDir,
+  });
+
+  function assertNotEnding(): void {
+    if (isEnding) throw new QelError('QEL_ENDING', `${APP_PRODUCT_NAME} is closing. Start it again.`);
+  }
+
+  function assertAvailable(allowPendingRecovery = false): void {
+    assertNotEnding();
+    assertNoPendingRestore(dataDir);
+    assertNoUnfinishedReset(dataDir);
+    if (!allowPendingRecovery) recoveryHold.assertDatabaseAccess();
+    assertWorkspaceDatabaseAccess(dataDir);
+  }
+
+  const open = (): QelDb =>
+    openQelDb({ dbPath, openDatabase: () => openManagedCaseDatabase({ dataDir, dbPath }) });
+
+  function close(): void {
+    current?.db.close();
+    current = undefined;
+  }
+
+  /** Once for each opening, and again while there is something left: it reads all that a case refers to. */
+  function reconcilePurges({ db }: QelDb): void {
+    if (performance.now() < nextReconciliation) return;
+    const outcome = reconcileCasePurgeJournals({
+      journalDir: purgeJournalFolder(dataDir),
+      db,
+      evaluateOwner: evaluateWorkspaceProcessRecord,
+    });
+    const { cleaned, restored, active, unresolved } = outcome;
+    const isLeft = active > 0 || unresolved.length > 0;
+    nextReconciliation = isLeft ? performance.now() + RECONCILIATION_INTERVAL_MS : Number.POSITIVE_INFINITY;
+    if (isLeft || cleaned || restored) log.info('Case purge journal reconciliation completed.', outcome);
+  }
+
+  return Object.freeze({
+    dbPath,
+    assertNotEnding,
+    getDbRef: () => current,
+
+    ensureDb({ allowPendingRecovery } = {}) {
+      assertFileJobResource();
+      assertAvailable(allowPendingRecovery);
+      if (!current) {
+        current = open();
+        nextReconciliation = 0;
+        log.info('Main database ready.', { dbPath });
+      }
+      bindFileJobResource(getCurrent(), getCurrent);
+      reconcilePurges(current);
+      return current;
+    },
+
+    openSystemLogDb() {
+      assertAvailable();
+      return open();
+    },
+
+    closeLiveCaseDb({ strict = false, resourceReplacement = false } = {}) {
+      const handOver = resourceReplacement && prepareFileJobResourceReplacement({ dataDir, getCurrent });
+      const result = closeLiveCaseDbHandles(current?.db, closeSystemLogDb);
+      if (result.caseDbClosed) current = undefined;
+      if (handOver && !current) handOver();
+      if (strict && !result.ok) throw closeFailed(result);
+      return result;
+    },
+
+    closeAndResetDbRef({ strict = false } = {}) {
+      const failures: unknown[] = [];
+      for (const step of [closeSystemLogDb, close]) {
+        try {
+          step();
+        } catch (error) {
+          failures.push(error);
+        }
+      }
+      if (strict && failures.length) throw failures[0];
+    },
+
+    lookForInterruptedPurges() {
+      nextReconciliation = 0;
+    },
+
+    closeDb() {
+      isEnding = true;
+      close();
+    },
+  } satisfies CaseDatabase);
+}

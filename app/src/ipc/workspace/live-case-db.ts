@@ -1,0 +1,46 @@
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
+
+type CloseStage = 'auth_audit_close' | 'wal_checkpoint' | 'journal_mode_delete' | 'case_db_close';
+
+export interface LiveCloseResult {
+  readonly ok: boolean;
+  readonly caseDbClosed: boolean;
+  readonly failures: readonly { readonly stage: CloseStage; readonly error: unknown }[];
+}
+
+/** Closes every handle on the case database and leaves one whole file behind. Tries each step, whatever fails. */
+export function closeLiveCaseDbHandles(
+  caseDb: Database | undefined,
+  closeSystemLogDb: () => void,
+): LiveCloseResult {
+  const failures: { stage: CloseStage; error: unknown }[] = [];
+  function attempt(stage: CloseStage, step: () => unknown): void {
+    try {
+      step();
+    } catch (error) {
+      failures.push({ stage, error });
+    }
+  }
+  attempt('auth_audit_close', closeSystemLogDb);
+  if (caseDb) {
+    attempt('wal_checkpoint', () => caseDb.pragma('wal_checkpoint(TRUNCATE)'));
+    // SQLite refuses it while another Windows user has the database open.
+    attempt('journal_mode_delete', () => caseDb.pragma('journal_mode = DELETE'));
+    attempt('case_db_close', () => caseDb.close());
+  }
+  return { ok: !failures.length, caseDbClosed: !caseDb?.open, failures };
+}
+
+export const closeFailed = ({ caseDbClosed, failures }: LiveCloseResult): QelError => {
+  const stages = failures.map(({ stage, error }) => ({
+    stage,
+    code: codeOf(error),
+    error: messageOf(error),
+  }));
+  return new QelError(
+    'QEL_DB_CLOSE_FAILED',
+    'QEL could not close every live database handle before maintenance. Close every other QEL window and try again.',
+    { caseDbClosed, details: { caseDbClosed, stages } },
+  );
+};

@@ -1,0 +1,60 @@
+import { existsSync } from 'node:fs';
+import type {
+  BootstrapResult,
+  CorruptDbRecoveryState,
+  RecoveredWorkspace,
+} from '../../shared/channels/workspace.ts';
+import { codeOf } from '../../shared/errors.ts';
+import { readRole } from '../../shared/session.ts';
+import type { IpcAuthContext } from '../access/call.ts';
+import { getCaseDbEncryptionStatus } from '../backup/case-db-security.ts';
+import { isSqliteCorruptError } from '../backup/corrupt-db-quarantine.ts';
+import type { Provenance } from '../backup/corrupt-db-recovery.ts';
+import type { IpcHandlerContext } from '../handler-context.ts';
+
+export type OpeningContext = Pick<
+  IpcHandlerContext,
+  'dataDir' | 'caseDb' | 'damagedWorkspace' | 'runBootstrapOnce' | 'settings'
+>;
+
+/** Opens the workspace for the signed-in user, or answers what keeps it closed. */
+export async function openWorkspace(context: OpeningContext, call: IpcAuthContext): Promise<BootstrapResult> {
+  const { dataDir, damagedWorkspace, runBootstrapOnce, settings } = context;
+  const by = provenanceOf(call);
+  const pending = await damagedWorkspace.resumePendingCorruptDbRecovery(by);
+  if (pending) return describeRecovery(context, pending, by);
+  try {
+    const opened = await runBootstrapOnce();
+    return {
+      ...opened,
+      settings: settings.getMergedSettingsForUsername(call.session?.username ?? '', opened.settings),
+      dbEncryption: getCaseDbEncryptionStatus(dataDir),
+      recovery: null,
+    };
+  } catch (error) {
+    if (codeOf(error) === 'QEL_DB_LOCKED') {
+      return { dbLocked: true, dbEncryption: getCaseDbEncryptionStatus(dataDir) };
+    }
+    if (!isSqliteCorruptError(error, dataDir)) throw error;
+    return describeRecovery(context, await damagedWorkspace.setAside(error, by), by);
+  }
+}
+
+export const provenanceOf = ({ actor, session }: IpcAuthContext): Provenance => ({
+  actor,
+  role: readRole(session?.role ?? '') ?? '',
+});
+
+function describeRecovery(
+  { dataDir, caseDb }: OpeningContext,
+  state: CorruptDbRecoveryState,
+  { role }: Provenance,
+): RecoveredWorkspace {
+  const dbEncryption = getCaseDbEncryptionStatus(dataDir);
+  const mode = existsSync(caseDb.dbPath) ? 'unlock' : 'create';
+  return {
+    dbLocked: role === 'admin' && !dbEncryption.unlocked,
+    dbEncryption,
+    recovery: { ...state, passphraseMode: dbEncryption.enabled ? mode : 'none' },
+  };
+}

@@ -1,0 +1,138 @@
+import type { QelDb } from '../../db/qel-db.ts';
+import type { RetentionSweepCounts } from '../../shared/cases/retention-sweep.ts';
+import { codeOf, messageOf } from '../../shared/errors.ts';
+import { readRecord } from '../../shared/values/read.ts';
+import { isoNow } from '../../shared/values/time.ts';
+import { hasActiveFileJobs } from '../../utils/files/jobs/active-jobs.ts';
+import { runMaintenanceJobImmediately } from '../../utils/maintenance-jobs.ts';
+import { logFor } from '../../utils/rolling-log.ts';
+import { getCaseDbEncryptionStatus, getRuntimeCaseDbPassphrase } from '../backup/case-db-security.ts';
+import type { CorruptDbRecoveryHold } from '../backup/corrupt-db-recovery-hold.ts';
+import type { CaseDatabase } from './case-database.ts';
+import { withWorkspaceMaintenance } from './workspace-maintenance-coordinator.ts';
+
+const log = logFor('maintenance');
+
+type DeferralReason =
+  | 'corrupt_database_recovery_pending'
+  | 'db_locked'
+  | 'database_unavailable'
+  | 'workspace_in_use'
+  | 'file_job_running';
+
+export type RetentionSweepResult = Partial<RetentionSweepCounts> & {
+  readonly archived: number;
+  readonly purged: number;
+  /** The sweep was put off, for this reason. */
+  readonly deferred?: true;
+  readonly reason?: DeferralReason;
+  /** Nobody has set a retention period. */
+  readonly disabled?: true;
+};
+
+export interface RetentionSweepStatus {
+  /** Whether a sweep is owed. */
+  readonly pending: boolean;
+  readonly reason: DeferralReason | null;
+  readonly lastAttemptAt: string | null;
+  readonly lastSuccessAt: string | null;
+}
+
+export interface RetentionSweepService {
+  /** An automatic sweep waits for a better moment; one that an administrator wants fails with what is in its way. */
+  run(options?: { readonly automatic?: boolean; readonly startup?: boolean }): Promise<RetentionSweepResult>;
+  getStatus(): RetentionSweepStatus;
+}
+
+interface Needs {
+  readonly dataDir: string;
+  readonly caseDb: Pick<CaseDatabase, 'dbPath' | 'getDbRef' | 'lookForInterruptedPurges'>;
+  readonly recoveryHold: Pick<CorruptDbRecoveryHold, 'isPending'>;
+}
+
+const NOTHING_DONE = { archived: 0, purged: 0 };
+const WORKSPACE_TAKEN = new Set(['QEL_WORKSPACE_IN_USE', 'QEL_WORKSPACE_MAINTENANCE_ACTIVE']);
+
+export function createRetentionSweepService({ dataDir, caseDb, recoveryHold }: Needs): RetentionSweepService {
+  let status: RetentionSweepStatus = {
+    pending: false,
+    reason: null,
+    lastAttemptAt: null,
+    lastSuccessAt: null,
+  };
+  /** One row for each stretch of contention: a retry finds the same every quarter of an hour. */
+  let wasContentionRecorded = false;
+
+  function defer(reason: DeferralReason): RetentionSweepResult {
+    status = { ...status, pending: true, reason };
+    return { ...NOTHING_DONE, deferred: true, reason };
+  }
+
+  function settle(lastSuccessAt = status.lastSuccessAt): void {
+    status = { ...status, pending: false, reason: null, lastSuccessAt };
+    wasContentionRecorded = false;
+  }
+
+  function record(db: QelDb, level: 'Audit' | 'Warning', message: string): void {
+    const { lastAttemptAt } = status;
+    try {
+      db.addLog({ level, category: 'System', message, meta: { lastAttemptAt } });
+    } catch (error) {
+      log.warn('[retention] Could not record retention status.', { error: messageOf(error) });
+    }
+  }
+
+  async function sweep(db: QelDb): Promise<RetentionSweepResult> {
+    const result = await withWorkspaceMaintenance(dataDir, 'retention-sweep', () =>
+      runMaintenanceJobImmediately('retentionSweep', {
+        dbPath: caseDb.dbPath,
+        passphrase: getRuntimeCaseDbPassphrase(),
+      }),
+    ).finally(caseDb.lookForInterruptedPurges);
+    if (status.reason === 'workspace_in_use' && wasContentionRecorded) {
+      record(db, 'Audit', 'Automatic retention sweep resumed after workspace contention.');
+    }
+    settle(isoNow());
+    return result;
+  }
+
+  return {
+    getStatus: () => status,
+
+    async run({ automatic = false, startup = false } = {}) {
+      status = { ...status, lastAttemptAt: isoNow() };
+      if (recoveryHold.isPending()) return defer('corrupt_database_recovery_pending');
+      const db = caseDb.getDbRef();
+      if (!db) {
+        const isLocked = startup && !getCaseDbEncryptionStatus(dataDir).unlocked;
+        return defer(isLocked ? 'db_locked' : 'database_unavailable');
+      }
+      const periods = readRecord(db.getSetting('retention'));
+      if ((periods.closed_to_archive_days ?? periods.archived_to_purge_days ?? null) === null) {
+        settle();
+        return { ...NOTHING_DONE, disabled: true };
+      }
+      // Whoever works in the workspace is refused while a sweep has it, so none begins without need.
+      if (automatic && !db.isRetentionSweepDue()) {
+        settle(isoNow());
+        return NOTHING_DONE;
+      }
+      if (automatic && hasActiveFileJobs()) return defer('file_job_running');
+      try {
+        return await sweep(db);
+      } catch (error) {
+        if (!automatic || !WORKSPACE_TAKEN.has(codeOf(error))) throw error;
+        const deferral = defer('workspace_in_use');
+        if (!wasContentionRecorded) {
+          record(
+            db,
+            'Warning',
+            'Automatic retention sweep deferred because workspace maintenance is active.',
+          );
+          wasContentionRecorded = true;
+        }
+        return deferral;
+      }
+    },
+  };
+}

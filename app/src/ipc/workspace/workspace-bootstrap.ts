@@ -1,0 +1,56 @@
+import { QelError } from '../../shared/errors.ts';
+import { singleFlight } from '../../utils/flow.ts';
+import { logFor } from '../../utils/rolling-log.ts';
+import {
+  ensureManagedDirectory,
+  migrateLegacyEvidenceRoot,
+  validateManagedEvidenceRoot,
+} from '../../utils/storage/managed-storage.ts';
+import type { CaseDatabase } from './case-database.ts';
+import type { EvidenceRootInfo, SettingsResolver } from './settings-resolver.ts';
+
+interface Needs {
+  readonly dataDir: string;
+  readonly caseDb: Pick<CaseDatabase, 'ensureDb'>;
+  readonly settings: SettingsResolver;
+}
+
+/** Opens the case database, makes the workspace's folders ready and answers what the page shows first. */
+export function createWorkspaceBootstrap({ dataDir, caseDb, settings }: Needs) {
+  /** From the database itself: were it unreadable, the usual defaults would name the wrong folder. */
+  const readRoots = () => settings.getConfiguredEvidenceRootInfo(caseDb.ensureDb().getSettings().storage);
+
+  function makeRoot(root: string): void {
+    const validation = validateManagedEvidenceRoot(root, dataDir);
+    if (!validation.ok) throw new QelError('UNSAFE_EVIDENCE_ROOT', validation.reason);
+    ensureManagedDirectory(validation.resolvedPath);
+  }
+
+  /** Earlier versions let evidence lie anywhere. It is copied into the workspace before that is used. */
+  async function migrateRoot({ root, migrationTarget, storage }: EvidenceRootInfo): Promise<void> {
+    if (!migrationTarget) return;
+    const { migrated, toRoot } = await migrateLegacyEvidenceRoot({
+      currentRoot: root,
+      targetRoot: migrationTarget,
+    });
+    if (!migrated) {
+      throw new QelError(
+        'UNSAFE_EVIDENCE_ROOT',
+        `The evidence folder ${root} can't be found, so its files can't be taken into the workspace. Connect its drive, or create the folder if it never held anything, and sign in again.`,
+      );
+    }
+    caseDb.ensureDb().setSetting('storage', { ...storage, evidenceRoot: toRoot });
+    logFor('ipc').info('Legacy custom evidence root migrated into managed storage.', {
+      from: root,
+      to: toRoot,
+    });
+  }
+
+  return singleFlight(async () => {
+    const before = readRoots();
+    makeRoot(before.defaultRoot);
+    await migrateRoot(before);
+    makeRoot(readRoots().root);
+    return caseDb.ensureDb().bootstrap();
+  });
+}

@@ -1,0 +1,118 @@
+import { execFile } from 'node:child_process';
+import { existsSync, mkdtempSync, promises, statSync } from 'node:fs';
+import { extname, join } from 'node:path';
+import { promisify } from 'node:util';
+import { messageOf } from '../shared/errors.ts';
+import { getQelTempRoot } from '../utils/qel-temp-root.ts';
+import { getFfmpegPath } from './ffmpeg-path.ts';
+
+export interface ImageProfile {
+  /** In pixels; a smaller image keeps its size. */
+  readonly longestEdge: number;
+  /** FFmpeg's scale for JPEG, where a lower number means a better and larger image. */
+  readonly quality: number;
+}
+
+interface ImageOptions {
+  readonly signal?: AbortSignal;
+  /** The folder for everything temporary, when it isn't the application's usual one. */
+  readonly tempRoot?: string;
+  /** Tried in their order until the image is small enough. */
+  readonly profiles?: readonly ImageProfile[];
+  readonly maxDataUriBytes?: number;
+}
+
+export const MAX_PDF_IMAGE_DATA_URI_BYTES = 10 * 1024 * 1024;
+
+export const PDF_IMAGE_PROFILES: readonly ImageProfile[] = [
+  { longestEdge: 1600, quality: 3 },
+  { longestEdge: 1200, quality: 5 },
+  { longestEdge: 900, quality: 7 },
+];
+
+const TIME_LIMIT_MS = 60_000;
+const MAX_COMPLAINT_BYTES = 16 * 1024;
+const UNPREPARED = 'The evidence photo could not be prepared for the PDF:';
+
+const execute = promisify(execFile);
+
+export const supportsPdfImageSource = (path: string): boolean =>
+  /^\.(jpe?g|png|webp|gif|bmp)$/i.test(extname(path));
+
+/** Makes a JPEG data address of a photo, without anything that the camera has written into it. */
+export async function createPdfImageDataUri(
+  sourcePath: string,
+  {
+    signal,
+    tempRoot = getQelTempRoot(),
+    profiles = PDF_IMAGE_PROFILES,
+    maxDataUriBytes = MAX_PDF_IMAGE_DATA_URI_BYTES,
+  }: ImageOptions = {},
+): Promise<string> {
+  signal?.throwIfAborted();
+  const ffmpeg = assertConvertible(sourcePath);
+  const folder = mkdtempSync(join(tempRoot, 'qel-pdf-image-'));
+  try {
+    for (const [index, profile] of profiles.entries()) {
+      const output = join(folder, `photo-${index + 1}.jpg`);
+      await runFfmpeg(ffmpeg, buildFfmpegArgs(sourcePath, output, profile), signal);
+      const dataUri = `data:image/jpeg;base64,${(await readJpeg(output)).toString('base64')}`;
+      signal?.throwIfAborted();
+      if (dataUri.length <= maxDataUriBytes) return dataUri;
+    }
+    throw new Error('The evidence photo could not be reduced below the 10 MB PDF limit.');
+  } finally {
+    await promises.rm(folder, { recursive: true });
+  }
+}
+
+/** Answers the program that can convert it. */
+function assertConvertible(path: string): string {
+  if (!path.trim()) throw new Error('The evidence photo path is missing. Reattach the photo and try again.');
+  if (!supportsPdfImageSource(path)) {
+    throw new Error('The evidence photo format is unsupported. Use JPEG, PNG, WebP, GIF, or BMP.');
+  }
+  if (!existsSync(path)) {
+    throw new Error('The evidence photo is missing or unreadable. Reattach the photo and try again.');
+  }
+  if (!statSync(path).isFile()) {
+    throw new Error('The evidence photo is not a readable file. Reattach the photo and try again.');
+  }
+  const ffmpeg = getFfmpegPath();
+  if (ffmpeg) return ffmpeg;
+  throw new Error('PDF image conversion is unavailable because FFmpeg is missing from this installation.');
+}
+
+function buildFfmpegArgs(source: string, output: string, { longestEdge, quality }: ImageProfile): string[] {
+  const size = `w='min(${longestEdge},iw)':h='min(${longestEdge},ih)'`;
+  const scale = `scale=${size}:force_original_aspect_ratio=decrease:force_divisible_by=2`;
+  return [
+    ...['-hide_banner', '-loglevel', 'error', '-nostdin', '-y', '-i', source],
+    ...['-map_metadata', '-1', '-an', '-frames:v', '1'],
+    ...['-vf', `${scale},format=yuvj420p`, '-q:v', String(quality), output],
+  ];
+}
+
+async function runFfmpeg(ffmpeg: string, args: readonly string[], signal?: AbortSignal): Promise<void> {
+  try {
+    await execute(ffmpeg, args, {
+      timeout: TIME_LIMIT_MS,
+      killSignal: 'SIGKILL',
+      maxBuffer: MAX_COMPLAINT_BYTES,
+      windowsHide: true,
+      ...(signal && { signal }),
+    });
+  } catch (error) {
+    signal?.throwIfAborted();
+    const { stderr } = error as { readonly stderr?: string };
+    const complaint = (stderr?.trim() || messageOf(error)).slice(-600).trim();
+    throw new Error(`${UNPREPARED} ${complaint || 'FFmpeg failed'}`, { cause: error });
+  }
+}
+
+async function readJpeg(path: string): Promise<Buffer> {
+  if (!existsSync(path)) throw new Error(`${UNPREPARED} FFmpeg produced no PDF image.`);
+  const image = await promises.readFile(path);
+  if (image.subarray(0, 3).toString('hex') === 'ffd8ff') return image;
+  throw new Error(`${UNPREPARED} FFmpeg produced an invalid JPEG derivative.`);
+}

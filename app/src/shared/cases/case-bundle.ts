@@ -1,0 +1,145 @@
+import type { CaseSummary } from './case-summary.ts';
+import type { EvidenceItem } from './evidence-item.ts';
+import type { MapArtifact, MapItem, MapPlanRevision, MapWorkspace } from './map-records.ts';
+import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from './parties.ts';
+
+/** A whole case, as `case:getBundle` answers it. A text that something lacks is ''. */
+export interface CaseBundle {
+  readonly case: CaseBundleCase;
+  /** As HTML. */
+  readonly notes: { readonly intake: string; readonly investigation: string; readonly conclusion: string };
+  /** The open ones first, the earliest due date first. */
+  readonly tasks: readonly CaseTask[];
+  readonly findings: readonly CaseFinding[];
+  readonly comments: readonly CaseComment[];
+  readonly mapWorkspace: MapWorkspace;
+  readonly mapWorkspaces: readonly MapWorkspace[];
+  readonly mapItems: readonly MapItem[];
+  readonly mapState: CaseBundleMapState;
+  readonly evidence: readonly EvidenceItem[];
+  readonly packages: readonly CasePackage[];
+  /** The last ones first. */
+  readonly logs: readonly CaseLogRow[];
+}
+
+type Listed = Omit<
+  CaseSummary,
+  'evidenceCount' | 'custodyCount' | 'openTasksCount' | 'openFindingsCount' | 'packagesCount'
+>;
+
+/** The case's own record. Its status is the stored one, also for an archived case. */
+export interface CaseBundleCase extends Listed {
+  readonly archivedAt: string;
+  readonly archiveDueAt: string;
+  readonly purgeDueAt: string;
+  readonly incidentStartAt: string;
+  readonly incidentEndAt: string;
+  readonly reportedAt: string;
+  readonly statementCount: number;
+  readonly lossImpact: { readonly [figure: string]: unknown; readonly assetCalc: number };
+  readonly refs: {
+    readonly police: string;
+    readonly legal: string;
+    readonly complaint: string;
+    readonly other: string;
+  };
+  readonly assets: readonly CaseAsset[];
+  readonly people: readonly CasePerson[];
+  readonly alarms: readonly CaseAlarm[];
+  readonly places: readonly CasePlace[];
+  readonly vehicles: readonly CaseVehicle[];
+  /** Goes back as `expectedVehiclesRevision` with every save of the vehicles. */
+  readonly vehiclesRevision: string;
+  readonly orgs: readonly CaseOrganisation[];
+  /** Goes back as `expectedOrgsRevision` with every save of the organisations. */
+  readonly orgsRevision: string;
+}
+
+export interface CaseVehicle {
+  readonly _qelEntityId: string;
+  /** Only without photos; `photo` is then missing. */
+  readonly hasPhoto?: boolean;
+  readonly [member: string]: unknown;
+}
+
+export interface CaseOrganisation {
+  /** Missing until the organisations are saved for the first time. */
+  readonly _qelEntityId?: string;
+  readonly [member: string]: unknown;
+}
+
+export interface CaseTask {
+  readonly id: number;
+  readonly title: string;
+  readonly dueDate: string;
+  readonly priority: string;
+  readonly assignee: string;
+  readonly status: string;
+  /** Null for an open task. */
+  readonly completedAt: string | null;
+  readonly createdAt: string | null;
+  readonly updatedAt: string | null;
+}
+
+export interface CaseFinding {
+  readonly id: number;
+  readonly title: string;
+  readonly description: string;
+  readonly severity: string;
+  readonly status: string;
+  readonly createdAt: string | null;
+  readonly updatedAt: string | null;
+}
+
+export interface CaseComment {
+  readonly id: number;
+  readonly context: string;
+  readonly author: string;
+  readonly body: string;
+  readonly createdAt: string | null;
+  readonly replyTo: number | null;
+}
+
+export interface CasePackage {
+  readonly id: number;
+  readonly name: string;
+  readonly createdAt: string | null;
+  readonly filePath: string;
+  readonly evidenceIds: readonly unknown[];
+  readonly sizeBytes: number;
+  readonly packageHash: string | null;
+  readonly version: number | null;
+  readonly actor: string | null;
+  readonly purpose: string | null;
+}
+
+/** An audit row as it is stored. */
+export interface CaseLogRow {
+  readonly id: number;
+  readonly ts: string;
+  readonly level: string;
+  readonly category: string;
+  readonly case_id: number | null;
+  readonly actor: string | null;
+  readonly message: string | null;
+  readonly meta_json: string | null;
+}
+
+/** All about a map sheet that isn't drawn on it. */
+export interface CaseBundleMapState {
+  readonly workspaceId: string;
+  readonly locked: boolean;
+  /** The view in which the map was locked last. */
+  readonly lat: number | null;
+  readonly lng: number | null;
+  readonly zoom: number | null;
+  readonly width: number | null;
+  readonly height: number | null;
+  readonly currentArtifact: MapArtifact | null;
+  /** Only with the full history. */
+  readonly artifacts: readonly MapArtifact[];
+  readonly activePlan: MapPlanRevision | null;
+  readonly planRevisions: readonly MapPlanRevision[];
+  readonly planViewEnabled: boolean;
+  readonly updatedAt: string;
+}

@@ -1,0 +1,38 @@
+import type { MutationResult } from '../mutation-result.ts';
+
+/** Who can have a reference photo. A device is an alarm or a device. */
+export const ENTITY_PHOTO_TYPES = ['person', 'asset', 'device', 'vehicle'] as const;
+export type EntityPhotoType = (typeof ENTITY_PHOTO_TYPES)[number];
+
+export const isEntityPhotoType = (value: unknown): value is EntityPhotoType =>
+  ENTITY_PHOTO_TYPES.some((type) => type === value);
+
+export interface PhotoOwner {
+  readonly caseId: number;
+  readonly entityType: EntityPhotoType;
+  /** The `_qelEntityId` of a vehicle, the record's id otherwise. */
+  readonly entityKey: number | string;
+}
+
+/** Sets a photo, or removes it. */
+export interface PhotoChange extends PhotoOwner {
+  /** The whole chosen file as a base64 data address. */
+  readonly originalDataUrl?: string;
+  readonly originalName?: string;
+  readonly remove?: boolean;
+  readonly operationId?: string;
+}
+
+export interface ChangedPhoto {
+  readonly committed: true;
+  /** Only after a new photo. */
+  readonly thumbnailDataUrl?: string;
+  /** The change is stored, but files that it has left over couldn't all be removed. */
+  readonly cleanupIncomplete: boolean;
+  /** Only for a vehicle: what the next save of the vehicles has to expect. */
+  readonly vehiclesRevision?: string;
+}
+
+export interface PhotoChangeResult extends MutationResult, PhotoOwner, ChangedPhoto {
+  readonly jobId?: string;
+}

@@ -1,0 +1,83 @@
+import { QelNoteTemplateScaffold } from './note-templates.ts';
+import { escapeHtml } from './text.ts';
+
+/** All that a note may be formatted with. Any other element loses its tags and keeps its text. */
+export const ALLOWED_TAGS: ReadonlySet<string> = new Set(
+  'b br div em h1 h2 h3 i li ol p s span strong u ul'.split(' '),
+);
+
+/** These go with everything inside them. */
+export const DROP_WITH_CONTENT: ReadonlySet<string> = new Set(
+  'button embed form iframe input link math meta noscript object option script select style svg textarea'.split(
+    ' ',
+  ),
+);
+/** Those of them that have no content. */
+const DROPPED_ALONE: ReadonlySet<string> = new Set(['embed', 'input', 'link', 'meta']);
+
+/** Held by a span in `data-note-size`. */
+export const NOTE_SIZES = ['small', 'normal', 'large'] as const;
+
+const TAG = /<\s*(?<closing>\/\s*)?(?<name>[a-z][a-z\d:-]*)(?<rest>\s[^<>]*|\/\s*)?>/gi;
+/** An ampersand that begins a character reference stays one. */
+const UNSAFE_TEXT = /&(?!(?:#\d+|#x[\da-f]+|[a-z][a-z\d]*);)|[<>"']/gi;
+const EMPTY_BLOCK = /<(div|p)>(?:\s|&nbsp;|<br>)*<\/\1>/g;
+
+/**
+ * The note as documents print it: allowed tags without attributes, all other text escaped. Whatever comes in,
+ * nothing else comes out, for every tag in the result is written here.
+ */
+export function sanitizeNoteHtmlForPdf(html: string | null | undefined): string {
+  const note = QelNoteTemplateScaffold.unwrapTemplateScaffoldSpans(html);
+  const dropped: string[] = [];
+  let result = '';
+  let done = 0;
+  const takeTextUpTo = (end: number) => {
+    if (!dropped.length) result += note.slice(done, end).replace(UNSAFE_TEXT, (sign) => escapeHtml(sign));
+  };
+
+  for (const { 0: tag, index, groups = {} } of note.matchAll(TAG)) {
+    takeTextUpTo(index);
+    done = index + tag.length;
+    const { name = '', rest = '' } = groups;
+    const element = name.toLowerCase();
+    const isClosing = groups.closing !== undefined;
+    const isAlone = rest.trimEnd().endsWith('/');
+    if (!DROP_WITH_CONTENT.has(element)) {
+      if (!dropped.length) result += writeTag(element, rest, isClosing, isAlone);
+    } else if (isClosing) {
+      if (dropped.at(-1) === element) dropped.pop();
+    } else if (!isAlone && !DROPPED_ALONE.has(element)) {
+      dropped.push(element);
+    }
+  }
+  takeTextUpTo(note.length);
+  return result.replace(EMPTY_BLOCK, '<div><br></div>');
+}
+
+function writeTag(given: string, attributes: string, isClosing: boolean, isAlone: boolean): string {
+  const element = given === 'font' ? 'span' : given;
+  if (!ALLOWED_TAGS.has(element)) return '';
+  if (element === 'br') return isClosing ? '' : '<br>';
+  if (isClosing) return `</${element}>`;
+  const size = given === 'font' ? fontSize(attributes) : given === 'span' ? noteSize(attributes) : undefined;
+  const opening = size ? `<span data-note-size="${size}">` : `<${element}>`;
+  return isAlone ? `${opening}</${element}>` : opening;
+}
+
+const noteSize = (attributes: string) => {
+  const size = readAttribute(attributes, 'data-note-size').toLowerCase();
+  return NOTE_SIZES.find((known) => known === size);
+};
+
+/** The editors' size control makes the sizes 1, 3 and 5. */
+function fontSize(attributes: string): (typeof NOTE_SIZES)[number] {
+  const size = Number.parseInt(readAttribute(attributes, 'size').replace(/[^\d-]/g, ''), 10);
+  if (size <= 2) return 'small';
+  return size >= 5 ? 'large' : 'normal';
+}
+
+function readAttribute(attributes: string, name: string): string {
+  const value = new RegExp(`\\s${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)'|([^\\s"'=\`]+))`, 'i').exec(attributes);
+  return (value?.[1] ?? value?.[2] ?? value?.[3] ?? '').trim();
+}

@@ -1,0 +1,99 @@
+export const AUDIT_TIMELINE_PAGE_SIZE = 250;
+
+/** How many calendar dates each range holds, the last one included. */
+export const AUDIT_TIMELINE_PRESET_DAYS = { '7d': 7, '14d': 14, '30d': 30, '90d': 90 } as const;
+
+export const AUDIT_TIMELINE_RANGES = ['7d', '14d', '30d', '90d', 'all'] as const;
+
+/** `audit` chooses rows by their level, the others but `all` by their type. */
+export const AUDIT_TIMELINE_FILTERS = [
+  'all',
+  'evidence',
+  'tasks',
+  'findings',
+  'comments',
+  'packages',
+  'manual',
+  'audit',
+] as const;
+
+export type AuditTimelineRange = (typeof AUDIT_TIMELINE_RANGES)[number];
+export type AuditTimelineFilter = (typeof AUDIT_TIMELINE_FILTERS)[number];
+
+/** What a row of the audit log is about. */
+export type AuditTimelineType =
+  'manual' | 'comments' | 'tasks' | 'findings' | 'packages' | 'evidence' | 'audit' | 'general';
+
+export interface AuditTimelineRow {
+  readonly id: number;
+  readonly ts: string;
+  readonly level: string;
+  readonly category: string;
+  readonly case_id: number | null;
+  readonly actor: string | null;
+  readonly message: string | null;
+  readonly meta_json: string | null;
+  readonly timeline_type: AuditTimelineType;
+}
+
+/** Calendar dates, YYYY-MM-DD in local time. */
+export interface DateSpan {
+  readonly startDate: string;
+  readonly endDate: string;
+}
+
+export interface AuditTimelineWindow {
+  readonly fromDate: string;
+  readonly toDate: string;
+}
+
+/** Sent back with the next request, it keeps the rows the same however many have been written since. */
+export interface AuditTimelineSnapshot {
+  readonly maxId: number;
+  readonly endIso: string;
+}
+
+export interface AuditActivity {
+  readonly unit: 'day' | 'week' | 'month';
+  readonly buckets: readonly (DateSpan & { readonly count: number })[];
+  readonly maxCount: number;
+}
+
+export interface AuditTimelinePage {
+  /** Newest first. */
+  readonly rows: readonly AuditTimelineRow[];
+  readonly total: number;
+  readonly page: number;
+  readonly pageSize: number;
+  readonly pageCount: number;
+  readonly hasPrevious: boolean;
+  readonly hasNext: boolean;
+  readonly snapshot: AuditTimelineSnapshot;
+  readonly domain: DateSpan;
+  /** The same as `domain`. */
+  readonly range: DateSpan;
+  readonly window: AuditTimelineWindow | null;
+  /** Of the whole domain, whatever the window. */
+  readonly activity: AuditActivity;
+}
+
+/** The first that matches a row's category and, on the next line, its message decides. */
+const TYPE_RULES: readonly (readonly [pattern: RegExp, type: AuditTimelineType])[] = [
+  [/^.*(manual|annotation)/, 'manual'],
+  [/^.*comment/, 'comments'],
+  [/^.*task/, 'tasks'],
+  [/^.*finding/, 'findings'],
+  [/^.*export/, 'packages'],
+  [/^.*(file|evidence|custody|integrity|access|intake)/, 'evidence'],
+  [/^(workstream)?\ncomment (added|updated|deleted)\b/, 'comments'],
+  [/^(workstream)?\ntask (added|updated|deleted)\b/, 'tasks'],
+  [/^(workstream)?\nfinding (added|updated|deleted)\b/, 'findings'],
+  [/^\n(package (created|deleted)|export package created)\b/, 'packages'],
+  [/^\n((file|evidence) (imported|added)|hash mismatch|integrity verified)\b/, 'evidence'],
+];
+
+export function auditTimelineTypeOf(level: string, category: string, message: string): AuditTimelineType {
+  const text = `${category.trim()}\n${message.trim()}`.toLowerCase();
+  const rule = TYPE_RULES.find(([pattern]) => pattern.test(text));
+  return rule?.[1] ?? (level.toLowerCase() === 'audit' ? 'audit' : 'general');
+}

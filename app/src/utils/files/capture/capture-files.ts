@@ -1,0 +1,157 @@
+import { closeSync, fsync, openSync } from 'node:fs';
+import { promisify } from 'node:util';
+import { QelError } from '../../../shared/errors.ts';
+import { allEnded } from '../../flow.ts';
+import { markFailure } from '../failure-flags.ts';
+import { atEitherEnd, recordFailureSide } from '../jobs/failure-side.ts';
+import type { CaptureCandidate, CaptureDescriptor } from './captures.ts';
+import {
+  type FileIdentities,
+  type FileIdentityRecord,
+  identitiesOfNow,
+  identityChanged,
+  isSameStamp,
+} from './file-identity.ts';
+import { assertUnchanged, type HashedFile, hashOpened } from './hash-opened.ts';
+import { type CaptureRequest, type PlannedCapture, planCaptures } from './plan-captures.ts';
+import { hashToEnd } from './read-to-end.ts';
+
+export interface CaptureWatch {
+  throwIfCancelled(): void;
+  /** Told of new candidates before their first byte. Whoever listens removes them all after a failure. */
+  onCandidates(candidates: readonly CaptureCandidate[]): void;
+  onCopied(request: CaptureRequest, bytes: number): void;
+  onReadBack(request: CaptureRequest, bytesSoFar: number): void;
+}
+
+/** A plan and its candidate, open for writing. */
+interface Copy extends PlannedCapture {
+  readonly to: number;
+}
+
+/** What went through the copy, for the readback to confirm. */
+interface WrittenCopy extends PlannedCapture {
+  readonly hash: string;
+  readonly sizeBytes: number;
+}
+
+const flush = promisify(fsync);
+
+/**
+ * Copies files to hidden candidates and hashes them on the way; nothing is written to a final name. The answer waits
+ * until they are flushed, reads them back and proves that neither end has changed. Begin the next copies before you
+ * call it: a flush takes longer than the copy of a small file, and many at once take little more than one.
+ */
+export async function copyToCandidates(
+  requests: readonly CaptureRequest[],
+  captureId: string,
+  watch: CaptureWatch,
+): Promise<() => Promise<CaptureDescriptor[]>> {
+  watch.throwIfCancelled();
+  const copies = createCandidates(planCaptures(requests, captureId), watch);
+  const written: WrittenCopy[] = [];
+  try {
+    for (const copy of copies) written.push(await copyBytes(copy, watch));
+  } catch (error) {
+    closeAll(copies);
+    throw error;
+  }
+  const flushed = allEnded(copies.map(({ to }) => flush(to))).finally(() => closeAll(copies));
+  flushed.catch(() => {}); // Told by the answer, unless the job has failed by then.
+  return async () => {
+    await flushed;
+    return readBack(written, watch);
+  };
+}
+
+const closeAll = (copies: readonly Copy[]): void => {
+  for (const { to } of copies) closeSync(to);
+};
+
+function createCandidates(plans: readonly PlannedCapture[], watch: CaptureWatch): Copy[] {
+  const now = identitiesOfNow();
+  const candidates: CaptureCandidate[] = [];
+  try {
+    return plans.map((plan) => {
+      const { candidatePath, destPath } = plan;
+      const to = atEitherEnd(plan, () => openSync(candidatePath, 'wx'));
+      candidates.push({ candidatePath, destPath, candidateIdentity: inspectNew(candidatePath, now) });
+      return { ...plan, to };
+    });
+  } finally {
+    watch.onCandidates(candidates);
+  }
+}
+
+/** Without a record nobody may remove the file again. */
+function inspectNew(path: string, now: FileIdentities): FileIdentityRecord {
+  try {
+    return now.inspect(path);
+  } catch (error) {
+    throw markFailure(error, { cleanupIncomplete: true });
+  }
+}
+
+async function copyBytes({ to, ...plan }: Copy, watch: CaptureWatch): Promise<WrittenCopy> {
+  const { request, source, srcPath } = plan;
+  const onChunk = (bytes: number) => watch.onCopied(request, bytes);
+  try {
+    const from = openSync(srcPath, 'r');
+    try {
+      assertUnchanged(from, source, 'The source changed while it was opened.');
+      const size = Number(source.stamp.size);
+      const { hash, sizeBytes } = await hashToEnd(from, size, { ...watch, onChunk }, to);
+      assertUnchanged(from, source, 'The source changed while it was captured.');
+      if (sizeBytes !== size) throw identityChanged('The source changed while it was captured.');
+      return { ...plan, hash, sizeBytes };
+    } finally {
+      closeSync(from);
+    }
+  } catch (error) {
+    throw recordFailureSide(error, plan.destPath, srcPath);
+  }
+}
+
+/** Reads each candidate anew, then looks once more at everything that the copies rely on. */
+async function readBack(copies: readonly WrittenCopy[], watch: CaptureWatch): Promise<CaptureDescriptor[]> {
+  const now = identitiesOfNow();
+  const found: HashedFile[] = [];
+  for (const { request, candidatePath, hash, sizeBytes } of copies) {
+    let readBytes = 0;
+    const onChunk = (bytes: number) => {
+      readBytes += bytes;
+      watch.onReadBack(request, readBytes);
+    };
+    const saved = await hashOpened(candidatePath, { ...watch, onChunk }, () => now);
+    if (saved.hash !== hash || saved.sizeBytes !== sizeBytes) {
+      throw new QelError(
+        'FILE_JOB_READBACK_MISMATCH',
+        'The captured file failed its independent readback check.',
+      );
+    }
+    found.push(saved);
+  }
+
+  watch.throwIfCancelled();
+  const atEnd = identitiesOfNow();
+  return copies.map((copy, index) => {
+    atEnd.assert(copy.source);
+    atEnd.assert(copy.destination);
+    const candidateIdentity = atEnd.inspect(copy.candidatePath);
+    if (!isSameStamp(candidateIdentity.stamp, found[index]?.identity.stamp ?? null)) {
+      throw identityChanged('The captured file changed after readback.');
+    }
+    const { candidatePath, srcPath, destPath, hash, sizeBytes, overwrite } = copy;
+    return {
+      candidatePath,
+      candidateIdentity,
+      sourceIdentity: copy.source,
+      destinationIdentity: copy.destination,
+      srcPath,
+      destPath,
+      hash,
+      sizeBytes,
+      overwrite,
+    };
+  });
+}

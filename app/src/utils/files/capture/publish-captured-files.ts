@@ -1,0 +1,306 @@
+import { existsSync, linkSync, lstatSync, promises, renameSync, rmSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
+import { messageOf, QelError } from '../../../shared/errors.ts';
+import { allEnded } from '../../flow.ts';
+import { withHidden } from '../../hidden.ts';
+import type { PathComponentIdentity } from '../artifact-path-identity.ts';
+import { flushFolder } from '../durable-json.ts';
+import { markFailure, markPublication } from '../failure-flags.ts';
+import type { CaptureDescriptor, PreviousOutput, PublishedCapture } from './captures.ts';
+import { moveIntoClaim, supportsHardLinks } from './destination-names.ts';
+import {
+  type FileIdentities,
+  type FileIdentityRecord,
+  type FileStamp,
+  identitiesOfNow,
+  identityChanged,
+} from './file-identity.ts';
+
+/** How many files are published between two turns of the host's loop. */
+const PUBLICATION_CHUNK = 64;
+
+const OUTPUT_CHANGED = 'The published output changed before completion.';
+const BACKUP_CHANGED = 'Previous-output cleanup stopped because its identity changed.';
+const CLEANUP_STOPPED = 'Published output cleanup stopped because its identity changed.';
+
+export interface PublicationOptions {
+  /** Keeps replaced outputs under their backup names and reports them, instead of deleting them. */
+  readonly retainPrevious?: boolean;
+  /** Whether a folder's volume has hard links and lasting file ids. Share it within one operation. */
+  readonly capabilityCache?: Map<string, boolean>;
+}
+
+/** `previousOutputs` is a hidden member, there with `retainPrevious`. */
+export type PublishedCaptures = readonly PublishedCapture[] & {
+  readonly previousOutputs?: readonly PreviousOutput[];
+};
+
+/** All or nothing, in one synchronous stretch. */
+export function publishCapturedFiles(
+  captures: readonly CaptureDescriptor[],
+  options: PublicationOptions = {},
+): PublishedCaptures {
+  const steps = publish(captures, { ...options, chunkSize: Number.POSITIVE_INFINITY });
+  let step = steps.next();
+  while (!step.done) {
+    try {
+      for (const folder of step.value) flushFolder(folder);
+    } catch (error) {
+      step = steps.throw(error);
+      continue;
+    }
+    step = steps.next();
+  }
+  return step.value;
+}
+
+/** All or nothing, too, but the host answers other requests after each chunk. `beforeChunk` throws to stop. */
+export async function publishCapturedFilesInChunks(
+  captures: readonly CaptureDescriptor[],
+  options: PublicationOptions & { readonly beforeChunk?: () => void } = {},
+): Promise<PublishedCaptures> {
+  const steps = publish(captures, { ...options, chunkSize: PUBLICATION_CHUNK });
+  let step = steps.next();
+  while (!step.done) {
+    try {
+      await allEnded([nextTurn(), ...step.value.map(flushFolderLater)]);
+    } catch (error) {
+      step = steps.throw(error);
+      continue;
+    }
+    step = steps.next();
+  }
+  return step.value;
+}
+
+async function flushFolderLater(folder: string): Promise<void> {
+  if (process.platform === 'win32') return;
+  const handle = await promises.open(folder);
+  try {
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
+
+/** What must be found where this publication has put a file: only the status-change time moves with a name. */
+interface Moved {
+  readonly folder: readonly PathComponentIdentity[];
+  readonly stamp: FileStamp | null;
+}
+
+/** One capture on its way. The last two are set as soon as something stands at the name. */
+interface Placement {
+  readonly capture: CaptureDescriptor;
+  readonly hasLinks: boolean;
+  readonly backupPath: string;
+  previous?: Moved;
+  output?: Moved;
+}
+
+interface Chunking {
+  readonly chunkSize: number;
+  readonly beforeChunk?: () => void;
+}
+
+/** Yields to let others run, with the folders to flush before it goes on. */
+type Steps<Result> = Generator<readonly string[], Result, void>;
+
+function* publish(
+  captures: readonly CaptureDescriptor[],
+  { retainPrevious = false, capabilityCache = new Map(), ...chunking }: PublicationOptions & Chunking,
+): Steps<PublishedCaptures> {
+  const placements: Placement[] = [];
+  const published: PublishedCapture[] = [];
+  try {
+    yield* inChunks(captures, chunking, (chunk, now) => {
+      for (const { sourceIdentity, candidateIdentity, destinationIdentity } of chunk) {
+        for (const record of [sourceIdentity, candidateIdentity, destinationIdentity]) now.assert(record);
+      }
+      for (const capture of chunk) {
+        const { candidatePath, destPath } = capture;
+        const hasLinks = supportsHardLinks(dirname(destPath), capabilityCache);
+        const placement = { capture, hasLinks, backupPath: `${candidatePath}.previous` };
+        placements.push(placement);
+        place(placement);
+      }
+    });
+    // A database on another volume may keep its row over a power cut: so must the file keep its name.
+    yield [...new Set(captures.map(({ destPath }) => dirname(destPath)))];
+    chunking.beforeChunk?.();
+    yield* inChunks(placements, chunking, (chunk, now) => {
+      published.push(...chunk.map((placement) => describe(placement, now)));
+    });
+  } catch (error) {
+    throw yield* rollBack(captures, placements, chunking.chunkSize, error);
+  }
+
+  try {
+    const previousOutputs = yield* settleBackups(placements, chunking.chunkSize, retainPrevious);
+    return retainPrevious ? withHidden(published, { previousOutputs }) : published;
+  } catch (error) {
+    const partial = new QelError('FILE_JOB_PUBLICATION_PARTIAL', messageOf(error), { cause: error });
+    const paths = captures.map(({ destPath }) => destPath);
+    throw markPublication(markFailure(partial, { cleanupIncomplete: true }), {
+      committed: true,
+      publishedPaths: paths,
+      attemptedPaths: paths,
+      cleanupIncomplete: true,
+      remainingCandidates: [],
+    });
+  }
+}
+
+function* inChunks<Item>(
+  items: readonly Item[],
+  { chunkSize, beforeChunk }: Chunking,
+  visit: (chunk: readonly Item[], now: FileIdentities) => void,
+): Steps<void> {
+  for (let start = 0; start < items.length; start += chunkSize) {
+    if (start > 0) {
+      yield [];
+      beforeChunk?.();
+    }
+    visit(items.slice(start, start + chunkSize), identitiesOfNow());
+  }
+}
+
+/** Gives a candidate its final name. Whatever stands there and may not be replaced makes it fail. */
+function place(placement: Placement): void {
+  const { capture, hasLinks, backupPath } = placement;
+  const { candidatePath, candidateIdentity, destPath, destinationIdentity } = capture;
+  const isTaken = destinationIdentity.identity.exists;
+  if (isTaken && !capture.overwrite) {
+    throw new QelError('FILE_JOB_DESTINATION_EXISTS', 'The destination already exists.');
+  }
+  if (!hasLinks) {
+    if (isTaken) placement.previous = moveWithoutLinks(destPath, backupPath, destinationIdentity);
+    placement.output = moveWithoutLinks(candidatePath, destPath, candidateIdentity);
+  } else if (isTaken) {
+    linkSync(destPath, backupPath);
+    placement.previous = movedFrom(destinationIdentity);
+    renameSync(candidatePath, destPath);
+    placement.output = movedFrom(candidateIdentity);
+  } else {
+    linkSync(candidatePath, destPath);
+    placement.output = movedFrom(candidateIdentity);
+    rmSync(candidatePath);
+  }
+}
+
+const movedFrom = ({ identity, stamp }: FileIdentityRecord): Moved => ({
+  folder: identity.parents.slice(0, -1),
+  stamp,
+});
+
+/** The file may have a new id under its new name; only now can anyone tell which. */
+function moveWithoutLinks(from: string, to: string, record: FileIdentityRecord): Moved {
+  moveIntoClaim(from, to);
+  const { dev, ino } = lstatSync(to, { bigint: true });
+  const { folder, stamp } = movedFrom(record);
+  return { folder, stamp: stamp && { ...stamp, dev: String(dev), ino: String(ino) } };
+}
+
+function describe({ capture, hasLinks, output }: Placement, now: FileIdentities): PublishedCapture {
+  const { destPath, hash, sizeBytes } = capture;
+  const { identity, stamp: contentStamp } = assertMoved(now.inspect(destPath), output, OUTPUT_CHANGED);
+  return withHidden(
+    { destPath, hash, sizeBytes },
+    { publishedIdentity: { ...identity, contentStamp }, unstableFileIds: !hasLinks },
+  );
+}
+
+/** Answers what was found, once it is proven to be the file expected there, and not written to since. */
+function assertMoved(
+  found: FileIdentityRecord,
+  expected: Moved | undefined,
+  message: string,
+  fields: readonly (keyof FileStamp)[] = ['dev', 'ino', 'size', 'mtimeNs'],
+): FileIdentityRecord & { readonly stamp: FileStamp } {
+  const { folder, stamp } = movedFrom(found);
+  const isSame =
+    stamp &&
+    fields.every((field) => stamp[field] === expected?.stamp?.[field]) &&
+    isDeepStrictEqual(folder, expected?.folder);
+  if (!isSame) throw identityChanged(message);
+  return { ...found, stamp };
+}
+
+function* settleBackups(
+  placements: readonly Placement[],
+  chunkSize: number,
+  retain: boolean,
+): Steps<PreviousOutput[]> {
+  const retained: PreviousOutput[] = [];
+  yield* inChunks(placements, { chunkSize }, (chunk, now) => {
+    for (const { backupPath: path, previous } of chunk) {
+      if (!previous) continue;
+      const identity = assertMoved(now.inspect(path), previous, BACKUP_CHANGED);
+      if (retain) retained.push({ path, identity });
+      else rmSync(path);
+    }
+  });
+  return retained;
+}
+
+/** Puts every final name back to what it held, and answers the error that says how far that went. */
+function* rollBack(
+  captures: readonly CaptureDescriptor[],
+  placements: readonly Placement[],
+  chunkSize: number,
+  thrown: unknown,
+): Steps<Error> {
+  const publishedPaths: string[] = [];
+  const remainingCandidates: string[] = [];
+  let cleanupIncomplete = false;
+  yield* inChunks(placements.toReversed(), { chunkSize }, (chunk, now) => {
+    for (const placement of chunk) {
+      try {
+        takeBack(placement, now);
+      } catch {
+        cleanupIncomplete = true;
+        if (holdsOutput(placement)) publishedPaths.unshift(placement.capture.destPath);
+      }
+    }
+  });
+  yield* inChunks(captures, { chunkSize }, (chunk) => {
+    const candidates = chunk.map(({ candidatePath }) => candidatePath);
+    remainingCandidates.push(...candidates.filter((path) => existsSync(path)));
+  });
+  return markPublication(markFailure(thrown, cleanupIncomplete ? { cleanupIncomplete } : {}), {
+    committed: false,
+    publishedPaths,
+    attemptedPaths: placements.flatMap(({ capture, output }) => (output ? [capture.destPath] : [])),
+    cleanupIncomplete,
+    remainingCandidates,
+  });
+}
+
+function takeBack({ capture, hasLinks, backupPath, previous, output }: Placement, now: FileIdentities): void {
+  const { destPath } = capture;
+  const inspect = (path: string) => now.inspect(path, { allowHardLinks: true });
+  if (previous) assertMoved(inspect(backupPath), previous, BACKUP_CHANGED);
+  // Where ids last, the id alone proves that it is ours, even if somebody wrote to it.
+  if (output) assertMoved(inspect(destPath), output, CLEANUP_STOPPED, hasLinks ? ['dev', 'ino'] : undefined);
+
+  if (previous && hasLinks) {
+    if (output) renameSync(backupPath, destPath);
+    else rmSync(backupPath);
+    return;
+  }
+  if (output) rmSync(destPath);
+  if (previous) moveIntoClaim(backupPath, destPath);
+}
+
+/** A name that can't be read may hold it. */
+function holdsOutput({ capture, output }: Placement): boolean {
+  if (!output) return false;
+  try {
+    const found = lstatSync(capture.destPath, { bigint: true, throwIfNoEntry: false });
+    return String(found?.ino) === output.stamp?.ino && String(found?.dev) === output.stamp?.dev;
+  } catch {
+    return true;
+  }
+}

@@ -1,0 +1,272 @@
+import { lstatSync, type Stats, statSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { QelError } from '../../../shared/errors.ts';
+import { isoNow } from '../../../shared/values/time.ts';
+import { isExistingDirectoryIdentity } from '../artifact-path-identity.ts';
+import { throwIfAborted } from '../cancellation.ts';
+import { cleanupCapturedFiles, ensureDirectory } from '../capture/candidates.ts';
+import type { CaptureDescriptor, PublishedCapture } from '../capture/captures.ts';
+import {
+  assertFileIdentity,
+  type FileIdentityRecord,
+  inspectFileIdentity,
+} from '../capture/file-identity.ts';
+import { runLeasedFileCapture } from '../capture/leased-capture.ts';
+import { publishCapturedFiles } from '../capture/publish-captured-files.ts';
+import { flushFolder } from '../durable-json.ts';
+import { flagsOf, markFailure, publicationOf } from '../failure-flags.ts';
+import { freeBytes } from '../free-bytes.ts';
+import type { FileJobOptions } from '../jobs/job-types.ts';
+import { isNameTaken } from '../set-aside.ts';
+import { getIntegrityStaging } from '../staging/integrity-staging.ts';
+import { createIntegrityPublicationJournal } from '../staging/publication-journal.ts';
+import type {
+  IntegrityStaging,
+  IntegrityStagingOperation,
+  PublicationContext,
+  PublicationJournal,
+} from '../staging/staging-types.ts';
+
+/** Staging holds only the journal: the bytes go straight to the evidence volume, once. */
+const JOURNAL_RESERVATION_BYTES = 1024 * 1024;
+const ENTRY_ID = 'original';
+
+export interface IntakeRequest extends Pick<FileJobOptions, 'signal' | 'operationId' | 'onProgress'> {
+  readonly sourcePath: string;
+  readonly finalPath: string;
+  readonly context: PublicationContext;
+  /** The caller's own checks, made again before the original gets its final name. */
+  readonly revalidate?: () => Promise<void>;
+  readonly staging?: IntegrityStaging;
+}
+
+/** A verified copy of a selected original. It stays hidden until its caller has decided to keep it. */
+export interface IntakeOriginalCapture {
+  /** The staging operation's id. The audit row of the registration must name it: after a crash, recovery asks for it. */
+  readonly operationId: string;
+  readonly hash: string;
+  readonly sizeBytes: number;
+  /** The source as it was when it was copied. */
+  readonly sourceStat: Stats;
+  readonly startedAt: string;
+  readonly completedAt: string;
+  readonly finalPath: string;
+  readonly candidatePath: string;
+  /** Gives the copy its final name, unless anything has taken it. */
+  publish(): Promise<PublishedCapture>;
+  /** Gives up a copy that isn't published, and answers whether nothing of it is left. */
+  discard(failure?: unknown): Promise<boolean>;
+  completeRegistration(receipt: IntakeReceipt): Promise<void>;
+}
+
+export interface IntakeReceipt {
+  readonly receiptId: string;
+  readonly receiptHash?: string | null;
+}
+
+/**
+ * Copies a selected original beside its final name, under a journal. Then: the caller's own decisions, `publish`,
+ * `registerVerifiedFiles`, `completeRegistration`; or `discard` wherever it ends before the registration.
+ */
+export async function captureIntakeOriginal(request: IntakeRequest): Promise<IntakeOriginalCapture> {
+  const { sourcePath, finalPath, context, revalidate, staging = getIntegrityStaging(), ...options } = request;
+  const source = inspectSource(sourcePath);
+  const folder = dirname(finalPath);
+  ensureDirectory(folder);
+  assertRoom(folder, source);
+  const operation = await staging.begin({
+    estimatedBytes: JOURNAL_RESERVATION_BYTES,
+    spaceMarginBytes: 0,
+    signal: options.signal,
+  });
+  const startedAt = isoNow();
+  const journal = createIntegrityPublicationJournal(operation);
+  let sourceStat: Stats | undefined;
+  let capture: CaptureDescriptor | undefined;
+  try {
+    await runLeasedFileCapture(
+      { srcPath: sourcePath, destPath: finalPath },
+      {
+        ...options,
+        broadcast: false,
+        ...(revalidate && { beforePublish: revalidate }),
+        onCapturePlan({ captures }) {
+          assertFileIdentity(source);
+          sourceStat = statSync(sourcePath);
+          if (isNameTaken(finalPath)) throw destinationExists();
+          journal.declare({
+            ...context,
+            revisionId: context.revisionId ?? operation.id,
+            entries: captures.map(({ candidatePath }) => ({ id: ENTRY_ID, candidatePath, finalPath })),
+          });
+        },
+        publishCapturedFiles([captured]) {
+          capture = captured;
+          return [];
+        },
+      },
+    );
+    if (!capture || !sourceStat) throw outOfOrder();
+    return holdForCaller(request, { folder, operation, journal, capture }, { sourceStat, startedAt });
+  } catch (error) {
+    await abandon({ folder, operation, journal, capture }, error);
+    throw error;
+  }
+}
+
+interface Intake {
+  readonly folder: string;
+  readonly operation: IntegrityStagingOperation;
+  readonly journal: PublicationJournal;
+  readonly capture: CaptureDescriptor | undefined;
+}
+
+function holdForCaller(
+  { finalPath, signal, revalidate }: IntakeRequest,
+  intake: Intake & { readonly capture: CaptureDescriptor },
+  facts: Pick<IntakeOriginalCapture, 'sourceStat' | 'startedAt'>,
+): IntakeOriginalCapture {
+  const { operation, journal, capture } = intake;
+  const { hash, sizeBytes, candidatePath, candidateIdentity } = capture;
+  let isWaiting = true;
+  let isRemoved = false;
+  let published: PublishedCapture | undefined;
+
+  const assertWanted = () => throwIfAborted(signal, 'Original intake was canceled.');
+
+  /** Nothing is awaited here: no other work of the host may find the original half published. */
+  function publishNow(): PublishedCapture {
+    // The copy is proven: what has become of its source since doesn't matter.
+    [published] = publishCapturedFiles([
+      { ...capture, srcPath: candidatePath, sourceIdentity: candidateIdentity },
+    ]);
+    if (!published) throw outOfOrder();
+    journal.markPublished([{ id: ENTRY_ID, finalIdentity: published.publishedIdentity }]);
+    return published;
+  }
+
+  return Object.freeze({
+    operationId: operation.id,
+    hash,
+    sizeBytes,
+    ...facts,
+    completedAt: isoNow(),
+    finalPath,
+    candidatePath,
+
+    async publish() {
+      if (!isWaiting) throw outOfOrder();
+      isWaiting = false;
+      try {
+        assertWanted();
+        await revalidate?.();
+        assertFileIdentity(candidateIdentity);
+        journal.prepare([
+          { id: ENTRY_ID, candidateIdentity: candidateIdentity.identity, sha256: hash, sizeBytes },
+        ]);
+        await nextTurn(); // Each step of the journal waits for the disk, and so does everybody else.
+        assertWanted();
+        return publishNow();
+      } catch (error) {
+        if (published || mayHold(finalPath, candidateIdentity, error)) {
+          operation.retain();
+          const flags = { cleanupIncomplete: true, retainOutputs: true, filesystemCommitted: true } as const;
+          throw markFailure(error, flags);
+        }
+        const failure = isNameTaken(finalPath) ? destinationExists(error) : error;
+        isRemoved = await abandon(intake, failure);
+        throw failure;
+      }
+    },
+
+    async discard(failure) {
+      if (isWaiting) {
+        isWaiting = false;
+        isRemoved = await abandon(intake, failure);
+      }
+      if (!isRemoved) operation.retain();
+      return isRemoved;
+    },
+
+    async completeRegistration({ receiptId, receiptHash = null }) {
+      if (!published) throw outOfOrder();
+      try {
+        journal.markRegistered({ receiptId, receiptHash });
+        await nextTurn();
+        journal.markComplete();
+        await operation.cleanup();
+      } catch (error) {
+        operation.retain();
+        const flags = { cleanupIncomplete: true, retainOutputs: true, databaseCommitted: true } as const;
+        throw markFailure(error, flags);
+      }
+    },
+  } satisfies IntakeOriginalCapture);
+}
+
+/** Ends an intake of which nothing was published. Answers whether nothing is left; if not, recovery removes the rest. */
+async function abandon(intake: Intake, failure: unknown): Promise<boolean> {
+  const isRemoved = await removeTraces(intake, failure).catch(() => false);
+  if (!isRemoved) {
+    intake.operation.retain();
+    if (failure instanceof Error) markFailure(failure, { cleanupIncomplete: true });
+  }
+  return isRemoved;
+}
+
+async function removeTraces(
+  { folder, operation, journal, capture }: Intake,
+  failure: unknown,
+): Promise<boolean> {
+  const { cleanupIncomplete, workerDrainIncomplete } = flagsOf(failure);
+  const isInDoubt = cleanupIncomplete || workerDrainIncomplete;
+  const isLeft = isInDoubt || (capture && cleanupCapturedFiles([capture]).length > 0);
+  journal.abandon();
+  if (isLeft) return false;
+  flushFolder(folder); // After a power cut the copy must not come back without its journal.
+  await operation.cleanup();
+  return true;
+}
+
+const outOfOrder = () =>
+  new QelError(
+    'QEL_INTAKE_PUBLICATION_REQUIRED',
+    'Original intake requires its verified capture and durable journal.',
+  );
+
+const destinationExists = (cause?: unknown) =>
+  new QelError('EEXIST', 'The destination already exists. Its original bytes were preserved.', {
+    ...flagsOf(cause),
+    cause,
+  });
+
+function inspectSource(path: string): FileIdentityRecord {
+  const source = inspectFileIdentity(path, { allowHardLinks: true });
+  if (!source.stamp || isExistingDirectoryIdentity(source.identity)) {
+    throw new Error('The selected original is not a supported regular file.');
+  }
+  return source;
+}
+
+function assertRoom(folder: string, { stamp }: FileIdentityRecord): void {
+  const free = freeBytes(folder);
+  if (free !== null && free < BigInt(stamp?.size ?? 0)) {
+    throw new QelError(
+      'ENOSPC',
+      'There is not enough free space in the evidence folder for this original. Nothing was copied.',
+    );
+  }
+}
+
+/** Whether a failed publication may have left the copy at its final name. A name that can't be read may hold it. */
+function mayHold(path: string, { stamp }: FileIdentityRecord, failure: unknown): boolean {
+  const outcome = publicationOf(failure);
+  if (outcome?.publishedPaths.length || outcome?.cleanupIncomplete) return true;
+  try {
+    const found = lstatSync(path, { bigint: true, throwIfNoEntry: false });
+    return String(found?.ino) === stamp?.ino && String(found?.dev) === stamp?.dev;
+  } catch {
+    return true;
+  }
+}

@@ -1,0 +1,111 @@
+import type { FileJobProgressEvent } from '../../../shared/channels/events.ts';
+import { QelError } from '../../../shared/errors.ts';
+import { canceled } from '../cancellation.ts';
+import { canCancelFileJob, type FileJobAuthority, getFileJobAuthority } from '../file-job-authority.ts';
+import type { FileJobType, FileOperationOptions, FileOperationType } from './job-types.ts';
+import { timeLimitOf } from './time-limit.ts';
+
+type Listener = (event: FileJobProgressEvent) => void;
+type Report = Partial<FileJobProgressEvent>;
+
+/** A job or an operation, from its start until nothing of it goes on any more. */
+export interface ActiveJob {
+  readonly jobId: string;
+  /** Whoever began it. Every later check is about this authority, not about the one current by then. */
+  readonly authority: FileJobAuthority | null;
+  /** Aborted once, with the failure to report. */
+  readonly signal: AbortSignal;
+  /** The time limit runs from here: preparations don't count. */
+  startClock(): void;
+  reportProgress(report: Report): void;
+  /** Answers whether this was the first cancel of work that still goes on. */
+  cancel(reason: Error): boolean;
+  /** Ends it, with a last event if there is anything to say. */
+  end(report?: Report): void;
+}
+
+interface Entry {
+  readonly job: ActiveJob;
+  readonly announce: (report: Report) => void;
+  readonly type: string;
+}
+
+const active = new Map<string, Entry>();
+let jobsBegun = 0;
+let tellWindows: Listener = () => {};
+
+/** Set at start-up: `utils` knows no windows. */
+export function onFileJobEvent(listener: Listener): void {
+  tellWindows = listener;
+}
+
+export function beginJob(
+  type: FileJobType | FileOperationType,
+  options: FileOperationOptions & { readonly broadcast?: boolean },
+): ActiveJob {
+  const jobId = `${type}-${Date.now()}-${++jobsBegun}`;
+  const operationId = (options.operationId ?? '').trim().slice(0, 160);
+  const controller = new AbortController();
+  const limit = timeLimitOf(type, options);
+  let clock: NodeJS.Timeout | undefined;
+
+  const eventOf = (report: Report): FileJobProgressEvent => ({
+    jobId,
+    type,
+    operationId,
+    kind: 'progress',
+    ...report,
+  });
+  const announce = (report: Report) => {
+    if (options.broadcast !== false) tellWindows(eventOf(report));
+  };
+
+  const job: ActiveJob = {
+    jobId,
+    authority: getFileJobAuthority(),
+    signal: controller.signal,
+    startClock() {
+      if (limit) clock = setTimeout(runOut, limit.ms);
+    },
+    reportProgress(report) {
+      if (!active.has(jobId)) return;
+      if (limit?.renews) clock?.refresh();
+      options.onProgress?.(eventOf(report));
+      announce(report);
+    },
+    cancel(reason) {
+      if (!active.has(jobId) || controller.signal.aborted) return false;
+      controller.abort(reason);
+      return true;
+    },
+    end(report) {
+      clearTimeout(clock);
+      active.delete(jobId);
+      if (report) announce({ progress: null, ...report });
+    },
+  };
+
+  function runOut(): void {
+    if (!limit) return;
+    const seconds = Math.round(limit.ms / 1000);
+    announce({ kind: 'timeout', progress: null, timeoutMs: limit.ms });
+    const message = limit.renews
+      ? `The ${type} job made no progress for ${seconds} seconds.`
+      : `The ${type} job timed out after ${seconds} seconds.`;
+    job.cancel(new QelError('FILE_JOB_TIMEOUT', message, { fileJobType: type }));
+  }
+
+  active.set(jobId, { job, announce, type });
+  return job;
+}
+
+/** Whether any file job or operation of this process goes on. */
+export const hasActiveFileJobs = (): boolean => active.size > 0;
+
+/** Asks a job or an operation to stop. False for one that has ended, that is stopping, or that isn't the caller's. */
+export function cancelFileJob(jobId: string): boolean {
+  const entry = active.get(jobId);
+  if (!entry || !canCancelFileJob(entry.job.authority)) return false;
+  entry.announce({ kind: 'cancelled', progress: null });
+  return entry.job.cancel(canceled(`The ${entry.type} job was canceled.`));
+}

@@ -1,0 +1,79 @@
+import { lstatSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { isSamePath } from '../capture/candidates.ts';
+import type { CaptureDescriptor } from '../capture/captures.ts';
+import { flagsOf, markFailure } from '../failure-flags.ts';
+import { isDescendantPath } from '../paths.ts';
+
+/**
+ * Notes on a failed file-system call which end of the copy it concerns: Windows reports a destination that it can't
+ * create with the code of a missing source.
+ */
+export function recordFailureSide(thrown: unknown, destPath: string, srcPath?: string): unknown {
+  const named = pathsOf(thrown);
+  if (!named || flagsOf(thrown).side) return thrown;
+  const [source, destination] = [srcPath && resolve(srcPath), resolve(destPath)];
+  if (source && (concerns(named, source, destination) || !isRegularFile(source))) {
+    return markFailure(thrown, { side: 'source' });
+  }
+  if (!named.length) return thrown;
+  return markFailure(thrown, { side: 'destination', destPathLength: destination.length });
+}
+
+/** Runs a step that only concerns the destination, such as creating its folder. */
+export function atDestination<Result>(destPath: string, step: () => Result): Result {
+  try {
+    return step();
+  } catch (error) {
+    throw recordFailureSide(error, destPath);
+  }
+}
+
+/** The same for a step that reads the source or writes the destination. */
+export function atEitherEnd<Result>(
+  { srcPath, destPath }: { readonly srcPath: string; readonly destPath: string },
+  step: () => Result,
+): Result {
+  try {
+    return step();
+  } catch (error) {
+    throw recordFailureSide(error, destPath, srcPath);
+  }
+}
+
+/** The same for a publication that failed at one of many files. */
+export function recordPublicationSide(thrown: unknown, captures: readonly CaptureDescriptor[]): unknown {
+  const named = pathsOf(thrown);
+  if (!named?.length || flagsOf(thrown).side) return thrown;
+  if (captures.some(({ srcPath, destPath }) => concerns(named, srcPath, destPath))) {
+    return markFailure(thrown, { side: 'source' });
+  }
+  const failed = captures.find(({ candidatePath, destPath }) =>
+    named.some((path) => covers(path, destPath) || path.startsWith(candidatePath)),
+  );
+  return failed
+    ? markFailure(thrown, { side: 'destination', destPathLength: failed.destPath.length })
+    : thrown;
+}
+
+/** Whether one of the paths is the first file or a folder above it, and has nothing to do with the second. */
+const concerns = (paths: readonly string[], file: string, otherFile: string): boolean =>
+  paths.some((path) => covers(path, file) && !covers(path, otherFile));
+
+const covers = (path: string, file: string): boolean =>
+  isSamePath(path, file) || isDescendantPath(path, file);
+
+/** The paths that a failed system call named, or null for any other failure. */
+function pathsOf(thrown: unknown): readonly string[] | null {
+  if (!(thrown instanceof Error) || !('syscall' in thrown)) return null;
+  const { path, dest } = thrown as NodeJS.ErrnoException & { readonly dest?: string };
+  return [path, dest].flatMap((one) => (one ? [resolve(one)] : []));
+}
+
+function isRegularFile(path: string): boolean {
+  try {
+    return lstatSync(path).isFile();
+  } catch {
+    return false;
+  }
+}

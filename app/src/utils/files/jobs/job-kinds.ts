@@ -1,0 +1,23 @@
+import { copyFileAndHash, copyFilesAndHash } from './captured-copies.ts';
+import { hashFile } from './hash-file.ts';
+import type { FileJobs, FileJobType } from './job-types.ts';
+import { copyDirectory, copyFiles } from './plain-copies.ts';
+import type { JobWork, WorkerJob } from './worker-job.ts';
+import type { JobStart } from './worker-messages.ts';
+
+const JOB_KINDS: { readonly [Type in FileJobType]?: JobWork<Type> } = {
+  copyFileAndHash,
+  copyFilesAndHash,
+  copyFiles,
+  copyDirectory,
+  hashFile,
+};
+
+export function doJob<Type extends FileJobType>(
+  { type, payload }: JobStart<Type>,
+  job: WorkerJob,
+): Promise<FileJobs[Type]['result']> {
+  const work: JobWork<Type> | undefined = JOB_KINDS[type];
+  if (!work) throw new Error(`Unsupported file job: ${type}`);
+  return work(payload, job);
+}

@@ -1,0 +1,152 @@
+import type { FileJobProgressEvent } from '../../../shared/channels/events.ts';
+import type { ArtifactPathIdentity } from '../artifact-path-identity.ts';
+import type { CaptureDescriptor, CapturePlanEntry, PublishedCapture } from '../capture/captures.ts';
+import type { FileIdentityRecord, FileStamp } from '../capture/file-identity.ts';
+
+export interface CopyRequest {
+  readonly srcPath: string;
+  readonly destPath: string;
+  /** Whether an existing destination may be replaced. */
+  readonly overwrite?: boolean;
+}
+
+export interface CopiedFile {
+  readonly destPath: string;
+  /** SHA-256, confirmed by reading the copy back. */
+  readonly hash: string;
+  readonly sizeBytes: number;
+}
+
+interface CopiedFiles {
+  readonly copiedCount: number;
+  readonly totalBytes: number;
+}
+
+/** Each kind of job that a worker does: what it is given and what it answers. */
+export interface FileJobs {
+  copyFileAndHash: {
+    payload: CopyRequest & {
+      /** An empty file that the caller has already created at the destination; the copy may replace it. */
+      readonly destinationReservation?: ArtifactPathIdentity | undefined;
+    };
+    result: CopiedFile;
+  };
+  copyFilesAndHash: {
+    payload: { readonly files: readonly CopyRequest[] };
+    result: CopiedFiles & { readonly results: readonly CopiedFile[] };
+  };
+  /** Straight to the destinations and unproven, as is `copyDirectory`: for callers that check the whole tree. */
+  copyFiles: {
+    payload: { readonly files: readonly CopyRequest[] };
+    result: CopiedFiles;
+  };
+  copyDirectory: {
+    payload: {
+      readonly srcDir: string;
+      readonly destDir: string;
+      readonly excludeNames?: readonly string[];
+      readonly excludeSuffixes?: readonly string[];
+      readonly excludeRelativePaths?: readonly string[];
+    };
+    result: CopiedFiles & { readonly directoryCount: number; readonly destDir: string };
+  };
+  hashFile: {
+    payload: { readonly filePath: string };
+    /** The stamp binds the hash to the file that was read. */
+    result: { readonly hash: string; readonly sizeBytes: number; readonly stamp: FileStamp };
+  };
+  captureReceivedBytes: {
+    payload: { readonly bytes: Uint8Array; readonly destPath: string };
+    result: CopiedFile & { readonly preparedIdentity: FileIdentityRecord };
+  };
+  zipDirectory: {
+    payload: {
+      readonly sourceDir: string;
+      readonly destZipPath: string;
+      /** `mixed-media` stores everything as it is: films and pictures don't shrink. */
+      readonly compressionPolicy?: 'mixed-media' | undefined;
+    };
+    result: {
+      readonly destZipPath: string;
+      readonly archiveMethod: 'windows-tar' | 'windows-tar-store' | 'powershell-dotnet-fallback' | 'zip-cli';
+    };
+  };
+  extractArchive: {
+    payload: {
+      readonly zipPath: string;
+      readonly destDir: string;
+      /** Limits can only be made tighter than the system's own, the reserve only larger. */
+      readonly maxExpandedBytes?: number;
+      readonly maxCompressionRatio?: number;
+      readonly maxCentralDirectoryBytes?: number;
+      readonly minimumFreeSpaceBytes?: number;
+    };
+    result: {
+      readonly destDir: string;
+      readonly entryCount: number;
+      readonly expandedBytes: number;
+      readonly compressedBytes: number;
+    };
+  };
+}
+
+export type FileJobType = keyof FileJobs;
+
+/** In-process work that is cancelled, limited in time and shown like a job. */
+export type FileOperationType =
+  | 'evidenceIntake'
+  | 'custodyPhotoIntake'
+  | 'custodyFileIntake'
+  | 'entityPhotoIntake'
+  | 'fullCaseExport'
+  | 'selectedEvidenceExport';
+
+export interface TimeLimitOptions {
+  /** In place of the type's own limit. */
+  readonly timeoutMs?: number | undefined;
+  /** Whether the limit starts anew with every report of progress. */
+  readonly resetTimeoutOnProgress?: boolean | undefined;
+  /** For work that waits for a person. */
+  readonly noOverallDeadline?: boolean | undefined;
+}
+
+interface ProgressOptions {
+  /** The page's own id for the work; comes along with every event. */
+  readonly operationId?: string | undefined;
+  readonly onProgress?: ((event: FileJobProgressEvent) => void) | undefined;
+}
+
+export interface FileJobOptions extends TimeLimitOptions, ProgressOptions {
+  /** Whether the windows hear of the job; they do unless this is false. */
+  readonly broadcast?: boolean;
+  readonly signal?: AbortSignal | undefined;
+  /** Awaited before the worker starts: the place to declare a journal, before the first byte. */
+  readonly onCapturePlan?: (plan: CapturePlan) => void | Promise<void>;
+  /** Awaited when the worker has ended, before anything is published. */
+  readonly beforePublish?: () => void | Promise<void>;
+  /**
+   * Publishes in place of the runner, in one synchronous stretch right after the last check of the authority. May
+   * publish nothing and answer an empty list: then the candidates are the caller's from here on.
+   */
+  readonly publishCapturedFiles?: (captures: readonly CaptureDescriptor[]) => readonly PublishedCapture[];
+}
+
+export interface CapturePlan {
+  readonly jobId: string;
+  readonly captureId: string;
+  readonly captures: readonly CapturePlanEntry[];
+}
+
+/** `publishedFiles` is a hidden member. */
+export type FileJobResult<Type extends FileJobType> = FileJobs[Type]['result'] & {
+  readonly jobId: string;
+} & { readonly publishedFiles: readonly PublishedCapture[] };
+
+export interface FileOperationOptions extends TimeLimitOptions, ProgressOptions {}
+
+export interface FileOperation {
+  readonly jobId: string;
+  /** Aborted with the failure to report: a cancel or a time limit. */
+  readonly signal: AbortSignal;
+  reportProgress(report: Partial<FileJobProgressEvent>): void;
+}

@@ -1,0 +1,79 @@
+import { closeSync, fsync, lstatSync, mkdirSync, openSync, rmSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { promisify } from 'node:util';
+import { allEnded } from '../../flow.ts';
+import { assertArtifactPathIdentity, captureArtifactPathIdentity } from '../artifact-path-identity.ts';
+import { ensureDirectory } from '../capture/candidates.ts';
+import { type ReadWatch, readToEnd } from '../capture/read-to-end.ts';
+import { bytesOf, inBatches, type MeasuredCopy, measureCopies, progressOf } from './copy-list.ts';
+import { atDestination, atEitherEnd, recordFailureSide } from './failure-side.ts';
+import type { CopyRequest, FileJobs } from './job-types.ts';
+import { invalidSource, listTree } from './list-tree.ts';
+import type { JobWork, WorkerJob } from './worker-job.ts';
+
+const flush = promisify(fsync);
+
+/** Straight to the destinations, for callers that check the whole. A failure leaves the files that were complete. */
+export const copyFiles: JobWork<'copyFiles'> = ({ files }, job) => copyAll(files, job);
+
+export const copyDirectory: JobWork<'copyDirectory'> = async (payload, job) => {
+  const [srcDir, destDir] = [resolve(payload.srcDir), resolve(payload.destDir)];
+  if (!lstatSync(srcDir).isDirectory()) throw invalidSource('The copy source is not a directory.');
+  const source = captureArtifactPathIdentity(srcDir);
+  const { folders, files } = listTree(srcDir, payload, job);
+  assertArtifactPathIdentity(source);
+
+  for (const folder of ['', ...folders]) {
+    const path = join(destDir, folder);
+    atDestination(path, () => ensureDirectory(path));
+  }
+  const copies = files.map((file) => ({ srcPath: join(srcDir, file), destPath: join(destDir, file) }));
+  return { ...(await copyAll(copies, job)), directoryCount: folders.length, destDir };
+};
+
+async function copyAll(
+  files: readonly CopyRequest[],
+  job: WorkerJob,
+): Promise<FileJobs['copyFiles']['result']> {
+  const copies = measureCopies(files);
+  const [copiedCount, totalBytes] = [copies.length, bytesOf(copies)];
+  const tracker = job.trackProgress(totalBytes);
+  for (const batch of inBatches(copies)) {
+    const written: number[] = [];
+    try {
+      for (const copy of batch) {
+        const onChunk = (bytes: number) => tracker.add(bytes, progressOf(copy, copiedCount));
+        written.push(await copyOne(copy, { throwIfCancelled: job.throwIfCancelled, onChunk }));
+      }
+      await allEnded(written.map((file) => flush(file)));
+    } finally {
+      for (const file of written) closeSync(file);
+    }
+  }
+  tracker.finish({ fileIndex: copiedCount, fileCount: copiedCount });
+  return { copiedCount, totalBytes };
+}
+
+/** Answers the copy, still open, for its flush. */
+async function copyOne(
+  { srcPath, destPath, size, overwrite }: MeasuredCopy,
+  watch: ReadWatch,
+): Promise<number> {
+  const ends = { srcPath, destPath };
+  watch.throwIfCancelled();
+  atDestination(destPath, () => mkdirSync(dirname(destPath), { recursive: true }));
+  const from = atEitherEnd(ends, () => openSync(srcPath, 'r'));
+  try {
+    const to = atEitherEnd(ends, () => openSync(destPath, overwrite ? 'w' : 'wx'));
+    try {
+      await readToEnd(from, size, watch, to);
+      return to;
+    } catch (error) {
+      closeSync(to);
+      if (!overwrite) rmSync(destPath);
+      throw recordFailureSide(error, destPath, srcPath);
+    }
+  } finally {
+    closeSync(from);
+  }
+}

@@ -1,0 +1,38 @@
+import { codeOf, QelError } from '../../../shared/errors.ts';
+import { flagsOf, markPublication, publicationOf } from '../failure-flags.ts';
+
+const SENTENCES: Readonly<Record<string, string>> = {
+  ENOENT: 'The source file was not found.',
+  EACCES: 'File access was denied.',
+  EPERM: 'File access was denied.',
+  EBUSY: 'The file is in use.',
+  ENOSPC: 'There is insufficient free space for the file operation.',
+  EIO: 'The file could not be read or written.',
+  EXDEV: 'The capture and destination must use the same storage volume.',
+  EEXIST: 'The destination already exists. Its original bytes were preserved.',
+  ENAMETOOLONG: 'The selected file path is too long.',
+  FILE_JOB_PUBLICATION_PARTIAL:
+    'File outputs were published, but cleanup could not be completed. Retained previous outputs require recovery.',
+};
+const WINDOWS_PATH_LIMIT = 260;
+
+/** Says what the system reports in our own words, and without its private paths. Flags stay on the error. */
+export function toSafeFailure(failure: Error): Error {
+  const code = codeOf(failure);
+  const sentence = SENTENCES[code];
+  if (!sentence) return failure;
+  const flags = flagsOf(failure);
+  const isDestinationMissing = code === 'ENOENT' && flags.side === 'destination';
+  const message = isDestinationMissing ? unwritable(flags.destPathLength) : sentence;
+  const safe = new QelError(code, message, { ...flags, cause: failure });
+  const publication = publicationOf(failure);
+  return publication ? markPublication(safe, publication) : safe;
+}
+
+/** Windows has no code of its own for a destination that it can't create. */
+function unwritable(length = 0): string {
+  if (length < WINDOWS_PATH_LIMIT) {
+    return 'The destination path could not be written. It may be longer than Windows allows (260 characters); choose a destination closer to the drive root.';
+  }
+  return `The destination path could not be written. It is ${length} characters long, longer than Windows allows (260 characters); choose a destination closer to the drive root.`;
+}

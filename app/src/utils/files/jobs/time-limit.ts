@@ -1,0 +1,37 @@
+import type { FileJobType, FileOperationType, TimeLimitOptions } from './job-types.ts';
+
+const MINUTE = 60_000;
+
+interface TimeLimit {
+  readonly ms: number;
+  /** Whether each report of progress starts it anew. */
+  readonly renews: boolean;
+}
+
+const LIMITS: Readonly<Record<FileJobType | FileOperationType, TimeLimit>> = {
+  copyFileAndHash: { ms: 30 * MINUTE, renews: true },
+  copyFilesAndHash: { ms: 30 * MINUTE, renews: true },
+  copyFiles: { ms: 30 * MINUTE, renews: true },
+  copyDirectory: { ms: 60 * MINUTE, renews: true },
+  zipDirectory: { ms: 30 * MINUTE, renews: true },
+  extractArchive: { ms: 30 * MINUTE, renews: true },
+  hashFile: { ms: 20 * MINUTE, renews: true },
+  captureReceivedBytes: { ms: 5 * MINUTE, renews: false },
+  evidenceIntake: { ms: 20 * MINUTE, renews: true },
+  custodyPhotoIntake: { ms: 20 * MINUTE, renews: true },
+  custodyFileIntake: { ms: 20 * MINUTE, renews: true },
+  entityPhotoIntake: { ms: 20 * MINUTE, renews: true },
+  fullCaseExport: { ms: 20 * MINUTE, renews: false },
+  selectedEvidenceExport: { ms: 20 * MINUTE, renews: false },
+};
+
+/** Null for work that may take as long as it must. */
+export function timeLimitOf(
+  type: FileJobType | FileOperationType,
+  { timeoutMs = 0, resetTimeoutOnProgress, noOverallDeadline }: TimeLimitOptions,
+): TimeLimit | null {
+  if (noOverallDeadline) return null;
+  const usual = LIMITS[type];
+  if (!(timeoutMs > 0)) return { ...usual, renews: resetTimeoutOnProgress ?? usual.renews };
+  return { ms: Math.max(1000, Math.round(timeoutMs)), renews: resetTimeoutOnProgress ?? false };
+}

@@ -1,0 +1,83 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { QelError } from '../../shared/errors.ts';
+import { type FileIdentityRecord, identitiesOfNow } from './capture/file-identity.ts';
+import { assertPresentFile } from './capture/hash-opened.ts';
+import { targetPathKey } from './paths.ts';
+
+const MAX_FILES = 100_000;
+const CHUNK = 64;
+
+/**
+ * Proves at any moment that files are still the ones they were when it was acquired. It locks nothing: others may
+ * write, and the next look finds out.
+ */
+export interface FileReadLease {
+  /** Looks at one file, or at all of them. */
+  assertHeld(path?: string): void;
+  release(): void;
+}
+
+export async function acquireFileReadLease(
+  paths: readonly string[],
+  {
+    signal,
+    allowHardLinks = false,
+  }: { readonly signal?: AbortSignal; readonly allowHardLinks?: boolean } = {},
+): Promise<FileReadLease> {
+  if (!paths.length || paths.length > MAX_FILES) throw invalid();
+  const records = new Map<string, FileIdentityRecord>();
+  for (let start = 0; start < paths.length; start += CHUNK) {
+    if (start > 0) await nextTurn();
+    assertWanted(signal);
+    const now = identitiesOfNow();
+    for (const path of paths.slice(start, start + CHUNK)) {
+      const record = orRefuse(invalid, () => {
+        const found = now.inspect(path, { allowHardLinks });
+        assertPresentFile(found);
+        return found;
+      });
+      records.set(targetPathKey(path), record);
+    }
+  }
+  if (records.size < paths.length) throw invalid(); // One file was named twice.
+
+  let isReleased = false;
+  return {
+    assertHeld(path) {
+      assertWanted(signal);
+      if (isReleased) throw lost();
+      const record = path === undefined ? null : records.get(targetPathKey(path));
+      if (record === undefined) throw invalid();
+      const now = identitiesOfNow();
+      orRefuse(lost, () => {
+        for (const each of record ? [record] : records.values()) now.assert(each);
+      });
+    },
+    release() {
+      isReleased = true;
+    },
+  };
+}
+
+const invalid = (cause?: unknown) =>
+  new QelError('FILE_READ_LEASE_INVALID', 'The selected files could not be safely checked.', { cause });
+
+const lost = (cause?: unknown) =>
+  new QelError(
+    'FILE_READ_LEASE_LOST',
+    'A selected file changed or moved during the operation. Retry the operation.',
+    { cause },
+  );
+
+function assertWanted(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw new QelError('FILE_READ_LEASE_CANCELED', 'The file operation was canceled.');
+}
+
+/** What went wrong may name private paths: it becomes the hidden cause. */
+function orRefuse<Result>(refusal: (cause: unknown) => QelError, look: () => Result): Result {
+  try {
+    return look();
+  } catch (error) {
+    throw refusal(error);
+  }
+}

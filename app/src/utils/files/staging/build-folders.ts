@@ -1,0 +1,99 @@
+import { lstatSync } from 'node:fs';
+import { basename, dirname, join, parse } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { readRecord } from '../../../shared/values/read.ts';
+import { isoNow } from '../../../shared/values/time.ts';
+import {
+  type ArtifactPathIdentity,
+  assertArtifactPathIdentity,
+  captureArtifactPathIdentity,
+} from '../artifact-path-identity.ts';
+import { isSamePath } from '../capture/candidates.ts';
+import { writeJsonAtomically } from '../durable-json.ts';
+import { isDescendantPath } from '../paths.ts';
+import { readPlainFile } from './read-plain-file.ts';
+import type { BuildFolder, PublicationJournalRecord, StagingOwnerRecord } from './staging-types.ts';
+
+export const MAX_BUILD_FOLDERS = 4;
+/** In each build folder, and the last file removed from it: without it nobody would remove the rest. */
+export const BUILD_FOLDER_MARKER = '.qel-operation.json';
+const MAX_MARKER_BYTES = 4096;
+const BUILD_FOLDER_NAME = /^\..+\.partial-[\w-]+$/;
+
+export const hasBuildFolderName = (path: string): boolean => BUILD_FOLDER_NAME.test(basename(path));
+
+/** Keeps only what the path itself doesn't tell: four long paths must fit into an owner record. */
+export const compactBuildFolder = ({ targetPath, parents }: ArtifactPathIdentity): BuildFolder => ({
+  path: targetPath,
+  identity: { chain: parents.map(({ dev, ino }) => [dev, ino]) },
+});
+
+export function identityOfBuildFolder({ path, identity }: BuildFolder): ArtifactPathIdentity {
+  const components: string[] = [];
+  for (let each = path; each !== dirname(each); each = dirname(each)) components.unshift(each);
+  const parents = identity.chain.map(([dev, ino], index) => ({
+    path: components[index] ?? '',
+    dev,
+    ino,
+    directory: true,
+  }));
+  return { targetPath: path, parents, children: [], exists: true };
+}
+
+const markOf = ({ product, version, id, pid, processStartedAt }: StagingOwnerRecord) => ({
+  product,
+  version,
+  operationId: id,
+  pid,
+  processStartedAt,
+});
+
+export const markBuildFolder = (folder: BuildFolder, owner: StagingOwnerRecord): void =>
+  writeJsonAtomically(join(folder.path, BUILD_FOLDER_MARKER), { ...markOf(owner), createdAt: isoNow() });
+
+/** `gone`: removed from a folder that is still there. `unreachable`: its drive or a folder above is missing. */
+export type BuildFolderState = 'verified' | 'gone' | 'unreachable' | 'unverified';
+
+/** Only a verified one may be removed: it is the folder that this operation built in, and nothing in it is an output. */
+export function judgeBuildFolder(
+  folder: BuildFolder,
+  owner: StagingOwnerRecord,
+  journal: PublicationJournalRecord | null,
+): BuildFolderState {
+  try {
+    return judge(folder, owner, journal);
+  } catch {
+    return isReadable(parse(folder.path).root) ? 'unverified' : 'unreachable';
+  }
+}
+
+function judge(
+  folder: BuildFolder,
+  owner: StagingOwnerRecord,
+  journal: PublicationJournalRecord | null,
+): BuildFolderState {
+  const recorded = identityOfBuildFolder(folder);
+  const found = captureArtifactPathIdentity(folder.path);
+  if (!found.exists) {
+    const left = found.parents.length;
+    if (!isDeepStrictEqual(found.parents, recorded.parents.slice(0, left))) return 'unverified';
+    return left === recorded.parents.length - 1 ? 'gone' : 'unreachable';
+  }
+  assertArtifactPathIdentity(recorded);
+  const marker = readPlainFile(join(folder.path, BUILD_FOLDER_MARKER), MAX_MARKER_BYTES);
+  const { createdAt, ...mark } = readRecord(marker && JSON.parse(marker.toString()));
+  const holds = (path: string | null) =>
+    path !== null && (isSamePath(folder.path, path) || isDescendantPath(folder.path, path));
+  const holdsOutput = journal?.entries.some(
+    ({ finalPath, previousPath }) => holds(finalPath) || holds(previousPath),
+  );
+  return createdAt && isDeepStrictEqual(mark, markOf(owner)) && !holdsOutput ? 'verified' : 'unverified';
+}
+
+function isReadable(path: string): boolean {
+  try {
+    return lstatSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,285 @@
+import { createHash } from 'node:crypto';
+import { lstatSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { QelError } from '../../../shared/errors.ts';
+import { isoNow } from '../../../shared/values/time.ts';
+import {
+  type ArtifactPathIdentity,
+  assertArtifactPathIdentity,
+  captureArtifactPathIdentity,
+  isExistingDirectoryIdentity,
+} from '../artifact-path-identity.ts';
+import { writeJsonAtomically } from '../durable-json.ts';
+import type { FailureFlags } from '../failure-flags.ts';
+import { targetPathKey } from '../paths.ts';
+import { isGone, isSameFolder, isSameItem, itemAt } from './places.ts';
+import { JOURNAL_FILE, MAX_JOURNAL_BYTES, MAX_JOURNAL_ENTRIES } from './read-journal.ts';
+import type {
+  FinishedPublication,
+  IntegrityStagingOperation,
+  PlannedPublication,
+  PreparedPublication,
+  PublicationJournal,
+  PublicationJournalEntry,
+  PublicationJournalRecord,
+  PublicationPhase,
+} from './staging-types.ts';
+
+const PHASES: readonly PublicationPhase[] = ['declared', 'prepared', 'published', 'registered', 'complete'];
+
+const invalid = (message = 'Publication journal input or transition is invalid.'): QelError =>
+  new QelError('QEL_INTEGRITY_PUBLICATION_INVALID', message);
+
+/** Opens the one journal that an operation has in its life. */
+export function createIntegrityPublicationJournal(operation: IntegrityStagingOperation): PublicationJournal {
+  const file = join(operation.directory, JOURNAL_FILE);
+  let fileIdentity = captureArtifactPathIdentity(file);
+  if (fileIdentity.exists) {
+    throw invalid('Publication journal already exists; recovery must inspect it.');
+  }
+  let record: PublicationJournalRecord | null = null;
+  /** After a failed write, journal and owner record may disagree. */
+  let isUncertain = false;
+
+  function assertUntouched(): void {
+    if (isUncertain) {
+      throw invalid('Publication journal completion is uncertain. Retain it for recovery.');
+    }
+    assertArtifactPathIdentity(fileIdentity);
+  }
+
+  function recordIn(...phases: readonly PublicationPhase[]): PublicationJournalRecord {
+    assertUntouched();
+    if (!record || !phases.includes(record.phase)) throw invalid();
+    return record;
+  }
+
+  function write(next: Omit<PublicationJournalRecord, 'updatedAt'>): void {
+    try {
+      const whole = { ...next, updatedAt: isoNow() };
+      const text = `${JSON.stringify(whole)}\n`;
+      const sizeBytes = Buffer.byteLength(text);
+      if (sizeBytes > MAX_JOURNAL_BYTES) throw invalid('Publication inventory exceeds its byte limit.');
+      isUncertain = true;
+      writeJsonAtomically(file, whole);
+      fileIdentity = captureArtifactPathIdentity(file);
+      const sha256 = createHash('sha256').update(text).digest('hex');
+      operation.updatePublicationPointer({ file: JOURNAL_FILE, sha256, sizeBytes, phase: next.phase });
+      isUncertain = false;
+      record = JSON.parse(text); // What the caller still holds may change.
+    } catch (cause) {
+      throw incomplete('Publication journaling did not complete.', cause);
+    }
+  }
+
+  function incomplete(sentence: string, cause: unknown, facts: FailureFlags = {}): QelError {
+    operation.retain();
+    const flags = { cleanupIncomplete: true, retainOutputs: true, ...facts };
+    const message = `${sentence} Preserve operation files for recovery.`;
+    return new QelError('QEL_INTEGRITY_PUBLICATION_INCOMPLETE', message, { cause, ...flags });
+  }
+
+  /** Runs a step that writes down what has already happened: a failure can't undo it, and must say so. */
+  function afterTheFact(requires: PublicationPhase, facts: FailureFlags, step: () => void): void {
+    const hasHappened = record && PHASES.indexOf(record.phase) >= PHASES.indexOf(requires);
+    try {
+      step();
+    } catch (cause) {
+      throw incomplete('Publication completion is uncertain.', cause, hasHappened ? facts : {});
+    }
+  }
+
+  return {
+    declare({ kind, workspaceId, caseId = null, entityId = null, revisionId = null, entries }) {
+      assertUntouched();
+      if (record || !entries.length || entries.length > MAX_JOURNAL_ENTRIES) throw invalid();
+      assertSeparatePaths(entries);
+      write({
+        product: 'kestrune',
+        version: 1,
+        operationId: operation.id,
+        phase: 'declared',
+        context: { kind, workspaceId, caseId, entityId, revisionId },
+        entries: entries.map(planEntry),
+        createdAt: isoNow(),
+      });
+    },
+
+    prepare(values) {
+      const current = recordIn('declared');
+      write({ ...current, phase: 'prepared', entries: withValues(current, values, prepareEntry) });
+    },
+
+    markPublished(values) {
+      afterTheFact('prepared', { filesystemCommitted: true }, () => {
+        const current = recordIn('prepared');
+        write({ ...current, phase: 'published', entries: withValues(current, values, finishEntry) });
+      });
+    },
+
+    markRegistered({ receiptId, receiptHash = null }) {
+      afterTheFact('published', IN_DATABASE, () => {
+        write({ ...recordIn('published'), phase: 'registered', receipt: { receiptId, receiptHash } });
+      });
+    },
+
+    markComplete() {
+      afterTheFact('registered', IN_DATABASE, () => {
+        const current = recordIn('registered');
+        for (const entry of current.entries) assertCleared(entry);
+        write({ ...current, phase: 'complete', cleanupComplete: true });
+      });
+    },
+
+    abandon() {
+      if (!record) return;
+      write({ ...recordIn('declared', 'prepared'), phase: 'abandoned' });
+      operation.retain();
+    },
+  };
+}
+
+const IN_DATABASE = { filesystemCommitted: true, databaseCommitted: true, receiptPending: true } as const;
+
+/** Every entry must get exactly one value. */
+function withValues<Value extends { readonly id: string }>(
+  { entries }: PublicationJournalRecord,
+  values: readonly Value[],
+  add: (entry: PublicationJournalEntry, value: Value) => PublicationJournalEntry,
+): PublicationJournalEntry[] {
+  const byId = new Map(values.map((value) => [value.id, value]));
+  if (values.length !== entries.length) throw invalid();
+  return entries.map((entry) => {
+    const value = byId.get(entry.id);
+    if (!value) throw invalid();
+    return add(entry, value);
+  });
+}
+
+function assertSeparatePaths(entries: readonly PlannedPublication[]): void {
+  const paths = entries.flatMap(({ candidatePath, finalPath, previousPath }) =>
+    [candidatePath, finalPath, previousPath].flatMap((path) => (path ? [resolve(path)] : [])),
+  );
+  const isSeparate =
+    new Set(paths.map((path) => targetPathKey(path))).size === paths.length &&
+    new Set(entries.map(({ id }) => id)).size === entries.length &&
+    (entries.length === 1 || entries.every(({ entryType }) => !entryType));
+  const haveFolders = [...new Set(paths.map(dirname))].every((folder) =>
+    isExistingDirectoryIdentity(captureArtifactPathIdentity(folder, { allowVolumeRoot: true })),
+  );
+  if (!isSeparate || !haveFolders) throw invalid();
+}
+
+function planEntry({
+  id,
+  entryType,
+  expectedDestinationIdentity: expected,
+  ...given
+}: PlannedPublication): PublicationJournalEntry {
+  const [candidatePath, finalPath] = [resolve(given.candidatePath), resolve(given.finalPath)];
+  const previousPath = given.previousPath ? resolve(given.previousPath) : null;
+  const candidateIdentity = captureArtifactPathIdentity(candidatePath);
+  const destinationIdentity = expected
+    ? assertArtifactPathIdentity(expected, finalPath)
+    : captureArtifactPathIdentity(finalPath);
+  const previousIdentity = previousPath ? captureArtifactPathIdentity(previousPath) : null;
+
+  if (entryType) {
+    if (!isExistingDirectoryIdentity(candidateIdentity) || previousPath) throw invalid();
+    if (destinationIdentity.exists) throw invalid('Folder publication requires an absent destination.');
+  } else if (candidateIdentity.exists) {
+    throw invalid('A planned capture candidate already exists.');
+  }
+  if (destinationIdentity.exists && !(expected && previousPath)) {
+    throw invalid('Existing output replacement requires recorded ownership and a previous-output path.');
+  }
+  if (
+    previousIdentity?.exists ||
+    (previousIdentity && !isSameFolder(previousIdentity, destinationIdentity))
+  ) {
+    throw invalid();
+  }
+  return {
+    id,
+    ...(entryType && { entryType }),
+    candidatePath,
+    finalPath,
+    previousPath,
+    candidateIdentity,
+    destinationIdentity,
+    previousIdentity,
+  };
+}
+
+function prepareEntry(entry: PublicationJournalEntry, value: PreparedPublication): PublicationJournalEntry {
+  const { candidatePath, destinationIdentity, finalPath } = entry;
+  const { id: _id, candidateIdentity, ...found } = value;
+  assertArtifactPathIdentity(candidateIdentity, candidatePath);
+  assertArtifactPathIdentity(destinationIdentity, finalPath);
+  const isPrepared =
+    'sha256' in found
+      ? !entry.entryType && isFileOfSize(candidatePath, found.sizeBytes)
+      : entry.entryType && isSameItem(candidateIdentity, entry.candidateIdentity);
+  if (!isPrepared) throw invalid();
+  return 'sha256' in found
+    ? { ...entry, candidateIdentity, ...found }
+    : {
+        ...entry,
+        entryCount: found.entryCount,
+        sizeBytes: found.sizeBytes,
+        inventoryDigestScheme: found.inventoryDigestScheme,
+        inventorySha256: found.inventorySha256,
+      };
+}
+
+function isFileOfSize(path: string, sizeBytes: number): boolean {
+  const stats = lstatSync(path);
+  return stats.isFile() && stats.size === sizeBytes;
+}
+
+function finishEntry(entry: PublicationJournalEntry, value: FinishedPublication): PublicationJournalEntry {
+  const { candidateIdentity, destinationIdentity, previousPath, previousIdentity } = entry;
+  const { finalIdentity, unstableFileIds = false } = value;
+  assertMoved(candidateIdentity, finalIdentity, entry.finalPath, unstableFileIds);
+  if (!isSameFolder(finalIdentity, destinationIdentity)) {
+    throw invalid('Publication destination parent changed.');
+  }
+  let publishedPreviousIdentity: ArtifactPathIdentity | null = null;
+  if (destinationIdentity.exists) {
+    publishedPreviousIdentity = value.previousIdentity ?? null;
+    if (!publishedPreviousIdentity || !previousPath || !previousIdentity) throw invalid();
+    assertMoved(destinationIdentity, publishedPreviousIdentity, previousPath, unstableFileIds);
+    if (!isSameFolder(publishedPreviousIdentity, previousIdentity)) throw invalid();
+  }
+  return {
+    ...entry,
+    finalIdentity,
+    publishedPreviousIdentity,
+    ...(unstableFileIds && { unstableFileIds }),
+  };
+}
+
+/** Proves that the path holds what was elsewhere before, not a copy of it. */
+function assertMoved(
+  from: ArtifactPathIdentity,
+  to: ArtifactPathIdentity,
+  path: string,
+  hasNewId: boolean,
+): void {
+  assertArtifactPathIdentity(to, path);
+  const [before, after] = [itemAt(from), itemAt(to)];
+  const isMoved = hasNewId
+    ? after && before?.dev === after.dev && before.directory === after.directory
+    : isSameItem(from, to);
+  if (!isMoved) throw invalid();
+}
+
+function assertCleared(entry: PublicationJournalEntry): void {
+  const { finalIdentity, finalPath, candidatePath, candidateIdentity, previousPath, previousIdentity } =
+    entry;
+  if (finalIdentity) assertArtifactPathIdentity(finalIdentity, finalPath);
+  const isCleared =
+    isGone(candidatePath, candidateIdentity) &&
+    (!previousPath || !previousIdentity || isGone(previousPath, previousIdentity));
+  if (!isCleared) throw invalid('Inventoried publication cleanup is incomplete.');
+}

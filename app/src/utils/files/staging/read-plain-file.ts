@@ -1,0 +1,12 @@
+import { lstatSync, readFileSync } from 'node:fs';
+import { assertArtifactPathIdentity, captureArtifactPathIdentity } from '../artifact-path-identity.ts';
+
+/** Reads a small record that a crashed process has left, or null for one that no process of ours has written. */
+export function readPlainFile(path: string, maxBytes: number): Buffer | null {
+  const identity = captureArtifactPathIdentity(path);
+  const stats = lstatSync(path);
+  if (!stats.isFile() || stats.size > maxBytes) return null;
+  const bytes = readFileSync(path);
+  assertArtifactPathIdentity(identity);
+  return bytes;
+}

@@ -1,0 +1,69 @@
+import { lstatSync, readdirSync, rmdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import {
+  assertArtifactPathIdentity,
+  captureArtifactPathIdentity,
+  isExistingDirectoryIdentity,
+} from '../artifact-path-identity.ts';
+
+/** How many entries go between two turns of the host's loop. */
+const CHUNK = 32;
+
+/** How much one sweep may do. */
+export class Budget {
+  bytesRemoved = 0;
+  readonly #deadline: number;
+  #entries: number;
+
+  constructor(entries: number, ms: number) {
+    this.#entries = entries;
+    this.#deadline = performance.now() + ms;
+  }
+
+  get isSpent(): boolean {
+    return this.#entries <= 0 || performance.now() > this.#deadline;
+  }
+
+  spend(bytesRemoved = 0): void {
+    this.#entries--;
+    this.bytesRemoved += bytesRemoved;
+  }
+
+  /** Gives others a turn after every few entries. */
+  async breathe(): Promise<void> {
+    if (this.#entries % CHUNK === 0) await nextTurn();
+  }
+}
+
+/**
+ * Removes a folder with everything in it, or as much as the budget allows: then it answers false. The files named
+ * last say whose folder it is, so that the next sweep knows what is left of it.
+ */
+export async function removeTree(folder: string, last: readonly string[], budget: Budget): Promise<boolean> {
+  if (!(await removeEntries(folder, last, budget))) return false;
+  for (const name of last) rmSync(join(folder, name), { force: true });
+  rmdirSync(folder);
+  return true;
+}
+
+async function removeEntries(folder: string, kept: readonly string[], budget: Budget): Promise<boolean> {
+  for (const name of readdirSync(folder)) {
+    if (kept.includes(name)) continue;
+    if (budget.isSpent) return false;
+    await budget.breathe();
+    const path = join(folder, name);
+    const identity = captureArtifactPathIdentity(path);
+    if (isExistingDirectoryIdentity(identity)) {
+      if (!(await removeEntries(path, [], budget))) return false;
+      assertArtifactPathIdentity(identity);
+      rmdirSync(path);
+      budget.spend();
+    } else {
+      const { size } = lstatSync(path);
+      rmSync(path);
+      budget.spend(size);
+    }
+  }
+  return true;
+}

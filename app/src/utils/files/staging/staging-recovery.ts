@@ -1,0 +1,99 @@
+import { codeOf } from '../../../shared/errors.ts';
+import { singleFlight } from '../../flow.ts';
+import { logFor, type RollingLogger } from '../../rolling-log.ts';
+import { isSamePath } from '../capture/candidates.ts';
+import { getIntegrityStaging } from './integrity-staging.ts';
+import type {
+  IntegrityStaging,
+  StagingAnswer,
+  StagingQuestion,
+  StagingSweepResult,
+} from './staging-types.ts';
+
+/** The open workspace. */
+export interface RecoveryContext<Db> {
+  readonly db: Db;
+  readonly dataDir: string;
+}
+
+interface RecoveryOptions<Db> {
+  /** Null while no workspace is open; may throw while it refuses access. */
+  readonly getContext: () => RecoveryContext<Db> | null;
+  readonly scanReferences: (
+    db: Db,
+    question: StagingQuestion,
+    isSameWorkspace: () => boolean,
+  ) => Promise<StagingAnswer>;
+  readonly getStaging?: () => IntegrityStaging;
+  readonly log?: Pick<RollingLogger, 'info' | 'warn'>;
+}
+
+export type RecoveryOutcome =
+  | StagingSweepResult
+  | { readonly deferred: true; readonly reason: 'workspace_unavailable' | 'recovery_unavailable' };
+
+const MAX_REASONS = 8;
+
+/** Puts right what ended processes have left in staging, as far as the open case database can vouch for it. */
+export function createIntegrityStagingRecovery<Db>({
+  getContext,
+  scanReferences,
+  getStaging = getIntegrityStaging,
+  log = logFor('staging'),
+}: RecoveryOptions<Db>) {
+  async function recover(): Promise<RecoveryOutcome> {
+    const context = getContext();
+    if (!context) return { deferred: true, reason: 'workspace_unavailable' };
+    const { db, dataDir } = context;
+    const isSameWorkspace = () => {
+      const now = getContext();
+      return now?.db === db && now.dataDir === dataDir;
+    };
+    const result = await getStaging().sweep({
+      async askDatabase(question) {
+        const answer = await scanReferences(db, question, isSameWorkspace);
+        const { journal } = question;
+        // An intake into another workspace is registered there, if anywhere.
+        const isOurs = journal && isSamePath(journal.context.workspaceId, dataDir);
+        return isOurs ? answer : { ...answer, registration: 'unknown' };
+      },
+    });
+    report(result);
+    return result;
+  }
+
+  /** Counts and codes only: paths and ids are nobody else's business. */
+  function report({
+    removed,
+    preserved,
+    pendingPublications,
+    bytesRemoved,
+    failures,
+  }: StagingSweepResult): void {
+    const counts = { removed, preserved, pendingPublications, bytesRemoved, unresolved: failures.length };
+    if (failures.length) {
+      const codes = failures.map(({ reason }) =>
+        /^[\w.-]{1,64}$/.test(reason) ? reason : 'cleanup_unresolved',
+      );
+      const reasons = [...new Set(codes)].slice(0, MAX_REASONS);
+      log.warn('Integrity staging recovery kept temporary folders it could not clear.', {
+        ...counts,
+        reasons,
+      });
+    } else if (removed || pendingPublications) {
+      log.info('Integrity staging recovery completed.', counts);
+    }
+  }
+
+  /** Never rejects: it runs on a timer, and what it leaves waits for the next run. */
+  const run = singleFlight(async (): Promise<RecoveryOutcome> => {
+    try {
+      return await recover();
+    } catch (error) {
+      const code = codeOf(error) || 'STAGING_RECOVERY_UNAVAILABLE';
+      log.warn('Integrity staging recovery deferred.', { code });
+      return { deferred: true, reason: 'recovery_unavailable' };
+    }
+  });
+  return { run };
+}

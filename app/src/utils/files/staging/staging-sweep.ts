@@ -1,0 +1,186 @@
+import { readdirSync, rmdirSync, rmSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { codeOf, QelError } from '../../../shared/errors.ts';
+import { removeProbes } from '../capture/destination-names.ts';
+import { flushNames, isNameTaken } from '../set-aside.ts';
+import { BUILD_FOLDER_MARKER, type BuildFolderState, judgeBuildFolder } from './build-folders.ts';
+import { findLeftovers, type Leftover, removeLeftover } from './leftovers.ts';
+import { isOperationId, OWNER_FILE, readOwner, stagingUnavailable } from './owner-record.ts';
+import type { ProbeOwner } from './probe-owner.ts';
+import { inspectIntegrityPublicationJournal, JOURNAL_FILE } from './read-journal.ts';
+import { Budget, removeTree } from './remove-tree.ts';
+import type {
+  BuildFolder,
+  PublicationJournalRecord,
+  StagingAnswer,
+  StagingOwnerRecord,
+  StagingSweepOptions,
+  StagingSweepResult,
+  SweepFailure,
+} from './staging-types.ts';
+
+/** How long an operation waits for the drive of its build folder to come back. */
+const UNREACHABLE_FOR_MS = 30 * 24 * 60 * 60 * 1000;
+
+/** Another process of this user may be making a folder just now. */
+const LONGEST_BEGIN_MS = 60_000;
+
+/** `pending`: kept, and something of it may be published without a record. */
+type Outcome = 'removed' | 'unfinished' | 'kept' | 'pending';
+
+interface Sweeping {
+  readonly root: string;
+  readonly probe: ProbeOwner;
+  /** Whether this process is still at it. */
+  readonly isActive: (operationId: string) => boolean;
+}
+
+/** One sweep: what it may ask and do, and what it has to report. */
+interface Pass extends Sweeping, Pick<StagingSweepOptions, 'askDatabase'> {
+  readonly budget: Budget;
+  readonly failures: SweepFailure[];
+}
+
+/** Removes what is proven to belong to ended operations, and keeps and reports the rest. */
+export function createStagingSweep(sweeping: Sweeping) {
+  /** The pass goes through the folders by name; each sweep begins where the one before has stopped. */
+  let lastName = '';
+
+  return async ({
+    askDatabase,
+    maxDirectories = 8,
+    maxEntries = 1000,
+    maxMs = 5000,
+  }: StagingSweepOptions): Promise<StagingSweepResult> => {
+    const budget = new Budget(maxEntries, maxMs);
+    const failures: SweepFailure[] = [];
+    const count = { removed: 0, unfinished: 0, kept: 0, pending: 0 };
+    const names = readdirSync(sweeping.root).filter((name) => isOperationId(name) && name > lastName);
+    let inspected = 0;
+    for (const name of names.sort()) {
+      if (inspected === maxDirectories || budget.isSpent) break;
+      inspected++;
+      const outcome = await sweepOne(name, { ...sweeping, askDatabase, budget, failures }).catch(
+        (error): Outcome => {
+          failures.push({ operationId: name, reason: codeOf(error) || 'cleanup_unresolved' });
+          return 'kept';
+        },
+      );
+      count[outcome]++;
+      if (outcome === 'unfinished') break;
+      lastName = name;
+    }
+    const more = inspected < names.length || count.unfinished > 0;
+    if (!more) lastName = '';
+    return {
+      inspected,
+      removed: count.removed,
+      preserved: inspected - count.removed,
+      pendingPublications: count.pending,
+      bytesRemoved: budget.bytesRemoved,
+      more,
+      failures,
+    };
+  };
+}
+
+async function sweepOne(name: string, pass: Pass): Promise<Outcome> {
+  const directory = join(pass.root, name);
+  if (removeHusk(directory)) return 'removed';
+  const owner = readOwner(directory);
+  const keep = owner.publication ? 'pending' : 'kept';
+  if (pass.isActive(name) || owner.state === 'published' || owner.state === 'registered') return keep;
+  if (!['dead', 'reused'].includes(await pass.probe(owner))) return keep;
+
+  const hoped = planRemoval(directory, owner, 'missing');
+  if (!hoped) return keep;
+  const candidates = hoped.leftovers.flatMap(({ path, isOutput }) => (isOutput ? [] : [path]));
+  const answer = await pass.askDatabase({ directory, candidates, journal: hoped.journal });
+  if (answer.isReferenced) return 'kept';
+
+  // From here to the first removal nobody else runs.
+  if (!isDeepStrictEqual(readOwner(directory), owner)) {
+    throw stagingUnavailable('Staging ownership changed during cleanup.');
+  }
+  if (!answer.isCurrent()) {
+    throw new QelError('reference_check_stale', 'References changed before cleanup. The folder was kept.');
+  }
+  const plan = planRemoval(directory, owner, answer.registration);
+  if (!plan) return keep;
+  const lost = plan.buildFolders.flatMap(({ folder, state }) => lossOf(owner, folder, state));
+  pass.failures.push(...lost);
+  if (lost.some(({ reason }) => reason === 'workspace_unreachable')) return 'kept';
+  return (await remove(directory, plan, pass.budget)) ? 'removed' : 'unfinished';
+}
+
+/**
+ * A crash right after a folder was made or right before it was removed leaves it empty, or with a record that was never
+ * finished. Answers whether it was such a folder.
+ */
+function removeHusk(directory: string): boolean {
+  const names = readdirSync(directory);
+  const isBeingMade = Date.now() - statSync(directory).mtimeMs < LONGEST_BEGIN_MS;
+  if (isBeingMade || !names.every((name) => name.endsWith('.tmp'))) return false;
+  for (const name of names) rmSync(join(directory, name));
+  rmdirSync(directory);
+  return true;
+}
+
+interface Removal {
+  readonly journal: PublicationJournalRecord | null;
+  readonly buildFolders: readonly { readonly folder: BuildFolder; readonly state: BuildFolderState }[];
+  readonly leftovers: readonly Leftover[];
+}
+
+/** What would go with the folder, or null when it has to stay. */
+function planRemoval(
+  directory: string,
+  owner: StagingOwnerRecord,
+  registration: StagingAnswer['registration'],
+): Removal | null {
+  const journal = inspectIntegrityPublicationJournal(directory);
+  // Only a removal leaves the owner record without its journal, and it had every right to go on.
+  const isAlmostRemoved = isDeepStrictEqual(readdirSync(directory), [OWNER_FILE]);
+  if (owner.publication && !journal && !isAlmostRemoved) return null;
+  const buildFolders = (owner.workspaces ?? []).map((folder) => ({
+    folder,
+    state: judgeBuildFolder(folder, owner, journal),
+  }));
+  const proven = buildFolders.flatMap(({ folder, state }) => (state === 'verified' ? [folder.path] : []));
+  const leftovers = journal ? findLeftovers({ directory, journal, buildFolders: proven, registration }) : [];
+  return leftovers && { journal, buildFolders, leftovers };
+}
+
+/** Answers false when the budget ends it. The folder itself goes last: it is what tells of the rest. */
+async function remove(
+  directory: string,
+  { journal, buildFolders, leftovers }: Removal,
+  budget: Budget,
+): Promise<boolean> {
+  for (const leftover of leftovers) {
+    budget.spend(removeLeftover(leftover));
+    await budget.breathe();
+  }
+  const outputs = journal?.entries.map(({ finalPath }) => finalPath) ?? [];
+  for (const folder of new Set(outputs.map(dirname))) if (isNameTaken(folder)) removeProbes(folder);
+  flushNames(outputs); // After a power cut nothing must come back without the journal that knows it.
+  for (const { folder, state } of buildFolders) {
+    const isGone = state !== 'verified' || (await removeTree(folder.path, [BUILD_FOLDER_MARKER], budget));
+    if (!isGone) return false;
+  }
+  return removeTree(directory, [JOURNAL_FILE, OWNER_FILE], budget);
+}
+
+/** What is to be reported of a build folder that can't be removed. */
+function lossOf(
+  { id: operationId, createdAt }: StagingOwnerRecord,
+  { path }: BuildFolder,
+  state: BuildFolderState,
+): SweepFailure[] {
+  if (state === 'unverified') return [{ operationId, reason: 'workspace_unverified' }];
+  if (state !== 'unreachable') return [];
+  return Date.now() - Date.parse(createdAt) > UNREACHABLE_FOR_MS
+    ? [{ operationId, reason: 'workspace_abandoned', path }]
+    : [{ operationId, reason: 'workspace_unreachable' }];
+}

@@ -1,0 +1,196 @@
+import type { ArtifactPathIdentity } from '../artifact-path-identity.ts';
+
+export type PublicationPhase =
+  'declared' | 'prepared' | 'published' | 'registered' | 'complete' | 'abandoned';
+
+/** Binds the owner record to the journal's exact bytes. */
+export interface PublicationPointer {
+  readonly file: 'publication.json';
+  readonly sha256: string;
+  readonly sizeBytes: number;
+  readonly phase: PublicationPhase;
+}
+
+/** A hidden folder beside a destination, in which an export is built. */
+export interface BuildFolder {
+  readonly path: string;
+  /** Device and file number of each component below the volume root. */
+  readonly identity: { readonly chain: readonly (readonly [dev: string, ino: string])[] };
+}
+
+/** `owner.json`: whose operation folder it is. */
+export interface StagingOwnerRecord {
+  readonly product: 'kestrune';
+  readonly version: 1;
+  readonly id: string;
+  readonly pid: number;
+  readonly processStartedAt: string;
+  readonly createdAt: string;
+  readonly state: 'temporary' | 'prepared' | 'published' | 'registered';
+  readonly reservedBytes: number;
+  readonly identity: ArtifactPathIdentity;
+  readonly publication?: PublicationPointer;
+  readonly workspaces?: readonly BuildFolder[];
+  readonly outputId?: string;
+}
+
+/** A private folder for one capture or publication. It outlives a crash, and the sweep knows whose it was. */
+export interface IntegrityStagingOperation {
+  readonly id: string;
+  readonly directory: string;
+  /** For the journal alone. */
+  updatePublicationPointer(pointer: PublicationPointer): void;
+  /** Ties a hidden folder beside a destination to the operation: after a crash both go together. */
+  registerWorkspace(directory: string): void;
+  /** Frees the slot and keeps the folder for recovery. */
+  retain(): void;
+  /** Removes the folder, or refuses while its journal has anything pending; frees the slot either way. */
+  cleanup(): Promise<void>;
+}
+
+export interface StagingRequest {
+  readonly estimatedBytes: number;
+  readonly signal?: AbortSignal | undefined;
+  readonly spaceMarginBytes?: number;
+}
+
+export interface IntegrityStaging {
+  readonly root: string;
+  /** Waits up to 15 s for its turn. */
+  begin(request: StagingRequest): Promise<IntegrityStagingOperation>;
+  /** Clears what ended processes have left, a few folders at a time. */
+  sweep(options: StagingSweepOptions): Promise<StagingSweepResult>;
+}
+
+export interface StagingSweepOptions {
+  /** Throws when nobody can tell: the folder is kept then. */
+  readonly askDatabase: (question: StagingQuestion) => Promise<StagingAnswer>;
+  readonly maxDirectories?: number;
+  readonly maxEntries?: number;
+  readonly maxMs?: number;
+}
+
+/** What the sweep asks before it removes the folder of an ended operation. */
+export interface StagingQuestion {
+  readonly directory: string;
+  /** Hidden copies beside final names that would go, too. */
+  readonly candidates: readonly string[];
+  /** There once the operation has one. */
+  readonly journal: PublicationJournalRecord | null;
+}
+
+export interface StagingAnswer {
+  /** Whether a record names the folder, something in it or one of the candidates. */
+  readonly isReferenced: boolean;
+  /** Whether the operation's intake was registered; `unknown` when this isn't the database that would know. */
+  readonly registration: 'found' | 'missing' | 'unknown';
+  /** Whether the database is still the same and unchanged. */
+  isCurrent(): boolean;
+}
+
+export interface StagingSweepResult {
+  readonly inspected: number;
+  readonly removed: number;
+  readonly preserved: number;
+  /** Kept folders with a journal: something may be published and not recorded. */
+  readonly pendingPublications: number;
+  readonly bytesRemoved: number;
+  /** Whether the next sweep goes on where this one has stopped. */
+  readonly more: boolean;
+  readonly failures: readonly SweepFailure[];
+}
+
+export interface SweepFailure {
+  readonly operationId: string;
+  readonly reason: string;
+  /** A build folder that a person has to remove. */
+  readonly path?: string;
+}
+
+/** What is being published, for whoever finds the journal after a crash. */
+export interface PublicationContext {
+  readonly kind: string;
+  readonly workspaceId: string;
+  readonly caseId?: number | null;
+  readonly entityId?: string | null;
+  readonly revisionId?: string | null;
+}
+
+export interface PublicationPlan extends PublicationContext {
+  readonly entries: readonly PlannedPublication[];
+}
+
+export interface PlannedPublication {
+  readonly id: string;
+  /** A folder is always the only entry of its plan. */
+  readonly entryType?: 'directory';
+  readonly candidatePath: string;
+  readonly finalPath: string;
+  /** Needed to replace an output: proof that it is the caller's. */
+  readonly expectedDestinationIdentity?: ArtifactPathIdentity;
+  /** Where the replaced output waits until the publication is complete; in the final name's folder. */
+  readonly previousPath?: string | null;
+}
+
+/** What a folder holds, whatever its size: count, bytes and one digest over names, sizes and hashes. */
+export interface InventorySummary {
+  readonly entryCount: number;
+  readonly sizeBytes: number;
+  readonly inventorySha256: string;
+  readonly inventoryDigestScheme: string;
+}
+
+export type PreparedPublication = {
+  readonly id: string;
+  readonly candidateIdentity: ArtifactPathIdentity;
+} & ({ readonly sha256: string; readonly sizeBytes: number } | InventorySummary);
+
+export interface FinishedPublication {
+  readonly id: string;
+  readonly finalIdentity: ArtifactPathIdentity;
+  readonly previousIdentity?: ArtifactPathIdentity | null;
+  readonly unstableFileIds?: boolean;
+}
+
+/** One publication's record ahead of its steps. Each step is on disk before the call returns. */
+export interface PublicationJournal {
+  declare(plan: PublicationPlan): void;
+  prepare(values: readonly PreparedPublication[]): void;
+  markPublished(values: readonly FinishedPublication[]): void;
+  markRegistered(receipt: { readonly receiptId: string; readonly receiptHash?: string | null }): void;
+  /** Refuses while a candidate or a replaced output is still there. */
+  markComplete(): void;
+  /** Says that nothing was published, and retains the operation. Nothing to say before the plan is declared. */
+  abandon(): void;
+}
+
+/** `publication.json`. Each step adds to the entries or replaces what it has found anew. */
+export interface PublicationJournalRecord {
+  readonly product: 'kestrune';
+  readonly version: 1;
+  readonly operationId: string;
+  readonly phase: PublicationPhase;
+  readonly context: Required<PublicationContext>;
+  readonly entries: readonly PublicationJournalEntry[];
+  readonly createdAt: string;
+  readonly updatedAt: string;
+  readonly receipt?: { readonly receiptId: string; readonly receiptHash: string | null };
+  readonly cleanupComplete?: true;
+}
+
+export interface PublicationJournalEntry extends Partial<InventorySummary> {
+  readonly id: string;
+  readonly entryType?: 'directory';
+  readonly candidatePath: string;
+  readonly finalPath: string;
+  readonly previousPath: string | null;
+  /** Absent at first for a file; the written candidate once it is prepared. */
+  readonly candidateIdentity: ArtifactPathIdentity;
+  /** The final name before publication. */
+  readonly destinationIdentity: ArtifactPathIdentity;
+  readonly previousIdentity: ArtifactPathIdentity | null;
+  readonly sha256?: string;
+  readonly finalIdentity?: ArtifactPathIdentity;
+  readonly publishedPreviousIdentity?: ArtifactPathIdentity | null;
+  readonly unstableFileIds?: true;
+}

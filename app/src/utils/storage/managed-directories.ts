@@ -1,0 +1,49 @@
+import { lstatSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { QelError } from '../../shared/errors.ts';
+import { isoNow } from '../../shared/values/time.ts';
+import { captureArtifactPathIdentity } from '../files/artifact-path-identity.ts';
+import { getSharedDataDir } from '../workspace/shared-data-path.ts';
+import { validateManagedEvidenceRoot } from './managed-path-checks.ts';
+
+/** Marks a folder that the application has made, and may delete with everything in it. */
+export const MANAGED_MARKER_FILE = '.qel-managed';
+
+export const getManagedMarkerPath = (folder: string): string => join(resolve(folder), MANAGED_MARKER_FILE);
+
+export function hasManagedMarker(folder: string): boolean {
+  try {
+    return lstatSync(getManagedMarkerPath(folder)).isFile();
+  } catch {
+    return false;
+  }
+}
+
+/** Makes the folder if it is missing, and marks it. Refuses one that a link leads to. */
+export function ensureManagedDirectory(folder: string): string {
+  const path = resolve(folder);
+  captureArtifactPathIdentity(path);
+  mkdirSync(path, { recursive: true });
+  const marker = getManagedMarkerPath(path);
+  try {
+    rmSync(marker, { force: true }); // Writing over a marker that is a link would change another file.
+    writeFileSync(marker, `managed=${isoNow()}\n`, { flag: 'wx' });
+  } catch {
+    // The folder can be used; without its marker nobody deletes it.
+  }
+  return path;
+}
+
+/** Call it before every recursive deletion, with the very path that is deleted. */
+export function assertSafeManagedDelete(folder: string, dataRoot: string = getSharedDataDir()): string {
+  const validation = validateManagedEvidenceRoot(folder, dataRoot);
+  if (!validation.ok) throw new QelError('UNSAFE_DELETE', validation.reason);
+  const { resolvedPath } = validation;
+  if (!hasManagedMarker(resolvedPath)) {
+    throw new QelError(
+      'UNSAFE_DELETE',
+      `Unsafe delete blocked: ${resolvedPath} is missing ${MANAGED_MARKER_FILE}`,
+    );
+  }
+  return resolvedPath;
+}

@@ -1,0 +1,66 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { openQelDb } from '../app/src/db/qel-db.ts';
+import { normalizeCaseNumberingSettings } from '../app/src/shared/settings/case-numbering.ts';
+import { median, report, timed } from './measure.ts';
+
+const CASES = 10_000;
+const AUDIT_ROWS = 1_000_000;
+/** One case has worked harder than all others. */
+const BUSY_CASE = 5_000;
+const BUSY_ROWS = 100_000;
+const ROUNDS = 25;
+
+const dbPath = join(mkdtempSync(join(tmpdir(), 'cases-')), 'qel.sqlite');
+fillWorkspace();
+const cases = openQelDb({ dbPath });
+
+/** The middle of many runs: every request after the first finds the database's pages in memory. */
+async function measureRequest(name: string, limit: number, request: () => unknown): Promise<void> {
+  const times: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) times.push(await timed(request));
+  report(name, median(times), limit, `ms with ${CASES} cases and ${AUDIT_ROWS} audit rows`);
+}
+
+await measureRequest('listing the cases', 50, () => cases.listCases());
+await measureRequest('opening a case', 30, () =>
+  cases.getCaseBundle(BUSY_CASE, { includeEntityPhotos: false }),
+);
+await measureRequest('creating a case', 5, () => {
+  const numbering = normalizeCaseNumberingSettings(cases.getSetting('case_numbering'));
+  cases.createCase({ caseNo: cases.generateCaseNumber(numbering), title: 'Burglary', investigator: 'Ana' });
+});
+cases.db.close();
+
+function fillWorkspace(): void {
+  const { db } = openQelDb({ dbPath });
+  db.exec('BEGIN');
+  const year = new Date().getFullYear();
+  const addCase = db.prepare(`
+    INSERT INTO cases (case_no, title, description, type, priority, status, investigator, opened_at, updated_at)
+    VALUES (?, 'Burglary at the harbour', 'Two men seen near the east gate', 'Fraud', 'MED', 'Active', 'Ana', ?, ?)`);
+  const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
+  for (let id = 1; id <= CASES; id++) {
+    const time = daysAgo(((id * 7919) % CASES) / 10);
+    addCase.run(`CASE-${year}-${String(id).padStart(4, '0')}`, time, time);
+  }
+  db.exec(`
+    INSERT INTO case_map_workspaces SELECT 'map-' || id, id, 'Map', 1, 'Ana', '', '' FROM cases;
+    INSERT INTO evidence (case_id, item_type, original_name) SELECT id, 'file', 'camera.mp4' FROM cases;
+    INSERT INTO evidence (case_id, item_type, original_name) SELECT id, 'physical', 'Knife' FROM cases WHERE id % 5 = 0;
+    INSERT INTO evidence_custody_events (evidence_id, event_type, actor, resulting_state, created_at)
+      SELECT id, 'received', 'Ana', 'in_custody', '2026-01-01' FROM evidence WHERE item_type = 'physical';
+    INSERT INTO tasks (case_id, title) SELECT id, 'Call the witness' FROM cases;
+    INSERT INTO findings (case_id, title) SELECT id, 'The lock was open' FROM cases;
+    INSERT INTO tags (id, name, normalized_name) VALUES (1, 'Night', 'night');
+    INSERT INTO case_tags (case_id, tag_id) SELECT id, 1 FROM cases;`);
+  const log = db.prepare(`
+    INSERT INTO logs (ts, level, category, case_id, actor, message, meta_json)
+    VALUES (?, 'Audit', 'Evidence', ?, 'Ana', 'Evidence updated', '{"fields":["note"]}')`);
+  for (let row = 0; row < AUDIT_ROWS; row++) {
+    log.run(daysAgo((AUDIT_ROWS - row) / 1000), row < BUSY_ROWS ? BUSY_CASE : (row % CASES) + 1);
+  }
+  db.exec('COMMIT');
+  db.close();
+}

@@ -1,0 +1,83 @@
+import { execFileSync } from 'node:child_process';
+import { randomFillSync } from 'node:crypto';
+import { closeSync, mkdirSync, mkdtempSync, openSync, rmSync, writeFileSync, writeSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { runFileJob } from '../app/src/utils/files/jobs/file-jobs.ts';
+import { type Comparison, measure, report, timed } from './measure.ts';
+
+const LARGE_BYTES = 2 * 1024 ** 3;
+const SMALL_FILES = 10_000;
+
+const folder = mkdtempSync(join(tmpdir(), 'files-'));
+const large = join(folder, 'large');
+const small = join(folder, 'small');
+const copy = join(folder, 'copy');
+
+/** What other requests would have felt, and how much memory it took, while files were taken in. */
+let longestWait = 0;
+let mostMemory = 0;
+
+function makeFiles(): void {
+  const bytes = randomFillSync(Buffer.alloc(16 * 1024 * 1024));
+  const file = openSync(large, 'w');
+  for (let written = 0; written < LARGE_BYTES; written += bytes.length) writeSync(file, bytes);
+  closeSync(file);
+  mkdirSync(small);
+  for (let number = 0; number < SMALL_FILES; number++) {
+    writeFileSync(join(small, `${number}`), randomFillSync(Buffer.alloc(16 * 1024)));
+  }
+}
+
+async function watchingHost(work: () => Promise<unknown>): Promise<void> {
+  const memoryBefore = process.memoryUsage.rss();
+  let last = performance.now();
+  const clock = setInterval(() => {
+    const now = performance.now();
+    longestWait = Math.max(longestWait, now - last - 1);
+    last = now;
+    mostMemory = Math.max(mostMemory, process.memoryUsage.rss() - memoryBefore);
+  }, 1);
+  await work();
+  clearInterval(clock);
+}
+
+/** Each begins with nothing left to write: our copies are on the disk when they are done, those of `cp` aren't. */
+async function compare(ours: () => Promise<unknown>, reference: string): Promise<Comparison> {
+  const run = async (work: () => unknown) => {
+    execFileSync('sync');
+    const time = await timed(work);
+    rmSync(copy, { recursive: true });
+    return time;
+  };
+  return {
+    ours: await run(() => watchingHost(ours)),
+    reference: await run(() => execFileSync('sh', ['-c', reference], { cwd: folder, stdio: 'ignore' })),
+  };
+}
+
+makeFiles();
+await measure(
+  'a file of 2 GiB',
+  { reference: 'times cp and openssl dgst of both', limit: 1, rounds: 3 },
+  () =>
+    compare(
+      () => runFileJob('copyFileAndHash', { srcPath: large, destPath: copy }),
+      'cp large copy && openssl dgst -sha256 large copy',
+    ),
+);
+report('its memory', mostMemory / 1024 ** 2, 64, 'MiB more than before');
+const files = Array.from({ length: SMALL_FILES }, (_, number) => ({
+  srcPath: join(small, `${number}`),
+  destPath: join(copy, `${number}`),
+}));
+await measure(
+  '10,000 files of 16 KB',
+  { reference: 'times cp -r and sha256sum of both', limit: 3, rounds: 3 },
+  () =>
+    compare(
+      () => runFileJob('copyFilesAndHash', { files }),
+      'cp -r small copy && find small copy -type f -print0 | xargs -0 sha256sum',
+    ),
+);
+report('the host meanwhile', longestWait, 20, 'ms until it answers, at most');

@@ -1,0 +1,56 @@
+/** The floors of the house: an import goes down or stays, never up. */
+import { readdir, readFile } from 'node:fs/promises';
+import { dirname, join, relative, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+
+const GROUND = ['app/src/shared'];
+const DESK = [...GROUND, 'app/src/utils', 'app/src/shell'];
+const beside = (room) => [...DESK, room];
+
+/** What each room may stand on. The first room that holds a file is its own. */
+const FLOORS = {
+  'app/src/shared': GROUND,
+  'app/src/utils': DESK,
+  'app/src/shell': DESK,
+  'app/src/db': [...GROUND, 'app/src/utils', 'app/src/db'],
+  'app/src/media': beside('app/src/media'),
+  'app/src/maps': beside('app/src/maps'),
+  'app/src/security': beside('app/src/security'),
+  'app/src/updates': beside('app/src/updates'),
+  'app/src/ipc': ['app/src'],
+  'app/renderer': [...GROUND, 'app/renderer'],
+  'app/page-side': [...GROUND, 'app/page-side'],
+  'app/page-bridge.ts': [...GROUND, 'app/page-side'],
+};
+/** Rooms that know no Node: host and page share the one, the others run in the page. */
+const WITHOUT_NODE = ['app/src/shared', 'app/renderer', 'app/page-side', 'app/page-bridge.ts'];
+
+const isIn = (room, file) => file === room || file.startsWith(`${room}/`);
+
+/** Answers a sentence for each import that goes up. */
+export async function findBrokenFloors() {
+  const entries = await readdir(join(root, 'app'), { recursive: true, withFileTypes: true });
+  const files = entries
+    .filter(({ name }) => name.endsWith('.ts') && !name.endsWith('.test.ts'))
+    .map((entry) => relative(root, join(entry.parentPath, entry.name)).replaceAll('\\', '/'));
+  return (await Promise.all(files.map(brokenIn))).flat();
+}
+
+async function brokenIn(file) {
+  const room = Object.keys(FLOORS).find((one) => isIn(one, file));
+  if (!room) return [];
+  const text = await readFile(join(root, file), 'utf8');
+  const imports = [
+    ...text.matchAll(/^(?:import|export|\}).*?from '([^']+)'|^import '([^']+)'|\bimport\('([^']+)'\)/gm),
+  ];
+  return imports
+    .map((found) => found[1] ?? found[2] ?? found[3])
+    .filter((wanted) => {
+      if (!wanted.startsWith('.')) return wanted.startsWith('node:') && WITHOUT_NODE.includes(room);
+      const target = relative(root, resolve(root, dirname(file), wanted)).replaceAll('\\', '/');
+      return isIn('app', target) && !FLOORS[room].some((floor) => isIn(floor, target));
+    })
+    .map((wanted) => `${file} may not import ${wanted}`);
+}

@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { ADMIN, askHost, askOne, setUp } from '../access/ask-host.ts';
+import { buildProgram } from '../build-program.ts';
+import { newFolder, openApp } from '../open-app.ts';
+import { recoverDamagedDatabase } from './recover-damaged-database.ts';
+
+/** Recovers the workspace, but dies right before the n-th file gets its place. */
+const PROGRAM = `
+import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { recoverDamagedDatabase } from './tests/backup/recover-damaged-database.ts';
+
+const [dataDir, fatalChange] = process.argv.slice(2);
+let changes = 0;
+for (const name of ['renameSync', 'linkSync']) {
+  const change = fs[name];
+  fs[name] = (...args) => {
+    if (++changes === Number(fatalChange)) process.kill(process.pid, 'SIGKILL');
+    return change(...args);
+  };
+}
+syncBuiltinESMExports();
+(await recoverDamagedDatabase(dataDir)).db.close();
+process.exit(0);
+`;
+
+test('a damaged database survives a recovery that is killed at any step, and is acknowledged once', async () => {
+  const program = await buildProgram('recover-damaged-database', PROGRAM);
+  const damaged = Buffer.alloc(8192, 'damaged');
+
+  /** Answers whether the process came to its end, and what the next start makes of it. */
+  async function killAt(change: number): Promise<boolean> {
+    const dataDir = newFolder('killed');
+    writeFileSync(join(dataDir, 'qel.sqlite'), damaged);
+    const child = spawn(process.execPath, [program, dataDir, String(change)], { stdio: 'ignore' });
+    await once(child, 'close');
+    // A lock that its owner has not signed yet counts for half a minute; the user takes longer to come back.
+    const lock = join(dataDir, '.qel-coordination/maintenance.lock');
+    if (existsSync(lock)) utimesSync(lock, 0, 0);
+
+    const { db } = await recoverDamagedDatabase(dataDir);
+    const [quarantine = '', ...more] = readdirSync(join(dataDir, '_corrupt_db'));
+    assert.deepEqual(more, []);
+    assert.deepEqual(readFileSync(join(dataDir, '_corrupt_db', quarantine, 'qel.sqlite')), damaged);
+    const acknowledged = "SELECT count(*) FROM logs WHERE message = 'Corrupt database recovery acknowledged'";
+    assert.equal(db.prepare(acknowledged).pluck().get(), 1);
+    db.close();
+    return child.exitCode === 0;
+  }
+
+  let isOver = false;
+  for (let change = 1; !isOver; change += 8) {
+    const runs = await Promise.all(Array.from({ length: 8 }, (_, index) => killAt(change + index)));
+    isOver = runs.includes(true);
+  }
+});
+
+test('a damaged database keeps the workspace closed until an administrator has read about it', async (t) => {
+  const before = await openApp(t);
+  await setUp(before.page);
+  await before.close();
+  writeFileSync(join(before.workspace, 'qel-data/qel.sqlite'), 'damaged');
+
+  const { page } = await openApp(t, before);
+  const { token } = await askOne(page, 'auth:login', ADMIN);
+  const { recovery } = await askOne(page, 'qel:bootstrap', { token });
+  const { status, markerId, detectedBy } = recovery as Record<string, unknown>;
+  assert.deepEqual([status, detectedBy], ['acknowledgement_required', 'ann']);
+  for (const channel of ['auth:listUsers', 'dialog:showOpen']) {
+    const [outcome] = await askHost(page, [{ channel, payload: { token } }]);
+    assert.match(outcome?.refusal ?? '', /locked until an administrator/);
+  }
+  await askOne(page, 'qel:acknowledgeRecovery', { token, markerId });
+  assert.deepEqual((await askOne(page, 'qel:bootstrap', { token })).cases, []);
+});

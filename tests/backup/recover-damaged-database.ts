@@ -1,0 +1,28 @@
+import { createCorruptDbRecovery } from '../../app/src/ipc/backup/corrupt-db-recovery.ts';
+import { createCorruptDbRecoveryHold } from '../../app/src/ipc/backup/corrupt-db-recovery-hold.ts';
+import { createDamagedWorkspace } from '../../app/src/ipc/backup/damaged-workspace.ts';
+import { createCaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
+
+const ADMINISTRATOR = { actor: 'ann', role: 'admin' };
+
+/** What an administrator and their host do from the start until the workspace is open, wherever it was left. */
+export async function recoverDamagedDatabase(dataDir: string) {
+  const recovery = createCorruptDbRecovery(dataDir);
+  const recoveryHold = createCorruptDbRecoveryHold(recovery);
+  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb: () => {} });
+  const workspace = createDamagedWorkspace({ dataDir, caseDb, recovery });
+
+  const resumed = await workspace.resumePendingCorruptDbRecovery(ADMINISTRATOR);
+  const pending = resumed ?? (await discover());
+  if (pending) await workspace.acknowledge(pending.markerId, ADMINISTRATOR);
+  return caseDb.ensureDb();
+
+  async function discover() {
+    try {
+      caseDb.ensureDb();
+      return null;
+    } catch (error) {
+      return workspace.setAside(error, ADMINISTRATOR);
+    }
+  }
+}

@@ -1,0 +1,39 @@
+import fs, { type BigIntStats, type PathLike } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import type { TestContext } from 'node:test';
+
+/**
+ * Until the test's end, files behave as on FAT: none can have a second name, and a file's id belongs to its entry in
+ * the folder. Renamed onto another file, it takes over that one's id.
+ */
+export function pretendFatVolume(t: TestContext): void {
+  const ids = new Map<bigint, bigint>();
+  let lastId = 2n ** 60n;
+  const { lstatSync, renameSync } = fs;
+  const idAt = (path: PathLike) => {
+    const found = lstatSync(path, { bigint: true, throwIfNoEntry: false });
+    return found && { file: found.ino, id: ids.get(found.ino) ?? found.ino };
+  };
+
+  for (const name of ['lstatSync', 'statSync', 'fstatSync'] as const) {
+    const read = fs[name] as (...given: unknown[]) => BigIntStats | undefined;
+    t.mock.method(fs, name, (...given: unknown[]) => {
+      const found = read(...given);
+      const id = found && ids.get(found.ino);
+      return id ? Object.assign(found, { ino: id }) : found;
+    });
+  }
+  t.mock.method(fs, 'linkSync', (path: PathLike) => {
+    throw Object.assign(new Error('EPERM: operation not permitted, link'), { code: 'EPERM', path });
+  });
+  t.mock.method(fs, 'renameSync', (from: PathLike, to: PathLike) => {
+    const [moved, replaced] = [idAt(from), idAt(to)];
+    renameSync(from, to);
+    if (moved) ids.set(moved.file, replaced?.id ?? ++lastId);
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+}

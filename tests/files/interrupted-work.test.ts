@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import fs from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { prepareCaseDatabase } from '../../app/src/db/case-database.ts';
+import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
+import { scanIntegrityStagingReferences } from '../../app/src/db/staging-reference-scan.ts';
+import { createIntegrityStaging } from '../../app/src/utils/files/staging/integrity-staging.ts';
+import { createIntegrityStagingRecovery } from '../../app/src/utils/files/staging/staging-recovery.ts';
+import { buildProgram } from '../build-program.ts';
+import { newFolder } from '../open-app.ts';
+
+const SELECTED = Buffer.alloc(4 * 1024 * 1024, 'photo');
+
+/** A workspace with one case, and a file that its user has selected. */
+function createWorkspace(): string {
+  const root = newFolder('interrupted');
+  fs.mkdirSync(join(root, 'output'));
+  fs.writeFileSync(join(root, 'selected'), SELECTED);
+  const { unit } = prepareCaseDatabase(openSqliteDatabase(join(root, 'qel.sqlite')));
+  unit.db.prepare("INSERT INTO cases (case_no, status) VALUES ('CASE-1', 'Active')").run();
+  unit.addLog({ category: 'Case', caseId: 1, message: 'Case created: CASE-1' });
+  unit.db.close();
+  return root;
+}
+
+interface End {
+  readonly isKilled: boolean;
+  readonly pending: number;
+  readonly registered: readonly unknown[];
+  readonly outputs: Readonly<Record<string, Buffer>>;
+}
+
+/** Runs the program until it is killed, and then what the next start does. */
+async function interrupt(program: string, root: string, ...given: readonly string[]): Promise<End> {
+  const child = spawn(process.execPath, [program, root, ...given], {
+    stdio: ['ignore', 'ignore', 'inherit'],
+  });
+  await once(child, 'close');
+  const folder = join(root, 'staging');
+  // A folder without a record counts as being made for a minute; the user takes longer to come back.
+  if (fs.existsSync(folder))
+    for (const name of fs.readdirSync(folder)) fs.utimesSync(join(folder, name), 0, 0);
+
+  const db = openSqliteDatabase(join(root, 'qel.sqlite'));
+  const staging = createIntegrityStaging({ root: folder });
+  const { run } = createIntegrityStagingRecovery({
+    getContext: () => ({ db, dataDir: root }),
+    scanReferences: scanIntegrityStagingReferences,
+    getStaging: () => staging,
+    log: { info() {}, warn: (message, detail) => assert.fail(`${message} ${JSON.stringify(detail)}`) },
+  });
+  const outcome = await run();
+  assert.ok('pendingPublications' in outcome);
+  const registered = db.prepare('SELECT path FROM evidence').pluck().all();
+  db.close();
+  assert.equal(fs.readdirSync(folder).length, outcome.pendingPublications);
+  const names = fs.readdirSync(join(root, 'output'));
+  return {
+    isKilled: child.signalCode === 'SIGKILL',
+    pending: outcome.pendingPublications,
+    registered,
+    outputs: Object.fromEntries(names.map((name) => [name, fs.readFileSync(join(root, 'output', name))])),
+  };
+}
+
+/** Kills the work before each of its changes of the disk, some at a time, until it comes to its end. */
+async function interruptEverywhere(
+  work: string,
+  prepare: (root: string) => void,
+  check: (end: End) => void,
+): Promise<void> {
+  const program = await buildProgram('interrupted-work', "import './tests/files/interrupted-work.ts';");
+  const workspace = createWorkspace();
+  prepare(workspace);
+  const killAt = async (moment: number | 'copying') => {
+    const root = newFolder('interrupted');
+    fs.cpSync(workspace, root, { recursive: true });
+    const end = await interrupt(program, root, work, String(moment));
+    check(end);
+    return end;
+  };
+  assert.equal((await killAt('copying')).isKilled, work === 'intake');
+  for (let moment = 1, isOver = false; !isOver; moment += 8) {
+    const ends = await Promise.all(Array.from({ length: 8 }, (_none, index) => killAt(moment + index)));
+    isOver = ends.some(({ isKilled }) => !isKilled);
+  }
+}
+
+test('an intake killed at any moment leaves the original whole and registered, or nothing', () =>
+  interruptEverywhere(
+    'intake',
+    () => {},
+    ({ pending, registered, outputs }) => {
+      assert.equal(pending, 0);
+      assert.deepEqual(outputs, registered.length ? { 'photo.jpg': SELECTED } : {});
+    },
+  ));
+
+test('an export killed at any moment leaves the old file or the new one, and tells of what it can’t decide', () =>
+  interruptEverywhere(
+    'export',
+    (root) => fs.writeFileSync(join(root, 'output', 'photo.jpg'), 'old'),
+    ({ pending, outputs: { 'photo.jpg': output, ...others } }) => {
+      assert.ok(output?.equals(SELECTED) || output?.equals(Buffer.from('old')));
+      if (!pending) assert.deepEqual(others, {});
+    },
+  ));

@@ -1,0 +1,110 @@
+/**
+ * Takes in an original or replaces an export, killed before its n-th change of the disk, or as soon as the copy has
+ * begun. Ends by itself once n is too large.
+ */
+import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { join } from 'node:path';
+import { prepareCaseDatabase } from '../../app/src/db/case-database.ts';
+import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
+import { removeOwnedDestination } from '../../app/src/utils/files/capture/candidates.ts';
+import { inspectFileIdentity } from '../../app/src/utils/files/capture/file-identity.ts';
+import { publishCapturedFiles } from '../../app/src/utils/files/capture/publish-captured-files.ts';
+import { captureIntakeOriginal } from '../../app/src/utils/files/intake/intake-original.ts';
+import {
+  registerVerifiedFiles,
+  verifiedFile,
+} from '../../app/src/utils/files/intake/register-verified-files.ts';
+import { runFileJob } from '../../app/src/utils/files/jobs/file-jobs.ts';
+import { createIntegrityStaging } from '../../app/src/utils/files/staging/integrity-staging.ts';
+import { createIntegrityPublicationJournal } from '../../app/src/utils/files/staging/publication-journal.ts';
+
+const [root = '', work, moment] = process.argv.slice(2);
+const [selected, finalPath] = [join(root, 'selected'), join(root, 'output', 'photo.jpg')];
+const staging = createIntegrityStaging({ root: join(root, 'staging') });
+const { unit } = prepareCaseDatabase(openSqliteDatabase(join(root, 'qel.sqlite')));
+
+const die = () => process.kill(process.pid, 'SIGKILL');
+
+let changes = 0;
+for (const name of ['fsyncSync', 'linkSync', 'mkdirSync', 'renameSync', 'rmdirSync', 'rmSync'] as const) {
+  const change = fs[name] as (...given: unknown[]) => unknown;
+  const counted = (...given: unknown[]) => {
+    if (++changes === Number(moment)) die();
+    return change(...given);
+  };
+  Object.assign(fs, { [name]: counted });
+}
+syncBuiltinESMExports();
+
+async function takeIn(): Promise<void> {
+  const intake = await captureIntakeOriginal({
+    sourcePath: selected,
+    finalPath,
+    context: { kind: 'file-intake', workspaceId: root, caseId: 1 },
+    staging,
+    ...(moment === 'copying' && { onProgress: die }),
+  });
+  const published = await intake.publish();
+  await registerVerifiedFiles({
+    files: [verifiedFile(published)],
+    register: () =>
+      unit.runImmediateTransaction(() => {
+        unit.db.prepare('INSERT INTO evidence (case_id, path) VALUES (1, ?)').run(finalPath);
+        const verifiedIntake = { operationId: intake.operationId };
+        unit.addLog({ category: 'Intake', caseId: 1, meta: { verifiedIntake } });
+      }),
+  });
+  await intake.completeRegistration({ receiptId: 'evidence:1' });
+}
+
+async function replaceExport(): Promise<void> {
+  const operation = await staging.begin({ estimatedBytes: 0 });
+  const journal = createIntegrityPublicationJournal(operation);
+  const { identity: expectedDestinationIdentity } = inspectFileIdentity(finalPath);
+  await runFileJob(
+    'copyFileAndHash',
+    { srcPath: selected, destPath: finalPath, overwrite: true },
+    {
+      onCapturePlan: ({ captures }) =>
+        journal.declare({
+          kind: 'case_report',
+          workspaceId: root,
+          entries: captures.map(({ candidatePath }) => ({
+            id: 'report',
+            candidatePath,
+            finalPath,
+            expectedDestinationIdentity,
+            previousPath: `${candidatePath}.previous`,
+          })),
+        }),
+      publishCapturedFiles(captures) {
+        journal.prepare(
+          captures.map(({ candidateIdentity, hash, sizeBytes }) => ({
+            id: 'report',
+            candidateIdentity: candidateIdentity.identity,
+            sha256: hash,
+            sizeBytes,
+          })),
+        );
+        const published = publishCapturedFiles(captures, { retainPrevious: true });
+        const [previous] = published.previousOutputs ?? [];
+        journal.markPublished(
+          published.map(({ publishedIdentity }) => ({
+            id: 'report',
+            finalIdentity: publishedIdentity,
+            previousIdentity: previous?.identity.identity ?? null,
+          })),
+        );
+        if (previous) removeOwnedDestination(previous.identity.identity, previous.path);
+        return published;
+      },
+    },
+  );
+  journal.markRegistered({ receiptId: 'audit:1' });
+  journal.markComplete();
+  await operation.cleanup();
+}
+
+await (work === 'intake' ? takeIn() : replaceExport());
+process.exit(0);

@@ -1,0 +1,112 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { openPageModules } from './open-page-modules.ts';
+
+/** Puts the markup into the view that is shown; what it asks for is written down in `happened`. */
+const draw = (page: Page, markup: string) =>
+  page.evaluate((html) => {
+    let place = document.getElementById('fixture');
+    if (!place) {
+      place = Object.assign(document.createElement('div'), { id: 'fixture' });
+      place.style.cssText = 'position: fixed; inset: 0; background: Canvas; z-index: 1000';
+      document.body.append(place);
+    }
+    place.innerHTML = html;
+    happened.length = 0;
+  }, markup);
+
+declare const happened: string[];
+
+test('what markup asks for', async (t) => {
+  const { page, signInAs } = await openPageModules(t);
+  await signInAs('viewer');
+  await page.evaluate(() => {
+    Object.assign(globalThis, { happened: [] });
+    for (const event of ['action', 'keydown', 'change', 'input', 'blur', 'mousedown'] as const) {
+      pageModules.onMarkup(`data-qel-${event}`, {
+        note: (element: HTMLElement) => void happened.push(`${event} ${element.id}`),
+      });
+    }
+    pageModules.onMarkup('data-bridge-action', { note: ({ id }) => void happened.push(`inner ${id}`) });
+    pageModules.onMarkup('data-qel-action', {
+      fail() {
+        throw new Error('It failed.');
+      },
+    });
+  });
+
+  const ROW = `
+    <div id="row" data-qel-action="note" data-qel-activatable="true" tabindex="0">
+      <b id="text">Text</b>
+      <span data-bridge-stop-prop><i id="gap">Gap</i><button id="flag" data-bridge-action="note">Flag</button></span>
+      <button id="lost" data-bridge-action="unknown">Lost</button>
+      <input id="field">
+    </div>`;
+  const cases: readonly (readonly [
+    what: string,
+    markup: string,
+    act: () => Promise<unknown>,
+    expected: string[],
+  ])[] = [
+    ['a click within a control', ROW, () => page.click('#text'), ['action row']],
+    ['a click on a control within it', ROW, () => page.click('#flag'), ['inner flag']],
+    ['a click that misses the controls of a group', ROW, () => page.click('#gap'), []],
+    ['a name that nobody answers', ROW, () => page.click('#lost'), []],
+    [
+      'Space on what looks like a button',
+      ROW,
+      () => page.focus('#row').then(() => page.keyboard.press('Space')),
+      ['action row'],
+    ],
+    [
+      'Enter on a button within it',
+      ROW,
+      () => page.focus('#flag').then(() => page.keyboard.press('Enter')),
+      ['inner flag'],
+    ],
+    [
+      'Space in a field within it',
+      ROW,
+      () => page.focus('#field').then(() => page.keyboard.press('Space')),
+      [],
+    ],
+    [
+      'an action that fails, and the next one',
+      '<button id="bad" data-qel-action="fail">Bad</button><button id="good" data-qel-action="note">Good</button>',
+      () => page.click('#bad').then(() => page.click('#good')),
+      ['action good'],
+    ],
+    [
+      'typing',
+      '<input id="title" data-qel-keydown="note" data-qel-input="note" data-qel-change="note" data-qel-blur="note">',
+      async () => {
+        await page.focus('#title');
+        await page.keyboard.press('a');
+        await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+      },
+      ['keydown title', 'input title', 'change title', 'blur title'],
+    ],
+  ];
+  for (const [what, markup, act, expected] of cases) {
+    await t.test(what, async () => {
+      await draw(page, markup);
+      await act();
+      assert.deepEqual(await page.evaluate('happened'), expected);
+    });
+  }
+
+  await t.test('a broken image makes place for its fallback', async () => {
+    await draw(
+      page,
+      '<img id="logo" src="images/none.png" data-qel-image-fallback="name"><b id="name" hidden>QEL</b>',
+    );
+    await page.waitForSelector('#name:not([hidden])');
+    assert.equal(await page.$eval('#logo', (image) => (image as HTMLElement).hidden), true);
+  });
+
+  await t.test('the styles of markup that comes as text are there before it is drawn', async () => {
+    await draw(page, '<i id="bar" data-qel-style="width: 30%;"></i>');
+    assert.equal(await page.$eval('#bar', (bar) => bar.outerHTML), '<i id="bar" style="width: 30%;"></i>');
+  });
+});

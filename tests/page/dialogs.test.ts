@@ -1,0 +1,132 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { openPageModules } from './open-page-modules.ts';
+
+const focusedId = (page: Page) => page.evaluate(() => document.activeElement?.id);
+const isDialogOpen = (page: Page) => page.evaluate(() => document.getElementById('db-modal') !== null);
+
+test('dialogs', async (t) => {
+  const { page, signInAs } = await openPageModules(t);
+  await signInAs('admin');
+
+  const ways: readonly (readonly [way: string, answer: boolean, leave: () => Promise<unknown>])[] = [
+    ['Confirm', true, () => page.click('#db-modal-confirm')],
+    ['Enter', true, () => page.keyboard.press('Enter')],
+    ['Cancel', false, () => page.click('.db-modal-footer > .btn-ghost')],
+    ['Escape', false, () => page.keyboard.press('Escape')],
+    ['a press beside the dialog', false, () => page.mouse.click(5, 5)],
+    [
+      'another dialog that takes its place',
+      false,
+      () => page.evaluate(() => void pageModules.showPrompt('Other')),
+    ],
+    ['the end of the session', false, () => page.evaluate(() => pageModules.forgetSession())],
+  ];
+  for (const [way, expected, leave] of ways) {
+    await t.test(`a question left by ${way} answers ${expected}`, async () => {
+      await signInAs('admin');
+      const answer = await page.evaluateHandle(() => ({
+        promise: pageModules.confirmAsync('Remove it?', 'It stays in the log.'),
+      }));
+      await leave();
+      assert.equal(await answer.evaluate(({ promise }) => promise), expected);
+    });
+  }
+
+  await t.test(
+    'a prompt gives the text as it was typed, also none, and null when it is cancelled',
+    async () => {
+      for (const [typed, key, expected] of [
+        [' new ', 'Enter', ' new '],
+        ['', 'Enter', ''],
+        ['new', 'Escape', null],
+      ] as const) {
+        const answer = await page.evaluateHandle(() => ({ promise: pageModules.showPrompt('Name', 'old') }));
+        await page.keyboard.press('Delete');
+        await page.keyboard.type(typed);
+        await page.keyboard.press(key);
+        assert.equal(await answer.evaluate(({ promise }) => promise), expected);
+        assert.equal(await isDialogOpen(page), false);
+      }
+    },
+  );
+
+  await t.test('the keyboard stays in the dialog on top, and Escape leads back step by step', async () => {
+    await page.evaluate(() => {
+      document.body.insertAdjacentHTML(
+        'beforeend',
+        `<div class="modal" id="wizard" hidden>
+          <input id="wizard-title"><button type="button" disabled>Back</button>
+          <details><summary id="wizard-more">More</summary><input></details>
+          <button type="button" id="wizard-create">Create</button>
+        </div>`,
+      );
+      document.getElementById('nav-maps')?.focus();
+      pageModules.qelModalAccessibility.open(document.getElementById('wizard') as HTMLElement);
+    });
+    const passed: unknown[] = [await focusedId(page)];
+    for (let press = 0; press < 3; press++) {
+      await page.keyboard.press('Tab');
+      passed.push(await focusedId(page));
+    }
+    assert.deepEqual(passed, ['wizard-title', 'wizard-more', 'wizard-create', 'wizard-title']);
+    await page.keyboard.down('Shift');
+    await page.keyboard.press('Tab');
+    await page.keyboard.up('Shift');
+    assert.equal(await focusedId(page), 'wizard-create');
+
+    await page.evaluate(() =>
+      pageModules.showDbModal({ title: 'Create case failed', confirmLabel: 'OK', onConfirm() {} }),
+    );
+    assert.equal(await focusedId(page), 'db-modal-confirm');
+    await page.keyboard.press('Escape');
+    assert.equal(await focusedId(page), 'wizard-create');
+    await page.evaluate(() => {
+      const item = document.getElementById('nav-maps');
+      item?.replaceWith(item.cloneNode(true));
+    });
+    await page.keyboard.press('Escape');
+    assert.equal(await focusedId(page), 'nav-maps');
+  });
+
+  await t.test(
+    'nothing outside the open dialogs can be reached, and all of it once they are closed',
+    async () => {
+      const reachable = () =>
+        page.evaluate(() =>
+          [...document.querySelectorAll<HTMLElement>('body > [id]:not([inert])')].map(({ id }) => id),
+        );
+      const before = await reachable();
+      await page.evaluate(() => {
+        pageModules.qelModalAccessibility.open(document.getElementById('wizard') as HTMLElement);
+        void pageModules.confirmAsync('Leave?');
+      });
+      assert.deepEqual(await reachable(), ['toast-container', 'db-modal']);
+      // The lower one goes first.
+      await page.evaluate(() =>
+        pageModules.qelModalAccessibility.close(document.getElementById('wizard') as HTMLElement),
+      );
+      assert.deepEqual(await reachable(), ['toast-container', 'db-modal']);
+      await page.keyboard.press('Escape');
+      assert.deepEqual(await reachable(), before);
+    },
+  );
+
+  await t.test('a dialog that must be answered stays, and does its work once', async () => {
+    await page.evaluate(() => {
+      const presses: number[] = [];
+      Object.assign(globalThis, { presses });
+      pageModules.showDbModal({
+        title: 'Session ended',
+        confirmLabel: 'Restart QEL',
+        dismissible: false,
+        onConfirm: () => new Promise(() => presses.push(1)),
+      });
+    });
+    await page.keyboard.press('Escape');
+    await page.mouse.click(5, 5);
+    await page.click('#db-modal-confirm', { count: 2 });
+    assert.deepEqual([await isDialogOpen(page), await page.evaluate('presses.length')], [true, 1]);
+  });
+});

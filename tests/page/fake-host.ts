@@ -1,0 +1,61 @@
+import { readFileSync } from 'node:fs';
+import type { TestContext } from 'node:test';
+import { pathToFileURL } from 'node:url';
+import puppeteer from 'puppeteer-core';
+import type { PushEvents } from '../../app/src/shared/channels/events.ts';
+import type { PageMessage, ShellMessage } from '../../app/src/shared/page-messages.ts';
+import { findBrowser } from '../../app/src/shell/find-browser.ts';
+import { builtFile } from '../../app/src/utils/build-folder.ts';
+
+/** What the host answers on each channel; an error that it throws arrives as the host's refusal. */
+export type FakeAnswers = Record<string, (payload: Record<string, unknown>) => unknown>;
+
+const CONSTANTS = `
+  const hostPort = globalThis.hostPort = {};
+  const hostBinding = (message) => void tellHost(message);
+  const hostSizes = { minimumWidth: 0, minimumHeight: 0 };
+  const hostMeta = { version: '1.0.0', productName: 'Kestrune', shortName: 'Kestrune', buildLabel: '' };
+`;
+
+export type FakeHost = Awaited<ReturnType<typeof openPageWith>>;
+
+/**
+ * The page in a browser of its own, with a host that says what the test wants: for states of the computer that
+ * a test can't bring about. The answers may change while the page runs.
+ */
+export async function openPageWith(t: Pick<TestContext, 'after'>, answers: FakeAnswers) {
+  const browser = await puppeteer.launch({
+    executablePath: findBrowser(),
+    args: ['--allow-file-access-from-files', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
+  });
+  t.after(() => browser.close());
+  const page = await browser.newPage();
+  /** The channels on which the page has asked for something. */
+  const asked: string[] = [];
+
+  const send = (message: ShellMessage) =>
+    page.evaluate(`hostPort.take(${JSON.stringify(JSON.stringify(message))}, true)`);
+  await page.exposeFunction('tellHost', async (text: string) => {
+    const message: PageMessage = JSON.parse(text);
+    if (message.kind !== 'request') return;
+    const { id, channel, payload } = message;
+    asked.push(channel);
+    try {
+      const answer = answers[channel];
+      if (!answer) throw new Error('Nothing here answers this request.');
+      await send({ kind: 'answer', id, answer: await answer(payload as Record<string, unknown>) });
+    } catch (error) {
+      const said = `Error invoking remote method '${channel}': ${error}`;
+      await send({ kind: 'refusal', id, message: said });
+    }
+  });
+  const bridge = readFileSync(builtFile('page-bridge.js'), 'utf8');
+  await page.evaluateOnNewDocument(`{ ${CONSTANTS} ${bridge} }`);
+  await page.goto(pathToFileURL(builtFile('renderer', 'index.html')).href);
+  return {
+    page,
+    asked,
+    notify: <Event extends keyof PushEvents>(event: Event, data: PushEvents[Event]) =>
+      send({ kind: 'notice', event, data }),
+  };
+}

@@ -1,0 +1,129 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { VIEW_NAMES, VIEWS, type ViewName } from '../../app/renderer/page/view-table.ts';
+import { openSignedIn } from '../signed-in.ts';
+import { findFlaws } from './find-flaws.ts';
+
+const SMALLEST_WINDOW = { width: 1100, height: 700 };
+
+/** What the page says about where the user is, wherever it says so. */
+const whereabouts = (page: Page) =>
+  page.evaluate(() => {
+    const textOf = (selector: string) => document.querySelector(selector)?.textContent;
+    const focused = document.activeElement?.closest('.view');
+    return {
+      shown: [...document.querySelectorAll<HTMLElement>('.view:not([hidden])')].map(({ id }) => id),
+      reachable: [...document.querySelectorAll<HTMLElement>('.view:not([inert])')].map(({ id }) => id),
+      main: document.querySelector('[role="main"]')?.ariaLabel,
+      current: [...document.querySelectorAll('[aria-current="page"]')].map(({ id }) => id),
+      title: textOf('#topbar-title'),
+      label: textOf('#page-label'),
+      window: document.title,
+      focused: focused?.id,
+    };
+  });
+
+async function goTo(page: Page, name: ViewName): Promise<void> {
+  await page.click(`#${VIEWS[name].navItem}`);
+  await page.waitForFunction((id) => document.activeElement?.closest('.view')?.id === id, {}, `view-${name}`);
+}
+
+/** Presses a control that leads to the view, wherever the page may have one. */
+const askFor = (page: Page, view: string) =>
+  page.evaluate((name) => {
+    const button = document.createElement('button');
+    Object.assign(button.dataset, { qelAction: 'switch-view', view: name });
+    document.querySelector('.view.active')?.append(button);
+    button.click();
+    button.remove();
+  }, view);
+
+test('the views and the way to them', async (t) => {
+  const { page } = await openSignedIn(t);
+
+  await t.test('each item of the sidebar leads to its view, and the page says so everywhere', async () => {
+    for (const name of VIEW_NAMES) {
+      await goTo(page, name);
+      const { label, navItem } = VIEWS[name];
+      const title = name === 'workstream' ? 'Findings' : VIEWS[name].title;
+      assert.deepEqual(await whereabouts(page), {
+        shown: [`view-${name}`],
+        reachable: [`view-${name}`],
+        main: title,
+        current: [navItem],
+        title,
+        label: `View: ${label ?? title}`,
+        window: `${title} | Kestrune`,
+        focused: `view-${name}`,
+      });
+    }
+  });
+
+  await t.test('nothing in a view jumps while it is filled', async () => {
+    await page.evaluate(() => {
+      const jumps: string[] = [];
+      Object.assign(window, { jumps });
+      new PerformanceObserver((list) => {
+        const shifts = list.getEntries() as unknown as {
+          readonly sources: { readonly node: Node | null }[];
+        }[];
+        const moved = shifts.flatMap(({ sources }) => sources.map(({ node }) => node?.parentElement));
+        for (const place of moved) if (place?.closest('.view')) jumps.push(place.outerHTML);
+      }).observe({ type: 'layout-shift' });
+    });
+    for (const name of VIEW_NAMES) await goTo(page, name);
+    await page.evaluate(() => new Promise(requestAnimationFrame));
+    assert.deepEqual(await page.evaluate('jumps'), []);
+  });
+
+  await t.test('in the smallest window, nothing of any view is cut, pale or nameless', async () => {
+    await page.setViewport(SMALLEST_WINDOW);
+    for (const theme of ['dark', 'light']) {
+      await page.evaluate((mode) => {
+        document.documentElement.dataset.theme = mode;
+      }, theme);
+      for (const name of VIEW_NAMES) {
+        await goTo(page, name);
+        assert.deepEqual(await findFlaws(page), [], `${name}, ${theme}`);
+      }
+    }
+  });
+
+  await t.test('the sidebar works by keyboard', async () => {
+    await goTo(page, 'dashboard');
+    await page.focus('#nav-reports');
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('#view-reports.active');
+    await page.focus('#nav-settings');
+    await page.keyboard.press('Space');
+    await page.waitForSelector('#view-settings.active');
+  });
+
+  await t.test('a name that is no view changes nothing', async () => {
+    await goTo(page, 'reports');
+    const there = await whereabouts(page);
+    await askFor(page, 'help');
+    assert.deepEqual(await whereabouts(page), there);
+  });
+
+  await t.test('of two switches in a row, the second one stays', async () => {
+    await page.evaluate(() => {
+      document.getElementById('nav-maps')?.click();
+      document.getElementById('nav-graph')?.click();
+    });
+    await page.waitForFunction(() => document.activeElement?.id === 'view-graph');
+    assert.equal((await whereabouts(page)).title, 'Link Analysis');
+  });
+});
+
+test('a viewer is told that the system logs are not for them', async (t) => {
+  const { page } = await openSignedIn(t, { role: 'viewer' });
+  await askFor(page, 'syslogs');
+  const toast = await page.waitForSelector('.toast.warning');
+  assert.equal(
+    await toast?.evaluate(({ textContent }) => textContent),
+    'Your role (Viewer) cannot view system logs.',
+  );
+  assert.deepEqual((await whereabouts(page)).shown, ['view-dashboard']);
+});

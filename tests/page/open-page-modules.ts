@@ -1,0 +1,58 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import type { TestContext } from 'node:test';
+import { pathToFileURL } from 'node:url';
+import type { PublicSession } from '../../app/src/shared/channels/access.ts';
+import type { Role } from '../../app/src/shared/channels/define.ts';
+import { builtFile } from '../../app/src/utils/build-folder.ts';
+import { buildProgram } from '../build-program.ts';
+import { type FakeAnswers, openPageWith } from './fake-host.ts';
+import type { PageModules } from './page-modules.ts';
+
+declare global {
+  /** Exists in the page that `openPageModules` opens. */
+  const pageModules: PageModules;
+}
+
+/** The page with some of its modules within reach: for what none of its controls leads to yet. */
+export async function openPageModules(t: Pick<TestContext, 'after'>, answers: FakeAnswers = {}) {
+  const host = await openPageScript(t, 'page-modules', answers);
+  return {
+    ...host,
+    signInAs: (role: Role) =>
+      host.page.evaluate((session) => {
+        pageModules.forgetSession();
+        pageModules.holdSession({ token: 'token', session });
+        pageModules.publishSession();
+        pageModules.hideOverlay();
+      }, sessionOf(role)),
+  };
+}
+
+const sessionOf = (role: Role): PublicSession => ({
+  username: role,
+  displayName: role,
+  role,
+  isFirstLogin: false,
+  requirePasswordChange: false,
+  requireRecoveryRenewal: false,
+  idleExpiresAt: Date.now() + 3_600_000,
+});
+
+/** The page's document with a script of the tests in place of its own. */
+export async function openPageScript(
+  t: Pick<TestContext, 'after'>,
+  script: string,
+  answers: FakeAnswers = {},
+) {
+  await buildProgram(`renderer/${script}`, `import './tests/page/${script}.ts';`, {
+    platform: 'browser',
+    packages: 'bundle',
+  });
+  const document = builtFile('renderer', `${script}.html`);
+  const markup = readFileSync(builtFile('renderer', 'index.html'), 'utf8');
+  writeFileSync(document, markup.replace('main.js', `${script}.js`));
+
+  const host = await openPageWith(t, answers);
+  await host.page.goto(pathToFileURL(document).href);
+  return host;
+}

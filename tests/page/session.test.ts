@@ -1,0 +1,218 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { signIn, ADMIN as USER } from '../signed-in.ts';
+import { type FakeAnswers, type FakeHost, openPageWith } from './fake-host.ts';
+
+const UNENCRYPTED = {
+  enabled: false,
+  unlocked: true,
+  deviceRemember: { available: false, configured: false },
+};
+
+const signedIn = (more: object = {}) => ({
+  ok: true,
+  token: 'a token',
+  session: {
+    username: USER.username,
+    displayName: USER.displayName,
+    role: USER.role,
+    isFirstLogin: false,
+    requirePasswordChange: false,
+    requireRecoveryRenewal: false,
+    idleExpiresAt: Date.now() + 3_600_000,
+    ...more,
+  },
+  dbAutoUnlock: { ok: true },
+});
+
+/** What a host answers whose workspace is open and empty. */
+const openWorkspace = (more: FakeAnswers = {}): FakeAnswers => ({
+  'auth:status': () => ({ state: 'needs_login' }),
+  'auth:login': () => signedIn(),
+  'auth:getSession': () => signedIn(),
+  'auth:logout': () => ({ ok: true }),
+  'db:getEncryptionStatus': () => UNENCRYPTED,
+  'qel:paths': () => ({}),
+  'qel:bootstrap': () => ({
+    settings: {},
+    cases: [],
+    activeCaseId: null,
+    overdue: [],
+    overdueCount: 0,
+    dbEncryption: UNENCRYPTED,
+    recovery: null,
+  }),
+  ...more,
+});
+
+const messageOn = async (page: Page): Promise<string> => {
+  const banner = await page.waitForSelector('#auth-error:not([hidden])');
+  return banner?.evaluate((element) => element.textContent ?? '') ?? '';
+};
+
+const INACTIVE = 'Your session ended after 60 minutes of inactivity. Sign in to continue.';
+const ends: [
+  what: string,
+  message: string,
+  answers: FakeAnswers,
+  end: (host: FakeHost) => Promise<unknown>,
+][] = [
+  [
+    'the workstation is locked',
+    'QEL was locked with Windows. Sign in to continue.',
+    {},
+    ({ notify }) => notify('auth:workstationLocked', undefined),
+  ],
+  [
+    'the host refuses a request as not authenticated',
+    INACTIVE,
+    {
+      'cases:list': () => {
+        throw new Error('Not authenticated');
+      },
+    },
+    ({ page }) => page.evaluate('void Promise.allSettled([qelApi.casesList(), qelApi.casesList()])'),
+  ],
+  [
+    'nobody has worked for an hour',
+    INACTIVE,
+    {
+      'auth:login': () => signedIn({ idleExpiresAt: Date.now() + 300 }),
+      'auth:getSession': () => ({ ok: false }),
+    },
+    async () => {},
+  ],
+];
+for (const [what, message, answers, end] of ends) {
+  test(`a session ends in place when ${what}, and the next one begins there`, async (t) => {
+    const host = await openPageWith(t, openWorkspace(answers));
+    const { page, asked } = host;
+    await signIn(page, USER);
+    await end(host);
+    assert.equal(await messageOn(page), message);
+    assert.equal(asked.filter((channel) => channel === 'auth:logout').length, 1);
+    assert.equal(await page.evaluate('document.activeElement.id'), 'auth-login-user');
+    await page.keyboard.type('bob');
+    assert.equal(await page.$eval('#auth-login-user', (field) => (field as HTMLInputElement).value), 'bob');
+    await page.type('#auth-login-pass', 'engine-1843');
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('#auth-overlay.is-leaving');
+  });
+}
+
+test('a session whose database does not close leaves only a restart', async (t) => {
+  const host = await openPageWith(
+    t,
+    openWorkspace({
+      'auth:logout': () => ({ ok: false, code: 'QEL_DB_CLOSE_FAILED', error: 'The database did not close.' }),
+      'app:relaunch': (payload) => assert.deepEqual(payload, {}),
+    }),
+  );
+  await signIn(host.page, USER);
+  await host.notify('auth:workstationLocked', undefined);
+  await host.page.waitForSelector('#db-modal-confirm', { visible: true });
+  await host.page.keyboard.press('Escape');
+  await host.page.click('#db-modal-confirm');
+  await host.page.waitForFunction('true');
+  assert.equal(host.asked.at(-1), 'app:relaunch');
+});
+
+test('a start that fails says why, and the user can try again', async (t) => {
+  const answers = openWorkspace();
+  const open = answers['qel:bootstrap'] as FakeAnswers[string];
+  answers['qel:bootstrap'] = () => {
+    throw new Error('The workspace is under maintenance.');
+  };
+  const { page } = await openPageWith(t, answers);
+  await page.type('#auth-login-user', USER.username);
+  await page.type('#auth-login-pass', USER.password);
+  await page.keyboard.press('Enter');
+  const dialog = await page.waitForSelector('#db-modal', { visible: true });
+  assert.match(
+    (await dialog?.evaluate((element) => element.textContent ?? '')) ?? '',
+    /failed\s*The workspace is under/,
+  );
+  await page.click('#db-modal-confirm');
+  answers['qel:bootstrap'] = open;
+  await page.type('#auth-login-pass', USER.password);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('#view-dashboard.active');
+});
+
+test('a locked database opens with its passphrase, and a start that then fails says so itself', async (t) => {
+  const passphrases: unknown[] = [];
+  const dbEncryption = {
+    ...UNENCRYPTED,
+    enabled: true,
+    deviceRemember: { available: true, configured: false },
+  };
+  const answers = openWorkspace();
+  const openings = [
+    () => ({ dbLocked: true, dbEncryption }),
+    () => {
+      throw new Error('The workspace is under maintenance.');
+    },
+    answers['qel:bootstrap'],
+  ];
+  Object.assign(answers, {
+    'qel:bootstrap': () => openings.shift()?.({}),
+    'db:unlockEncryption': ({ passphrase }) => {
+      passphrases.push(passphrase);
+      return passphrase === ' right '
+        ? { ok: true, status: dbEncryption }
+        : { ok: false, error: 'The database passphrase is incorrect.' };
+    },
+    'db:rememberUnlock': () => ({ ok: false, error: 'No place left.' }),
+  } satisfies FakeAnswers);
+  const { page } = await openPageWith(t, answers);
+  await page.type('#auth-login-user', USER.username);
+  await page.type('#auth-login-pass', USER.password);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('#auth-screen-dbunlock:not([hidden])');
+  await page.keyboard.down('Control'); // The user is signed in, but the application is not open yet.
+  await page.keyboard.press('k');
+  await page.keyboard.up('Control');
+  await page.keyboard.type('wrong');
+  await page.keyboard.press('Enter');
+  assert.equal(await messageOn(page), 'The database passphrase is incorrect.');
+  await page.click('#auth-dbunlock-remember');
+  for (const message of ['The workspace is under maintenance.', '']) {
+    await page.focus('#auth-dbunlock-pass');
+    await page.keyboard.type(' right ');
+    await page.keyboard.press('Enter');
+    if (message)
+      await page.waitForFunction(
+        (text) => document.getElementById('auth-error')?.textContent === text,
+        {},
+        message,
+      );
+  }
+  await page.waitForSelector('#view-dashboard.active');
+  assert.deepEqual(passphrases, ['wrong', ' right ', ' right ']);
+  const toast = await page.waitForSelector('.toast.warning');
+  assert.match(
+    (await toast?.evaluate((element) => element.textContent ?? '')) ?? '',
+    /on this device: No place left\.$/,
+  );
+});
+
+test('a password that can no longer be changed leads back to the sign-in', async (t) => {
+  const { page } = await openPageWith(
+    t,
+    openWorkspace({
+      'auth:login': () => signedIn({ requirePasswordChange: true }),
+      'auth:changePassword': () => ({ ok: false, error: 'Not authenticated.' }),
+      'auth:getSession': () => ({ ok: false }),
+    }),
+  );
+  await page.type('#auth-login-user', USER.username);
+  await page.type('#auth-login-pass', USER.password);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('#auth-screen-changepw:not([hidden])');
+  await page.type('#auth-cpw-new', 'difference');
+  await page.type('#auth-cpw-confirm', 'difference');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('#auth-screen-login:not([hidden])');
+  assert.equal(await messageOn(page), INACTIVE);
+});

@@ -1,0 +1,94 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openPageScript } from './open-page-modules.ts';
+import type { ViewModules } from './view-modules.ts';
+
+declare global {
+  const viewModules: ViewModules;
+  /** What the test's own views have done, and the ends for which they wait. */
+  var seen: string[];
+  var finish: (() => void)[];
+}
+
+test('a view is filled for whoever still waits for it', async (t) => {
+  const { page } = await openPageScript(t, 'view-modules', {
+    'cases:list': () => [],
+    'case:countArchived': () => 0,
+    'tasks:overdue': () => [],
+    'tasks:overdueCount': () => 0,
+  });
+  await page.evaluate(() => {
+    globalThis.seen = [];
+    globalThis.finish = [];
+    const { provide, provideView } = viewModules;
+    provideView('timeline', {
+      async enter({ isCurrent }) {
+        await new Promise<void>((resolve) => finish.push(resolve));
+        seen.push(isCurrent() ? 'drawn' : 'dropped');
+      },
+      leave: () => void seen.push('left'),
+    });
+    provideView('graph', {
+      enter() {
+        throw new Error('No graph today');
+      },
+    });
+    provideView('maps', { needsCase: true, enter: () => void seen.push('map') });
+    let hasCase = false;
+    provide({
+      ensureActiveCaseOrRedirect() {
+        seen.push(hasCase ? 'has a case' : 'has no case');
+        return hasCase;
+      },
+      async loadActiveCaseBundle() {
+        seen.push('bundle');
+      },
+    });
+    addEventListener('open-case', () => {
+      hasCase = true;
+    });
+  });
+
+  /** Goes there and answers what has happened since the last time. */
+  const happenedAt = (view: string, ended?: number) =>
+    page.evaluate(
+      async (name, index) => {
+        if (name) viewModules.switchView(name);
+        if (index !== undefined) finish[index]?.();
+        await new Promise((resolve) => setTimeout(resolve, 20));
+        return seen.splice(0);
+      },
+      view,
+      ended,
+    );
+  const isCovered = () =>
+    page.$eval('#view-timeline', (view) => view.classList.contains('qel-view-is-loading'));
+
+  await t.test('of two visits, only the later one is drawn', async () => {
+    assert.deepEqual(await happenedAt('timeline'), []);
+    assert.deepEqual(await happenedAt('reports'), ['left']);
+    assert.deepEqual(await happenedAt('timeline'), []);
+    assert.deepEqual(await happenedAt('', 0), ['dropped']);
+    assert.equal(await isCovered(), true);
+    assert.deepEqual(await happenedAt('', 1), ['drawn']);
+    assert.equal(await isCovered(), false);
+  });
+
+  await t.test('a view that fails leaves the others in order', async () => {
+    await happenedAt('graph');
+    assert.equal(await page.$eval('#view-graph', ({ ariaBusy }) => ariaBusy), 'false');
+    await happenedAt('reports');
+    assert.equal(await page.$eval('#topbar-title', (title) => title.textContent), 'Reports & Analytics');
+  });
+
+  await t.test('a view of a case is drawn from fresh data, or not at all', async () => {
+    assert.deepEqual(await happenedAt('maps'), ['has no case']);
+    await page.evaluate(() => dispatchEvent(new Event('open-case')));
+    assert.deepEqual(await happenedAt('maps'), ['has a case', 'bundle', 'map']);
+  });
+
+  await t.test('after a large change, the shown view is drawn again', async () => {
+    await page.evaluate(() => viewModules.refreshAppStateAfterOpen());
+    assert.deepEqual(await happenedAt(''), ['has a case', 'bundle', 'map']);
+  });
+});

@@ -1,0 +1,72 @@
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { createAuthDb } from '../app/src/ipc/access/auth-db.ts';
+import type { Role } from '../app/src/shared/channels/define.ts';
+import { newFolder, openApp, type RunningApp } from './open-app.ts';
+
+export interface TestUser {
+  readonly username: string;
+  readonly displayName: string;
+  readonly password: string;
+  readonly role: Role;
+}
+
+export const ADMIN: TestUser = {
+  username: 'ada',
+  displayName: 'Ada Lovelace',
+  password: 'engine-1843',
+  role: 'admin',
+};
+
+type Options = NonNullable<Parameters<typeof openApp>[1]> & {
+  /** Who is to be signed in; an administrator, if left out. */
+  readonly role?: Role;
+};
+
+/** The application past its first-run set-up, with a user on the dashboard. */
+export async function openSignedIn(
+  t: Pick<TestContext, 'after'>,
+  { role = 'admin', workspace = newFolder('workspace'), ...options }: Options = {},
+): Promise<RunningApp & { readonly user: TestUser }> {
+  const user = role === 'admin' ? ADMIN : { ...ADMIN, username: role, displayName: `The ${role}`, role };
+  await addUser(workspace, user);
+  const app = await openApp(t, { ...options, workspace });
+  await signIn(app.page, user);
+  return { ...app, user };
+}
+
+/** Types into the sign-in screen and waits for the dashboard. */
+export async function signIn(page: Page, { username, password }: TestUser): Promise<void> {
+  await page.waitForSelector('#auth-screen-login:not([hidden])');
+  await page.type('#auth-login-user', username);
+  await page.type('#auth-login-pass', password);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('#view-dashboard.active');
+}
+
+/** Leaves through the sidebar and waits for the sign-in screen of the page that is then loaded. */
+export async function signOut(page: Page): Promise<void> {
+  await page.click('#nav-logout');
+  const confirm = await page.waitForSelector('#db-modal-confirm', { visible: true });
+  await Promise.all([page.waitForNavigation(), confirm?.click()]);
+  await page.waitForSelector('#auth-screen-login:not([hidden])');
+}
+
+/** Gives a workspace that no application uses this user, beside its administrator. Users who exist stay as they are. */
+export async function addUser(workspace: string, user: TestUser): Promise<void> {
+  const users = createAuthDb({ password: 4, recoveryCode: 4 }); // Hashes that cost nothing.
+  users.initAuthDb(join(workspace, 'qel-data'));
+  try {
+    if (!users.hasAnyUsers()) await users.createInitialAdmin(ADMIN);
+    if (users.listUsers().some(({ username }) => username === user.username)) return;
+    const admin = await users.verifyLogin(ADMIN.username, ADMIN.password);
+    if (!admin.ok) throw new Error(admin.error);
+    await users.createUser(admin.token, user);
+    const first = await users.verifyLogin(user.username, user.password);
+    if (!first.ok) throw new Error(first.error);
+    await users.changePassword(first.token, user.password); // The first sign-in would ask for another one.
+  } finally {
+    users.closeAuthDb();
+  }
+}

@@ -1,0 +1,229 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import Database from 'better-sqlite3-multiple-ciphers';
+import { beginPurgeJournal, purgeJournalFolder } from '../../app/src/db/cases/purge/purge-journal.ts';
+import { boundedPreservedArtifacts } from '../../app/src/db/cases/purge/purge-manifest.ts';
+import { openQelDb } from '../../app/src/db/qel-db.ts';
+import type { AttachHandlers, Call } from '../../app/src/ipc/access/call.ts';
+import { registerCaseLifecycleHandlers } from '../../app/src/ipc/cases/case-lifecycle-handlers.ts';
+import { createCaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
+import { createRetentionSweepService } from '../../app/src/ipc/workspace/retention-sweep-service.ts';
+import { createSettingsResolver } from '../../app/src/ipc/workspace/settings-resolver.ts';
+import { withWorkspaceMaintenance } from '../../app/src/ipc/workspace/workspace-maintenance-coordinator.ts';
+import type { Shell } from '../../app/src/shell/shell.ts';
+import { captureArtifactPathIdentity } from '../../app/src/utils/files/artifact-path-identity.ts';
+import { newFolder } from '../open-app.ts';
+import { makeWorkspace, pictureOf } from './maintained-workspace.ts';
+
+function newWorkspace(sql?: string) {
+  const dataDir = newFolder('purge');
+  makeWorkspace(dataDir, sql);
+  return { dataDir, dbPath: join(dataDir, 'qel.sqlite') };
+}
+
+function openHost(dataDir: string) {
+  const recoveryHold = { assertDatabaseAccess: () => {}, isPending: () => false };
+  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb: () => {} });
+  const retentionSweep = createRetentionSweepService({ dataDir, caseDb, recoveryHold });
+  return { caseDb, retentionSweep };
+}
+
+test('a case that can not be purged whole is not touched', () => {
+  const rows: [why: string, sql: string, refusal: object][] = [
+    ['not archived', "UPDATE cases SET archived = 0, status = 'Closed'", /Only archived cases/],
+    ['on hold', 'UPDATE cases SET retention_hold = 1', { code: 'QEL_CASE_RETENTION_HOLD' }],
+    [
+      'shares its folder',
+      "INSERT INTO cases (case_no) VALUES ('case-1')",
+      { code: 'QEL_CASE_STORAGE_IDENTITY_COLLISION' },
+    ],
+    [
+      'another case has the same file',
+      "UPDATE evidence SET image_path = '<data>/evidence/CASE-1/report.pdf' WHERE id = 3",
+      { code: 'QEL_CASE_PURGE_SHARED_ARTIFACT' },
+    ],
+    [
+      "a file of another case's vehicle lies in a folder that would go",
+      `UPDATE cases SET vehicles_json = '["old", {"photoOriginalPath": "<data>/exports/package/manifest.json"}]' WHERE id = 2`,
+      { code: 'QEL_CASE_PURGE_SHARED_ARTIFACT' },
+    ],
+    [
+      "its files lie in another case's package",
+      "INSERT INTO packages (case_id, file_path) VALUES (2, '<data>/evidence/CASE-1')",
+      { code: 'QEL_CASE_PURGE_SHARED_ARTIFACT' },
+    ],
+    [
+      'the workspace itself is named as a package',
+      "INSERT INTO packages (case_id, file_path) VALUES (1, '<data>')",
+      { code: 'QEL_CASE_PURGE_ARTIFACT_FAILED' },
+    ],
+    [
+      'the statements of all cases are named as a package',
+      "INSERT INTO packages (case_id, file_path) VALUES (1, '<data>/statements')",
+      { code: 'QEL_CASE_PURGE_ARTIFACT_FAILED' },
+    ],
+    [
+      'another case goes on with a statement',
+      `INSERT INTO case_statements (case_id, statement_number, supersedes_id, recorded_at, created_by, created_at, updated_at)
+       VALUES (2, 1, 3, 't', 'me', 't', 't')`,
+      /Workspace artifacts were restored/,
+    ],
+  ];
+  for (const [why, sql, refusal] of rows) {
+    const { dataDir, dbPath } = newWorkspace(sql);
+    const before = pictureOf(dataDir);
+    const { db, purgeCase } = openQelDb({ dbPath });
+    assert.throws(() => purgeCase(1, 'ann'), refusal, why);
+    db.close();
+    assert.deepEqual(pictureOf(dataDir), before, why);
+  }
+
+  const { dataDir, dbPath } = newWorkspace();
+  symlinkSync(dataDir, join(dataDir, 'statements/case-1/elsewhere'));
+  const { purgeCase } = openQelDb({ dbPath });
+  assert.throws(() => purgeCase(1, 'ann'), { code: 'QEL_CASE_PURGE_ARTIFACT_FAILED' });
+  assert.deepEqual(purgeCase(9, 'ann'), { ok: false, error: 'Case not found' });
+});
+
+test('a purge keeps and names files that are not where the files of the case belong', () => {
+  const { dataDir, dbPath } = newWorkspace(`
+    INSERT INTO evidence (case_id, path) VALUES (1, '/etc/hostname'), (1, '<data>/evidence/CASE-1/../CASE-2/report.pdf');
+    INSERT INTO evidence (id, case_id, image_path) VALUES (7, 1, '<data>/evidence/_physical/ev-8/photo.jpg')`);
+  const { db, purgeCase } = openQelDb({ dbPath });
+  const result = purgeCase(1, 'ann');
+  assert.ok(result.ok);
+  assert.deepEqual(result.cleanupWarnings, []);
+  const preserved = result.preservedArtifacts.map((artifact) => Object(artifact).reason);
+  assert.deepEqual(preserved, ['outside_managed_storage', 'unsafe_path', 'unexpected_folder']);
+  assert.deepEqual(readdirSync(join(dataDir, 'evidence')), ['CASE-2', '_physical']);
+
+  const { case_id, actor, meta_json } = Object(db.prepare('SELECT * FROM logs ORDER BY id DESC').get());
+  const { managedArtifactCount, removedGraphLinkCount, preservedArtifacts } = JSON.parse(meta_json);
+  assert.deepEqual([case_id, actor], [null, 'ann']);
+  assert.deepEqual([managedArtifactCount, removedGraphLinkCount, preservedArtifacts.length], [6, 2, 3]);
+});
+
+test('the audit row of a purge stays small, however many files were kept', () => {
+  const artifact = { kind: 'file', label: 'evidence', targetPath: 'ü'.repeat(200), note: '' } as const;
+  const preserved = Array(500).fill({ ...artifact, reason: 'unsafe_path' });
+  const bounded = Object(boundedPreservedArtifacts(preserved));
+  assert.ok(Buffer.byteLength(JSON.stringify(bounded.preservedArtifacts)) <= 32 * 1024);
+  assert.equal(bounded.preservedArtifacts.length + bounded.preservedArtifactsNotListed, 500);
+});
+
+test('what a purge could not delete is deleted once nothing is in the way', () => {
+  const { dataDir, dbPath } = newWorkspace();
+  const foreign = join(dataDir, 'evidence/CASE-1/notes.txt');
+  writeFileSync(foreign, 'put there by hand');
+  const { db, purgeCase } = openQelDb({ dbPath });
+  assert.match(JSON.stringify(purgeCase(1, 'ann')), /managed_case_directory_not_empty/);
+  db.close();
+
+  const { caseDb } = openHost(dataDir);
+  caseDb.ensureDb();
+  assert.equal(readdirSync(purgeJournalFolder(dataDir)).length, 1);
+  rmSync(foreign);
+  caseDb.lookForInterruptedPurges();
+  caseDb.ensureDb();
+  assert.deepEqual(readdirSync(purgeJournalFolder(dataDir)), []);
+  assert.deepEqual(readdirSync(join(dataDir, 'evidence')), ['CASE-2', '_physical']);
+});
+
+test('files that a dead thread of this process has moved aside come back, but never by a foreign journal', () => {
+  const { dataDir } = newWorkspace();
+  const journalDir = purgeJournalFolder(dataDir);
+  const managedCaseDirectory = join(dataDir, 'evidence/CASE-1');
+  const targetPath = join(managedCaseDirectory, 'report.pdf');
+  const before = pictureOf(dataDir);
+  const entry = { kind: 'file', label: 'evidence', targetPath } as const;
+  const quarantinePath = join(managedCaseDirectory, '.qel-purge-1');
+  const identity = captureArtifactPathIdentity(targetPath);
+  const moved = { ...entry, quarantinePath, identity };
+  beginPurgeJournal(journalDir, { caseId: 1, managedCaseDirectory, entries: [moved] });
+  renameSync(targetPath, quarantinePath);
+
+  const outside = { ...entry, quarantinePath: join(dataDir, '.qel-purge-2') };
+  const other = { ...entry, quarantinePath: join(managedCaseDirectory, '_entity-photos') };
+  for (const wrong of [outside, other]) {
+    beginPurgeJournal(journalDir, { caseId: 99, managedCaseDirectory, entries: [wrong] });
+  }
+  const { caseDb } = openHost(dataDir);
+  caseDb.ensureDb();
+  caseDb.closeLiveCaseDb({ strict: true });
+  assert.equal(readdirSync(journalDir).length, 2);
+  rmSync(journalDir, { recursive: true });
+  mkdirSync(journalDir);
+  assert.deepEqual(pictureOf(dataDir), before);
+});
+
+test('an administrator purges a case while the host has the workspace open', async () => {
+  const { dataDir } = newWorkspace();
+  const { caseDb, retentionSweep } = openHost(dataDir);
+  const handlers: Record<string, (payload: object, call: Call) => unknown> = {};
+  const told: unknown[] = [];
+  const window = { send: (_name: string, { kind }: { readonly kind: string }) => told.push(kind) };
+  registerCaseLifecycleHandlers({
+    attach: ((_table: object, given: object) => Object.assign(handlers, given)) as AttachHandlers,
+    shell: { windows: [window] } as unknown as Shell,
+    dataDir,
+    caseDb,
+    retentionSweep,
+    settings: createSettingsResolver({ ensureDb: caseDb.ensureDb, getDefaultEvidenceRoot: () => dataDir }),
+  });
+  const call = { actor: 'ann', assertCurrent: () => {} } as unknown as Call;
+  const ask = async (channel: string, payload: object) => Object(await handlers[channel]?.(payload, call));
+
+  const year = new Date().getFullYear();
+  assert.equal((await ask('case:generateNumber', { prefix: 'ab-c!' })).caseNo, `ABC-${year}-0001`);
+  assert.equal((await ask('case:generateNumber', { prefix: '-_' })).caseNo, `CASE-${year}-0001`);
+  await assert.rejects(ask('case:purge', { caseId: 2 }), /Only archived cases can be purged/);
+  const result = await ask('case:purge', { caseId: 1 });
+  assert.deepEqual([result.deleted, result.cleanupWarnings], [[{ entity: 'case', id: 1 }], []]);
+  assert.deepEqual(told, ['started', 'done']);
+  const { db } = caseDb.ensureDb();
+  assert.deepEqual(db.prepare('SELECT id FROM cases').pluck().all(), [2]);
+  await assert.rejects(ask('case:purge', { caseId: 1 }), /Case not found/);
+});
+
+test('an automatic sweep waits while the workspace is taken, and says so once', async () => {
+  const { dataDir } = newWorkspace(`
+    UPDATE settings SET value = '{"closed_to_archive_days":30,"archived_to_purge_days":30}' WHERE key = 'retention';
+    INSERT OR IGNORE INTO settings (key, value) VALUES ('retention', '{"closed_to_archive_days":30}')`);
+  const { caseDb, retentionSweep } = openHost(dataDir);
+  const sweep = () => retentionSweep.run({ automatic: true });
+  assert.equal((await sweep()).reason, 'database_unavailable');
+
+  const { db } = caseDb.ensureDb();
+  const audit = db
+    .prepare("SELECT message FROM logs WHERE category IN ('System', 'Purge') ORDER BY id")
+    .pluck();
+  await withWorkspaceMaintenance(dataDir, 'another', async () => {
+    assert.deepEqual(await sweep(), { archived: 0, purged: 0 }); // Nothing is due, so nothing is in the way.
+    db.exec("UPDATE cases SET purge_due_at = '2020', archive_due_at = '2020'");
+    assert.equal((await sweep()).reason, 'workspace_in_use');
+    assert.equal((await sweep()).reason, 'workspace_in_use');
+    await assert.rejects(retentionSweep.run(), { code: 'QEL_WORKSPACE_MAINTENANCE_ACTIVE' });
+  });
+  const { archived, purged } = await sweep();
+  assert.deepEqual([archived, purged], [1, 1]);
+  assert.equal(retentionSweep.getStatus().pending, false);
+  assert.deepEqual(audit.all(), [
+    'Automatic retention sweep deferred because workspace maintenance is active.',
+    'Case purged: CASE-1',
+    'Automatic retention sweep resumed after workspace contention.',
+  ]);
+});
+
+test('a maintenance job that fails tells the page no more than that', async () => {
+  const { dataDir, dbPath } = newWorkspace();
+  const { retentionSweep, caseDb } = openHost(dataDir);
+  caseDb.ensureDb().setSetting('retention', { archived_to_purge_days: 30 });
+  rmSync(dbPath);
+  await assert.rejects(retentionSweep.run(), {
+    code: 'QEL_MAINTENANCE_WORKER_FAILED',
+    message: 'Workspace maintenance failed. Check System Logs or contact support before retrying.',
+  });
+  assert.throws(() => new Database(dbPath, { fileMustExist: true }));
+});

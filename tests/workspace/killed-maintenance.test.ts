@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { before, test } from 'node:test';
+import { isDeepStrictEqual } from 'node:util';
+import { recoverInterruptedWorkspaceReset } from '../../app/src/ipc/backup/workspace-reset.ts';
+import { createCaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
+import { buildProgram } from '../build-program.ts';
+import { newFolder } from '../open-app.ts';
+import { type Maintenance, pictureOf } from './maintained-workspace.ts';
+
+/** Dies right before the n-th change of a file or a transaction's begin or end, or in the middle of a deletion. */
+const PROGRAM = `
+import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { join } from 'node:path';
+import Database from 'better-sqlite3-multiple-ciphers';
+import { openQelDb } from './app/src/db/qel-db.ts';
+import { MAINTENANCE, makeWorkspace } from './tests/workspace/maintained-workspace.ts';
+
+const [name, dataDir, fatalStep] = process.argv.slice(2);
+let steps = Number.NEGATIVE_INFINITY;
+let isReady = false;
+const die = () => process.kill(process.pid, 'SIGKILL');
+const step = () => ++steps === Number(fatalStep) && die();
+
+makeWorkspace(dataDir);
+const { renameSync, linkSync, rmSync, rmdirSync, readdirSync } = fs;
+for (const [name, change] of Object.entries({ renameSync, linkSync, rmdirSync })) {
+  fs[name] = (...args) => {
+    step();
+    return change(...args);
+  };
+}
+fs.rmSync = (path, options) => {
+  if (++steps === Number(fatalStep)) {
+    const [first] = options.recursive && fs.statSync(path).isDirectory() ? readdirSync(path) : [];
+    if (first) rmSync(join(path, first), options);
+    die();
+  }
+  rmSync(path, options);
+};
+syncBuiltinESMExports();
+
+const dbPath = join(dataDir, 'qel.sqlite');
+if (name === 'reset') steps = 0;
+MAINTENANCE[name](dataDir, () => {
+  const verbose = (sql) => isReady && /^(BEGIN|COMMIT)/.test(sql) && step();
+  const db = openQelDb({ dbPath, openDatabase: () => new Database(dbPath, { verbose }) });
+  isReady = true;
+  steps = Math.max(steps, 0);
+  return db;
+});
+process.exit(0);
+`;
+
+let program = '';
+before(async () => {
+  program = await buildProgram('killed-maintenance', PROGRAM);
+});
+
+/** Answers how the work ended, and the workspace as the next start leaves it. */
+async function runUntil(maintenance: Maintenance, step: number) {
+  const dataDir = newFolder('killed');
+  const child = spawn(process.execPath, [program, maintenance, dataDir, String(step)], {
+    stdio: ['ignore', 'ignore', 'pipe'],
+  });
+  let errors = '';
+  child.stderr.on('data', (text) => {
+    errors += text;
+  });
+  await once(child, 'close');
+  assert.ok(child.exitCode === 0 || child.signalCode === 'SIGKILL', errors);
+
+  await recoverInterruptedWorkspaceReset(dataDir);
+  const recoveryHold = { assertDatabaseAccess: () => {} };
+  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb: () => {} });
+  caseDb.ensureDb();
+  caseDb.closeLiveCaseDb({ strict: true });
+  return { isOver: child.exitCode === 0, picture: pictureOf(dataDir) };
+}
+
+for (const maintenance of ['purge', 'archive', 'reset'] as const) {
+  test(`the next start finishes or undoes what was killed at any step: ${maintenance}`, async () => {
+    const { picture: untouched } = await runUntil(maintenance, 1);
+    const { picture: finished } = await runUntil(maintenance, Number.POSITIVE_INFINITY);
+    const seen = new Set<string[]>();
+    for (let isOver = false, step = 2; !isOver; step += 8) {
+      const steps = Array.from({ length: 8 }, (_, index) => step + index);
+      const runs = await Promise.all(steps.map((each) => runUntil(maintenance, each)));
+      for (const [index, { picture }] of runs.entries()) {
+        const outcome = [untouched, finished].find((known) => isDeepStrictEqual(picture, known));
+        assert.ok(outcome, `Killed at step ${steps[index]}: ${describe(picture, untouched, finished)}`);
+        seen.add(outcome);
+      }
+      isOver = runs.some((run) => run.isOver);
+    }
+    assert.deepEqual(seen, new Set([untouched, finished]));
+  });
+}
+
+/** What a workspace has that neither outcome has, and what it lacks of both. */
+function describe(picture: string[], untouched: string[], finished: string[]): string {
+  const added = picture.filter((line) => !untouched.includes(line) && !finished.includes(line));
+  const lost = untouched.filter((line) => finished.includes(line) && !picture.includes(line));
+  return JSON.stringify({ added, lost, files: picture.filter((line) => !line.includes('{')) }, null, 1);
+}

@@ -1,0 +1,24 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
+import puppeteer from 'puppeteer-core';
+import { askOne } from '../access/ask-host.ts';
+import { openApp } from '../open-app.ts';
+
+test('a page that has lost its session can still start the application anew', async (t) => {
+  const app = await openApp(t);
+  assert.deepEqual(await askOne(app.page, 'app:relaunch', {}), { ok: true });
+
+  // The next application writes to where this one did.
+  const addresses = () => [...app.output().matchAll(/^devtools: (.*)$/gm)].map(([, address]) => address);
+  while (addresses().length < 2) await wait(50);
+  const browser = await puppeteer.connect({ browserWSEndpoint: addresses()[1] ?? '' });
+  t.after(() => browser.close().catch(() => {}));
+  const target = await browser.waitForTarget((one) => one.url().endsWith('/renderer/index.html'));
+  const page = await target.page();
+  assert.ok(page);
+  await page.waitForFunction('document.readyState === "complete"');
+  assert.ok(String((await askOne(page, 'qel:paths', {})).dataDir).startsWith(app.workspace));
+  await page.close();
+  await app.ended;
+});
