@@ -57,7 +57,8 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal
 try {
   await start();
 } catch (error) {
-  await endFailedStart(error);
+  if (codeOf(error) === 'WINDOW_CLOSED') quit();
+  else await endFailedStart(error);
 }
 
 /** Each step needs the ones before it. */
@@ -68,7 +69,7 @@ async function start(): Promise<void> {
     onSecondLaunch(launch) {
       log.warn('Second instance launch blocked.', { mode: IS_PACKAGED ? 'packaged' : 'unpacked', ...launch });
       // During our own start there is nothing to do: the window is about to come.
-      mainWindow?.focus().catch(() => {});
+      return mainWindow?.focus();
     },
   });
   if (!release) return; // The application is running, and has come to the front.

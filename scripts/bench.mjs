@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { prepare } from './prepare.mjs';
 
-prepare({ forTests: true });
+await prepare({ forTests: true });
 const { buildProject } = await import('./build.mjs');
 for (const bundle of await buildProject('bench', process.argv.slice(2))) {
   const temporary = realpathSync(mkdtempSync(join(tmpdir(), 'kestrune-bench-')));

@@ -3,10 +3,12 @@
  *   node scripts/build.mjs [tests | bench] [part of a path ...]
  * KESTRUNE_BUILD names a folder below `build/` to use instead, so that two runs don't disturb each other.
  */
+import { existsSync, readFileSync } from 'node:fs';
 import { cp, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
+import { doInTurn } from './turn.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 export const buildFolder = join(root, 'build', process.env.KESTRUNE_BUILD ?? '');
@@ -52,8 +54,14 @@ async function buildApplication() {
   const sources = await filesBelow('app');
   const state = await newestChange([...sources, ...(await filesBelow('scripts')), 'package.json']);
   const stamp = join(buildFolder, '.built');
-  if ((await readFile(stamp, 'utf8').catch(() => '')) === state) return;
+  const isBuilt = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === state;
+  await doInTurn(join(buildFolder, '.building'), isBuilt, async () => {
+    await buildFrom(sources);
+    await writeFile(stamp, state);
+  });
+}
 
+async function buildFrom(sources) {
   const renderer = join(buildFolder, 'renderer');
   await rm(renderer, { recursive: true, force: true });
   await mkdir(renderer, { recursive: true });
@@ -80,7 +88,6 @@ async function buildApplication() {
     ),
     cp(join(root, 'app/assets'), join(buildFolder, 'assets'), { recursive: true }),
   ]);
-  await writeFile(stamp, state);
 }
 
 /** Files of one room go into one bundle, since starting a process for each would take most of the time. */

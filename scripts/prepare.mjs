@@ -1,8 +1,11 @@
 /** Installs what is missing: npm packages, and on Debian the programs that Kestrune or its tests call. */
-import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { delimiter, dirname, join } from 'node:path';
+import { spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { doInTurn } from './turn.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
@@ -13,21 +16,24 @@ const TO_RUN = {
   zenity: 'zenity',
   'xdg-open': 'xdg-utils',
   gdbus: 'libglib2.0-bin',
+  ffmpeg: 'ffmpeg',
   zip: 'zip',
   unzip: 'unzip',
 };
-const TO_TEST = { 'xvfb-run': 'xvfb', ffmpeg: 'ffmpeg', pdftoppm: 'poppler-utils', '7z': 'p7zip-full' };
+const TO_TEST = { 'xvfb-run': 'xvfb', pdftoppm: 'poppler-utils', '7z': 'p7zip-full' };
 
 const isOnPath = (program) =>
   process.env.PATH.split(delimiter).some((folder) => folder && existsSync(join(folder, program)));
 
-function run(command, args) {
-  const { status, error } = spawnSync(command, args, {
+async function run(command, args, onStart = () => {}) {
+  const child = spawn(command, args, {
     cwd: root,
     stdio: ['ignore', 2, 2],
     shell: process.platform === 'win32',
   });
-  if (error || status !== 0) fail(`\`${command} ${args.join(' ')}\` failed. What it says above tells why.`);
+  onStart(child.pid);
+  const [code] = await once(child, 'close').catch(() => []); // It is not there.
+  if (code !== 0) fail(`\`${command} ${args.join(' ')}\` failed. What it says above tells why.`);
 }
 
 function fail(sentence) {
@@ -35,7 +41,7 @@ function fail(sentence) {
   process.exit(1);
 }
 
-function installPrograms(programs) {
+async function installPrograms(programs) {
   const missing = Object.keys(programs).filter((program) => !isOnPath(program));
   if (!missing.length || process.platform !== 'linux') return;
   const packages = missing.map((program) => programs[program]);
@@ -43,45 +49,27 @@ function installPrograms(programs) {
     fail(`Some programs are missing. Install them with: sudo apt-get install ${packages.join(' ')}`);
   }
   process.env.DEBIAN_FRONTEND = 'noninteractive';
-  run('apt-get', ['update', '-q']);
-  run('apt-get', ['install', '-q', '-y', '--no-install-recommends', ...packages]);
+  await run('apt-get', ['update', '-q']);
+  await run('apt-get', ['install', '-q', '-y', '--no-install-recommends', ...packages]);
 }
 
-function installPackages() {
-  const lock = join(root, 'package-lock.json');
+async function installPackages() {
+  const lock = readFileSync(join(root, 'package-lock.json'));
   const stamp = join(root, 'node_modules', '.installed');
-  const state = `${process.version} ${process.arch} ${readFileSync(lock, 'utf8').length} ${statSync(lock).mtimeMs}`;
+  // Native packages fit one kind of Node only.
+  const state = `${process.versions.modules} ${process.arch} ${createHash('sha256').update(lock).digest('hex')}`;
   const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === state;
   if (isInstalled()) return;
-  installPrograms(TO_BUILD);
-  waitForTurn(isInstalled);
-  if (isInstalled()) return;
-  run('npm', ['ci']);
-  writeFileSync(stamp, state);
+  await installPrograms(TO_BUILD);
+  await doInTurn(join(root, 'build', '.installing'), isInstalled, async (holdFor) => {
+    // Broken off, npm takes a while to remove what it has installed: whoever comes next has to wait for it.
+    await run('npm', ['ci'], holdFor);
+    writeFileSync(stamp, state);
+  });
 }
 
-/** Two installs at once delete each other's files, so one process installs and the others wait for it. */
-function waitForTurn(isInstalled) {
-  const turn = join(root, 'build', '.installing');
-  mkdirSync(dirname(turn), { recursive: true });
-  while (!isInstalled()) {
-    const holder = existsSync(turn) ? Number(readFileSync(turn, 'utf8')) : 0;
-    if (holder === process.pid) return;
-    if (!isRunning(holder)) writeFileSync(turn, String(process.pid));
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 500);
-  }
-}
-
-function isRunning(pid) {
-  try {
-    return pid > 0 && process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
-
-export function prepare({ forTests = false } = {}) {
+export async function prepare({ forTests = false } = {}) {
   if (Number.parseInt(process.versions.node, 10) < 20) fail('Kestrune needs Node.js 20 or later.');
-  installPackages();
-  installPrograms(forTests ? { ...TO_RUN, ...TO_TEST } : TO_RUN);
+  await installPackages();
+  await installPrograms(forTests ? { ...TO_RUN, ...TO_TEST } : TO_RUN);
 }

@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { prepare } from './prepare.mjs';
 
-prepare();
+await prepare();
 const { buildFolder, buildProject } = await import('./build.mjs');
 await buildProject();
 

@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { prepare } from './prepare.mjs';
 
-prepare({ forTests: true });
+await prepare({ forTests: true });
 const { buildProject } = await import('./build.mjs');
 const { checkProject } = await import('./check.mjs');
 

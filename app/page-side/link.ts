@@ -15,6 +15,9 @@ interface Asked {
   readonly file?: unknown;
 }
 
+/** The page stands still while a text goes to the host; a photo's would hold it up for half a second. */
+const PART_LENGTH = 1_000_000;
+
 /** Opens the page's one way to the host. The bridge script calls it once, before any script of the page runs. */
 export function openHostLink(): HostLink {
   const asked = new Map<number, Asked>();
@@ -53,7 +56,7 @@ export function openHostLink(): HostLink {
   function ask(question: Question, file?: unknown): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const id = ++lastId;
-      tell({ ...question, id });
+      void tellInParts(id, JSON.stringify({ ...question, id }));
       asked.set(id, { resolve, reject, file });
     });
   }
@@ -71,3 +74,12 @@ export function openHostLink(): HostLink {
 }
 
 const tell = (message: PageMessage): void => hostBinding(JSON.stringify(message));
+
+async function tellInParts(id: number, text: string): Promise<void> {
+  if (text.length <= PART_LENGTH) return hostBinding(text);
+  for (let start = 0; start < text.length; start += PART_LENGTH) {
+    const end = start + PART_LENGTH;
+    tell({ kind: 'part', id, text: text.slice(start, end), isLast: end >= text.length });
+    await new Promise((resolve) => setTimeout(resolve)); // The user's turn.
+  }
+}

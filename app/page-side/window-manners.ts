@@ -1,8 +1,11 @@
 import type { PageMessage } from '../src/shared/page-messages.ts';
 import './host-constants.ts';
 
-/** Keys that, pressed with Ctrl, open, save or print something of the browser's own. */
-const BROWSER_KEYS = new Set('n t o s p j h d shift+n shift+t shift+i shift+j shift+c'.split(' '));
+/** Keys that, pressed with Ctrl, open, save or print something of the browser's own, or close the window. */
+const BROWSER_KEYS = new Set(
+  'n t o s p j h d w f4 shift+n shift+t shift+i shift+j shift+c shift+w'.split(' '),
+);
+const OTHER_BROWSER_KEYS = new Set(['f12', 'shift+escape']);
 
 /** Makes a browser window behave as the application's: what a browser would do besides, it leaves. */
 export function keepWindowManners(tell: (message: PageMessage) => void): void {
@@ -17,7 +20,7 @@ export function keepWindowManners(tell: (message: PageMessage) => void): void {
 
   addEventListener('keydown', (event) => {
     const key = `${event.shiftKey ? 'shift+' : ''}${event.key.toLowerCase()}`;
-    if ((event.ctrlKey && BROWSER_KEYS.has(key)) || key === 'f12') event.preventDefault();
+    if ((event.ctrlKey ? BROWSER_KEYS : OTHER_BROWSER_KEYS).has(key)) event.preventDefault();
   });
 
   // The browser's own menu helps with text; elsewhere it offers nothing that belongs here.

@@ -1,14 +1,36 @@
 import type { QelApi } from '../src/shared/channels/bridge.ts';
 import type { HostMeta } from '../src/shared/host-meta.ts';
 import { startSignIn } from './access/sign-in.ts';
+import { qelActiveCaseUi } from './cases/active-case-hero.ts';
+import { qelAllCasesUi } from './cases/all-cases.ts';
+import { qelCaseChanges } from './cases/case-changes.ts';
+import { qelCaseHeroUi } from './cases/case-header.ts';
+import { qelCaseNotesUi } from './cases/case-notes.ts';
+import { qelCaseReferencesUi } from './cases/case-references.ts';
+import { qelCaseStatusUi } from './cases/case-status.ts';
+import { qelCaseWorkspaceUi } from './cases/case-workspace.ts';
+import { qelCloseCaseUi } from './cases/close-case.ts';
+import { qelConclusionUi } from './cases/conclusion.ts';
+import { qelDashboardCasesUi } from './cases/dashboard.ts';
+import { qelEditCaseDetailsUi } from './cases/edit-case-details.ts';
+import { qelIncidentTimingUi } from './cases/incident-timing.ts';
+import { qelLossImpactUi } from './cases/loss-impact.ts';
+import { qelCaseWizardUi } from './cases/new-case-wizard.ts';
+import { qelNotesToolbarUi } from './cases/notes-toolbar.ts';
+import { qelPartyChanges } from './cases/party-changes.ts';
+import { qelPartyDetailsUi } from './cases/party-details.ts';
+import { qelPeopleAssetsUi } from './cases/people-assets.ts';
+import { qelWorkstreamPanelUi } from './cases/workstream-panel.ts';
 import { applyStaticBranding } from './page/branding.ts';
 import { qelCommandPalette } from './page/command-palette.ts';
 import type { PageContext } from './page/context.ts';
 import { listenToMarkup } from './page/markup-listeners.ts';
 import { qelModalAccessibility } from './page/modal-accessibility.ts';
 import { qelNavigationUi } from './page/navigation.ts';
+import { qelOpenCase } from './page/open-case.ts';
 import { qelOperations } from './page/operation-center/operation-center.ts';
 import { qelPanesUi } from './page/panes.ts';
+import { settleEdits } from './page/pending-edits.ts';
 import { qelRevealPathUi } from './page/reveal-path.ts';
 import { qelRoleActions } from './page/role-actions.ts';
 import { withSettingsWrites } from './page/settings-writes.ts';
@@ -53,10 +75,34 @@ const modules = [
   qelTagChipsUi,
   qelCommandPalette,
   qelShortcutsUi,
+  qelOpenCase,
+  qelCaseChanges,
+  qelCaseWorkspaceUi,
+  qelActiveCaseUi,
+  qelCaseHeroUi,
+  qelCaseStatusUi,
+  qelIncidentTimingUi,
+  qelCaseReferencesUi,
+  qelNotesToolbarUi,
+  qelCaseNotesUi,
+  qelConclusionUi,
+  qelWorkstreamPanelUi,
+  qelPartyChanges,
+  qelPartyDetailsUi,
+  qelPeopleAssetsUi,
+  qelLossImpactUi,
+  qelCaseWizardUi,
+  qelEditCaseDetailsUi,
+  qelCloseCaseUi,
+  qelDashboardCasesUi,
+  qelAllCasesUi,
 ];
 for (const module of modules) module.init(context);
 applyStaticBranding();
 startSignIn(context);
+
+// The window may close in the middle of a sentence.
+addEventListener('pagehide', () => void settleEdits());
 
 // So that no case number jumps when the first one appears.
 for (const weight of [400, 500]) void document.fonts.load(`${weight} 1em "IBM Plex Mono"`);

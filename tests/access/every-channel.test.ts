@@ -28,7 +28,9 @@ const UNANSWERED = 'Nothing here answers this request.';
 
 /** Words of the runtime, the database or the system, which no sentence for a user has. */
 const INSIDE =
-  /is not (a|an|iterable|defined|valid)\b|cannot (read|convert|destructure)|call stack|sqlite|constraint failed|can only bind|named parameter|no such|must be of type|null bytes|\bE[A-Z]{4,}\b|\/tmp\//i;
+  /is not (a|an|iterable|defined|valid)\b|cannot (read|convert|destructure)|call stack|sqlite|constraint failed|can only bind|named parameter|no such|must be of type|null bytes|\/tmp\//i;
+/** A code of the system, such as ENOENT. */
+const SYSTEM_CODE = /\bE[A-Z]{4,}\b/;
 
 /** Everything that the workspace holds but the files by which its processes know of each other. */
 function contentOf({ workspace }: RunningApp) {
@@ -138,7 +140,8 @@ test('no value that a user sends brings the host down, or shows what is inside i
     const asks = asked.map(({ name }) => ({ channel: name, payload }));
     for (const { channel, answer, refusal } of await askHost(app.page, asks)) {
       const said = refusal ?? readText(readRecord(answer).error);
-      assert.doesNotMatch(said, INSIDE, `${channel} with ${JSON.stringify(value)?.slice(0, 60)}`);
+      const place = `${channel} with ${JSON.stringify(value)?.slice(0, 60)}`;
+      for (const inside of [INSIDE, SYSTEM_CODE]) assert.doesNotMatch(said, inside, place);
     }
   }
   assert.equal(await app.close(), 0);

@@ -2,8 +2,6 @@
  * Takes in an original or replaces an export, killed before its n-th change of the disk, or as soon as the copy has
  * begun. Ends by itself once n is too large.
  */
-import fs from 'node:fs';
-import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { prepareCaseDatabase } from '../../app/src/db/case-database.ts';
 import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
@@ -18,24 +16,14 @@ import {
 import { runFileJob } from '../../app/src/utils/files/jobs/file-jobs.ts';
 import { createIntegrityStaging } from '../../app/src/utils/files/staging/integrity-staging.ts';
 import { createIntegrityPublicationJournal } from '../../app/src/utils/files/staging/publication-journal.ts';
+import { die, killAtChange } from '../kill-at-change.ts';
 
 const [root = '', work, moment] = process.argv.slice(2);
 const [selected, finalPath] = [join(root, 'selected'), join(root, 'output', 'photo.jpg')];
 const staging = createIntegrityStaging({ root: join(root, 'staging') });
 const { unit } = prepareCaseDatabase(openSqliteDatabase(join(root, 'qel.sqlite')));
 
-const die = () => process.kill(process.pid, 'SIGKILL');
-
-let changes = 0;
-for (const name of ['fsyncSync', 'linkSync', 'mkdirSync', 'renameSync', 'rmdirSync', 'rmSync'] as const) {
-  const change = fs[name] as (...given: unknown[]) => unknown;
-  const counted = (...given: unknown[]) => {
-    if (++changes === Number(moment)) die();
-    return change(...given);
-  };
-  Object.assign(fs, { [name]: counted });
-}
-syncBuiltinESMExports();
+killAtChange(Number(moment));
 
 async function takeIn(): Promise<void> {
   const intake = await captureIntakeOriginal({

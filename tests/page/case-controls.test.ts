@@ -7,6 +7,7 @@ import { openPageTools } from './open-page-tools.ts';
 const draw = (page: Page, markup: string) =>
   page.evaluate((html) => {
     tools.switchView('case');
+    for (const view of document.querySelectorAll('.view')) view.innerHTML = '';
     const view = document.getElementById('view-case');
     if (view) view.innerHTML = `<div class="case-workspace">${html}</div>`;
   }, markup);

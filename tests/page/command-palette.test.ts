@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { KeyInput, Page } from 'puppeteer-core';
+import type { CaseSummary } from '../../app/src/shared/cases/case-summary.ts';
 import { findFlaws } from './find-flaws.ts';
 import { openPageTools } from './open-page-tools.ts';
 
@@ -17,16 +18,7 @@ const viewOf = (page: Page) => page.$eval('.view.active', ({ id }) => id);
 declare const opened: number[];
 
 test('the keyboard leads everywhere', async (t) => {
-  const found = { title: 'Night shift', status: 'Active', investigator: 'Ada' };
-  const { page, signInAs } = await openPageTools(t, {
-    'cases:list': () => [
-      { ...found, id: 7, caseNo: 'CASE-7' },
-      { ...found, id: 8, caseNo: 'CASE-8' },
-    ],
-    'case:countArchived': () => 0,
-    'tasks:overdue': () => [],
-    'tasks:overdueCount': () => 0,
-  });
+  const { page, signInAs } = await openPageTools(t);
 
   await t.test('but nowhere before a sign-in', async () => {
     await page.focus('#auth-login-user');
@@ -35,15 +27,20 @@ test('the keyboard leads everywhere', async (t) => {
   });
 
   await signInAs('investigator');
-  await page.evaluate(async () => {
+  const found = { title: 'Night shift', status: 'Active', investigator: 'Ada' };
+  const cases = [
+    { ...found, id: 7, caseNo: 'CASE-7' },
+    { ...found, id: 8, caseNo: 'CASE-8' },
+  ] as CaseSummary[];
+  await page.evaluate((all) => {
     Object.assign(globalThis, { opened: [] });
-    tools.provide({ setActiveCase: (caseId: number) => void opened.push(caseId) });
+    tools.state.cases = all;
+    tools.before('setActiveCase', (caseId) => opened.push(caseId));
     tools.switchView('maps');
-    await tools.refreshAppStateAfterOpen();
     const field = document.createElement('input');
     field.id = 'typing';
     document.getElementById('view-maps')?.append(field);
-  });
+  }, cases);
 
   await t.test('from a field, the search opens a case, and the user is back where they were', async () => {
     await page.focus('#typing');

@@ -25,10 +25,10 @@ test('what markup asks for', async (t) => {
     Object.assign(globalThis, { happened: [] });
     for (const event of ['action', 'keydown', 'change', 'input', 'blur', 'mousedown'] as const) {
       pageModules.onMarkup(`data-qel-${event}`, {
-        note: (element: HTMLElement) => void happened.push(`${event} ${element.id}`),
+        tell: (element: HTMLElement) => void happened.push(`${event} ${element.id}`),
       });
     }
-    pageModules.onMarkup('data-bridge-action', { note: ({ id }) => void happened.push(`inner ${id}`) });
+    pageModules.onMarkup('data-bridge-action', { tell: ({ id }) => void happened.push(`inner ${id}`) });
     pageModules.onMarkup('data-qel-action', {
       fail() {
         throw new Error('It failed.');
@@ -37,9 +37,9 @@ test('what markup asks for', async (t) => {
   });
 
   const ROW = `
-    <div id="row" data-qel-action="note" data-qel-activatable="true" tabindex="0">
+    <div id="row" data-qel-action="tell" data-qel-activatable="true" tabindex="0">
       <b id="text">Text</b>
-      <span data-bridge-stop-prop><i id="gap">Gap</i><button id="flag" data-bridge-action="note">Flag</button></span>
+      <span data-bridge-stop-prop><i id="gap">Gap</i><button id="flag" data-bridge-action="tell">Flag</button></span>
       <button id="lost" data-bridge-action="unknown">Lost</button>
       <input id="field">
     </div>`;
@@ -73,13 +73,13 @@ test('what markup asks for', async (t) => {
     ],
     [
       'an action that fails, and the next one',
-      '<button id="bad" data-qel-action="fail">Bad</button><button id="good" data-qel-action="note">Good</button>',
+      '<button id="bad" data-qel-action="fail">Bad</button><button id="good" data-qel-action="tell">Good</button>',
       () => page.click('#bad').then(() => page.click('#good')),
       ['action good'],
     ],
     [
       'typing',
-      '<input id="title" data-qel-keydown="note" data-qel-input="note" data-qel-change="note" data-qel-blur="note">',
+      '<input id="title" data-qel-keydown="tell" data-qel-input="tell" data-qel-change="tell" data-qel-blur="tell">',
       async () => {
         await page.focus('#title');
         await page.keyboard.press('a');

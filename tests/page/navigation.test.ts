@@ -2,8 +2,12 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { VIEW_NAMES, VIEWS, type ViewName } from '../../app/renderer/page/view-table.ts';
-import { openSignedIn } from '../signed-in.ts';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { addSampleCases } from '../cases/sample-cases.ts';
+import { openSignedIn, signIn } from '../signed-in.ts';
 import { findFlaws } from './find-flaws.ts';
+
+declare const qelApi: QelApi;
 
 const SMALLEST_WINDOW = { width: 1100, height: 700 };
 
@@ -40,7 +44,11 @@ const askFor = (page: Page, view: string) =>
   }, view);
 
 test('the views and the way to them', async (t) => {
-  const { page } = await openSignedIn(t);
+  const { page, user } = await openSignedIn(t);
+  const { burglary } = await addSampleCases(page);
+  await page.evaluate((caseId) => qelApi.caseSetActive(caseId), burglary);
+  await page.reload();
+  await signIn(page, user);
 
   await t.test('each item of the sidebar leads to its view, and the page says so everywhere', async () => {
     for (const name of VIEW_NAMES) {

@@ -15,11 +15,11 @@ declare global {
 
 /** The page with some of its modules within reach: for what none of its controls leads to yet. */
 export async function openPageModules(t: Pick<TestContext, 'after'>, answers: FakeAnswers = {}) {
-  const host = await openPageScript(t, 'page-modules', answers);
+  const page = await openPageScript(t, 'page-modules', answers);
   return {
-    ...host,
+    page,
     signInAs: (role: Role) =>
-      host.page.evaluate((session) => {
+      page.evaluate((session) => {
         pageModules.forgetSession();
         pageModules.holdSession({ token: 'token', session });
         pageModules.publishSession();
@@ -52,7 +52,7 @@ export async function openPageScript(
   const markup = readFileSync(builtFile('renderer', 'index.html'), 'utf8');
   writeFileSync(document, markup.replace('main.js', `${script}.js`));
 
-  const host = await openPageWith(t, answers);
-  await host.page.goto(pathToFileURL(document).href);
-  return host;
+  const { page } = await openPageWith(t, answers);
+  await page.goto(pathToFileURL(document).href);
+  return page;
 }

@@ -3,16 +3,11 @@ import '../../app/renderer/main.ts';
 import { confirmAsync, showPrompt } from '../../app/renderer/page/dialogs.ts';
 import { isAnswered, onMarkup } from '../../app/renderer/page/markup.ts';
 import { qelModalAccessibility } from '../../app/renderer/page/modal-accessibility.ts';
-import { qelOperations } from '../../app/renderer/page/operation-center/operation-center.ts';
-import { provide } from '../../app/renderer/page/operations.ts';
 import { qelRevealPathUi } from '../../app/renderer/page/reveal-path.ts';
 import { qelRoleActions } from '../../app/renderer/page/role-actions.ts';
 import { forgetSession, holdSession, publishSession } from '../../app/renderer/page/session.ts';
 import { hideDbModal, showDbModal } from '../../app/renderer/page/shared-dialog.ts';
-import { switchView } from '../../app/renderer/page/switch-view.ts';
-import { qelTagChipsUi } from '../../app/renderer/page/tag-chips.ts';
 import { showToast } from '../../app/renderer/page/toasts.ts';
-import { refreshAppStateAfterOpen } from '../../app/renderer/page/workspace.ts';
 
 const pageModules = {
   confirmAsync,
@@ -29,11 +24,6 @@ const pageModules = {
   hideDbModal,
   showDbModal,
   showToast,
-  provide,
-  switchView,
-  refreshAppStateAfterOpen,
-  qelOperations,
-  qelTagChipsUi,
 };
 export type PageModules = typeof pageModules;
 Object.assign(globalThis, { pageModules });

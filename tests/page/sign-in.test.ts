@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
@@ -72,6 +72,19 @@ test('a new user sets up the application, keeps the codes, and comes back with o
   await showsDashboard(page);
 });
 
+test('of two workstations that set up one workspace, the slower one goes on to the sign-in', async (t) => {
+  const first = await openApp(t);
+  const second = await openApp(t, { workspace: first.workspace });
+  for (const { page } of [first, second]) await showsScreen(page, 'setup');
+  await fillIn(first.page, 'ada', 'Ada Lovelace', 'engine-1843', 'engine-1843');
+  await showsScreen(first.page, 'codes');
+  await fillIn(second.page, 'grace', 'Grace Hopper', 'compiler-1952', 'compiler-1952');
+  await showsScreen(second.page, 'login');
+  assert.equal(await nextMessage(second.page), 'Setup already completed.');
+  await fillIn(second.page, 'ada', 'engine-1843');
+  await showsDashboard(second.page);
+});
+
 test('behind the sign-in screen nothing can be reached', async (t) => {
   const { page } = await openSignedIn(t);
   await signOut(page);
@@ -86,6 +99,16 @@ test('behind the sign-in screen nothing can be reached', async (t) => {
     'auth-login-pass',
     'auth-login-user',
   ]);
+});
+
+test('where the user accounts cannot be read, the page says what to do', async (t) => {
+  const workspace = newFolder('workspace');
+  mkdirSync(join(workspace, 'qel-data'));
+  writeFileSync(join(workspace, 'qel-data/qel-auth.sqlite'), 'damaged');
+  const { page } = await openApp(t, { workspace });
+  const notice = await page.waitForSelector('#db-modal');
+  const text = await notice?.evaluate((dialog) => dialog.innerText);
+  assert.match(text ?? '', /could not read the user accounts.*Restart QEL.*support/s);
 });
 
 test('an administrator goes on with an empty workspace after a damaged database', async (t) => {

@@ -1,15 +1,55 @@
-import { hideOverlay } from '../../app/renderer/access/auth-view.ts';
-import '../../app/renderer/main.ts';
+import { hideOverlay, showScreen } from '../../app/renderer/access/auth-view.ts';
+import { qelCaseChanges } from '../../app/renderer/cases/case-changes.ts';
+import { qelCommandPalette } from '../../app/renderer/page/command-palette.ts';
+import { listenToMarkup } from '../../app/renderer/page/markup-listeners.ts';
+import { qelModalAccessibility } from '../../app/renderer/page/modal-accessibility.ts';
+import { qelNavigationUi } from '../../app/renderer/page/navigation.ts';
+import { qelOpenCase } from '../../app/renderer/page/open-case.ts';
 import { qelOperations } from '../../app/renderer/page/operation-center/operation-center.ts';
-import { provide } from '../../app/renderer/page/operations.ts';
+import { before } from '../../app/renderer/page/operations.ts';
+import { qelPanesUi } from '../../app/renderer/page/panes.ts';
+import { qelRoleActions } from '../../app/renderer/page/role-actions.ts';
 import { forgetSession, holdSession, publishSession } from '../../app/renderer/page/session.ts';
+import { withSettingsWrites } from '../../app/renderer/page/settings-writes.ts';
+import { qelShortcutsUi } from '../../app/renderer/page/shortcuts.ts';
+import { createPageState } from '../../app/renderer/page/state.ts';
 import { switchView } from '../../app/renderer/page/switch-view.ts';
 import { qelTagChipsUi } from '../../app/renderer/page/tag-chips.ts';
-import { refreshAppStateAfterOpen } from '../../app/renderer/page/workspace.ts';
+import { qelThemeUi } from '../../app/renderer/page/theme.ts';
+import { showToast } from '../../app/renderer/page/toasts.ts';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import type { Role } from '../../app/src/shared/channels/define.ts';
 import type { FileJobProgressEvent } from '../../app/src/shared/channels/events.ts';
 
+declare const qelApi: QelApi;
 declare const hostPort: { take(message: string, isTrusted: boolean): void };
+
+// The frame with its tools, and without the views' own modules: a test brings what it needs of them.
+const state = createPageState();
+const context = {
+  api: withSettingsWrites(qelApi, showToast),
+  state,
+  showToast,
+  switchView,
+  roles: qelRoleActions,
+  modals: qelModalAccessibility,
+};
+listenToMarkup();
+const modules = [
+  qelModalAccessibility,
+  qelRoleActions,
+  qelNavigationUi,
+  qelOpenCase,
+  qelCaseChanges,
+  qelOperations,
+  qelThemeUi,
+  qelPanesUi,
+  qelTagChipsUi,
+  qelCommandPalette,
+  qelShortcutsUi,
+];
+for (const module of modules) module.init(context);
+showScreen('login');
 
 function signInAs(role: Role): void {
   const session = {
@@ -31,12 +71,12 @@ const tellOfFileJob = (data: FileJobProgressEvent): void =>
   hostPort.take(JSON.stringify({ kind: 'notice', event: 'file-job:progress', data }), true);
 
 const tools = {
+  state,
   signInAs,
   forgetSession,
   tellOfFileJob,
   switchView,
-  refreshAppStateAfterOpen,
-  provide,
+  before,
   qelOperations,
   qelTagChipsUi,
 };

@@ -1,3 +1,4 @@
+import { fillTable } from '../../app/renderer/page/long-table.ts';
 import { provide } from '../../app/renderer/page/operations.ts';
 import { createPageState } from '../../app/renderer/page/state.ts';
 import { switchView } from '../../app/renderer/page/switch-view.ts';
@@ -10,6 +11,6 @@ declare const qelApi: QelApi;
 // Without the views' own modules, so that a test can bring some of its own.
 qelWorkspaceState.init({ api: qelApi, state: createPageState(), showToast() {} });
 
-const viewModules = { provide, provideView, switchView, refreshAppStateAfterOpen };
+const viewModules = { fillTable, provide, provideView, switchView, refreshAppStateAfterOpen };
 export type ViewModules = typeof viewModules;
 Object.assign(globalThis, { viewModules });

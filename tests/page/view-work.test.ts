@@ -11,7 +11,7 @@ declare global {
 }
 
 test('a view is filled for whoever still waits for it', async (t) => {
-  const { page } = await openPageScript(t, 'view-modules', {
+  const page = await openPageScript(t, 'view-modules', {
     'cases:list': () => [],
     'case:countArchived': () => 0,
     'tasks:overdue': () => [],

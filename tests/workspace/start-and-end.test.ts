@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
 import { askOne, setUp } from '../access/ask-host.ts';
 import { launchHost, newFolder, openApp } from '../open-app.ts';
 
@@ -44,6 +45,15 @@ test('a second launch leaves the running application alone', async (t) => {
   assert.equal(await second.ended, 0);
   assert.equal(leasesIn(first.workspace).length, 1);
   assert.match(first.output(), /Second instance launch blocked/);
+});
+
+test('a start that is broken off ends without a word', async () => {
+  const app = launchHost();
+  while (!app.output().includes('Application starting.')) await wait(5);
+  app.process.kill();
+  assert.equal(await app.ended, 0);
+  assert.deepEqual(app.shownDialogs(), []);
+  assert.deepEqual(leasesIn(app.workspace), []);
 });
 
 describe('a start that fails says why, and ends with code 1', () => {

@@ -1,7 +1,7 @@
 import type { RecoveryCodes } from '../../src/shared/channels/access.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
-import { FIRST_ADMINISTRATOR_KEY } from '../page/first-administrator.ts';
+import { rememberFirstAdministrator } from '../page/first-administrator.ts';
 import { onMarkup } from '../page/markup.ts';
 import { updateSession } from '../page/session.ts';
 import { runAction, showError, showScreen, showSuccess } from './auth-view.ts';
@@ -32,11 +32,18 @@ export function initNewPasswordScreens(needs: Needs) {
     const password = readNewPassword('auth-setup-pass', 'auth-setup-confirm');
     if (!password) return;
     const answer = await api.authSetup({ username, displayName, password });
-    if (!answer.ok) return showError(answer.error);
+    if (!answer.ok) {
+      // Another workstation may have been faster, or only the sign-in after it has failed.
+      if ((await api.authStatus()).state === 'needs_login') {
+        emptyFields('auth-setup-pass', 'auth-setup-confirm');
+        showScreen('login');
+      }
+      return showError(answer.error);
+    }
     setAuthResult(answer);
     emptyFields('auth-setup-pass', 'auth-setup-confirm');
     showRecoveryCodes({ codes: answer.recoveryCodes });
-    localStorage.setItem(FIRST_ADMINISTRATOR_KEY, JSON.stringify(answer.session.initialSetup));
+    rememberFirstAdministrator(answer.session);
   }
 
   async function changePassword(): Promise<void> {

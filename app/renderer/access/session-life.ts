@@ -2,21 +2,15 @@ import type { SignedIn } from '../../src/shared/channels/access.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
 import { hostMessageOf } from '../page/host-message.ts';
-import { perform } from '../page/operations.ts';
+import { settleEdits } from '../page/pending-edits.ts';
 import { forgetSession, holdSession, onSessionStart, publishSession, sessionToken } from '../page/session.ts';
 import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
 import type { AuthStartup } from './auth-startup.ts';
 import { showError, showScreen } from './auth-view.ts';
+import { askForRestart } from './restart-notice.ts';
 import { trackSessionActivity } from './session-activity.ts';
 
-declare module '../page/operations.ts' {
-  interface PageOperations {
-    /** Sends what is typed into a statement to the host. A locked workstation waits for it before it signs out. */
-    flushPendingSave(): Promise<unknown>;
-  }
-}
-
-type Context = Pick<PageContext, 'api' | 'state' | 'showToast'>;
+type Context = Pick<PageContext, 'api' | 'showToast'>;
 
 const END_MESSAGES = {
   inactive: 'Your session ended after 60 minutes of inactivity. Sign in to continue.',
@@ -25,11 +19,12 @@ const END_MESSAGES = {
 
 const NO_SESSION = 'QEL cannot confirm the current session. Restart QEL to sign in again safely.';
 const SIGN_OUT_FAILED = 'QEL could not safely sign out. Restart QEL and try again.';
+const NOT_CLOSED = 'QEL could not safely close the case database. Restart QEL before signing in again.';
 
 export type SessionLife = ReturnType<typeof createSessionLife>;
 
 /** A session on this page: how it begins, what it leads to, and its three ways to end. */
-export function createSessionLife({ api, state, showToast }: Context, startup: AuthStartup) {
+export function createSessionLife({ api, showToast }: Context, startup: AuthStartup) {
   /** Why the host couldn't open the case database with the passphrase that this device remembers. */
   let unlockError = '';
   let ending: Promise<void> | undefined;
@@ -55,8 +50,6 @@ export function createSessionLife({ api, state, showToast }: Context, startup: A
     for (const media of document.querySelectorAll<HTMLMediaElement>('video, audio')) media.pause();
     forgetSession();
     api.authClearSessionToken();
-    state.activeCaseId = null;
-    state.bundle = null;
   }
 
   /** Opens the workspace once the sign-in screens ask for nothing more. Answers whether the page went on. */
@@ -122,30 +115,19 @@ export function createSessionLife({ api, state, showToast }: Context, startup: A
   async function end(reason: keyof typeof END_MESSAGES): Promise<void> {
     startup.invalidateSession();
     stopTracking();
-    if (reason === 'workstation_locked') await perform('flushPendingSave')?.catch(() => {});
+    if (reason === 'workstation_locked') await settleEdits().catch(() => {});
     if (!sessionToken()) return; // The user was faster.
     const isSafe = (await signOut()) === '';
     clearAuthResult();
     showScreen('login');
     if (isSafe) showError(END_MESSAGES[reason]);
-    else askForRestart();
-  }
-
-  function askForRestart(): void {
-    showDbModal({
-      title: 'Session ended',
-      body: 'QEL could not safely close the case database. Restart QEL before signing in again.',
-      tone: 'danger',
-      confirmLabel: 'Restart QEL',
-      onConfirm: () => api.appRelaunch(),
-      dismissible: false,
-      restoreFocus: false,
-    });
+    else askForRestart(api, 'Session ended', NOT_CLOSED);
   }
 
   async function qelLogout(): Promise<void> {
     const consequence = 'The app will reopen to a clean login screen. Any unsaved changes will be lost.';
     if (!(await confirmAsync('Sign out of QEL?', consequence))) return;
+    await settleEdits().catch(() => {});
     const error = await returnToSignIn();
     if (error) showToast(error, 'error', 12_000);
     else await api.appReloadRenderer();

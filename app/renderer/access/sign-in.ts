@@ -11,6 +11,7 @@ import { initCodesScreen } from './codes-screen.ts';
 import { showRecoveryAcknowledgement } from './damaged-database-notice.ts';
 import { initLoginScreen } from './login-screen.ts';
 import { initNewPasswordScreens } from './new-password-screens.ts';
+import { askForRestart } from './restart-notice.ts';
 import { createSessionLife } from './session-life.ts';
 import { initUnlockScreen, showUnlockScreen } from './unlock-screen.ts';
 
@@ -49,8 +50,17 @@ async function showFirstScreen(api: PageContext['api']): Promise<void> {
   // A later screen leaves the user's other programs alone: what they type there must not land here.
   if (!document.hasFocus()) api.appFocusWindow().catch(() => {});
   try {
-    const { state } = await api.authStatus();
-    if (state === 'first_run') showScreen('setup');
+    const status = await api.authStatus();
+    if (status.state === 'first_run') showScreen('setup');
+    if (status.state === 'error') {
+      const advice =
+        'Restart QEL. If that does not help, contact support with the application diagnostic log (app.log).';
+      askForRestart(
+        api,
+        'Nobody can sign in',
+        `QEL could not read the user accounts: ${status.error}\n\n${advice}`,
+      );
+    }
   } catch (error) {
     console.error('authStatus failed', error);
   }

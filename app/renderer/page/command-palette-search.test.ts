@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { CaseSummary } from '../../src/shared/cases/case-summary.ts';
 import { searchPalette } from './command-palette-search.ts';
 
@@ -15,11 +16,11 @@ const state = {
       { id: 13, storedName: '', originalName: '', docType: '' },
     ],
     tasks: [
-      { title: 'Call', description: 'the bank', completedAt: null, dueDate: '2026-03-05T12:00:00.000Z' },
-      { title: 'Write', description: 'to the bank', completedAt: '2026-03-01', dueDate: '2026-03-05' },
-      { title: 'Ask', description: 'the bank', completedAt: null, dueDate: null },
+      { title: 'Call the bank', completedAt: null, dueDate: '2026-03-05T12:00:00.000Z' },
+      { title: 'Write to the bank', completedAt: '2026-03-01', dueDate: '2026-03-05' },
+      { title: 'Ask the bank', completedAt: null, dueDate: '' },
     ],
-  },
+  } as unknown as CaseBundle,
 };
 
 test('the search finds what the user may mean', () => {
@@ -38,7 +39,7 @@ test('the search finds what the user may mean', () => {
     ['ADA', ['CASE-1 - Fraud | Active - Ada']],
     ['ev-0012', ['EV-0012 - cam-3.mp4 | Video']],
     ['EV-0013', ['EV-0013 - Evidence item | ']],
-    ['bank', ['Call | Due 2026-03-05', 'Write | Completed', 'Ask | Open']],
+    ['bank', ['Call the bank | Due 2026-03-05', 'Write to the bank | Completed', 'Ask the bank | Open']],
     ['settings', []],
   ] as const) {
     const items = searchPalette(typed, state).flatMap((section) => section.items);

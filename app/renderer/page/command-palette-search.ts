@@ -69,7 +69,7 @@ export function searchPalette(
     detail: one.docType,
     action: showView('intake'),
   }));
-  const foundTasks = firstWith(bundle?.tasks, (one) => [one.title, one.description]).map((one) => ({
+  const foundTasks = firstWith(bundle?.tasks, (one) => [one.title]).map((one) => ({
     icon: 'check',
     title: one.title,
     detail: one.completedAt ? 'Completed' : one.dueDate ? `Due ${one.dueDate.slice(0, 10)}` : 'Open',

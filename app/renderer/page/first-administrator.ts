@@ -1,4 +1,4 @@
-import type { FirstSignIn, PublicSession } from '../../src/shared/channels/access.ts';
+import type { FirstSignIn } from '../../src/shared/channels/access.ts';
 import { readRecord, readText } from '../../src/shared/values/read.ts';
 import { perform } from './operations.ts';
 import { currentSession } from './session.ts';
@@ -20,11 +20,10 @@ declare module './operations.ts' {
 }
 
 /** Names the first administrator, from the set-up until cases can be assigned to them. */
-export const FIRST_ADMINISTRATOR_KEY = 'qel_initial_setup_investigator';
+const FIRST_ADMINISTRATOR_KEY = 'qel_initial_setup_investigator';
 
-export function rememberFirstAdministrator(session: PublicSession | FirstSignIn['session']): void {
-  if ('initialSetup' in session)
-    localStorage.setItem(FIRST_ADMINISTRATOR_KEY, JSON.stringify(session.initialSetup));
+export function rememberFirstAdministrator({ initialSetup }: FirstSignIn['session']): void {
+  localStorage.setItem(FIRST_ADMINISTRATOR_KEY, JSON.stringify(initialSetup));
 }
 
 /** The first administrator is an investigator too: once, and at their own sign-in. */

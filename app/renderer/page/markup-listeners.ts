@@ -19,6 +19,7 @@ export function listenToMarkup(): void {
   document.addEventListener('keydown', activateByKey);
   document.addEventListener('keydown', answerShortcut);
   document.addEventListener('change', (event) => answerTarget('data-qel-change', event));
+  document.addEventListener('beforeinput', (event) => answerTarget('data-qel-beforeinput', event));
   document.addEventListener('input', (event) => answerTarget('data-qel-input', event));
   document.addEventListener('blur', (event) => answerTarget('data-qel-blur', event), true); // It doesn't bubble,
   document.addEventListener('error', replaceImage, true); // and neither does this.

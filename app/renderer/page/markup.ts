@@ -8,6 +8,8 @@ export interface MarkupEvents {
   'data-qel-blur': FocusEvent;
   'data-qel-change': Event;
   'data-qel-input': Event;
+  /** Before something gets into an editor: typed, pasted or dropped. */
+  'data-qel-beforeinput': InputEvent;
 }
 
 /** Gets the element that carries the attribute, and the event. Written as a method so that it may name its element's kind. */

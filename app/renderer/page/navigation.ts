@@ -1,8 +1,8 @@
 import type { PageContext } from './context.ts';
 import { el } from './elements.ts';
 import { onMarkup } from './markup.ts';
-import { after } from './operations.ts';
-import { afterSwitchView, getCurrentView, markNavItem, nameView } from './switch-view.ts';
+import { onCaseLeft, onCaseLoaded } from './open-case.ts';
+import { afterSwitchView, getCurrentView, markNavItem, moveHighlight, nameView } from './switch-view.ts';
 import { VIEWS } from './view-table.ts';
 
 type Context = Pick<PageContext, 'state' | 'switchView'>;
@@ -25,9 +25,11 @@ export const qelNavigationUi = Object.freeze({
         nameView('workstream', WORKSTREAM_TABS[workstreamTab]);
       },
     });
+    addEventListener('resize', moveHighlight); // The items are smaller in a small window.
     const showNumber = () => showCaseNumber(context);
     afterSwitchView(showNumber);
-    after('loadActiveCaseBundle', (loading) => loading?.then(showNumber, () => {}));
+    onCaseLoaded(showNumber);
+    onCaseLeft(showNumber);
   },
 });
 

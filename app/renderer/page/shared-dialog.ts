@@ -102,7 +102,7 @@ function boxOf(dialog: DbModal): HTMLElement {
 }
 
 /** Presses count again when what the first one began is done. */
-async function runOnce(button: HTMLButtonElement, work: () => unknown): Promise<void> {
+export async function runOnce(button: HTMLElement, work: () => unknown): Promise<void> {
   if (button.ariaBusy) return;
   button.ariaBusy = 'true';
   try {

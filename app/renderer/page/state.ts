@@ -1,23 +1,7 @@
+import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { CaseSummary } from '../../src/shared/cases/case-summary.ts';
 import type { CaseDbEncryptionStatus } from '../../src/shared/channels/access.ts';
 import type { WorkspacePaths } from '../../src/shared/channels/workspace.ts';
-
-/** The open case as the host tells it. Whoever draws more of it adds what they read. */
-export interface CaseBundle {
-  readonly case: { readonly id: number; readonly caseNo: string };
-  readonly evidence: readonly {
-    readonly id: number;
-    readonly storedName: string;
-    readonly originalName: string;
-    readonly docType: string;
-  }[];
-  readonly tasks: readonly {
-    readonly title: string;
-    readonly description: string;
-    readonly completedAt: string | null;
-    readonly dueDate: string | null;
-  }[];
-}
 
 /** What the page shows and edits. Modules read it when they draw, and change it in place. */
 export interface PageState {
@@ -31,7 +15,9 @@ export interface PageState {
   /** The first of the overdue tasks of all cases. */
   overdue: readonly object[];
   overdueCount: number;
+  /** The case that is open, also before the page has loaded it. What is to be saved belongs to `bundle.case.id`. */
   activeCaseId: number | null;
+  /** The open case as the page shows it; its id is always the active one. */
   bundle: CaseBundle | null;
 }
 

@@ -97,7 +97,7 @@ export function markNavItem(id: string): void {
 }
 
 /** The highlight slides from item to item of the list; the items below it have a ground of their own. */
-function moveHighlight(): void {
+export function moveHighlight(): void {
   const list = document.querySelector<HTMLElement>('.sidebar-nav');
   const item = list?.querySelector<HTMLElement>('.nav-item.active');
   list?.style.setProperty('--active-op', item?.offsetParent ? '1' : '0');

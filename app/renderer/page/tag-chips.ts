@@ -1,9 +1,11 @@
 import { channels } from '../../src/shared/channels/index.ts';
+import { assertCaseEditable, withCase } from '../cases/case-changes.ts';
 import { formatActionError } from './action-error.ts';
 import { createAutosave } from './autosave.ts';
 import type { PageContext } from './context.ts';
 import { el, icon, make } from './elements.ts';
 import { onMarkup } from './markup.ts';
+import { loadActiveCaseBundle, redrawCase, storeInCase } from './open-case.ts';
 
 const SAVED_SHOWS_MS = 2000;
 
@@ -13,8 +15,9 @@ let hideTimer: ReturnType<typeof setTimeout> | undefined;
 const autosave = createAutosave<readonly string[]>({
   pauseMs: 450,
   async save(caseId, tags) {
-    await context.api.caseTagsSet(caseId, tags);
+    await storeInCase(caseId, context.api.caseTagsSet(caseId, tags), withCase({ tags }));
     if (caseId === shownCase()) showRefSaved();
+    loadActiveCaseBundle().catch(redrawCase); // The host has put repeated tags together.
   },
   onFailed: (error) => context.showToast(formatActionError('Saving tags', error), 'error'),
 });
@@ -36,8 +39,10 @@ export const qelTagChipsUi = Object.freeze({
   /** Shows the case's tags, or what the user has made of them and the host not yet stored. */
   draw(caseId: number, tags: readonly string[]): void {
     el('tags-field').dataset.caseId = String(caseId);
+    const wanted = autosave.draftOf(caseId) ?? tags;
+    if (JSON.stringify(shownTags()) === JSON.stringify(wanted)) return; // Or the user would lose their place among them.
     for (const chip of tagChips()) chip.remove();
-    for (const tag of autosave.draftOf(caseId) ?? tags) addTag(tag);
+    for (const tag of wanted) addTag(tag);
   },
   /** Sends at once what still waits for a pause; answers whether everything is stored. */
   flush: autosave.flush,
@@ -87,7 +92,9 @@ function handleTagKey(input: HTMLInputElement, event: KeyboardEvent): void {
 const shownCase = (): number => Number(el('tags-field').dataset.caseId);
 const tagChips = (): readonly Element[] => [...el('tags-field').querySelectorAll('.tag-chip')];
 
+const shownTags = (): readonly string[] => tagChips().map((chip) => chip.textContent ?? '');
+
 function saveTags(): void {
-  const tags = tagChips().map((chip) => chip.textContent ?? '');
-  autosave.queue(shownCase(), tags);
+  if (assertCaseEditable()) autosave.queue(shownCase(), shownTags());
+  else redrawCase();
 }

@@ -34,7 +34,14 @@ export function provideView(name: ViewName, work: ViewWork): void {
   works.set(name, work);
 }
 
-export const leaveView = (name: ViewName): void => works.get(name)?.leave?.();
+/** What fails to let go doesn't hold the user. */
+export function leaveView(name: ViewName): void {
+  try {
+    works.get(name)?.leave?.();
+  } catch (error) {
+    reportError(error);
+  }
+}
 
 /** Loads and draws the view, behind a cover that says so where that may take a while. */
 export async function enterView(name: ViewName, entry: ViewEntry): Promise<void> {

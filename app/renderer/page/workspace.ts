@@ -1,9 +1,8 @@
-import type { CaseSummary } from '../../src/shared/cases/case-summary.ts';
 import type { BootstrapResult } from '../../src/shared/channels/workspace.ts';
 import type { PageContext } from './context.ts';
-import { associateInitialSetupInvestigator, rememberFirstAdministrator } from './first-administrator.ts';
+import { associateInitialSetupInvestigator } from './first-administrator.ts';
 import { createMoment } from './moment.ts';
-import { onSessionStart } from './session.ts';
+import type { PageState } from './state.ts';
 import { redrawView } from './switch-view.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
@@ -27,10 +26,12 @@ export async function bootstrap({
   if (!('settings' in opened)) return opened;
 
   state.settings = opened.settings;
-  state.cases = opened.cases as readonly CaseSummary[];
+  state.cases = opened.cases;
   state.overdue = opened.overdue;
   state.overdueCount = opened.overdueCount;
   state.activeCaseId = opened.activeCaseId;
+  state.archivedCount = await api.caseCountArchived().catch(() => 0);
+  if (!isCurrent()) return { canceled: true };
   stateLoaded.happen();
   void makeFirstAdministratorAssignable(isCurrent);
   return opened;
@@ -53,24 +54,30 @@ async function makeFirstAdministratorAssignable(isCurrent: () => boolean): Promi
 
 /** After a change that may have touched everything: asks for all lists again and redraws what the user sees. */
 export async function refreshAppStateAfterOpen(): Promise<void> {
-  const { api, state } = context;
-  const [cases, archivedCount, overdue, overdueCount] = await Promise.allSettled([
-    api.casesList(),
-    api.caseCountArchived(),
-    api.tasksOverdue(25),
-    api.tasksOverdueCount(),
-  ]);
-  if (cases.status === 'fulfilled') state.cases = cases.value as readonly CaseSummary[];
-  if (archivedCount.status === 'fulfilled') state.archivedCount = archivedCount.value as number;
-  if (overdue.status === 'fulfilled') state.overdue = overdue.value as readonly object[];
-  if (overdueCount.status === 'fulfilled') state.overdueCount = overdueCount.value as number;
+  Object.assign(context.state, await readLists());
   stateLoaded.happen();
   await redrawView();
+}
+
+type Lists = Pick<PageState, 'cases' | 'archivedCount' | 'overdue' | 'overdueCount'>;
+
+/** What the page shows of all cases. A list that can't be had stays as it is. */
+export async function readLists(): Promise<Partial<Lists>> {
+  const { api } = context;
+  const requests: { readonly [List in keyof Lists]: Promise<Lists[List]> } = {
+    cases: api.casesList(),
+    archivedCount: api.caseCountArchived(),
+    overdue: api.tasksOverdue(25),
+    overdueCount: api.tasksOverdueCount(),
+  };
+  const answers = await Promise.allSettled(
+    Object.entries(requests).map(async ([list, request]) => [list, await request]),
+  );
+  return Object.fromEntries(answers.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : [])));
 }
 
 export const qelWorkspaceState = Object.freeze({
   init(given: typeof context): void {
     context = given;
-    onSessionStart(rememberFirstAdministrator);
   },
 });

@@ -73,6 +73,7 @@ const REFUSED: [rule: string, ...attempts: string[]][] = [
     'evidence source timestamps are immutable after initial assignment',
     "UPDATE evidence SET source_mac_times_json = '[]' WHERE id = 1",
   ],
+  ['evidence ID is immutable', 'UPDATE evidence SET rowid = 9 WHERE id = 2'],
   [
     'package hash is immutable after initial assignment',
     "UPDATE packages SET package_hash = 'other' WHERE id = 1",
@@ -150,6 +151,8 @@ const REFUSED: [rule: string, ...attempts: string[]][] = [
     'DELETE FROM cases WHERE id = 1',
     `INSERT OR REPLACE INTO case_statements (id, case_id, statement_number, recorded_at, created_by, created_at, updated_at)
      VALUES (9, 1, 1, 't', 'me', 't', 't')`,
+    'UPDATE OR REPLACE case_statements SET id = 1 WHERE id = 3',
+    'UPDATE OR REPLACE case_statements SET statement_number = 1 WHERE id = 3',
   ],
   ['map artifacts are immutable', "UPDATE case_map_artifacts SET png_relative_path = 'other'"],
   [
@@ -161,6 +164,8 @@ const REFUSED: [rule: string, ...attempts: string[]][] = [
   [
     'building plan revisions can be deleted only by authorized case purge',
     'DELETE FROM case_map_plan_revisions',
+    `INSERT OR REPLACE INTO case_map_plan_revisions VALUES
+     ('r3', 'p', 1, 'w1', 1, NULL, 'new', 'n', 'p', '${HASH}', 1, 'image/png', 1, 1, 0, 0, 0, 1, 1, 2, 19, 'interior', 'me', 't')`,
   ],
   [
     'Timeline Recon map clip provenance is immutable',
@@ -168,6 +173,7 @@ const REFUSED: [rule: string, ...attempts: string[]][] = [
     "UPDATE recon_map_clips SET map_artifact_id = 'a2'",
     'UPDATE recon_map_clips SET duration_ms = 6',
     "UPDATE recon_map_clips SET created_at = 'u'",
+    "INSERT OR REPLACE INTO recon_map_clips VALUES (1, 1, 'a1', '', 6, NULL, 0, 't', 't')",
   ],
   [
     'building plan state requires a same-case active revision',
@@ -200,9 +206,12 @@ describe('the database refuses', () => {
   openRecords(file).db.close();
   const { db } = open(file);
   const other = open(file);
+  const foreign = new Database(file); // Another program's connection: it has none of our settings.
+  createPurgeAuthorization(foreign);
   after(() => {
     db.close();
     other.db.close();
+    foreign.close();
   });
   for (const [rule, ...attempts] of REFUSED) {
     test(`because ${rule}`, () => {
@@ -211,6 +220,7 @@ describe('the database refuses', () => {
         assert.throws(() => db.exec(attempt), refusal, attempt);
         // A purge in another session opens nothing here.
         other.purge.run(() => assert.throws(() => db.exec(attempt), refusal, attempt));
+        assert.throws(() => foreign.exec(attempt), /^SqliteError: QEL integrity rule: /, attempt);
       }
     });
   }

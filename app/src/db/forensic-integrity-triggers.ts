@@ -10,56 +10,89 @@ export interface TriggerDefinition {
 }
 
 /** A trigger that refuses a change of a row when the condition holds. */
-const refusal = (name: string, event: string, condition: string, message: string): TriggerDefinition => ({
+const refusal = (
+  name: string,
+  event: string,
+  condition: string,
+  message: string,
+  moment: 'BEFORE' | 'AFTER' = 'BEFORE',
+): TriggerDefinition => ({
   name,
-  sql: `CREATE TRIGGER ${name} BEFORE ${event} FOR EACH ROW WHEN ${condition}
+  sql: `CREATE TRIGGER ${name} ${moment} ${event} FOR EACH ROW WHEN ${condition}
     BEGIN SELECT RAISE(ABORT, 'QEL integrity rule: ${message}'); END`,
 });
 
 const OUTSIDE_PURGE = 'qel_purge_authorized() <> 1';
 
-/** A value that can be set once. `IS NOT` also refuses to take it away again. */
-function immutableColumnTrigger(
+/**
+ * Refuse to change a row whose OLD and NEW values meet the condition. `INSERT OR REPLACE` changes one without an update,
+ * so the second trigger looks for the row that stands in its way.
+ */
+const changeTriggers = (
+  name: string,
+  table: string,
+  columns: readonly string[],
+  condition: string,
+  message: string,
+): TriggerDefinition[] => [
+  refusal(name, `UPDATE OF ${columns.join(', ')} ON ${table}`, condition, message),
+  refusal(
+    `${name}_on_replace`,
+    `INSERT ON ${table}`,
+    `EXISTS (SELECT 1 FROM ${table} AS OLD WHERE OLD.id = NEW.id AND ${condition})`,
+    message,
+  ),
+];
+
+/** For a value that can be set once. `IS NOT` also refuses to take it away again. */
+function immutableColumnTriggers(
   name: string,
   table: string,
   column: string,
   message: string,
   { allowEmptyInitial = false } = {},
-): TriggerDefinition {
+): TriggerDefinition[] {
   const isSet = `OLD.${column} IS NOT NULL${allowEmptyInitial ? ` AND OLD.${column} <> ''` : ''}`;
-  const condition = `${isSet} AND NEW.${column} IS NOT OLD.${column}`;
-  return refusal(name, `UPDATE OF ${column} ON ${table}`, condition, message);
-}
-
-/**
- * The same against `INSERT OR REPLACE`, which rewrites a row without an update. Only tables need it whose rows may
- * be deleted; the others' delete guards refuse the replacement.
- */
-function replacementGuard(
-  table: string,
-  column: string,
-  message: string,
-  { allowEmptyInitial = false } = {},
-): TriggerDefinition {
-  const isSet = `${column} IS NOT NULL${allowEmptyInitial ? ` AND ${column} <> ''` : ''}`;
-  const condition = `EXISTS (SELECT 1 FROM ${table} WHERE id = NEW.id AND ${isSet} AND ${column} IS NOT NEW.${column})`;
-  return refusal(`qel_${table}_${column}_replacement`, `INSERT ON ${table}`, condition, message);
+  return changeTriggers(name, table, [column], `${isSet} AND NEW.${column} IS NOT OLD.${column}`, message);
 }
 
 const appendOnlyUpdateTrigger = (name: string, table: string, message: string): TriggerDefinition =>
   refusal(name, `UPDATE ON ${table}`, 'TRUE', message);
 
-const appendOnlyDeleteTrigger = (name: string, table: string, message: string): TriggerDefinition =>
-  refusal(name, `DELETE ON ${table}`, OUTSIDE_PURGE, message);
+/** Whether a row already has the new row's values in columns that are unique together. */
+const isTaken = (table: string, unique: readonly string[]): string =>
+  `EXISTS (SELECT 1 FROM ${table} WHERE ${unique.map((column) => `${column} = NEW.${column}`).join(' AND ')})`;
+
+/**
+ * Only a purge takes a row away. `OR REPLACE` does it unseen on a connection without recursive triggers, so nobody may
+ * put a row in another's place either.
+ */
+const appendOnlyDeleteTriggers = (
+  name: string,
+  table: string,
+  message: string,
+  ...unique: readonly (readonly string[])[]
+): TriggerDefinition[] => [
+  refusal(name, `DELETE ON ${table}`, OUTSIDE_PURGE, message),
+  refusal(
+    `${name}_on_replace`,
+    `INSERT ON ${table}`,
+    [['id'], ...unique].map((columns) => isTaken(table, columns)).join(' OR '),
+    message,
+  ),
+];
 
 const anyDiffers = (columns: readonly string[]): string =>
   `(${columns.map((column) => `NEW.${column} IS NOT OLD.${column}`).join(' OR ')})`;
 
+const KEPT_CUSTODY = 'custody events can be deleted only by authorized case purge';
+
+const STATEMENT_NUMBER = ['case_id', 'statement_number', 'revision_number'];
+const KEPT_STATEMENTS = 'statement revisions can be deleted only by authorized case purge';
+
 /** What a finalised or voided statement says, who gave it, and the files that hold it. */
 const STATEMENT_CONTENT = [
-  'case_id',
-  'statement_number',
-  'revision_number',
+  ...STATEMENT_NUMBER,
   'supersedes_id',
   'source_kind',
   'provider_entity_type',
@@ -111,73 +144,90 @@ const WORKSPACE_PLAN_BROKEN = `${OUTSIDE_PURGE} AND (
 const WORKSPACE_LOCK_BROKEN = lockBroken(['case_id', 'workspace_id']);
 
 export const FORENSIC_TRIGGER_DEFINITIONS: readonly TriggerDefinition[] = Object.freeze([
-  immutableColumnTrigger(
+  ...immutableColumnTriggers(
     'qel_recon_clips_hash_immutable',
     'recon_clips',
     'file_hash',
     'Reconstruction clip SHA-256 is immutable after initial assignment',
     { allowEmptyInitial: true },
   ),
-  immutableColumnTrigger(
+  ...immutableColumnTriggers(
     'qel_recon_sources_hash_immutable',
     'recon_sources',
     'file_hash',
     'Reconstruction source SHA-256 is immutable after initial assignment',
     { allowEmptyInitial: true },
   ),
-  immutableColumnTrigger(
+  ...immutableColumnTriggers(
     'qel_evidence_sha256_hash_immutable',
     'evidence',
     'sha256_hash',
     'evidence SHA-256 is immutable after initial assignment',
   ),
-  immutableColumnTrigger(
+  ...immutableColumnTriggers(
     'qel_evidence_source_times_immutable',
     'evidence',
     'source_mac_times_json',
     'evidence source timestamps are immutable after initial assignment',
   ),
-  immutableColumnTrigger(
+  ...immutableColumnTriggers(
     'qel_package_hash_immutable',
     'packages',
     'package_hash',
     'package hash is immutable after initial assignment',
   ),
-  immutableColumnTrigger(
+  ...immutableColumnTriggers(
     'qel_package_version_immutable',
     'packages',
     'version',
     'package version is immutable after initial assignment',
   ),
   appendOnlyUpdateTrigger('qel_logs_append_only_update', 'logs', 'audit log rows are append-only'),
-  appendOnlyDeleteTrigger(
+  refusal(
     'qel_logs_append_only_delete',
-    'logs',
+    'DELETE ON logs',
+    OUTSIDE_PURGE,
     'audit log rows can be deleted only by authorized case purge',
+  ),
+  // Ids only rise, so a lower one stands in the place of another row. To ask for that row before costs each insert more.
+  refusal(
+    'qel_logs_append_only_insert',
+    'INSERT ON logs',
+    "NEW.id <= (SELECT seq FROM sqlite_sequence WHERE name = 'logs')",
+    'audit log rows are append-only',
+    'AFTER',
   ),
   appendOnlyUpdateTrigger(
     'qel_custody_events_append_only_update',
     'evidence_custody_events',
     'custody event rows are append-only',
   ),
-  appendOnlyDeleteTrigger(
+  ...appendOnlyDeleteTriggers(
     'qel_custody_events_append_only_delete',
     'evidence_custody_events',
-    'custody events can be deleted only by authorized case purge',
+    KEPT_CUSTODY,
   ),
-  immutableColumnTrigger(
+  // The foreign key says the same, but a connection can turn it off: the events would then tell of another item.
+  refusal(
+    'qel_custody_events_keep_their_evidence',
+    'DELETE ON evidence',
+    `${OUTSIDE_PURGE} AND EXISTS (SELECT 1 FROM evidence_custody_events WHERE evidence_id = OLD.id)`,
+    KEPT_CUSTODY,
+  ),
+  refusal('qel_evidence_id_immutable', 'UPDATE ON evidence', 'NEW.id <> OLD.id', 'evidence ID is immutable'),
+  ...immutableColumnTriggers(
     'qel_statement_original_sha256_immutable',
     'case_statements',
     'original_sha256',
     'statement original SHA-256 is immutable after initial assignment',
   ),
-  immutableColumnTrigger(
+  ...immutableColumnTriggers(
     'qel_statement_pdf_sha256_immutable',
     'case_statements',
     'pdf_sha256',
     'statement PDF SHA-256 is immutable after initial assignment',
   ),
-  immutableColumnTrigger(
+  ...immutableColumnTriggers(
     'qel_statement_signed_copy_sha256_immutable',
     'case_statements',
     'signed_copy_sha256',
@@ -195,34 +245,44 @@ export const FORENSIC_TRIGGER_DEFINITIONS: readonly TriggerDefinition[] = Object
     `${STATEMENT_IS_FINAL} AND ${anyDiffers(['status'])}`,
     'finalized statement lifecycle is immutable',
   ),
-  appendOnlyDeleteTrigger(
+  ...appendOnlyDeleteTriggers(
     'qel_statement_revisions_delete_restricted',
     'case_statements',
-    'statement revisions can be deleted only by authorized case purge',
+    KEPT_STATEMENTS,
+    STATEMENT_NUMBER,
+  ),
+  refusal(
+    'qel_statement_revisions_keep_their_place',
+    'UPDATE ON case_statements',
+    `NEW.id <> OLD.id OR ${anyDiffers(STATEMENT_NUMBER)} AND ${isTaken('case_statements', STATEMENT_NUMBER)}`,
+    KEPT_STATEMENTS,
   ),
   appendOnlyUpdateTrigger(
     'qel_map_artifacts_append_only_update',
     'case_map_artifacts',
     'map artifacts are immutable',
   ),
-  appendOnlyDeleteTrigger(
+  ...appendOnlyDeleteTriggers(
     'qel_map_artifacts_delete_restricted',
     'case_map_artifacts',
     'map artifacts can be deleted only by authorized case purge',
+    ['case_id', 'lock_sequence'],
   ),
   appendOnlyUpdateTrigger(
     'qel_map_plan_revisions_append_only_update',
     'case_map_plan_revisions',
     'building plan revisions are immutable',
   ),
-  appendOnlyDeleteTrigger(
+  ...appendOnlyDeleteTriggers(
     'qel_map_plan_revisions_delete_restricted',
     'case_map_plan_revisions',
     'building plan revisions can be deleted only by authorized case purge',
+    ['plan_id', 'revision_number'],
   ),
-  refusal(
+  ...changeTriggers(
     'qel_recon_map_clip_provenance_immutable',
-    `UPDATE OF ${MAP_CLIP_PROVENANCE.join(', ')} ON recon_map_clips`,
+    'recon_map_clips',
+    MAP_CLIP_PROVENANCE,
     anyDiffers(MAP_CLIP_PROVENANCE),
     'Timeline Recon map clip provenance is immutable',
   ),
@@ -274,27 +334,6 @@ export const FORENSIC_TRIGGER_DEFINITIONS: readonly TriggerDefinition[] = Object
     WORKSPACE_LOCK_BROKEN,
     'locked map workspace requires its retained artifact',
   ),
-  replacementGuard(
-    'recon_clips',
-    'file_hash',
-    'Reconstruction clip SHA-256 is immutable after initial assignment',
-    { allowEmptyInitial: true },
-  ),
-  replacementGuard(
-    'recon_sources',
-    'file_hash',
-    'Reconstruction source SHA-256 is immutable after initial assignment',
-    { allowEmptyInitial: true },
-  ),
-  replacementGuard('evidence', 'sha256_hash', 'evidence SHA-256 is immutable after initial assignment'),
-  replacementGuard(
-    'evidence',
-    'source_mac_times_json',
-    'evidence source timestamps are immutable after initial assignment',
-  ),
-  replacementGuard('packages', 'package_hash', 'package hash is immutable after initial assignment'),
-  replacementGuard('packages', 'version', 'package version is immutable after initial assignment'),
-  replacementGuard('recon_map_clips', 'map_artifact_id', 'Timeline Recon map clip provenance is immutable'),
 ]);
 
 export interface TriggerInstallation {

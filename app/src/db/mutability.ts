@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { QelError } from '../shared/errors.ts';
+import { statusKey } from './cases/case-rules.ts';
 import type { CaseLifecycleRow } from './cases/case-statements.ts';
 import type { Statements } from './prepared-statements.ts';
 
@@ -28,13 +29,11 @@ export interface MutabilityRules {
 
 const VIEW_ONLY_STATUSES = new Set(['review', 'in review', 'under review', 'hold', 'on hold', 'legal hold']);
 
-const statusKey = (row: CaseLifecycleRow): string => (row.status ?? '').trim().toLowerCase();
-
 export function createMutabilityRules(db: Database, statements: Statements): MutabilityRules {
   function assertCaseArchiveStateConsistent(caseId: number): CaseLifecycleRow {
     const found = statements.stmtGetCaseLifecycle.get(caseId);
     if (!found) throw new Error('Case not found');
-    if ((found.archived === 1) !== (statusKey(found) === 'archived')) {
+    if ((found.archived === 1) !== (statusKey(found.status) === 'archived')) {
       throw new QelError(
         'QEL_CASE_ARCHIVE_STATE_INCONSISTENT',
         'Case archive state is inconsistent and requires support repair.',
@@ -48,7 +47,7 @@ export function createMutabilityRules(db: Database, statements: Statements): Mut
     if (found.archived) {
       throw new Error('Archived cases are read-only. Restore the case before making changes.');
     }
-    if (requireEditable && VIEW_ONLY_STATUSES.has(statusKey(found))) {
+    if (requireEditable && VIEW_ONLY_STATUSES.has(statusKey(found.status))) {
       throw new Error(
         'Case is view-only. Change the status before editing People & Assets or Loss & Impact.',
       );

@@ -12,7 +12,7 @@ import type {
 } from '../utils/files/staging/staging-types.ts';
 
 /** Every column that keeps the path of a file. */
-const PATH_COLUMNS = {
+export const PATH_COLUMNS = {
   evidence: ['path', 'image_path', 'attachment_path'],
   case_people: ['photo_original_path'],
   case_assets: ['photo_original_path'],

@@ -20,6 +20,7 @@ import { getCaseDbDeviceUnlockStatus, loadRememberedCaseDbPassphrase } from './b
 import { assertRestoreChannelAccess } from './backup/restore-recovery.ts';
 import { registerCaseHandlers } from './cases/case-handlers.ts';
 import { registerCaseLifecycleHandlers } from './cases/case-lifecycle-handlers.ts';
+import { registerEntityPhotoHandlers } from './cases/entity-photo-handlers.ts';
 import { registerPartyHandlers } from './cases/party-handlers.ts';
 import { registerFileHandlers } from './files/file-handlers.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
@@ -52,7 +53,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   log.info('Registering IPC handlers.');
   const recovery = createCorruptDbRecovery(dataDir);
   const recoveryHold = createCorruptDbRecoveryHold(recovery);
-  const closeSystemLogDb = () => void authAudit.closeSystemLogDb({ strict: true });
+  const closeSystemLogDb = () => authAudit.closeSystemLogDb();
   const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb });
   const authAudit = createAuthAudit({
     openSystemLogDb: caseDb.openSystemLogDb,
@@ -119,6 +120,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   registerFileHandlers(context);
   registerCaseHandlers(context);
   registerPartyHandlers(context);
+  registerEntityPhotoHandlers(context);
   registerCaseLifecycleHandlers(context);
   registerWorkstreamHandlers(context);
 

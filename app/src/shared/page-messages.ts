@@ -4,6 +4,8 @@
  */
 export type PageMessage =
   | { readonly kind: 'request'; readonly id: number; readonly channel: string; readonly payload: unknown }
+  /** The next piece of such a request's JSON, for one that would take too long at once. */
+  | { readonly kind: 'part'; readonly id: number; readonly text: string; readonly isLast: boolean }
   /** Asks where the file lies that the page holds under this id. */
   | { readonly kind: 'path'; readonly id: number }
   | { readonly kind: 'focus'; readonly isFocused: boolean }

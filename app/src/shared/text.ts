@@ -20,3 +20,10 @@ export function fmtBytes(bytes: unknown): string {
   const amount = size / 1024 ** Math.max(step, 0);
   return `${step > 0 && amount < 10 ? amount.toFixed(1) : Math.round(amount)} ${SIZE_UNITS[Math.max(step, 0)]}`;
 }
+
+/** "SL" for "Sara Maria Lee", "SA" for "sara"; "??" for nobody. */
+export function initials(name: string): string {
+  const words = name.trim().split(/\s+/);
+  const letters = words.length > 1 ? `${words[0]?.[0]}${words.at(-1)?.[0]}` : words[0]?.slice(0, 2);
+  return letters?.toUpperCase() || '??';
+}

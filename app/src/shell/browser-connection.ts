@@ -73,12 +73,13 @@ export class BrowserConnection {
     });
   }
 
-  /** Asks the browser to end, and ends it if it doesn't. */
-  async close(): Promise<void> {
+  /** Asks the browser to end, and ends it if it doesn't. Answers its exit code. */
+  async close(): Promise<number | null> {
     this.browser.send('Browser.close').catch(() => {}); // It may be gone before it can answer.
     const impatience = setTimeout(() => this.#process.kill('SIGKILL'), 3000);
-    await this.closed;
+    const exitCode = await this.closed;
     clearTimeout(impatience);
+    return exitCode;
   }
 
   #take(bytes: Buffer): void {

@@ -24,6 +24,7 @@ export function windowFlags(headless: boolean): string[] {
   return [
     `--window-size=${width},${height}`,
     `--class=${APP_SHORT_NAME}`,
+    '--force-dark-mode', // What the browser itself shows until a page has painted would flash white.
     ...(headless
       ? ['--headless=new', `--screen-info={${width}x${height}}`, 'about:blank']
       : [`--app=data:text/html,${encodeURIComponent(plain)}`]),

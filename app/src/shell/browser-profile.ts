@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { readJson, writeJsonAtomically } from '../utils/files/durable-json.ts';
 
 /** What users type here is evidence: the browser offers to keep none of it. */
 const FIRST_PREFERENCES = {
@@ -11,11 +11,11 @@ const FIRST_PREFERENCES = {
   spellcheck: { dictionaries: ['en-US'], use_spelling_service: false },
 };
 
-/** Gives a new profile its preferences; the browser keeps them from its first start on. */
+/**
+ * Gives a new profile its preferences; the browser keeps them from its first start on. For a file that a power cut
+ * has emptied it would take its own.
+ */
 export function prepareProfile(profileFolder: string): void {
-  const folder = join(profileFolder, 'Default');
-  const preferences = join(folder, 'Preferences');
-  if (existsSync(preferences)) return;
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(preferences, JSON.stringify(FIRST_PREFERENCES));
+  const preferences = join(profileFolder, 'Default', 'Preferences');
+  if (!readJson(preferences)) writeJsonAtomically(preferences, FIRST_PREFERENCES);
 }

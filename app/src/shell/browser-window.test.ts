@@ -137,6 +137,13 @@ test('requests, refusals and notices cross whole and in order, each to the docum
     value: { b: [null, 1.5] },
   });
   assert.equal(await run('qelApi.settingsGet()'), long);
+  assert.equal(
+    await run(`{
+      const long = 'ä"\\n😀'.repeat(200_000);
+      qelApi.settingsSet('a', long).then(({ value }) => value === long);
+    }`),
+    true,
+  );
   const refusal = (member: string) =>
     run(`qelApi.${member}().catch((error) => ({ ...error, message: error.message }))`);
   assert.deepEqual(await refusal('getPaths'), {

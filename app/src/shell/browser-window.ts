@@ -91,10 +91,10 @@ export async function openWindow(
   connection.browser.on('Target.targetDestroyed', (gone: { targetId: string }) => {
     if (gone.targetId === targetId) connection.close(); // Windows lets a browser live on without a window.
   });
-  connection.closed.then(() => {
+  connection.closed.then((exitCode) => {
     isClosed = true;
     stopHangWatch();
-    tell('closed', undefined);
+    tell('closed', { exitCode });
   });
   await keepOnlyWindow(browser, (denied) => tell('denied', { kind: 'new-window', url: denied }));
   await dressWindow(browser);

@@ -1,18 +1,18 @@
 import { QelError } from '../shared/errors.ts';
 import { type BrowserWindow, openWindow } from './browser-window.ts';
 import { createChannels } from './channel-host.ts';
-import { type BrowserOptions, launchBrowser } from './launch-browser.ts';
+import { type BrowserOptions, type LaunchedBrowser, launchBrowser } from './launch-browser.ts';
 import type { Shell } from './shell.ts';
 
 export type Browser = Pick<Shell, 'channels' | 'windows' | 'focusedWindow' | 'createWindow' | 'close'>;
 
 /**
  * Starts the browser at once, since that takes longest. It shows a plain page until `createWindow`, which also
- * tells when it could not start. A browser has one window; once that has closed, the next gets a new browser.
+ * tells when it could not start, and when the user has closed its one window meanwhile.
  */
 export function startBrowser(options: BrowserOptions): Browser {
   const channels = createChannels();
-  let browser = launchBrowser(options);
+  const browser = launchBrowser(options);
   browser.catch(() => {}); // `createWindow` tells.
   let window: BrowserWindow | undefined;
   const openWindows = () => (window && !window.isClosed ? [window] : []);
@@ -27,13 +27,27 @@ export function startBrowser(options: BrowserOptions): Browser {
     },
     async createWindow(windowOptions) {
       if (openWindows().length) throw new QelError('WINDOW_OPEN', 'The window is open already.');
-      if ((await browser).connection.isClosed) browser = launchBrowser(options);
-      window = await openWindow(await browser, windowOptions, channels);
-      return window;
+      const running = await browser;
+      try {
+        window = await openWindow(running, windowOptions, channels);
+        return window;
+      } catch (cause) {
+        if (!(await wasClosed(running))) throw cause;
+        throw new QelError('WINDOW_CLOSED', 'The window was closed while it opened.', { cause });
+      }
     },
     async close() {
       const running = await browser.catch(() => undefined); // One that could not start needs no end.
       await running?.connection.close();
     },
   };
+}
+
+/** Whether the window has gone by itself. A browser that crashed has an exit code to tell of it. */
+async function wasClosed({ connection, targetId }: LaunchedBrowser): Promise<boolean> {
+  const isThere = await connection.browser.send('Target.getTargetInfo', { targetId }).then(
+    () => true,
+    () => false,
+  );
+  return !isThere && (await connection.close()) === 0;
 }

@@ -50,11 +50,14 @@ export async function openPageLink(
   let port: Promise<string> | undefined;
   let scriptId: string | undefined;
   let isProvided = false;
+  /** Requests of which only the first parts have arrived, by their ids. */
+  const unfinished = new Map<number, string>();
 
   page.on('Runtime.executionContextCreated', ({ context }: { context: Context }) => {
     if (!context.auxData.isDefault || context.auxData.frameId !== frame) return;
     contextId = context.id;
     port = undefined;
+    unfinished.clear();
   });
   page.on('Runtime.consoleAPICalled', ({ executionContextId, args: [mark, given] }: ConsoleCall) => {
     if (mark?.value !== PORT_MARK || !given?.objectId || executionContextId !== contextId || port) return;
@@ -65,14 +68,26 @@ export async function openPageLink(
   page.on('Runtime.bindingCalled', (call: { executionContextId: number; payload: string }) => {
     const asker = port;
     if (!asker || call.executionContextId !== contextId) return;
+    const message = wholeMessage(JSON.parse(call.payload));
+    if (!message) return;
     onLetter({
-      message: JSON.parse(call.payload),
+      message,
       reply: (text) => deliver(asker, text),
       pathOfFile: (id) => pathOfFile(asker, id),
     });
   });
   await page.send('Runtime.enable');
   await page.send('Runtime.addBinding', { name: 'hostBinding' });
+
+  function wholeMessage(message: PageMessage): PageMessage | undefined {
+    if (message.kind !== 'part') return message;
+    const { id, text, isLast } = message;
+    const soFar = (unfinished.get(id) ?? '') + text;
+    unfinished.set(id, soFar);
+    if (!isLast) return undefined;
+    unfinished.delete(id);
+    return JSON.parse(soFar);
+  }
 
   async function callOn(objectId: string, body: string, ...values: unknown[]): Promise<string> {
     const { result } = await page.send<{ result: { objectId: string } }>('Runtime.callFunctionOn', {

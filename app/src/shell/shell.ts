@@ -21,7 +21,8 @@ export type Unsubscribe = () => void;
 
 /** What a window tells its owner. */
 export interface WindowNotices {
-  closed: undefined;
+  /** Another exit code than 0 tells that the window's process has crashed. */
+  closed: { readonly exitCode: number | null };
   /** The page's process has ended; the shell has loaded the page again. */
   crashed: { readonly reason: string; readonly exitCode: number | null };
   unresponsive: undefined;

@@ -75,7 +75,9 @@ function drawDetail(operation: Operation): void {
 function stepLine({ label, state = 'pending' }: OperationStep): HTMLElement {
   const mark = STEP_ICONS[state];
   const sign = mark ? icon(mark) : make('i', { class: 'fa-regular fa-circle', 'aria-hidden': 'true' });
-  return make('li', { class: state, title: label }, sign, make('span', { class: 'truncate' }, label));
+  // The reason of a failure has to be read to its end.
+  const text = make('span', { class: state === 'error' ? '' : 'truncate' }, label);
+  return make('li', { class: state, title: label }, sign, text);
 }
 
 /** The user goes on in the same row, else in the drawer, else where the drawer is opened. */

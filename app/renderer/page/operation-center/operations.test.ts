@@ -1,14 +1,9 @@
 import assert from 'node:assert/strict';
-import { beforeEach, mock, test } from 'node:test';
+import { afterEach, beforeEach, describe, mock, test } from 'node:test';
 import type { FileJobProgressEvent } from '../../../src/shared/channels/events.ts';
 import { labelForFileJob } from './file-job-label.ts';
 import { formatElapsed, type Operation } from './operation.ts';
 import { createOperations, type ShownOperations } from './operations.ts';
-
-beforeEach(() => {
-  mock.timers.reset();
-  mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'] });
-});
 
 /** Operations, and what the user sees of them. The host cancels the jobs that the test names. */
 function startOperations({ cancellable = [] as readonly string[] } = {}) {
@@ -37,48 +32,6 @@ function startOperations({ cancellable = [] as readonly string[] } = {}) {
       }),
   };
 }
-
-test('the three newest outcomes stay, each for its time', () => {
-  const { begin, complete, titles } = startOperations();
-  for (const title of ['a', 'b', 'c', 'd']) {
-    complete(begin({ title }));
-    mock.timers.tick(1000);
-  }
-  assert.deepEqual(titles(), ['b', 'c', 'd']);
-  mock.timers.tick(17_000);
-  assert.deepEqual(titles(), ['c', 'd']);
-  mock.timers.tick(2000);
-  assert.deepEqual(titles(), []);
-});
-
-test('a failure can be read for two minutes, unless newer outcomes push it out', () => {
-  const { begin, complete, fail, titles } = startOperations();
-  fail(begin({ title: 'failed' }));
-  mock.timers.tick(119_999);
-  assert.deepEqual(titles(), ['failed']);
-  mock.timers.tick(1);
-  assert.deepEqual(titles(), []);
-
-  fail(begin({ title: 'failed' }));
-  for (const title of ['a', 'b', 'c']) complete(begin({ title }));
-  assert.deepEqual(titles(), ['a', 'b', 'c']);
-});
-
-test('deferred work shows when something happens, and leaves no trace if nothing does', () => {
-  const { beginDeferred, cancel, complete, tell, shown, titles } = startOperations();
-  cancel(beginDeferred({ title: 'dialog closed' }));
-  const exporting = beginDeferred({ title: 'export' });
-  mock.timers.tick(60_000);
-  assert.deepEqual(titles(), []);
-
-  tell({ operationId: exporting, currentStep: 'Writing' });
-  assert.deepEqual(
-    [shown().selected?.currentStep, shown().selected?.startedAt, shown().isOpen],
-    ['Writing', Date.now(), true],
-  );
-  complete(beginDeferred({ title: 'done at once' }), 'Saved');
-  assert.deepEqual([shown().selected?.status, shown().selected?.currentStep], ['success', 'Saved']);
-});
 
 const FAILED = 'Background file processing could not be completed.';
 const ends: [
@@ -136,73 +89,123 @@ const ends: [
   ],
 ];
 
-test('what the host tells of its file jobs', async (t) => {
-  for (const [what, begun, events, outcome] of ends) {
-    await t.test(what, () => {
-      const { begin, tell, shown } = startOperations();
-      const operationId = begun ? begin(begun) : '';
-      for (const event of events) tell({ operationId, ...event });
-      const [operation] = shown().operations;
-      assert.equal(shown().operations.length, 1);
-      assert.deepEqual({ ...operation, ...outcome }, operation);
-    });
-  }
-});
+describe('operations', () => {
+  beforeEach(() => {
+    mock.timers.reset(); // The hooks run for a table's rows too.
+    mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'] });
+  });
+  afterEach(() => mock.timers.reset());
 
-test('a job whose row is gone gets no new one', () => {
-  const { begin, close, tell, shown, titles } = startOperations();
-  const id = begin();
-  close(id);
-  tell({ operationId: id });
-  tell({});
-  tell({ kind: 'cancelled' });
-  close(shown().selected?.id ?? '');
-  tell({ kind: 'cancelled' }); // The worker has stopped: the second notice of the same cancel.
-  assert.deepEqual(titles(), []);
-});
+  test('the three newest outcomes stay, each for its time', () => {
+    const { begin, complete, titles } = startOperations();
+    for (const title of ['a', 'b', 'c', 'd']) {
+      complete(begin({ title }));
+      mock.timers.tick(1000);
+    }
+    assert.deepEqual(titles(), ['b', 'c', 'd']);
+    mock.timers.tick(17_000);
+    assert.deepEqual(titles(), ['c', 'd']);
+    mock.timers.tick(2000);
+    assert.deepEqual(titles(), []);
+  });
 
-test('an unclaimed job leaves the selection where the user has it', () => {
-  const { begin, tell, shown, titles } = startOperations();
-  begin({ title: 'import' });
-  tell({});
-  tell({ progress: 5 });
-  assert.deepEqual([titles(), shown().selected?.title], [['import', 'Processing files'], 'import']);
-});
+  test('a failure can be read for two minutes, unless newer outcomes push it out', () => {
+    const { begin, complete, fail, titles } = startOperations();
+    fail(begin({ title: 'failed' }));
+    mock.timers.tick(119_999);
+    assert.deepEqual(titles(), ['failed']);
+    mock.timers.tick(1);
+    assert.deepEqual(titles(), []);
 
-test('cancelling asks for every job, and says what it has reached', async () => {
-  for (const [cancellable, text] of [
-    [['one', 'two'], 'Cancellation requested. Waiting for the file worker to stop.'],
-    [['two'], 'Cancellation reached 1 of 2 file jobs. Remaining work is still active.'],
-    [[], 'Cancellation could not be confirmed. The file operation is still active.'],
-  ] as const) {
-    const { begin, attachFileJob, requestCancel, shown } = startOperations({ cancellable });
+    fail(begin({ title: 'failed' }));
+    for (const title of ['a', 'b', 'c']) complete(begin({ title }));
+    assert.deepEqual(titles(), ['a', 'b', 'c']);
+  });
+
+  test('deferred work shows when something happens, and leaves no trace if nothing does', () => {
+    const { beginDeferred, cancel, complete, tell, shown, titles } = startOperations();
+    cancel(beginDeferred({ title: 'dialog closed' }));
+    const exporting = beginDeferred({ title: 'export' });
+    mock.timers.tick(60_000);
+    assert.deepEqual(titles(), []);
+
+    tell({ operationId: exporting, currentStep: 'Writing' });
+    assert.deepEqual(
+      [shown().selected?.currentStep, shown().selected?.startedAt, shown().isOpen],
+      ['Writing', Date.now(), true],
+    );
+    complete(beginDeferred({ title: 'done at once' }), 'Saved');
+    assert.deepEqual([shown().selected?.status, shown().selected?.currentStep], ['success', 'Saved']);
+  });
+
+  test('what the host tells of its file jobs', async (t) => {
+    for (const [what, begun, events, outcome] of ends) {
+      await t.test(what, () => {
+        const { begin, tell, shown } = startOperations();
+        const operationId = begun ? begin(begun) : '';
+        for (const event of events) tell({ operationId, ...event });
+        const [operation] = shown().operations;
+        assert.equal(shown().operations.length, 1);
+        assert.deepEqual({ ...operation, ...outcome }, operation);
+      });
+    }
+  });
+
+  test('a job whose row is gone gets no new one', () => {
+    const { begin, close, tell, shown, titles } = startOperations();
     const id = begin();
-    attachFileJob(id, cancellable.length === 1 ? 'refused' : 'one');
-    attachFileJob(id, 'two');
-    await requestCancel(id);
-    const { status, currentStep, jobIds } = shown().selected ?? {};
-    assert.deepEqual([status, currentStep, jobIds?.length], ['active', text, 2]);
-  }
-});
+    close(id);
+    tell({ operationId: id });
+    tell({});
+    tell({ kind: 'cancelled' });
+    close(shown().selected?.id ?? '');
+    tell({ kind: 'cancelled' }); // The worker has stopped: the second notice of the same cancel.
+    assert.deepEqual(titles(), []);
+  });
 
-test('an idle drawer makes place, one with something to watch or to read stays', () => {
-  const { begin, beginDeferred, cancel, complete, fail, shown } = startOperations();
-  const isOpenLater = () => {
-    mock.timers.tick(3000);
-    return shown().isOpen;
-  };
-  complete(begin());
-  assert.equal(isOpenLater(), false);
-  const other = begin();
-  complete(begin());
-  assert.equal(isOpenLater(), true);
-  const waiting = beginDeferred();
-  complete(other);
-  assert.equal(isOpenLater(), true);
-  cancel(waiting);
-  fail(begin());
-  complete(begin());
-  assert.equal(isOpenLater(), true);
+  test('an unclaimed job leaves the selection where the user has it', () => {
+    const { begin, tell, shown, titles } = startOperations();
+    begin({ title: 'import' });
+    tell({});
+    tell({ progress: 5 });
+    assert.deepEqual([titles(), shown().selected?.title], [['import', 'Processing files'], 'import']);
+  });
+
+  test('cancelling asks for every job, and says what it has reached', async () => {
+    for (const [cancellable, text] of [
+      [['one', 'two'], 'Cancellation requested. Waiting for the file worker to stop.'],
+      [['two'], 'Cancellation reached 1 of 2 file jobs. Remaining work is still active.'],
+      [[], 'Cancellation could not be confirmed. The file operation is still active.'],
+    ] as const) {
+      const { begin, attachFileJob, requestCancel, shown } = startOperations({ cancellable });
+      const id = begin();
+      attachFileJob(id, cancellable.length === 1 ? 'refused' : 'one');
+      attachFileJob(id, 'two');
+      await requestCancel(id);
+      const { status, currentStep, jobIds } = shown().selected ?? {};
+      assert.deepEqual([status, currentStep, jobIds?.length], ['active', text, 2]);
+    }
+  });
+
+  test('an idle drawer makes place, one with something to watch or to read stays', () => {
+    const { begin, beginDeferred, cancel, complete, fail, shown } = startOperations();
+    const isOpenLater = () => {
+      mock.timers.tick(3000);
+      return shown().isOpen;
+    };
+    complete(begin());
+    assert.equal(isOpenLater(), false);
+    const other = begin();
+    complete(begin());
+    assert.equal(isOpenLater(), true);
+    const waiting = beginDeferred();
+    complete(other);
+    assert.equal(isOpenLater(), true);
+    cancel(waiting);
+    fail(begin());
+    complete(begin());
+    assert.equal(isOpenLater(), true);
+  });
 });
 
 test('times and steps as people read them', () => {

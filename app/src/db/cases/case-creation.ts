@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { QelError } from '../../shared/errors.ts';
-import { readText } from '../../shared/values/read.ts';
+import { readText, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import {
   findManagedCaseIdentityCollision,
@@ -9,12 +9,13 @@ import {
 import type { MapWorkspaceStateRow } from '../maps/map-statements.ts';
 import { writesTo } from '../table-writes.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { sentText } from '../workstream/sent-text.ts';
 import type { ActiveCase } from './active-case.ts';
 import { refuseArchivedStatus, refuseReversedIncident } from './case-rules.ts';
 
 /** What the page tells of a new case. */
 export interface NewCase {
+  /** Who creates it; the page has no say in it. */
+  readonly actor?: string;
   readonly caseNo: string;
   readonly title?: unknown;
   readonly description?: unknown;
@@ -116,13 +117,13 @@ export function createCaseCreation(
         conclusion: '',
         updated_at: now,
       });
-      addFirstMap(caseId, investigator || 'System', now);
+      addFirstMap(caseId, given.actor || investigator || 'System', now);
       setActiveCase(caseId);
       addLog({
         level: 'Audit',
         category: 'Case',
         caseId,
-        actor: investigator,
+        actor: given.actor || investigator,
         message: `Case created: ${caseNo}`,
         meta: { caseNo, title },
       });

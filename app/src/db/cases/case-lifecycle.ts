@@ -5,6 +5,7 @@ import { logFor } from '../../utils/rolling-log.ts';
 import type { PlaybackCleanup } from '../recon/playback-cleanup.ts';
 import type { Settings } from '../settings/settings.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { statusKey } from './case-rules.ts';
 import type { CaseRow } from './case-statements.ts';
 
 const log = logFor('db');
@@ -96,7 +97,7 @@ export function createCaseLifecycle(
       const hasArchived = runImmediateTransaction(() => {
         const { archived, status } = assertCaseArchiveStateConsistent(caseId);
         if (archived) return false;
-        if (!/^\s*closed\s*$/i.test(status ?? '')) throw new Error('Only closed cases can be archived.');
+        if (statusKey(status) !== 'closed') throw new Error('Only closed cases can be archived.');
         setArchived.run({ id: caseId, actor, now: isoNow() });
         record(caseId, actor, 'Case archived');
         return true;

@@ -20,6 +20,7 @@ test('the next number follows the highest in use, over the end of the year and p
     [2026, ['CASE-2026-0050'], chosen, 'CASE-2026-0051'],
     [2027, ['CASE-2026-0050'], chosen, 'CASE-2027-0001'],
     [2027, ['CASE-2026-0003'], { ...chosen, resetOnYear: false }, 'CASE-2027-0043'],
+    [2027, ['CASE-0003'], { ...chosen, yearFormat: 'none' }, 'CASE-0043'],
   ];
   t.after(() => mock.timers.reset());
   for (const [year, taken, numbering, next] of rows) {

@@ -34,8 +34,8 @@ export function createCaseNumbers({ db }: CaseUnit): CaseNumbers {
 
   function nextCaseSequence(numbering: CaseNumberingSettings): number {
     const year = new Date().getFullYear();
-    const isInForce = !numbering.resetOnYear || numbering.nextSeqYear === year;
-    const chosen = isInForce ? numbering.nextSeq : 1;
+    const restarts = numbering.resetOnYear && numbering.yearFormat !== 'none';
+    const chosen = restarts && numbering.nextSeqYear !== year ? 1 : numbering.nextSeq;
     return Math.max(chosen, highestSequence(caseNumberForm(numbering, year), numbering.digits) + 1);
   }
 

@@ -1,10 +1,9 @@
 import type { CaseOrganisation } from '../../shared/cases/case-bundle.ts';
 import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
-import { readRecord, readText } from '../../shared/values/read.ts';
+import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import { targetPathKey } from '../../utils/files/paths.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { sentText } from '../workstream/sent-text.ts';
 import {
   buildCaseUpdateLogMessage,
   CASE_PATCH_FIELDS,

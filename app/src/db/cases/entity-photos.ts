@@ -1,7 +1,8 @@
-import { isAbsolute } from 'node:path';
+import { basename, isAbsolute } from 'node:path';
 import type { EntityPhotoType } from '../../shared/cases/entity-photo.ts';
 import { QelError } from '../../shared/errors.ts';
 import { readVerifiedIntake, type VerifiedIntake } from '../../shared/evidence/verified-intake.ts';
+import { PATH_COLUMNS } from '../staging-reference-scan.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { MAX_AUDIT_METADATA_BYTES } from '../workstream/audit-log.ts';
 import { createPhotoPlaces, type EntityPhoto, type StoredPhoto } from './photo-places.ts';
@@ -41,6 +42,11 @@ export interface EntityPhotos {
     update: EntityPhotoUpdate | null,
     actor: string,
   ): { readonly previousPath: string };
+  /**
+   * Whether any record names the file of an original. Its name alone is looked for, since it is a random one: to
+   * resolve the recorded paths takes a second where there are many.
+   */
+  isOriginalInUse(filePath: string): boolean;
   /** Records the hash of an original that has none. Answers the id of the audit row. */
   recordEntityPhotoFirstObservation(observation: PhotoObservation): number;
 }
@@ -52,9 +58,15 @@ export function createEntityPhotos({
   addLog,
 }: CaseUnit): EntityPhotos {
   const places = createPhotoPlaces(db);
+  const inUse = Object.entries({ ...PATH_COLUMNS, cases: ['vehicles_json'] }).map(
+    ([table, columns]) =>
+      `EXISTS (SELECT 1 FROM ${table} WHERE ${columns.map((column) => `instr(${column}, @name)`).join(' OR ')})`,
+  );
+  const findUse = db.prepare<[{ readonly name: string }], 0 | 1>(`SELECT ${inUse.join(' OR ')}`).pluck();
 
   return {
     readEntityPhoto: (caseId, type, key) => places[type].read(caseId, key),
+    isOriginalInUse: (filePath) => findUse.get({ name: basename(filePath) }) === 1,
 
     setCaseEntityPhoto: (caseId, entityType, entityKey, update, actor) =>
       changeCase(caseId, actor, { category: 'Case', requireEditable: true }, (now) => {

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { EntityPhotoType } from '../../shared/cases/entity-photo.ts';
+import { sentText } from '../../shared/values/read.ts';
 import { readJsonList } from '../json-columns.ts';
-import { sentText } from '../workstream/sent-text.ts';
 import { createEmbeddedLinks } from './embedded-links.ts';
 import { type EmbeddedRecord, identityOf } from './embedded-records.ts';
 import { normalizeVehicleIdentities, type StoredVehicle } from './vehicle-identity.ts';

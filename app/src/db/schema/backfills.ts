@@ -37,11 +37,11 @@ export const BACKFILLS: readonly Step[] = [
     'closed_at = updated_at',
   ),
 
-  // A sequence is never behind the versions that a case's packages bear.
+  // A sequence is never behind the versions that a case's packages bear. Earlier tables may keep packages of deleted cases.
   add(
     'INSERT INTO package_version_sequences (case_id, last_version)',
     `SELECT case_id, version FROM packages LEFT JOIN package_version_sequences USING (case_id)
-     WHERE version > coalesce(last_version, version - 1)`,
+     WHERE version > coalesce(last_version, version - 1) AND case_id IN (SELECT id FROM cases)`,
     'ON CONFLICT (case_id) DO UPDATE SET last_version = max(last_version, excluded.last_version)',
   ),
 

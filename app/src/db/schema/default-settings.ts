@@ -1,4 +1,7 @@
 import { DEFAULT_DOCUMENT_TYPES } from '../../shared/document-types.ts';
+import { DEFAULT_CASE_NUMBERING_SETTINGS } from '../../shared/settings/case-numbering.ts';
+import { DEFAULT_FILE_NAMING_SETTINGS } from '../../shared/settings/file-naming.ts';
+import { DEFAULT_STORAGE_SETTINGS } from '../../shared/settings/storage-settings.ts';
 
 export const DEFAULT_CLASSIFICATIONS = [
   { label: 'Public', code: 'PUB', desc: 'Public information' },
@@ -34,45 +37,14 @@ export const DEFAULT_CASE_TYPES = [
   'Other',
 ] as const;
 
+/** The year is stored only with a number that somebody has chosen. */
+const { nextSeqYear, ...caseNumbering } = DEFAULT_CASE_NUMBERING_SETTINGS;
+
 /** The settings that a database gets when it has no row for their key, in this order. */
 export const DEFAULT_SETTINGS = {
-  storage: {
-    evidenceRoot: '',
-    useCustomEvidenceRoot: false,
-    maxFileSize: '25 GB',
-    checksumAlgo: 'SHA-256',
-    includeManifest: true,
-    autoArchive: false,
-  },
-  case_numbering: {
-    prefix: 'CASE',
-    yearFormat: 'YYYY',
-    digits: 4,
-    separator: '-',
-    resetOnYear: true,
-    nextSeq: 1,
-  },
-  file_naming: {
-    defaultLocation: '',
-    defaultInitials: '',
-    dateFormat: 'YYYYMMDD',
-    separator: '_',
-    includeTime: true,
-    autoSequence: false,
-    autoFolders: true,
-    lockAfterIntake: true,
-    joinLocationCase: false,
-    templateOrder: [
-      'location',
-      'case',
-      'date',
-      'time',
-      'description',
-      'priority',
-      'classification',
-      'initials',
-    ],
-  },
+  storage: DEFAULT_STORAGE_SETTINGS,
+  case_numbering: caseNumbering,
+  file_naming: DEFAULT_FILE_NAMING_SETTINGS,
   locations: DEFAULT_LOCATIONS,
   doc_types: DEFAULT_DOCUMENT_TYPES,
   priority_tags: [

@@ -29,7 +29,7 @@ const EARLIER = `
     (1, 1, 'a.png', '/a.png', 'file'), (2, 1, 'Knife', NULL, 'file'), (3, 1, 'b.png', NULL, 'evidence_file');
 
   CREATE TABLE packages (id INTEGER PRIMARY KEY AUTOINCREMENT, case_id INTEGER, version INTEGER);
-  INSERT INTO packages (case_id, version) VALUES (1, 1), (1, 5), (2, 2), (3, 4), (3, NULL);
+  INSERT INTO packages (case_id, version) VALUES (1, 1), (1, 5), (2, 2), (3, 4), (3, NULL), (99, 1);
   CREATE TABLE package_version_sequences (case_id INTEGER PRIMARY KEY, last_version INTEGER NOT NULL DEFAULT 0);
   INSERT INTO package_version_sequences VALUES (1, 3), (2, 7);
 

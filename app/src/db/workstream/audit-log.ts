@@ -3,7 +3,7 @@ import { isoNow } from '../../shared/values/time.ts';
 import type { Statements } from '../prepared-statements.ts';
 
 /** Readers compare levels without regard to case, but `Warn` and `Warning` stay two words. */
-export type AuditLevel = 'Audit' | 'Info' | 'Warning' | 'Warn' | 'Error' | 'Debug' | 'Trace';
+export type AuditLevel = 'Audit' | 'Info' | 'Warning' | 'Warn' | 'Error';
 
 /** Readers select rows by these exact words. */
 export type AuditCategory =

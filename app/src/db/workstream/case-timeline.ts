@@ -6,11 +6,11 @@ import {
   type AuditTimelineRow,
   type AuditTimelineWindow,
   auditTimelineTypeOf,
+  type LogRow,
 } from '../../shared/workstream/audit-timeline.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { buildAuditActivityBuckets } from './activity-buckets.ts';
 import { readTimelineQuery } from './timeline-query.ts';
-import type { LogRow } from './workstream-statements.ts';
 
 export interface CaseTimeline {
   /** One page of a case's audit log. The options are the page's and are checked here. */

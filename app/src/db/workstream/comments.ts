@@ -1,7 +1,6 @@
-import { readId, readRecord, readText } from '../../shared/values/read.ts';
+import { readId, readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { CommentRow } from '../../shared/workstream/case-work.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { sentText } from './sent-text.ts';
 
 export interface Comments {
   /** The author is whoever acts, never a name in the payload. */

@@ -1,7 +1,6 @@
-import { readRecord, readText } from '../../shared/values/read.ts';
+import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { FindingRow } from '../../shared/workstream/case-work.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { sentText } from './sent-text.ts';
 
 export interface Findings {
   addFinding(caseId: number, payload: unknown, actor: string): number;

@@ -1,8 +1,7 @@
 import { QelTimeFormat } from '../../shared/time-format.ts';
-import { readRecord, readText } from '../../shared/values/read.ts';
+import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { OverdueTaskRow, TaskRow } from '../../shared/workstream/case-work.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { sentText } from './sent-text.ts';
 
 export interface Tasks {
   addTask(caseId: number, payload: unknown, actor: string): number;

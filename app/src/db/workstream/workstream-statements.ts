@@ -1,17 +1,7 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import type { LogRow } from '../../shared/workstream/audit-timeline.ts';
 import type { CommentRow, FindingRow, OverdueTaskRow, TaskRow } from '../../shared/workstream/case-work.ts';
 import { writesTo } from '../table-writes.ts';
-
-export interface LogRow {
-  readonly id: number;
-  readonly ts: string;
-  readonly level: string;
-  readonly category: string;
-  readonly case_id: number | null;
-  readonly actor: string | null;
-  readonly message: string | null;
-  readonly meta_json: string | null;
-}
 
 /** A due date that the database can't read as a date gives NULL here, so such a task is never overdue. */
 const OVERDUE_TASKS = `

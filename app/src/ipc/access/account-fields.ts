@@ -8,6 +8,9 @@ import { refusal } from './refusal.ts';
 
 export const normalizeUsername = (given: unknown): string => readText(given).toLowerCase();
 
+/** A name that somebody types who may be nobody. It goes into logs that keep everything, so it can't be endless. */
+export const readTypedName = (given: unknown): string => readText(given).slice(0, 1000);
+
 export function readUsername(given: unknown): string {
   const username = normalizeUsername(given);
   if (username.length < 3) throw refusal('Username must be at least 3 characters.');

@@ -1,9 +1,6 @@
 import type { QelDb } from '../../db/qel-db.ts';
 import type { AuditLogEntry } from '../../db/workstream/audit-log.ts';
-import type { Refusal } from '../../shared/channels/outcome.ts';
-import { messageOf } from '../../shared/errors.ts';
 import { logFor } from '../../utils/rolling-log.ts';
-import { refused } from './refusal.ts';
 
 const log = logFor('auth');
 
@@ -12,7 +9,7 @@ export interface AuthAudit {
   /** Never fails what it reports. */
   writeAuthSystemLog(entry: Pick<AuditLogEntry, 'level' | 'actor' | 'message' | 'meta'>): void;
   /** Whoever moves or replaces the database calls this first; the next row opens it again. */
-  closeSystemLogDb(options?: { readonly strict?: boolean }): { readonly ok: true } | Refusal;
+  closeSystemLogDb(): void;
 }
 
 export interface AuthAuditNeeds {
@@ -57,15 +54,9 @@ export function createAuthAudit({ openSystemLogDb, isCorruptDbRecoveryPending }:
       }
     },
 
-    closeSystemLogDb({ strict = false } = {}) {
-      try {
-        systemLog?.db.close();
-        systemLog = undefined;
-        return { ok: true };
-      } catch (error) {
-        if (strict) throw error;
-        return refused(messageOf(error));
-      }
+    closeSystemLogDb() {
+      systemLog?.db.close();
+      systemLog = undefined;
     },
   };
 }

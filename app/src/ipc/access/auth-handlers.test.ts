@@ -211,6 +211,13 @@ describe('a page that was taken over', () => {
     assert.deepEqual(credentials(dataDir), before);
   });
 
+  test('writes no more than a name into the audit log', async () => {
+    const { ask, auditText } = await openStaffedHost();
+    const attempt = { username: 'x'.repeat(1e6), password: PASSWORD, code: PASSWORD };
+    for (const channel of ['auth:login', 'auth:verifyRecovery']) await ask(channel, attempt);
+    assert.ok(auditText().length < 10_000);
+  });
+
   test('has to be the own page', async () => {
     const { ask } = openHost();
     for (const channel of CHANNELS) {

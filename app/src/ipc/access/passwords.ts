@@ -1,4 +1,3 @@
-import type { UserDatabase } from '../../db/access/user-database.ts';
 import type { SignedIn } from '../../shared/channels/access.ts';
 import type { Outcome } from '../../shared/channels/outcome.ts';
 import { isoNow } from '../../shared/values/time.ts';
@@ -34,7 +33,9 @@ export function createPasswords(
   /** By user: when they have changed their password, in epoch milliseconds. */
   const changes = new Map<number, readonly number[]>();
 
-  async function signIn(users: UserDatabase, username: string, password: string): Promise<Outcome<SignedIn>> {
+  async function signIn(username: string, password: string): Promise<Outcome<SignedIn>> {
+    const users = userFile.current;
+    if (!users) return refused(NOT_OPEN);
     const found = users.stmtFindActiveUser.get(normalizeUsername(username));
     const isRight = await compare(password, found?.password_hash ?? DUMMY_LOGIN_HASH);
     const user =
@@ -64,11 +65,8 @@ export function createPasswords(
   }
 
   return {
-    async verifyLogin(username, password) {
-      const users = userFile.current;
-      if (!users) return refused(NOT_OPEN);
-      return takeTurns(normalizeUsername(username), () => signIn(users, username, password));
-    },
+    verifyLogin: (username, password) =>
+      takeTurns(normalizeUsername(username), () => signIn(username, password)),
 
     async verifyPasswordOnlyForUser(userId, password) {
       const user = userFile.requireUsers().stmtGetUser.get(userId);

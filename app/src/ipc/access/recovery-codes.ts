@@ -35,7 +35,9 @@ export function createRecoveryCodeRules(
 ): RecoveryCodeRules {
   const takeTurns = createTurns();
 
-  async function signIn(users: UserDatabase, username: string, code: string): Promise<Outcome<SignedIn>> {
+  async function signIn(username: string, code: string): Promise<Outcome<SignedIn>> {
+    const users = userFile.current;
+    if (!users) return refused(NOT_OPEN);
     const found = users.stmtFindActiveUser.get(username);
     const codes = found ? users.stmtListUnusedCodes.all(found.id) : [];
     const entries = Array.from({ length: RECOVERY_CODE_COUNT }, (_, index) => ({
@@ -76,11 +78,9 @@ export function createRecoveryCodeRules(
 
     getRecoveryCodeCount: (userId) => userFile.requireUsers().stmtListUnusedCodes.all(userId).length,
 
-    async verifyRecoveryCode(givenName, code) {
-      const users = userFile.current;
-      if (!users) return refused(NOT_OPEN);
+    verifyRecoveryCode(givenName, code) {
       const username = normalizeUsername(givenName);
-      return takeTurns(username, () => signIn(users, username, code));
+      return takeTurns(username, () => signIn(username, code));
     },
 
     acknowledgeRecoveryCodes(token, generation) {

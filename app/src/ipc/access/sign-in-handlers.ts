@@ -2,7 +2,13 @@ import { accessChannels, type FirstSignIn } from '../../shared/channels/access.t
 import type { Outcome } from '../../shared/channels/outcome.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { readText } from '../../shared/values/read.ts';
-import { readDisplayName, readNewPassword, readPassword, readUsername } from './account-fields.ts';
+import {
+  readDisplayName,
+  readNewPassword,
+  readPassword,
+  readTypedName,
+  readUsername,
+} from './account-fields.ts';
 import type { AuthHandlerNeeds } from './auth-handlers.ts';
 import { tryAutoUnlockCaseDbAfterAuth } from './case-db-auto-unlock.ts';
 import { refusal, refused } from './refusal.ts';
@@ -45,7 +51,7 @@ export function attachSignInHandlers(attach: AttachSignInHandlers, needs: AuthHa
     },
 
     'auth:login': async (payload) => {
-      const username = readText(payload.username);
+      const username = readTypedName(payload.username);
       const password = readPassword(payload.password);
       if (!username || !password) throw refusal('Username and password are required.');
       try {
@@ -83,7 +89,7 @@ export function attachSignInHandlers(attach: AttachSignInHandlers, needs: AuthHa
     },
 
     'auth:verifyRecovery': async (payload) => {
-      const username = readText(payload.username);
+      const username = readTypedName(payload.username);
       const code = readText(payload.code);
       if (!username || !code) throw refusal('Username and recovery code are required.');
       const result = await authDb.verifyRecoveryCode(username, code);

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
+import type { CloseStage } from '../workspace/live-case-db.ts';
 import type { PendingChecks } from './pending-checks.ts';
 import { closeAndLockDatabaseForLogout } from './sign-out.ts';
 import { openStaffedHost, PASSWORD } from './test-host.ts';
@@ -56,29 +57,27 @@ test('an account that changes loses its pending checks, one that stays as it is 
 });
 
 describe('a case database', () => {
-  const rows: [what: string, caseDbClosed: boolean][] = [
-    ['that stays open keeps its user and its passphrase', false],
-    ['that closes lets its user go, though its journal stays', true],
+  const rows: [what: string, stage: CloseStage, isSignedOut: boolean][] = [
+    ['that stays open keeps its user and its passphrase', 'case_db_close', false],
+    ['that the audit log keeps open does the same', 'auth_audit_close', false],
+    ['that closes lets its user go, though its journal stays', 'journal_mode_delete', true],
   ];
-  for (const [what, caseDbClosed] of rows) {
+  for (const [what, stage, isSignedOut] of rows) {
     test(what, async () => {
       let isLocked = false;
       const { ask, ada: token } = await openStaffedHost({
         lockCaseDatabaseForLogout: () =>
           closeAndLockDatabaseForLogout({
-            closeLiveCaseDb: () => ({
-              caseDbClosed,
-              failures: [{ stage: 'journal_mode_delete', error: new Error('database is locked') }],
-            }),
+            closeLiveCaseDb: () => ({ failures: [{ stage, error: new Error('database is locked') }] }),
             lockCaseDatabaseSession: () => {
               isLocked = true;
             },
           }),
       });
       const { ok, code } = await ask('auth:logout', { token });
-      assert.deepEqual([ok, code], caseDbClosed ? [true, undefined] : [false, 'QEL_DB_CLOSE_FAILED']);
-      assert.equal(isLocked, caseDbClosed);
-      assert.equal((await ask('auth:getSession', { token })).ok, !caseDbClosed);
+      assert.deepEqual([ok, code], isSignedOut ? [true, undefined] : [false, 'QEL_DB_CLOSE_FAILED']);
+      assert.equal(isLocked, isSignedOut);
+      assert.equal((await ask('auth:getSession', { token })).ok, !isSignedOut);
     });
   }
 });

@@ -1,6 +1,7 @@
 import type { accessChannels } from '../../shared/channels/access.ts';
 import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
 import { logFor } from '../../utils/rolling-log.ts';
+import type { LiveCloseResult } from '../workspace/live-case-db.ts';
 import type { AuthAudit } from './auth-audit.ts';
 import { getActorLabel } from './ipc-auth.ts';
 import { cancelPendingIntegrityChecks, type PendingChecks } from './pending-checks.ts';
@@ -58,25 +59,21 @@ export async function performAuthenticatedLogout(needs: SignOutNeeds, token: str
 }
 
 interface LiveCaseDb {
-  /** Tries every step of closing, and tells which of them failed. */
-  readonly closeLiveCaseDb: () => {
-    readonly caseDbClosed: boolean;
-    readonly failures: readonly { readonly stage: string; readonly error: unknown }[];
-  };
+  readonly closeLiveCaseDb: () => Pick<LiveCloseResult, 'failures'>;
   readonly lockCaseDatabaseSession: () => void;
 }
 
 /**
- * Only an open database keeps its user. That the journal couldn't be folded in is no reason: SQLite can't do it
- * while another Windows user works on the same file.
+ * Only a connection that stays open keeps its user. That the journal couldn't be folded in is no reason: SQLite can't
+ * do it while another Windows user works on the same file.
  */
 export function closeAndLockDatabaseForLogout({
   closeLiveCaseDb,
   lockCaseDatabaseSession,
 }: LiveCaseDb): void {
-  const { caseDbClosed, failures } = closeLiveCaseDb();
+  const { failures } = closeLiveCaseDb();
   for (const { stage, error } of failures) log.warn(`A step of closing failed at sign-out: ${stage}`, error);
-  if (!caseDbClosed) {
+  if (failures.some(({ stage }) => stage === 'auth_audit_close' || stage === 'case_db_close')) {
     throw new QelError('QEL_DB_CLOSE_FAILED', 'QEL could not close the case database before sign-out.');
   }
   lockCaseDatabaseSession();

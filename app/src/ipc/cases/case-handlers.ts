@@ -17,10 +17,10 @@ export function registerCaseHandlers(
   attach(caseChannels, {
     'cases:list': (options) => caseDb.ensureDb().listCases(options),
 
-    'case:create': (given) => {
+    'case:create': (given, { actor }) => {
       const created = createCaseWithGeneratedNumberRetry(
         caseDb.ensureDb(),
-        given,
+        { ...given, actor },
         settings.getCaseNumberingSettingsSafe,
       );
       return mutationResult({
@@ -50,8 +50,8 @@ export function registerCaseHandlers(
       const patch = readPatch(given.patch);
       const db = caseDb.ensureDb();
       const update = () => db.updateCase(caseId, { ...patch, actor });
-      const mayDropPhotos = patch.removedVehicleIds !== undefined;
-      const { droppedVehiclePhotos, vehicles, ...stored } = mayDropPhotos
+      // The photos of removed vehicles are deleted next: no power cut may bring their records back.
+      const { droppedVehiclePhotos, vehicles, ...stored } = patch.removedVehicleIds
         ? db.runDurableTransaction(update)
         : update();
       for (const { entityKey, filePath } of droppedVehiclePhotos) {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { basename, join, win32 } from 'node:path';
+import { join, win32 } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { EntityPhotoUpdate } from '../../db/cases/entity-photos.ts';
 import { vehicleCollectionRevision } from '../../db/cases/vehicle-identity.ts';
@@ -137,7 +137,7 @@ function beginPhotoChange({ db, owner, evidenceRoot, operation, assertCurrent, r
         if (!former.originalPath) return;
         throwIfAborted(signal, 'The former photo was kept.');
         assertCurrent();
-        removeFormerOriginal(db.db, folder, former.originalPath);
+        removeFormerOriginal(db, folder, former.originalPath);
       };
       let isIncomplete = false;
       for (const step of [removeFormer, lastStep]) {
@@ -157,7 +157,7 @@ const photoChanged = (message: string) => new QelError('ENTITY_PHOTO_CHANGED', m
 
 /** The name that the file had with its user, whatever system that is. */
 function readPhotoName(given: unknown): string {
-  const name = typeof given === 'string' ? basename(win32.basename(given)) : 'photo';
+  const name = typeof given === 'string' ? win32.basename(given) : 'photo';
   if (name && Buffer.byteLength(name) <= 1024 && !/[^ -\uffff]/.test(name)) return name;
   throw photoInvalid('The original photo name is invalid.');
 }

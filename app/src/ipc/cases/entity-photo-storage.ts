@@ -1,6 +1,5 @@
 import { join } from 'node:path';
-import type { Database } from 'better-sqlite3-multiple-ciphers';
-import { assertNoRemainingArtifactReference } from '../../db/cases/purge/artifact-references.ts';
+import type { QelDb } from '../../db/qel-db.ts';
 import type { PhotoOwner } from '../../shared/cases/entity-photo.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { captureArtifactPathIdentity } from '../../utils/files/artifact-path-identity.ts';
@@ -21,10 +20,14 @@ export const entityPhotoFolder = (
   join(buildCaseEntityPhotoDirectory(evidenceRoot, caseNo), entityType, sanitizeSegment(String(entityKey)));
 
 /** Deletes an original that its owner doesn't name any more. Refuses one that may be another's, or another file. */
-export function removeFormerOriginal(db: Database, folder: string, filePath: string): void {
+export function removeFormerOriginal(
+  { isOriginalInUse }: Pick<QelDb, 'isOriginalInUse'>,
+  folder: string,
+  filePath: string,
+): void {
   if (!isDescendantPath(folder, filePath)) throw new Error('The photo lies outside the folder of its owner.');
   const identity = captureArtifactPathIdentity(filePath);
-  assertNoRemainingArtifactReference(db, [filePath]);
+  if (isOriginalInUse(filePath)) throw new Error('Another record has the same photo.');
   removeOwnedDestination(identity, filePath);
 }
 
@@ -39,8 +42,8 @@ export function removeManagedEntityPhoto(
 ): void {
   if (!filePath) return;
   try {
-    const { db, assertCaseStorageIdentityUnique } = caseDb.ensureDb();
-    const { case_no } = assertCaseStorageIdentityUnique(owner.caseId);
+    const db = caseDb.ensureDb();
+    const { case_no } = db.assertCaseStorageIdentityUnique(owner.caseId);
     removeFormerOriginal(
       db,
       entityPhotoFolder(settings.getConfiguredEvidenceRoot(), case_no, owner),

@@ -32,7 +32,8 @@ export function recordHandlers(
       (given: Given, { actor }: Call): MutationResult => {
         const { caseId, id } = idsIn(given);
         const patch = readPatch(given.patch);
-        choose(ensureDb())(caseId, id, patch, actor);
+        // The audit row keeps the whole patch, and in it who sent it.
+        choose(ensureDb())(caseId, id, { ...patch, actor }, actor);
         const updated = entityRef(entity, id, { caseId, fields: Object.keys(patch) });
         return mutationResult({ updated: [updated], refreshHints });
       },

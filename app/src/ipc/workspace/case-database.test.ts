@@ -103,7 +103,10 @@ describe('closing beside another Windows user', () => {
 
   test('succeeds for a sign-out, and says what it left undone', () => {
     const { caseDb, closed, other } = openTwice();
+    other.db.exec('BEGIN IMMEDIATE'); // The other user is saving something large.
+    const startedAt = performance.now();
     const { caseDbClosed, failures } = caseDb.closeLiveCaseDb();
+    assert.ok(performance.now() - startedAt < 5000);
     assert.deepEqual([caseDbClosed, failures.map(({ stage }) => stage)], [true, ['journal_mode_delete']]);
     assert.deepEqual(closed, ['system log']);
     other.db.close();

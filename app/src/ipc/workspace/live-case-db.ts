@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
 
-type CloseStage = 'auth_audit_close' | 'wal_checkpoint' | 'journal_mode_delete' | 'case_db_close';
+export type CloseStage = 'auth_audit_close' | 'wal_checkpoint' | 'journal_mode_delete' | 'case_db_close';
 
 export interface LiveCloseResult {
   readonly ok: boolean;
@@ -24,7 +24,10 @@ export function closeLiveCaseDbHandles(
   }
   attempt('auth_audit_close', closeSystemLogDb);
   if (caseDb) {
-    attempt('wal_checkpoint', () => caseDb.pragma('wal_checkpoint(TRUNCATE)'));
+    attempt('wal_checkpoint', () => {
+      caseDb.pragma('busy_timeout = 500'); // Others may be at work for long, and this host would stand still.
+      caseDb.pragma('wal_checkpoint(TRUNCATE)');
+    });
     // SQLite refuses it while another Windows user has the database open.
     attempt('journal_mode_delete', () => caseDb.pragma('journal_mode = DELETE'));
     attempt('case_db_close', () => caseDb.close());

@@ -32,6 +32,9 @@ export async function createMainWindow(shell: Shell): Promise<ShellWindow> {
   window.on('unresponsive', () => log.error('Main window became unresponsive.'));
   window.on('responsive', () => log.info('Main window became responsive again.'));
   window.on('denied', (detail) => log.warn('Blocked renderer navigation.', detail));
-  window.on('closed', () => log.info('Main window closed. Clearing reference.'));
+  window.on('closed', ({ exitCode }) => {
+    if (exitCode !== 0) log.warn('Child process gone.', { exitCode });
+    log.info('Main window closed. Clearing reference.');
+  });
   return window;
 }

@@ -7,10 +7,8 @@ import { createCaseDatabase } from './case-database.ts';
 import { createSettingsResolver } from './settings-resolver.ts';
 import { createWorkspaceBootstrap } from './workspace-bootstrap.ts';
 
-/** A workspace whose evidence an earlier version has kept in this folder. */
-function workspaceWith(evidenceRootOf: (dataDir: string) => string) {
-  const dataDir = join(realpathSync.native(mkdtempSync(join(tmpdir(), 'bootstrap-'))), 'qel-data');
-  const evidenceRoot = evidenceRootOf(dataDir);
+/** What one host has of the workspace. */
+function startHost(dataDir: string) {
   const caseDb = createCaseDatabase({
     dataDir,
     recoveryHold: { assertDatabaseAccess: () => {} },
@@ -21,12 +19,16 @@ function workspaceWith(evidenceRootOf: (dataDir: string) => string) {
     getDefaultEvidenceRoot: () => join(dataDir, 'evidence'),
     getDataDir: () => dataDir,
   });
-  caseDb.ensureDb().setSetting('storage', { useCustomEvidenceRoot: true, evidenceRoot });
-  return {
-    evidenceRoot,
-    settings,
-    runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings }),
-  };
+  return { caseDb, settings, runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings }) };
+}
+
+/** A workspace whose evidence an earlier version has kept in this folder. */
+function workspaceWith(evidenceRootOf: (dataDir: string) => string) {
+  const dataDir = join(realpathSync.native(mkdtempSync(join(tmpdir(), 'bootstrap-'))), 'qel-data');
+  const evidenceRoot = evidenceRootOf(dataDir);
+  const host = startHost(dataDir);
+  host.caseDb.ensureDb().setSetting('storage', { useCustomEvidenceRoot: true, evidenceRoot });
+  return { ...host, dataDir, evidenceRoot };
 }
 
 const UNSAFE = { code: 'UNSAFE_EVIDENCE_ROOT' };
@@ -48,4 +50,19 @@ test('evidence from outside is taken into the workspace as soon as it can be rea
 
 test('a folder that holds the workspace itself is never copied into it', async () => {
   await assert.rejects(workspaceWith((dataDir) => dirname(dataDir)).runBootstrapOnce(), UNSAFE);
+});
+
+test('evidence that one host takes in is not replaced by another', async () => {
+  const here = workspaceWith((dataDir) => join(dirname(dataDir), 'old evidence'));
+  const there = startHost(here.dataDir);
+  mkdirSync(here.evidenceRoot);
+  writeFileSync(join(here.evidenceRoot, 'photo.jpg'), 'photo');
+
+  const taking = here.runBootstrapOnce();
+  await assert.rejects(there.runBootstrapOnce(), { code: 'QEL_WORKSPACE_MAINTENANCE_ACTIVE' });
+  await taking;
+  const photo = join(here.settings.getConfiguredEvidenceRoot(), 'photo.jpg');
+  writeFileSync(photo, 'a photo with its exhibit number');
+  await there.runBootstrapOnce();
+  assert.equal(readFileSync(photo, 'utf8'), 'a photo with its exhibit number');
 });

@@ -7,7 +7,8 @@ import {
   validateManagedEvidenceRoot,
 } from '../../utils/storage/managed-storage.ts';
 import type { CaseDatabase } from './case-database.ts';
-import type { EvidenceRootInfo, SettingsResolver } from './settings-resolver.ts';
+import type { SettingsResolver } from './settings-resolver.ts';
+import { withWorkspaceMaintenance } from './workspace-maintenance-coordinator.ts';
 
 interface Needs {
   readonly dataDir: string;
@@ -26,30 +27,35 @@ export function createWorkspaceBootstrap({ dataDir, caseDb, settings }: Needs) {
     ensureManagedDirectory(validation.resolvedPath);
   }
 
-  /** Earlier versions let evidence lie anywhere. It is copied into the workspace before that is used. */
-  async function migrateRoot({ root, migrationTarget, storage }: EvidenceRootInfo): Promise<void> {
-    if (!migrationTarget) return;
-    const { migrated, toRoot } = await migrateLegacyEvidenceRoot({
-      currentRoot: root,
-      targetRoot: migrationTarget,
+  /**
+   * Earlier versions let evidence lie anywhere. It is copied into the workspace before that is used, and by one host
+   * alone: a second copy would replace files that the first host's user already works with.
+   */
+  const migrateRoot = () =>
+    withWorkspaceMaintenance(dataDir, 'evidence-root-migration', async () => {
+      const { root, migrationTarget, storage } = readRoots();
+      if (!migrationTarget) return; // Another host has done it meanwhile.
+      const { migrated, toRoot } = await migrateLegacyEvidenceRoot({
+        currentRoot: root,
+        targetRoot: migrationTarget,
+      });
+      if (!migrated) {
+        throw new QelError(
+          'UNSAFE_EVIDENCE_ROOT',
+          `The evidence folder ${root} can't be found, so its files can't be taken into the workspace. Connect its drive, or create the folder if it never held anything, and sign in again.`,
+        );
+      }
+      caseDb.ensureDb().setSetting('storage', { ...storage, evidenceRoot: toRoot });
+      logFor('ipc').info('Legacy custom evidence root migrated into managed storage.', {
+        from: root,
+        to: toRoot,
+      });
     });
-    if (!migrated) {
-      throw new QelError(
-        'UNSAFE_EVIDENCE_ROOT',
-        `The evidence folder ${root} can't be found, so its files can't be taken into the workspace. Connect its drive, or create the folder if it never held anything, and sign in again.`,
-      );
-    }
-    caseDb.ensureDb().setSetting('storage', { ...storage, evidenceRoot: toRoot });
-    logFor('ipc').info('Legacy custom evidence root migrated into managed storage.', {
-      from: root,
-      to: toRoot,
-    });
-  }
 
   return singleFlight(async () => {
-    const before = readRoots();
-    makeRoot(before.defaultRoot);
-    await migrateRoot(before);
+    const { defaultRoot, migrationTarget } = readRoots();
+    makeRoot(defaultRoot);
+    if (migrationTarget) await migrateRoot();
     makeRoot(readRoots().root);
     return caseDb.ensureDb().bootstrap();
   });

@@ -1,6 +1,6 @@
 import { workstreamChannels } from '../../shared/channels/workstream.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
-import { readId } from '../../shared/values/read.ts';
+import { readId, readText } from '../../shared/values/read.ts';
 import { recordHandlers } from '../cases/record-handlers.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 
@@ -21,7 +21,7 @@ export function registerWorkstreamHandlers({
     'tasks:delete': task.delete((db) => db.deleteTask),
     'tasks:list': ({ caseId }) => caseDb.ensureDb().listTasks(readId(caseId)),
     'tasks:overdue': ({ limit }) => {
-      const wanted = Math.trunc(Number(limit)) || 25;
+      const wanted = Math.trunc(Number(readText(limit))) || 25;
       return caseDb.ensureDb().listOverdueTasks(Math.min(Math.max(wanted, 1), MOST_OVERDUE));
     },
     'tasks:overdueCount': () => caseDb.ensureDb().countOverdueTasks(),

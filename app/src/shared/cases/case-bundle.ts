@@ -1,3 +1,4 @@
+import type { LogRow } from '../workstream/audit-timeline.ts';
 import type { CaseSummary } from './case-summary.ts';
 import type { EvidenceItem } from './evidence-item.ts';
 import type { MapArtifact, MapItem, MapPlanRevision, MapWorkspace } from './map-records.ts';
@@ -19,7 +20,7 @@ export interface CaseBundle {
   readonly evidence: readonly EvidenceItem[];
   readonly packages: readonly CasePackage[];
   /** The last ones first. */
-  readonly logs: readonly CaseLogRow[];
+  readonly logs: readonly LogRow[];
 }
 
 type Listed = Omit<
@@ -111,18 +112,6 @@ export interface CasePackage {
   readonly version: number | null;
   readonly actor: string | null;
   readonly purpose: string | null;
-}
-
-/** An audit row as it is stored. */
-export interface CaseLogRow {
-  readonly id: number;
-  readonly ts: string;
-  readonly level: string;
-  readonly category: string;
-  readonly case_id: number | null;
-  readonly actor: string | null;
-  readonly message: string | null;
-  readonly meta_json: string | null;
 }
 
 /** All about a map sheet that isn't drawn on it. */

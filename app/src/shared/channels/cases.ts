@@ -23,6 +23,9 @@ export interface TagInput {
   readonly color?: string;
 }
 
+/** `expected` holds the texts that the new ones replace, so that no other user's are lost. */
+type NotesPatch = Partial<CaseBundle['notes']> & { readonly expected?: Partial<CaseBundle['notes']> };
+
 const byActor = (caseId: number, actor?: string) => ({ caseId, actor });
 const answersChange = answers<MutationResult>();
 const answersAdded = answers<AddedRecord>();
@@ -69,7 +72,7 @@ export const caseChannels = {
   notesUpdate: channel(
     'notes:update',
     'officer',
-    (caseId: number, patch: Partial<CaseBundle['notes']>) => ({ caseId, patch }),
+    (caseId: number, patch: NotesPatch) => ({ caseId, patch }),
     answersChange,
   ),
 

@@ -24,7 +24,8 @@ export type AuditTimelineFilter = (typeof AUDIT_TIMELINE_FILTERS)[number];
 export type AuditTimelineType =
   'manual' | 'comments' | 'tasks' | 'findings' | 'packages' | 'evidence' | 'audit' | 'general';
 
-export interface AuditTimelineRow {
+/** A row of the audit log as it is stored. */
+export interface LogRow {
   readonly id: number;
   readonly ts: string;
   readonly level: string;
@@ -33,6 +34,9 @@ export interface AuditTimelineRow {
   readonly actor: string | null;
   readonly message: string | null;
   readonly meta_json: string | null;
+}
+
+export interface AuditTimelineRow extends LogRow {
   readonly timeline_type: AuditTimelineType;
 }
 

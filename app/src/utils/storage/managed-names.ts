@@ -25,6 +25,10 @@ export const sanitizeSegment = (text: string, fallback = 'item'): string =>
     .slice(0, 120)
     .replace(/[\ud800-\udbff]$/, '') || fallback; // The cut may leave half a character, which no database keeps.
 
+/** Whether Windows keeps a file or folder under just this name. */
+export const isStorableName = (name: string): boolean =>
+  name.search(UNSTORABLE) < 0 && !DEVICE_NAME.test(name) && !/[. ]$/.test(name);
+
 /** Refuses a case number that Windows can't store, or would store as another one. */
 export function normalizeManagedCaseIdentity(caseNo: string): ManagedCaseIdentity {
   const fault = faultOf(caseNo);

@@ -51,6 +51,14 @@ describe('the probe of the shared data directory', () => {
     });
   }
 
+  test('a read-only drive is told also where the directory is still missing', async (t) => {
+    // As Node does: made recursively, the directory seems to have no parent.
+    t.mock.method(fs, 'mkdirSync', (_path: string, options?: { recursive: boolean }) => {
+      throw new QelError(options?.recursive ? 'ENOENT' : 'EROFS', 'The disk says no.');
+    });
+    await assert.rejects(probeDataDir(join(newFolder(), 'qel-data')), { code: 'QEL_WORKSPACE_READ_ONLY' });
+  });
+
   test('a busy file gets two more chances', async (t) => {
     const dataDir = newFolder();
     const calls = failAfter(t, 'unlinkSync', ['EBUSY', 'EBUSY']);

@@ -71,7 +71,7 @@ function probeOnce(dataDir: string): void {
   const written = join(dataDir, `.qel-write-probe-${token}.tmp`);
   const renamed = join(dataDir, `.qel-write-probe-${token}.ok`);
   try {
-    fs.mkdirSync(dataDir, { recursive: true });
+    makeFolder(dataDir);
     fs.writeFileSync(written, `QEL workspace probe ${token}\n`, { flag: 'wx', mode: 0o600, flush: true });
     fs.renameSync(written, renamed);
     fs.unlinkSync(renamed);
@@ -79,6 +79,14 @@ function probeOnce(dataDir: string): void {
     removeQuietly(written);
     removeQuietly(renamed);
     throw error;
+  }
+}
+
+function makeFolder(folder: string): void {
+  try {
+    fs.mkdirSync(folder, { recursive: true });
+  } catch {
+    fs.mkdirSync(folder); // Only this one tells a read-only drive from a missing folder.
   }
 }
 

@@ -48,9 +48,10 @@ export async function copyToCandidates(
   watch: CaptureWatch,
 ): Promise<() => Promise<CaptureDescriptor[]>> {
   watch.throwIfCancelled();
-  const copies = createCandidates(planCaptures(requests, captureId), watch);
+  const copies: Copy[] = [];
   const written: WrittenCopy[] = [];
   try {
+    createCandidates(planCaptures(requests, captureId), copies, watch);
     for (const copy of copies) written.push(await copyBytes(copy, watch));
   } catch (error) {
     closeAll(copies);
@@ -68,23 +69,22 @@ const closeAll = (copies: readonly Copy[]): void => {
   for (const { to } of copies) closeSync(to);
 };
 
-function createCandidates(plans: readonly PlannedCapture[], watch: CaptureWatch): Copy[] {
+function createCandidates(plans: readonly PlannedCapture[], copies: Copy[], watch: CaptureWatch): void {
   const now = identitiesOfNow();
   const candidates: CaptureCandidate[] = [];
   try {
-    return plans.map((plan) => {
+    for (const plan of plans) {
       const { candidatePath, destPath } = plan;
-      const to = atEitherEnd(plan, () => openSync(candidatePath, 'wx'));
+      copies.push({ ...plan, to: atEitherEnd(plan, () => openSync(candidatePath, 'wx')) });
       candidates.push({ candidatePath, destPath, candidateIdentity: inspectNew(candidatePath, now) });
-      return { ...plan, to };
-    });
+    }
   } finally {
     watch.onCandidates(candidates);
   }
 }
 
 /** Without a record nobody may remove the file again. */
-function inspectNew(path: string, now: FileIdentities): FileIdentityRecord {
+export function inspectNew(path: string, now: FileIdentities): FileIdentityRecord {
   try {
     return now.inspect(path);
   } catch (error) {

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
 import { inspectFileIdentity } from '../capture/file-identity.ts';
-import { cancelFileJob } from '../jobs/file-jobs.ts';
+import { cancelFileJob } from '../jobs/active-jobs.ts';
 import { hasConfirmedRegistration, type IntakeResult, runIntakeOperation } from './intake-operation.ts';
 import { registerVerifiedFiles, type VerifiedFile } from './register-verified-files.ts';
 

@@ -1,5 +1,6 @@
 import type { FileJobProgressEvent } from '../../../shared/channels/events.ts';
-import { QelError } from '../../../shared/errors.ts';
+import { messageOf, QelError } from '../../../shared/errors.ts';
+import { logFor } from '../../rolling-log.ts';
 import { canceled } from '../cancellation.ts';
 import { canCancelFileJob, type FileJobAuthority, getFileJobAuthority } from '../file-job-authority.ts';
 import type { FileJobType, FileOperationOptions, FileOperationType } from './job-types.ts';
@@ -30,6 +31,7 @@ interface Entry {
   readonly type: string;
 }
 
+const log = logFor('file-jobs');
 const active = new Map<string, Entry>();
 let jobsBegun = 0;
 let tellWindows: Listener = () => {};
@@ -57,7 +59,7 @@ export function beginJob(
     ...report,
   });
   const announce = (report: Report) => {
-    if (options.broadcast !== false) tellWindows(eventOf(report));
+    if (options.broadcast !== false) tell(tellWindows, eventOf(report));
   };
 
   const job: ActiveJob = {
@@ -70,7 +72,7 @@ export function beginJob(
     reportProgress(report) {
       if (!active.has(jobId)) return;
       if (limit?.renews) clock?.refresh();
-      options.onProgress?.(eventOf(report));
+      if (options.onProgress) tell(options.onProgress, eventOf(report));
       announce(report);
     },
     cancel(reason) {
@@ -92,11 +94,20 @@ export function beginJob(
     const message = limit.renews
       ? `The ${type} job made no progress for ${seconds} seconds.`
       : `The ${type} job timed out after ${seconds} seconds.`;
-    job.cancel(new QelError('FILE_JOB_TIMEOUT', message, { fileJobType: type }));
+    job.cancel(new QelError('FILE_JOB_TIMEOUT', message));
   }
 
   active.set(jobId, { job, announce, type });
   return job;
+}
+
+/** Whoever listens can't make the work fail. */
+function tell(listener: Listener, event: FileJobProgressEvent): void {
+  try {
+    listener(event);
+  } catch (error) {
+    log.warn('Progress of a file job could not be told.', { type: event.type, error: messageOf(error) });
+  }
 }
 
 /** Whether any file job or operation of this process goes on. */

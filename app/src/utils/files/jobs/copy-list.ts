@@ -1,5 +1,7 @@
-import { statSync } from 'node:fs';
+import { closeSync, fsync, statSync } from 'node:fs';
+import { promisify } from 'node:util';
 import { QelError } from '../../../shared/errors.ts';
+import { allEnded } from '../../flow.ts';
 import { atEitherEnd } from './failure-side.ts';
 import type { CopyRequest } from './job-types.ts';
 import type { FileProgress } from './worker-job.ts';
@@ -12,6 +14,8 @@ export interface MeasuredCopy extends CopyRequest {
 
 const MAX_FILES_AT_ONCE = 128;
 const MAX_BYTES_AT_ONCE = 16 * 1024 * 1024;
+
+const flush = promisify(fsync);
 
 export function measureCopies<Request extends CopyRequest>(
   files: readonly Request[],
@@ -28,18 +32,36 @@ export const bytesOf = (copies: readonly MeasuredCopy[]): number =>
   copies.reduce((total, { size }) => total + size, 0);
 
 /** Small files together, since they are flushed at once; a large one by itself. */
-export function* inBatches<Copy extends MeasuredCopy>(copies: readonly Copy[]): Generator<Copy[]> {
-  let batch: Copy[] = [];
+export function* inBatches<File extends { readonly size: number }>(
+  files: readonly File[],
+): Generator<File[]> {
+  let batch: File[] = [];
   let bytes = 0;
-  for (const copy of copies) {
-    if (batch.length === MAX_FILES_AT_ONCE || (batch.length && bytes + copy.size > MAX_BYTES_AT_ONCE)) {
+  for (const file of files) {
+    if (batch.length === MAX_FILES_AT_ONCE || (batch.length && bytes + file.size > MAX_BYTES_AT_ONCE)) {
       yield batch;
       [batch, bytes] = [[], 0];
     }
-    batch.push(copy);
-    bytes += copy.size;
+    batch.push(file);
+    bytes += file.size;
   }
   if (batch.length) yield batch;
+}
+
+/** Writes one file after the other and flushes each batch at once. `write` answers the file, still open. */
+export async function writeFlushed<File extends { readonly size: number }>(
+  files: readonly File[],
+  write: (file: File) => Promise<number>,
+): Promise<void> {
+  for (const batch of inBatches(files)) {
+    const written: number[] = [];
+    try {
+      for (const file of batch) written.push(await write(file));
+      await allEnded(written.map((file) => flush(file)));
+    } finally {
+      for (const file of written) closeSync(file);
+    }
+  }
 }
 
 /** What reports say about one of many files. */

@@ -12,6 +12,7 @@ import type {
   PublishedCapture,
 } from '../capture/captures.ts';
 import { publishCapturedFilesInChunks } from '../capture/publish-captured-files.ts';
+import { MAX_RECEIVED_BYTES } from '../capture/received-capture.ts';
 import { flagsOf, markFailure } from '../failure-flags.ts';
 import { assertFileJobAuthority, revalidateFileJobAuthority } from '../file-job-authority.ts';
 import { type ActiveJob, beginJob } from './active-jobs.ts';
@@ -28,9 +29,6 @@ import type {
 import { runWorker } from './run-worker.ts';
 import { toSafeFailure } from './safe-failure.ts';
 
-export { cancelFileJob, onFileJobEvent } from './active-jobs.ts';
-
-const MAX_RECEIVED_BYTES = 25 * 1024 * 1024;
 const REMOVED_AT_ONCE = 64;
 const CANCELED = 'The file job was canceled.';
 
@@ -45,7 +43,7 @@ export async function runFileJob<Type extends FileJobType>(
 ): Promise<FileJobResult<Type>> {
   const accepted = acceptPayload(type, payload);
   const job = beginJob(type, options);
-  const work: CaptureWork = { captureId: randomUUID(), candidates: [], captures: [] };
+  const work: CaptureWork = { captureId: randomUUID(), unfinished: new Map(), captures: [] };
   const { signal } = options;
   const cancel = () => signal && job.cancel(abortReason(signal, CANCELED));
   if (signal?.aborted) cancel();
@@ -56,7 +54,9 @@ export async function runFileJob<Type extends FileJobType>(
     job.end({ kind: 'done' });
     return withHidden({ ...result, jobId: job.jobId }, { publishedFiles });
   } catch (thrown) {
-    const failure = toSafeFailure(await removeCandidates(work.candidates, thrown));
+    const failure = toSafeFailure(
+      await removeCandidates([...work.unfinished.values(), ...work.captures], thrown),
+    );
     job.end({
       kind: job.signal.aborted ? 'cancelled' : 'error',
       error: 'Background file processing could not be completed.',
@@ -91,7 +91,8 @@ export async function runAbortableFileOperation<Result extends object>(
 /** What a worker has created so far. */
 interface CaptureWork {
   readonly captureId: string;
-  readonly candidates: CaptureCandidate[];
+  /** By their paths. The host keeps no more of many files than it must: it would stop to sort its memory. */
+  readonly unfinished: Map<string, CaptureCandidate>;
   readonly captures: CaptureDescriptor[];
 }
 
@@ -108,7 +109,7 @@ function acceptPayload<Type extends FileJobType>(
       'Received original bytes require a bounded private destination.',
     );
   }
-  return { bytes: bytes.slice(), destPath: resolve(destPath) };
+  return { bytes: new Uint8Array(bytes), destPath: resolve(destPath) }; // A buffer's `slice` would be no copy.
 }
 
 /** Lets a worker do the job, from the last look at who asked for it to the last byte read back. */
@@ -117,18 +118,23 @@ async function capture<Type extends FileJobType>(
   payload: FileJobs[Type]['payload'],
   { onCapturePlan }: FileJobOptions,
   { jobId, authority, signal, startClock, reportProgress }: ActiveJob,
-  { captureId, candidates, captures }: CaptureWork,
+  { captureId, unfinished, captures }: CaptureWork,
 ): Promise<FileJobs[Type]['result']> {
-  await onCapturePlan?.({ jobId, captureId, captures: planCaptures(payload, captureId) });
+  await onCapturePlan?.({ jobId, captureId, captures: planOf(payload, captureId) });
   await revalidateFileJobAuthority(authority);
   signal.throwIfAborted();
   assertFileJobAuthority(authority);
   startClock();
   try {
     return await runWorker({ type, payload, captureId }, signal, (notice) => {
-      if (notice.kind === 'progress') reportProgress({ ...notice.report });
-      else if (notice.kind === 'created') candidates.push(...notice.candidates);
-      else captures.push(...notice.captures);
+      if (notice.kind === 'progress') {
+        reportProgress({ ...notice.report });
+      } else if (notice.kind === 'created') {
+        for (const candidate of notice.candidates) unfinished.set(candidate.candidatePath, candidate);
+      } else {
+        for (const { candidatePath } of notice.captures) unfinished.delete(candidatePath);
+        captures.push(...notice.captures);
+      }
     });
   } catch (error) {
     // The worker knows that it was cancelled, but not why.
@@ -137,7 +143,7 @@ async function capture<Type extends FileJobType>(
 }
 
 /** The names that the worker will give its copies: it counts the same files in the same order. */
-function planCaptures(payload: FileJobs[FileJobType]['payload'], captureId: string): CapturePlanEntry[] {
+function planOf(payload: FileJobs[FileJobType]['payload'], captureId: string): CapturePlanEntry[] {
   const copies = 'files' in payload ? payload.files : 'srcPath' in payload ? [payload] : [];
   return copies.map((copy, index) => {
     const [srcPath, destPath] = [resolve(copy.srcPath), resolve(copy.destPath)];

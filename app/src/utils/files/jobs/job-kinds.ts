@@ -1,3 +1,6 @@
+import { zipDirectory } from '../archives/create-archive.ts';
+import { extractArchive } from '../archives/extract-archive.ts';
+import { captureReceivedBytes } from '../capture/received-capture.ts';
 import { copyFileAndHash, copyFilesAndHash } from './captured-copies.ts';
 import { hashFile } from './hash-file.ts';
 import type { FileJobs, FileJobType } from './job-types.ts';
@@ -5,19 +8,21 @@ import { copyDirectory, copyFiles } from './plain-copies.ts';
 import type { JobWork, WorkerJob } from './worker-job.ts';
 import type { JobStart } from './worker-messages.ts';
 
-const JOB_KINDS: { readonly [Type in FileJobType]?: JobWork<Type> } = {
+const JOB_KINDS: { readonly [Type in FileJobType]: JobWork<Type> } = {
   copyFileAndHash,
   copyFilesAndHash,
   copyFiles,
   copyDirectory,
   hashFile,
+  captureReceivedBytes,
+  zipDirectory,
+  extractArchive,
 };
 
 export function doJob<Type extends FileJobType>(
   { type, payload }: JobStart<Type>,
   job: WorkerJob,
 ): Promise<FileJobs[Type]['result']> {
-  const work: JobWork<Type> | undefined = JOB_KINDS[type];
-  if (!work) throw new Error(`Unsupported file job: ${type}`);
+  const work: JobWork<Type> = JOB_KINDS[type];
   return work(payload, job);
 }

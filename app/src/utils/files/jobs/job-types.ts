@@ -72,15 +72,7 @@ export interface FileJobs {
     };
   };
   extractArchive: {
-    payload: {
-      readonly zipPath: string;
-      readonly destDir: string;
-      /** Limits can only be made tighter than the system's own, the reserve only larger. */
-      readonly maxExpandedBytes?: number;
-      readonly maxCompressionRatio?: number;
-      readonly maxCentralDirectoryBytes?: number;
-      readonly minimumFreeSpaceBytes?: number;
-    };
+    payload: { readonly zipPath: string; readonly destDir: string };
     result: {
       readonly destDir: string;
       readonly entryCount: number;

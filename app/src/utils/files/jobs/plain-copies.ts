@@ -1,17 +1,13 @@
-import { closeSync, fsync, lstatSync, mkdirSync, openSync, rmSync } from 'node:fs';
+import { closeSync, lstatSync, mkdirSync, openSync, rmSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { promisify } from 'node:util';
-import { allEnded } from '../../flow.ts';
 import { assertArtifactPathIdentity, captureArtifactPathIdentity } from '../artifact-path-identity.ts';
 import { ensureDirectory } from '../capture/candidates.ts';
 import { type ReadWatch, readToEnd } from '../capture/read-to-end.ts';
-import { bytesOf, inBatches, type MeasuredCopy, measureCopies, progressOf } from './copy-list.ts';
+import { bytesOf, type MeasuredCopy, measureCopies, progressOf, writeFlushed } from './copy-list.ts';
 import { atDestination, atEitherEnd, recordFailureSide } from './failure-side.ts';
 import type { CopyRequest, FileJobs } from './job-types.ts';
 import { invalidSource, listTree } from './list-tree.ts';
 import type { JobWork, WorkerJob } from './worker-job.ts';
-
-const flush = promisify(fsync);
 
 /** Straight to the destinations, for callers that check the whole. A failure leaves the files that were complete. */
 export const copyFiles: JobWork<'copyFiles'> = ({ files }, job) => copyAll(files, job);
@@ -38,18 +34,10 @@ async function copyAll(
   const copies = measureCopies(files);
   const [copiedCount, totalBytes] = [copies.length, bytesOf(copies)];
   const tracker = job.trackProgress(totalBytes);
-  for (const batch of inBatches(copies)) {
-    const written: number[] = [];
-    try {
-      for (const copy of batch) {
-        const onChunk = (bytes: number) => tracker.add(bytes, progressOf(copy, copiedCount));
-        written.push(await copyOne(copy, { throwIfCancelled: job.throwIfCancelled, onChunk }));
-      }
-      await allEnded(written.map((file) => flush(file)));
-    } finally {
-      for (const file of written) closeSync(file);
-    }
-  }
+  await writeFlushed(copies, (copy) => {
+    const onChunk = (bytes: number) => tracker.add(bytes, progressOf(copy, copiedCount));
+    return copyOne(copy, { throwIfCancelled: job.throwIfCancelled, onChunk });
+  });
   tracker.finish({ fileIndex: copiedCount, fileCount: copiedCount });
   return { copiedCount, totalBytes };
 }

@@ -26,7 +26,10 @@ export async function runWorker<Type extends FileJobType>(
   });
   const [work] = await Promise.allSettled([answerOf(worker, start.type, signal, onNotice)]);
   const failure = work.status === 'rejected' ? work.reason : null;
-  const hasEnded = await Promise.race([worker.terminate().then(() => true), wait(GRACE_MS, false)]);
+  const hasEnded = await Promise.race([
+    worker.terminate().then(() => true),
+    wait(GRACE_MS, false, { ref: false }),
+  ]);
   if (!hasEnded) {
     const stuck = failure ?? new QelError('FILE_JOB_EXIT', `File job ${start.type} could not be ended.`);
     throw markFailure(stuck, { cleanupIncomplete: true, workerDrainIncomplete: true });

@@ -1,0 +1,128 @@
+import type { CaseSummary } from '../../src/shared/cases/case-summary.ts';
+import type { PageContext } from '../page/context.ts';
+import { el } from '../page/elements.ts';
+import { fillTable } from '../page/long-table.ts';
+import { onMarkup } from '../page/markup.ts';
+import { onSessionEnd } from '../page/session.ts';
+import { provideView } from '../page/view-work.ts';
+import { onStateLoaded } from '../page/workspace.ts';
+import {
+  asChoice,
+  getAssignableUserOptions,
+  getCaseTypeOptions,
+  setSelectWithBlank,
+} from '../settings/settings-options.ts';
+import { caseRow, cell, localCaseDate, messageRow, priorityMark } from './case-rows.ts';
+import { PRIORITIES, statusBadge } from './case-state.ts';
+
+const COLUMNS = 8;
+
+let context: Pick<PageContext, 'api' | 'state'>;
+/** What the host has listed last: current cases, or with them the archived ones. */
+let listed: readonly CaseSummary[] = [];
+let newestLoad = 0;
+
+/** The list of all cases, with its search and filters. */
+export const qelAllCasesUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    provideView('all-cases', { enter: renderAllCasesView });
+    onMarkup('data-qel-input', { 'filter-all-cases': filterAllCases });
+    onMarkup('data-qel-change', {
+      'filter-all-cases': filterAllCases,
+      'load-all-cases': renderAllCasesView,
+    });
+    onStateLoaded(offerFilters);
+    onSessionEnd(() => {
+      newestLoad += 1;
+      listCases([]);
+    });
+  },
+});
+
+const chosenIn = (id: string): string => el<HTMLSelectElement | HTMLInputElement>(id).value;
+const isArchivedMode = (): boolean => chosenIn('ac-status') === 'Archived';
+
+function offerFilters(): void {
+  const { settings } = context.state;
+  const offer = (id: string, choices: Parameters<typeof setSelectWithBlank>[1], blank: string) => {
+    const select = el<HTMLSelectElement>(id);
+    setSelectWithBlank(select, choices, select.value, blank);
+  };
+  const priorities = PRIORITIES.map(({ code, label }) => ({ value: code, label }));
+  offer('ac-priority', priorities, 'All Priorities');
+  offer('ac-type', getCaseTypeOptions(settings).map(asChoice), 'All Types');
+  offer('ac-inv', getAssignableUserOptions(settings).map(asChoice), 'All Investigators');
+}
+
+async function renderAllCasesView(): Promise<void> {
+  const { api, state } = context;
+  newestLoad += 1;
+  const thisLoad = newestLoad;
+  const includeArchived = isArchivedMode();
+  if (!listed.length) say('Loading cases…');
+  try {
+    const [cases, archivedCount] = await Promise.all([
+      api.casesList({ includeArchived }),
+      api.caseCountArchived().catch(() => state.archivedCount),
+    ]);
+    if (thisLoad !== newestLoad) return;
+    state.archivedCount = archivedCount;
+    if (!includeArchived) state.cases = cases;
+    listCases(cases);
+  } catch (error) {
+    if (thisLoad !== newestLoad) return;
+    console.error('The cases could not be listed.', error);
+    listCases([]);
+    say('Unable to load cases. Try again.');
+  }
+}
+
+function listCases(cases: readonly CaseSummary[]): void {
+  listed = cases;
+  filterAllCases();
+}
+
+function say(message: string): void {
+  el('allcases-tbody').replaceChildren(messageRow(COLUMNS, message));
+  el('allcases-count').textContent = message;
+}
+
+function filterAllCases(): void {
+  const found = listed.filter(passesFilters());
+  const { archivedCount } = context.state;
+  const body = el('allcases-tbody');
+  if (found.length) fillTable(body, found, rowOf);
+  else body.replaceChildren(messageRow(COLUMNS, 'No cases match your filters.'));
+  const noun = found.length === 1 ? 'case' : 'cases';
+  el('allcases-count').textContent = isArchivedMode()
+    ? `${found.length} archived ${noun}`
+    : `${found.length} current ${noun} · ${archivedCount} archived excluded`;
+}
+
+function passesFilters(): (one: CaseSummary) => boolean {
+  const search = chosenIn('allcases-search').trim().toLowerCase();
+  const filters: readonly (readonly [keyof CaseSummary, wanted: string])[] = [
+    ['status', chosenIn('ac-status')],
+    ['priority', chosenIn('ac-priority')],
+    ['type', chosenIn('ac-type')],
+    ['investigator', chosenIn('ac-inv')],
+  ];
+  const active = filters.filter(([, wanted]) => wanted);
+  return (one) =>
+    `${one.caseNo} ${one.title} ${one.investigator}`.toLowerCase().includes(search) &&
+    active.every(([member, wanted]) => one[member] === wanted);
+}
+
+const rowOf = (one: CaseSummary): HTMLElement =>
+  caseRow(
+    one,
+    cell(one.caseNo, 'mono'),
+    cell(one.title, 'wide'),
+    cell(one.type),
+    cell(priorityMark(one.priority)),
+    cell(statusBadge(one.status)),
+    cell(one.investigator),
+    cell(localCaseDate(one.openedAt), 'muted'),
+    cell(one.evidenceCount, 'number'),
+  );

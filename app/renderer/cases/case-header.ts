@@ -1,0 +1,108 @@
+import type { CaseBundle, CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
+import type { PageContext } from '../page/context.ts';
+import { el, icon } from '../page/elements.ts';
+import { onMarkup } from '../page/markup.ts';
+import { onCaseLoaded } from '../page/open-case.ts';
+import {
+  asChoice,
+  getUserDisplayOptions,
+  lookupLocationName,
+  setSelectWithBlank,
+} from '../settings/settings-options.ts';
+import { saveToCase, withCase } from './case-changes.ts';
+import { PRIORITIES, priorityChipClass } from './case-state.ts';
+import { formatDueDate } from './due-date.ts';
+
+let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
+
+/** What a case is called and who works on it, at the top of its view. */
+export const qelCaseHeroUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onCaseLoaded(draw);
+    onMarkup('data-qel-action', { 'case-edit-title': caseEditTitle });
+    onMarkup('data-qel-keydown', { 'case-title': handleTitleKey });
+    onMarkup('data-qel-blur', { 'case-save-title': caseSaveTitle });
+    onMarkup('data-qel-change', { 'case-investigator': saveInvestigator });
+  },
+});
+
+function draw({ case: record, evidence }: CaseBundle): void {
+  const { settings } = context.state;
+  el('case-title-display').textContent = record.title;
+  el('case-number-display').textContent = record.caseNo;
+  el('case-meta-investigator').textContent = record.investigator || 'Unassigned';
+  el('case-meta-location').textContent = lookupLocationName(record.locationCode, settings) || '-';
+  el('case-meta-type').textContent = record.type || '-';
+  const files = evidence.filter(({ itemType }) => !itemType || itemType === 'file');
+  for (const count of document.querySelectorAll('.center-tab-count'))
+    count.textContent = String(files.length);
+  drawPriority(record.priority);
+  drawRetention(record);
+
+  const names = getUserDisplayOptions(settings).map(asChoice);
+  for (const select of document.querySelectorAll<HTMLSelectElement>('select[data-case-field]')) {
+    setSelectWithBlank(select, names, record[select.dataset.caseField as InvestigatorField], 'None');
+  }
+}
+
+function drawPriority(priority: string): void {
+  const known = PRIORITIES.find(({ code }) => code === priority.toUpperCase()) ?? PRIORITIES[2];
+  const badge = el('case-priority-badge');
+  badge.className = `case-inline-select ${priorityChipClass(known.code)}`;
+  badge.replaceChildren(icon('flag'), known.label);
+}
+
+function drawRetention({ purgeDueAt }: CaseBundleCase): void {
+  el('case-retention-info').hidden = !purgeDueAt;
+  el('case-purge-due').textContent = purgeDueAt && `Purge due: ${formatDueDate(purgeDueAt)}`;
+}
+
+const titleInput = (): HTMLInputElement => el<HTMLInputElement>('case-title-input');
+
+function caseEditTitle(display: HTMLElement): void {
+  const input = titleInput();
+  input.value = display.textContent ?? '';
+  setEditing(input, display, true);
+  input.focus();
+  input.select();
+}
+
+function setEditing(input: HTMLElement, display: HTMLElement, isEditing: boolean): void {
+  input.hidden = !isEditing;
+  display.hidden = isEditing;
+}
+
+function handleTitleKey(input: HTMLElement, { key }: KeyboardEvent): void {
+  if (key === 'Enter') input.blur();
+  if (key === 'Escape') setEditing(input, el('case-title-display'), false);
+}
+
+/** The field closes once the title is stored; until then it keeps what was typed. */
+async function caseSaveTitle(input: HTMLInputElement): Promise<void> {
+  if (input.hidden) return;
+  const display = el('case-title-display');
+  const title = input.value.trim();
+  if (title && title !== display.textContent) {
+    const saved = await saveToCase({
+      action: 'Saving the title',
+      send: (caseId) => context.api.caseUpdate(caseId, { title }),
+      adopt: withCase({ title }),
+    });
+    if (!saved) return;
+    display.textContent = title;
+  }
+  setEditing(input, display, false);
+}
+
+type InvestigatorField = 'investigator' | 'secondaryInvestigator' | 'finalReviewer';
+
+async function saveInvestigator({ dataset, value }: HTMLSelectElement): Promise<void> {
+  const change = { [dataset.caseField as InvestigatorField]: value };
+  const saved = await saveToCase({
+    action: 'Saving the investigator details',
+    send: (caseId) => context.api.caseUpdate(caseId, change),
+    adopt: withCase(change),
+  });
+  if (saved) context.showToast('Investigator details updated', 'success');
+}

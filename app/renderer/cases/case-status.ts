@@ -1,0 +1,97 @@
+import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
+import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
+import type { PageContext } from '../page/context.ts';
+import { el, make } from '../page/elements.ts';
+import { onMarkup } from '../page/markup.ts';
+import { followCase, onCaseLoaded, redrawCase } from '../page/open-case.ts';
+import { perform } from '../page/operations.ts';
+import { settleEdits } from '../page/pending-edits.ts';
+import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
+import { saveToCase, withCase } from './case-changes.ts';
+import { type CaseStatus, statusOf } from './case-state.ts';
+
+/** What the options of the select stand for. */
+const STATUSES: Readonly<Record<string, CaseStatus>> = {
+  active: 'Active',
+  review: 'In Review',
+  hold: 'Legal Hold',
+  intake: 'Intake',
+  closed: 'Closed',
+  archived: 'Archived',
+};
+
+let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
+
+/** The select that leads a case through its life. It works in every state: it is the way out of the locked ones. */
+export const qelCaseStatusUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onCaseLoaded(draw);
+    onMarkup('data-qel-change', { 'case-status': caseStatusChanged });
+  },
+});
+
+function draw({ case: record }: CaseBundle): void {
+  const status = statusOf(record);
+  const value = Object.keys(STATUSES).find((one) => STATUSES[one] === status) ?? 'active';
+  const select = el<HTMLSelectElement>('case-status-select');
+  const archived = select.options.namedItem('case-status-archived');
+  if (archived) archived.hidden = status !== 'Closed' && status !== 'Archived';
+  select.value = value;
+  select.className = `case-inline-select status-select status-${value}`;
+}
+
+async function caseStatusChanged(select: HTMLSelectElement): Promise<void> {
+  const { bundle } = context.state;
+  const wanted = STATUSES[select.value];
+  if (!bundle || !wanted) return;
+  const current = statusOf(bundle.case);
+  if (wanted === current) return;
+  const isCurrent = followCase();
+  if (wanted === 'Closed' && current !== 'Archived' && !(await hasConclusion())) return redrawCase();
+  if (!isCurrent()) return;
+  if (wanted === 'Archived' && current !== 'Closed') {
+    context.showToast('Only closed cases can be archived.', 'error');
+    return redrawCase();
+  }
+  await saveToCase({
+    action: 'Changing the status',
+    isAllowed: () => true,
+    send: (caseId) => sendStatus(caseId, current, wanted),
+    adopt: withCase({ status: wanted, archived: wanted === 'Archived' }),
+  });
+}
+
+async function sendStatus(caseId: number, current: string, wanted: CaseStatus) {
+  const { api } = context;
+  if (wanted === 'Archived') return api.caseArchive(caseId);
+  if (current !== 'Archived') return api.caseUpdate(caseId, { status: wanted });
+  const restored = await api.caseRestore(caseId); // It is closed then.
+  return wanted === 'Closed' ? restored : api.caseUpdate(caseId, { status: wanted });
+}
+
+/** Counts what the user has just typed, too. */
+async function hasConclusion(): Promise<boolean> {
+  if (!(await settleEdits())) return false;
+  const { bundle } = context.state;
+  if (QelNoteTemplateScaffold.hasSubstantiveConclusion(bundle?.notes.conclusion)) return true;
+  showDbModal({
+    title: 'Conclusion Required',
+    body: [
+      make('p', {}, 'A conclusion must be written before this case can be closed.'),
+      make(
+        'p',
+        { class: 'muted' },
+        'Document the investigation outcome, actions taken, and recommendations to prevent recurrence.',
+      ),
+    ],
+    tone: 'warning',
+    confirmLabel: 'Write Conclusion',
+    onConfirm() {
+      hideDbModal('confirmed');
+      perform('centerTab', 'notes');
+      perform('notesTab', 'conclusion');
+    },
+  });
+  return false;
+}

@@ -1,0 +1,95 @@
+import type { PageContext } from '../page/context.ts';
+import { el } from '../page/elements.ts';
+import { hostMessageOf } from '../page/host-message.ts';
+import { onMarkup } from '../page/markup.ts';
+import { isCaseFresh, loadActiveCaseBundle, onCaseLeft, onCaseLoaded } from '../page/open-case.ts';
+import { provide } from '../page/operations.ts';
+import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
+import { redrawView } from '../page/switch-view.ts';
+import { provideView, type ViewEntry } from '../page/view-work.ts';
+import { lockOfCase } from './case-changes.ts';
+
+const PANEL_KEY = 'qel-right-panel-collapsed';
+
+let context: Pick<PageContext, 'state' | 'switchView'>;
+
+/**
+ * The view of the open case. Each case gets markup of its own: nothing typed, chosen or undone in one shows in the next,
+ * and nothing of it stays behind in the page.
+ */
+export const qelCaseWorkspaceUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    layOut();
+    onCaseLeft(layOut);
+    onCaseLoaded(show);
+    provide({ ensureActiveCaseOrRedirect });
+    provideView('case', { enter });
+    onMarkup('data-qel-action', {
+      'retry-case': redrawView,
+      'toggle-case-right-panel': toggleCaseRightPanel,
+    });
+  },
+});
+
+function layOut(): void {
+  document.getElementById('case-workspace')?.remove();
+  const markup = el<HTMLTemplateElement>('case-workspace-markup');
+  markup.before(document.importNode(markup.content, true));
+  el('case-workspace').classList.toggle('right-collapsed', isPanelFolded());
+}
+
+function show(): void {
+  el('case-workspace').hidden = false;
+  el('case-not-loaded').hidden = true;
+  const lock = lockOfCase();
+  const banner = el('case-lock-banner');
+  banner.hidden = !lock;
+  if (lock) banner.lastElementChild?.replaceChildren(LOCK_MESSAGES[lock]);
+}
+
+const LOCK_MESSAGES = {
+  Archived: 'This case is archived. Restore the case before making changes.',
+  'In Review': 'This case is Under Review. General editing is locked; review work remains available.',
+  'Legal Hold': 'This case is on Legal Hold. Change the status before editing.',
+} as const;
+
+/** A case that the page has is there at once, and fresh a moment later. */
+async function enter({ isCurrent }: ViewEntry): Promise<void> {
+  if (!ensureActiveCaseOrRedirect() || isCaseFresh()) return;
+  const isThere = context.state.bundle !== null;
+  const load = loadActiveCaseBundle();
+  if (isThere) return void load.catch((error) => console.error('The case could not be loaded again.', error));
+  try {
+    await load;
+    if (isCurrent()) ensureActiveCaseOrRedirect(); // The case of the last session may be gone.
+  } catch (error) {
+    console.error('The case could not be loaded.', error);
+    el('case-not-loaded-reason').textContent = hostMessageOf(error);
+    el('case-not-loaded').hidden = false;
+  }
+}
+
+function ensureActiveCaseOrRedirect(): boolean {
+  if (context.state.activeCaseId !== null) return true;
+  context.switchView('all-cases');
+  showDbModal({
+    title: 'No case selected',
+    body: 'Please open or create a case before using this view.',
+    tone: 'warning',
+    confirmLabel: 'OK',
+    showCancel: false,
+    onConfirm: () => hideDbModal('confirmed'),
+  });
+  return false;
+}
+
+/** On a small window the panel waits until it is asked for. */
+const isPanelFolded = (): boolean =>
+  (localStorage.getItem(PANEL_KEY) ?? (matchMedia('(max-width: 1450px)').matches ? '1' : '0')) === '1';
+
+function toggleCaseRightPanel(): void {
+  const workspace = el('case-workspace');
+  delete workspace.dataset.autoCollapsed; // From now on it is as the user wants it.
+  localStorage.setItem(PANEL_KEY, workspace.classList.toggle('right-collapsed') ? '1' : '0');
+}

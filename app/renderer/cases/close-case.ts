@@ -1,0 +1,46 @@
+import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
+import type { PageContext } from '../page/context.ts';
+import { confirmAsync } from '../page/dialogs.ts';
+import { onMarkup } from '../page/markup.ts';
+import { followCase, leaveCase } from '../page/open-case.ts';
+import { settleEdits } from '../page/pending-edits.ts';
+import { runOnce } from '../page/shared-dialog.ts';
+import { saveToCase, withCase } from './case-changes.ts';
+
+let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView'>;
+
+/** Closing a case from its conclusion is the end of the work on it: the user leaves it, too. */
+export const qelCloseCaseUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onMarkup('data-qel-action', {
+      'close-case-from-conclusion': (button) => runOnce(button, closeActiveCaseFromConclusion),
+    });
+  },
+});
+
+async function closeActiveCaseFromConclusion(): Promise<void> {
+  const { api, state, showToast, switchView } = context;
+  const isCurrent = followCase();
+  if (!(await settleEdits()) || !isCurrent() || !state.bundle) return;
+  const { notes, case: record } = state.bundle;
+  if (!QelNoteTemplateScaffold.hasSubstantiveConclusion(notes.conclusion)) {
+    showToast('Write a conclusion before closing the case.', 'warning');
+    return;
+  }
+  const isSure = await confirmAsync(
+    `Close case ${record.caseNo}?`,
+    'This will set the case status to Closed and return you to the dashboard.',
+  );
+  if (!isSure || !isCurrent()) return;
+  const saved = await saveToCase({
+    action: 'Closing the case',
+    isAllowed: () => true, // As with the status itself: it is the way out of the locked states.
+    send: (caseId) => api.caseUpdate(caseId, { status: 'Closed' }),
+    adopt: withCase({ status: 'Closed' }),
+  });
+  if (!saved || !isCurrent()) return;
+  await leaveCase().catch((error) => console.error('The closed case is still the open one.', error));
+  switchView('dashboard');
+  showToast(`Case ${record.caseNo} closed and returned to Dashboard.`, 'success');
+}

@@ -1,0 +1,65 @@
+import type { CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
+import type { PageContext } from '../page/context.ts';
+import { el } from '../page/elements.ts';
+import { onMarkup } from '../page/markup.ts';
+import { onCaseLeft } from '../page/open-case.ts';
+import { runOnce } from '../page/shared-dialog.ts';
+import { assertCaseEditable, saveToCase, withCase } from './case-changes.ts';
+import { offerCaseChoices, textsIn } from './case-form.ts';
+
+let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'modals'>;
+/** What the fields held when the dialog opened. */
+let shown: ReturnType<typeof textsIn> = {};
+
+/** Corrects what was said of a case when it was created. */
+export const qelEditCaseDetailsUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onMarkup('data-qel-action', {
+      'open-edit-case-details': openEditCaseDetails,
+      'save-edit-case-details': (button) => runOnce(button, saveEditCaseDetails),
+      'ecd-close': closeEditCaseDetails,
+    });
+    onCaseLeft(closeEditCaseDetails);
+  },
+});
+
+const form = (): HTMLFormElement => el<HTMLFormElement>('edit-case-form');
+
+function openEditCaseDetails(): void {
+  const { state, modals } = context;
+  if (!state.bundle || !assertCaseEditable()) return;
+  const { case: record } = state.bundle;
+  el<HTMLInputElement>('ecd-desc').value = record.title || record.description;
+  offerCaseChoices(form(), state.settings, record);
+  shown = textsIn(form());
+  modals.open(el('edit-case-modal'), {
+    labelledBy: 'edit-case-modal-title',
+    initialFocus: '#ecd-desc',
+    onClose() {
+      shown = {};
+      form().reset();
+    },
+  });
+}
+
+function closeEditCaseDetails(): void {
+  context.modals.close(el('edit-case-modal'));
+}
+
+/** Sends only what the user has changed: the rest may be another user's by now. */
+async function saveEditCaseDetails(): Promise<void> {
+  const edited: Partial<CaseBundleCase> = Object.fromEntries(
+    Object.entries(textsIn(form())).filter(([name, text]) => text !== shown[name]),
+  );
+  if (!Object.keys(edited).length) return closeEditCaseDetails();
+  if (edited.title !== undefined) Object.assign(edited, { description: edited.title });
+  const saved = await saveToCase({
+    action: 'Saving the case details',
+    send: (caseId) => context.api.caseUpdate(caseId, edited),
+    adopt: withCase(edited),
+  });
+  if (!saved) return;
+  closeEditCaseDetails();
+  context.showToast('Case details updated.', 'success');
+}

@@ -1,0 +1,95 @@
+import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
+import { QelTimeFormat } from '../../src/shared/time-format.ts';
+import type { PageContext } from '../page/context.ts';
+import { el } from '../page/elements.ts';
+import { onMarkup } from '../page/markup.ts';
+import { onCaseLoaded } from '../page/open-case.ts';
+import { onSessionEnd } from '../page/session.ts';
+import { saveToCase, withCase } from './case-changes.ts';
+import { readTimePair, writeTimePair } from './time-pair.ts';
+
+const PAIRS = {
+  reportedAt: 'case-reported',
+  incidentStartAt: 'case-incident-start',
+  incidentEndAt: 'case-incident-end',
+} as const;
+type Member = keyof typeof PAIRS;
+const MEMBERS = Object.keys(PAIRS) as Member[];
+
+let context: Pick<PageContext, 'api' | 'state'>;
+/** What stands in the six fields of each case whose times have been edited and not been stored since. */
+const drafts = new Map<number, readonly string[]>();
+
+/** When the incident happened and when it was reported. */
+export const qelIncidentTimingUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onCaseLoaded(loadIncidentTiming);
+    onMarkup('data-qel-input', { 'incident-timing': keepDraft });
+    onMarkup('data-qel-change', { 'save-incident-timing': saveIncidentTiming });
+    onSessionEnd(() => drafts.clear());
+  },
+});
+
+const fieldsOf = (member: Member) =>
+  [el<HTMLInputElement>(`${PAIRS[member]}-date`), el<HTMLInputElement>(`${PAIRS[member]}-time`)] as const;
+const allFields = (): readonly HTMLInputElement[] => MEMBERS.flatMap(fieldsOf);
+
+function keepDraft(): void {
+  const { bundle } = context.state;
+  if (bundle)
+    drafts.set(
+      bundle.case.id,
+      allFields().map(({ value }) => value),
+    );
+}
+
+function loadIncidentTiming({ case: record }: CaseBundle): void {
+  const draft = drafts.get(record.id);
+  if (!draft) for (const member of MEMBERS) writeTimePair(...fieldsOf(member), record[member]);
+  draft?.forEach((value, place) => {
+    const field = allFields()[place];
+    // A date that is only half typed has no value yet, and would lose its first half.
+    if (field && field.value !== value) field.value = value;
+  });
+}
+
+async function saveIncidentTiming(): Promise<void> {
+  const { bundle } = context.state;
+  const times = readTimes();
+  if (!bundle || !times) return;
+  const { id } = bundle.case;
+  keepDraft();
+  const draft = drafts.get(id);
+  const saved = await saveToCase({
+    action: 'Saving the incident times',
+    send: (caseId) => context.api.caseUpdate(caseId, times),
+    adopt: withCase(times),
+  });
+  if (saved && drafts.get(id) === draft) drafts.delete(id);
+}
+
+/** The times as they are stored; undefined after showing what is wrong with them. */
+function readTimes(): Record<Member, string> | undefined {
+  for (const field of allFields()) field.ariaInvalid = null;
+  const message = el('case-incident-timing-message');
+  message.hidden = true;
+  const refuse = (field: HTMLInputElement, reason: string) => {
+    field.ariaInvalid = 'true';
+    message.textContent = reason;
+    message.hidden = false;
+    return undefined;
+  };
+
+  const times = { reportedAt: '', incidentStartAt: '', incidentEndAt: '' };
+  for (const member of MEMBERS) {
+    const pair = readTimePair(...fieldsOf(member));
+    if ('message' in pair) return refuse(pair.field, pair.message);
+    times[member] = pair.value;
+  }
+  const { valid, field, error } = QelTimeFormat.validateIncidentChronology(
+    times.incidentStartAt,
+    times.incidentEndAt,
+  );
+  return valid ? times : refuse(fieldsOf(field === 'start' ? 'incidentStartAt' : 'incidentEndAt')[1], error);
+}

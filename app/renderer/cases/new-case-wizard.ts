@@ -1,0 +1,187 @@
+import { formatActionError } from '../page/action-error.ts';
+import type { PageContext } from '../page/context.ts';
+import { el } from '../page/elements.ts';
+import { onMarkup } from '../page/markup.ts';
+import { setActiveCase } from '../page/open-case.ts';
+import { provide } from '../page/operations.ts';
+import { settleEdits } from '../page/pending-edits.ts';
+import { currentSession } from '../page/session.ts';
+import { hideDbModal, runOnce, showDbModal } from '../page/shared-dialog.ts';
+import { redrawView } from '../page/switch-view.ts';
+import { readLists } from '../page/workspace.ts';
+import { asChoice, getAssignableUserOptions, setSelectWithBlank } from '../settings/settings-options.ts';
+import { offerCaseChoices, textsIn } from './case-form.ts';
+import { readIncidentTimes } from './incident-times.ts';
+
+const NOTHING_CHOSEN = { locationCode: '', type: '', priority: 'MED', classificationCode: 'PUB' };
+const LAST_STEP = 4;
+
+let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView' | 'roles' | 'modals'>;
+let step = 1;
+/** The request whose answer the wizard waits for, to show which number the case will probably get. */
+let preview: Promise<unknown> | null = null;
+
+/** Creates a case in four steps. Nothing is written, and no number used, before the last one. */
+export const qelCaseWizardUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    provide({ openNewCaseWizard });
+    onMarkup('data-qel-action', {
+      'open-new-case-wizard': openNewCaseWizard,
+      'ncw-close': closeNewCaseWizard,
+      'ncw-back': () => ncwSetStep(step - 1),
+      'ncw-next': ncwNext,
+      // This button takes the place of Next, where a double click or a held key may still go on.
+      'ncw-create'(button, { detail }) {
+        if (detail < 2) return runOnce(button, createNewCaseFromWizard);
+      },
+    });
+    onMarkup('data-qel-keydown', {
+      'ncw-create'(_button, event) {
+        if (event.repeat) event.preventDefault();
+      },
+    });
+  },
+});
+
+const wizard = (): HTMLElement => el('new-case-modal');
+const form = (): HTMLFormElement => el<HTMLFormElement>('new-case-form');
+const createButton = (): HTMLElement => el('ncw-create-btn');
+const caseNumber = (): HTMLInputElement => el<HTMLInputElement>('ncw-casenum');
+
+function openNewCaseWizard(): void {
+  const { state, roles, modals } = context;
+  if (!roles.require('officer', 'create cases')) return;
+  const people = getAssignableUserOptions(state.settings).map(asChoice);
+  setSelectWithBlank(el<HTMLSelectElement>('ncw-investigator'), people, '', '');
+  offerCaseChoices(form(), state.settings, NOTHING_CHOSEN, '');
+  readTimes(); // Takes away what was wrong with the last ones.
+  ncwSetStep(1);
+  modals.open(wizard(), {
+    labelledBy: 'new-case-modal-title',
+    initialFocus: '#ncw-desc',
+    onEscape: closeNewCaseWizard,
+    onClose() {
+      preview = null;
+      form().reset();
+    },
+  });
+  void showNextCaseNumber();
+}
+
+/** Not while the case is being created: its user has to see what becomes of it. */
+function closeNewCaseWizard(): void {
+  if (!createButton().ariaBusy) context.modals.close(wizard());
+}
+
+async function showNextCaseNumber(): Promise<void> {
+  const request = context.api.caseGenerateNumber();
+  preview = request;
+  try {
+    const { caseNo } = await request;
+    if (preview === request) caseNumber().value = caseNo;
+  } catch (error) {
+    console.warn(
+      'Case number preview is unavailable; the number is assigned when the case is created.',
+      error,
+    );
+  }
+}
+
+function ncwSetStep(next: number): void {
+  step = next;
+  for (const [place, item] of [...el('ncw-steps').children].entries()) {
+    const number = place + 1;
+    item.classList.toggle('active', number === step);
+    item.classList.toggle('done', number < step);
+    item.ariaCurrent = number === step ? 'step' : null;
+    el(`ncw-panel-${number}`).hidden = number !== step;
+  }
+  el('ncw-back-btn').hidden = step === 1;
+  el('ncw-next-btn').hidden = step === LAST_STEP;
+  createButton().hidden = step !== LAST_STEP;
+  const first = el(`ncw-panel-${step}`).querySelector<HTMLElement>(
+    'input:not([readonly], [type="radio"]:not(:checked))',
+  );
+  (first ?? createButton()).focus();
+}
+
+function ncwNext(): void {
+  if (step === 1 && !hasDescription()) return;
+  if (step === 2 && !readTimes()) {
+    wizard().querySelector<HTMLElement>('[aria-invalid="true"]')?.focus();
+    return;
+  }
+  ncwSetStep(step + 1);
+}
+
+function hasDescription(): boolean {
+  const field = el<HTMLInputElement>('ncw-desc');
+  if (field.value.trim()) return true;
+  field.focus();
+  context.showToast('Enter a case description to continue.', 'warning');
+  return false;
+}
+
+const readTimes = () =>
+  readIncidentTimes(
+    {
+      incidentStartAt: fieldsOf('incident-start'),
+      incidentEndAt: fieldsOf('incident-end'),
+      reportedAt: fieldsOf('reported'),
+    },
+    el('ncw-timing-message'),
+  );
+const fieldsOf = (pair: string) =>
+  [el<HTMLInputElement>(`ncw-${pair}-date`), el<HTMLInputElement>(`ncw-${pair}-time`)] as const;
+
+async function createNewCaseFromWizard(): Promise<void> {
+  const { api, state, showToast, switchView, modals } = context;
+  const areStored = await settleEdits();
+  createButton().focus(); // It has lost the focus to that.
+  if (!areStored) {
+    showToast(
+      'Changes to the open case could not be saved. Resolve the save error before creating another case.',
+      'warning',
+    );
+    return;
+  }
+  const expected = caseNumber().value;
+  const { title = '', ...details } = textsIn(form());
+  const created = await api
+    .caseCreate({
+      ...NOTHING_CHOSEN,
+      ...details,
+      ...readTimes(),
+      title,
+      description: title,
+      status: 'Intake',
+      autoCaseNumber: true,
+    })
+    .catch(tellFailure);
+  if (!created || !currentSession()) return;
+
+  const { caseId, caseNo } = created;
+  if (expected && expected !== caseNo) {
+    showToast(`Created ${caseNo}. The previewed case number changed.`, 'info', 6000);
+  }
+  Object.assign(state, await readLists());
+  const isOpen = await setActiveCase(caseId);
+  modals.close(wizard());
+  if (isOpen) switchView('case');
+  else await redrawView(); // So that the case is at least listed.
+}
+
+/** What was entered stays in the wizard. */
+function tellFailure(error: unknown): undefined {
+  console.error('Create case failed.', error);
+  if (!currentSession()) return;
+  showDbModal({
+    title: 'Create case failed',
+    body: formatActionError('Creating the case', error),
+    tone: 'danger',
+    confirmLabel: 'OK',
+    showCancel: false,
+    onConfirm: () => hideDbModal('confirmed'),
+  });
+}

@@ -1,0 +1,78 @@
+import { ALLOWED_TAGS, DROP_WITH_CONTENT, NOTE_SIZES } from '../../src/shared/note-sanitiser.ts';
+import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
+
+/** The note with its text and its formatting, and nothing else of what an editor or another program has put into it. */
+export const normalizeNoteHtml = (html: string | null | undefined): string => noteIn(parseHtml(html));
+
+/** The note that stands in an editor. The editor itself stays as it is, or its undo would no longer fit. */
+export function noteIn(editor: Node): string {
+  const clean = document.createElement('div');
+  copyChildren(editor, clean);
+  return clean.innerHTML.replace(/<(div|p)>(?:\s|&nbsp;|<br>)*<\/\1>/g, '<div><br></div>');
+}
+
+/** In here nothing runs and nothing is fetched. */
+export function parseHtml(html: string | null | undefined): DocumentFragment {
+  const template = document.createElement('template');
+  template.innerHTML = html ?? '';
+  return template.content;
+}
+
+function copyChildren(source: Node, target: Node): void {
+  for (const node of source.childNodes) {
+    if (node instanceof Text) target.appendChild(new Text(node.data));
+    else if (node instanceof Element) copyElement(node, target);
+  }
+}
+
+function copyElement(source: Element, target: Node): void {
+  const given = source.localName.toLowerCase();
+  if (DROP_WITH_CONTENT.has(given)) return;
+  const name = NAMES[given] ?? given;
+  const copy = ALLOWED_TAGS.has(name) ? target.appendChild(copyOf(source, name)) : target;
+  if (name !== 'br') copyChildren(source, copy);
+}
+
+function copyOf(source: Element, name: string): Element {
+  // Editors put lists into paragraphs, and the next parser would take them apart into empty ones.
+  const copy = document.createElement(name === 'p' && source.querySelector(BLOCKS) ? 'div' : name);
+  if (name === 'span') copyMarks(source, copy);
+  return copy;
+}
+
+export const BLOCKS = 'div, p, h1, h2, h3, ul, ol, li';
+/** What the editors' size and strikethrough commands make, and what it is in a note. */
+const NAMES: Readonly<Record<string, string>> = { font: 'span', strike: 's' };
+const FONT_SIZES: Readonly<Record<string, (typeof NOTE_SIZES)[number]>> = {
+  1: 'small',
+  3: 'normal',
+  5: 'large',
+};
+const { MARKER_ATTRIBUTE } = QelNoteTemplateScaffold;
+
+function copyMarks(source: Element, copy: Element): void {
+  const given = source.getAttribute('data-note-size')?.trim().toLowerCase();
+  const size =
+    source.localName === 'font'
+      ? FONT_SIZES[source.getAttribute('size')?.trim() ?? '']
+      : NOTE_SIZES.find((known) => known === given);
+  if (size) copy.setAttribute('data-note-size', size);
+  if (source.getAttribute(MARKER_ATTRIBUTE) === '1') copy.setAttribute(MARKER_ATTRIBUTE, '1');
+}
+
+const CHARACTERS: Readonly<Record<string, string>> = {
+  '&amp;': '&',
+  '&lt;': '<',
+  '&gt;': '>',
+  '&quot;': '"',
+  '&#39;': "'",
+  '&nbsp;': ' ',
+};
+
+export const htmlToPlainText = (html: string | null | undefined): string =>
+  normalizeNoteHtml(html)
+    .replace(/<\/div>|<\/p>|<br>/g, '\n')
+    .replace(/<[^>]*>/g, '')
+    .replace(/&(?:amp|lt|gt|quot|#39|nbsp);/g, (reference) => CHARACTERS[reference] ?? reference)
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();

@@ -1,0 +1,166 @@
+import type { PageContext } from '../page/context.ts';
+import { icon, make } from '../page/elements.ts';
+import { onMarkup } from '../page/markup.ts';
+import { onCaseLeft } from '../page/open-case.ts';
+import { onSettleEdits } from '../page/pending-edits.ts';
+import { showHalfTyped } from './half-typed.ts';
+import { findParty, PARTY_GATE, updateParty } from './party-changes.ts';
+import { fieldOf, readFields, showRoleDescription } from './party-fields.ts';
+import { PARTY_KINDS, type Party, type PartyKind } from './party-kinds.ts';
+import { createPhotoField, type PhotoField } from './party-photo.ts';
+
+interface Details {
+  readonly kind: PartyKind;
+  readonly key: string;
+  readonly dialog: HTMLElement;
+  readonly body: HTMLElement;
+  /** Only for those that can have a photo. */
+  readonly photo: PhotoField | undefined;
+  /** The record as the user has seen or last saved it, and what its fields held then. */
+  party: Party;
+  values: Party;
+}
+
+let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'modals' | 'operations'>;
+let details: Details | null = null;
+
+/** Everything about one of a case's people or things, in a dialog. */
+export const qelPartyDetailsUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onCaseLeft(closeDetails);
+    // A workstation that locks closes the dialog.
+    onSettleEdits(async () => !details || (!showHalfTyped(details.body) && saveFields(details)));
+    onMarkup('data-qel-action', { 'pa-close-modal': closeDetails, 'pa-save-detail': saveDetails });
+    onMarkup('data-qel-mousedown', { 'pa-leave-modal': leaveDetails });
+    onMarkup('data-qel-change', { 'pa-role-select': showRoleDescription });
+  },
+});
+
+export function openPartyDetails(kind: PartyKind, key: string): void {
+  const party = findParty(kind, key);
+  if (!party) return;
+  const { fields } = PARTY_KINDS[kind];
+  const photo = photoOf(kind, key, party);
+  const body = make(
+    'div',
+    { class: 'modal-body pa-fields' },
+    ...(photo ? [photo.element] : []),
+    ...fields.map((field) => fieldOf(field, party)),
+  );
+  const dialog = make(
+    'div',
+    { class: 'modal', id: 'pa-detail', 'data-qel-mousedown': 'pa-leave-modal' },
+    make('div', { class: 'modal-box' }, headerOf(kind, party), body, footer()),
+  );
+  document.body.append(dialog);
+  context.modals.open(dialog, {
+    labelledBy: 'pa-detail-title',
+    initialFocus: '.field > input',
+    onClose() {
+      dialog.remove();
+      details = null;
+    },
+  });
+  details = { kind, key, dialog, body, photo, party, values: readFields(fields) };
+}
+
+function photoOf(kind: PartyKind, key: string, party: Party): PhotoField | undefined {
+  const { photoType: entityType } = PARTY_KINDS[kind];
+  const { bundle } = context.state;
+  if (!entityType || !bundle) return undefined;
+  const entityKey = entityType === 'vehicle' ? key : Number(key);
+  return createPhotoField(
+    { caseId: bundle.case.id, entityType, entityKey },
+    party.hasPhoto === true,
+    context,
+  );
+}
+
+function headerOf(kind: PartyKind, party: Party): HTMLElement {
+  const { name, iconOf, titleOf } = PARTY_KINDS[kind];
+  return make(
+    'header',
+    { class: 'modal-header' },
+    icon(iconOf(party)),
+    make(
+      'div',
+      { class: 'list-row-body' },
+      make('h2', { class: 'modal-title', id: 'pa-detail-title' }, titleOf(party)),
+      make('span', { class: 'field-hint' }, `${name} details`),
+    ),
+    make(
+      'button',
+      { type: 'button', class: 'icon-btn', title: 'Close', 'data-qel-action': 'pa-close-modal' },
+      icon('xmark'),
+    ),
+  );
+}
+
+const footer = (): HTMLElement =>
+  make(
+    'footer',
+    { class: 'modal-footer' },
+    make('button', { type: 'button', class: 'btn btn-ghost', 'data-qel-action': 'pa-close-modal' }, 'Cancel'),
+    make(
+      'button',
+      { ...PARTY_GATE, type: 'button', class: 'btn btn-primary', 'data-qel-action': 'pa-save-detail' },
+      'Save',
+    ),
+  );
+
+function closeDetails(): void {
+  if (details) context.modals.close(details.dialog);
+}
+
+/** A press beside the dialog leaves it only while nothing would be lost. */
+function leaveDetails(dialog: HTMLElement, event: MouseEvent): void {
+  // The second half of a double click on a row lands here.
+  if (!details || event.target !== dialog || event.detail > 1) return;
+  event.preventDefault(); // Or the press would take away the focus that now returns.
+  if (!details.photo?.isChanged() && !Object.keys(editsIn(details)).length) closeDetails();
+}
+
+const editsIn = ({ kind, values }: Details): Party =>
+  Object.fromEntries(
+    Object.entries(readFields(PARTY_KINDS[kind].fields)).filter(([key, value]) => value !== values[key]),
+  );
+
+/** The dialog stays until everything is stored, and keeps what couldn't be. */
+async function saveDetails(button: HTMLElement): Promise<void> {
+  if (!details || button.ariaBusy) return;
+  const { dialog, body, photo } = details;
+  if (photo?.isReading()) {
+    context.showToast('Wait for the photo preview to finish before saving.');
+    return;
+  }
+  if (showHalfTyped(body)) return;
+  const spinner = make('span', { class: 'spinner' });
+  button.prepend(spinner);
+  button.ariaBusy = 'true';
+  body.inert = true;
+  const isStored = (await saveFields(details)) && dialog.isConnected && (await (photo?.save() ?? true));
+  if (isStored) context.modals.close(dialog);
+  body.inert = false;
+  button.ariaBusy = null;
+  spinner.remove();
+}
+
+async function saveFields(saved: Details): Promise<boolean> {
+  const { kind, key } = saved;
+  const edits = editsIn(saved);
+  if (!Object.keys(edits).length) return true;
+  const party = findParty(kind, key);
+  if (!party || isOutdated(saved, party)) {
+    context.showToast('The selected record changed. Reopen its details before saving.', 'error');
+    return false;
+  }
+  if (!(await updateParty(kind, key, edits))) return false;
+  saved.values = { ...saved.values, ...edits };
+  saved.party = findParty(kind, key) ?? party;
+  return true;
+}
+
+/** What is stored as a list is protected from changes that its user hasn't seen; elsewhere the last change holds. */
+const isOutdated = ({ party: seen }: Details, party: Party): boolean =>
+  party.id === undefined && JSON.stringify(party) !== JSON.stringify(seen);

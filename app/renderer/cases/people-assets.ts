@@ -1,0 +1,136 @@
+import { el, icon, make } from '../page/elements.ts';
+import { fillTable } from '../page/long-table.ts';
+import { onMarkup } from '../page/markup.ts';
+import { onCaseLoaded } from '../page/open-case.ts';
+import { provide } from '../page/operations.ts';
+import { setTabState } from '../page/panes.ts';
+import { addParty, PARTY_GATE, partiesOf, removeParty } from './party-changes.ts';
+import { openPartyDetails } from './party-details.ts';
+import { keyOf, PARTY_KINDS, type Party, type PartyKind } from './party-kinds.ts';
+
+declare module '../page/operations.ts' {
+  interface PageOperations {
+    /** Shows one kind of the case's people and assets. */
+    paTab(kind: PartyKind): void;
+  }
+}
+
+/** It stays when another case is opened. */
+let shownKind: PartyKind = 'people';
+/** What each list shows: one that hasn't changed stays as it is. */
+const drawn = new WeakMap<HTMLElement, string>();
+
+/** The people and things of a case, beside whatever else of it is shown. */
+export const qelPeopleAssetsUi = Object.freeze({
+  init(): void {
+    provide({ paTab });
+    onCaseLoaded(draw);
+    onMarkup('data-qel-action', {
+      'pa-tab': ({ dataset }) => paTab(dataset.paTab as PartyKind),
+      'pa-open-detail': ({ dataset }) => openPartyDetails(shownKind, dataset.paKey as string),
+      'pa-quick-add': quickAdd,
+    });
+    onMarkup('data-bridge-action', { 'pa-remove-item': removeItem });
+    onMarkup('data-qel-keydown', {
+      'pa-quick-add': (_field, event) => {
+        if (event.key !== 'Enter') return;
+        event.preventDefault();
+        return quickAdd();
+      },
+    });
+  },
+});
+
+function paTab(kind: PartyKind): void {
+  shownKind = kind;
+  draw();
+}
+
+function draw(): void {
+  for (const tab of document.querySelectorAll<HTMLElement>('.pa-tab')) {
+    setTabState(tab, tab.dataset.paTab === shownKind);
+  }
+  for (const fields of document.querySelectorAll<HTMLElement>('[data-pa-kind]')) {
+    fields.hidden = fields.dataset.paKind !== shownKind;
+  }
+  const list = el('pa-content');
+  const parties = partiesOf(shownKind);
+  const contents = JSON.stringify([shownKind, parties]);
+  if (drawn.get(list) === contents) return;
+  drawn.set(list, contents);
+
+  const focused = [...list.children].findIndex((row) => row.contains(document.activeElement));
+  if (parties.length) fillTable(list, [...parties.entries()], rowOf);
+  else list.replaceChildren(nothingYet());
+  const next = list.children[Math.min(focused, parties.length - 1)];
+  if (next instanceof HTMLElement) next.focus({ preventScroll: true });
+}
+
+const nothingYet = (): HTMLElement =>
+  make(
+    'p',
+    { class: 'pa-empty muted' },
+    `No ${shownKind} added yet. `,
+    make('span', PARTY_GATE, 'Use the quick-add bar below.'),
+  );
+
+function rowOf([place, party]: readonly [number, Party]): HTMLElement {
+  const { iconOf, titleOf, detailOf } = PARTY_KINDS[shownKind];
+  const key = keyOf(party, place);
+  return make(
+    'div',
+    {
+      class: 'list-row',
+      id: `pa-${key}`,
+      tabindex: 0,
+      'data-qel-activatable': 'true',
+      'data-qel-action': 'pa-open-detail',
+      'data-pa-key': key,
+    },
+    icon(iconOf(party)),
+    make(
+      'span',
+      { class: 'list-row-body' },
+      make('span', { class: 'list-row-title block truncate' }, titleOf(party)),
+      make('span', { class: 'list-row-meta' }, detailOf(party)),
+    ),
+    make(
+      'span',
+      { class: 'row-actions' },
+      make(
+        'button',
+        {
+          ...PARTY_GATE,
+          type: 'button',
+          class: 'icon-btn danger on-hover',
+          title: 'Remove',
+          'data-bridge-action': 'pa-remove-item',
+          'data-pa-key': key,
+        },
+        icon('xmark'),
+      ),
+    ),
+  );
+}
+
+async function removeItem({ dataset }: HTMLElement, { detail }: MouseEvent): Promise<void> {
+  // The second half of a double click may already meet the next row.
+  if (detail <= 1) await removeParty(shownKind, dataset.paKey as string);
+}
+
+/** The first field has the focus at once, so that the next one can be typed while this one is on its way. */
+async function quickAdd(): Promise<void> {
+  const zone = el('pa-quick-add-zone');
+  const fields = [...zone.querySelectorAll<HTMLInputElement>('[data-pa-kind]:not([hidden]) input')];
+  const typed = fields
+    .map((field) => ({ field, key: field.dataset.paField as string, text: field.value.trim() }))
+    .filter(({ text }) => text);
+  if (!typed.length || zone.ariaBusy) return;
+  zone.ariaBusy = 'true';
+  fields[0]?.focus();
+  fields[0]?.select();
+  const isStored = await addParty(shownKind, Object.fromEntries(typed.map(({ key, text }) => [key, text])));
+  zone.ariaBusy = null;
+  if (!isStored) return;
+  for (const { field, text } of typed) if (field.value.trim() === text) field.value = '';
+}

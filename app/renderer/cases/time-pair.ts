@@ -1,0 +1,28 @@
+import { QelTimeFormat } from '../../src/shared/time-format.ts';
+
+/** A local date and time as cases store it, '' for neither; or what is wrong, and with which field. */
+export type TimePair =
+  { readonly value: string } | { readonly field: HTMLInputElement; readonly message: string };
+
+/** Reads what stands in two fields that belong together. A time that it accepts is then written in full: 08:30. */
+export function readTimePair(date: HTMLInputElement, time: HTMLInputElement): TimePair {
+  const timeOfDay = QelTimeFormat.normalizeTimeOfDay(time.value);
+  if (timeOfDay === null) {
+    return { field: time, message: 'Enter time in 24-hour HH:mm format, such as 08:30 or 17:45.' };
+  }
+  if (time.value !== timeOfDay) time.value = timeOfDay;
+  if (date.value && !timeOfDay) {
+    return { field: time, message: 'Enter the time (HH:mm), or clear the date if the time is unknown.' };
+  }
+  if (!date.value && timeOfDay) {
+    return { field: date, message: 'Enter the date, or clear the time if the date is unknown.' };
+  }
+  return { value: timeOfDay && `${date.value}T${timeOfDay}:00` };
+}
+
+/** Fills the two fields with what a case has stored. */
+export function writeTimePair(date: HTMLInputElement, time: HTMLInputElement, stored: string): void {
+  const [day = '', timeOfDay = ''] = stored.split('T');
+  date.value = day;
+  time.value = timeOfDay.slice(0, 5);
+}

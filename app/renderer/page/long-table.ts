@@ -1,0 +1,47 @@
+/** More rows than any window shows, so that nobody sees the table grow at first. */
+const FIRST_ROWS = 60;
+const ROWS_AHEAD = 60;
+
+const observers = new WeakMap<Element, IntersectionObserver>();
+
+/**
+ * Fills a table, or a list, whose rows are all of one height. Only rows that the user has come near to are drawn; a last row stands
+ * for the others, as high as they will be.
+ */
+export function fillTable<Item>(
+  body: HTMLElement,
+  items: readonly Item[],
+  drawRow: (item: Item) => HTMLElement,
+): void {
+  observers.get(body)?.disconnect();
+  const isTable = body.localName === 'tbody';
+  const rest = document.createElement(isTable ? 'tr' : 'div');
+  rest.className = 'table-rest';
+  rest.ariaHidden = 'true';
+  if (isTable) rest.append(document.createElement('td'));
+  body.replaceChildren(rest);
+  let drawn = 0;
+
+  function drawUntil(count: number): void {
+    const next = items.slice(drawn, count);
+    rest.before(...next.map(drawRow));
+    drawn += next.length;
+    if (drawn === items.length) rest.remove();
+    else rest.style.setProperty('--rest', String(items.length - drawn));
+  }
+
+  drawUntil(FIRST_ROWS);
+  if (!rest.isConnected) return;
+  const observer = new IntersectionObserver(
+    ([entry]) => {
+      if (!entry?.isIntersecting) return;
+      const { top, height } = entry.boundingClientRect;
+      const passed = (entry.intersectionRect.bottom - top) / height;
+      drawUntil(drawn + Math.ceil(passed * (items.length - drawn)) + ROWS_AHEAD);
+      if (!rest.isConnected) observer.disconnect();
+    },
+    { scrollMargin: '600px' } as IntersectionObserverInit,
+  );
+  observer.observe(rest);
+  observers.set(body, observer);
+}

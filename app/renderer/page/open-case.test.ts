@@ -1,0 +1,137 @@
+import assert from 'node:assert/strict';
+import { beforeEach, test } from 'node:test';
+import type { QelApi } from '../../src/shared/channels/bridge.ts';
+import { mutationResult } from '../../src/shared/mutation-result.ts';
+import { followCase, loadActiveCaseBundle, qelOpenCase, setActiveCase, storeInCase } from './open-case.ts';
+import { onSettleEdits } from './pending-edits.ts';
+import { createPageState } from './state.ts';
+import { qelWorkspaceState } from './workspace.ts';
+
+Object.assign(globalThis, { document: { activeElement: null } });
+
+interface BundleRequest {
+  readonly caseId: number;
+  readonly mapSheet: string | undefined;
+  answer(title: string | null): void;
+  refuse(): void;
+}
+
+let requests: BundleRequest[] = [];
+let activeOnHost: number | null = null;
+let canSave = true;
+
+const state = createPageState();
+const api = {
+  casesList: async () => [],
+  caseCountArchived: async () => 0,
+  tasksOverdue: async () => [],
+  tasksOverdueCount: async () => 0,
+  caseSetActive: async (caseId: number | null) => {
+    activeOnHost = caseId;
+  },
+  caseGetBundle: (caseId: number, mapSheet?: string) =>
+    new Promise((resolve, reject) => {
+      requests.push({
+        caseId,
+        mapSheet,
+        answer: (title) => resolve(title && { case: { id: caseId, title }, mapWorkspace: { id: 'sheet' } }),
+        refuse: () => reject(new Error('Refused')),
+      });
+    }),
+} as unknown as QelApi;
+
+const context = { api, state, showToast() {} };
+qelWorkspaceState.init(context);
+qelOpenCase.init(context);
+onSettleEdits(async () => canSave);
+
+/** The page's next request for a bundle. */
+async function nextRequest(): Promise<BundleRequest> {
+  for (let turns = 0; turns < 20 && !requests.length; turns += 1) await null;
+  const next = requests.shift();
+  assert.ok(next, 'The page asks for no bundle.');
+  return next;
+}
+
+async function open(caseId: number): Promise<void> {
+  const opening = setActiveCase(caseId);
+  (await nextRequest()).answer(`Case ${caseId}`);
+  assert.equal(await opening, true);
+}
+
+const shown = () => [activeOnHost, state.activeCaseId, state.bundle?.case.id, state.bundle?.case.title];
+
+beforeEach(async () => {
+  requests = [];
+  canSave = true;
+  await open(1);
+});
+
+test('a case that cannot be opened leaves the other one open', async () => {
+  const isCurrent = followCase();
+  const opening = setActiveCase(2);
+  (await nextRequest()).refuse();
+  assert.equal(await opening, false);
+  assert.deepEqual(shown(), [1, 1, 1, 'Case 1']);
+  assert.equal(isCurrent(), true);
+});
+
+test('what cannot be saved keeps its case open', async () => {
+  canSave = false;
+  assert.equal(await setActiveCase(2), false);
+  assert.deepEqual([requests, ...shown()], [[], 1, 1, 1, 'Case 1']);
+});
+
+test('of two cases that are chosen, the later one opens', async () => {
+  const isCurrent = followCase();
+  const openings = [setActiveCase(2), setActiveCase(3)];
+  const [two, three] = [await nextRequest(), await nextRequest()];
+  three.answer('Case 3');
+  assert.equal(await openings[1], true);
+  two.answer('Case 2');
+  assert.equal(await openings[0], false);
+  assert.deepEqual(shown(), [3, 3, 3, 'Case 3']);
+  assert.equal(isCurrent(), false);
+});
+
+test('a load that began before a change was stored does not bring the older state back', async () => {
+  const load = loadActiveCaseBundle();
+  const old = await nextRequest();
+  await storeInCase(1, Promise.resolve(mutationResult({})), (bundle) => ({
+    ...bundle,
+    case: { ...bundle.case, title: 'Changed' },
+  }));
+  assert.equal(state.bundle?.case.title, 'Changed');
+  old.answer('Case 1');
+  (await nextRequest()).answer('Changed');
+  assert.equal((await load)?.case.title, 'Changed');
+});
+
+test('who asked first gets what is newest', async () => {
+  const loads = [loadActiveCaseBundle(), loadActiveCaseBundle()];
+  const [old, newest] = [await nextRequest(), await nextRequest()];
+  newest.answer('Newest');
+  old.answer('Old');
+  assert.deepEqual(
+    (await Promise.all(loads)).map((bundle) => bundle?.case.title),
+    ['Newest', 'Newest'],
+  );
+});
+
+test('a map sheet that another user has deleted does not keep the case closed', async () => {
+  const load = loadActiveCaseBundle();
+  const first = await nextRequest();
+  assert.equal(first.mapSheet, 'sheet');
+  first.refuse();
+  const second = await nextRequest();
+  assert.equal(second.mapSheet, undefined);
+  second.answer('Case 1');
+  await load;
+});
+
+test('a case that someone has purged is open no longer', async () => {
+  const load = loadActiveCaseBundle();
+  (await nextRequest()).answer(null);
+  assert.equal(await load, null);
+  assert.deepEqual([state.activeCaseId, state.bundle], [null, null]);
+});

@@ -1,0 +1,168 @@
+import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
+import type { MutationResult } from '../../src/shared/mutation-result.ts';
+import type { PageContext } from './context.ts';
+import { createMoment } from './moment.ts';
+import { provide } from './operations.ts';
+import { settleEdits } from './pending-edits.ts';
+import { currentSession, onSessionEnd, sessionToken } from './session.ts';
+import { readLists } from './workspace.ts';
+
+let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
+
+const opened = createMoment<[caseId: number]>();
+const left = createMoment();
+const loaded = createMoment<[bundle: CaseBundle]>();
+
+/** Runs when the user has opened a case. */
+export const onCaseOpened = opened.on;
+/** Runs before another case is drawn, and when none is open any more. */
+export const onCaseLeft = left.on;
+/** Runs whenever the page has the open case anew. Who shows a part of it draws that here. */
+export const onCaseLoaded = loaded.on;
+
+/** Counts the cases that were left, so that late answers can tell. */
+let visit = 0;
+let newestOpening = 0;
+let loadedAt = 0;
+let newestLoad: Promise<CaseBundle | null> = Promise.resolve(null);
+/** Counts the changes that the host has stored. */
+let changes = 0;
+/** The map sheet that each case shows. */
+const mapWorkspaces = new Map<number, string>();
+
+export const qelOpenCase = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    provide({ setActiveCase, loadActiveCaseBundle });
+    onSessionEnd(forgetCase);
+  },
+});
+
+/** Ask what it answers after each wait: whether the same case is still open, in the same session. */
+export function followCase(): () => boolean {
+  const thisVisit = visit;
+  return () => visit === thisVisit;
+}
+
+/**
+ * Opens the case; the shown view stays. Until the new one is there, the page keeps the case that is open, so that
+ * nothing is ever typed into one and saved in the other. False: edits couldn't be saved, the case couldn't be opened,
+ * or the user has chosen another meanwhile; they know why.
+ */
+export async function setActiveCase(caseId: number): Promise<boolean> {
+  try {
+    return await openCase(caseId);
+  } catch (error) {
+    console.error('The case could not be opened.', error);
+    if (currentSession())
+      context.showToast('Could not open the case. Your current view has been kept.', 'error');
+    return false;
+  }
+}
+
+async function openCase(caseId: number): Promise<boolean> {
+  const { api, state } = context;
+  newestOpening += 1;
+  const thisOpening = newestOpening;
+  const token = sessionToken();
+  if (state.bundle && state.bundle.case.id !== caseId && !(await settleEdits())) return false;
+  const bundle = await readUndisturbed(() => readBundle(caseId));
+  if (!bundle) throw new Error('Case not found');
+  if (thisOpening !== newestOpening || sessionToken() !== token) return false;
+  await api.caseSetActive(caseId);
+  if (sessionToken() !== token) return false;
+  opened.happen(caseId);
+  holdCase(bundle);
+  return true;
+}
+
+/** Whether the page has just loaded the case, so that nobody needs to ask for it again. */
+export const isCaseFresh = (): boolean =>
+  context.state.bundle !== null && performance.now() - loadedAt < 1000;
+
+/** Draws the case as the page has it: what the user has chosen, and couldn't be stored, goes back to what is. */
+export function redrawCase(): void {
+  const { bundle } = context.state;
+  if (bundle) loaded.happen(bundle);
+}
+
+/** Closes the open case, here and for the next start. */
+export async function leaveCase(): Promise<void> {
+  const isCurrent = followCase();
+  await context.api.caseSetActive(null);
+  if (isCurrent()) forgetCase();
+}
+
+/**
+ * Asks for the open case and the lists of all cases again. Who is overtaken by a newer load waits for that one. Answers
+ * null when no case is open, or no longer that one.
+ */
+export async function loadActiveCaseBundle(): Promise<CaseBundle | null> {
+  const { state } = context;
+  const caseId = state.activeCaseId;
+  if (caseId === null) return null;
+  const isCurrent = followCase();
+  const load = readUndisturbed(() => Promise.all([readBundle(caseId), readLists()])).then(
+    ([bundle, lists]): CaseBundle | null | typeof newestLoad => {
+      if (load !== newestLoad) return newestLoad;
+      if (!isCurrent()) return null;
+      Object.assign(state, lists);
+      if (bundle) holdCase(bundle);
+      else forgetCase(); // Someone has purged it.
+      return bundle;
+    },
+  );
+  newestLoad = load;
+  return load;
+}
+
+/**
+ * Waits for the host to store a change of a case. If that case is open, it adopts what is now stored; the change is
+ * drawn with the next load.
+ */
+export async function storeInCase<Answer extends MutationResult>(
+  caseId: number,
+  request: Promise<Answer>,
+  adopt: (bundle: CaseBundle, answer: Answer) => CaseBundle = (bundle) => bundle,
+): Promise<Answer> {
+  const { state } = context;
+  const answer = await request;
+  if (!answer.ok) throw new Error(answer.reason ?? 'The change could not be saved.');
+  changes += 1;
+  if (state.bundle?.case.id === caseId) state.bundle = adopt(state.bundle, answer);
+  return answer;
+}
+
+/** Reads again if a change was stored meanwhile: the page never goes back to an older state. */
+async function readUndisturbed<Read>(read: () => Promise<Read>): Promise<Read> {
+  const before = changes;
+  const answer = await read();
+  return changes === before ? answer : readUndisturbed(read);
+}
+
+async function readBundle(caseId: number): Promise<CaseBundle | null> {
+  const mapWorkspace = mapWorkspaces.get(caseId);
+  if (!mapWorkspace) return context.api.caseGetBundle(caseId);
+  try {
+    return await context.api.caseGetBundle(caseId, mapWorkspace);
+  } catch {
+    mapWorkspaces.delete(caseId); // Another user may have deleted it.
+    return context.api.caseGetBundle(caseId);
+  }
+}
+
+function holdCase(bundle: CaseBundle): void {
+  const { state } = context;
+  if (state.bundle?.case.id !== bundle.case.id) forgetCase();
+  state.activeCaseId = bundle.case.id;
+  state.bundle = bundle;
+  loadedAt = performance.now();
+  mapWorkspaces.set(bundle.case.id, bundle.mapWorkspace.id);
+  loaded.happen(bundle);
+}
+
+function forgetCase(): void {
+  visit += 1;
+  Object.assign(context.state, { activeCaseId: null, bundle: null });
+  left.happen();
+}

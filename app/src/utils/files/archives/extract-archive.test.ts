@@ -1,0 +1,176 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join, win32 } from 'node:path';
+import { beforeEach, describe, test } from 'node:test';
+import { deflateRawSync, gzipSync } from 'node:zlib';
+import { extractArchive } from './extract-archive.ts';
+import { idleJob } from './idle-job.ts';
+import { judgeEntries } from './judge-entries.ts';
+
+let folder: string;
+const at = (...names: string[]) => join(folder, ...names);
+
+beforeEach(() => {
+  folder = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), 'extract-')));
+});
+
+function extract(archive: Buffer) {
+  fs.writeFileSync(at('archive.zip'), archive);
+  return extractArchive({ zipPath: at('archive.zip'), destDir: at('out') }, idleJob());
+}
+
+/** An entry, and the lies that its archive tells of it. */
+interface Entry {
+  readonly name: string;
+  readonly data?: Buffer;
+  readonly method?: number;
+  readonly flags?: number;
+  readonly attributes?: number;
+  readonly size?: number;
+  readonly sum?: number;
+  /** Its name where its bytes are. */
+  readonly ownName?: string;
+  /** Where its bytes are, when they lie within those of another entry. */
+  readonly offset?: number;
+}
+
+const numbers = (bytes: 2 | 4, ...values: number[]): Buffer =>
+  Buffer.concat(
+    values.map((value) => {
+      const number = Buffer.alloc(bytes);
+      number.writeUIntLE(value, 0, bytes);
+      return number;
+    }),
+  );
+
+function write(entry: Entry, at: number): { readonly bytes: Buffer; readonly record: Buffer } {
+  const { name, data = Buffer.from('data'), method = 8, flags = 0, attributes = 0, ownName = name } = entry;
+  const packed = method === 8 ? deflateRawSync(data) : data;
+  const sum = entry.sum ?? gzipSync(data).readUInt32LE(gzipSync(data).length - 8);
+  const fields = (text: string) => [
+    numbers(2, 20, flags, method, 0, 0),
+    numbers(4, sum, packed.length, entry.size ?? data.length),
+    numbers(2, Buffer.byteLength(text), 0),
+  ];
+  const bytes = Buffer.concat([numbers(4, 0x04034b50), ...fields(ownName), Buffer.from(ownName), packed]);
+  const place = numbers(4, attributes, entry.offset ?? at);
+  const record = [numbers(4, 0x02014b50), numbers(2, 20), ...fields(name), numbers(2, 0, 0, 0), place];
+  return { bytes, record: Buffer.concat([...record, Buffer.from(name)]) };
+}
+
+function archiveOf(entries: readonly Entry[], { disk = 0, count = entries.length } = {}): Buffer {
+  let bytes = Buffer.alloc(0);
+  let directory = Buffer.alloc(0);
+  for (const entry of entries) {
+    const written = write(entry, bytes.length);
+    if (entry.offset === undefined) bytes = Buffer.concat([bytes, written.bytes]);
+    directory = Buffer.concat([directory, written.record]);
+  }
+  const end = [
+    numbers(2, disk, disk, count, count),
+    numbers(4, directory.length, bytes.length),
+    numbers(2, 0),
+  ];
+  return Buffer.concat([bytes, directory, numbers(4, 0x06054b50), ...end]);
+}
+
+const PLAIN = { name: 'plain' };
+
+describe('an archive is refused, and leaves no file,', () => {
+  const rows: [what: string, archive: Buffer, message: RegExp][] = [
+    ['with an absolute path', archiveOf([PLAIN, { name: '/etc/x' }]), /an absolute path: \/etc\/x$/],
+    ['with a drive', archiveOf([PLAIN, { name: 'C:\\x' }]), /an absolute path: C:\/x$/],
+    ['with a path that climbs out', archiveOf([PLAIN, { name: 'a\\..\\x' }]), /an unsafe path: a\/\.\.\/x$/],
+    ['with a name like a way out', archiveOf([PLAIN, { name: '..x' }]), /resolved outside the .*: \.\.x$/],
+    ['with a blank name', archiveOf([PLAIN, { name: ' ' }]), /an empty entry name/],
+    ['with one file twice', archiveOf([{ name: 'a/b' }, { name: 'A\\B' }]), /a duplicate entry path: A\/B$/],
+    ['with a file for a folder', archiveOf([{ name: 'A' }, { name: 'a/b/c' }]), /in place of a folder: a$/],
+    ['with a link', archiveOf([PLAIN, { name: 'a', attributes: 0xa1ff0000 }]), /symbolic-link or reparse/],
+    ['with a junction', archiveOf([PLAIN, { name: 'a', attributes: 0x400 }]), /symbolic-link or reparse/],
+    ['with an encrypted file', archiveOf([PLAIN, { name: 'a', flags: 1 }]), /cannot contain encrypted/],
+    ['with a foreign compression', archiveOf([PLAIN, { name: 'a', method: 12 }]), /unsupported compression/],
+    ['that is a bomb', archiveOf([PLAIN, { name: 'a', size: 2 ** 31 }]), /ratio exceeds .*: a$/],
+    [
+      'whose entries share their bytes',
+      archiveOf([
+        { name: 'a', method: 0, data: write(PLAIN, 0).bytes },
+        { ...PLAIN, offset: 31 },
+      ]),
+      /overlapping entries: a$/,
+    ],
+    ['with two names for one entry', archiveOf([{ name: 'a', ownName: 'b' }]), /did not match the central/],
+    ['with a wrong sum', archiveOf([{ name: 'a', sum: 1 }]), /is damaged: a$/],
+    ['with more than it says', archiveOf([{ name: 'a', size: 3 }]), /size did not match its .*: a$/],
+    ['with less than it says', archiveOf([{ name: 'a', size: 5 }]), /size did not match its .*: a$/],
+    [
+      'with a large file that holds more than it says',
+      archiveOf([{ name: 'a', data: Buffer.alloc(2 ** 22), size: 2 ** 21 }]),
+      /size did not match its .*: a$/,
+    ],
+    [
+      'with a large file that is damaged',
+      archiveOf([{ name: 'a', method: 0, data: Buffer.alloc(2 ** 22), sum: 1 }]),
+      /is damaged: a$/,
+    ],
+    ['without entries', archiveOf([]), /did not contain any entries/],
+    ['with fewer entries than it says', archiveOf([PLAIN], { count: 0xffff }), /count did not match/],
+    ['that is one of several', archiveOf([PLAIN], { disk: 1 }), /Split ZIP archives are not supported/],
+    [
+      'with something behind its end',
+      Buffer.concat([archiveOf([PLAIN]), Buffer.alloc(1)]),
+      /end-of-directory metadata was not found/,
+    ],
+    ['that lacks its beginning', archiveOf([PLAIN]).subarray(1), /unsafe byte range/],
+    ['that is no archive', Buffer.from('text'), /end-of-directory metadata was not found/],
+    ['that is empty', Buffer.alloc(0), /requires a non-empty ZIP file/],
+  ];
+  for (const [what, archive, message] of rows) {
+    test(what, async () => {
+      await assert.rejects(extract(archive), { message });
+      assert.deepEqual(fs.existsSync(at('out')) ? fs.readdirSync(at('out')) : [], []);
+    });
+  }
+});
+
+test('an archive may hold neither more than the limits nor, on Windows, names that it gives a meaning', () => {
+  const file = { name: 'a', isFolder: false, size: 2 ** 40, compressedSize: 2 ** 40 };
+  const files = ['a', 'b', 'c'].map((name) => ({ ...file, name }));
+  assert.equal(judgeEntries(files.slice(1)).expandedBytes, 2 ** 41);
+  assert.throws(() => judgeEntries(files), /expanded size exceeds the configured/);
+  assert.throws(
+    () => judgeEntries([{ ...file, size: 2 ** 40 + 1 }]),
+    /exceeds the allowed expanded size: a$/,
+  );
+  for (const name of ['ab:stream', 'b/nul.txt', 'a.', 'a /b']) {
+    assert.throws(() => judgeEntries([{ ...file, name }], win32), /a name that Windows cannot store/);
+  }
+});
+
+test('what doesn’t fit on the disk is not begun', async (t) => {
+  let free = 512n * 1024n ** 2n + 3n;
+  t.mock.method(fs, 'statfsSync', () => ({ bavail: free, bsize: 1n }));
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  await assert.rejects(extract(archiveOf([PLAIN])), /Insufficient free disk space/);
+  assert.deepEqual(fs.readdirSync(at('out')), []);
+  free++;
+  assert.equal((await extract(archiveOf([PLAIN]))).expandedBytes, 4);
+});
+
+test('a blank disk image is no bomb, and an archive with 64-bit sizes is read like any other', async () => {
+  const zeros = Buffer.alloc(20 * 1024 ** 2);
+  await extract(archiveOf([{ name: 'image', data: zeros }]));
+  assert.ok(fs.readFileSync(at('out/image')).equals(zeros));
+
+  fs.rmSync(at('out'), { recursive: true });
+  fs.writeFileSync(at('a'), 'a');
+  execFileSync('zip', ['-q', '-fz', 'large.zip', 'a'], { cwd: folder });
+  await extract(fs.readFileSync(at('large.zip')));
+  assert.equal(fs.readFileSync(at('out/a'), 'utf8'), 'a');
+});

@@ -1,0 +1,88 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { beforeEach, describe, test } from 'node:test';
+import { runFileJob } from './file-jobs.ts';
+
+let folder: string;
+const at = (name: string) => join(folder, name);
+
+function write(...files: string[]): void {
+  for (const name of files) {
+    fs.mkdirSync(dirname(at(name)), { recursive: true });
+    fs.writeFileSync(at(name), name);
+  }
+}
+
+const listed = (name: string) => (fs.readdirSync(at(name), { recursive: true }) as string[]).sort();
+
+beforeEach(() => {
+  folder = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), 'plain-')));
+});
+
+describe('a copied folder', () => {
+  test('has everything but what is excluded, empty folders too', async () => {
+    write(
+      'from/qel.sqlite',
+      'from/qel.sqlite-wal',
+      'from/logs/today',
+      'from/case/photo.jpg',
+      'from/case/tmp',
+    );
+    fs.mkdirSync(at('from/empty-wal'));
+    fs.symlinkSync(folder, at('from/lock'));
+    const { jobId: _, ...result } = await runFileJob('copyDirectory', {
+      srcDir: at('from'),
+      destDir: at('to/here'),
+      excludeNames: ['lock', 'logs'],
+      excludeSuffixes: ['-wal', ' '],
+      excludeRelativePaths: ['.\\case\\tmp'],
+    });
+    const totalBytes = 'from/qel.sqlite'.length + 'from/case/photo.jpg'.length;
+    assert.deepEqual(result, { copiedCount: 2, totalBytes, directoryCount: 2, destDir: at('to/here') });
+    assert.deepEqual(listed('to/here'), ['case', 'case/photo.jpg', 'empty-wal', 'qel.sqlite']);
+    assert.equal(fs.readFileSync(at('to/here/case/photo.jpg'), 'utf8'), 'from/case/photo.jpg');
+  });
+
+  test('follows no link', async () => {
+    write('from/a');
+    fs.symlinkSync(at('from'), at('link'));
+    const copy = (srcDir: string) => runFileJob('copyDirectory', { srcDir: at(srcDir), destDir: at('to') });
+    await assert.rejects(() => copy('link'), { message: 'The copy source is not a directory.' });
+    fs.symlinkSync(at('from/a'), at('from/b'));
+    await assert.rejects(() => copy('from'), { message: 'The source directory contains a reparse point.' });
+    assert.equal(fs.existsSync(at('to')), false);
+  });
+});
+
+describe('a plain copy', () => {
+  const copy = (name: string, overwrite: boolean) => ({
+    srcPath: at(name),
+    destPath: at(`to/${name}`),
+    overwrite,
+  });
+
+  test('replaces only what it may, and keeps what was complete', async () => {
+    write('a', 'b', 'c', 'to/a', 'to/b');
+    const files = [copy('a', true), copy('b', false), copy('c', false)];
+    await assert.rejects(() => runFileJob('copyFiles', { files }), { code: 'EEXIST', side: 'destination' });
+    assert.deepEqual(listed('to'), ['a', 'b']);
+    assert.deepEqual(
+      [fs.readFileSync(at('to/a'), 'utf8'), fs.readFileSync(at('to/b'), 'utf8')],
+      ['a', 'to/b'],
+    );
+  });
+
+  test('begins only when every source is there', async () => {
+    write('a');
+    const files = [copy('a', false), copy('missing', false)];
+    const failure = { code: 'ENOENT', side: 'source', message: 'The source file was not found.' };
+    await assert.rejects(() => runFileJob('copyFiles', { files }), failure);
+    assert.equal(fs.existsSync(at('to')), false);
+    const blank = [{ srcPath: ' ', destPath: at('x') }];
+    await assert.rejects(() => runFileJob('copyFiles', { files: blank }), {
+      code: 'FILE_JOB_INVALID_REQUEST',
+    });
+  });
+});

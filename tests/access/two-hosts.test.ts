@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openApp } from '../open-app.ts';
+import { askHost, askOne, setUp } from './ask-host.ts';
+
+const BOB = { username: 'bob', displayName: 'Bob Ray', password: 'battery staple' };
+
+test('two users share a workspace, and what one host changes holds in the other at its next request', async (t) => {
+  const here = await openApp(t);
+  const there = await openApp(t, { workspace: here.workspace });
+  const token = await setUp(here.page);
+  const { userId } = await askOne(here.page, 'auth:createUser', { token, ...BOB, role: 'officer' });
+
+  const signIn = async ({ page }: typeof here) => (await askOne(page, 'auth:login', BOB)).token;
+  const changePassword = async ({ page }: typeof here, bob: unknown) => {
+    const change = { token: bob, oldPassword: BOB.password, newPassword: BOB.password };
+    assert.deepEqual(await askOne(page, 'auth:changePassword', change), { ok: true });
+  };
+  /** Asks for what an officer may do. */
+  const refusalFor = async (bob: unknown) => {
+    const payload = { token: bob, caseNo: 'B-1', title: 'Stolen boat' };
+    const [outcome] = await askHost(there.page, [{ channel: 'case:create', payload }]);
+    return outcome?.refusal;
+  };
+
+  const first = await signIn(there);
+  await changePassword(there, first);
+  assert.equal(await refusalFor(first), undefined);
+  const cases = (await askOne(here.page, 'cases:list', { token })) as unknown as { title: string }[];
+  assert.deepEqual(
+    cases.map(({ title }) => title),
+    ['Stolen boat'],
+  );
+
+  await changePassword(here, await signIn(here));
+  assert.equal(await refusalFor(first), 'Not authenticated');
+
+  const second = await signIn(there);
+  await askOne(here.page, 'auth:updateUser', { token, userId, patch: { role: 'viewer' } });
+  assert.equal(await refusalFor(second), 'Unauthorized');
+
+  assert.deepEqual(await askOne(there.page, 'auth:logout', { token: second }), { ok: true });
+  const third = await signIn(there);
+  await askOne(here.page, 'auth:updateUser', { token, userId, patch: { isActive: false } });
+  assert.equal(await refusalFor(third), 'Not authenticated');
+});

@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { openSignedIn } from '../signed-in.ts';
+import { addSampleCases, openCase } from './sample-cases.ts';
+
+declare const qelApi: QelApi;
+
+test('the details of a case', async (t) => {
+  const { page } = await openSignedIn(t, { role: 'investigator' });
+  const { burglary } = await addSampleCases(page);
+  const change = (patch: Parameters<QelApi['caseUpdate']>[1]) =>
+    page.evaluate((id, given) => qelApi.caseUpdate(id, given), burglary, patch);
+  const details = () =>
+    page.evaluate(async (id) => {
+      const { title, description, locationCode, type, priority, classificationCode } =
+        (await qelApi.caseGetBundle(id))?.case ?? {};
+      return { title, description, locationCode, type, priority, classificationCode };
+    }, burglary);
+  const openDialog = () => page.click('[data-qel-action="open-edit-case-details"]');
+  const save = async () => {
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('#edit-case-modal', { hidden: true });
+  };
+  const old = { locationCode: 'GONE', type: 'Old type', priority: 'urgent', classificationCode: 'OLD' };
+  await change(old);
+  await openCase(page, 'Warehouse');
+
+  await t.test('what the settings no longer know stays with the case', async () => {
+    await openDialog();
+    assert.deepEqual(await page.$$eval('#edit-case-form select', (all) => all.map(({ value }) => value)), [
+      'GONE',
+      'Old type',
+    ]);
+    await page.click('#ecd-desc', { count: 3 });
+    await page.keyboard.type('Burglary');
+    await save();
+    assert.deepEqual(await details(), { ...old, title: 'Burglary', description: 'Burglary' });
+    await page.waitForFunction(
+      () => document.getElementById('case-title-display')?.textContent === 'Burglary',
+    );
+  });
+
+  await t.test('only what the user has changed is saved', async () => {
+    await openDialog();
+    await change({ description: 'By another user', type: 'Fraud' });
+    await page.click('#ecd-priority-grid label');
+    await page.select('#ecd-location', '');
+    await save();
+    assert.deepEqual(await details(), {
+      title: 'Burglary',
+      description: 'By another user',
+      locationCode: '',
+      type: 'Fraud',
+      priority: 'CRIT',
+      classificationCode: 'OLD',
+    });
+  });
+
+  await t.test('what another user has archived meanwhile is refused, and what was typed stays', async () => {
+    await openDialog();
+    await page.evaluate(async (id) => {
+      await qelApi.notesUpdate(id, { conclusion: 'Solved.' });
+      await qelApi.caseUpdate(id, { status: 'Closed' });
+      await qelApi.caseArchive(id);
+    }, burglary);
+    await page.click('#ecd-desc', { count: 3 });
+    await page.keyboard.type('Too late');
+    await page.keyboard.press('Enter');
+    const toast = await page.waitForSelector('.toast.error');
+    assert.match(
+      (await toast?.evaluate(({ textContent }) => textContent)) ?? '',
+      /Archived cases are read-only/,
+    );
+    assert.equal(await page.$eval('#ecd-desc', (field) => (field as HTMLInputElement).value), 'Too late');
+    await page.keyboard.press('Escape');
+
+    await page.waitForSelector('#case-lock-banner:not([hidden])');
+    await openDialog();
+    await page.waitForSelector('.toast.warning');
+    assert.ok(await page.$('#edit-case-modal[hidden]'));
+  });
+});

@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { lockableWorkstation } from '../lockable-workstation.ts';
+import { openSignedIn } from '../signed-in.ts';
+import { addSampleCases, openCase } from './sample-cases.ts';
+
+declare const qelApi: QelApi;
+
+test('the figures of a loss stay with their case until they are saved', async (t) => {
+  const { environment, lock } = lockableWorkstation();
+  const { page, user } = await openSignedIn(t, { role: 'investigator', environment });
+  const { burglary } = await addSampleCases(page);
+  const open = async (title: string) => {
+    await openCase(page, title);
+    await page.click('#ctab-loss');
+  };
+  const damage = () => page.$eval('#li-damage', (field) => (field as HTMLInputElement).value);
+  const net = () => page.$eval('#li-net-loss', ({ textContent }) => textContent);
+  const stored = () =>
+    page.evaluate(async (id) => (await qelApi.caseGetBundle(id))?.case.lossImpact, burglary);
+
+  await open('Warehouse');
+  assert.deepEqual([await damage(), await net()], ['2400', '$26,129.50']);
+  await page.click('#li-damage', { count: 3 });
+  await page.keyboard.type('3000');
+  assert.equal(await net(), '$26,729.50');
+
+  await open('Invoice');
+  assert.deepEqual([await damage(), await net()], ['', '$0.00']);
+  assert.equal((await stored())?.damage, 2400);
+  lock();
+  await page.waitForSelector('#auth-error', { visible: true });
+  await page.type('#auth-login-pass', user.password);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('#view-dashboard.active');
+  await open('Warehouse');
+  assert.deepEqual([await damage(), await net()], ['3000', '$26,729.50']);
+
+  await page.click('[data-qel-action="loss-save"]');
+  await page.waitForSelector('.toast.success');
+  const figures = { laborHours: 14.5, laborRate: 62, damage: 3000, vendor: 780, recovered: 0 };
+  assert.deepEqual(await stored(), { ...figures, assetLoss: 0, replacement: 0, assetCalc: 22_050.5 });
+});

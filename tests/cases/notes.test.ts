@@ -1,0 +1,271 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import type { CaseBundle } from '../../app/src/shared/cases/case-bundle.ts';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { newFolder } from '../open-app.ts';
+import { openSignedIn } from '../signed-in.ts';
+import { addSampleCases, openCase } from './sample-cases.ts';
+
+declare const qelApi: QelApi;
+
+const storedNotes = (page: Page, caseId: number) =>
+  page.evaluate(async (id) => (await qelApi.caseGetBundle(id))?.notes, caseId);
+
+/** Waits until the host has stored a note so. */
+async function isStored(page: Page, caseId: number, field: keyof CaseBundle['notes'], expected: string) {
+  for (let tries = 0; tries < 60; tries += 1) {
+    if ((await storedNotes(page, caseId))?.[field] === expected) return;
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+  assert.equal((await storedNotes(page, caseId))?.[field], expected);
+}
+
+const isShown = (page: Page, selector: string) => page.$eval(selector, (one) => one.checkVisibility());
+const textOf = (page: Page, selector: string) => page.$eval(selector, (one) => one.textContent?.trim() ?? '');
+
+async function press(page: Page, ...keys: Parameters<Page['keyboard']['press']>[0][]) {
+  for (const key of keys) await page.keyboard.down(key);
+  for (const key of keys.toReversed()) await page.keyboard.up(key);
+}
+
+/** Puts the caret behind the last letter of an editor. */
+async function goToEnd(page: Page, selector: string) {
+  await page.focus(selector);
+  await press(page, 'Control', 'End');
+}
+
+test('what is typed into a note is stored, and in the case in which it was typed', async (t) => {
+  const { page } = await openSignedIn(t);
+  const { burglary, fraud, accident } = await addSampleCases(page);
+  const invoices = '<p>Three invoices paid twice, each time to a new account number.';
+
+  await t.test('while the user goes from case to case', async () => {
+    await openCase(page, 'Invoice');
+    await goToEnd(page, '#intake-editor');
+    await page.keyboard.type(' One');
+    await openCase(page, 'Forklift');
+    await page.focus('#intake-editor');
+    await page.keyboard.type('Two');
+    for (let times = 0; times < 4; times += 1) await press(page, 'Control', 'z');
+    await page.keyboard.type('Three');
+    await openCase(page, 'Invoice');
+    assert.match(await textOf(page, '#intake-editor'), /number\. One$/);
+    await isStored(page, fraud, 'intake', `${invoices} One</p>`);
+    await isStored(page, accident, 'intake', '<div>Three</div>');
+  });
+
+  await t.test('also until the next case is there', async () => {
+    await press(page, 'Control', 'k');
+    await page.keyboard.type('Forklift');
+    const isTyped = await page.evaluate(() => {
+      const search = document.getElementById('cmd-palette-input');
+      search?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+      document.getElementById('intake-editor')?.focus();
+      return document.execCommand('insertText', false, 'Late. ');
+    });
+    assert.ok(isTyped);
+    await page.waitForFunction(() =>
+      document.querySelector('#sidebar-case')?.textContent?.includes('Forklift'),
+    );
+    await isStored(page, fraud, 'intake', `<p>Late. ${invoices.slice(3)} One</p>`);
+    await isStored(page, accident, 'intake', '<div>Three</div>');
+  });
+
+  await t.test('and the page says so only once it is', async () => {
+    const sign = '#npane-intake .notes-saved';
+    await openCase(page, 'Forklift');
+    await goToEnd(page, '#intake-editor');
+    await page.keyboard.type('!');
+    assert.equal(await isShown(page, sign), false);
+    await page.waitForSelector(`${sign}:not([hidden])`);
+    assert.equal((await storedNotes(page, accident))?.intake, '<div>Three!</div>');
+    await page.keyboard.type('!');
+    assert.equal(await isShown(page, sign), false);
+  });
+
+  await t.test('together with what another user has written there meanwhile', async () => {
+    await openCase(page, 'Warehouse');
+    const before = (await storedNotes(page, burglary))?.intake ?? '';
+    await goToEnd(page, '#intake-editor');
+    await page.keyboard.type(' at 21:50');
+    const theirs = `<p>Call 112 first.</p>${before}`;
+    await page.evaluate((id, intake) => qelApi.notesUpdate(id, { intake }), burglary, theirs);
+    await page.waitForSelector('.toast.info');
+    const both = theirs.replace('junction box', 'junction box at 21:50');
+    await isStored(page, burglary, 'intake', both);
+    await page.keyboard.type(', by hand'); // The caret has stayed where it was.
+    await isStored(page, burglary, 'intake', both.replace('21:50', '21:50, by hand'));
+  });
+
+  await t.test('even if the host refuses it at first: until then, the case stays open', async () => {
+    await openCase(page, 'Invoice');
+    await page.evaluate(async (id) => {
+      await qelApi.caseUpdate(id, { status: 'Closed' });
+      await qelApi.caseArchive(id);
+    }, fraud);
+    await page.click('#ntab-investigation');
+    await page.focus('#investigation-editor');
+    await page.keyboard.type('Ask the bank.');
+    const toast = await page.waitForSelector('.toast.error');
+    assert.match((await toast?.evaluate((one) => one.textContent)) ?? '', /^Notes save failed: Archived/);
+    assert.equal(await isShown(page, '#npane-investigation .notes-saved'), false);
+
+    await press(page, 'Control', 'k');
+    await page.keyboard.type('Forklift');
+    await page.keyboard.press('Enter');
+    await page.waitForFunction(() => document.querySelectorAll('.toast.error').length > 1);
+    assert.match(await textOf(page, '#sidebar-case'), /Invoice fraud/);
+    assert.equal(await textOf(page, '#investigation-editor'), 'Ask the bank.');
+
+    await page.evaluate((id) => qelApi.caseRestore(id), fraud);
+    await openCase(page, 'Forklift');
+    await isStored(page, fraud, 'investigation', '<div>Ask the bank.</div>');
+  });
+
+  await t.test('but a case that no longer exists keeps nobody from the others', async () => {
+    await page.focus('#intake-editor');
+    await page.evaluate(async (id) => {
+      await qelApi.notesUpdate(id, { conclusion: 'Nobody was hurt.' });
+      await qelApi.caseUpdate(id, { status: 'Closed' });
+      await qelApi.caseArchive(id);
+      await qelApi.casePurge(id);
+    }, accident);
+    await page.keyboard.type('Too late');
+    await page.waitForFunction(() =>
+      document.querySelector('#sidebar-case')?.textContent?.includes('No active'),
+    );
+    await openCase(page, 'Invoice');
+  });
+});
+
+test('a workstation that locks in the middle of a sentence takes it along', async (t) => {
+  // It stands for the system's own, and tells of the lock once the test has made the file.
+  const folder = newFolder('workstation');
+  const lock = join(folder, 'locked');
+  writeFileSync(
+    join(folder, 'setpriv'),
+    `#!/bin/sh\nwhile [ ! -e '${lock}' ]; do sleep 0.05; done\necho '.PrepareForSleep (true'\n`,
+    { mode: 0o755 },
+  );
+  const environment = { PATH: `${folder}:${process.env.PATH}` };
+  const { page, user } = await openSignedIn(t, { environment });
+  const { accident } = await addSampleCases(page);
+  await openCase(page, 'Forklift');
+  await page.focus('#intake-editor');
+  await page.keyboard.type('The driver had looked over his');
+  writeFileSync(lock, '');
+  await page.waitForSelector('#auth-error', { visible: true });
+  assert.equal(await textOf(page, '#intake-editor'), '');
+  await page.type('#auth-login-pass', user.password);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('#view-dashboard.active');
+  assert.equal((await storedNotes(page, accident))?.intake, '<div>The driver had looked over his</div>');
+});
+
+test('a note is formatted as its user wants, and each step can be undone', async (t) => {
+  const { page } = await openSignedIn(t);
+  const { accident } = await addSampleCases(page);
+  await openCase(page, 'Forklift');
+  const editor = '#intake-editor';
+  const command = (title: string) => page.click(`#npane-intake [title^="${title}"]`);
+  const reads = async (note: string) => {
+    await page.evaluate(() => document.getElementById('ntab-intake')?.click()); // Saves at once.
+    await isStored(page, accident, 'intake', note);
+  };
+  await page.focus(editor);
+  await page.keyboard.type('Bay 3');
+  await press(page, 'Control', 'a');
+
+  for (const [title, formatted] of [
+    ['Bold', '<div><b>Bay 3</b></div>'],
+    ['Strikethrough', '<div><s>Bay 3</s></div>'],
+    ['Bullet list', '<ul><li>Bay 3</li></ul>'],
+    ['Increase indent', '<div>Bay 3</div>'], // A note has no other indent than that of lists.
+  ] as const) {
+    await command(title);
+    await reads(formatted);
+    if (formatted !== '<div>Bay 3</div>') await command('Undo');
+    await reads('<div>Bay 3</div>');
+  }
+  await page.select('#npane-intake [title="Font size"]', '5');
+  await reads('<div><span data-note-size="large">Bay 3</span></div>');
+  await command('Undo');
+  for (const style of ['h2', 'p']) {
+    await page.select('#npane-intake [title="Text style"]', style);
+    await reads(`<${style}>Bay 3</${style}>`);
+  }
+
+  await t.test('what is pasted brings its text along, and not its looks', async () => {
+    await page.evaluate(() => {
+      const source = document.createElement('div');
+      source.id = 'another-program';
+      source.innerHTML = '<p style="color: red">Speed <b>9 km/h</b><img src="x.png"></p>';
+      document.getElementById('view-case')?.prepend(source);
+      (document.activeElement as HTMLElement).blur();
+      getSelection()?.selectAllChildren(source);
+    });
+    await press(page, 'Control', 'c');
+    await page.evaluate(() => document.getElementById('another-program')?.remove());
+    await goToEnd(page, editor);
+    await page.keyboard.press('Enter');
+    await press(page, 'Control', 'v');
+    await reads('<p>Bay 3</p><p>Speed <b>9 km/h</b></p>');
+    await press(page, 'Control', 'z');
+    await page.keyboard.type('x');
+    await reads('<p>Bay 3</p><p>x</p>');
+  });
+
+  await t.test('an undo that reaches another note shows it', async () => {
+    await page.click('#ntab-investigation');
+    await page.focus('#investigation-editor');
+    await press(page, 'Control', 'z');
+    await page.waitForSelector('#npane-intake:not([hidden])');
+  });
+});
+
+test('a case without a conclusion says that it can’t be closed', async (t) => {
+  const { page } = await openSignedIn(t);
+  const { accident } = await addSampleCases(page);
+  const conclusion = '#conclusion-textarea';
+  const shown = () =>
+    page.evaluate(() =>
+      [
+        'ctab-conclusion-warn',
+        'conclusion-block-banner',
+        'conclusion-empty',
+        'conclusion-textarea',
+        'conclusion-footer',
+      ]
+        .filter((id) => document.getElementById(id)?.checkVisibility())
+        .map((id) => id.replace('conclusion-', '')),
+    );
+  await openCase(page, 'Forklift');
+  await page.click('#ntab-conclusion');
+  assert.deepEqual(await shown(), ['ctab-warn', 'block-banner', 'empty']);
+  await page.click('[data-qel-action="start-conclusion"]');
+  assert.deepEqual(await shown(), ['ctab-warn', 'block-banner', 'textarea', 'footer']);
+  await page.keyboard.type('Nobody was hurt.');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('The bay gets a mirror.');
+  await isStored(page, accident, 'conclusion', '<div>Nobody was hurt.<br>The bay gets a mirror.</div>');
+  await page.waitForSelector('#conclusion-block-banner', { hidden: true });
+  assert.deepEqual(await shown(), ['textarea', 'footer']);
+
+  await press(page, 'Control', 'a');
+  await page.keyboard.press('Backspace');
+  await page.waitForSelector('#conclusion-block-banner', { visible: true });
+  await page.keyboard.type('Who'); // Its editor has stayed.
+  await openCase(page, 'Invoice');
+  await openCase(page, 'Forklift');
+  await page.click('#ntab-conclusion');
+  assert.equal(await textOf(page, conclusion), 'Who');
+
+  await page.select('#case-status-select', 'hold');
+  await page.waitForSelector('#case-lock-banner:not([hidden])');
+  await goToEnd(page, conclusion);
+  await page.keyboard.type('Never');
+  assert.equal(await textOf(page, conclusion), 'Who');
+});

@@ -1,0 +1,159 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { lockableWorkstation } from '../lockable-workstation.ts';
+import { newFolder } from '../open-app.ts';
+import { openSignedIn } from '../signed-in.ts';
+import { BLUE, bytesOf } from './photos.ts';
+import { addSampleCases, openCase } from './sample-cases.ts';
+
+declare const qelApi: QelApi;
+
+async function openDetails(page: Page, kind: string, title: string) {
+  await page.click(`#pa-tab-${kind}`);
+  const row = await page.waitForSelector(`#pa-content .list-row ::-p-text(${title})`);
+  // By key: the operation centre may lie over the row.
+  await row?.evaluate((text) => text.closest<HTMLElement>('.list-row')?.focus());
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('#pa-detail');
+}
+
+async function fill(page: Page, field: string, text: string) {
+  await page.click(`#pa-detail-${field}`, { count: 3 });
+  await page.keyboard.type(text);
+}
+
+const save = (page: Page) => page.click('[data-qel-action="pa-save-detail"]');
+const isClosed = (page: Page) => page.waitForFunction(() => !document.getElementById('pa-detail'));
+const shownIn = (page: Page, field: string) =>
+  page.$eval(`#pa-detail-${field}`, (control) => (control as HTMLInputElement).value);
+
+/** The last error, once there is one; it then makes place for the next. */
+async function takeError(page: Page) {
+  const toast = await page.waitForSelector('.toast.error');
+  const text = await toast?.evaluate((element) => element.textContent);
+  await toast?.evaluate((element) => element.remove());
+  return text;
+}
+
+test('the details of people and assets', async (t) => {
+  const { environment, lock } = lockableWorkstation();
+  const { page, user } = await openSignedIn(t, { role: 'investigator', environment });
+  const { burglary } = await addSampleCases(page);
+  await page.evaluate(
+    (id) => qelApi.casePersonAdd(id, { firstName: 'Nils', role: 'Locksmith', phone: '1' }),
+    burglary,
+  );
+  await page.evaluate(() => localStorage.setItem('qel-right-panel-collapsed', '0'));
+  await openCase(page, 'Warehouse');
+  const record = async () => {
+    const bundle = await page.evaluate((id) => qelApi.caseGetBundle(id), burglary);
+    assert.ok(bundle);
+    return bundle.case;
+  };
+
+  await t.test('only what was edited changes', async () => {
+    await openDetails(page, 'people', 'Nils');
+    assert.deepEqual(
+      [await shownIn(page, 'role'), await shownIn(page, 'role-custom')],
+      ['Other', 'Locksmith'],
+    );
+    await page.evaluate(async (id) => {
+      const nils = (await qelApi.caseGetBundle(id))?.case.people.at(-1);
+      await qelApi.casePersonUpdate(id, nils?.id ?? 0, { phone: '2' }); // By somebody else.
+    }, burglary);
+    await fill(page, 'notes', 'Has a key.');
+    await save(page);
+    await isClosed(page);
+    const { role, phone, notes } = (await record()).people.at(-1) ?? {};
+    assert.deepEqual([role, phone, notes], ['Locksmith', '2', 'Has a key.']);
+  });
+
+  await t.test('a time of day is the same wherever it is shown', async () => {
+    await openDetails(page, 'alarms', 'Loading bay');
+    await page.$eval('#pa-detail-eventAt', (field) => {
+      (field as HTMLInputElement).value = '2025-03-03T14:05';
+    });
+    await save(page);
+    await isClosed(page);
+    assert.equal((await record()).alarms[0]?.eventAt, '2025-03-03T14:05');
+    await page.locator('#pa-content ::-p-text(Mar 03, 2025, 14:05)').wait();
+    await openDetails(page, 'alarms', 'Loading bay');
+    assert.equal(await shownIn(page, 'eventAt'), '2025-03-03T14:05');
+    await page.keyboard.press('Escape');
+  });
+
+  await t.test(
+    'what another user has written is not replaced unseen, and no text is lost over it',
+    async () => {
+      await openDetails(page, 'vehicles', 'Transit');
+      await page.evaluate(async (id) => {
+        const { vehicles = [] } = (await qelApi.caseGetBundle(id))?.case ?? {};
+        await qelApi.caseUpdate(id, {
+          vehicles: vehicles.map((one) => ({ ...one, notes: 'Theirs', color: 'Red' })),
+        });
+      }, burglary);
+      await fill(page, 'notes', 'Ours');
+      await save(page);
+      assert.match((await takeError(page)) ?? '', /Vehicle details changed\. Reopen the selected record/);
+      await page.waitForFunction(() => document.getElementById('pa-content')?.textContent?.includes('Red'));
+      await save(page);
+      assert.equal(await takeError(page), 'The selected record changed. Reopen its details before saving.');
+      assert.equal(await shownIn(page, 'notes'), 'Ours');
+      assert.equal((await record()).vehicles[0]?.notes, 'Theirs');
+      await page.mouse.click(5, 5); // A press beside the dialog would lose the text.
+      assert.equal(await shownIn(page, 'notes'), 'Ours');
+      await page.keyboard.press('Escape');
+      await isClosed(page);
+    },
+  );
+
+  await t.test('a photo that the host refuses can be replaced by another one', async () => {
+    const folder = newFolder('photos');
+    const choose = async (name: string, bytes: Buffer) => {
+      writeFileSync(join(folder, name), bytes);
+      const input = (await page.$('#pa-detail input[type="file"]')) as Awaited<
+        ReturnType<typeof page.$<'input'>>
+      >;
+      await input?.uploadFile(join(folder, name));
+    };
+    await openDetails(page, 'vehicles', 'Transit');
+    await choose('text.png', Buffer.from('no picture'));
+    assert.equal(await takeError(page), 'Photo could not be decoded.');
+
+    await choose('really-a-png.jpg', bytesOf(BLUE));
+    await page.waitForSelector('.pa-photo img');
+    await fill(page, 'year', '2019');
+    await save(page);
+    assert.match((await takeError(page)) ?? '', /^Saving the reference photo failed/);
+    await choose('van.png', bytesOf(BLUE));
+    await page.waitForFunction(() => !document.querySelector('[data-qel-action="pa-save-detail"]')?.ariaBusy);
+    await fill(page, 'year', '2020');
+    await save(page);
+    await isClosed(page);
+    const [van] = (await record()).vehicles;
+    assert.deepEqual([van?.year, van?.hasPhoto, van?.photoOriginalName], ['2020', true, 'van.png']);
+
+    await openDetails(page, 'vehicles', 'Transit');
+    await page.waitForSelector('.pa-photo img[src^="data:image/jpeg"]');
+    await page.locator('#pa-detail ::-p-text(Remove)').click();
+    await save(page);
+    await isClosed(page);
+    assert.equal((await record()).vehicles[0]?.hasPhoto, false);
+  });
+
+  await t.test('a workstation that locks in the middle of a sentence takes it along', async () => {
+    await openDetails(page, 'people', 'Nils');
+    await fill(page, 'notes', 'Says that he had lent the');
+    lock();
+    await page.waitForSelector('#auth-error', { visible: true });
+    assert.equal(await page.$('#pa-detail'), null);
+    await page.type('#auth-login-pass', user.password);
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('#view-dashboard.active');
+    assert.equal((await record()).people.at(-1)?.notes, 'Says that he had lent the');
+  });
+});

@@ -1,0 +1,8 @@
+/** Two small pictures, as the page would send them. */
+const png = (rest: string) =>
+  `data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAQAAAAECAIAAAAmkwkpAAAACXBIWXMAAAABAAAAAQBPJcTWAAAAEElEQVR4n${rest}`;
+export const RED = png('GP4y8AARwzEcQCrMw/RBpGVewAAAABJRU5ErkJggg==');
+export const BLUE = png('GNgYPiHhIjiAACNIw/hUmVovQAAAABJRU5ErkJggg==');
+
+/** The file that such an address stands for. */
+export const bytesOf = (dataUrl: string): Buffer => Buffer.from(dataUrl.replace(/^.*,/, ''), 'base64');

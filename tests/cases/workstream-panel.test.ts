@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { openSignedIn } from '../signed-in.ts';
+import { addSampleCases, openCase } from './sample-cases.ts';
+
+declare const qelApi: QelApi;
+
+const rowsOf = (page: Page, tab: string) =>
+  page.$$eval(`#ws-${tab} .ws-list > *`, (rows) => rows.map(({ textContent }) => textContent));
+
+test('the panel beside a case', async (t) => {
+  const { page } = await openSignedIn(t);
+  await page.setViewport({ width: 1600, height: 900 }); // Here it is open.
+  const { burglary } = await addSampleCases(page);
+  await page.evaluate(async (id) => {
+    await qelApi.findingsAdd(id, { title: 'Tracks', description: 'x'.repeat(141), severity: 'Low' });
+    const [task] = (await qelApi.caseGetBundle(id))?.tasks ?? [];
+    if (task) await qelApi.tasksUpdate(id, task.id, { completedAt: new Date().toISOString() });
+  }, burglary);
+  await openCase(page, 'Warehouse');
+
+  await t.test('lists the findings and what is still to be done', async () => {
+    const findings = await rowsOf(page, 'findings');
+    assert.equal(findings.length, 4);
+    assert.ok(findings.includes(`Tracks${'x'.repeat(137)}...LOW · Open`));
+    await page.click('#ws-tab-tasks');
+    assert.deepEqual(
+      (await rowsOf(page, 'tasks')).map((row) => row?.replace(/\w+ \d+ ·/, 'day ·')),
+      [
+        'Collect second statement from night guardMED · Due day · A. Okafor · Overdue',
+        'Compare pry marks with bolt cutterLOW · Due day · R. Duarte',
+      ],
+    );
+  });
+
+  await t.test('keeps a reply until it is sent, whatever happens around it', async () => {
+    await page.click('#ws-tab-comments');
+    await page.click('[data-bridge-action="write-reply"]');
+    await page.keyboard.type('I ask him');
+    await page.evaluate((id) => qelApi.commentsAdd(id, { body: 'Any news?' }), burglary);
+    await page.select('#case-status-select', 'review'); // Draws everything anew.
+    await page.waitForFunction(() => document.querySelectorAll('.comment-item').length === 2);
+    await openCase(page, 'Invoice');
+    await openCase(page, 'Warehouse');
+    await page.click('#ws-tab-comments');
+    await page.focus('.ws-reply textarea');
+    await page.keyboard.press('End');
+    await page.keyboard.type(' on Monday.');
+    await page.click('[data-bridge-action="send-reply"]');
+    await page.waitForFunction(() => document.querySelectorAll('.comment').length === 4);
+    assert.equal(await page.$('.ws-reply'), null);
+    const comments = await page.evaluate(async (id) => (await qelApi.caseGetBundle(id))?.comments, burglary);
+    const question = comments?.find(({ body }) => body.startsWith('Has anyone'));
+    const reply = comments?.find(({ body }) => body === 'I ask him on Monday.');
+    assert.deepEqual([reply?.replyTo, reply?.context], [question?.id, question?.context]);
+  });
+
+  await t.test('leads to all of them', async () => {
+    await page.click('.comment-item');
+    await page.waitForSelector('#view-workstream.active');
+    assert.ok(await page.$('#nav-comments.active'));
+  });
+});

@@ -1,0 +1,6 @@
+import { htmlToPlainText, normalizeNoteHtml, noteIn } from '../../app/renderer/cases/note-html.ts';
+import { linesOf } from '../../app/renderer/cases/note-merge.ts';
+
+const noteModules = { htmlToPlainText, normalizeNoteHtml, noteIn, linesOf };
+export type NoteModules = typeof noteModules;
+Object.assign(globalThis, { noteModules });
