@@ -6,7 +6,7 @@ import { mainDocument } from '../app/src/ipc/workspace/main-window.ts';
 import { openWindow } from '../app/src/shell/browser-window.ts';
 import { createChannels } from '../app/src/shell/channel-host.ts';
 import { launchBrowser } from '../app/src/shell/launch-browser.ts';
-import type { Answerer, PageRequest, Shell } from '../app/src/shell/shell.ts';
+import type { Answerer, ChannelHost, PageRequest, Shell } from '../app/src/shell/shell.ts';
 import { newFolder } from '../tests/open-app.ts';
 import { median, report, timed } from './measure.ts';
 
@@ -15,7 +15,8 @@ const ANSWER = 'x'.repeat(10_000_000);
 
 async function timeOfTheDoor(): Promise<number> {
   const answerers = new Map<string, Answerer>();
-  const shell = { channels: { handle: (channel, answer) => answerers.set(channel, answer) } } as Shell;
+  const channels: ChannelHost = { handle: (channel, answer) => answerers.set(channel, answer) };
+  const shell = { channels } as Shell;
   registerIpcHandlers({ shell, dataDir: newFolder('data'), localStateDir: newFolder('local'), quit() {} });
   const request = { window: {}, url: pathToFileURL(mainDocument).href } as PageRequest;
   const ask = (channel: string, payload: object) => answerers.get(channel)?.(request, payload);

@@ -11,6 +11,8 @@ const AUDIT_ROWS = 1_000_000;
 const BUSY_CASE = 5_000;
 const BUSY_ROWS = 100_000;
 const ROUNDS = 25;
+/** One case in so many has ended, and has the photo of a car. */
+const ENDED = 20;
 
 const dbPath = join(mkdtempSync(join(tmpdir(), 'cases-')), 'qel.sqlite');
 fillWorkspace();
@@ -30,6 +32,12 @@ await measureRequest('opening a case', 30, () =>
 await measureRequest('creating a case', 5, () => {
   const numbering = normalizeCaseNumberingSettings(cases.getSetting('case_numbering'));
   cases.createCase({ caseNo: cases.generateCaseNumber(numbering), title: 'Burglary', investigator: 'Ana' });
+});
+let purged = 0;
+await measureRequest('purging a case', 500, () => {
+  purged += ENDED;
+  cases.db.prepare("UPDATE cases SET status = 'Archived', archived = 1 WHERE id = ?").run(purged);
+  cases.purgeCase(purged, 'Ana');
 });
 cases.db.close();
 
@@ -54,7 +62,12 @@ function fillWorkspace(): void {
     INSERT INTO tasks (case_id, title) SELECT id, 'Call the witness' FROM cases;
     INSERT INTO findings (case_id, title) SELECT id, 'The lock was open' FROM cases;
     INSERT INTO tags (id, name, normalized_name) VALUES (1, 'Night', 'night');
-    INSERT INTO case_tags (case_id, tag_id) SELECT id, 1 FROM cases;`);
+    INSERT INTO case_tags (case_id, tag_id) SELECT id, 1 FROM cases;
+    INSERT INTO case_people (case_id, phone) SELECT id, '+45 55 ' || id FROM cases;
+    INSERT INTO case_entity_links (id, case_id, source_type, source_id, target_type, target_id)
+      SELECT id, id, 'person', id, 'phone', '4555' || id FROM cases WHERE id <= 2000;
+    UPDATE cases SET status = 'Closed', closed_at = updated_at,
+      vehicles_json = json_array(json_object('plate', 'AB 1', 'photo', hex(zeroblob(100000)))) WHERE id % ${ENDED} = 0;`);
   const log = db.prepare(`
     INSERT INTO logs (ts, level, category, case_id, actor, message, meta_json)
     VALUES (?, 'Audit', 'Evidence', ?, 'Ana', 'Evidence updated', '{"fields":["note"]}')`);

@@ -1,4 +1,4 @@
-import { once } from 'node:events';
+import { on } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { launchBrowser } from '../app/src/shell/launch-browser.ts';
 import { newFolder, openApp, type RunningApp } from '../tests/open-app.ts';
@@ -36,11 +36,9 @@ async function startOfABrowser(): Promise<number> {
   const { connection, page } = await launchBrowser(options);
   await page.send('Page.enable');
   await page.send('Page.setLifecycleEventsEnabled', { enabled: true });
+  const events = on(page, 'Page.lifecycleEvent'); // Several may come at once.
   await page.send('Page.navigate', { url: 'data:text/html,Kestrune' });
-  for (let name = ''; name !== 'firstPaint'; ) {
-    const [event] = (await once(page, 'Page.lifecycleEvent')) as [{ name: string }];
-    name = event.name;
-  }
+  for await (const [event] of events) if (event.name === 'firstPaint') break;
   const milliseconds = performance.now() - start;
   await connection.close();
   return milliseconds;

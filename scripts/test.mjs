@@ -29,7 +29,7 @@ for (const name of ['TMPDIR', 'TEMP', 'TMP', 'XDG_CONFIG_HOME', 'LOCALAPPDATA'])
   environment[name] = temporary;
 const runner = spawn(
   process.execPath,
-  ['--enable-source-maps', '--test', '--test-reporter=spec', ...bundles],
+  ['--enable-source-maps', '--test', '--test-timeout=600000', '--test-reporter=spec', ...bundles],
   {
     stdio: 'inherit',
     env: environment,

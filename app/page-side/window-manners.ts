@@ -5,7 +5,8 @@ import './host-constants.ts';
 const BROWSER_KEYS = new Set(
   'n t o s p j h d w f4 shift+n shift+t shift+i shift+j shift+c shift+w'.split(' '),
 );
-const OTHER_BROWSER_KEYS = new Set(['f12', 'shift+escape']);
+/** And those pressed without it: F5 would sign the user out. */
+const OTHER_BROWSER_KEYS = new Set(['f5', 'f12', 'shift+escape']);
 
 /** Makes a browser window behave as the application's: what a browser would do besides, it leaves. */
 export function keepWindowManners(tell: (message: PageMessage) => void): void {

@@ -5,6 +5,7 @@ import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { openPageModules } from '../page/open-page-modules.ts';
 import { openSignedIn } from '../signed-in.ts';
+import { waitFor } from '../wait-for.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
 declare const qelApi: QelApi;
@@ -99,8 +100,8 @@ test('a case that can not be created at once', async (t) => {
   const caseNumber = () => page.$eval('#ncw-casenum', (field) => (field as HTMLInputElement).value);
   const isCreating = () => page.$eval('#ncw-create-btn', ({ ariaBusy }) => ariaBusy === 'true');
   const answer = async (place: number, given: object) => {
-    while (!requests[place]) await new Promise((resolve) => setTimeout(resolve, 5));
-    requests[place](given);
+    const settle = await waitFor(`request ${place}`, () => requests[place]);
+    settle(given);
   };
 
   await signInAs('viewer');

@@ -105,6 +105,10 @@ test('the tags of a case', async (t) => {
   assert.deepEqual(await chips(), ['night shift', 'white van']);
   await drawTags(7);
   assert.deepEqual(await chips(), ['white van'], 'what could not be saved is still there');
+
+  await page.type('#tag-input', 'half ty');
+  await page.evaluate(() => tools.forgetSession());
+  assert.equal(await page.$eval('#tag-input', (field) => (field as HTMLInputElement).value), '');
 });
 
 test('the theme is the user’s own, and the page keeps it until they sign in', async (t) => {

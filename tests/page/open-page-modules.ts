@@ -1,7 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import type { TestContext } from 'node:test';
 import { pathToFileURL } from 'node:url';
-import type { PublicSession } from '../../app/src/shared/channels/access.ts';
 import type { Role } from '../../app/src/shared/channels/define.ts';
 import { builtFile } from '../../app/src/utils/build-folder.ts';
 import { buildProgram } from '../build-program.ts';
@@ -16,27 +15,8 @@ declare global {
 /** The page with some of its modules within reach: for what none of its controls leads to yet. */
 export async function openPageModules(t: Pick<TestContext, 'after'>, answers: FakeAnswers = {}) {
   const page = await openPageScript(t, 'page-modules', answers);
-  return {
-    page,
-    signInAs: (role: Role) =>
-      page.evaluate((session) => {
-        pageModules.forgetSession();
-        pageModules.holdSession({ token: 'token', session });
-        pageModules.publishSession();
-        pageModules.hideOverlay();
-      }, sessionOf(role)),
-  };
+  return { page, signInAs: (role: Role) => page.evaluate((as) => pageModules.signInAs(as), role) };
 }
-
-const sessionOf = (role: Role): PublicSession => ({
-  username: role,
-  displayName: role,
-  role,
-  isFirstLogin: false,
-  requirePasswordChange: false,
-  requireRecoveryRenewal: false,
-  idleExpiresAt: Date.now() + 3_600_000,
-});
 
 /** The page's document with a script of the tests in place of its own. */
 export async function openPageScript(

@@ -39,10 +39,11 @@ test('the user follows long work from anywhere in the page', async (t) => {
   };
 
   await t.test('the drawer tells how far the host is', async () => {
-    await tell({ progress: 58, fileIndex: 7, fileCount: 12, currentPath: '/store/<i>CAM3.mp4' });
+    const currentPath = `/store/<i>CAM3${' warehouse'.repeat(12)}.mp4`;
+    await tell({ progress: 58, fileIndex: 7, fileCount: 12, currentPath });
     assert.equal(await textOf('.operation-select .list-row-title'), 'Importing <b>files</b>');
     assert.equal(await textOf('.operation-percent'), '58%');
-    assert.match((await textOf('#operation-steps')) ?? '', /7 of 12 - <i>CAM3\.mp4Hash and verifyReg/);
+    assert.match((await textOf('#operation-steps')) ?? '', /7 of 12 - <i>CAM3.*\.mp4Hash and verifyReg/);
     for (const theme of ['dark', 'light']) {
       await page.evaluate((mode) => {
         document.documentElement.dataset.theme = mode;

@@ -1,13 +1,13 @@
-import { hideOverlay } from '../../app/renderer/access/auth-view.ts';
 import '../../app/renderer/main.ts';
 import { confirmAsync, showPrompt } from '../../app/renderer/page/dialogs.ts';
 import { isAnswered, onMarkup } from '../../app/renderer/page/markup.ts';
 import { qelModalAccessibility } from '../../app/renderer/page/modal-accessibility.ts';
 import { qelRevealPathUi } from '../../app/renderer/page/reveal-path.ts';
 import { qelRoleActions } from '../../app/renderer/page/role-actions.ts';
-import { forgetSession, holdSession, publishSession } from '../../app/renderer/page/session.ts';
+import { forgetSession } from '../../app/renderer/page/session.ts';
 import { hideDbModal, showDbModal } from '../../app/renderer/page/shared-dialog.ts';
 import { showToast } from '../../app/renderer/page/toasts.ts';
+import { signInAs } from './sign-in-as.ts';
 
 const pageModules = {
   confirmAsync,
@@ -18,9 +18,7 @@ const pageModules = {
   qelRevealPathUi,
   qelRoleActions,
   forgetSession,
-  holdSession,
-  publishSession,
-  hideOverlay,
+  signInAs,
   hideDbModal,
   showDbModal,
   showToast,

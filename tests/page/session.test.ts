@@ -127,13 +127,14 @@ test('a start that fails says why, and the user can try again', async (t) => {
   const { page } = await openPageWith(t, answers);
   await page.type('#auth-login-user', USER.username);
   await page.type('#auth-login-pass', USER.password);
-  await page.keyboard.press('Enter');
+  await page.click('#auth-login-btn');
   const dialog = await page.waitForSelector('#db-modal', { visible: true });
   assert.match(
     (await dialog?.evaluate((element) => element.textContent ?? '')) ?? '',
     /failed\s*The workspace is under/,
   );
-  await page.click('#db-modal-confirm');
+  await page.keyboard.press('Enter');
+  assert.equal(await page.evaluate('document.activeElement.id'), 'auth-login-user');
   answers['qel:bootstrap'] = open;
   await page.type('#auth-login-pass', USER.password);
   await page.keyboard.press('Enter');

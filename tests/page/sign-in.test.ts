@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { newFolder, openApp } from '../open-app.ts';
 import { ADMIN, addUser, openSignedIn, signOut } from '../signed-in.ts';
+import { waitFor } from '../wait-for.ts';
 
 const showsScreen = (page: Page, name: string) => page.waitForSelector(`#auth-screen-${name}:not([hidden])`);
 const showsDashboard = (page: Page) => page.waitForSelector('#view-dashboard.active');
@@ -38,7 +39,7 @@ test('a new user sets up the application, keeps the codes, and comes back with o
   const codes = await readCodes(page);
   assert.equal(new Set(codes).size, 5);
   await page.click('#auth-codes-download');
-  while (!shownDialogs().length) await page.evaluate('0');
+  await waitFor('the save dialog', () => shownDialogs().length);
   await page.click('#auth-codes-done');
   await showsDashboard(page);
   const [heading, line, advice, ...rest] = readFileSync(file, 'utf8').split('\n');
@@ -107,7 +108,7 @@ test('where the user accounts cannot be read, the page says what to do', async (
   writeFileSync(join(workspace, 'qel-data/qel-auth.sqlite'), 'damaged');
   const { page } = await openApp(t, { workspace });
   const notice = await page.waitForSelector('#db-modal');
-  const text = await notice?.evaluate((dialog) => dialog.innerText);
+  const text = await notice?.evaluate((dialog) => dialog.textContent);
   assert.match(text ?? '', /could not read the user accounts.*Restart QEL.*support/s);
 });
 

@@ -1,4 +1,4 @@
-import { hideOverlay, showScreen } from '../../app/renderer/access/auth-view.ts';
+import { showScreen } from '../../app/renderer/access/auth-view.ts';
 import { qelCaseChanges } from '../../app/renderer/cases/case-changes.ts';
 import { qelCommandPalette } from '../../app/renderer/page/command-palette.ts';
 import { listenToMarkup } from '../../app/renderer/page/markup-listeners.ts';
@@ -9,7 +9,7 @@ import { qelOperations } from '../../app/renderer/page/operation-center/operatio
 import { before } from '../../app/renderer/page/operations.ts';
 import { qelPanesUi } from '../../app/renderer/page/panes.ts';
 import { qelRoleActions } from '../../app/renderer/page/role-actions.ts';
-import { forgetSession, holdSession, publishSession } from '../../app/renderer/page/session.ts';
+import { forgetSession } from '../../app/renderer/page/session.ts';
 import { withSettingsWrites } from '../../app/renderer/page/settings-writes.ts';
 import { qelShortcutsUi } from '../../app/renderer/page/shortcuts.ts';
 import { createPageState } from '../../app/renderer/page/state.ts';
@@ -18,8 +18,8 @@ import { qelTagChipsUi } from '../../app/renderer/page/tag-chips.ts';
 import { qelThemeUi } from '../../app/renderer/page/theme.ts';
 import { showToast } from '../../app/renderer/page/toasts.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
-import type { Role } from '../../app/src/shared/channels/define.ts';
 import type { FileJobProgressEvent } from '../../app/src/shared/channels/events.ts';
+import { signInAs } from './sign-in-as.ts';
 
 declare const qelApi: QelApi;
 declare const hostPort: { take(message: string, isTrusted: boolean): void };
@@ -50,21 +50,6 @@ const modules = [
 ];
 for (const module of modules) module.init(context);
 showScreen('login');
-
-function signInAs(role: Role): void {
-  const session = {
-    username: role,
-    displayName: role,
-    role,
-    isFirstLogin: false,
-    requirePasswordChange: false,
-    requireRecoveryRenewal: false,
-    idleExpiresAt: Date.now() + 3_600_000,
-  };
-  holdSession({ token: 'token', session });
-  publishSession();
-  hideOverlay();
-}
 
 /** As if the host told of a file job. */
 const tellOfFileJob = (data: FileJobProgressEvent): void =>

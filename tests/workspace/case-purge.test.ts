@@ -158,6 +158,18 @@ test('files that a dead thread of this process has moved aside come back, but ne
   assert.deepEqual(pictureOf(dataDir), before);
 });
 
+test('what is left of a purged case goes, also when a new case has files of the same names', () => {
+  const { dataDir } = newWorkspace();
+  const managedCaseDirectory = join(dataDir, 'evidence/CASE-2');
+  const targetPath = join(managedCaseDirectory, 'report.pdf');
+  const quarantinePath = join(managedCaseDirectory, '.qel-purge-1-report.pdf');
+  writeFileSync(quarantinePath, 'of the former case');
+  const entry = { kind: 'file', label: 'evidence', targetPath, quarantinePath } as const;
+  beginPurgeJournal(purgeJournalFolder(dataDir), { caseId: 99, managedCaseDirectory, entries: [entry] });
+  openHost(dataDir).caseDb.ensureDb();
+  assert.deepEqual(readdirSync(managedCaseDirectory), ['report.pdf']);
+});
+
 test('an administrator purges a case while the host has the workspace open', async () => {
   const { dataDir } = newWorkspace();
   const { caseDb, retentionSweep } = openHost(dataDir);

@@ -3,9 +3,9 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
-import { setTimeout as wait } from 'node:timers/promises';
 import { askOne, setUp } from '../access/ask-host.ts';
 import { launchHost, newFolder, openApp } from '../open-app.ts';
+import { waitFor } from '../wait-for.ts';
 
 const processesOf = (folder: string): string[] =>
   execFileSync('ps', ['-eo', 'pid,stat,args'], { encoding: 'utf8' })
@@ -49,7 +49,7 @@ test('a second launch leaves the running application alone', async (t) => {
 
 test('a start that is broken off ends without a word', async () => {
   const app = launchHost();
-  while (!app.output().includes('Application starting.')) await wait(5);
+  await waitFor('the start', () => app.output().includes('Application starting.'));
   app.process.kill();
   assert.equal(await app.ended, 0);
   assert.deepEqual(app.shownDialogs(), []);

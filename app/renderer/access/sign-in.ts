@@ -17,6 +17,9 @@ import { initUnlockScreen, showUnlockScreen } from './unlock-screen.ts';
 
 type Context = Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView'>;
 
+const ADVICE =
+  'Restart QEL. If that does not help, contact support with the application diagnostic log (app.log).';
+
 /** Brings the sign-in screens to life and shows the one to begin with. */
 export function startSignIn(context: Context): void {
   const { api, state } = context;
@@ -53,13 +56,8 @@ async function showFirstScreen(api: PageContext['api']): Promise<void> {
     const status = await api.authStatus();
     if (status.state === 'first_run') showScreen('setup');
     if (status.state === 'error') {
-      const advice =
-        'Restart QEL. If that does not help, contact support with the application diagnostic log (app.log).';
-      askForRestart(
-        api,
-        'Nobody can sign in',
-        `QEL could not read the user accounts: ${status.error}\n\n${advice}`,
-      );
+      const what = `QEL could not read the user accounts: ${status.error}`;
+      askForRestart(api, 'Nobody can sign in', `${what}\n\n${ADVICE}`);
     }
   } catch (error) {
     console.error('authStatus failed', error);

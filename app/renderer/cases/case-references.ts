@@ -3,7 +3,7 @@ import { caseChannels } from '../../src/shared/channels/cases.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { onCaseLoaded } from '../page/open-case.ts';
+import { followCase, onCaseLoaded } from '../page/open-case.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
 import { qelTagChipsUi, showRefSaved } from '../page/tag-chips.ts';
 import { saveToCase, withCase } from './case-changes.ts';
@@ -82,10 +82,11 @@ async function addReference(input: HTMLInputElement): Promise<void> {
   const reference = input.value.trim();
   input.value = '';
   if (!reference) return;
+  const isCurrent = followCase();
   const isStored = await changeReferences(input.dataset.refField as Field, (all) =>
     all.includes(reference) ? all : [...all, reference],
   );
-  if (!isStored) input.value = [reference, input.value].filter(Boolean).join(', ');
+  if (!isStored && isCurrent()) input.value = [reference, input.value].filter(Boolean).join(', ');
 }
 
 function changeReferences(

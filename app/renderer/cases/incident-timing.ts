@@ -1,12 +1,12 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
-import { QelTimeFormat } from '../../src/shared/time-format.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLoaded } from '../page/open-case.ts';
 import { onSessionEnd } from '../page/session.ts';
 import { saveToCase, withCase } from './case-changes.ts';
-import { readTimePair, writeTimePair } from './time-pair.ts';
+import { readIncidentTimes } from './incident-times.ts';
+import { writeTimePair } from './time-pair.ts';
 
 const PAIRS = {
   reportedAt: 'case-reported',
@@ -56,7 +56,12 @@ function loadIncidentTiming({ case: record }: CaseBundle): void {
 
 async function saveIncidentTiming(): Promise<void> {
   const { bundle } = context.state;
-  const times = readTimes();
+  const fields = {
+    reportedAt: fieldsOf('reportedAt'),
+    incidentStartAt: fieldsOf('incidentStartAt'),
+    incidentEndAt: fieldsOf('incidentEndAt'),
+  };
+  const times = readIncidentTimes(fields, el('case-incident-timing-message'));
   if (!bundle || !times) return;
   const { id } = bundle.case;
   keepDraft();
@@ -67,29 +72,4 @@ async function saveIncidentTiming(): Promise<void> {
     adopt: withCase(times),
   });
   if (saved && drafts.get(id) === draft) drafts.delete(id);
-}
-
-/** The times as they are stored; undefined after showing what is wrong with them. */
-function readTimes(): Record<Member, string> | undefined {
-  for (const field of allFields()) field.ariaInvalid = null;
-  const message = el('case-incident-timing-message');
-  message.hidden = true;
-  const refuse = (field: HTMLInputElement, reason: string) => {
-    field.ariaInvalid = 'true';
-    message.textContent = reason;
-    message.hidden = false;
-    return undefined;
-  };
-
-  const times = { reportedAt: '', incidentStartAt: '', incidentEndAt: '' };
-  for (const member of MEMBERS) {
-    const pair = readTimePair(...fieldsOf(member));
-    if ('message' in pair) return refuse(pair.field, pair.message);
-    times[member] = pair.value;
-  }
-  const { valid, field, error } = QelTimeFormat.validateIncidentChronology(
-    times.incidentStartAt,
-    times.incidentEndAt,
-  );
-  return valid ? times : refuse(fieldsOf(field === 'start' ? 'incidentStartAt' : 'incidentEndAt')[1], error);
 }

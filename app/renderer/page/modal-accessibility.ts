@@ -75,6 +75,9 @@ function closeModal(modal: HTMLElement, { reason = 'close', restoreFocus = true 
     // What was drawn anew meanwhile goes by its id.
     const target = returnFocus.isConnected ? returnFocus : document.getElementById(returnFocus.id);
     target?.focus({ preventScroll: true });
+    // Or it is gone, or can't be pressed now: then the dialog beneath begins anew.
+    const top = openModals.at(-1);
+    if (top && !top.modal.contains(document.activeElement)) focusFirst(top.modal, top.initialFocus);
   }
   return true;
 }

@@ -5,7 +5,7 @@ import { createAutosave } from './autosave.ts';
 import type { PageContext } from './context.ts';
 import { el, icon, make } from './elements.ts';
 import { onMarkup } from './markup.ts';
-import { loadActiveCaseBundle, redrawCase, storeInCase } from './open-case.ts';
+import { loadActiveCaseBundle, onCaseLeft, redrawCase, storeInCase } from './open-case.ts';
 
 const SAVED_SHOWS_MS = 2000;
 
@@ -35,6 +35,9 @@ export const qelTagChipsUi = Object.freeze({
       },
     });
     onMarkup('data-qel-keydown', { 'tag-input': handleTagKey });
+    onCaseLeft(() => {
+      el<HTMLInputElement>('tag-input').value = ''; // What is half typed there was meant for that case.
+    });
   },
   /** Shows the case's tags, or what the user has made of them and the host not yet stored. */
   draw(caseId: number, tags: readonly string[]): void {

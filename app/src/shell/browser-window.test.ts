@@ -111,6 +111,15 @@ test('a page stays at its document and opens no window, and the host hears of ea
   ]);
 });
 
+test('no key closes the window or opens something of the browser, and the others do their work', async (t) => {
+  const { run } = await showWindow(t);
+  const passes = (key: string, ctrlKey: boolean) =>
+    run(`dispatchEvent(new KeyboardEvent('keydown', ${JSON.stringify({ key, ctrlKey, cancelable: true })}))`);
+  for (const key of ['w', 'F4', 'n']) assert.equal(await passes(key, true), false, key);
+  for (const key of ['b', 'a']) assert.equal(await passes(key, true), true, key);
+  assert.equal(await passes('w', false), true);
+});
+
 test('a text that the page offers as a file comes to the host, and nothing else is downloaded', async (t) => {
   const { run, next, addressOf } = await showWindow(t);
   const download = (address: string) =>

@@ -1,13 +1,17 @@
 import assert from 'node:assert/strict';
-import { statSync } from 'node:fs';
+import { mkdtempSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { getQelTempRoot } from './qel-temp-root.ts';
 
-test('the temporary folder stays where it is once the process uses it', () => {
-  const { TMPDIR } = process.env;
-  const folder = getQelTempRoot();
-  process.env.TMPDIR = folder;
-  assert.equal(getQelTempRoot(), folder);
-  process.env.TMPDIR = TMPDIR;
-  assert.ok(statSync(folder).isDirectory());
+test('each user has a temporary folder that no other can enter', () => {
+  const { XDG_CONFIG_HOME } = process.env;
+  const folders = ['ann', 'bob'].map((user) => {
+    process.env.XDG_CONFIG_HOME = mkdtempSync(join(tmpdir(), user));
+    return getQelTempRoot();
+  });
+  process.env.XDG_CONFIG_HOME = XDG_CONFIG_HOME;
+  assert.notEqual(folders[0], folders[1]);
+  for (const folder of folders) assert.equal(statSync(folder).mode & 0o77, 0);
 });

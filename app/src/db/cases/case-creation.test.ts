@@ -12,15 +12,16 @@ function openCases(...numbers: string[]) {
 
 test('a new case can be worked in at once', () => {
   const { cases, audit } = openCases('CASE-1');
-  const id = cases.createCase({ caseNo: ' CASE-2', title: ' Burglary ', investigator: 'Ana' });
+  const id = cases.createCase({ caseNo: ' CASE-2', title: ' Burglary ', investigator: 'Ana', actor: 'Ben' });
   const bundle = cases.getCaseBundle(id);
   assert.equal(bundle?.case.caseNo, 'CASE-2');
   assert.equal(bundle.case.title, 'Burglary');
   assert.deepEqual(bundle.notes, { intake: '', investigation: '', conclusion: '' });
-  assert.deepEqual([bundle.mapWorkspace.name, bundle.mapWorkspace.createdBy], ['Incident Map 1', 'Ana']);
+  assert.deepEqual([bundle.mapWorkspace.name, bundle.mapWorkspace.createdBy], ['Incident Map 1', 'Ben']);
   assert.equal(bundle.mapState.updatedAt, bundle.case.openedAt);
   assert.equal(cases.getActiveCaseId(), id);
   assert.deepEqual(audit(), ['Case created: CASE-2']);
+  assert.equal(bundle.logs[0]?.actor, 'Ben', 'who created it, not who investigates');
 });
 
 test('a case without a title takes its description', () => {
@@ -47,6 +48,11 @@ test('a case that may not be is refused, and leaves nothing behind', () => {
     [
       { caseNo: 'CASE-9.' },
       'Case number cannot end with a space or period.',
+      'QEL_CASE_STORAGE_IDENTITY_INVALID',
+    ],
+    [
+      { caseNo: '9'.repeat(256) },
+      'Case number contains characters or a name that Windows cannot store safely.',
       'QEL_CASE_STORAGE_IDENTITY_INVALID',
     ],
     [

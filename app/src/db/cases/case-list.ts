@@ -27,7 +27,6 @@ const TEXTS = [
   'classification_code',
   'opened_at',
   'updated_at',
-  'closed_at',
 ] as const;
 
 type TextsOf<Columns extends readonly unknown[]> = { readonly [Index in keyof Columns]: string | null };
@@ -50,6 +49,11 @@ export function createCaseList(
   const everyCase = listRows('');
   const unarchivedCases = listRows('WHERE archived = 0');
 
+  // Found in its index: in a row it stands behind the vehicles, whose photos can be hundreds of kilobytes.
+  const closingTimes = textOf(
+    'SELECT json_group_object(id, closed_at) FROM cases WHERE closed_at IS NOT NULL',
+  );
+
   const countIn = (rows: string) => {
     const counts = textOf(`
       SELECT json_group_object(case_id, n)
@@ -57,8 +61,10 @@ export function createCaseList(
     return (): Counts => JSON.parse(counts.get() as string);
   };
   const countEvidence = countIn('evidence');
+  // Most evidence has no custody event, so only what has one is looked at.
   const countInCustody = countIn(`evidence
-    WHERE item_type IN ('evidence_file', 'physical') AND 'in_custody' = (
+    WHERE id IN (SELECT evidence_id FROM evidence_custody_events)
+      AND item_type IN ('evidence_file', 'physical') AND 'in_custody' = (
       SELECT resulting_state FROM evidence_custody_events WHERE evidence_id = evidence.id
       ORDER BY created_at DESC, id DESC LIMIT 1)`);
   const countOpenTasks = countIn('tasks WHERE completed_at IS NULL');
@@ -71,6 +77,7 @@ export function createCaseList(
       .all()
       .map((row): ListedRow => JSON.parse(row));
     const tags = listCaseTagsByCaseIds(rows.map(([id]) => id));
+    const closedAt: Readonly<Record<number, string>> = JSON.parse(closingTimes.get() as string);
     const evidence = countEvidence();
     const inCustody = countInCustody();
     const openTasks = countOpenTasks();
@@ -94,7 +101,6 @@ export function createCaseList(
         classificationCode,
         openedAt,
         updatedAt,
-        closedAt,
       ]) => ({
         id,
         caseNo: caseNo ?? '',
@@ -111,7 +117,7 @@ export function createCaseList(
         classificationCode: classificationCode ?? '',
         openedAt: openedAt ?? '',
         updatedAt: updatedAt ?? '',
-        closedAt: closingTime(status, closedAt, updatedAt),
+        closedAt: closingTime(status, closedAt[id] ?? null, updatedAt),
         tags: tags.get(id) ?? [],
         evidenceCount: evidence[id] ?? 0,
         custodyCount: inCustody[id] ?? 0,

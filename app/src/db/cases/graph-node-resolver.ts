@@ -13,47 +13,47 @@ export interface GraphNode {
   readonly caseIds: readonly number[];
 }
 
-type FindCases = (db: Database, id: string) => number[];
+type FindCases = (id: string) => readonly number[];
 
 /** Rows that are found by their own id, and the column that names their case. */
 const byRowId =
-  (table: string, owner = 'case_id', key = 'id'): FindCases =>
-  (db, id) =>
-    db
-      .prepare<[id: number], number>(`SELECT ${owner} FROM ${table} WHERE ${key} = ?`)
-      .pluck()
-      .all(readId(id));
+  (table: string, owner = 'case_id', key = 'id') =>
+  (db: Database): FindCases => {
+    const owners = db.prepare<[id: number], number>(`SELECT ${owner} FROM ${table} WHERE ${key} = ?`).pluck();
+    return (id) => owners.all(readId(id));
+  };
 
 /** People who share a phone number or an address. One who has none shares nothing. */
 const byContact =
-  (column: 'phone' | 'email', keyOf: (text: string) => string): FindCases =>
-  (db, id) => {
+  (column: 'phone' | 'email', keyOf: (text: string) => string) =>
+  (db: Database): FindCases => {
     const people = db.prepare<[], [caseId: number, contact: string]>(
       `SELECT case_id, ${column} FROM case_people WHERE ${column} IS NOT NULL ORDER BY id`,
     );
-    const key = keyOf(id);
-    const sharing = people
-      .raw()
-      .all()
-      .filter(([, contact]) => key && keyOf(contact) === key);
-    return sharing.map(([caseId]) => caseId);
+    const sharing = new Map<string, number[]>();
+    for (const [caseId, contact] of people.raw().iterate()) {
+      const key = keyOf(contact);
+      const known = sharing.get(key);
+      if (known) known.push(caseId);
+      else if (key) sharing.set(key, [caseId]);
+    }
+    return (id) => sharing.get(keyOf(id)) ?? [];
   };
 
 /** Records inside a case's row: by their identity, or by their place for one that has none yet. */
 const byEmbeddedId =
-  (column: 'vehicles_json' | 'orgs_json'): FindCases =>
-  (db, id) => {
-    const [, caseId, entity = ''] = /^(\d+)_(.+)$/s.exec(id) ?? [];
-    const wanted = entity.trim();
-    const stored = db
-      .prepare<[id: number], string | null>(`SELECT ${column} FROM cases WHERE id = ?`)
-      .pluck()
-      .get(readId(caseId));
-    const isIt = (entry: unknown, place: number) => (identityOf(entry) || String(place)) === wanted;
-    return readJsonList(stored ?? null).some(isIt) ? [readId(caseId)] : [];
+  (column: 'vehicles_json' | 'orgs_json') =>
+  (db: Database): FindCases => {
+    const lists = db.prepare<[id: number], string | null>(`SELECT ${column} FROM cases WHERE id = ?`).pluck();
+    return (id) => {
+      const [, caseId, entity = ''] = /^(\d+)_(.+)$/s.exec(id) ?? [];
+      const wanted = entity.trim();
+      const isIt = (entry: unknown, place: number) => (identityOf(entry) || String(place)) === wanted;
+      return readJsonList(lists.get(readId(caseId)) ?? null).some(isIt) ? [readId(caseId)] : [];
+    };
   };
 
-const NODE_TYPES: ReadonlyMap<string, FindCases> = new Map([
+const NODE_TYPES: ReadonlyMap<string, (db: Database) => FindCases> = new Map([
   ['case', byRowId('cases', 'id')],
   ['person', byRowId('case_people')],
   ['address', byRowId('case_places')],
@@ -78,15 +78,30 @@ export function normalizeNodeType(value: unknown): string {
 
 export const normalizeNodeId = (value: unknown): string => readText(value).slice(0, 320);
 
-/** Finds the record that a link's end names, in whatever case it is. */
-export function resolveGraphNode(
-  { db }: { readonly db: Database },
-  givenType: unknown,
-  givenId: unknown,
-): GraphNode {
-  const type = normalizeNodeType(givenType);
-  const id = normalizeNodeId(givenId);
-  const find = db.open && id ? NODE_TYPES.get(type) : undefined;
-  const caseIds = [...new Set(find?.(db, id))];
-  return { exists: caseIds.length > 0, type, id, caseIds };
+/**
+ * Answers the function that finds the record a link's end names, in whatever case it is. For many ends at one moment:
+ * a contact is looked for among the people of all cases, who are read only once.
+ */
+export function createGraphNodeResolver({ db }: { readonly db: Database }) {
+  const finders = new Map<string, FindCases>();
+
+  function finderOf(type: string): FindCases | undefined {
+    const find = finders.get(type) ?? NODE_TYPES.get(type)?.(db);
+    if (find) finders.set(type, find);
+    return find;
+  }
+
+  return (givenType: unknown, givenId: unknown): GraphNode => {
+    const type = normalizeNodeType(givenType);
+    const id = normalizeNodeId(givenId);
+    const caseIds = db.open && id ? [...new Set(finderOf(type)?.(id))] : [];
+    return { exists: caseIds.length > 0, type, id, caseIds };
+  };
 }
+
+/** The same for one end. */
+export const resolveGraphNode = (
+  database: { readonly db: Database },
+  type: unknown,
+  id: unknown,
+): GraphNode => createGraphNodeResolver(database)(type, id);

@@ -1,8 +1,11 @@
 /** What each index covers. `idx_packages_case_version_unique` has a keeper of its own. */
 export const INDEXES = {
+  idx_cases_closed_at: 'cases (closed_at)',
   idx_logs_case_ts: 'logs (case_id, ts)',
   idx_logs_ts: 'logs (ts)',
   idx_tasks_case_due: 'tasks (case_id, due_date)',
+  idx_findings_case: 'findings (case_id, status)',
+  idx_comments_case: 'comments (case_id)',
   idx_evidence_case_upd: 'evidence (case_id, updated_at)',
   idx_custody_events_evidence: 'evidence_custody_events (evidence_id, created_at)',
   idx_case_map_items_case_upd: 'case_map_items (case_id, updated_at)',

@@ -3,6 +3,8 @@ import { QelError } from '../../shared/errors.ts';
 
 /** Forbidden in Windows names; the second half stands for the control characters, all that come before the blank. */
 const UNSTORABLE = /[<>:"/\\|?*]|[^ -\uffff]/g;
+/** The longest name of a file or folder. */
+const MAX_NAME_LENGTH = 255;
 const DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\..*)?$/i;
 
 export const CASE_IDENTITY_INVALID = 'QEL_CASE_STORAGE_IDENTITY_INVALID';
@@ -64,7 +66,7 @@ function faultOf(caseNo: string): string | null {
   if (segment === '.' || segment === '..') return 'Case number cannot be a relative storage path.';
   // A tab or line break may have stood behind the period.
   if (segment.endsWith('.')) return 'Case number cannot end with a space or period.';
-  if (segment.search(UNSTORABLE) >= 0 || DEVICE_NAME.test(segment)) {
+  if (segment.length > MAX_NAME_LENGTH || segment.search(UNSTORABLE) >= 0 || DEVICE_NAME.test(segment)) {
     return 'Case number contains characters or a name that Windows cannot store safely.';
   }
   return null;

@@ -115,10 +115,10 @@ export function cleanupQuarantinedCasePurgeArtifacts(
   assertOwnership: AssertOwnership,
 ): CleanupError[] {
   const errors: CleanupError[] = [];
-  for (const { targetPath, quarantinePath, identity } of entries.toReversed()) {
+  for (const { quarantinePath, identity } of entries.toReversed()) {
     try {
       if (!isNameTaken(quarantinePath)) continue;
-      assertOwnership(targetPath);
+      // The old name may be in use again: a new case can have the number of a purged one.
       assertOwnership(quarantinePath);
       assertUntouched(quarantinePath, identity, { allowMissingChildren: true });
       removeTree(quarantinePath);

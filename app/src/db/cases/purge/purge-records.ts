@@ -1,6 +1,6 @@
 import { QelError } from '../../../shared/errors.ts';
 import type { CaseUnit } from '../../unit-of-work.ts';
-import { resolveGraphNode } from '../graph-node-resolver.ts';
+import { createGraphNodeResolver } from '../graph-node-resolver.ts';
 
 const OF_EVIDENCE = ['evidence_custody_events', 'evidence_notes'];
 const OF_SESSIONS = ['recon_events', 'recon_sources', 'recon_clips', 'recon_map_clips'];
@@ -68,8 +68,9 @@ export function createPurgeRecords({ db }: Pick<CaseUnit, 'db'>): PurgeRecords {
 
   /** A link goes when its case does, or when one of its ends is a record that only this case has. */
   function deleteLinks(caseId: number): number {
+    const resolve = createGraphNodeResolver({ db });
     const isOnlyHere = (type: string, id: string) => {
-      const { caseIds } = resolveGraphNode({ db }, type, id);
+      const { caseIds } = resolve(type, id);
       return caseIds.length === 1 && caseIds[0] === caseId;
     };
     const removed = links

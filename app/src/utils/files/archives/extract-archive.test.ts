@@ -84,6 +84,7 @@ describe('an archive is refused, and leaves no file,', () => {
     ['with an absolute path', archiveOf([PLAIN, { name: '/etc/x' }]), /an absolute path: \/etc\/x$/],
     ['with a drive', archiveOf([PLAIN, { name: 'C:\\x' }]), /an absolute path: C:\/x$/],
     ['with a path that climbs out', archiveOf([PLAIN, { name: 'a\\..\\x' }]), /an unsafe path: a\/\.\.\/x$/],
+    ['with a name that no disk takes', archiveOf([PLAIN, { name: 'a\0b' }]), /an unsafe path: a\0b$/],
     ['with a name like a way out', archiveOf([PLAIN, { name: '..x' }]), /resolved outside the .*: \.\.x$/],
     ['with a blank name', archiveOf([PLAIN, { name: ' ' }]), /an empty entry name/],
     ['with one file twice', archiveOf([{ name: 'a/b' }, { name: 'A\\B' }]), /a duplicate entry path: A\/B$/],

@@ -17,6 +17,8 @@ interface Judged<Entry> {
 
 const STORED = 0;
 const DEFLATED = 8;
+/** No name holds it, and it sorts before all others: what lies below a path follows right behind it. */
+const BELOW = '\0';
 
 /** Refuses an archive that could write elsewhere, write one file twice or fill the disk, before anything is written. */
 export function judgeEntries<Entry extends Packable>(
@@ -28,7 +30,7 @@ export function judgeEntries<Entry extends Packable>(
   let [expandedBytes, compressedBytes] = [0, 0];
   const entries = listed.map((entry) => {
     const path = pathOf(entry.name, rules);
-    const key = path.toLowerCase();
+    const key = path.toLowerCase().replaceAll('/', BELOW);
     if (kinds.has(key)) throw new Error(`Archive contained a duplicate entry path: ${path}`);
     kinds.set(key, entry.isFolder ? 'folder' : 'file');
     const fault = faultOf(entry);
@@ -38,11 +40,10 @@ export function judgeEntries<Entry extends Packable>(
     return { ...entry, path };
   });
 
-  for (const { path } of entries) {
-    for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1)) {
-      if (kinds.get(path.slice(0, end).toLowerCase()) === 'file') {
-        throw new Error(`Archive contained a file in place of a folder: ${path.slice(0, end)}`);
-      }
+  const keys = [...kinds.keys()].sort();
+  for (const [index, key] of keys.entries()) {
+    if (kinds.get(key) === 'file' && keys[index + 1]?.startsWith(key + BELOW)) {
+      throw new Error(`Archive contained a file in place of a folder: ${key.replaceAll(BELOW, '/')}`);
     }
   }
   if (expandedBytes > ARCHIVE_LIMITS.expandedBytes) {
@@ -76,7 +77,7 @@ function pathOf(name: string, rules: PlatformPath): string {
     throw leadsAway('Archive entry used an absolute path', raw);
   }
   const parts = path.split('/');
-  if (parts.some((part) => ['', '.', '..'].includes(part))) {
+  if (parts.some((part) => ['', '.', '..'].includes(part)) || path.includes(BELOW)) {
     throw leadsAway('Archive entry used an unsafe path', raw);
   }
   if (path.startsWith('..')) {

@@ -19,7 +19,7 @@ import {
 } from './file-identity.ts';
 
 /** How many files are published between two turns of the host's loop. */
-const PUBLICATION_CHUNK = 64;
+const PUBLICATION_CHUNK = 16;
 
 const OUTPUT_CHANGED = 'The published output changed before completion.';
 const BACKUP_CHANGED = 'Previous-output cleanup stopped because its identity changed.';
