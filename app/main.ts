@@ -1,9 +1,6 @@
 import { mkdirSync } from 'node:fs';
-import { recoverInterruptedWorkspaceReset } from './src/ipc/backup/workspace-reset.ts';
-import { registerIpcHandlers } from './src/ipc/handlers.ts';
-import { createMainWindow } from './src/ipc/workspace/main-window.ts';
-import { registerWorkspaceInstance } from './src/ipc/workspace/workspace-maintenance-coordinator.ts';
-import { APP_BUILD_LABEL, APP_PRODUCT_NAME, APP_VERSION, IS_PACKAGED } from './src/shared/app-meta.ts';
+import type { HostPart } from './src/ipc/start-host.ts';
+import { APP_PRODUCT_NAME, IS_PACKAGED } from './src/shared/app-meta.ts';
 import { codeOf, messageOf, QelError } from './src/shared/errors.ts';
 import { readRecord } from './src/shared/values/read.ts';
 import { openSystemDialogs } from './src/shell/dialogs/system-dialogs.ts';
@@ -19,7 +16,6 @@ import { singleFlight } from './src/utils/flow.ts';
 import { launchOptions } from './src/utils/launch-options.ts';
 import { getQelTempRoot } from './src/utils/qel-temp-root.ts';
 import { logFor } from './src/utils/rolling-log.ts';
-import { initSharedDataPath } from './src/utils/workspace/shared-data-path.ts';
 import { showWorkspaceAccessRecovery } from './src/utils/workspace/workspace-access-recovery.ts';
 
 const log = logFor('main');
@@ -39,7 +35,7 @@ const END = [
   'user database',
   'workspace lease',
   'single instance',
-] as const;
+] as const satisfies readonly (HostPart | 'window' | 'single instance')[];
 const undo = new Map<(typeof END)[number], () => unknown>();
 
 const end = singleFlight(undoAll);
@@ -75,30 +71,18 @@ async function start(): Promise<void> {
   if (!release) return; // The application is running, and has come to the front.
   undo.set('single instance', release);
 
-  // The browser takes longest, so it starts while the workspace is proven.
+  // The browser takes longest, so it comes first.
   const shell = openShell({ ...launchOptions, dialogs, localFolder: local.root });
   undo.set('window', () => shell.close());
 
-  const dataDir = await initSharedDataPath();
-  undo.set('workspace lease', registerWorkspaceInstance(dataDir, { version: APP_VERSION }));
-  await recoverInterruptedWorkspaceReset(dataDir);
-  log.info('Application starting.', {
-    version: APP_VERSION,
-    buildLabel: APP_BUILD_LABEL || null,
-    dataDir,
-    localStateDir: local.root,
-    sessionDataDir: local.sessionData,
+  // All the rest is loaded meanwhile, not before.
+  const { startHost } = await import('./src/ipc/start-host.ts');
+  mainWindow = await startHost({
+    shell,
+    local,
+    quit: () => quit(),
+    atEnd: (part, step) => undo.set(part, step),
   });
-
-  const services = registerIpcHandlers({ shell, dataDir, localStateDir: local.root, quit });
-  undo.set('case database', services.closeDb);
-  undo.set('system log', services.closeSystemLogDb);
-  undo.set('user database', services.closeAuthDb);
-  const window = await createMainWindow(shell);
-  mainWindow = window;
-  window.on('closed', () => quit());
-  shell.onWorkstationLocked(() => window.send('auth:workstationLocked', undefined));
-  undo.set('background work', services.startBackgroundWork());
 }
 
 /** The user's own folders, and the temporary folder of this process and its workers. */

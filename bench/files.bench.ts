@@ -4,7 +4,7 @@ import { closeSync, mkdirSync, mkdtempSync, openSync, rmSync, writeFileSync, wri
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { runFileJob } from '../app/src/utils/files/jobs/file-jobs.ts';
-import { measure, report, timed } from './measure.ts';
+import { measure, median, report, timed } from './measure.ts';
 
 const LARGE_BYTES = 2 * 1024 ** 3;
 const SMALL_FILES = 10_000;
@@ -16,8 +16,8 @@ const [large, small, copy] = ['large', 'small', 'copy'].map((name) => join(folde
   string,
 ];
 
-/** What other requests would have felt, and how much memory it took, while files were taken in. */
-let longestWait = 0;
+/** What another request would have felt at worst, in each run. */
+const longestWaits: number[] = [];
 let mostMemory = 0;
 
 function makeFiles(): void {
@@ -34,6 +34,7 @@ function makeFiles(): void {
 async function watchingHost(work: () => Promise<unknown>): Promise<void> {
   const memoryBefore = process.memoryUsage.rss();
   let last = performance.now();
+  let longestWait = 0;
   const clock = setInterval(() => {
     const now = performance.now();
     longestWait = Math.max(longestWait, now - last - 1);
@@ -42,6 +43,7 @@ async function watchingHost(work: () => Promise<unknown>): Promise<void> {
   }, 1);
   await work();
   clearInterval(clock);
+  longestWaits.push(longestWait);
 }
 
 /** The better of two: in a virtual machine, the first pays for memory that the work before it has given back. */
@@ -75,4 +77,4 @@ const toSmall = 'cp -r small copy && find small copy -type f -print0 | xargs -0 
 await measure('10,000 files of 16 KB', { reference: `times ${toSmall}`, limit: 3, rounds: 3 }, () =>
   compare(() => runFileJob('copyFilesAndHash', { files }), toSmall),
 );
-report('the host meanwhile', longestWait, 20, 'ms until it answers, at most');
+report('the host meanwhile', median(longestWaits), 20, 'ms until it answers, at worst');

@@ -50,6 +50,26 @@ async function assemble(file) {
   return (await Promise.all(whole)).join('');
 }
 
+/** The icon font knows thousands of icons. A sheet with all of them holds up the first frame. */
+const usedIconsOnly = {
+  name: 'used-icons-only',
+  setup({ onLoad }) {
+    onLoad({ filter: /fontawesome\.min\.css$/ }, async ({ path }) => {
+      const texts = await Promise.all(
+        (await filesBelow('app/renderer')).map((file) => readFile(join(root, file), 'utf8')),
+      );
+      const words = new Set(texts.join(' ').match(/[a-z0-9]+(-[a-z0-9]+)*/g));
+      const isUsed = (selectors) =>
+        selectors.split(',').some((one) => words.has(one.slice(1)) || words.has(one.slice('.fa-'.length)));
+      const sheet = await readFile(path, 'utf8');
+      const contents = sheet.replace(/((?:\.fa-[a-z0-9-]+,?)+)\{--fa:[^}]*\}/g, (rule, selectors) =>
+        isUsed(selectors) ? rule : '',
+      );
+      return { contents, loader: 'css' };
+    });
+  },
+};
+
 async function buildApplication() {
   const sources = await filesBelow('app');
   const state = await newestChange([...sources, ...(await filesBelow('scripts')), 'package.json']);
@@ -65,22 +85,27 @@ async function buildFrom(sources) {
   const renderer = join(buildFolder, 'renderer');
   await rm(renderer, { recursive: true, force: true });
   await mkdir(renderer, { recursive: true });
+  const left = (await readdir(buildFolder)).filter((name) => name.startsWith('chunk-'));
+  await Promise.all(left.map((name) => rm(join(buildFolder, name))));
   const processes = ['app/main.ts', ...sources.filter((file) => file.endsWith('-worker.ts'))];
   await Promise.all([
     build({
       ...host,
       entryPoints: processes.map((file) => ({ in: file, out: basename(file, '.ts') })),
       outdir: buildFolder,
+      splitting: true, // The host loads most of itself while the browser starts.
     }),
     build({ ...page, format: 'iife', entryPoints: ['app/page-bridge.ts'], outdir: buildFolder }),
     build({
       ...page,
       format: 'esm',
-      entryPoints: ['app/renderer/main.ts', 'app/renderer/styles/main.css'],
+      entryPoints: ['app/renderer/start.ts', 'app/renderer/main.ts', 'app/renderer/styles/main.css'],
+      splitting: true,
       entryNames: '[name]',
       outdir: renderer,
       assetNames: 'files/[name]',
       loader: { '.woff2': 'file', '.svg': 'file' },
+      plugins: [usedIconsOnly],
     }),
     cp(join(root, 'app/renderer/images'), join(renderer, 'images'), { recursive: true }),
     assemble(join(root, 'app/renderer/index.html')).then((text) =>

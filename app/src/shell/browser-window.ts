@@ -61,27 +61,32 @@ export async function openWindow(
   };
 
   const link = await openPageLink(page, targetId, hear);
-  await page.send('Page.enable');
-  await watchConsole(page, (notice) => tell('console', notice));
-  await buildPageWall(page, {
-    documentPath,
-    frame: targetId,
-    isGranted: (path) => granted.has(targetPathKey(path)),
-    admitDocument(next) {
-      if (!link.useBridge()) {
-        load();
-        return false;
-      }
-      tell('navigating', { url: next });
-      granted.clear(); // The next document may belong to another user.
-      return true;
-    },
-    onDenied: (denied) => tell('denied', { kind: 'navigation', url: denied }),
-    onFailed: (failed, reason) => tell('loadFailed', { url: failed, reason }),
-  });
-  await buildWorkerWall(connection, page);
-  // Files that the page offers come as letters; the browser would put them into a folder of its own choice.
-  await connection.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' });
+  // The browser takes orders one after the other; asking for all at once spares waiting for each answer.
+  const prepared = [
+    page.send('Page.enable'),
+    watchConsole(page, (notice) => tell('console', notice)),
+    buildPageWall(page, {
+      documentPath,
+      frame: targetId,
+      isGranted: (path) => granted.has(targetPathKey(path)),
+      admitDocument(next) {
+        if (!link.useBridge()) {
+          load();
+          return false;
+        }
+        tell('navigating', { url: next });
+        granted.clear(); // The next document may belong to another user.
+        return true;
+      },
+      onDenied: (denied) => tell('denied', { kind: 'navigation', url: denied }),
+      onFailed: (failed, reason) => tell('loadFailed', { url: failed, reason }),
+    }),
+    buildWorkerWall(connection, page),
+    // Files that the page offers come as letters; the browser would put them into a folder of its own choice.
+    connection.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+    keepOnlyWindow(browser, (denied) => tell('denied', { kind: 'new-window', url: denied })),
+    dressWindow(browser),
+  ];
 
   page.on('Page.frameNavigated', ({ frame }: { frame: { id: string; url: string } }) => {
     if (frame.id === targetId) url = frame.url;
@@ -96,8 +101,7 @@ export async function openWindow(
     stopHangWatch();
     tell('closed', { exitCode });
   });
-  await keepOnlyWindow(browser, (denied) => tell('denied', { kind: 'new-window', url: denied }));
-  await dressWindow(browser);
+  await Promise.all(prepared);
 
   // Whoever waits for this window can subscribe in time: what happens next comes with the browser's next word.
   load();

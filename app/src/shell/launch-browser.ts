@@ -44,7 +44,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<LaunchedBr
   for (;;) {
     const connection = new BrowserConnection(executable, flags);
     const browser = await reachPage(connection);
-    if (browser && devtools) await printAddress(connection, portFile);
+    if (browser && devtools) printAddress(connection, portFile);
     if (browser) return browser;
     const exitCode = await connection.closed;
     if (!PROFILE_IN_USE.includes(exitCode) || performance.now() > deadline) {

@@ -74,6 +74,16 @@ describe('a plain copy', () => {
     );
   });
 
+  test('never empties its own source, whatever name it has', async () => {
+    write('a');
+    fs.linkSync(at('a'), at('b'));
+    for (const name of ['a', 'b']) {
+      const files = [{ srcPath: at('a'), destPath: at(name), overwrite: true }];
+      await assert.rejects(() => runFileJob('copyFiles', { files }), { code: 'FILE_JOB_SOURCE_DESTINATION' });
+    }
+    assert.equal(fs.readFileSync(at('a'), 'utf8'), 'a');
+  });
+
   test('begins only when every source is there', async () => {
     write('a');
     const files = [copy('a', false), copy('missing', false)];

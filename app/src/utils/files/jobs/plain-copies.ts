@@ -1,5 +1,15 @@
-import { closeSync, lstatSync, mkdirSync, openSync, rmSync } from 'node:fs';
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  ftruncateSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  rmSync,
+} from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { QelError } from '../../../shared/errors.ts';
 import { assertArtifactPathIdentity, captureArtifactPathIdentity } from '../artifact-path-identity.ts';
 import { ensureDirectory } from '../capture/candidates.ts';
 import { type ReadWatch, readToEnd } from '../capture/read-to-end.ts';
@@ -52,8 +62,10 @@ async function copyOne(
   atDestination(destPath, () => mkdirSync(dirname(destPath), { recursive: true }));
   const from = atEitherEnd(ends, () => openSync(srcPath, 'r'));
   try {
-    const to = atEitherEnd(ends, () => openSync(destPath, overwrite ? 'w' : 'wx'));
+    const flags = overwrite ? constants.O_WRONLY | constants.O_CREAT : 'wx';
+    const to = atEitherEnd(ends, () => openSync(destPath, flags));
     try {
+      if (overwrite) emptyForCopy(from, to);
       await readToEnd(from, size, watch, to);
       return to;
     } catch (error) {
@@ -64,4 +76,13 @@ async function copyOne(
   } finally {
     closeSync(from);
   }
+}
+
+/** Emptied unseen, a file that is to be copied onto itself would be lost. */
+function emptyForCopy(from: number, to: number): void {
+  const [source, destination] = [fstatSync(from, { bigint: true }), fstatSync(to, { bigint: true })];
+  if (source.dev === destination.dev && source.ino === destination.ino) {
+    throw new QelError('FILE_JOB_SOURCE_DESTINATION', 'The destination cannot replace the source.');
+  }
+  ftruncateSync(to);
 }

@@ -1,0 +1,44 @@
+import { APP_BUILD_LABEL, APP_VERSION } from '../shared/app-meta.ts';
+import type { Shell, ShellWindow } from '../shell/shell.ts';
+import type { AppLocalPaths } from '../utils/app-local-paths.ts';
+import { logFor } from '../utils/rolling-log.ts';
+import { initSharedDataPath } from '../utils/workspace/shared-data-path.ts';
+import { recoverInterruptedWorkspaceReset } from './backup/workspace-reset.ts';
+import { registerIpcHandlers } from './handlers.ts';
+import { createMainWindow } from './workspace/main-window.ts';
+import { registerWorkspaceInstance } from './workspace/workspace-maintenance-coordinator.ts';
+
+/** What has to be undone at the end. */
+export type HostPart =
+  'background work' | 'case database' | 'system log' | 'user database' | 'workspace lease';
+
+interface Needs {
+  readonly shell: Shell;
+  readonly local: AppLocalPaths;
+  readonly quit: () => void;
+  readonly atEnd: (part: HostPart, undo: () => unknown) => void;
+}
+
+/** Proves the workspace, answers the page's requests and opens the window. Each step needs the ones before it. */
+export async function startHost({ shell, local, quit, atEnd }: Needs): Promise<ShellWindow> {
+  const dataDir = await initSharedDataPath();
+  atEnd('workspace lease', registerWorkspaceInstance(dataDir, { version: APP_VERSION }));
+  await recoverInterruptedWorkspaceReset(dataDir);
+  logFor('main').info('Application starting.', {
+    version: APP_VERSION,
+    buildLabel: APP_BUILD_LABEL || null,
+    dataDir,
+    localStateDir: local.root,
+    sessionDataDir: local.sessionData,
+  });
+
+  const services = registerIpcHandlers({ shell, dataDir, localStateDir: local.root, quit });
+  atEnd('case database', services.closeDb);
+  atEnd('system log', services.closeSystemLogDb);
+  atEnd('user database', services.closeAuthDb);
+  const window = await createMainWindow(shell);
+  window.on('closed', quit);
+  shell.onWorkstationLocked(() => window.send('auth:workstationLocked', undefined));
+  atEnd('background work', services.startBackgroundWork());
+  return window;
+}
