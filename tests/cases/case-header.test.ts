@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
 import type { Page } from 'puppeteer-core';
 import type { CaseBundleCase } from '../../app/src/shared/cases/case-bundle.ts';
+import type { CasePatch } from '../../app/src/shared/cases/case-changes.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
@@ -86,6 +87,30 @@ test('the header of a case', async (t) => {
     await isStored(page, burglary, { incidentEndAt: `${incidentEndAt.slice(0, 10)}T23:50:00` });
   });
 
+  await t.test('what another user has changed meanwhile stays', async () => {
+    const theirs = (change: CasePatch) =>
+      page.evaluate((id, patch) => qelApi.caseUpdate(id, patch), burglary, change);
+    await theirs({ refs: { legal: 'L-1' } });
+    await page.type('#ref-legal-add', 'L-2,');
+    await isStored(page, burglary, {
+      refs: { police: 'P-26-118204, P-26-118377, P-9, P-10', legal: 'L-1, L-2', complaint: '', other: '' },
+    });
+
+    await theirs({ reportedAt: '2026-01-02T03:04:00' });
+    await retype(page, '#case-incident-end-time', '23:55');
+    await page.waitForFunction(
+      () => (document.getElementById('case-reported-time') as HTMLInputElement).value === '03:04',
+    );
+
+    await page.evaluate((id) => qelApi.caseTagsSet(id, ['night shift', 'theirs']), burglary);
+    await page.type('#tag-input', 'ours');
+    await page.keyboard.press('Tab'); // Like a reference, it is there once its field is left.
+    await isStored(page, burglary, {
+      tags: ['night shift', 'ours', 'theirs'],
+      reportedAt: '2026-01-02T03:04:00',
+    });
+  });
+
   await t.test('a case on hold can only be read, until its status changes', async () => {
     await page.select('#case-status-select', 'hold');
     await isStored(page, burglary, { status: 'Legal Hold' });
@@ -103,7 +128,7 @@ test('the header of a case', async (t) => {
     await isStored(page, burglary, {
       status: 'Active',
       investigator: 'M. Kessler',
-      tags: ['night shift', 'white van'],
+      tags: ['night shift', 'ours', 'theirs'],
     });
   });
 

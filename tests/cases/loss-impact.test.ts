@@ -37,8 +37,14 @@ test('the figures of a loss stay with their case until they are saved', async (t
   await open('Warehouse');
   assert.deepEqual([await damage(), await net()], ['3000', '$26,729.50']);
 
+  // Another user has entered the vendor's bill meanwhile.
+  const before = await stored();
+  await page.evaluate((id, lossImpact) => qelApi.caseUpdate(id, { lossImpact }), burglary, {
+    ...before,
+    vendor: 900,
+  });
   await page.click('[data-qel-action="loss-save"]');
   await page.waitForSelector('.toast.success');
-  const figures = { laborHours: 14.5, laborRate: 62, damage: 3000, vendor: 780, recovered: 0 };
+  const figures = { laborHours: 14.5, laborRate: 62, damage: 3000, vendor: 900, recovered: 0 };
   assert.deepEqual(await stored(), { ...figures, assetLoss: 0, replacement: 0, assetCalc: 22_050.5 });
 });

@@ -1,11 +1,9 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { CaseBundle } from '../../app/src/shared/cases/case-bundle.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
-import { newFolder } from '../open-app.ts';
+import { lockableWorkstation } from '../lockable-workstation.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
@@ -142,21 +140,13 @@ test('what is typed into a note is stored, and in the case in which it was typed
 });
 
 test('a workstation that locks in the middle of a sentence takes it along', async (t) => {
-  // It stands for the system's own, and tells of the lock once the test has made the file.
-  const folder = newFolder('workstation');
-  const lock = join(folder, 'locked');
-  writeFileSync(
-    join(folder, 'setpriv'),
-    `#!/bin/sh\nwhile [ ! -e '${lock}' ]; do sleep 0.05; done\necho '.PrepareForSleep (true'\n`,
-    { mode: 0o755 },
-  );
-  const environment = { PATH: `${folder}:${process.env.PATH}` };
+  const { environment, lock } = lockableWorkstation();
   const { page, user } = await openSignedIn(t, { environment });
   const { accident } = await addSampleCases(page);
   await openCase(page, 'Forklift');
   await page.focus('#intake-editor');
   await page.keyboard.type('The driver had looked over his');
-  writeFileSync(lock, '');
+  lock();
   await page.waitForSelector('#auth-error', { visible: true });
   assert.equal(await textOf(page, '#intake-editor'), '');
   await page.type('#auth-login-pass', user.password);

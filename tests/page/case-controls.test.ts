@@ -61,6 +61,7 @@ test('the tags of a case', async (t) => {
   const sent: unknown[] = [];
   let refusal = '';
   const { page, signInAs } = await openPageTools(t, {
+    'case:getBundle': () => ({ case: { tags: ['night shift', 'white van', 'theirs'] } }),
     'caseTags:set': ({ caseId, tags }) => {
       sent.push([caseId, tags]);
       if (refusal) throw new Error(refusal);
@@ -90,7 +91,7 @@ test('the tags of a case', async (t) => {
   await page.click('.tag-remove');
   assert.equal(await saysSaved(), false);
   assert.equal(await save(), true);
-  assert.deepEqual(sent, [[7, ['white van', 'urgent']]]);
+  assert.deepEqual(sent, [[7, ['white van', 'theirs', 'urgent']]]);
   assert.equal(await saysSaved(), true);
 
   refusal = 'Case is view-only.';
@@ -105,10 +106,6 @@ test('the tags of a case', async (t) => {
   assert.deepEqual(await chips(), ['night shift', 'white van']);
   await drawTags(7);
   assert.deepEqual(await chips(), ['white van'], 'what could not be saved is still there');
-
-  await page.type('#tag-input', 'half ty');
-  await page.evaluate(() => tools.forgetSession());
-  assert.equal(await page.$eval('#tag-input', (field) => (field as HTMLInputElement).value), '');
 });
 
 test('the theme is the user’s own, and the page keeps it until they sign in', async (t) => {

@@ -1,4 +1,5 @@
 import type { CaseBundle, CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
+import type { UpdatedCase } from '../../src/shared/cases/case-changes.ts';
 import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
@@ -6,7 +7,7 @@ import { followCase, loadActiveCaseBundle, redrawCase, storeInCase } from '../pa
 import { onSettleEdits } from '../page/pending-edits.ts';
 import { statusOf } from './case-state.ts';
 
-let context: Pick<PageContext, 'state' | 'showToast'>;
+let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 /** Each answers whether it was stored. */
 const underWay = new Set<Promise<boolean>>();
 
@@ -95,6 +96,35 @@ async function showChange(): Promise<void> {
     );
   }
 }
+
+/** The case's own record as it is now, with what others have changed since the page has loaded it. */
+export async function storedCase(caseId: number): Promise<CaseBundleCase> {
+  const bundle = await context.api.caseGetBundle(caseId);
+  if (!bundle) throw new Error('The case no longer exists.');
+  return bundle.case;
+}
+
+/** Changes members that hold more than one thing: what others have put into them stays. */
+export function saveWithinCase(
+  action: string,
+  change: (stored: CaseBundleCase) => Partial<CaseBundleCase>,
+): Promise<UpdatedCase | undefined> {
+  let changed: Partial<CaseBundleCase> = {};
+  return saveToCase({
+    action,
+    async send(caseId) {
+      changed = change(await storedCase(caseId));
+      return context.api.caseUpdate(caseId, changed);
+    },
+    adopt: (bundle) => withCase(changed)(bundle),
+  });
+}
+
+/** What the user has changed. Only this is sent: the rest may be another user's by now. */
+export const changedMembers = <Members extends object>(now: Members, before: Members): Partial<Members> =>
+  Object.fromEntries(
+    Object.entries(now).filter(([name, value]) => value !== before[name as keyof Members]),
+  ) as Partial<Members>;
 
 /** For `adopt`: these members of the case's own record are now stored. */
 export const withCase =

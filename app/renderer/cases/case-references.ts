@@ -6,13 +6,13 @@ import { onMarkup } from '../page/markup.ts';
 import { followCase, onCaseLoaded } from '../page/open-case.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
 import { qelTagChipsUi, showRefSaved } from '../page/tag-chips.ts';
-import { saveToCase, withCase } from './case-changes.ts';
+import { saveWithinCase } from './case-changes.ts';
 
 type Field = keyof CaseBundleCase['refs'];
 /** Those that have a row. */
 const FIELDS: readonly Field[] = ['police', 'legal', 'complaint'];
 
-let context: Pick<PageContext, 'api' | 'state'>;
+let context: Pick<PageContext, 'state'>;
 /** One change after the other, so that each builds on the one before. */
 let lastChange = Promise.resolve(true);
 
@@ -93,7 +93,8 @@ function changeReferences(
   field: Field,
   change: (all: readonly string[]) => readonly string[],
 ): Promise<boolean> {
-  lastChange = lastChange.then(() => saveReferences(field, change));
+  const isCurrent = followCase();
+  lastChange = lastChange.then(() => isCurrent() && saveReferences(field, change));
   return lastChange;
 }
 
@@ -104,14 +105,10 @@ async function saveReferences(
   const refs = context.state.bundle?.case.refs;
   if (!refs) return false;
   const before = referencesIn(refs[field]);
-  const after = change(before);
-  if (after.length === before.length) return true;
-  const text = after.join(', ');
-  const saved = await saveToCase({
-    action: 'Saving the references',
-    send: (caseId) => context.api.caseUpdate(caseId, { refs: { [field]: text } }),
-    adopt: withCase({ refs: { ...refs, [field]: text } }),
-  });
+  if (change(before).length === before.length) return true;
+  const saved = await saveWithinCase('Saving the references', (stored) => ({
+    refs: { ...stored.refs, [field]: change(referencesIn(stored.refs[field])).join(', ') },
+  }));
   if (saved) showRefSaved();
   return saved !== undefined;
 }

@@ -4,7 +4,7 @@ import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLeft } from '../page/open-case.ts';
 import { runOnce } from '../page/shared-dialog.ts';
-import { assertCaseEditable, saveToCase, withCase } from './case-changes.ts';
+import { assertCaseEditable, changedMembers, saveToCase, withCase } from './case-changes.ts';
 import { offerCaseChoices, textsIn } from './case-form.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'modals'>;
@@ -47,11 +47,8 @@ function closeEditCaseDetails(): void {
   context.modals.close(el('edit-case-modal'));
 }
 
-/** Sends only what the user has changed: the rest may be another user's by now. */
 async function saveEditCaseDetails(): Promise<void> {
-  const edited: Partial<CaseBundleCase> = Object.fromEntries(
-    Object.entries(textsIn(form())).filter(([name, text]) => text !== shown[name]),
-  );
+  const edited: Partial<CaseBundleCase> = changedMembers(textsIn(form()), shown);
   if (!Object.keys(edited).length) return closeEditCaseDetails();
   if (edited.title !== undefined) Object.assign(edited, { description: edited.title });
   const saved = await saveToCase({

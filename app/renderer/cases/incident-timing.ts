@@ -3,22 +3,12 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLoaded } from '../page/open-case.ts';
-import { onSessionEnd } from '../page/session.ts';
-import { saveToCase, withCase } from './case-changes.ts';
+import { changedMembers, saveToCase, withCase } from './case-changes.ts';
+import { createFieldDrafts } from './field-drafts.ts';
 import { readIncidentTimes } from './incident-times.ts';
-import { writeTimePair } from './time-pair.ts';
-
-const PAIRS = {
-  reportedAt: 'case-reported',
-  incidentStartAt: 'case-incident-start',
-  incidentEndAt: 'case-incident-end',
-} as const;
-type Member = keyof typeof PAIRS;
-const MEMBERS = Object.keys(PAIRS) as Member[];
 
 let context: Pick<PageContext, 'api' | 'state'>;
-/** What stands in the six fields of each case whose times have been edited and not been stored since. */
-const drafts = new Map<number, readonly string[]>();
+const drafts = createFieldDrafts();
 
 /** When the incident happened and when it was reported. */
 export const qelIncidentTimingUi = Object.freeze({
@@ -27,49 +17,45 @@ export const qelIncidentTimingUi = Object.freeze({
     onCaseLoaded(loadIncidentTiming);
     onMarkup('data-qel-input', { 'incident-timing': keepDraft });
     onMarkup('data-qel-change', { 'save-incident-timing': saveIncidentTiming });
-    onSessionEnd(() => drafts.clear());
   },
 });
 
-const fieldsOf = (member: Member) =>
-  [el<HTMLInputElement>(`${PAIRS[member]}-date`), el<HTMLInputElement>(`${PAIRS[member]}-time`)] as const;
-const allFields = (): readonly HTMLInputElement[] => MEMBERS.flatMap(fieldsOf);
+const pair = (id: string) =>
+  [el<HTMLInputElement>(`${id}-date`), el<HTMLInputElement>(`${id}-time`)] as const;
+const fields = () => ({
+  reportedAt: pair('case-reported'),
+  incidentStartAt: pair('case-incident-start'),
+  incidentEndAt: pair('case-incident-end'),
+});
+const message = (): HTMLElement => el('case-incident-timing-message');
 
-function keepDraft(): void {
+function keepDraft(field: HTMLInputElement): void {
   const { bundle } = context.state;
-  if (bundle)
-    drafts.set(
-      bundle.case.id,
-      allFields().map(({ value }) => value),
-    );
+  if (bundle) drafts.keep(bundle.case.id, field);
 }
 
 function loadIncidentTiming({ case: record }: CaseBundle): void {
-  const draft = drafts.get(record.id);
-  if (!draft) for (const member of MEMBERS) writeTimePair(...fieldsOf(member), record[member]);
-  draft?.forEach((value, place) => {
-    const field = allFields()[place];
-    // A date that is only half typed has no value yet, and would lose its first half.
-    if (field && field.value !== value) field.value = value;
-  });
+  for (const [member, [date, time]] of Object.entries(fields())) {
+    const [day = '', timeOfDay = ''] = record[member as keyof ReturnType<typeof fields>].split('T');
+    drafts.show(record.id, date, day);
+    drafts.show(record.id, time, timeOfDay.slice(0, 5));
+  }
+  const isStored = !Object.keys(drafts.typedIn(record.id)).length;
+  if (!isStored && message().hidden) message().textContent = 'These times are not saved yet.';
+  message().hidden = isStored;
 }
 
 async function saveIncidentTiming(): Promise<void> {
   const { bundle } = context.state;
-  const fields = {
-    reportedAt: fieldsOf('reportedAt'),
-    incidentStartAt: fieldsOf('incidentStartAt'),
-    incidentEndAt: fieldsOf('incidentEndAt'),
-  };
-  const times = readIncidentTimes(fields, el('case-incident-timing-message'));
+  const times = readIncidentTimes(fields(), message());
   if (!bundle || !times) return;
-  const { id } = bundle.case;
-  keepDraft();
-  const draft = drafts.get(id);
+  const { case: record } = bundle;
+  const typed = drafts.typedIn(record.id);
+  const changed = changedMembers(times, record);
   const saved = await saveToCase({
     action: 'Saving the incident times',
-    send: (caseId) => context.api.caseUpdate(caseId, times),
-    adopt: withCase(times),
+    send: (caseId) => context.api.caseUpdate(caseId, changed),
+    adopt: withCase(changed),
   });
-  if (saved && drafts.get(id) === draft) drafts.delete(id);
+  if (saved) drafts.forget(record.id, typed);
 }

@@ -4,16 +4,13 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLoaded } from '../page/open-case.ts';
-import { onSessionStart } from '../page/session.ts';
-import { saveToCase, withCase } from './case-changes.ts';
+import { saveWithinCase } from './case-changes.ts';
+import { createFieldDrafts } from './field-drafts.ts';
 import { showHalfTyped } from './half-typed.ts';
 import { formatAmount, type LossFigures, sumLoss } from './loss-sums.ts';
 
-let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
-/** What stands in the fields of each case whose figures have been edited and not been stored since. */
-const drafts = new Map<number, Readonly<Record<string, string>>>();
-/** Who has typed them. They outlast a locked workstation, but nobody else gets to see them. */
-let author = '';
+let context: Pick<PageContext, 'state' | 'showToast'>;
+const drafts = createFieldDrafts();
 
 /** What an incident has cost. The value of the case's assets comes from the host. */
 export const qelLossImpactUi = Object.freeze({
@@ -22,10 +19,6 @@ export const qelLossImpactUi = Object.freeze({
     onCaseLoaded(draw);
     onMarkup('data-qel-input', { 'loss-recalc': keepDraft });
     onMarkup('data-qel-action', { 'loss-save': save });
-    onSessionStart(({ username }) => {
-      if (username !== author) drafts.clear();
-      author = username;
-    });
   },
 });
 
@@ -35,19 +28,14 @@ const fields = (): readonly HTMLInputElement[] => [
 const keyOf = ({ dataset }: HTMLInputElement): string => dataset.lossFigure as string;
 
 function draw({ case: { id, lossImpact } }: CaseBundle): void {
-  const draft = drafts.get(id);
-  for (const field of fields()) {
-    const text = draft?.[keyOf(field)] ?? readText(lossImpact[keyOf(field)] || '');
-    // A number that is only half typed has no value yet, and would lose what is there.
-    if (field.value !== text) field.value = text;
-  }
+  for (const field of fields()) drafts.show(id, field, readText(lossImpact[keyOf(field)] || ''));
   showSums(lossImpact.assetCalc);
 }
 
-function keepDraft(): void {
+function keepDraft(field: HTMLInputElement): void {
   const { bundle } = context.state;
   if (!bundle) return;
-  drafts.set(bundle.case.id, Object.fromEntries(fields().map((field) => [keyOf(field), field.value])));
+  drafts.keep(bundle.case.id, field);
   showSums(bundle.case.lossImpact.assetCalc);
 }
 
@@ -67,15 +55,16 @@ function showSums(assetValue: number): void {
 async function save(): Promise<void> {
   const { bundle } = context.state;
   if (!bundle || showHalfTyped(el('center-loss'))) return;
-  const { id, lossImpact } = bundle.case;
-  const draft = drafts.get(id);
-  const figures = readFigures();
-  const saved = await saveToCase({
-    action: 'Saving Loss & Impact',
-    send: (caseId) => context.api.caseUpdate(caseId, { lossImpact: figures }),
-    adopt: withCase({ lossImpact: { ...lossImpact, ...figures } }),
+  const { id } = bundle.case;
+  const typed = drafts.typedIn(id);
+  const saved = await saveWithinCase('Saving Loss & Impact', ({ lossImpact }) => {
+    const figures = fields().map((field) => {
+      const key = keyOf(field);
+      return [key, Number(typed[field.id] ?? lossImpact[key]) || 0];
+    });
+    return { lossImpact: { ...lossImpact, ...Object.fromEntries(figures) } };
   });
   if (!saved) return;
-  if (drafts.get(id) === draft) drafts.delete(id);
+  drafts.forget(id, typed);
   context.showToast('Loss & Impact saved', 'success');
 }

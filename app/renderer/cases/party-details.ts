@@ -3,6 +3,7 @@ import { icon, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLeft } from '../page/open-case.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
+import { changedMembers } from './case-changes.ts';
 import { showHalfTyped } from './half-typed.ts';
 import { findParty, PARTY_GATE, updateParty } from './party-changes.ts';
 import { fieldOf, readFields, showRoleDescription } from './party-fields.ts';
@@ -122,9 +123,7 @@ function leaveDetails(dialog: HTMLElement, event: MouseEvent): void {
 }
 
 const editsIn = ({ kind, values }: Details): Party =>
-  Object.fromEntries(
-    Object.entries(readFields(PARTY_KINDS[kind].fields)).filter(([key, value]) => value !== values[key]),
-  );
+  changedMembers(readFields(PARTY_KINDS[kind].fields), values);
 
 /** The dialog stays until everything is stored, and keeps what couldn't be. */
 async function saveDetails(button: HTMLElement): Promise<void> {

@@ -19,10 +19,3 @@ export function readTimePair(date: HTMLInputElement, time: HTMLInputElement): Ti
   }
   return { value: timeOfDay && `${date.value}T${timeOfDay}:00` };
 }
-
-/** Fills the two fields with what a case has stored. */
-export function writeTimePair(date: HTMLInputElement, time: HTMLInputElement, stored: string): void {
-  const [day = '', timeOfDay = ''] = stored.split('T');
-  date.value = day;
-  time.value = timeOfDay.slice(0, 5);
-}

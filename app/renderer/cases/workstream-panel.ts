@@ -7,7 +7,7 @@ import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLoaded } from '../page/open-case.ts';
 import { setTabState } from '../page/panes.ts';
-import { onSessionEnd } from '../page/session.ts';
+import { onOtherUser } from '../page/session.ts';
 import { assertCaseEditable, saveToCase } from './case-changes.ts';
 import { isTaskOpen, priorityChip, priorityChipClass, severityBadge } from './case-state.ts';
 
@@ -15,7 +15,7 @@ const TABS = ['findings', 'tasks', 'comments'] as const;
 type Tab = (typeof TABS)[number];
 
 let context: Pick<PageContext, 'api'>;
-/** Replies that are being written, by the comment they answer. They wait while another case is open. */
+/** Replies that are being written, by the comment they answer. They wait while another case is open, or the workstation locked. */
 const replyForms = new Map<number, HTMLElement>();
 
 /** The findings, open tasks and comments beside the case. */
@@ -23,7 +23,7 @@ export const qelWorkstreamPanelUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onCaseLoaded(renderWorkstreamSidebar);
-    onSessionEnd(() => replyForms.clear());
+    onOtherUser(() => replyForms.clear());
     onMarkup('data-qel-action', { 'ws-tab': ({ dataset }) => showTab(dataset.wsTab as Tab) });
     onMarkup('data-bridge-action', {
       'write-reply': toggleReplyForm,

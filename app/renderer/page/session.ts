@@ -7,9 +7,11 @@ import { createMoment } from './moment.ts';
 let held: SignedIn | null = null;
 /** The sign-in screens ask for nothing more, so the workspace may open. */
 let isPublished = false;
+let lastUser = '';
 
 const started = createMoment<[session: PublicSession]>();
 const ended = createMoment();
+const otherUser = createMoment();
 
 /** Who works at this page now; null until the sign-in screens have let them through. */
 export const currentSession = (): PublicSession | null => (isPublished && held ? held.session : null);
@@ -23,6 +25,8 @@ export const sessionToken = (): string => held?.token ?? '';
 export const onSessionStart = started.on;
 /** Here a module forgets what belongs to the session that has just ended. The page stays. */
 export const onSessionEnd = ended.on;
+/** And here what outlasts a locked workstation, but is nobody else's business. */
+export const onOtherUser = otherUser.on;
 
 /** Keeps a session whose user may still have to choose a password or to save recovery codes. */
 export function holdSession(signedIn: SignedIn): void {
@@ -37,6 +41,8 @@ export function updateSession(patch: Partial<PublicSession>): void {
 export function publishSession(): void {
   if (!held || isPublished) return;
   isPublished = true;
+  if (held.session.username !== lastUser) otherUser.happen();
+  lastUser = held.session.username;
   started.happen(held.session);
 }
 

@@ -1,20 +1,24 @@
 import { channels } from '../../src/shared/channels/index.ts';
-import { assertCaseEditable, withCase } from '../cases/case-changes.ts';
+import { assertCaseEditable, storedCase, withCase } from '../cases/case-changes.ts';
 import { formatActionError } from './action-error.ts';
 import { createAutosave } from './autosave.ts';
 import type { PageContext } from './context.ts';
 import { el, icon, make } from './elements.ts';
 import { onMarkup } from './markup.ts';
-import { loadActiveCaseBundle, onCaseLeft, redrawCase, storeInCase } from './open-case.ts';
+import { loadActiveCaseBundle, redrawCase, storeInCase } from './open-case.ts';
 
 const SAVED_SHOWS_MS = 2000;
 
 let context: Pick<PageContext, 'api' | 'showToast'>;
 let hideTimer: ReturnType<typeof setTimeout> | undefined;
 
-const autosave = createAutosave<readonly string[]>({
+/** What the user has done to the tags: true for those that they have added, false for those that are to go. */
+type Changes = ReadonlyMap<string, boolean>;
+
+const autosave = createAutosave<Changes>({
   pauseMs: 450,
-  async save(caseId, tags) {
+  async save(caseId, changes) {
+    const tags = withChanges((await storedCase(caseId)).tags, changes); // Others may have added some.
     await storeInCase(caseId, context.api.caseTagsSet(caseId, tags), withCase({ tags }));
     if (caseId === shownCase()) showRefSaved();
     loadActiveCaseBundle().catch(redrawCase); // The host has put repeated tags together.
@@ -29,27 +33,30 @@ export const qelTagChipsUi = Object.freeze({
     onMarkup('data-qel-action', {
       'focus-tag-input': () => el('tag-input').focus(),
       'remove-tag': (button) => {
-        button.closest('.tag-chip')?.remove();
         el('tag-input').focus();
-        saveTags();
+        removeTag(button.closest('.tag-chip'));
       },
     });
     onMarkup('data-qel-keydown', { 'tag-input': handleTagKey });
-    onCaseLeft(() => {
-      el<HTMLInputElement>('tag-input').value = ''; // What is half typed there was meant for that case.
-    });
+    onMarkup('data-qel-blur', { 'add-tag': takeTag });
   },
   /** Shows the case's tags, or what the user has made of them and the host not yet stored. */
   draw(caseId: number, tags: readonly string[]): void {
     el('tags-field').dataset.caseId = String(caseId);
-    const wanted = autosave.draftOf(caseId) ?? tags;
-    if (JSON.stringify(shownTags()) === JSON.stringify(wanted)) return; // Or the user would lose their place among them.
+    const wanted = withChanges(tags, autosave.draftOf(caseId) ?? new Map());
+    const shown = tagChips().map(({ textContent }) => textContent);
+    if (JSON.stringify(shown) === JSON.stringify(wanted)) return; // Or the user would lose their place among them.
     for (const chip of tagChips()) chip.remove();
     for (const tag of wanted) addTag(tag);
   },
   /** Sends at once what still waits for a pause; answers whether everything is stored. */
   flush: autosave.flush,
 });
+
+const withChanges = (tags: readonly string[], changes: Changes): readonly string[] => [
+  ...tags.filter((tag) => changes.get(tag) !== false),
+  ...[...changes].flatMap(([tag, isWanted]) => (isWanted && !tags.includes(tag) ? [tag] : [])),
+];
 
 /** Adds a chip after the others. */
 function addTag(label: string): void {
@@ -79,25 +86,34 @@ export function showRefSaved(): void {
 }
 
 function handleTagKey(input: HTMLInputElement, event: KeyboardEvent): void {
-  const label = input.value.trim();
-  if ((event.key === 'Enter' || event.key === ',') && label) {
+  if ((event.key === 'Enter' || event.key === ',') && input.value.trim()) {
     event.preventDefault();
-    addTag(label);
-    input.value = '';
-    saveTags();
+    takeTag(input);
   } else if (event.key === 'Backspace' && !input.value) {
-    const last = tagChips().at(-1);
-    last?.remove();
-    if (last) saveTags();
+    removeTag(tagChips().at(-1));
   }
+}
+
+function takeTag(input: HTMLInputElement): void {
+  const label = input.value.trim();
+  if (!label) return;
+  input.value = '';
+  addTag(label);
+  saveTag(label, true);
+}
+
+function removeTag(chip: Element | null | undefined): void {
+  if (!chip) return;
+  chip.remove();
+  saveTag(chip.textContent ?? '', false);
 }
 
 const shownCase = (): number => Number(el('tags-field').dataset.caseId);
 const tagChips = (): readonly Element[] => [...el('tags-field').querySelectorAll('.tag-chip')];
 
-const shownTags = (): readonly string[] => tagChips().map((chip) => chip.textContent ?? '');
-
-function saveTags(): void {
-  if (assertCaseEditable()) autosave.queue(shownCase(), shownTags());
+function saveTag(tag: string, isWanted: boolean): void {
+  const caseId = shownCase();
+  if (assertCaseEditable())
+    autosave.queue(caseId, new Map([...(autosave.draftOf(caseId) ?? []), [tag, isWanted]]));
   else redrawCase();
 }

@@ -147,9 +147,9 @@ test('names that the disk can’t keep are taken back', (t) => {
 });
 
 describe('in chunks, others run meanwhile, and a stop takes back every chunk', () => {
-  const COUNT = 150;
+  const COUNT = 38;
   const moments: [when: string, call: number, remaining: number][] = [
-    ['before the last chunk', 2, COUNT - 128],
+    ['before the last chunk', 2, COUNT - 32],
     ['when all are in place', 3, 0],
     ['before the last one is proven', 5, 0],
   ];

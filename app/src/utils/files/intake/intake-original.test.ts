@@ -86,6 +86,12 @@ describe('nothing is taken in', () => {
       ['photo.jpg'],
     ],
     [
+      'when its name is taken during the copy',
+      async () => (await capture({ onProgress: taken })).publish(),
+      /already exists. Its original bytes were preserved/,
+      ['photo.jpg'],
+    ],
+    [
       'when its name is taken meanwhile',
       async () => {
         const intake = await capture();

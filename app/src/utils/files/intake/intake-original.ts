@@ -1,7 +1,7 @@
 import { lstatSync, type Stats, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { QelError } from '../../../shared/errors.ts';
+import { codeOf, QelError } from '../../../shared/errors.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import { isExistingDirectoryIdentity } from '../artifact-path-identity.ts';
 import { throwIfAborted } from '../cancellation.ts';
@@ -110,8 +110,9 @@ export async function captureIntakeOriginal(request: IntakeRequest): Promise<Int
     if (!capture || !sourceStat) throw outOfOrder();
     return holdForCaller(request, { folder, operation, journal, capture }, { sourceStat, startedAt });
   } catch (error) {
-    await abandon({ folder, operation, journal, capture }, error);
-    throw error;
+    const failure = explain(error, finalPath);
+    await abandon({ folder, operation, journal, capture }, failure);
+    throw failure;
   }
 }
 
@@ -174,7 +175,7 @@ function holdForCaller(
           const flags = { cleanupIncomplete: true, retainOutputs: true, filesystemCommitted: true } as const;
           throw markFailure(error, flags);
         }
-        const failure = isNameTaken(finalPath) ? destinationExists(error) : error;
+        const failure = explain(error, finalPath);
         isRemoved = await abandon(intake, failure);
         throw failure;
       }
@@ -240,6 +241,12 @@ const destinationExists = (cause?: unknown) =>
     ...flagsOf(cause),
     cause,
   });
+
+/** Somebody else's file at the final name is noticed as another identity than the free name had, or by the system. */
+const explain = (error: unknown, finalPath: string): unknown =>
+  ['EEXIST', 'QEL_CASE_PURGE_ARTIFACT_FAILED'].includes(codeOf(error)) && isNameTaken(finalPath)
+    ? destinationExists(error)
+    : error;
 
 function inspectSource(path: string): FileIdentityRecord {
   const source = inspectFileIdentity(path, { allowHardLinks: true });

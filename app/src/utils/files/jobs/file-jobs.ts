@@ -84,7 +84,7 @@ export async function runAbortableFileOperation<Result extends object>(
     return { ...result, jobId };
   } catch (error) {
     job.end(); // Whoever began the operation tells of its failure.
-    throw signal.aborted ? signal.reason : error;
+    throw signal.aborted ? markFailure(signal.reason, flagsOf(error)) : error;
   }
 }
 
