@@ -46,10 +46,10 @@ async function watchingHost(work: () => Promise<unknown>): Promise<void> {
   longestWaits.push(longestWait);
 }
 
-/** The better of two: in a virtual machine, the first pays for memory that the work before it has given back. */
+/** The best of three: a virtual machine pays for each page of memory that it has given back in between. */
 async function bestTime(work: () => unknown): Promise<number> {
   const times: number[] = [];
-  for (let run = 0; run < 2; run++) {
+  for (let run = 0; run < 3; run++) {
     execFileSync('sync');
     times.push(await timed(work));
     rmSync(copy, { recursive: true });

@@ -30,7 +30,7 @@ import { qelNavigationUi } from './page/navigation.ts';
 import { qelOpenCase } from './page/open-case.ts';
 import { qelOperations } from './page/operation-center/operation-center.ts';
 import { qelPanesUi } from './page/panes.ts';
-import { settleEdits } from './page/pending-edits.ts';
+import { settleBeforeClosing } from './page/pending-edits.ts';
 import { qelRevealPathUi } from './page/reveal-path.ts';
 import { qelRoleActions } from './page/role-actions.ts';
 import { withSettingsWrites } from './page/settings-writes.ts';
@@ -103,7 +103,7 @@ document.body.classList.remove('first-frame');
 startSignIn(context);
 
 // The window may close in the middle of a sentence.
-addEventListener('pagehide', () => void settleEdits());
+addEventListener('pagehide', settleBeforeClosing);
 
 // So that no case number jumps when the first one appears.
 for (const weight of [400, 500]) void document.fonts.load(`${weight} 1em "IBM Plex Mono"`);

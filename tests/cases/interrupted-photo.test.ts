@@ -71,7 +71,7 @@ test('a photo killed on its way in or out is the old one, the new one or none, a
   async function killAt(moment: number): Promise<boolean> {
     const dataDir = createWorkspace(template);
     const child = spawn(process.execPath, [program, dataDir, String(moment)], {
-      env: { ...process.env, TMPDIR: join(dataDir, 'tmp') },
+      env: { ...process.env, XDG_CONFIG_HOME: join(dataDir, 'tmp') },
       stdio: ['ignore', 'ignore', 'inherit'],
     });
     await once(child, 'close');

@@ -75,12 +75,12 @@ test('the tags of a case', async (t) => {
        <input id="tag-input" aria-label="Add tag" data-qel-keydown="tag-input">
      </div><span id="refs-saved" hidden>Saved</span>`,
   );
-  const drawTags = (caseId: number) =>
-    page.evaluate((id) => tools.qelTagChipsUi.draw(id, ['night shift', 'white van']), caseId);
+  const drawTags = (caseId: number, ...tags: string[]) =>
+    page.evaluate((id, stored) => tools.qelTagChipsUi.draw(id, stored), caseId, tags);
   const save = () => page.evaluate(() => tools.qelTagChipsUi.flush());
   const saysSaved = () => page.$eval('#refs-saved', (sign) => sign.checkVisibility());
   const chips = () => page.$$eval('.tag-chip', (all) => all.map(({ textContent }) => textContent));
-  await drawTags(7);
+  await drawTags(7, 'night shift', 'white van');
 
   await page.click('#tags-field');
   await page.keyboard.type(', <b>seized</b> ,');
@@ -102,9 +102,9 @@ test('the tags of a case', async (t) => {
     (await toast?.evaluate(({ textContent }) => textContent ?? '')) ?? '',
     /^Saving tags failed: Case is view-only\.$/,
   );
-  await drawTags(8);
-  assert.deepEqual(await chips(), ['night shift', 'white van']);
-  await drawTags(7);
+  await drawTags(8, 'urgent');
+  assert.deepEqual(await chips(), ['urgent']);
+  await drawTags(7, 'white van', 'urgent');
   assert.deepEqual(await chips(), ['white van'], 'what could not be saved is still there');
 });
 

@@ -111,7 +111,7 @@ function passesFilters(): (one: CaseSummary) => boolean {
   const active = filters.filter(([, wanted]) => wanted);
   return (one) =>
     `${one.caseNo} ${one.title} ${one.investigator}`.toLowerCase().includes(search) &&
-    active.every(([member, wanted]) => one[member] === wanted);
+    active.every(([member, wanted]) => String(one[member]).toUpperCase() === wanted.toUpperCase());
 }
 
 const rowOf = (one: CaseSummary): HTMLElement =>

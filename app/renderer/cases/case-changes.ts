@@ -4,7 +4,7 @@ import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { followCase, loadActiveCaseBundle, redrawCase, storeInCase } from '../page/open-case.ts';
-import { onSettleEdits } from '../page/pending-edits.ts';
+import { isPageClosing, onSettleEdits } from '../page/pending-edits.ts';
 import { statusOf } from './case-state.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
@@ -99,6 +99,8 @@ async function showChange(): Promise<void> {
 
 /** The case's own record as it is now, with what others have changed since the page has loaded it. */
 export async function storedCase(caseId: number): Promise<CaseBundleCase> {
+  const { bundle: shown } = context.state;
+  if (isPageClosing() && shown?.case.id === caseId) return shown.case;
   const bundle = await context.api.caseGetBundle(caseId);
   if (!bundle) throw new Error('The case no longer exists.');
   return bundle.case;

@@ -56,7 +56,7 @@ function createClassificationRow(
 }
 
 const radio = (name: keyof Chosen, value: string, chosen: string): HTMLElement =>
-  make('input', { type: 'radio', name, value, checked: value === chosen });
+  Object.assign(make('input', { type: 'radio', name, value }), { checked: value === chosen });
 
 /** What stands in the fields, by their names: those of a case's own members. */
 export const textsIn = (form: HTMLFormElement): Readonly<Record<string, string>> =>

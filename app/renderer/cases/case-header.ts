@@ -91,6 +91,7 @@ async function caseSaveTitle(input: HTMLInputElement): Promise<void> {
     });
     if (!saved) return;
     display.textContent = title;
+    if (input === document.activeElement || input.value.trim() !== title) return; // The user goes on writing.
   }
   setEditing(input, display, false);
 }

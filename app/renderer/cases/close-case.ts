@@ -1,11 +1,13 @@
 import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
+import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { followCase, leaveCase } from '../page/open-case.ts';
+import { followCase, leaveCase, onCaseLoaded } from '../page/open-case.ts';
 import { settleEdits } from '../page/pending-edits.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { saveToCase, withCase } from './case-changes.ts';
+import { statusOf } from './case-state.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView'>;
 
@@ -13,6 +15,9 @@ let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView'>;
 export const qelCloseCaseUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
+    onCaseLoaded(({ case: record }) => {
+      el('conclusion-close-btn').hidden = /^(Closed|Archived)$/.test(statusOf(record));
+    });
     onMarkup('data-qel-action', {
       'close-case-from-conclusion': (button) => runOnce(button, closeActiveCaseFromConclusion),
     });

@@ -3,6 +3,7 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLeft } from '../page/open-case.ts';
+import { onSettleEdits } from '../page/pending-edits.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { assertCaseEditable, changedMembers, saveToCase, withCase } from './case-changes.ts';
 import { offerCaseChoices, textsIn } from './case-form.ts';
@@ -21,6 +22,8 @@ export const qelEditCaseDetailsUi = Object.freeze({
       'ecd-close': closeEditCaseDetails,
     });
     onCaseLeft(closeEditCaseDetails);
+    // A workstation that locks closes the dialog.
+    onSettleEdits(async () => el('edit-case-modal').hidden !== false || saveEditCaseDetails());
   },
 });
 
@@ -47,16 +50,19 @@ function closeEditCaseDetails(): void {
   context.modals.close(el('edit-case-modal'));
 }
 
-async function saveEditCaseDetails(): Promise<void> {
+/** Answers whether everything is stored. */
+async function saveEditCaseDetails(): Promise<boolean> {
   const edited: Partial<CaseBundleCase> = changedMembers(textsIn(form()), shown);
-  if (!Object.keys(edited).length) return closeEditCaseDetails();
   if (edited.title !== undefined) Object.assign(edited, { description: edited.title });
-  const saved = await saveToCase({
-    action: 'Saving the case details',
-    send: (caseId) => context.api.caseUpdate(caseId, edited),
-    adopt: withCase(edited),
-  });
-  if (!saved) return;
+  if (Object.keys(edited).length) {
+    const saved = await saveToCase({
+      action: 'Saving the case details',
+      send: (caseId) => context.api.caseUpdate(caseId, edited),
+      adopt: withCase(edited),
+    });
+    if (!saved) return false;
+    context.showToast('Case details updated.', 'success');
+  }
   closeEditCaseDetails();
-  context.showToast('Case details updated.', 'success');
+  return true;
 }

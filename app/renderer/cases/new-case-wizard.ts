@@ -5,7 +5,7 @@ import { onMarkup } from '../page/markup.ts';
 import { setActiveCase } from '../page/open-case.ts';
 import { provide } from '../page/operations.ts';
 import { settleEdits } from '../page/pending-edits.ts';
-import { currentSession } from '../page/session.ts';
+import { currentSession, onOtherUser } from '../page/session.ts';
 import { hideDbModal, runOnce, showDbModal } from '../page/shared-dialog.ts';
 import { redrawView } from '../page/switch-view.ts';
 import { readLists } from '../page/workspace.ts';
@@ -26,6 +26,7 @@ export const qelCaseWizardUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     provide({ openNewCaseWizard });
+    onOtherUser(() => form().reset());
     onMarkup('data-qel-action', {
       'open-new-case-wizard': openNewCaseWizard,
       'ncw-close': closeNewCaseWizard,
@@ -53,17 +54,18 @@ function openNewCaseWizard(): void {
   const { state, roles, modals } = context;
   if (!roles.require('officer', 'create cases')) return;
   const people = getAssignableUserOptions(state.settings).map(asChoice);
-  setSelectWithBlank(el<HTMLSelectElement>('ncw-investigator'), people, '', '');
-  offerCaseChoices(form(), state.settings, NOTHING_CHOSEN, '');
+  const { investigator = '', ...entered } = textsIn(form()); // Something, if the workstation has locked meanwhile.
+  setSelectWithBlank(el<HTMLSelectElement>('ncw-investigator'), people, investigator, '');
+  offerCaseChoices(form(), state.settings, { ...NOTHING_CHOSEN, ...entered }, '');
   readTimes(); // Takes away what was wrong with the last ones.
   ncwSetStep(1);
   modals.open(wizard(), {
     labelledBy: 'new-case-modal-title',
     initialFocus: '#ncw-desc',
     onEscape: closeNewCaseWizard,
-    onClose() {
+    onClose(reason) {
       preview = null;
-      form().reset();
+      if (reason !== 'session-end') form().reset();
     },
   });
   void showNextCaseNumber();

@@ -12,12 +12,11 @@ const MAX_BYTES = 25 * 1024 * 1024;
 const PART_BYTES = 3 * 1024 * 1024;
 const ACTION = 'Saving the reference photo';
 
-const BUTTON = {
-  type: 'button',
-  class: 'btn btn-sm',
+const GATE = {
   'data-qel-min-role': caseChannels.caseEntityPhotoSet.access,
   'data-qel-channel': caseChannels.caseEntityPhotoSet.name,
 };
+const BUTTON = { ...GATE, type: 'button', class: 'btn btn-sm' };
 
 type Context = Pick<PageContext, 'api' | 'showToast' | 'operations'>;
 type Choice = Pick<PhotoChange, 'originalDataUrl' | 'originalName' | 'remove'>;
@@ -101,7 +100,7 @@ export function createPhotoField(owner: PhotoOwner, hasPhoto: boolean, context: 
       make('div', { class: 'line' }, choose, remove, file),
       make(
         'p',
-        { class: 'field-hint' },
+        { ...GATE, class: 'field-hint' },
         'Saving keeps the full image with the case and a thumbnail for reports.',
       ),
     ),

@@ -62,6 +62,25 @@ test('what is typed during a save is saved after it', async () => {
   );
 });
 
+test('who types on during a save is saved at the next pause', async () => {
+  const { autosave, sent, host } = startAutosave();
+  host.answer = async (text) => {
+    for (let key = 0; text === 'first' && key < 3; key += 1) {
+      autosave.queue(1, `typed ${key}`);
+      await null;
+    }
+  };
+  autosave.queue(1, 'first');
+  while (!sent.length) await new Promise(setImmediate);
+  await new Promise(setImmediate);
+  assert.equal(sent.length, 1);
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  assert.deepEqual(sent, [
+    [1, 'first'],
+    [1, 'typed 2'],
+  ]);
+});
+
 test('nothing of an ended session is sent or told later', async () => {
   const { autosave, sent, failures, host } = startAutosave();
   let refuse = (_error: Error) => {};

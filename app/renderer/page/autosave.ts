@@ -14,17 +14,19 @@ interface Options<Draft> {
 export function createAutosave<Draft>({ pauseMs, save, onFailed }: Options<Draft>) {
   let drafts = new Map<number, Draft>();
   let lastSave = Promise.resolve(true);
-  const saveAfterPause = debounce(flush, pauseMs);
+  /** Who types on meanwhile is saved at their next pause. */
+  const saveAfterPause = debounce(() => saveNext(() => [...drafts]), pauseMs);
+  /** Saves also what comes meanwhile. Answers whether everything is stored. */
+  const flush = () => saveNext(() => drafts);
 
-  /** Answers whether everything is stored. */
-  function flush(): Promise<boolean> {
-    lastSave = lastSave.then(saveDrafts);
+  function saveNext(waiting: () => Iterable<[caseId: number, draft: Draft]>): Promise<boolean> {
+    lastSave = lastSave.then(() => saveDrafts(waiting()));
     return lastSave;
   }
 
-  async function saveDrafts(): Promise<boolean> {
+  async function saveDrafts(waiting: Iterable<[caseId: number, draft: Draft]>): Promise<boolean> {
     const ofThisSession = drafts;
-    for (const [caseId, draft] of ofThisSession) {
+    for (const [caseId, draft] of waiting) {
       if (drafts !== ofThisSession) return false;
       try {
         await save(caseId, draft);

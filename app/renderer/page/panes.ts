@@ -64,7 +64,7 @@ function centerTab(tab: string): void {
 
 function notesTab(tab: string): void {
   for (const one of NOTES_TABS) {
-    setPaneState(el(`npane-${one}`), one === tab);
+    setPaneState(el(`npane-${one}`), one === tab, 'grid');
     setTabState(el(`ntab-${one}`), one === tab);
   }
   if (tab === 'statements') caseWorkspace().classList.add('right-collapsed');

@@ -12,3 +12,13 @@ export async function settleEdits(): Promise<boolean> {
   const areStored = await Promise.all(settlers.map((settle) => settle()));
   return areStored.every(Boolean);
 }
+
+let isClosing = false;
+
+/** A page that closes can still send what it has, but gets no answer any more. */
+export const isPageClosing = (): boolean => isClosing;
+
+export function settleBeforeClosing(): void {
+  isClosing = true;
+  void settleEdits();
+}

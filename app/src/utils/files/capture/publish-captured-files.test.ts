@@ -159,7 +159,7 @@ describe('in chunks, others run meanwhile, and a stop takes back every chunk', (
       const captures = Array.from({ length: COUNT }, (_none, index) => captured(String(index), index));
       let turns = 0;
       let calls = 0;
-      const timer = setInterval(() => turns++, 0);
+      const timer = setInterval(() => turns++, 0).unref();
       const beforeChunk = () => {
         if (++calls === call) throw new Error('Stopped.');
       };

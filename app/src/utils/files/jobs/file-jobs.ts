@@ -26,8 +26,8 @@ import type {
   FileOperationOptions,
   FileOperationType,
 } from './job-types.ts';
-import { runWorker } from './run-worker.ts';
 import { toSafeFailure } from './safe-failure.ts';
+import { runWorker } from './worker-thread.ts';
 
 const REMOVED_AT_ONCE = 64;
 const CANCELED = 'The file job was canceled.';

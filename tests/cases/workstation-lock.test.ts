@@ -1,0 +1,41 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { lockableWorkstation } from '../lockable-workstation.ts';
+import { openSignedIn } from '../signed-in.ts';
+import { addSampleCases, openCase } from './sample-cases.ts';
+
+test('what is being written when the workstation locks can be finished afterwards', async (t) => {
+  const { environment, lock } = lockableWorkstation();
+  const { page, user } = await openSignedIn(t, { environment });
+  await page.setViewport({ width: 1600, height: 900 }); // Here the panel beside the case is open.
+  await addSampleCases(page);
+  const textIn = (selector: string) =>
+    page.$eval(selector, (field) => (field as HTMLInputElement | HTMLTextAreaElement).value);
+  const openWizard = async () => {
+    await page.click('#topbar-actions [data-qel-action="open-new-case-wizard"]');
+    await page.waitForSelector('#ncw-desc', { visible: true });
+  };
+
+  await openCase(page, 'Warehouse');
+  await page.click('#ws-tab-comments');
+  await page.click('[data-bridge-action="write-reply"]');
+  await page.keyboard.type('I ask him on');
+  await page.click('#nav-dashboard');
+  await openWizard();
+  await page.keyboard.type('Fire in');
+  lock();
+  await page.waitForSelector('#auth-error', { visible: true });
+  await page.type('#auth-login-pass', user.password);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('#view-dashboard.active');
+
+  await openWizard();
+  assert.equal(await textIn('#ncw-desc'), 'Fire in');
+  await page.keyboard.press('Escape');
+  await openWizard();
+  assert.equal(await textIn('#ncw-desc'), '');
+  await page.keyboard.press('Escape');
+  await openCase(page, 'Warehouse');
+  await page.click('#ws-tab-comments');
+  assert.equal(await textIn('.ws-reply textarea'), 'I ask him on');
+});
