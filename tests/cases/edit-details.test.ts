@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { lockableWorkstation } from '../lockable-workstation.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
 declare const qelApi: QelApi;
 
 test('the details of a case', async (t) => {
-  const { page } = await openSignedIn(t, { role: 'investigator' });
+  const { environment, lock } = lockableWorkstation();
+  const { page, user } = await openSignedIn(t, { role: 'investigator', environment });
   const { burglary } = await addSampleCases(page);
   const change = (patch: Parameters<QelApi['caseUpdate']>[1]) =>
     page.evaluate((id, given) => qelApi.caseUpdate(id, given), burglary, patch);
@@ -55,6 +57,19 @@ test('the details of a case', async (t) => {
       priority: 'CRIT',
       classificationCode: 'OLD',
     });
+  });
+
+  await t.test('a workstation that locks takes along what was typed', async () => {
+    await openDialog();
+    await page.click('#ecd-desc', { count: 3 });
+    await page.keyboard.type('Burglary and arson');
+    lock();
+    await page.waitForSelector('#auth-error', { visible: true });
+    await page.type('#auth-login-pass', user.password);
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('#view-dashboard.active');
+    assert.equal((await details()).title, 'Burglary and arson');
+    await openCase(page, 'Burglary');
   });
 
   await t.test('what another user has archived meanwhile is refused, and what was typed stays', async () => {

@@ -27,7 +27,7 @@ test('what is being written when the workstation locks can be finished afterward
   await page.waitForSelector('#auth-error', { visible: true });
   await page.type('#auth-login-pass', user.password);
   await page.keyboard.press('Enter');
-  await page.waitForSelector('#view-dashboard.active');
+  await page.waitForFunction(() => document.elementFromPoint(800, 400)?.closest('#view-dashboard'));
 
   await openWizard();
   assert.equal(await textIn('#ncw-desc'), 'Fire in');

@@ -9,7 +9,7 @@ import {
   lookupLocationName,
   setSelectWithBlank,
 } from '../settings/settings-options.ts';
-import { saveToCase, withCase } from './case-changes.ts';
+import { assertCaseEditable, saveToCase, withCase } from './case-changes.ts';
 import { PRIORITIES, priorityChipClass } from './case-state.ts';
 import { formatDueDate } from './due-date.ts';
 
@@ -61,6 +61,7 @@ function drawRetention({ purgeDueAt }: CaseBundleCase): void {
 const titleInput = (): HTMLInputElement => el<HTMLInputElement>('case-title-input');
 
 function caseEditTitle(display: HTMLElement): void {
+  if (!assertCaseEditable()) return;
   const input = titleInput();
   input.value = display.textContent ?? '';
   setEditing(input, display, true);

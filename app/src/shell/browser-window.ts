@@ -86,6 +86,7 @@ export async function openWindow(
     connection.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
     keepOnlyWindow(browser, (denied) => tell('denied', { kind: 'new-window', url: denied })),
     dressWindow(browser),
+    provideBridge(),
   ];
 
   page.on('Page.frameNavigated', ({ frame }: { frame: { id: string; url: string } }) => {
@@ -104,20 +105,26 @@ export async function openWindow(
   await Promise.all(prepared);
 
   // Whoever waits for this window can subscribe in time: what happens next comes with the browser's next word.
-  load();
+  loading = showDocument();
   return window;
 
   /** One after the other: two documents at a time would share one bridge. */
   function load(): Promise<void> {
-    loading = loading.then(async () => {
-      try {
-        await link.provideBridge({ hostMeta: readMeta(), hostSizes: WINDOW_LOOK });
-        await page.send('Page.navigate', { url: address });
-      } catch (error) {
-        if (!connection.isClosed) tell('loadFailed', { url: address, reason: messageOf(error) });
-      }
-    });
+    loading = loading.then(() => showDocument(provideBridge()));
     return loading;
+  }
+
+  function provideBridge(): Promise<void> {
+    return link.provideBridge({ hostMeta: readMeta(), hostSizes: WINDOW_LOOK });
+  }
+
+  async function showDocument(bridge = Promise.resolve()): Promise<void> {
+    try {
+      await bridge;
+      await page.send('Page.navigate', { url: address });
+    } catch (error) {
+      if (!connection.isClosed) tell('loadFailed', { url: address, reason: messageOf(error) });
+    }
   }
 
   function tell<Notice extends keyof WindowNotices>(notice: Notice, detail: WindowNotices[Notice]): void {
