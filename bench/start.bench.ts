@@ -1,4 +1,5 @@
-import { on } from 'node:events';
+import { spawn } from 'node:child_process';
+import { on, once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { launchBrowser } from '../app/src/shell/launch-browser.ts';
 import { newFolder, openApp, type RunningApp } from '../tests/open-app.ts';
@@ -7,9 +8,12 @@ import { measure, median, report } from './measure.ts';
 const CALLS = 1_000;
 
 /** A test's end, for an application that no test owns. */
-async function withApp<Result>(work: (app: RunningApp) => Promise<Result>): Promise<Result> {
+async function withApp<Result>(
+  work: (app: RunningApp) => Promise<Result>,
+  options: Parameters<typeof openApp>[1] = {},
+): Promise<Result> {
   const ends: (() => unknown)[] = [];
-  const app = await openApp({ after: (end) => ends.push(end as () => unknown) });
+  const app = await openApp({ after: (end) => ends.push(end as () => unknown) }, options);
   try {
     return await work(app);
   } finally {
@@ -20,11 +24,13 @@ async function withApp<Result>(work: (app: RunningApp) => Promise<Result>): Prom
 /** From the command to the first frame with something on it. */
 async function startOfTheApplication(): Promise<number> {
   const start = Date.now();
-  const painted = await withApp(({ page }) =>
-    page.evaluate(`new Promise((done) => {
+  const painted = await withApp(
+    ({ page }) =>
+      page.evaluate(`new Promise((done) => {
       new PerformanceObserver((list) => done(performance.timeOrigin + list.getEntries()[0].startTime))
         .observe({ type: 'paint', buffered: true });
     })`),
+    { isOnScreen: true, aloneFor: 1500 },
   );
   return Number(painted) - start;
 }
@@ -32,7 +38,7 @@ async function startOfTheApplication(): Promise<number> {
 /** The same for a browser window with a page of one word. */
 async function startOfABrowser(): Promise<number> {
   const start = performance.now();
-  const options = { profileFolder: newFolder('bare'), headless: true, devtools: false };
+  const options = { profileFolder: newFolder('bare'), headless: false, devtools: false };
   const { connection, page } = await launchBrowser(options);
   await page.send('Page.enable');
   await page.send('Page.setLifecycleEventsEnabled', { enabled: true });
@@ -44,10 +50,18 @@ async function startOfABrowser(): Promise<number> {
   return milliseconds;
 }
 
+/** A screen that nobody looks at, for real windows. */
+const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24'], {
+  stdio: ['ignore', 'pipe', 'ignore'],
+});
+const [display] = await once(screen.stdout, 'data');
+process.env.DISPLAY = `:${String(display).trim()}`;
+
 await measure('start to the painted page', { reference: 'a bare browser window', limit: 1.3 }, async () => ({
   ours: await startOfTheApplication(),
   reference: await startOfABrowser(),
 }));
+screen.kill();
 
 await withApp(async ({ page, process: host }) => {
   const status = readFileSync(`/proc/${host.pid}/status`, 'utf8');

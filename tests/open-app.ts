@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { TestContext } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
 import puppeteer, { type Page } from 'puppeteer-core';
 import { readShownDialogs } from '../app/src/shell/dialogs/answers-from-file.ts';
 import { builtFile } from '../app/src/utils/build-folder.ts';
@@ -16,6 +17,10 @@ interface Options {
   /** Answers to the system dialogs, in the order in which they will open; null closes one. */
   readonly dialogs?: readonly unknown[];
   readonly environment?: NodeJS.ProcessEnv;
+  /** A window on the screen that `DISPLAY` names. */
+  readonly isOnScreen?: boolean;
+  /** For how many milliseconds the page is left alone: whoever drives it slows its start. */
+  readonly aloneFor?: number;
 }
 
 /** The whole application as it runs on a user's computer, but for the window on a screen. */
@@ -38,7 +43,13 @@ export function launchHost(options: Options = {}) {
   const folders = ['--workspace', workspace, '--local', local, '--dialogs', dialogFile];
   const host = spawn(
     process.execPath,
-    ['--enable-source-maps', builtFile('main.js'), '--headless', '--devtools', ...folders],
+    [
+      '--enable-source-maps',
+      builtFile('main.js'),
+      ...(options.isOnScreen ? [] : ['--headless']),
+      '--devtools',
+      ...folders,
+    ],
     { env: { ...process.env, ...options.environment }, stdio: ['ignore', 'pipe', 'pipe'] },
   );
   let output = '';
@@ -71,6 +82,7 @@ export async function openApp(t: Pick<TestContext, 'after'>, options: Options = 
   const address = await Promise.race([addressIn(host.process), host.ended]);
   if (typeof address !== 'string')
     throw new Error(`The application ended without a window:\n${host.output()}`);
+  if (options.aloneFor) await wait(options.aloneFor);
   const browser = await puppeteer.connect({ browserWSEndpoint: address, defaultViewport: null });
   const target = await browser.waitForTarget((one) => one.url().endsWith('/renderer/index.html'));
   const page = await target.page();

@@ -41,24 +41,28 @@ export function createCaseList(
 ): CaseList {
   const textOf = (query: string) => db.prepare<[], string>(query).pluck();
 
+  // Only the ids are sorted: to sort the rows takes as long as to read them.
+  const lastChangedFirst = textOf(
+    'SELECT json_group_array(id) FROM (SELECT id FROM cases ORDER BY updated_at DESC, id)',
+  );
+
   // Each row comes as one JSON text: ten thousand of them take half the time that their columns would.
-  const listRows = (which: string) =>
-    textOf(`
-      SELECT json_array(id, archived, ${TEXTS})
-      FROM cases ${which} ORDER BY updated_at DESC`);
-  const everyCase = listRows('');
-  const unarchivedCases = listRows('WHERE archived = 0');
+  const everyCase = textOf(`SELECT json_array(id, archived, ${TEXTS}) FROM cases`);
+  const unarchivedCases = textOf(`SELECT json_array(id, archived, ${TEXTS}) FROM cases WHERE archived = 0`);
 
   // Found in its index: in a row it stands behind the vehicles, whose photos can be hundreds of kilobytes.
   const closingTimes = textOf(
     'SELECT json_group_object(id, closed_at) FROM cases WHERE closed_at IS NOT NULL',
   );
 
+  // Counted here, since SQLite takes twice as long to group the rows by their case.
   const countIn = (rows: string) => {
-    const counts = textOf(`
-      SELECT json_group_object(case_id, n)
-      FROM (SELECT case_id, count(*) AS n FROM ${rows} GROUP BY case_id)`);
-    return (): Counts => JSON.parse(counts.get() as string);
+    const caseIds = textOf(`SELECT json_group_array(case_id) FROM ${rows}`);
+    return (): Counts => {
+      const counts: Record<number, number> = {};
+      for (const id of JSON.parse(caseIds.get() as string)) counts[id] = (counts[id] ?? 0) + 1;
+      return counts;
+    };
   };
   const countEvidence = countIn('evidence');
   // Most evidence has no custody event, so only what has one is looked at.
@@ -68,15 +72,13 @@ export function createCaseList(
       SELECT resulting_state FROM evidence_custody_events WHERE evidence_id = evidence.id
       ORDER BY created_at DESC, id DESC LIMIT 1)`);
   const countOpenTasks = countIn('tasks WHERE completed_at IS NULL');
-  const countOpenFindings = countIn("findings WHERE lower(coalesce(status, '')) <> 'closed'");
+  const countOpenFindings = countIn("findings WHERE status IS NOT 'closed' COLLATE NOCASE");
   const countPackages = countIn('packages');
 
   function listCases({ includeArchived }: { readonly includeArchived?: unknown } = {}): CaseSummary[] {
     ensureNormalizedEntitiesReady();
-    const rows = (includeArchived ? everyCase : unarchivedCases)
-      .all()
-      .map((row): ListedRow => JSON.parse(row));
-    const tags = listCaseTagsByCaseIds(rows.map(([id]) => id));
+    const ids: readonly number[] = JSON.parse(lastChangedFirst.get() as string);
+    const tags = listCaseTagsByCaseIds(ids);
     const closedAt: Readonly<Record<number, string>> = JSON.parse(closingTimes.get() as string);
     const evidence = countEvidence();
     const inCustody = countInCustody();
@@ -84,8 +86,9 @@ export function createCaseList(
     const openFindings = countOpenFindings();
     const packages = countPackages();
 
-    return rows.map(
-      ([
+    const listed: Record<number, CaseSummary> = {};
+    for (const row of (includeArchived ? everyCase : unarchivedCases).all()) {
+      const [
         id,
         archived,
         caseNo,
@@ -101,7 +104,8 @@ export function createCaseList(
         classificationCode,
         openedAt,
         updatedAt,
-      ]) => ({
+      ]: ListedRow = JSON.parse(row);
+      listed[id] = {
         id,
         caseNo: caseNo ?? '',
         title: title ?? '',
@@ -124,8 +128,9 @@ export function createCaseList(
         openTasksCount: openTasks[id] ?? 0,
         openFindingsCount: openFindings[id] ?? 0,
         packagesCount: packages[id] ?? 0,
-      }),
-    );
+      };
+    }
+    return ids.map((id) => listed[id]).filter((summary) => summary !== undefined);
   }
 
   return { listCases };

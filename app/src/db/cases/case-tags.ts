@@ -26,11 +26,17 @@ export function createCaseTags({ db, statements, changeCase }: CaseUnit): CaseTa
   }
 
   function listCaseTagsByCaseIds(caseIds: readonly unknown[]): Map<number, string[]> {
-    const tags = new Map<number, string[]>(caseIds.map((id) => [readId(id), []]));
-    tags.delete(0);
-    if (!tags.size) return tags;
+    const names: Record<number, string[]> = {};
     for (const tag of taggedCases.all()) {
-      for (const caseId of JSON.parse(tag.caseIds)) tags.get(caseId)?.push(tag.name);
+      for (const caseId of JSON.parse(tag.caseIds)) {
+        names[caseId] ??= [];
+        names[caseId].push(tag.name);
+      }
+    }
+    const tags = new Map<number, string[]>();
+    for (const given of caseIds) {
+      const id = readId(given);
+      if (id) tags.set(id, names[id] ?? []);
     }
     return tags;
   }

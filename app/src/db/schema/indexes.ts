@@ -40,6 +40,7 @@ export const INDEXES = {
   idx_recon_clips_session_start: 'recon_clips (session_id, clip_start_at, id)',
   idx_recon_map_clips_session_start: 'recon_map_clips (session_id, clip_start_at, id)',
   idx_recon_map_clips_artifact: 'recon_map_clips (map_artifact_id)',
+  idx_cases_last_changed: 'cases (updated_at DESC)',
 } as const;
 
 /** The one index that also refuses a second row with equal values. */
