@@ -87,13 +87,14 @@ async function buildFrom(sources) {
   await mkdir(renderer, { recursive: true });
   const left = (await readdir(buildFolder)).filter((name) => name.startsWith('chunk-'));
   await Promise.all(left.map((name) => rm(join(buildFolder, name))));
-  const processes = ['app/main.ts', ...sources.filter((file) => file.endsWith('-worker.ts'))];
+  const workers = sources.filter((file) => file.endsWith('-worker.ts'));
   await Promise.all([
+    // The host loads most of itself while the browser starts.
+    build({ ...host, entryPoints: ['app/main.ts'], outdir: buildFolder, splitting: true }),
     build({
       ...host,
-      entryPoints: processes.map((file) => ({ in: file, out: basename(file, '.ts') })),
+      entryPoints: workers.map((file) => ({ in: file, out: basename(file, '.ts') })),
       outdir: buildFolder,
-      splitting: true, // The host loads most of itself while the browser starts.
     }),
     build({ ...page, format: 'iife', entryPoints: ['app/page-bridge.ts'], outdir: buildFolder }),
     build({

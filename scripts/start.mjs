@@ -7,13 +7,9 @@ await prepare();
 const { buildFolder, buildProject } = await import('./build.mjs');
 await buildProject();
 
-const host = spawn(
-  process.execPath,
-  ['--enable-source-maps', join(buildFolder, 'main.js'), ...process.argv.slice(2)],
-  {
-    stdio: 'inherit',
-  },
-);
+const host = spawn(process.execPath, [join(buildFolder, 'main.js'), ...process.argv.slice(2)], {
+  stdio: 'inherit',
+});
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => host.kill(signal));
 host.on('close', (code) => {
   process.exitCode = code ?? 1;

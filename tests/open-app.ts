@@ -43,13 +43,7 @@ export function launchHost(options: Options = {}) {
   const folders = ['--workspace', workspace, '--local', local, '--dialogs', dialogFile];
   const host = spawn(
     process.execPath,
-    [
-      '--enable-source-maps',
-      builtFile('main.js'),
-      ...(options.isOnScreen ? [] : ['--headless']),
-      '--devtools',
-      ...folders,
-    ],
+    [builtFile('main.js'), ...(options.isOnScreen ? [] : ['--headless']), '--devtools', ...folders],
     { env: { ...process.env, ...options.environment }, stdio: ['ignore', 'pipe', 'pipe'] },
   );
   let output = '';
