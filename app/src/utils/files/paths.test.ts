@@ -1,9 +1,7 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, symlinkSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join, posix, win32 } from 'node:path';
+import { posix, win32 } from 'node:path';
 import { test } from 'node:test';
-import { isDescendantPath, isInside, isRedirected, targetPathKey } from './paths.ts';
+import { isDescendantPath, isInside, targetPathKey } from './paths.ts';
 
 test('a path lies below a folder by whole names', () => {
   const rows: [rules: typeof win32, folder: string, path: string, below: boolean][] = [
@@ -28,12 +26,4 @@ test('one path has one key', () => {
   assert.equal(targetPathKey('C:\\Data\\.\\Case', win32), targetPathKey('c:/data/case', win32));
   assert.notEqual(targetPathKey('/data/Case', posix), targetPathKey('/data/case', posix));
   assert.equal(targetPathKey(' ', win32), '');
-});
-
-test('a link anywhere on the way is found', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'paths-'));
-  mkdirSync(join(folder, 'real', 'cases'), { recursive: true });
-  symlinkSync(join(folder, 'real'), join(folder, 'link'), 'junction');
-  assert.equal(isRedirected(join(folder, 'real', 'cases')), false);
-  assert.equal(isRedirected(join(folder, 'link', 'cases')), true);
 });

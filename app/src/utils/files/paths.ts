@@ -1,4 +1,3 @@
-import { realpathSync } from 'node:fs';
 import nodePath, { type PlatformPath } from 'node:path';
 
 /** Whether the path lies below the folder. Judges the names alone; the folder isn't below itself. */
@@ -17,7 +16,3 @@ export function targetPathKey(path: string, rules: PlatformPath = nodePath): str
   const normal = rules.normalize(path);
   return rules.sep === '\\' ? normal.toLowerCase() : normal;
 }
-
-/** Whether a link, junction or mapping anywhere on the way leads elsewhere. Throws for a path without a file. */
-export const isRedirected = (path: string): boolean =>
-  targetPathKey(realpathSync.native(path)) !== targetPathKey(nodePath.resolve(path));
