@@ -100,8 +100,7 @@ async function buildFrom(sources) {
     build({
       ...page,
       format: 'esm',
-      entryPoints: ['app/renderer/start.ts', 'app/renderer/main.ts', 'app/renderer/styles/main.css'],
-      splitting: true,
+      entryPoints: ['app/renderer/main.ts', 'app/renderer/styles/main.css'],
       entryNames: '[name]',
       outdir: renderer,
       assetNames: 'files/[name]',

@@ -99,7 +99,6 @@ const modules = [
 ];
 for (const module of modules) module.init(context);
 applyStaticBranding();
-document.body.classList.remove('first-frame');
 startSignIn(context);
 
 // The window may close in the middle of a sentence.

@@ -30,7 +30,7 @@ export async function openPageScript(
   });
   const document = builtFile('renderer', `${script}.html`);
   const markup = readFileSync(builtFile('renderer', 'index.html'), 'utf8');
-  writeFileSync(document, markup.replace('start.js', `${script}.js`).replace('first-frame', ''));
+  writeFileSync(document, markup.replace('main.js', `${script}.js`));
 
   const { page } = await openPageWith(t, answers);
   await page.goto(pathToFileURL(document).href);
