@@ -52,6 +52,19 @@ test('dialogs', async (t) => {
     },
   );
 
+  await t.test('a dialog that closes gives up the focus at once, also when nothing takes it', async () => {
+    const held = await page.evaluate(() => {
+      const { open, close } = pageModules.qelModalAccessibility;
+      const dialog = document.body.appendChild(document.createElement('div'));
+      const field = dialog.appendChild(document.createElement('input'));
+      open(dialog, { returnFocus: document.body });
+      const whileOpen = document.activeElement === field;
+      close(dialog);
+      return { whileOpen, afterwards: document.activeElement === field };
+    });
+    assert.deepEqual(held, { whileOpen: true, afterwards: false });
+  });
+
   await t.test('the keyboard stays in the dialog on top, and Escape leads back step by step', async () => {
     await page.evaluate(() => {
       document.body.insertAdjacentHTML(

@@ -1,4 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs';
+import { basename } from 'node:path';
 import type { TestContext } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import type { Role } from '../../app/src/shared/channels/define.ts';
@@ -24,13 +25,15 @@ export async function openPageScript(
   script: string,
   answers: FakeAnswers = {},
 ) {
-  await buildProgram(`renderer/${script}`, `import './tests/page/${script}.ts';`, {
+  // Bundles of tests run side by side: none may write the files that the browser of another is reading.
+  const name = `${script}.${basename(import.meta.filename, '.js')}`;
+  await buildProgram(`renderer/${name}`, `import './tests/page/${script}.ts';`, {
     platform: 'browser',
     packages: 'bundle',
   });
-  const document = builtFile('renderer', `${script}.html`);
+  const document = builtFile('renderer', `${name}.html`);
   const markup = readFileSync(builtFile('renderer', 'index.html'), 'utf8');
-  writeFileSync(document, markup.replace('main.js', `${script}.js`));
+  writeFileSync(document, markup.replace('main.js', `${name}.js`));
 
   const { page } = await openPageWith(t, answers);
   await page.goto(pathToFileURL(document).href);

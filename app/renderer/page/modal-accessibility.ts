@@ -63,6 +63,8 @@ function closeModal(modal: HTMLElement, { reason = 'close', restoreFocus = true 
   const closed = openModals.find((one) => one.modal === modal);
   if (!closed) return false;
   openModals = openModals.filter((one) => one !== closed);
+  // A hidden field would keep the focus until the next frame, and take the next shortcut for typing.
+  if (modal.contains(document.activeElement)) (document.activeElement as HTMLElement).blur();
   modal.hidden = true;
   isolateTopModal();
   try {
