@@ -81,7 +81,8 @@ export async function openApp(t: Pick<TestContext, 'after'>, options: Options = 
   const target = await browser.waitForTarget((one) => one.url().endsWith('/renderer/index.html'));
   const page = await target.page();
   if (!page) throw new Error('The window has no page.');
-  await page.waitForFunction('document.readyState === "complete"');
+  // The plain page before it has no bridge.
+  await page.waitForFunction('globalThis.qelApi && document.readyState === "complete"');
   return {
     ...host,
     page,

@@ -104,5 +104,7 @@ startSignIn(context);
 // The window may close in the middle of a sentence.
 addEventListener('pagehide', settleBeforeClosing);
 
-// So that no case number jumps when the first one appears.
-for (const weight of [400, 500]) void document.fonts.load(`${weight} 1em "IBM Plex Mono"`);
+// The sign-in screens don't use these. Loaded now, no icon comes late and no case number jumps afterwards.
+for (const font of ['400 1em "IBM Plex Mono"', '500 1em "IBM Plex Mono"', '900 1em "Font Awesome 7 Free"']) {
+  void document.fonts.load(font);
+}

@@ -10,11 +10,15 @@ export function sumLoss(figures: LossFigures, assetValue: number) {
   return { labor, gross, net: Math.max(gross - recovered, 0) };
 }
 
-const AMOUNT = new Intl.NumberFormat('en-US', {
-  minimumFractionDigits: 2,
-  maximumFractionDigits: 2,
-  signDisplay: 'negative',
-});
+/** Made on first need: it loads the language's tables, which would hold up the page's start. */
+let amounts: Intl.NumberFormat | undefined;
 
 /** "$1,234.50". */
-export const formatAmount = (amount: number): string => `$${AMOUNT.format(amount)}`;
+export function formatAmount(amount: number): string {
+  amounts ??= new Intl.NumberFormat('en-US', {
+    minimumFractionDigits: 2,
+    maximumFractionDigits: 2,
+    signDisplay: 'negative',
+  });
+  return `$${amounts.format(amount)}`;
+}

@@ -36,9 +36,12 @@ export async function startHost({ shell, local, quit, atEnd }: Needs): Promise<S
   atEnd('case database', services.closeDb);
   atEnd('system log', services.closeSystemLogDb);
   atEnd('user database', services.closeAuthDb);
+  // Starting the watch holds the host up: better now, while the browser starts, than when the page asks for its files.
+  shell.onWorkstationLocked(() => {
+    for (const open of shell.windows) open.send('auth:workstationLocked', undefined);
+  });
   const window = await createMainWindow(shell);
   window.on('closed', quit);
-  shell.onWorkstationLocked(() => window.send('auth:workstationLocked', undefined));
   atEnd('background work', services.startBackgroundWork());
   return window;
 }

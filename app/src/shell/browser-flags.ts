@@ -1,4 +1,6 @@
+import { pathToFileURL } from 'node:url';
 import { APP_SHORT_NAME } from '../shared/app-meta.ts';
+import { builtFile } from '../utils/build-folder.ts';
 import { WINDOW_LOOK } from './window-look.ts';
 
 const UNWANTED_FEATURES = [
@@ -17,17 +19,17 @@ const UNWANTED_FEATURES = [
   'msEdgeShopping',
 ];
 
+/** A file, as the application's document is: the process that has shown the one is kept for the other. */
+const PLAIN_PAGE = pathToFileURL(builtFile('assets', 'plain-page.html')).href;
+
 /** Shows one plain window without the browser's own bars; without a screen, one page. */
-export function windowFlags(headless: boolean): string[] {
-  const { width, height, backgroundColor } = WINDOW_LOOK;
-  const plain = `<title>${APP_SHORT_NAME}</title><body style="background:${backgroundColor}">`;
+export function windowFlags(headless: boolean, address = PLAIN_PAGE): string[] {
+  const { width, height } = WINDOW_LOOK;
   return [
     `--window-size=${width},${height}`,
     `--class=${APP_SHORT_NAME}`,
     '--force-dark-mode', // What the browser itself shows until a page has painted would flash white.
-    ...(headless
-      ? ['--headless=new', `--screen-info={${width}x${height}}`, 'about:blank']
-      : [`--app=data:text/html,${encodeURIComponent(plain)}`]),
+    ...(headless ? ['--headless=new', `--screen-info={${width}x${height}}`, address] : [`--app=${address}`]),
   ];
 }
 

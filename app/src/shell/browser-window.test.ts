@@ -45,6 +45,7 @@ async function showWindow(t: TestContext) {
     channels,
   );
   const loaded = () => once(browser.page, 'Page.loadEventFired');
+  await once(browser.page, 'Page.frameNavigated'); // Until then it is the plain page that may finish loading.
   await loaded();
 
   /** Runs a script as the page would. */

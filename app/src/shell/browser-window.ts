@@ -60,9 +60,10 @@ export async function openWindow(
     },
   };
 
-  const link = await openPageLink(page, targetId, hear);
+  const link = openPageLink(page, targetId, hear);
   // The browser takes orders one after the other; asking for all at once spares waiting for each answer.
   const prepared = [
+    link.opened,
     page.send('Page.enable'),
     watchConsole(page, (notice) => tell('console', notice)),
     buildPageWall(page, {

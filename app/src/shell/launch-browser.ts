@@ -58,7 +58,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<LaunchedBr
 }
 
 /** Answers undefined when the browser has ended by itself. */
-async function reachPage(connection: BrowserConnection): Promise<LaunchedBrowser | undefined> {
+export async function reachPage(connection: BrowserConnection): Promise<LaunchedBrowser | undefined> {
   let isForbidden = false;
   const silence = setTimeout(() => {
     isForbidden = true;

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
 import type { PageMessage } from '../shared/page-messages.ts';
 import { builtFile } from '../utils/build-folder.ts';
 import type { BrowserSession } from './browser-connection.ts';
@@ -22,6 +22,8 @@ export interface Letter {
 }
 
 export interface PageLink {
+  /** Settles once the browser tells what its documents say. */
+  readonly opened: Promise<unknown>;
   /** Texts arrive whole and in order; one for a window that has no document yet is dropped. */
   send(text: string): void;
   /**
@@ -40,12 +42,12 @@ export const PORT_MARK = 'kestrune-port';
 const PART_LENGTH = 64_000;
 
 /** Speaks with the bridge script of the window's own document; frames inside it get no answer. */
-export async function openPageLink(
+export function openPageLink(
   page: BrowserSession,
   frame: string,
   onLetter: (letter: Letter) => void,
-): Promise<PageLink> {
-  const bridge = await readFile(builtFile('page-bridge.js'), 'utf8');
+): PageLink {
+  const bridge = readFileSync(builtFile('page-bridge.js'), 'utf8');
   let contextId: number | undefined;
   let port: Promise<string> | undefined;
   let scriptId: string | undefined;
@@ -76,8 +78,6 @@ export async function openPageLink(
       pathOfFile: (id) => pathOfFile(asker, id),
     });
   });
-  await page.send('Runtime.enable');
-  await page.send('Runtime.addBinding', { name: 'hostBinding' });
 
   function wholeMessage(message: PageMessage): PageMessage | undefined {
     if (message.kind !== 'part') return message;
@@ -119,6 +119,11 @@ export async function openPageLink(
   }
 
   return {
+    opened: Promise.all([
+      page.send('Runtime.enable'),
+      page.send('Runtime.addBinding', { name: 'hostBinding' }),
+    ]),
+
     send(text) {
       if (port) deliver(port, text);
     },

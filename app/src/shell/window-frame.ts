@@ -10,14 +10,16 @@ interface Target {
 /** Gives the window its colour and size, and maximises it as soon as its page has painted. */
 export async function dressWindow({ connection, page, targetId }: LaunchedBrowser): Promise<void> {
   const { width, height, backgroundColor } = WINDOW_LOOK;
-  const { windowId } = await connection.browser.send<{ windowId: number }>('Browser.getWindowForTarget', {
-    targetId,
-  });
-  const reshape = (bounds: object) =>
-    connection.browser.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {}); // Closed meanwhile.
-  await reshape({ width, height });
-  await page.send('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(backgroundColor) });
-  await page.send('Page.setLifecycleEventsEnabled', { enabled: true });
+  const found = connection.browser.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId });
+  const reshape = async (bounds: object) => {
+    const { windowId } = await found;
+    await connection.browser.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {}); // Closed meanwhile.
+  };
+  await Promise.all([
+    reshape({ width, height }),
+    page.send('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(backgroundColor) }),
+    page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+  ]);
 
   const onLifecycle = ({ name }: { name: string }) => {
     if (name !== 'firstPaint' && name !== 'load') return;
