@@ -1,3 +1,8 @@
+import { writeSync } from 'node:fs';
+
+/** The figures have a way out of their own: the measured code writes its log to the usual two. */
+const FIGURES = 3;
+
 /** What a measurement compares: our time and that of a named reference, taken in the same run. */
 export interface Comparison {
   readonly ours: number;
@@ -41,5 +46,5 @@ export async function measure(
 export function report(name: string, figure: number, limit: number, meaning: string): void {
   const isOver = !(figure <= limit);
   if (isOver) process.exitCode = 1;
-  console.log(`${name}  ${figure.toFixed(2)}  ${meaning}; limit ${limit}${isOver ? '  OVER' : ''}`);
+  writeSync(FIGURES, `${name}  ${figure.toFixed(2)}  ${meaning}; limit ${limit}${isOver ? '  OVER' : ''}\n`);
 }

@@ -1,7 +1,13 @@
+import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { on, once } from 'node:events';
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
-import { launchBrowser } from '../app/src/shell/launch-browser.ts';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { BrowserConnection } from '../app/src/shell/browser-connection.ts';
+import { quietBrowserFlags, windowFlags } from '../app/src/shell/browser-flags.ts';
+import { prepareProfile } from '../app/src/shell/browser-profile.ts';
+import { findBrowser } from '../app/src/shell/find-browser.ts';
+import { reachPage } from '../app/src/shell/launch-browser.ts';
 import { newFolder, openApp, type RunningApp } from '../tests/open-app.ts';
 import { measure, median, report } from './measure.ts';
 
@@ -21,33 +27,46 @@ async function withApp<Result>(
   }
 }
 
-/** From the command to the first frame with something on it. */
+/** Whoever drives a page slows its start; so both sides are left alone this long, and then asked when they painted. */
+const ALONE_MILLISECONDS = 1500;
+const WHEN_PAINTED = `new Promise((done) => {
+  new PerformanceObserver((list) => {
+    const [paint] = list.getEntriesByName('first-contentful-paint');
+    if (paint) done(performance.timeOrigin + paint.startTime);
+  }).observe({ type: 'paint', buffered: true });
+})`;
+
+/** From the start of the host's process to the first frame of the sign-in screen. */
 async function startOfTheApplication(): Promise<number> {
   const start = Date.now();
-  const painted = await withApp(
-    ({ page }) =>
-      page.evaluate(`new Promise((done) => {
-      new PerformanceObserver((list) => done(performance.timeOrigin + list.getEntries()[0].startTime))
-        .observe({ type: 'paint', buffered: true });
-    })`),
-    { isOnScreen: true, aloneFor: 1500 },
-  );
+  const painted = await withApp(({ page }) => page.evaluate(WHEN_PAINTED), {
+    isOnScreen: true,
+    aloneFor: ALONE_MILLISECONDS,
+    // A developer's proxy may ask for this; Node.js then reads every certificate before it runs a line of ours.
+    environment: { NODE_EXTRA_CA_CERTS: undefined },
+  });
   return Number(painted) - start;
 }
 
-/** The same for a browser window with a page of one word. */
+/** The same for a browser, as quiet as ours, whose window opens straight at a page of one word. */
 async function startOfABrowser(): Promise<number> {
-  const start = performance.now();
-  const options = { profileFolder: newFolder('bare'), headless: false, devtools: false };
-  const { connection, page } = await launchBrowser(options);
-  await page.send('Page.enable');
-  await page.send('Page.setLifecycleEventsEnabled', { enabled: true });
-  const events = on(page, 'Page.lifecycleEvent'); // Several may come at once.
-  await page.send('Page.navigate', { url: 'data:text/html,Kestrune' });
-  for await (const [event] of events) if (event.name === 'firstPaint') break;
-  const milliseconds = performance.now() - start;
+  const profileFolder = newFolder('bare');
+  prepareProfile(profileFolder);
+  const flags = [
+    ...quietBrowserFlags(profileFolder),
+    ...windowFlags(false, 'data:text/html,Kestrune'),
+    '--remote-debugging-port=0', // The application has one too while it is measured.
+  ];
+  const start = Date.now();
+  const connection = new BrowserConnection(findBrowser(), flags);
+  await sleep(ALONE_MILLISECONDS);
+  const { page } = (await reachPage(connection)) ?? assert.fail('The browser has ended.');
+  const { result } = await page.send<{ result: { value: number } }>('Runtime.evaluate', {
+    expression: WHEN_PAINTED,
+    awaitPromise: true,
+  });
   await connection.close();
-  return milliseconds;
+  return result.value - start;
 }
 
 /** A screen that nobody looks at, for real windows. */
@@ -57,10 +76,14 @@ const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24']
 const [display] = await once(screen.stdout, 'data');
 process.env.DISPLAY = `:${String(display).trim()}`;
 
-await measure('start to the painted page', { reference: 'a bare browser window', limit: 1.3 }, async () => ({
-  ours: await startOfTheApplication(),
-  reference: await startOfABrowser(),
-}));
+await measure(
+  'start to the painted page',
+  { reference: 'a bare browser window', limit: 1.3, rounds: 15 },
+  async () => ({
+    ours: await startOfTheApplication(),
+    reference: await startOfABrowser(),
+  }),
+);
 screen.kill();
 
 await withApp(async ({ page, process: host }) => {

@@ -10,10 +10,13 @@ const { buildProject } = await import('./build.mjs');
 for (const bundle of await buildProject('bench', process.argv.slice(2))) {
   const temporary = realpathSync(mkdtempSync(join(tmpdir(), 'kestrune-bench-')));
   const environment = { ...process.env, TMPDIR: temporary, TEMP: temporary, TMP: temporary };
-  const { status } = spawnSync(process.execPath, ['--enable-source-maps', bundle], {
-    stdio: 'inherit',
+  const { status, stderr } = spawnSync(process.execPath, ['--enable-source-maps', bundle], {
+    stdio: ['ignore', 'ignore', 'pipe', process.stdout],
+    maxBuffer: Number.POSITIVE_INFINITY,
     env: environment,
   });
   rmSync(temporary, { recursive: true, force: true, maxRetries: 3 });
-  if (status !== 0) process.exitCode = 1;
+  if (status === 0) continue;
+  process.stderr.write(stderr);
+  process.exitCode = 1;
 }
