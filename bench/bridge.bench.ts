@@ -1,4 +1,3 @@
-import { once } from 'node:events';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { registerIpcHandlers } from '../app/src/ipc/handlers.ts';
@@ -7,6 +6,7 @@ import { openWindow } from '../app/src/shell/browser-window.ts';
 import { createChannels } from '../app/src/shell/channel-host.ts';
 import { launchBrowser } from '../app/src/shell/launch-browser.ts';
 import type { Answerer, ChannelHost, PageRequest, Shell } from '../app/src/shell/shell.ts';
+import { documentLoaded } from '../tests/document-loaded.ts';
 import { newFolder } from '../tests/open-app.ts';
 import { median, report, timed } from './measure.ts';
 
@@ -44,7 +44,7 @@ async function timeOfALargeAnswer(): Promise<number> {
     offlineMaps: { enabled: false },
   });
   await openWindow(browser, { documentPath: mainDocument, readMeta }, channels);
-  await once(browser.page, 'Page.loadEventFired');
+  await documentLoaded(browser.page);
   const expression = `(async () => {
     const start = performance.now();
     const { length } = await qelApi.settingsGet();

@@ -78,6 +78,16 @@ describe('a start that fails says why, and ends with code 1', () => {
       () => ({ local: blocked('local') }),
       /cannot initialize its LocalAppData state/,
     ],
+    [
+      'a local folder that takes no profile',
+      () => {
+        const local = newFolder('local');
+        mkdirSync(join(local, 'session-data'));
+        writeFileSync(join(local, 'session-data/Default'), '');
+        return { local };
+      },
+      /cannot write to .*free space.*QEL_LOCAL_APP_DATA_UNAVAILABLE/s,
+    ],
     ['no browser', () => ({ environment: { PATH: '/nowhere' } }), /needs Chromium/],
     [
       'a workspace under maintenance',

@@ -43,5 +43,6 @@ export async function startHost({ shell, local, quit, atEnd }: Needs): Promise<S
   const window = await createMainWindow(shell);
   window.on('closed', quit);
   atEnd('background work', services.startBackgroundWork());
+  await window.assertAllowed();
   return window;
 }

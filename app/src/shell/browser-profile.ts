@@ -1,4 +1,6 @@
 import { join } from 'node:path';
+import { APP_PRODUCT_NAME } from '../shared/app-meta.ts';
+import { codeOf, QelError } from '../shared/errors.ts';
 import { readJson, writeJsonAtomically } from '../utils/files/durable-json.ts';
 
 /** What users type here is evidence: the browser offers to keep none of it. */
@@ -17,5 +19,13 @@ const FIRST_PREFERENCES = {
  */
 export function prepareProfile(profileFolder: string): void {
   const preferences = join(profileFolder, 'Default', 'Preferences');
-  if (!readJson(preferences)) writeJsonAtomically(preferences, FIRST_PREFERENCES);
+  try {
+    if (!readJson(preferences)) writeJsonAtomically(preferences, FIRST_PREFERENCES);
+  } catch (cause) {
+    throw new QelError(
+      'QEL_LOCAL_APP_DATA_UNAVAILABLE',
+      `${APP_PRODUCT_NAME} cannot write to ${profileFolder}. Verify that the drive has free space and that this Windows profile has access to the folder, then start the app again.`,
+      { cause, causeCode: codeOf(cause) || null },
+    );
+  }
 }

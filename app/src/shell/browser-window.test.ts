@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { cp, mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import { documentLoaded } from '../../../tests/document-loaded.ts';
 import { openWindow } from './browser-window.ts';
 import { createChannels } from './channel-host.ts';
 import { launchBrowser } from './launch-browser.ts';
@@ -44,8 +44,7 @@ async function showWindow(t: TestContext) {
     },
     channels,
   );
-  const loaded = () => once(browser.page, 'Page.loadEventFired');
-  await once(browser.page, 'Page.frameNavigated'); // Until then it is the plain page that may finish loading.
+  const loaded = () => documentLoaded(browser.page);
   await loaded();
 
   /** Runs a script as the page would. */
@@ -202,10 +201,25 @@ test('the host learns where a chosen file lies', async (t) => {
 test('a page whose process has died is loaded again', async (t) => {
   const { browser, next, loaded, run } = await showWindow(t);
   const crashed = next('crashed');
-  const navigating = next('navigating');
+  const again = loaded();
   browser.page.send('Page.crash').catch(() => {});
   assert.equal((await crashed).reason, 'crashed');
-  await navigating;
-  await loaded();
+  await again;
   assert.equal(await run('typeof qelApi.bootstrap'), 'function');
+  const { entries } = await browser.page.send<{ entries: unknown[] }>('Page.getNavigationHistory');
+  assert.equal(entries.length, 1, 'no way leads back to an empty page');
+});
+
+test('a document that the browser does not load is told, and one that a policy forbids says so', async (t) => {
+  const { browser, window, next } = await showWindow(t);
+  await window.assertAllowed();
+  const send = browser.page.send.bind(browser.page);
+  const errorText = 'net::ERR_BLOCKED_BY_ADMINISTRATOR';
+  t.mock.method(browser.page, 'send', async (method: string, params?: object) =>
+    method === 'Page.navigate' ? { errorText } : send(method, params),
+  );
+  const failed = next('loadFailed');
+  await window.reload();
+  await assert.rejects(window.assertAllowed(), { code: 'QEL_BROWSER_FORBIDDEN' });
+  assert.equal((await failed).reason, errorText);
 });

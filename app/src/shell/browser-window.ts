@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { pathToFileURL } from 'node:url';
-import { messageOf } from '../shared/errors.ts';
+import { APP_PRODUCT_NAME } from '../shared/app-meta.ts';
+import { messageOf, QelError } from '../shared/errors.ts';
 import type { ShellMessage } from '../shared/page-messages.ts';
 import { targetPathKey } from '../utils/files/paths.ts';
 import type { Channels } from './channel-host.ts';
@@ -33,6 +34,7 @@ export async function openWindow(
   let isClosed = false;
   let isFocused = false;
   let loading = Promise.resolve();
+  let isForbidden = false;
 
   const window: BrowserWindow = {
     get isClosed() {
@@ -52,6 +54,14 @@ export async function openWindow(
     grantFile: (path) => void granted.add(targetPathKey(path)),
     async focus() {
       await page.send('Page.bringToFront');
+    },
+    async assertAllowed() {
+      await loading;
+      if (!isForbidden) return;
+      throw new QelError(
+        'QEL_BROWSER_FORBIDDEN',
+        `A policy of this computer keeps the browser from showing the window of ${APP_PRODUCT_NAME}. Ask your administrator to allow the browser to open ${documentPath}.`,
+      );
     },
     reload: load,
     async close() {
@@ -86,7 +96,7 @@ export async function openWindow(
     // Files that the page offers come as letters; the browser would put them into a folder of its own choice.
     connection.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
     keepOnlyWindow(browser, (denied) => tell('denied', { kind: 'new-window', url: denied })),
-    dressWindow(browser),
+    dressWindow(browser, address),
     provideBridge(),
   ];
 
@@ -122,9 +132,12 @@ export async function openWindow(
   async function showDocument(bridge = Promise.resolve()): Promise<void> {
     try {
       await bridge;
-      await page.send('Page.navigate', { url: address });
+      const { errorText } = await page.send<{ errorText?: string }>('Page.navigate', { url: address });
+      isForbidden = errorText === 'net::ERR_BLOCKED_BY_ADMINISTRATOR';
+      // What our own wall refuses is aborted, and has been told there.
+      if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(errorText);
     } catch (error) {
-      if (!connection.isClosed) tell('loadFailed', { url: address, reason: messageOf(error) });
+      if (await hasWindow(browser)) tell('loadFailed', { url: address, reason: messageOf(error) });
     }
   }
 
@@ -158,5 +171,12 @@ export async function openWindow(
     }
   }
 }
+
+/** Whether the browser's window is still there; the browser may outlive it by a moment. */
+export const hasWindow = ({ connection, targetId }: LaunchedBrowser): Promise<boolean> =>
+  connection.browser.send('Target.getTargetInfo', { targetId }).then(
+    () => true,
+    () => false,
+  );
 
 const textOf = (message: ShellMessage): string => JSON.stringify(message);

@@ -1,5 +1,5 @@
 import { QelError } from '../shared/errors.ts';
-import { type BrowserWindow, openWindow } from './browser-window.ts';
+import { type BrowserWindow, hasWindow, openWindow } from './browser-window.ts';
 import { createChannels } from './channel-host.ts';
 import { type BrowserOptions, type LaunchedBrowser, launchBrowser } from './launch-browser.ts';
 import type { Shell } from './shell.ts';
@@ -44,10 +44,5 @@ export function startBrowser(options: BrowserOptions): Browser {
 }
 
 /** Whether the window has gone by itself. A browser that crashed has an exit code to tell of it. */
-async function wasClosed({ connection, targetId }: LaunchedBrowser): Promise<boolean> {
-  const isThere = await connection.browser.send('Target.getTargetInfo', { targetId }).then(
-    () => true,
-    () => false,
-  );
-  return !isThere && (await connection.close()) === 0;
-}
+const wasClosed = async (browser: LaunchedBrowser): Promise<boolean> =>
+  !(await hasWindow(browser)) && (await browser.connection.close()) === 0;

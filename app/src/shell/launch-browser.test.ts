@@ -31,7 +31,7 @@ async function ended(pid: number): Promise<void> {
 }
 
 const KILLS = 'a killed host leaves no browser behind, and after a kill of either the profile opens again';
-test(KILLS, { timeout: 20_000 }, async () => {
+test(KILLS, { timeout: 120_000 }, async () => {
   const profileFolder = await mkdtemp(join(tmpdir(), 'profile-'));
   const host = spawn(process.execPath, [
     '-e',

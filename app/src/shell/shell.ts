@@ -56,6 +56,8 @@ export interface ShellWindow {
   grantFile(path: string): void;
   /** Restores the window if it is minimised and brings it to the front. */
   focus(): Promise<void>;
+  /** Waits for the browser's word on the document, and rejects if a policy of the computer forbids it. */
+  assertAllowed(): Promise<void>;
   reload(): Promise<void>;
   /** Waits until the window has gone. */
   close(): Promise<void>;

@@ -7,8 +7,11 @@ interface Target {
   readonly url: string;
 }
 
-/** Gives the window its colour and size, and maximises it as soon as its page has painted. */
-export async function dressWindow({ connection, page, targetId }: LaunchedBrowser): Promise<void> {
+/** Gives the window its colour and size, and maximises it as soon as the document at this address has painted. */
+export async function dressWindow(
+  { connection, page, targetId }: LaunchedBrowser,
+  address: string,
+): Promise<void> {
   const { width, height, backgroundColor } = WINDOW_LOOK;
   const found = connection.browser.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId });
   const reshape = async (bounds: object) => {
@@ -25,9 +28,15 @@ export async function dressWindow({ connection, page, targetId }: LaunchedBrowse
     if (name !== 'firstPaint' && name !== 'load') return;
     page.off('Page.lifecycleEvent', onLifecycle);
     reshape({ windowState: 'maximized' });
-    page.send('Page.resetNavigationHistory').catch(() => {}); // There's no way back to the plain page.
   };
-  page.once('Page.frameNavigated', () => page.on('Page.lifecycleEvent', onLifecycle));
+  const onNavigated = ({ frame }: { frame: { url: string } }) => {
+    if (frame.url !== address) return; // The plain page may arrive this late.
+    page.off('Page.frameNavigated', onNavigated);
+    page.on('Page.lifecycleEvent', onLifecycle);
+  };
+  page.on('Page.frameNavigated', onNavigated);
+  // There's no way back: not to the plain page, nor to the empty one that follows a crash.
+  page.on('Page.loadEventFired', () => page.send('Page.resetNavigationHistory').catch(() => {}));
 }
 
 /** Closes every other window that the browser opens, and tells of each that was wanted. */

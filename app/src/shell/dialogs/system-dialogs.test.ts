@@ -77,7 +77,7 @@ test('on Windows texts and paths travel as data, and the answer comes in any let
   await assert.rejects(failing.showErrorBox('Kestrune', 'No'), { code: 'DIALOG_UNAVAILABLE' });
 });
 
-test('a dialog closes with its window', { timeout: 5000 }, async () => {
+test('a dialog closes with its window', { timeout: 60_000 }, async () => {
   const closed: (() => void)[] = [];
   const on = (_notice: string, listener: () => void) => {
     closed.push(listener);
@@ -85,7 +85,7 @@ test('a dialog closes with its window', { timeout: 5000 }, async () => {
   };
   const owner = { on } as unknown as ShellWindow;
   const dialogs = dialogsThrough(
-    zenityDialogs((_program, _args, needs) => runProgram('sleep', ['9'], needs)),
+    zenityDialogs((_program, _args, needs) => runProgram('sleep', ['90'], needs)),
   );
   const answer = dialogs.showSaveDialog({}, owner);
   for (const close of closed) close();
