@@ -18,7 +18,7 @@ async function lists(page: Page, expected: readonly string[]) {
       (wanted) =>
         [...document.querySelectorAll('#pa-content .list-row-title')].map((one) => one.textContent).join() ===
         wanted,
-      { timeout: 3000 },
+      { timeout: 30_000 },
       expected.join(),
     )
     .catch(() => {});

@@ -185,17 +185,19 @@ describe('an operation of the host', () => {
   ];
   for (const [when, resetTimeoutOnProgress, message] of limits) {
     test(`is stopped when it ${when}`, async () => {
-      const begun = performance.now();
+      const order: string[] = [];
       const work = runAbortableFileOperation(
         'evidenceIntake',
         async ({ signal, reportProgress }) => {
           setTimeout(() => reportProgress({}), 500);
+          setTimeout(() => order.push('limit passed'), 1250);
+          signal.addEventListener('abort', () => order.push('stopped'));
           return untilAborted(signal);
         },
         { timeoutMs: 1000, resetTimeoutOnProgress },
       );
       await assert.rejects(work, { code: 'FILE_JOB_TIMEOUT', message });
-      assert.equal(performance.now() - begun > 1400, resetTimeoutOnProgress);
+      assert.equal(order[0], resetTimeoutOnProgress ? 'limit passed' : 'stopped');
       assert.deepEqual(kinds(), ['progress', 'timeout']);
     });
   }
