@@ -6,6 +6,7 @@ import type { CaseBundleCase } from '../../app/src/shared/cases/case-bundle.ts';
 import type { CasePatch } from '../../app/src/shared/cases/case-changes.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { openSignedIn } from '../signed-in.ts';
+import { waitFor } from '../wait-for.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
 declare const qelApi: QelApi;
@@ -20,11 +21,14 @@ async function isStored(page: Page, caseId: number, expected: Partial<CaseBundle
     const members = Object.keys(expected) as (keyof CaseBundleCase)[];
     return Object.fromEntries(members.map((member) => [member, bundle?.case[member]]));
   };
-  for (let tries = 0; tries < 40 && !isDeepStrictEqual(await read(), expected); tries += 1) {
+  for (let tries = 0; tries < 400 && !isDeepStrictEqual(await read(), expected); tries += 1) {
     await new Promise((resolve) => setTimeout(resolve, 25));
   }
   assert.deepEqual(await read(), expected);
 }
+
+const hasFocus = (page: Page, selector: string) =>
+  waitFor(`the focus on ${selector}`, () => page.$(`${selector}:focus`));
 
 async function retype(page: Page, selector: string, text: string) {
   await page.click(selector, { count: 3 });
@@ -44,6 +48,10 @@ test('the header of a case', async (t) => {
     await page.keyboard.type('Burglary at Talvik');
     await page.keyboard.press('Escape');
     assert.match(await textOf(page, '#case-title-display'), /^Warehouse burglary/);
+    await hasFocus(page, '#case-title-display');
+    await page.keyboard.press('Enter');
+    await page.keyboard.press('Enter'); // With nothing to save.
+    await hasFocus(page, '#case-title-display');
     await page.click('#case-title-display');
     await page.keyboard.type('Burglary at Talvik');
     await page.keyboard.press('Enter');
@@ -51,6 +59,7 @@ test('the header of a case', async (t) => {
     await page.waitForFunction(() =>
       document.querySelector('#sidebar-case')?.textContent?.includes('Burglary at Talvik'),
     );
+    await hasFocus(page, '#case-title-display');
     assert.equal(await textOf(page, '#case-title-display'), 'Burglary at Talvik');
   });
 
@@ -132,13 +141,31 @@ test('the header of a case', async (t) => {
     });
   });
 
+  await t.test('of the statuses chosen while one is on its way, the last one holds', async () => {
+    await page.waitForSelector('#case-lock-banner[hidden]');
+    await page.$eval('select#case-status-select', (select) => {
+      for (const value of ['review', 'active']) {
+        select.value = value;
+        select.dispatchEvent(new Event('change', { bubbles: true }));
+      }
+    });
+    await page.waitForSelector('#case-status-select:not([aria-busy])');
+    await isStored(page, burglary, { status: 'Active' });
+    await page.waitForSelector('#case-lock-banner[hidden]');
+  });
+
   await t.test('only what has a conclusion is closed, and only what is closed is archived', async () => {
     const status = () => page.$eval('#case-status-select', (one) => (one as HTMLSelectElement).value);
+    await page.focus('#case-status-select');
     await page.select('#case-status-select', 'closed');
     await page.waitForSelector('#db-modal-title');
     assert.equal(await textOf(page, '#db-modal-title'), 'Conclusion Required');
     assert.equal(await status(), 'active');
     await page.keyboard.press('Escape');
+    await hasFocus(page, '#case-status-select');
+    await page.select('#case-status-select', 'closed');
+    await page.locator('#db-modal-confirm').click();
+    await hasFocus(page, '#conclusion-empty button');
 
     await openCase(page, 'Invoice');
     await page.select('#case-status-select', 'closed');

@@ -59,6 +59,22 @@ test('the details of a case', async (t) => {
     });
   });
 
+  await t.test('a case without a title shows a placeholder, which never becomes its title', async () => {
+    await openDialog();
+    await page.click('#ecd-desc', { count: 3 });
+    await page.keyboard.press('Delete');
+    await save();
+    await page.waitForSelector('#case-title-display:empty');
+    for (const selector of ['#case-title-display', '.sidebar-case-title']) {
+      const shown = await page.$eval(selector, (title) => getComputedStyle(title, '::before').content);
+      assert.equal(shown, '"Untitled Case"');
+    }
+    await page.click('#case-title-display');
+    assert.equal(await page.$eval('input#case-title-input', ({ value }) => value), '');
+    await page.keyboard.press('Enter');
+    assert.equal((await details()).title, '');
+  });
+
   await t.test('a workstation that locks takes along what was typed', async () => {
     await openDialog();
     await page.click('#ecd-desc', { count: 3 });

@@ -118,7 +118,7 @@ const rowOf = (one: CaseSummary): HTMLElement =>
   caseRow(
     one,
     cell(one.caseNo, 'mono'),
-    cell(one.title, 'wide'),
+    cell(one.title || 'Untitled Case', 'wide'),
     cell(one.type),
     cell(priorityMark(one.priority)),
     cell(statusBadge(one.status)),

@@ -14,6 +14,7 @@ import { PRIORITIES, priorityChipClass } from './case-state.ts';
 import { formatDueDate } from './due-date.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
+let titleSave = Promise.resolve();
 
 /** What a case is called and who works on it, at the top of its view. */
 export const qelCaseHeroUi = Object.freeze({
@@ -22,7 +23,12 @@ export const qelCaseHeroUi = Object.freeze({
     onCaseLoaded(draw);
     onMarkup('data-qel-action', { 'case-edit-title': caseEditTitle });
     onMarkup('data-qel-keydown', { 'case-title': handleTitleKey });
-    onMarkup('data-qel-blur', { 'case-save-title': caseSaveTitle });
+    onMarkup('data-qel-blur', {
+      'case-save-title'(input: HTMLInputElement) {
+        titleSave = caseSaveTitle(input);
+        return titleSave;
+      },
+    });
     onMarkup('data-qel-change', { 'case-investigator': saveInvestigator });
   },
 });
@@ -74,9 +80,17 @@ function setEditing(input: HTMLElement, display: HTMLElement, isEditing: boolean
   display.hidden = isEditing;
 }
 
-function handleTitleKey(input: HTMLElement, { key }: KeyboardEvent): void {
-  if (key === 'Enter') input.blur();
-  if (key === 'Escape') setEditing(input, el('case-title-display'), false);
+async function handleTitleKey(input: HTMLElement, event: KeyboardEvent): Promise<void> {
+  const display = el('case-title-display');
+  if (event.key === 'Escape') {
+    setEditing(input, display, false);
+    display.focus();
+  } else if (event.key === 'Enter') {
+    event.preventDefault(); // Or the same key would press the title, once that has the focus.
+    input.blur();
+    await titleSave;
+    if (document.activeElement === document.body) (input.hidden ? display : input).focus();
+  }
 }
 
 /** The field closes once the title is stored; until then it keeps what was typed. */

@@ -3,10 +3,10 @@ import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { followCase, onCaseLoaded, redrawCase } from '../page/open-case.ts';
+import { followCase, onCaseLoaded } from '../page/open-case.ts';
 import { perform } from '../page/operations.ts';
 import { settleEdits } from '../page/pending-edits.ts';
-import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
+import { hideDbModal, runOnce, showDbModal } from '../page/shared-dialog.ts';
 import { saveToCase, withCase } from './case-changes.ts';
 import { type CaseStatus, statusOf } from './case-state.ts';
 
@@ -35,24 +35,37 @@ function draw({ case: record }: CaseBundle): void {
   const status = statusOf(record);
   const value = Object.keys(STATUSES).find((one) => STATUSES[one] === status) ?? 'active';
   const select = el<HTMLSelectElement>('case-status-select');
+  if (select.ariaBusy) return; // It holds a choice that is still to be stored.
   const archived = select.options.namedItem('case-status-archived');
   if (archived) archived.hidden = status !== 'Closed' && status !== 'Archived';
   select.value = value;
   select.className = `case-inline-select status-select status-${value}`;
 }
 
+/** One change at a time, each from what is stored by then. Of those chosen meanwhile, the last one follows. */
 async function caseStatusChanged(select: HTMLSelectElement): Promise<void> {
+  const isCurrent = followCase();
+  await runOnce(select, async () => {
+    let tried: string | undefined;
+    while (isCurrent() && select.value !== tried) {
+      tried = select.value;
+      await changeStatus(STATUSES[tried]);
+    }
+  });
+  if (context.state.bundle) draw(context.state.bundle);
+}
+
+async function changeStatus(wanted: CaseStatus | undefined): Promise<void> {
   const { bundle } = context.state;
-  const wanted = STATUSES[select.value];
   if (!bundle || !wanted) return;
   const current = statusOf(bundle.case);
   if (wanted === current) return;
   const isCurrent = followCase();
-  if (wanted === 'Closed' && current !== 'Archived' && !(await hasConclusion())) return redrawCase();
+  if (wanted === 'Closed' && current !== 'Archived' && !(await hasConclusion())) return;
   if (!isCurrent()) return;
   if (wanted === 'Archived' && current !== 'Closed') {
     context.showToast('Only closed cases can be archived.', 'error');
-    return redrawCase();
+    return;
   }
   await saveToCase({
     action: 'Changing the status',
@@ -72,7 +85,10 @@ async function sendStatus(caseId: number, current: string, wanted: CaseStatus) {
 
 /** Counts what the user has just typed, too. */
 async function hasConclusion(): Promise<boolean> {
-  if (!(await settleEdits())) return false;
+  const focused = document.activeElement as HTMLElement | null;
+  const areStored = settleEdits();
+  focused?.focus(); // That has taken it away, and the next key may be another choice.
+  if (!(await areStored)) return false;
   const { bundle } = context.state;
   if (QelNoteTemplateScaffold.hasSubstantiveConclusion(bundle?.notes.conclusion)) return true;
   showDbModal({
@@ -91,6 +107,8 @@ async function hasConclusion(): Promise<boolean> {
       hideDbModal('confirmed');
       perform('centerTab', 'notes');
       perform('notesTab', 'conclusion');
+      const editor = el('conclusion-textarea');
+      (editor.hidden ? el('conclusion-empty').querySelector('button') : editor)?.focus();
     },
   });
   return false;

@@ -123,7 +123,7 @@ const openCaseRow = (one: CaseSummary): HTMLElement =>
   caseRow(
     one,
     cell(one.caseNo, 'mono'),
-    cell(one.title, 'wide'),
+    cell(one.title || 'Untitled Case', 'wide'),
     cell(one.investigator),
     cell(statusBadge(one.status)),
     cell(priorityMark(one.priority)),
@@ -166,7 +166,7 @@ const recentLine = ({ id, title, caseNo, status }: CaseSummary): HTMLElement =>
     make(
       'span',
       { class: 'list-row-body' },
-      make('span', { class: 'list-row-title truncate block' }, title),
+      make('span', { class: 'list-row-title truncate block' }, title || 'Untitled Case'),
       make('span', { class: 'list-row-meta' }, make('span', { class: 'mono' }, caseNo)),
     ),
     make('span', {
