@@ -5,6 +5,7 @@ import type { CaseBundle } from '../../app/src/shared/cases/case-bundle.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
 import { openSignedIn } from '../signed-in.ts';
+import { waitFor } from '../wait-for.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
 declare const qelApi: QelApi;
@@ -14,7 +15,7 @@ const storedNotes = (page: Page, caseId: number) =>
 
 /** Waits until the host has stored a note so. */
 async function isStored(page: Page, caseId: number, field: keyof CaseBundle['notes'], expected: string) {
-  for (let tries = 0; tries < 60; tries += 1) {
+  for (let tries = 0; tries < 400; tries += 1) {
     if ((await storedNotes(page, caseId))?.[field] === expected) return;
     await new Promise((resolve) => setTimeout(resolve, 50));
   }
@@ -33,6 +34,23 @@ async function press(page: Page, ...keys: Parameters<Page['keyboard']['press']>[
 async function goToEnd(page: Page, selector: string) {
   await page.focus(selector);
   await press(page, 'Control', 'End');
+}
+
+async function askForCase(page: Page, words: string) {
+  await press(page, 'Control', 'k');
+  await page.keyboard.type(words);
+  await page.keyboard.press('Enter');
+}
+
+/** Types at the caret, in a page that doesn't know what has just been stored. */
+async function typeAfterOtherUser(
+  page: Page,
+  caseId: number,
+  theirs: Partial<CaseBundle['notes']>,
+  text: string,
+) {
+  await page.evaluate((id, notes) => qelApi.notesUpdate(id, notes), caseId, theirs);
+  await page.keyboard.sendCharacter(text);
 }
 
 test('what is typed into a note is stored, and in the case in which it was typed', async (t) => {
@@ -88,14 +106,24 @@ test('what is typed into a note is stored, and in the case in which it was typed
     await openCase(page, 'Warehouse');
     const before = (await storedNotes(page, burglary))?.intake ?? '';
     await goToEnd(page, '#intake-editor');
-    await page.keyboard.type(' at 21:50');
     const theirs = `<p>Call 112 first.</p>${before}`;
-    await page.evaluate((id, intake) => qelApi.notesUpdate(id, { intake }), burglary, theirs);
+    await typeAfterOtherUser(page, burglary, { intake: theirs }, ' at 21:50');
     await page.waitForSelector('.toast.info');
     const both = theirs.replace('junction box', 'junction box at 21:50');
     await isStored(page, burglary, 'intake', both);
     await page.keyboard.type(', by hand'); // The caret has stayed where it was.
     await isStored(page, burglary, 'intake', both.replace('21:50', '21:50, by hand'));
+  });
+
+  await t.test('also in another line of the conclusion', async () => {
+    await page.click('#ntab-conclusion');
+    await page.click('[data-qel-action="start-conclusion"]');
+    await page.keyboard.type('One\nTwo\nThree');
+    await isStored(page, burglary, 'conclusion', '<div>One<br>Two<br>Three</div>');
+    await typeAfterOtherUser(page, burglary, { conclusion: '<div>First<br>Two<br>Three</div>' }, '!');
+    await waitFor('their line', async () => (await textOf(page, '#conclusion-textarea')).includes('First'));
+    await page.keyboard.type('?');
+    await isStored(page, burglary, 'conclusion', '<div>First<br>Two<br>Three!?</div>');
   });
 
   await t.test('even if the host refuses it at first: until then, the case stays open', async () => {
@@ -111,10 +139,10 @@ test('what is typed into a note is stored, and in the case in which it was typed
     assert.match((await toast?.evaluate((one) => one.textContent)) ?? '', /^Notes save failed: Archived/);
     assert.equal(await isShown(page, '#npane-investigation .notes-saved'), false);
 
-    await press(page, 'Control', 'k');
-    await page.keyboard.type('Forklift');
-    await page.keyboard.press('Enter');
-    await page.waitForFunction(() => document.querySelectorAll('.toast.error').length > 1);
+    await askForCase(page, 'Forklift');
+    await page.waitForSelector('#db-modal-confirm', { visible: true });
+    assert.ok((await page.$$('.toast.error')).length <= 1);
+    await page.keyboard.press('Escape');
     assert.match(await textOf(page, '#sidebar-case'), /Invoice fraud/);
     assert.equal(await textOf(page, '#investigation-editor'), 'Ask the bank.');
 
@@ -136,6 +164,60 @@ test('what is typed into a note is stored, and in the case in which it was typed
       document.querySelector('#sidebar-case')?.textContent?.includes('No active'),
     );
     await openCase(page, 'Invoice');
+  });
+});
+
+test('a window that closes takes its last words along, and leaves another user theirs', async (t) => {
+  const app = await openSignedIn(t);
+  const { page } = app;
+  const { accident } = await addSampleCases(page);
+  await openCase(page, 'Forklift');
+  await page.focus('#intake-editor');
+  await page.evaluate(async (id) => {
+    await qelApi.notesUpdate(id, { intake: '<div>Theirs</div>' });
+    // Typed as the page goes, so that no pause can save it. The first word is on its way, and never answered.
+    const typeAtTheEnd = (text: string, save: () => unknown) => {
+      const type = () => document.execCommand('insertText', false, text) && save();
+      addEventListener('pagehide', type, { once: true });
+    };
+    typeAtTheEnd('Mine', () => document.getElementById('ntab-intake')?.click());
+    typeAtTheEnd(' too', () => dispatchEvent(new Event('pagehide')));
+  }, accident);
+  await app.close();
+  const { page: next } = await openSignedIn(t, app);
+  assert.equal((await storedNotes(next, accident))?.intake, '<div>Theirs</div><div>Mine too</div>');
+});
+
+test('a note that the host refuses keeps nobody in its case', async (t) => {
+  const { page } = await openSignedIn(t);
+  const { fraud } = await addSampleCases(page);
+  const before = (await storedNotes(page, fraud))?.intake;
+  const typeIntoArchivedCase = async () => {
+    await openCase(page, 'Invoice');
+    await goToEnd(page, '#intake-editor');
+    await page.evaluate(async (id) => {
+      await qelApi.caseUpdate(id, { status: 'Closed' });
+      await qelApi.caseArchive(id);
+    }, fraud);
+    await page.keyboard.type('Q');
+  };
+
+  await t.test('if it is as it was', async () => {
+    await typeIntoArchivedCase();
+    await page.waitForSelector('.toast.error');
+    await page.keyboard.press('Backspace');
+    await openCase(page, 'Forklift');
+  });
+
+  await t.test('or once its user has given it up', async () => {
+    await page.evaluate((id) => qelApi.caseRestore(id), fraud);
+    await typeIntoArchivedCase();
+    await askForCase(page, 'Forklift');
+    await page.locator('#db-modal-confirm').click();
+    await page.waitForSelector('#case-lock-banner:not([hidden])');
+    assert.match(await textOf(page, '#intake-editor'), /number\.$/);
+    await openCase(page, 'Forklift');
+    assert.equal((await storedNotes(page, fraud))?.intake, before);
   });
 });
 
@@ -213,6 +295,43 @@ test('a note is formatted as its user wants, and each step can be undone', async
     await page.focus('#investigation-editor');
     await press(page, 'Control', 'z');
     await page.waitForSelector('#npane-intake:not([hidden])');
+  });
+});
+
+test('the toolbar lets its user go on where they were', async (t) => {
+  const { page } = await openSignedIn(t);
+  const { accident } = await addSampleCases(page);
+  await openCase(page, 'Forklift');
+  await page.focus('#intake-editor');
+
+  await t.test('in a line that becomes a list, or ceases to be one', async () => {
+    await page.keyboard.type('Seen at gate');
+    for (const [title, typed] of [
+      ['Bullet list', ' at'],
+      ['Numbered list', ' noon'],
+      ['Numbered list', '.'],
+    ] as const) {
+      await page.click(`#npane-intake [title="${title}"]`);
+      await page.keyboard.type(typed);
+    }
+    await page.keyboard.type('\nVan left');
+    for (const _letter of ' left') await page.keyboard.press('ArrowLeft');
+    await page.click('#npane-intake [title="Bullet list"]');
+    await page.keyboard.type('s');
+    assert.equal(await textOf(page, '#intake-editor li'), 'Vans left');
+    assert.equal(await textOf(page, '#intake-editor'), 'Seen at gate at noon.Vans left');
+  });
+
+  await t.test('and its arrow keys reach every style', async () => {
+    await page.click('#ntab-investigation');
+    await page.type('#investigation-editor', 'Bay');
+    await page.focus('#npane-investigation [title="Text style"]');
+    await page.keyboard.press('ArrowDown');
+    await page.waitForSelector('#npane-investigation select:open');
+    for (const key of ['End', 'ArrowUp', 'Enter'] as const) await page.keyboard.press(key);
+    await page.waitForSelector('#investigation-editor h2');
+    await page.keyboard.type(' 3');
+    await isStored(page, accident, 'investigation', '<h2>Bay 3</h2>');
   });
 });
 

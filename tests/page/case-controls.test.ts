@@ -106,6 +106,8 @@ test('the tags of a case', async (t) => {
   assert.deepEqual(await chips(), ['urgent']);
   await drawTags(7, 'white van', 'urgent');
   assert.deepEqual(await chips(), ['white van'], 'what could not be saved is still there');
+  await page.click('#db-modal-confirm');
+  assert.equal(await save(), true, 'until its user gives it up');
 });
 
 test('the theme is the user’s own, and the page keeps it until they sign in', async (t) => {

@@ -16,7 +16,11 @@ test('a note is its text and its formatting', async (t) => {
       ['<script>alert(1)</script>After', 'After'],
       ['<style>b{}</style><form>a<input></form><svg><text>x</text></svg><!-- c -->After', 'After'],
       ['<img src=x onerror=alert(1)><a href="javascript:x()">link</a>', 'link'],
-      ['<h4 class="x">a</h4><table><tr><td>b</td><td>c</td></tr></table>', 'abc'],
+      ['<h4 class="x">a</h4><table><tr><td>b</td><td>c</td></tr></table>', '<div>a</div><div>b | c</div>'],
+      [
+        '<table><tr><th>Drill</th><td></td><td><p><b>500</b></p></td></tr><tr><td>Saw</td><td>3</td></tr></table>',
+        '<div>Drill |  | <b>500</b></div><div>Saw | 3</div>',
+      ],
       ['<div style="text-align: center" onclick="x()">a</div>', '<div>a</div>'],
       ['<p><font size="5">a</font></p>', '<p><span data-note-size="large">a</span></p>'],
       ['<font size="4">a</font><font>b</font>', '<span>a</span><span>b</span>'],

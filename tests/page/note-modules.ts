@@ -1,5 +1,5 @@
 import { htmlToPlainText, normalizeNoteHtml, noteIn } from '../../app/renderer/cases/note-html.ts';
-import { linesOf } from '../../app/renderer/cases/note-merge.ts';
+import { linesOf } from '../../app/renderer/cases/note-lines.ts';
 
 const noteModules = { htmlToPlainText, normalizeNoteHtml, noteIn, linesOf };
 export type NoteModules = typeof noteModules;

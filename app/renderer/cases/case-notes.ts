@@ -1,4 +1,5 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
+import { mergeNotes } from '../../src/shared/cases/note-merge.ts';
 import { formatActionError } from '../page/action-error.ts';
 import { createAutosave } from '../page/autosave.ts';
 import type { PageContext } from '../page/context.ts';
@@ -6,12 +7,13 @@ import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { loadActiveCaseBundle, onCaseLoaded, storeInCase } from '../page/open-case.ts';
 import { before, perform } from '../page/operations.ts';
-import { onSettleEdits } from '../page/pending-edits.ts';
+import { isPageClosing, onSettleEdits } from '../page/pending-edits.ts';
+import { saveOrOfferToDiscard } from '../page/refused-edits.ts';
 import { beforeSwitchView } from '../page/switch-view.ts';
 import { lockOfCase } from './case-changes.ts';
 import { renderConclusionValidationState } from './conclusion.ts';
-import { normalizeNoteHtml, noteIn } from './note-html.ts';
-import { linesOf, mergeLines, showLines } from './note-merge.ts';
+import { noteIn } from './note-html.ts';
+import { asShown, showNote } from './note-lines.ts';
 
 type Notes = Partial<CaseBundle['notes']>;
 type Field = keyof Notes;
@@ -27,6 +29,8 @@ type Draft = { readonly [Edited in Field]?: HTMLElement };
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 /** The stored note from which the text in an editor has come. */
 const storedNotes = new WeakMap<HTMLElement, string>();
+/** What has been sent of an editor and not yet answered. The host takes requests in their order. */
+const sentNotes = new WeakMap<HTMLElement, string>();
 
 const autosave = createAutosave<Draft>({
   pauseMs: 500,
@@ -43,7 +47,7 @@ export const qelCaseNotesUi = Object.freeze({
     context = given;
     onCaseLoaded(draw);
     onMarkup('data-qel-input', { note: noteChanged });
-    onSettleEdits(autosave.flush);
+    onSettleEdits(settleNotes);
     const saveNow = () => void autosave.flush();
     beforeSwitchView(saveNow);
     before('notesTab', saveNow);
@@ -59,7 +63,7 @@ function draw({ case: { id }, notes }: CaseBundle): void {
     const unsaved = draft[field];
     editor.dataset.qelEditable = String(!isLocked);
     if (unsaved ? unsaved === editor : storedNotes.get(editor) === notes[field]) continue;
-    showLines(editor, linesOf(unsaved ? noteIn(unsaved) : normalizeNoteHtml(notes[field])));
+    showNote(editor, unsaved ? noteIn(unsaved) : notes[field]);
     storedNotes.set(editor, (unsaved && storedNotes.get(unsaved)) ?? notes[field]);
     // It was typed before the case was left, and goes on here.
     if (unsaved) autosave.queue(id, { ...autosave.draftOf(id), [field]: editor });
@@ -82,62 +86,74 @@ function noteChanged(editor: HTMLElement): void {
 const paneOf = (editor: HTMLElement) => editor.closest('.note-pane') as HTMLElement;
 const savedSignOf = (editor: HTMLElement) => paneOf(editor).querySelector('.notes-saved') as HTMLElement;
 
+async function settleNotes(): Promise<boolean> {
+  if (isPageClosing()) {
+    // A save that is under way gets no answer any more, so nothing can wait for its turn.
+    await Promise.all(autosave.waiting().map(([caseId, draft]) => saveNotes(caseId, draft)));
+    return true;
+  }
+  return saveOrOfferToDiscard(autosave, 'notes', () => {
+    for (const field of FIELDS) storedNotes.delete(el(EDITORS[field]));
+  });
+}
+
 interface Edited {
   readonly field: Field;
   readonly editor: HTMLElement;
   readonly note: string;
+  /** The stored note that it replaces. */
+  readonly expected: string;
 }
 
 async function saveNotes(caseId: number, draft: Draft): Promise<void> {
-  const { api } = context;
   const edited = FIELDS.flatMap((field): readonly Edited[] => {
     const editor = draft[field];
-    return editor ? [{ field, editor, note: noteIn(editor) }] : [];
+    if (!editor) return [];
+    return [
+      {
+        field,
+        editor,
+        note: noteIn(editor),
+        expected: sentNotes.get(editor) ?? storedNotes.get(editor) ?? '',
+      },
+    ];
   });
-  const notes: Notes = Object.fromEntries(edited.map(({ field, note }) => [field, note]));
-  const expected: Notes = Object.fromEntries(
-    edited.map(({ field, editor }) => [field, storedNotes.get(editor)]),
-  );
+  const changed = edited.filter(({ note, expected }) => asShown(note) !== asShown(expected));
   try {
-    await storeInCase(caseId, api.notesUpdate(caseId, { ...notes, expected }), (bundle) => ({
-      ...bundle,
-      notes: { ...bundle.notes, ...notes },
-    }));
+    if (changed.length) await storeNotes(caseId, changed);
   } catch (error) {
     // Without a draft, the session has ended meanwhile.
-    if (!autosave.draftOf(caseId) || !(await resolveRefusal(caseId, draft, edited))) throw error;
+    if (!autosave.draftOf(caseId) || (await context.api.caseGetBundle(caseId))) throw error;
+    context.showToast('The case no longer exists, so its last notes could not be saved.', 'error', 7000);
+    await loadActiveCaseBundle();
     return;
   }
   const isNewest = autosave.draftOf(caseId) === draft;
-  for (const { editor, note } of edited) {
-    storedNotes.set(editor, note);
-    savedSignOf(editor).hidden = !isNewest;
-  }
+  for (const { editor } of edited) savedSignOf(editor).hidden = !isNewest;
   if (draft.conclusion?.isConnected)
-    renderConclusionValidationState(notes.conclusion ?? '', { editing: true });
+    renderConclusionValidationState(storedNotes.get(draft.conclusion) ?? '', { editing: true });
 }
 
-/** Answers whether what the host has refused is settled nevertheless. */
-async function resolveRefusal(caseId: number, draft: Draft, edited: readonly Edited[]): Promise<boolean> {
+async function storeNotes(caseId: number, changed: readonly Edited[]): Promise<void> {
   const { api, showToast } = context;
-  const bundle = await api.caseGetBundle(caseId);
-  if (!bundle) {
-    showToast('The case no longer exists, so its last notes could not be saved.', 'error', 7000);
-    await loadActiveCaseBundle();
-    return true;
+  const notes: Notes = Object.fromEntries(changed.map(({ field, note }) => [field, note]));
+  const expected: Notes = Object.fromEntries(changed.map(({ field, expected }) => [field, expected]));
+  for (const { editor, note } of changed) sentNotes.set(editor, note);
+  const { merged } = await storeInCase(
+    caseId,
+    api.notesUpdate(caseId, { ...notes, expected }),
+    (bundle, answer) => ({
+      ...bundle,
+      notes: { ...bundle.notes, ...notes, ...answer.merged },
+    }),
+  ).finally(() => {
+    for (const { editor } of changed) sentNotes.delete(editor);
+  });
+  for (const { field, editor, note } of changed) {
+    const both = merged[field];
+    storedNotes.set(editor, both ?? note);
+    if (both === undefined) continue;
+    showNote(editor, mergeNotes(note, both, noteIn(editor))); // The user may have typed on.
+    showToast('Another user has changed this note, too. It now holds both texts.', 'info', 7000);
   }
-  const outdated = edited.filter(({ field, editor }) => storedNotes.get(editor) !== bundle.notes[field]);
-  if (!outdated.length) return false;
-  for (const { field, editor } of outdated) takeInOthersText(editor, bundle.notes[field]);
-  showToast('Another user has changed this note, too. It now holds both texts.', 'info', 7000);
-  await saveNotes(caseId, draft);
-  return true;
-}
-
-function takeInOthersText(editor: HTMLElement, theirs: string): void {
-  const [before, changed, typed] = [storedNotes.get(editor), theirs, noteIn(editor)].map((note) =>
-    linesOf(normalizeNoteHtml(note)),
-  ) as [readonly string[], readonly string[], readonly string[]];
-  showLines(editor, mergeLines(before, changed, typed));
-  storedNotes.set(editor, theirs);
 }

@@ -28,9 +28,24 @@ function copyChildren(source: Node, target: Node): void {
 function copyElement(source: Element, target: Node): void {
   const given = source.localName.toLowerCase();
   if (DROP_WITH_CONTENT.has(given)) return;
+  if (source.matches(CELLS)) {
+    copyCell(source, target);
+    return;
+  }
   const name = NAMES[given] ?? given;
   const copy = ALLOWED_TAGS.has(name) ? target.appendChild(copyOf(source, name)) : target;
   if (name !== 'br') copyChildren(source, copy);
+}
+
+/** A note has no tables: a row is a line, with a bar between its cells. */
+function copyCell(cell: Element, line: Node): void {
+  if (cell.previousElementSibling?.matches(CELLS)) line.appendChild(new Text(' | '));
+  const content = document.createDocumentFragment();
+  copyChildren(cell, content);
+  // Word processors give each cell a paragraph, which would break the line.
+  const paragraph = content.childElementCount === 1 ? content.firstElementChild : null;
+  if (paragraph?.matches('p, div')) paragraph.replaceWith(...paragraph.childNodes);
+  line.appendChild(content);
 }
 
 function copyOf(source: Element, name: string): Element {
@@ -41,8 +56,15 @@ function copyOf(source: Element, name: string): Element {
 }
 
 export const BLOCKS = 'div, p, h1, h2, h3, ul, ol, li';
-/** What the editors' size and strikethrough commands make, and what it is in a note. */
-const NAMES: Readonly<Record<string, string>> = { font: 'span', strike: 's' };
+const CELLS = 'td, th';
+/** Blocks that a note doesn't know stay lines of their own, or their words would run together. */
+const OTHER_BLOCKS = ['tr', 'h4', 'h5', 'h6', 'blockquote', 'pre', 'dt', 'dd'];
+/** What the editors' size and strikethrough commands make, or a paste brings, and what it is in a note. */
+const NAMES: Readonly<Record<string, string>> = {
+  font: 'span',
+  strike: 's',
+  ...Object.fromEntries(OTHER_BLOCKS.map((name) => [name, 'div'])),
+};
 const FONT_SIZES: Readonly<Record<string, (typeof NOTE_SIZES)[number]>> = {
   1: 'small',
   3: 'normal',

@@ -50,6 +50,13 @@ export function createAutosave<Draft>({ pauseMs, save, onFailed }: Options<Draft
       saveAfterPause();
     },
     flush,
+    /** Gives up all that isn't stored, once the save that is under way has ended. */
+    async discard(): Promise<void> {
+      const ofThisSession = drafts;
+      await lastSave;
+      ofThisSession.clear();
+    },
+    waiting: (): readonly [caseId: number, draft: Draft][] => [...drafts],
     /** What the user has typed and the host not yet stored. */
     draftOf: (caseId: number): Draft | undefined => drafts.get(caseId),
   };

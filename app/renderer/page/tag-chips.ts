@@ -6,6 +6,7 @@ import type { PageContext } from './context.ts';
 import { el, icon, make } from './elements.ts';
 import { onMarkup } from './markup.ts';
 import { loadActiveCaseBundle, redrawCase, storeInCase } from './open-case.ts';
+import { saveOrOfferToDiscard } from './refused-edits.ts';
 
 const SAVED_SHOWS_MS = 2000;
 
@@ -50,7 +51,7 @@ export const qelTagChipsUi = Object.freeze({
     for (const tag of wanted) addTag(tag);
   },
   /** Sends at once what still waits for a pause; answers whether everything is stored. */
-  flush: autosave.flush,
+  flush: () => saveOrOfferToDiscard(autosave, 'tags'),
 });
 
 const withChanges = (tags: readonly string[], changes: Changes): readonly string[] => [

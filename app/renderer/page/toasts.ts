@@ -17,7 +17,12 @@ export function showToast(message: string, type: keyof typeof ICONS = 'info', du
     icon(ICONS[type]),
     make('span', {}, message),
   );
-  el('toast-container').append(toast);
+  const container = el('toast-container');
+  // Said again, it takes the place of the earlier one and has its full time.
+  for (const shown of [...container.children]) {
+    if (shown.className === toast.className && shown.textContent === message) shown.remove();
+  }
+  container.append(toast);
   setTimeout(() => {
     toast.ariaHidden = 'true';
     toast.style.opacity = '0';

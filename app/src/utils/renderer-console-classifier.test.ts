@@ -2,16 +2,24 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { classifyRendererConsoleMessage } from './renderer-console-classifier.ts';
 
-test('page messages are logged by their level, but for the one complaint that means nothing', () => {
+test('page messages are logged by their level, but for the complaints that mean nothing', () => {
   const complaint = "The directive 'frame-ancestors' is ignored when delivered via a <META> element.";
+  const violates = 'violates the following Content Security Policy directive';
+  const whileEditing = `Applying inline style ${violates} 'style-src-attr 'none''.`;
   const rows: [level: number, message: string, severity: string][] = [
     [3, complaint, 'info'],
+    [3, whileEditing, 'info'],
+    [3, `Applying inline style ${violates} 'style-src-elem 'self''.`, 'error'],
+    [3, `Executing inline script ${violates} 'script-src 'self''.`, 'error'],
     [3, 'Uncaught TypeError', 'error'],
     [2, 'Slow network', 'warn'],
     [1, 'Ready', 'info'],
   ];
   for (const [level, message, severity] of rows) {
     const judged = classifyRendererConsoleMessage(level, message);
-    assert.deepEqual([judged.severity, judged.benign], [severity, message === complaint]);
+    assert.deepEqual(
+      [judged.severity, judged.benign],
+      [severity, [complaint, whileEditing].includes(message)],
+    );
   }
 });

@@ -7,10 +7,18 @@ export interface ConsoleClass {
   readonly benign: boolean;
 }
 
+/** The words by which the complaints that mean nothing are known. */
+const BENIGN = [
+  // A policy in the document can't say who may frame it.
+  ['frame-ancestors', 'ignored', 'meta'],
+  // The browser's own editing tries to style what it moves or pastes. A note keeps no styles anyway.
+  ['inline style', 'style-src-attr'],
+] as const;
+
 /** Decides how a console message of the page is logged. Levels rise from 0; 2 is a warning, 3 an error. */
 export function classifyRendererConsoleMessage(level: number, message: string): ConsoleClass {
-  // Browsers complain that a policy in the document can't say who may frame it.
-  if (['frame-ancestors', 'ignored', 'meta'].every((word) => message.toLowerCase().includes(word))) {
+  const said = message.toLowerCase();
+  if (BENIGN.some((words) => words.every((word) => said.includes(word)))) {
     return { severity: 'info', event: 'Renderer console notice.', benign: true };
   }
   if (level >= 3) return { severity: 'error', event: 'Renderer console error.', benign: false };

@@ -1,12 +1,15 @@
+import type { CaseBundle } from '../../shared/cases/case-bundle.ts';
+import { mergeNotes } from '../../shared/cases/note-merge.ts';
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 
 export interface CaseNotes {
   /**
    * Takes any of the three notes as HTML; they stay editable under review and on hold. `expected` names the texts that
-   * the new ones replace: if another user has changed them meanwhile, nothing is stored.
+   * the new ones replace: what another user has changed in them meanwhile stays. Answers the notes that are
+   * therefore stored otherwise than they were given.
    */
-  updateNotes(caseId: number, patch: unknown): void;
+  updateNotes(caseId: number, patch: unknown): Partial<CaseBundle['notes']>;
   /** Puts a remark of the user's own among the case's audit rows. */
   addManualAnnotation(caseId: number, message: string, actor: string): void;
 }
@@ -21,20 +24,25 @@ export function createCaseNotes({
   return {
     updateNotes(caseId, given) {
       const { actor, expected, ...patch } = readRecord(given);
-      changeCase(caseId, readText(actor), { category: 'Case' }, (now) => {
+      return changeCase(caseId, readText(actor), { category: 'Case' }, (now) => {
         const stored = readRecord(statements.stmtGetNotes.get(caseId));
-        for (const [note, text] of Object.entries(readRecord(expected))) {
-          if ((stored[note] ?? '') !== text)
-            throw new Error('Case notes changed. Reload the case before saving.');
-        }
+        const merged: Record<string, string> = {};
+        const toStore = (note: keyof CaseBundle['notes']) => {
+          const mine = sentText(patch[note]);
+          const before = sentText(readRecord(expected)[note]);
+          if (mine === null || before === null) return mine;
+          const both = mergeNotes(before, sentText(stored[note]) ?? '', mine);
+          if (both !== mine) merged[note] = both;
+          return both;
+        };
         statements.stmtUpsertNotes.run({
           case_id: caseId,
-          intake: sentText(patch.intake),
-          investigation: sentText(patch.investigation),
-          conclusion: sentText(patch.conclusion),
+          intake: toStore('intake'),
+          investigation: toStore('investigation'),
+          conclusion: toStore('conclusion'),
           updated_at: now,
         });
-        return { result: undefined, message: 'Case notes updated', meta: Object.keys(patch) };
+        return { result: merged, message: 'Case notes updated', meta: Object.keys(patch) };
       });
     },
 

@@ -25,6 +25,8 @@ export interface TagInput {
 
 /** `expected` holds the texts that the new ones replace, so that no other user's are lost. */
 type NotesPatch = Partial<CaseBundle['notes']> & { readonly expected?: Partial<CaseBundle['notes']> };
+/** `merged` holds the notes that are stored with another user's changes in them. */
+type UpdatedNotes = MutationResult & { readonly merged: Partial<CaseBundle['notes']> };
 
 const byActor = (caseId: number, actor?: string) => ({ caseId, actor });
 const answersChange = answers<MutationResult>();
@@ -73,7 +75,7 @@ export const caseChannels = {
     'notes:update',
     'officer',
     (caseId: number, patch: NotesPatch) => ({ caseId, patch }),
-    answersChange,
+    answers<UpdatedNotes>(),
   ),
 
   caseAssetsList: channel('caseAssets:list', 'viewer', ofCase, answers<readonly CaseAsset[]>()),

@@ -1,0 +1,127 @@
+import { ALLOWED_TAGS } from '../note-sanitiser.ts';
+
+/** From where a block or a line break begins to its last text. The tags around it let it stand behind any other line. */
+interface Line {
+  readonly openBefore: readonly string[];
+  readonly html: string;
+  readonly openAfter: readonly string[];
+}
+
+/** What stands between two places of the lines before the change, and what has taken its place. */
+interface Change {
+  readonly from: number;
+  readonly to: number;
+  readonly lines: readonly Line[];
+}
+
+/**
+ * Two users' changes of the same note, put together. What both have changed stands there in both versions: nobody's
+ * text is lost.
+ */
+export function mergeNotes(before: string, theirs: string, mine: string): string {
+  if (theirs === before || theirs === mine) return mine;
+  if (mine === before) return theirs;
+  return joinLines(mergeLines(splitLines(before), splitLines(theirs), splitLines(mine)));
+}
+
+function mergeLines(
+  before: readonly Line[],
+  theirs: readonly Line[],
+  mine: readonly Line[],
+): readonly Line[] {
+  const changes = [changeOf(before, theirs), changeOf(before, mine)];
+  const [first, second] = changes.toSorted((one, other) => one.from - other.from || one.to - other.to) as [
+    Change,
+    Change,
+  ];
+  if (first.to <= second.from) {
+    return [
+      ...before.slice(0, first.from),
+      ...first.lines,
+      ...before.slice(first.to, second.from),
+      ...second.lines,
+      ...before.slice(second.to),
+    ];
+  }
+  // What the two still have in common at their ends stands there once.
+  const [start, end] = sameEnds(theirs, mine, isSameLine);
+  return [...theirs.slice(0, theirs.length - end), ...mine.slice(start)];
+}
+
+function changeOf(before: readonly Line[], after: readonly Line[]): Change {
+  const [from, tail] = sameEnds(before, after, isSameLine);
+  return { from, to: before.length - tail, lines: after.slice(from, after.length - tail) };
+}
+
+const isSameLine = (one: Line, other: Line): boolean =>
+  one.html === other.html && one.openBefore.join('') === other.openBefore.join('');
+
+/** How many items are the same at the start of both lists, and how many of the others at their end. */
+export function sameEnds<Item>(
+  one: readonly Item[],
+  other: readonly Item[],
+  isSame: (one: Item, other: Item) => boolean,
+): readonly [start: number, end: number] {
+  const shorter = Math.min(one.length, other.length);
+  let start = 0;
+  while (start < shorter && isSame(one[start] as Item, other[start] as Item)) start += 1;
+  let end = 0;
+  while (end < shorter - start && isSame(one.at(-1 - end) as Item, other.at(-1 - end) as Item)) end += 1;
+  return [start, end];
+}
+
+const TAG = /(<\/?[a-z][^<>]*>)/i;
+const BLOCK = /^<\/?(?:div|p|h[1-3]|ul|ol|li)\b/i;
+const BREAK = /^<br\b/i;
+/** No editor nests deeper. It bounds the work for a note that none has written. */
+const MAX_DEPTH = 64;
+
+const nameOf = (tag: string): string => /^<\/?([a-z\d]+)/i.exec(tag)?.[1]?.toLowerCase() ?? '';
+const closeTags = (open: readonly string[]): string =>
+  open
+    .map((tag) => `</${nameOf(tag)}>`)
+    .reverse()
+    .join('');
+
+function splitLines(note: string): readonly Line[] {
+  const lines: { -readonly [Member in keyof Line]: Line[Member] }[] = [];
+  let line: (typeof lines)[number] | undefined;
+  let open: readonly string[] = [];
+  /** Text outside of all blocks gets one of its own, as it does in an editor. */
+  let isLoose = false;
+  for (const piece of note.split(TAG)) {
+    const name = nameOf(piece);
+    const isTag = ALLOWED_TAGS.has(name) && name !== 'br';
+    if (isTag && piece.startsWith('</')) {
+      const depth = open.findLastIndex((tag) => nameOf(tag) === name);
+      if (depth >= 0) open = open.slice(0, depth);
+      if (BLOCK.test(piece)) line = undefined;
+      continue;
+    }
+    if (!piece || (!line && !piece.trim())) continue;
+    const isBlock = BLOCK.test(piece);
+    if (isBlock && isLoose) [open, isLoose] = [open.slice(1), false];
+    if (!line || isBlock || BREAK.test(piece)) {
+      line = { openBefore: open, html: '', openAfter: open };
+      lines.push(line);
+      if (!isBlock && !open.length) [line.html, open, isLoose] = ['<div>', ['<div>'], true];
+    }
+    line.html += closeTags(line.openAfter.slice(open.length)) + piece;
+    if (isTag && open.length < MAX_DEPTH) open = [...open, piece];
+    line.openAfter = open;
+  }
+  return lines;
+}
+
+function joinLines(lines: readonly Line[]): string {
+  let note = '';
+  let open: readonly string[] = [];
+  for (const { openBefore, html, openAfter } of lines) {
+    const [shared] = sameEnds(open, openBefore, (one, other) => one === other);
+    const [closed, opened] = [open.slice(shared), openBefore.slice(shared)];
+    const isApart = BREAK.test(html) || [...closed, ...opened, html].some((tag) => BLOCK.test(tag));
+    note += closeTags(closed) + opened.join('') + (isApart ? '' : '<br>') + html;
+    open = openAfter;
+  }
+  return note + closeTags(open);
+}
