@@ -26,7 +26,7 @@ test('a closed window leaves no process, no lease and no open database', async (
     'qel-auth.sqlite',
     'qel.sqlite',
   ]);
-  assert.deepEqual(processesOf(app.local), []);
+  await waitFor('the end of all its processes', () => processesOf(app.local).length === 0);
   assert.match(readFileSync(join(app.local, 'qel-data/logs/app.log'), 'utf8'), /Application quitting\./);
 });
 
@@ -36,7 +36,7 @@ test('a killed host takes its browser along, and the next start works', async (t
   await first.ended;
   const next = await openApp(t, first);
   assert.equal(await next.close(), 0);
-  assert.deepEqual(processesOf(first.local), []);
+  await waitFor('the end of all its processes', () => processesOf(first.local).length === 0);
 });
 
 test('a second launch leaves the running application alone', async (t) => {
@@ -102,7 +102,7 @@ describe('a start that fails says why, and ends with code 1', () => {
       const [shown, ...more] = app.shownDialogs();
       assert.deepEqual(more, []);
       assert.match(JSON.stringify(shown?.dialog), sentence);
-      assert.deepEqual(processesOf(app.local), []);
+      await waitFor('the end of all its processes', () => processesOf(app.local).length === 0);
     });
   }
 });

@@ -27,8 +27,8 @@ test('a request that fails says nothing of its secret and stops no other', async
 });
 
 test('a thread that hangs is given up with all that waits for it, and the next request gets another', async () => {
-  const { hash, hashMany } = createAuthCryptoService({ timeoutMs: 1500 });
-  const waiting = [hashMany(['a', 'b'], 15), hash('c', 4)];
+  const { hash, hashMany } = createAuthCryptoService({ timeoutMs: 6000 });
+  const waiting = [hashMany(new Array(16).fill('a'), 15), hash('c', 4)];
   const timedOut = { message: 'Authentication crypto operation timed out.' };
   await Promise.all(waiting.map((request) => assert.rejects(request, timedOut)));
   assert.match(await hash('d', 4), /^\$2b\$04\$/);

@@ -98,9 +98,9 @@ test('an archive may take its time as long as it grows; then its job ends and le
   const slowZip = `#!/bin/sh
     if [ -e stuck ]; then exec sleep 60; fi
     PATH=$\{PATH#*:}
-    zip "$@" | { for part in 1 2 3 4; do head -c 20; sleep 0.9; done; cat; }`;
+    zip "$@" | { for part in 1 2 3 4; do head -c 20; sleep 2.7; done; cat; }`;
   fs.writeFileSync(at('bin/zip'), slowZip, { mode: 0o755 });
-  const limit = { timeoutMs: 2500, resetTimeoutOnProgress: true };
+  const limit = { timeoutMs: 7500, resetTimeoutOnProgress: true };
   const pack = (name: string) => {
     fs.mkdirSync(at(name));
     fs.writeFileSync(at(name, name), '');
