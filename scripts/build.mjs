@@ -90,7 +90,13 @@ async function buildFrom(sources) {
   const workers = sources.filter((file) => file.endsWith('-worker.ts'));
   await Promise.all([
     // The host loads most of itself while the browser starts.
-    build({ ...host, entryPoints: ['app/main.ts'], outdir: buildFolder, splitting: true }),
+    build({
+      ...host,
+      entryPoints: ['app/main.ts'],
+      outdir: buildFolder,
+      splitting: true,
+      chunkNames: 'chunk-[hash]',
+    }),
     build({
       ...host,
       entryPoints: workers.map((file) => ({ in: file, out: basename(file, '.ts') })),
