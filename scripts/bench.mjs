@@ -5,12 +5,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { prepare } from './prepare.mjs';
 
-await prepare({ forTests: true });
+const runtime = await prepare({ forTests: true });
 const { buildProject } = await import('./build.mjs');
 for (const bundle of await buildProject('bench', process.argv.slice(2))) {
   const temporary = realpathSync(mkdtempSync(join(tmpdir(), 'kestrune-bench-')));
   const environment = { ...process.env, TMPDIR: temporary, TEMP: temporary, TMP: temporary };
-  const { status, stderr } = spawnSync(process.execPath, ['--enable-source-maps', bundle], {
+  const { status, stderr } = spawnSync(runtime, ['--enable-source-maps', bundle], {
     stdio: ['ignore', 'ignore', 'pipe', process.stdout],
     maxBuffer: Number.POSITIVE_INFINITY,
     env: environment,

@@ -23,7 +23,7 @@ const common = {
 const host = {
   ...common,
   platform: 'node',
-  target: 'node20',
+  target: 'node22',
   format: 'esm',
   packages: 'external',
   sourcemap: true,

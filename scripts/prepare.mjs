@@ -5,12 +5,12 @@ import { once } from 'node:events';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { findRuntime } from './runtime.mjs';
 import { doInTurn } from './turn.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
 /** Debian package by the program that it brings. */
-const TO_BUILD = { 'g++': 'g++', make: 'make', python3: 'python3' };
 const TO_RUN = {
   chromium: 'chromium',
   zenity: 'zenity',
@@ -56,11 +56,10 @@ async function installPrograms(programs) {
 async function installPackages() {
   const lock = readFileSync(join(root, 'package-lock.json'));
   const stamp = join(root, 'node_modules', '.installed');
-  // Native packages fit one kind of Node only.
-  const state = `${process.versions.modules} ${process.arch} ${createHash('sha256').update(lock).digest('hex')}`;
+  // The runtime and the native packages fit one platform only.
+  const state = `${process.platform} ${process.arch} ${createHash('sha256').update(lock).digest('hex')}`;
   const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === state;
   if (isInstalled()) return;
-  await installPrograms(TO_BUILD);
   await doInTurn(join(root, 'build', '.installing'), isInstalled, async (holdFor) => {
     // Broken off, npm takes a while to remove what it has installed: whoever comes next has to wait for it.
     await run('npm', ['ci'], holdFor);
@@ -68,8 +67,12 @@ async function installPackages() {
   });
 }
 
+/** Returns the path of the Node.js that runs the application. */
 export async function prepare({ forTests = false } = {}) {
   if (Number.parseInt(process.versions.node, 10) < 20) fail('Kestrune needs Node.js 20 or later.');
   await installPackages();
+  const runtime = findRuntime();
+  if (!runtime) fail('On this platform Kestrune needs Node.js 22.17 or a later 22, or 24.13.1 or later.');
   await installPrograms(forTests ? { ...TO_RUN, ...TO_TEST } : TO_RUN);
+  return runtime;
 }

@@ -3,11 +3,11 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { prepare } from './prepare.mjs';
 
-await prepare();
+const runtime = await prepare();
 const { buildFolder, buildProject } = await import('./build.mjs');
 await buildProject();
 
-const host = spawn(process.execPath, [join(buildFolder, 'main.js'), ...process.argv.slice(2)], {
+const host = spawn(runtime, [join(buildFolder, 'main.js'), ...process.argv.slice(2)], {
   stdio: 'inherit',
 });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => host.kill(signal));

@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { prepare } from './prepare.mjs';
 
-await prepare({ forTests: true });
+const runtime = await prepare({ forTests: true });
 const { buildProject } = await import('./build.mjs');
 const { checkProject } = await import('./check.mjs');
 
@@ -28,7 +28,7 @@ const environment = { ...process.env };
 for (const name of ['TMPDIR', 'TEMP', 'TMP', 'XDG_CONFIG_HOME', 'LOCALAPPDATA'])
   environment[name] = temporary;
 const runner = spawn(
-  process.execPath,
+  runtime,
   ['--enable-source-maps', '--test', '--test-timeout=600000', '--test-reporter=spec', ...bundles],
   {
     stdio: 'inherit',
