@@ -21,3 +21,8 @@ export interface PageContext {
   readonly reveal: typeof qelRevealPathUi;
   readonly operations: typeof qelOperations;
 }
+
+/** A part of the page. The composition root calls `init` once, before the first sign-in. */
+export interface PageModule {
+  init(context: PageContext): void;
+}

@@ -1,11 +1,11 @@
-/** A moment that modules wait for. One that fails keeps none of the others from hearing of it. */
-export function createMoment<Details extends unknown[] = []>() {
+/** An event that modules listen to. A listener that throws is reported and doesn't stop the others. */
+export function createEvent<Details extends unknown[] = []>() {
   const listeners: ((...details: Details) => void)[] = [];
   return {
     on(listener: (...details: Details) => void): void {
       listeners.push(listener);
     },
-    happen(...details: Details): void {
+    emit(...details: Details): void {
       for (const listener of listeners) {
         try {
           listener(...details);

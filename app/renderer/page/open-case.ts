@@ -1,7 +1,7 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import type { PageContext } from './context.ts';
-import { createMoment } from './moment.ts';
+import { createEvent } from './event.ts';
 import { provide } from './operations.ts';
 import { settleEdits } from './pending-edits.ts';
 import { currentSession, onSessionEnd, sessionToken } from './session.ts';
@@ -9,9 +9,9 @@ import { readLists } from './workspace.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 
-const opened = createMoment<[caseId: number]>();
-const left = createMoment();
-const loaded = createMoment<[bundle: CaseBundle]>();
+const opened = createEvent<[caseId: number]>();
+const left = createEvent();
+const loaded = createEvent<[bundle: CaseBundle]>();
 
 /** Runs when the user has opened a case. */
 export const onCaseOpened = opened.on;
@@ -71,7 +71,7 @@ async function openCase(caseId: number): Promise<boolean> {
   if (thisOpening !== newestOpening || sessionToken() !== token) return false;
   await api.caseSetActive(caseId);
   if (sessionToken() !== token) return false;
-  opened.happen(caseId);
+  opened.emit(caseId);
   holdCase(bundle);
   return true;
 }
@@ -83,7 +83,7 @@ export const isCaseFresh = (): boolean =>
 /** Draws the case as the page has it: what the user has chosen, and couldn't be stored, goes back to what is. */
 export function redrawCase(): void {
   const { bundle } = context.state;
-  if (bundle) loaded.happen(bundle);
+  if (bundle) loaded.emit(bundle);
 }
 
 /** Closes the open case, here and for the next start. */
@@ -158,11 +158,11 @@ function holdCase(bundle: CaseBundle): void {
   state.bundle = bundle;
   loadedAt = performance.now();
   mapWorkspaces.set(bundle.case.id, bundle.mapWorkspace.id);
-  loaded.happen(bundle);
+  loaded.emit(bundle);
 }
 
 function forgetCase(): void {
   visit += 1;
   Object.assign(context.state, { activeCaseId: null, bundle: null });
-  left.happen();
+  left.emit();
 }

@@ -1,4 +1,4 @@
-import { createMoment } from './moment.ts';
+import { createEvent } from './event.ts';
 
 /**
  * What a module can be asked to do by name, by modules that it knows nothing of. It declares its operations here,
@@ -12,8 +12,8 @@ type Arguments<Operation extends Name> = Parameters<PageOperations[Operation]>;
 type Answer<Operation extends Name> = ReturnType<PageOperations[Operation]> | undefined;
 
 const provided = new Map<string, (...given: unknown[]) => unknown>();
-const moments = { before: new Map<string, Moment>(), after: new Map<string, Moment>() };
-type Moment = ReturnType<typeof createMoment<unknown[]>>;
+const hooks = { before: new Map<string, Hooks>(), after: new Map<string, Hooks>() };
+type Hooks = ReturnType<typeof createEvent<unknown[]>>;
 
 /** Each operation has one provider for the life of the page; nothing wraps or replaces it. */
 export function provide(operations: Partial<PageOperations>): void {
@@ -31,9 +31,9 @@ export function perform<Operation extends Name>(
   name: Operation,
   ...given: Arguments<Operation>
 ): Answer<Operation> {
-  moments.before.get(name)?.happen(...given);
+  hooks.before.get(name)?.emit(...given);
   const answer = provided.get(name)?.(...given) as Answer<Operation>;
-  moments.after.get(name)?.happen(answer, ...given);
+  hooks.after.get(name)?.emit(answer, ...given);
   return answer;
 }
 
@@ -42,7 +42,7 @@ export function before<Operation extends Name>(
   name: Operation,
   hook: (...given: Arguments<Operation>) => void,
 ): void {
-  momentOf('before', name).on(hook as (...given: unknown[]) => void);
+  hooksOf('before', name).on(hook as (...given: unknown[]) => void);
 }
 
 /** Runs the hook each time the operation has returned; what it has promised may still be under way. */
@@ -50,11 +50,11 @@ export function after<Operation extends Name>(
   name: Operation,
   hook: (answer: Answer<Operation>, ...given: Arguments<Operation>) => void,
 ): void {
-  momentOf('after', name).on(hook as (...given: unknown[]) => void);
+  hooksOf('after', name).on(hook as (...given: unknown[]) => void);
 }
 
-function momentOf(side: keyof typeof moments, name: string): Moment {
-  const moment = moments[side].get(name) ?? createMoment<unknown[]>();
-  moments[side].set(name, moment);
-  return moment;
+function hooksOf(side: keyof typeof hooks, name: string): Hooks {
+  const event = hooks[side].get(name) ?? createEvent<unknown[]>();
+  hooks[side].set(name, event);
+  return event;
 }

@@ -1,7 +1,7 @@
 import type { PublicSession, SignedIn } from '../../src/shared/channels/access.ts';
 import type { Role } from '../../src/shared/channels/define.ts';
 import { readRole } from '../../src/shared/session.ts';
-import { createMoment } from './moment.ts';
+import { createEvent } from './event.ts';
 
 /** From the host's answer to a sign-in until its end. The page keeps the session here and nowhere else. */
 let held: SignedIn | null = null;
@@ -9,9 +9,9 @@ let held: SignedIn | null = null;
 let isPublished = false;
 let lastUser = '';
 
-const started = createMoment<[session: PublicSession]>();
-const ended = createMoment();
-const otherUser = createMoment();
+const started = createEvent<[session: PublicSession]>();
+const ended = createEvent();
+const otherUser = createEvent();
 
 /** Who works at this page now; null until the sign-in screens have let them through. */
 export const currentSession = (): PublicSession | null => (isPublished && held ? held.session : null);
@@ -41,13 +41,13 @@ export function updateSession(patch: Partial<PublicSession>): void {
 export function publishSession(): void {
   if (!held || isPublished) return;
   isPublished = true;
-  if (held.session.username !== lastUser) otherUser.happen();
+  if (held.session.username !== lastUser) otherUser.emit();
   lastUser = held.session.username;
-  started.happen(held.session);
+  started.emit(held.session);
 }
 
 export function forgetSession(): void {
   held = null;
   isPublished = false;
-  ended.happen();
+  ended.emit();
 }

@@ -1,6 +1,6 @@
 import { icon, make } from './elements.ts';
+import { createEvent } from './event.ts';
 import { qelModalAccessibility } from './modal-accessibility.ts';
-import { createMoment } from './moment.ts';
 
 export interface DbModal {
   readonly title: string;
@@ -22,7 +22,7 @@ export interface DbModal {
 const ICONS = { accent: [], warning: ['triangle-exclamation'], danger: ['circle-exclamation'] } as const;
 
 let shown: DbModal | null = null;
-const hidden = createMoment<[reason: string]>();
+const hidden = createEvent<[reason: string]>();
 
 /** Runs when the page's shared dialog has gone. Every reason but `confirmed` is a dismissal. */
 export const onDbModalHidden = hidden.on;
@@ -42,7 +42,7 @@ export function showDbModal(dialog: DbModal): void {
       const gone = shown;
       shown = null;
       gone?.onHidden?.();
-      hidden.happen(reason);
+      hidden.emit(reason);
     },
   });
   replaced?.onHidden?.();

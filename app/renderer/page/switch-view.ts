@@ -1,6 +1,6 @@
 import { el, icon, make } from './elements.ts';
+import { createEvent } from './event.ts';
 import { isAnswered } from './markup.ts';
-import { createMoment } from './moment.ts';
 import { qelRoleActions } from './role-actions.ts';
 import { type TopbarButton, VIEW_NAMES, VIEWS, type ViewName } from './view-table.ts';
 import { enterView, leaveView } from './view-work.ts';
@@ -9,8 +9,8 @@ let currentView: ViewName | null = null;
 /** Counts the switches, so that late work can tell whether it still serves the newest one. */
 let newestSwitch = 0;
 
-const switching = createMoment<[next: ViewName, previous: ViewName | null]>();
-const switched = createMoment<[view: ViewName]>();
+const switching = createEvent<[next: ViewName, previous: ViewName | null]>();
+const switched = createEvent<[view: ViewName]>();
 
 export const getCurrentView = (): ViewName | null => currentView;
 /** Runs before the shown view goes, also when it is to be shown again. */
@@ -25,7 +25,7 @@ export function switchView(wanted: string): boolean {
   if (gate && !qelRoleActions.require(gate.minimum, gate.action)) return false;
 
   const previous = currentView;
-  switching.happen(name, previous);
+  switching.emit(name, previous);
   if (previous && previous !== name) leaveView(previous);
   const focused = document.activeElement;
   if (focused instanceof HTMLElement && !el(`view-${name}`).contains(focused)) focused.blur();
@@ -34,7 +34,7 @@ export function switchView(wanted: string): boolean {
   newestSwitch += 1;
   show(name);
   el('topbar-actions').replaceChildren(...buttons.filter(doesSomething).map(topbarButton));
-  switched.happen(name);
+  switched.emit(name);
   void fillView(name, previous).then((isCurrent) => {
     if (isCurrent) focusView(name);
   });

@@ -1,12 +1,12 @@
 import type { BootstrapResult } from '../../src/shared/channels/workspace.ts';
 import type { PageContext } from './context.ts';
+import { createEvent } from './event.ts';
 import { associateInitialSetupInvestigator } from './first-administrator.ts';
-import { createMoment } from './moment.ts';
 import type { PageState } from './state.ts';
 import { redrawView } from './switch-view.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
-const stateLoaded = createMoment();
+const stateLoaded = createEvent();
 
 /** Runs whenever the host has filled the page's state anew. Who shows some of it outside the views redraws it here. */
 export const onStateLoaded = stateLoaded.on;
@@ -32,7 +32,7 @@ export async function bootstrap({
   state.activeCaseId = opened.activeCaseId;
   state.archivedCount = await api.caseCountArchived().catch(() => 0);
   if (!isCurrent()) return { canceled: true };
-  stateLoaded.happen();
+  stateLoaded.emit();
   void makeFirstAdministratorAssignable(isCurrent);
   return opened;
 }
@@ -55,7 +55,7 @@ async function makeFirstAdministratorAssignable(isCurrent: () => boolean): Promi
 /** After a change that may have touched everything: asks for all lists again and redraws what the user sees. */
 export async function refreshAppStateAfterOpen(): Promise<void> {
   Object.assign(context.state, await readLists());
-  stateLoaded.happen();
+  stateLoaded.emit();
   await redrawView();
 }
 

@@ -1,5 +1,6 @@
 import type { Shell } from '../shell/shell.ts';
 import type { AttachHandlers } from './access/call.ts';
+import type { SessionHooks } from './access/session-hooks.ts';
 import type { DamagedWorkspace } from './backup/damaged-workspace.ts';
 import type { IpcMutationService } from './ipc-mutation-service.ts';
 import type { CaseDatabase } from './workspace/case-database.ts';
@@ -18,6 +19,7 @@ export interface IpcHandlerContext {
   readonly dataDir: string;
   /** The user's own folder. */
   readonly localStateDir: string;
+  readonly sessionHooks: SessionHooks;
   readonly caseDb: CaseDatabase;
   readonly runBootstrapOnce: ReturnType<typeof createWorkspaceBootstrap>;
   readonly damagedWorkspace: DamagedWorkspace;

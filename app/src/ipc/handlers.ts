@@ -6,6 +6,7 @@ import { registerAuthHandlers } from './access/auth-handlers.ts';
 import type { IpcAuthContext } from './access/call.ts';
 import { createIpcAuth } from './access/ipc-auth.ts';
 import { createAuthenticatedIpcRegistrar } from './access/ipc-handler-registration.ts';
+import { createSessionHooks } from './access/session-hooks.ts';
 import { closeAndLockDatabaseForLogout } from './access/sign-out.ts';
 import {
   getCaseDbEncryptionStatus,
@@ -18,10 +19,7 @@ import { createCorruptDbRecoveryHold } from './backup/corrupt-db-recovery-hold.t
 import { createDamagedWorkspace } from './backup/damaged-workspace.ts';
 import { getCaseDbDeviceUnlockStatus, loadRememberedCaseDbPassphrase } from './backup/device-unlock.ts';
 import { assertRestoreChannelAccess } from './backup/restore-recovery.ts';
-import { registerCaseHandlers } from './cases/case-handlers.ts';
-import { registerCaseLifecycleHandlers } from './cases/case-lifecycle-handlers.ts';
-import { registerEntityPhotoHandlers } from './cases/entity-photo-handlers.ts';
-import { registerPartyHandlers } from './cases/party-handlers.ts';
+import { registerCaseArea } from './cases/register.ts';
 import { registerFileHandlers } from './files/file-handlers.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
@@ -60,6 +58,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
     isCorruptDbRecoveryPending: recoveryHold.isPending,
   });
   const authDb = createAuthDb();
+  const sessionHooks = createSessionHooks();
   const { requireTrustedSender, resolveAuthContext } = createIpcAuth({
     documentPath: mainDocument,
     getSession: authDb.getSession,
@@ -87,10 +86,10 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
       loadRememberedCaseDbPassphrase,
       unlockCaseDatabase,
     },
-    pendingChecks: [],
+    pendingChecks: sessionHooks.pendingChecks,
+    signedOutHooks: sessionHooks.signedOutHooks,
     lockCaseDatabaseForLogout: () =>
       closeAndLockDatabaseForLogout({ closeLiveCaseDb: caseDb.closeLiveCaseDb, lockCaseDatabaseSession }),
-    invalidateUpdates: () => {},
   });
 
   const { attach } = createAuthenticatedIpcRegistrar({
@@ -109,6 +108,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
     dataDir,
     localStateDir,
     quit,
+    sessionHooks,
     caseDb,
     settings,
     runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings }),
@@ -116,12 +116,10 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
     results: createIpcMutationService({ ensureDb: caseDb.ensureDb, logger: log }),
     retentionSweep: createRetentionSweepService({ dataDir, caseDb, recoveryHold }),
   };
+  // One line for each area, which builds its private services itself.
   registerCoreHandlers(context);
   registerFileHandlers(context);
-  registerCaseHandlers(context);
-  registerPartyHandlers(context);
-  registerEntityPhotoHandlers(context);
-  registerCaseLifecycleHandlers(context);
+  registerCaseArea(context);
   registerWorkstreamHandlers(context);
 
   return {

@@ -25,17 +25,15 @@ test('a sign-out ends the pending checks, closes the workspace and then the sess
   } = await openStaffedHost({
     pendingChecks,
     lockCaseDatabaseForLogout: () => steps.push('closed'),
-    invalidateUpdates: () => {
-      throw new Error('no update service');
-    },
+    signedOutHooks: [() => assert.fail('a broken hook'), () => steps.push('forgotten')],
   });
   steps.length = 0;
   assert.deepEqual(await ask('auth:logout', { token }), { ok: true });
-  assert.deepEqual(steps, ['ada', 'closed']);
+  assert.deepEqual(steps, ['ada', 'closed', 'forgotten']);
   assert.equal(audit().at(-1), 'Info ada: User sign-out requested');
   assert.deepEqual(await ask('auth:getSession', { token }), { ok: false });
   assert.deepEqual(await ask('auth:logout', { token }), { ok: true, alreadySignedOut: true });
-  assert.deepEqual(steps, ['ada', 'closed', 'closed']);
+  assert.deepEqual(steps, ['ada', 'closed', 'forgotten', 'closed', 'forgotten']);
 });
 
 test('an account that changes loses its pending checks, one that stays as it is keeps them', async () => {

@@ -4,19 +4,17 @@ import { logFor } from '../../utils/rolling-log.ts';
 import type { LiveCloseResult } from '../workspace/live-case-db.ts';
 import type { AuthAudit } from './auth-audit.ts';
 import { getActorLabel } from './ipc-auth.ts';
-import { cancelPendingIntegrityChecks, type PendingChecks } from './pending-checks.ts';
+import { cancelPendingIntegrityChecks } from './pending-checks.ts';
+import type { AddedSessionHooks } from './session-hooks.ts';
 import type { Sessions } from './sessions.ts';
 
 const log = logFor('auth');
 
-export interface SignOutNeeds {
+export interface SignOutNeeds extends AddedSessionHooks {
   readonly authDb: Pick<Sessions, 'getSession' | 'destroySession'>;
   readonly authAudit: Pick<AuthAudit, 'writeAuthSystemLog'>;
-  readonly pendingChecks: readonly PendingChecks[];
   /** Closes the case database and forgets its passphrase, or throws. */
   readonly lockCaseDatabaseForLogout: () => void;
-  /** Forgets what the update service has found for this user. */
-  readonly invalidateUpdates: () => void;
 }
 
 type SignOutAnswer = (typeof accessChannels.authLogout)['answer'];
@@ -50,10 +48,12 @@ export async function performAuthenticatedLogout(needs: SignOutNeeds, token: str
     return { ok: false, code: code || 'QEL_LOGOUT_FAILED', error: SAFE_LOGOUT_ERROR };
   }
   authDb.destroySession(token);
-  try {
-    needs.invalidateUpdates();
-  } catch (error) {
-    log.warn('The update state of a signed-out user could not be reset.', error);
+  for (const forget of needs.signedOutHooks) {
+    try {
+      forget();
+    } catch (error) {
+      log.warn('The state of a signed-out user could not be reset.', error);
+    }
   }
   return session ? { ok: true } : { ok: true, alreadySignedOut: true };
 }

@@ -33,7 +33,7 @@ export function openHost(given: Partial<AuthHandlerNeeds> = {}) {
     }),
     pendingChecks: [],
     lockCaseDatabaseForLogout: () => {},
-    invalidateUpdates: () => {},
+    signedOutHooks: [],
     caseDbUnlock: {
       getCaseDbEncryptionStatus: () => ({ enabled: false, unlocked: true }),
       getCaseDbDeviceUnlockStatus: () => ({ available: false, configured: false }),

@@ -1,0 +1,25 @@
+import { qelCommandPalette } from './command-palette.ts';
+import type { PageModule } from './context.ts';
+import { qelNavigationUi } from './navigation.ts';
+import { qelOpenCase } from './open-case.ts';
+import { qelOperations } from './operation-center/operation-center.ts';
+import { qelPanesUi } from './panes.ts';
+import { qelRevealPathUi } from './reveal-path.ts';
+import { qelShortcutsUi } from './shortcuts.ts';
+import { qelTagChipsUi } from './tag-chips.ts';
+import { qelThemeUi } from './theme.ts';
+import { qelWorkspaceState } from './workspace.ts';
+
+/** The frame that all views use. */
+export const frameModules: readonly PageModule[] = [
+  qelWorkspaceState,
+  qelNavigationUi,
+  qelRevealPathUi,
+  qelOperations,
+  qelThemeUi,
+  qelPanesUi,
+  qelTagChipsUi,
+  qelCommandPalette,
+  qelShortcutsUi,
+  qelOpenCase,
+];
