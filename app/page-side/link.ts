@@ -1,3 +1,4 @@
+import { QelError } from '../src/shared/errors.ts';
 import type { HostLink } from '../src/shared/host-meta.ts';
 import type { PageMessage, ShellMessage } from '../src/shared/page-messages.ts';
 import './host-constants.ts';
@@ -40,7 +41,10 @@ export function openHostLink(): HostLink {
     const question = asked.get(message.id);
     asked.delete(message.id);
     if (message.kind === 'answer') question?.resolve(message.answer);
-    else question?.reject(new Error(message.message));
+    else
+      question?.reject(
+        message.code ? new QelError(message.code, message.message) : new Error(message.message),
+      );
   }
 
   function notify(event: string, data: unknown): void {

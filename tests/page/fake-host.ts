@@ -46,7 +46,7 @@ export async function openPageWith(t: Pick<TestContext, 'after'>, answers: FakeA
       await send({ kind: 'answer', id, answer: await answer(payload as Record<string, unknown>) });
     } catch (error) {
       const said = `Error invoking remote method '${channel}': ${error}`;
-      await send({ kind: 'refusal', id, message: said });
+      await send({ kind: 'refusal', id, code: '', message: said });
     }
   });
   const bridge = readFileSync(builtFile('page-bridge.js'), 'utf8');

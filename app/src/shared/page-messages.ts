@@ -16,5 +16,6 @@ export type PageMessage =
 
 export type ShellMessage =
   | { readonly kind: 'answer'; readonly id: number; readonly answer?: unknown }
-  | { readonly kind: 'refusal'; readonly id: number; readonly message: string }
+  /** `code` is '' for an error that has none. */
+  | { readonly kind: 'refusal'; readonly id: number; readonly code: string; readonly message: string }
   | { readonly kind: 'notice'; readonly event: string; readonly data?: unknown };

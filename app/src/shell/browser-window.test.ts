@@ -138,7 +138,7 @@ test('requests, refusals and notices cross whole and in order, each to the docum
   channels.handle('settings:set', (_request, payload) => payload);
   channels.handle('settings:get', () => long);
   channels.handle('qel:paths', () => {
-    throw Object.assign(new TypeError('Not now.'), { code: 'SECRET', path: '/private' });
+    throw Object.assign(new TypeError('Not now.'), { code: 'BUSY', path: '/private' });
   });
 
   assert.deepEqual(await run(`qelApi.settingsSet('a', { b: [null, 1.5], c: undefined })`), {
@@ -156,6 +156,7 @@ test('requests, refusals and notices cross whole and in order, each to the docum
   const refusal = (member: string) =>
     run(`qelApi.${member}().catch((error) => ({ ...error, message: error.message }))`);
   assert.deepEqual(await refusal('getPaths'), {
+    code: 'BUSY',
     message: "Error invoking remote method 'qel:paths': Error: Not now.",
   });
   assert.match(String(((await refusal('bootstrap')) as { message: string }).message), /'qel:bootstrap'/);

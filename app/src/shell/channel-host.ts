@@ -1,4 +1,4 @@
-import { messageOf, QelError } from '../shared/errors.ts';
+import { codeOf, messageOf, QelError } from '../shared/errors.ts';
 import type { ShellMessage } from '../shared/page-messages.ts';
 import type { Answerer, ChannelHost, PageRequest } from './shell.ts';
 
@@ -22,9 +22,9 @@ export function createChannels(): Channels {
         if (!answerer) throw new QelError('UNKNOWN_CHANNEL', 'Nothing here answers this request.');
         return toText({ kind: 'answer', id, answer: await answerer(request, payload) });
       } catch (error) {
-        // Nothing but the message may leave the host: codes, paths and stacks stay.
+        // Only the code and the message leave the host: other fields and the stack can hold private paths.
         const message = `Error invoking remote method '${channel}': Error: ${messageOf(error)}`;
-        return toText({ kind: 'refusal', id, message });
+        return toText({ kind: 'refusal', id, code: codeOf(error), message });
       }
     },
   };
