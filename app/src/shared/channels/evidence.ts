@@ -1,26 +1,23 @@
+import type { EvidenceItem } from '../cases/evidence-item.ts';
+import type {
+  EvidenceHashResult,
+  EvidenceRemovalResult,
+  EvidenceRenameResult,
+} from '../evidence/evidence-results.ts';
+import type {
+  EvidenceLibraryPage,
+  EvidenceLibraryQuery,
+  EvidenceUsageCounts,
+  LocatedLibraryItem,
+} from '../evidence/library.ts';
+import type { MutationResult } from '../mutation-result.ts';
 import { ofCase, ofEvidence } from './common-payloads.ts';
-import { asGiven, channel, ifGiven, nothing } from './define.ts';
+import { answers, asGiven, channel, ifGiven, nothing } from './define.ts';
 
 interface IntakeOptions {
   /** Every file becomes a custody item of its own. */
   readonly asEvidence?: boolean;
   readonly operationId?: string;
-}
-
-interface LibraryQuery {
-  readonly search?: string;
-  readonly caseId?: number;
-  readonly itemType?: string;
-  readonly fileType?: string;
-  readonly flag?: string;
-  readonly dateFrom?: string;
-  readonly dateTo?: string;
-  /** The instants at which the user's own days `dateFrom` and the one after `dateTo` begin. */
-  readonly dateFromUtc?: string;
-  readonly dateToUtcExclusive?: string;
-  readonly sortDate?: string;
-  /** Where the page before ended. */
-  readonly cursor?: string;
 }
 
 interface PhysicalItem {
@@ -43,9 +40,14 @@ const withOperation = (caseId: number, evidenceId: number, options?: { readonly 
 });
 
 export const evidenceChannels = {
-  evidenceList: channel('evidence:list', 'viewer', ofCase),
-  evidenceLibrary: channel('evidence:library', 'viewer', ifGiven<LibraryQuery>),
-  evidenceUsageCounts: channel('evidence:usageCounts', 'viewer', nothing),
+  evidenceList: channel('evidence:list', 'viewer', ofCase, answers<EvidenceItem[]>()),
+  evidenceLibrary: channel(
+    'evidence:library',
+    'viewer',
+    ifGiven<EvidenceLibraryQuery>,
+    answers<EvidenceLibraryPage<LocatedLibraryItem>>(),
+  ),
+  evidenceUsageCounts: channel('evidence:usageCounts', 'viewer', nothing, answers<EvidenceUsageCounts>()),
   evidenceGetImageDataUri: channel('evidence:getImageDataUri', 'viewer', (evidenceId: number) => ({
     evidenceId,
   })),
@@ -58,6 +60,7 @@ export const evidenceChannels = {
       actor,
       action,
     }),
+    answers<{ readonly ok: true; readonly caseId: number }>(),
   ),
 
   evidenceAdd: channel('evidence:add', 'officer', (caseId: number, actor?: string, opts?: IntakeOptions) => ({
@@ -87,6 +90,7 @@ export const evidenceChannels = {
     'evidence:update',
     'officer',
     (caseId: number, evidenceId: number, patch: object) => ({ caseId, evidenceId, patch }),
+    answers<MutationResult>(),
   ),
   evidenceRename: channel(
     'evidence:rename',
@@ -105,25 +109,29 @@ export const evidenceChannels = {
       // An empty code clears the item's own, and a missing one keeps it.
       ...('namingLocationCode' in options && { namingLocationCode: options.namingLocationCode }),
     }),
+    answers<EvidenceRenameResult>(),
   ),
   evidenceRemove: channel(
     'evidence:remove',
     'investigator',
     (caseId: number, evidenceId: number, actor?: string) => ({ caseId, evidenceId, actor }),
+    answers<EvidenceRemovalResult>(),
   ),
   evidenceNoteSet: channel(
     'evidence:noteSet',
     'officer',
     (caseId: number, evidenceId: number, note: string) => ({ caseId, evidenceId, note }),
+    answers<MutationResult>(),
   ),
-  evidenceLock: channel('evidence:lock', 'officer', ofEvidence),
-  evidenceUnlock: channel('evidence:unlock', 'officer', ofEvidence),
+  evidenceLock: channel('evidence:lock', 'officer', ofEvidence, answers<MutationResult>()),
+  evidenceUnlock: channel('evidence:unlock', 'officer', ofEvidence, answers<MutationResult>()),
   evidenceSetFlags: channel(
     'evidence:setFlags',
     'investigator',
     (caseId: number, evidenceId: number, flags: readonly string[]) => ({ caseId, evidenceId, flags }),
+    answers<MutationResult>(),
   ),
-  evidenceHash: channel('evidence:hash', 'officer', ofEvidence),
+  evidenceHash: channel('evidence:hash', 'officer', ofEvidence, answers<EvidenceHashResult>()),
 
   evidencePackage: channel(
     'evidence:package',
