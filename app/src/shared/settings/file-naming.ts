@@ -81,11 +81,12 @@ export function normalizeFileNamingSettings(stored: unknown): FileNamingSettings
     autoFolders: given.autoFolders !== false,
     lockAfterIntake: given.lockAfterIntake !== false,
     joinLocationCase: Boolean(given.joinLocationCase),
-    templateOrder: templateOrderOf(given.templateOrder),
+    templateOrder: qelNormalizeFileNamingTemplateOrder(given.templateOrder),
   };
 }
 
-function templateOrderOf(stored: unknown): readonly FileNamePart[] {
+/** Every part once: those that the stored order names come first, the others follow in the default order. */
+export function qelNormalizeFileNamingTemplateOrder(stored: unknown): readonly FileNamePart[] {
   const wanted = readList(stored).map((part) =>
     FILE_NAMING_TEMPLATE_ALIASES.get(readText(part).toLowerCase()),
   );

@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { qelFormatFileNamingDateToken } from './name-template.ts';
+import { buildTemplatedName, type IntakeConfig, qelGetMergedFileNamingSettings } from './proposed-name.ts';
+
+const FORM: IntakeConfig = {
+  location: 'HO',
+  caseFolder: 'C-1',
+  desc: 'North Gate',
+  date: '2026-02-03',
+  time: '1116',
+  docType: 'EVD',
+  priority: '',
+  classification: '',
+  initials: '',
+  includeTime: true,
+  autoSequence: false,
+  autoFolders: true,
+};
+
+interface Given extends Partial<IntakeConfig> {
+  readonly source?: string;
+  readonly saved?: object;
+  readonly useFormDesc?: boolean;
+  readonly reserved?: RegExp;
+}
+
+const propose = ({ source = 'clip.MP4', saved, useFormDesc = true, reserved, ...form }: Given) =>
+  buildTemplatedName({
+    evidence: {
+      originalName: source,
+      storedName: '',
+      eventAt: new Date(2025, 11, 21, 8, 5).toISOString(),
+      createdAt: null,
+      docType: 'IMG',
+      priorityTag: 'LOW',
+      classificationCode: '',
+    },
+    cfg: { ...FORM, ...form },
+    useFormDesc,
+    naming: qelGetMergedFileNamingSettings({ file_naming: saved }),
+    isReserved: (name) => reserved?.test(name) ?? false,
+  });
+
+test('a proposed name follows the saved template and the form', () => {
+  const joined = { joinLocationCase: true };
+  const cases: readonly [Given, string][] = [
+    [
+      { priority: 'CRIT', classification: 'CONF', initials: ' x.y ' },
+      'HO_C-1_20260203_1116_North Gate_EVD_CRIT_CONF_x_y.mp4',
+    ],
+    [{ saved: joined }, 'HOC-1_20260203_1116_North Gate_EVD.mp4'],
+    [
+      { saved: { ...joined, templateOrder: ['case', 'pri', 'loc'] } },
+      'C-1HO_20260203_1116_North Gate_EVD.mp4',
+    ],
+    [{ saved: { ...joined, templateOrder: ['Date'] }, location: '' }, '20260203_C-1_1116_North Gate_EVD.mp4'],
+    [{ saved: { separator: '--', dateFormat: 'DDMMYYYY' } }, 'HO-C-1-03022026-1116-North Gate-EVD.mp4'],
+    [{ includeTime: false, desc: '***' }, 'HO_C-1_20260203_EVD.mp4'],
+    [{ time: '930' }, 'HO_C-1_20260203_0805_North Gate_EVD.mp4'],
+    [{ time: '9:30', desc: '', source: 'Café.jpg' }, 'HO_C-1_20260203_0930_Caf_EVD.jpg'],
+    [{ useFormDesc: false, source: 'archive.tar.gz' }, 'HO_C-1_20251221_0805_archive tar_IMG_LOW.gz'],
+    [{ desc: '', source: '.gitignore' }, 'HO_C-1_20260203_1116_Description_EVD.gitignore'],
+    [{ desc: '', source: 'README' }, 'HO_C-1_20260203_1116_README_EVD.dat'],
+    [{ source: 'скан.док' }, 'HO_C-1_20260203_1116_North Gate_EVD.dat'],
+    [{ autoSequence: true, reserved: /evd(_001)?\.mp4/ }, 'HO_C-1_20260203_1116_North Gate_EVD_002.mp4'],
+    [{ autoSequence: true, reserved: /./ }, 'HO_C-1_20260203_1116_North Gate_EVD.mp4'],
+    [{ saved: { autoSequence: true }, reserved: /evd\./ }, 'HO_C-1_20260203_1116_North Gate_EVD.mp4'],
+  ];
+  for (const [given, name] of cases) assert.equal(propose(given), name);
+});
+
+test('a date token is the local day; an unreadable date gives today', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: new Date(2026, 6, 9, 23, 59) });
+  const days = { '20260203': '2026-02-03', '2026-02-31': '2026-03-03', '': '2026-07-09', x: '2026-07-09' };
+  for (const [text, day] of Object.entries(days)) {
+    assert.equal(qelFormatFileNamingDateToken(text, 'YYYY-MM-DD'), day);
+  }
+});

@@ -1,0 +1,116 @@
+/** The names that the page proposes for files already in a case. The host has the last word when it renames. */
+import type { EvidenceItem } from '../cases/evidence-item.ts';
+import { type FileNamingSettings, normalizeFileNamingSettings } from '../settings/file-naming.ts';
+import { QelTimeFormat } from '../time-format.ts';
+import { localDateOf } from '../values/local-date.ts';
+import { readRecord, readText } from '../values/read.ts';
+import {
+  firstFreeName,
+  formatTimeToken,
+  joinNameSegments,
+  nameSegments,
+  qelFormatFileNamingDateToken,
+  sanitizeDescriptionToken,
+  sanitizeToken,
+  splitExtension,
+} from './name-template.ts';
+
+/** The values of the naming form in File Intake. */
+export interface IntakeConfig {
+  readonly location: string;
+  readonly caseFolder: string;
+  readonly desc: string;
+  /** "YYYY-MM-DD", or empty for today. */
+  readonly date: string;
+  /** "HHMM". */
+  readonly time: string;
+  readonly docType: string;
+  readonly initials: string;
+  readonly priority: string;
+  readonly classification: string;
+  readonly includeTime: boolean;
+  readonly autoSequence: boolean;
+  readonly autoFolders: boolean;
+}
+
+export type NamedEvidence = Pick<
+  EvidenceItem,
+  'originalName' | 'storedName' | 'eventAt' | 'createdAt' | 'docType' | 'priorityTag' | 'classificationCode'
+>;
+
+interface NameRequest {
+  readonly evidence: NamedEvidence;
+  readonly cfg: IntakeConfig;
+  /** False: description, codes, date and time are the item's own; the form gives only the rest. */
+  readonly useFormDesc: boolean;
+  readonly naming: FileNamingSettings;
+  /** Whether another item of the case has this name. Asked only while auto sequence is on. */
+  readonly isReserved: (lowerCaseName: string) => boolean;
+}
+
+/**
+ * The saved `file_naming` of the page's settings, with defaults for missing fields. An editor passes its unsaved
+ * values, such as a dragged order, as the override.
+ */
+export function qelGetMergedFileNamingSettings(
+  settings: Readonly<Record<string, unknown>>,
+  override: Partial<FileNamingSettings> = {},
+): FileNamingSettings {
+  const merged = { ...readRecord(settings.file_naming), ...override };
+  return {
+    ...normalizeFileNamingSettings(merged),
+    defaultInitials: readText(merged.defaultInitials), // Only the host writes initials in upper case.
+    autoSequence: merged.autoSequence === true,
+    joinLocationCase: merged.joinLocationCase === true,
+  };
+}
+
+/** Returns "HHMM" for "HHMM", "H:MM" or "HH:MM", and '' for anything else. */
+export const normalizeCompact24Hour = (value: string): string =>
+  QelTimeFormat.normalizeCompactTimeOfDay(value) ?? '';
+
+/** When the item came in, in local time, as the naming form holds it. An item without a time gives now. */
+export function deriveEvidenceDateTime({ eventAt, createdAt }: NamedEvidence) {
+  const time = new Date(Date.parse(eventAt || createdAt || '') || Date.now());
+  return { date: localDateOf(time), time: formatTimeToken(time) };
+}
+
+/** Splits the item's original name at its last dot, even a leading one: ".gitignore" has an empty stem. */
+export function splitSourceName({ originalName, storedName }: NamedEvidence) {
+  const name = originalName || storedName || 'file';
+  const dot = name.includes('.') ? name.lastIndexOf('.') : name.length;
+  return { stem: name.slice(0, dot), extension: name.slice(dot + 1).toLowerCase() };
+}
+
+export function buildTemplatedName({ evidence, cfg, useFormDesc, naming, isReserved }: NameRequest): string {
+  const { stem, extension } = splitSourceName(evidence);
+  const event = deriveEvidenceDateTime(evidence);
+  const { docType, priorityTag: priority, classificationCode: classification } = evidence;
+  const chosen = useFormDesc ? cfg : { ...event, desc: '', docType, priority, classification };
+  const values = {
+    location: sanitizeToken(cfg.location),
+    case: sanitizeToken(cfg.caseFolder),
+    date: qelFormatFileNamingDateToken(chosen.date, naming.dateFormat),
+    time: normalizeCompact24Hour(chosen.time) || event.time,
+    description: sanitizeDescriptionToken(chosen.desc || sanitizeDescriptionToken(stem) || 'Description'),
+    docType: sanitizeToken(chosen.docType),
+    priority: sanitizeToken(chosen.priority),
+    classification: sanitizeToken(chosen.classification),
+    initials: sanitizeToken(cfg.initials),
+  };
+  const scheme = { ...naming, includeTime: cfg.includeTime };
+  const name = `${joinNameSegments(nameSegments(values, scheme), scheme)}.${sanitizeToken(extension) || 'dat'}`;
+  return maybeApplyAutoSequenceToName(name, cfg, naming.separator, isReserved);
+}
+
+/** With auto sequence on, a reserved name gets the first free number before its extension. */
+export function maybeApplyAutoSequenceToName(
+  name: string,
+  { autoSequence }: Pick<IntakeConfig, 'autoSequence'>,
+  separator: string,
+  isReserved: NameRequest['isReserved'],
+): string {
+  if (!autoSequence) return name;
+  const [stem, extension] = splitExtension(name);
+  return firstFreeName((sequence) => stem + sequence + extension, separator, isReserved);
+}
