@@ -2,6 +2,7 @@ import '../../app/renderer/main.ts';
 import { confirmAsync, showPrompt } from '../../app/renderer/page/dialogs.ts';
 import { isAnswered, onMarkup } from '../../app/renderer/page/markup.ts';
 import { qelModalAccessibility } from '../../app/renderer/page/modal-accessibility.ts';
+import { isProvided } from '../../app/renderer/page/operations.ts';
 import { qelRevealPathUi } from '../../app/renderer/page/reveal-path.ts';
 import { qelRoleActions } from '../../app/renderer/page/role-actions.ts';
 import { forgetSession } from '../../app/renderer/page/session.ts';
@@ -13,6 +14,7 @@ const pageModules = {
   confirmAsync,
   showPrompt,
   isAnswered,
+  isProvided,
   onMarkup,
   qelModalAccessibility,
   qelRevealPathUi,

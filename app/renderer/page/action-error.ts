@@ -9,7 +9,8 @@ const ENDINGS: readonly (readonly [said: RegExp, ending: string])[] = [
     'timed out. Try again, and if it keeps happening reduce the amount of data in one operation.',
   ],
   [
-    /enoent|not found/i,
+    // Not a bare "not found": records are refused with those words, too.
+    /enoent|\b(files?|folder|directory|path)\b.*not found/i,
     'failed because the selected file or folder could not be found. Check that it still exists and try again.',
   ],
   [

@@ -41,8 +41,10 @@ export async function answerMarkup<Attribute extends keyof MarkupEvents>(
 ): Promise<void> {
   const name = element.getAttribute(attribute)?.trim();
   const answer = answers.get(`${attribute}=${name}`) as MarkupAnswer<MarkupEvents[Attribute]> | undefined;
+  if (!name) return;
   try {
-    await answer?.(element, event);
+    if (!answer) throw new Error('No module answers this name.');
+    await answer(element, event);
   } catch (error) {
     console.error(`${attribute} "${name}" failed.`, error);
   }

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
-import { QelError } from '../shared/errors.ts';
+import { caseNotFound, QelError } from '../shared/errors.ts';
 import { statusKey } from './cases/case-rules.ts';
 import type { CaseLifecycleRow } from './cases/case-statements.ts';
 import type { Statements } from './prepared-statements.ts';
@@ -32,7 +32,7 @@ const VIEW_ONLY_STATUSES = new Set(['review', 'in review', 'under review', 'hold
 export function createMutabilityRules(db: Database, statements: Statements): MutabilityRules {
   function assertCaseArchiveStateConsistent(caseId: number): CaseLifecycleRow {
     const found = statements.stmtGetCaseLifecycle.get(caseId);
-    if (!found) throw new Error('Case not found');
+    if (!found) throw caseNotFound();
     if ((found.archived === 1) !== (statusKey(found.status) === 'archived')) {
       throw new QelError(
         'QEL_CASE_ARCHIVE_STATE_INCONSISTENT',

@@ -3,6 +3,7 @@ import { prepareCaseStatements } from './cases/case-statements.ts';
 import { preparePartyStatements } from './cases/party-statements.ts';
 import { prepareEvidenceStatements } from './evidence/evidence-statements.ts';
 import { prepareMapStatements } from './maps/map-statements.ts';
+import { mergeMembers } from './merge-members.ts';
 import { prepareReconStatements } from './recon/recon-statements.ts';
 import { prepareWorkstreamStatements } from './workstream/workstream-statements.ts';
 
@@ -10,12 +11,14 @@ import { prepareWorkstreamStatements } from './workstream/workstream-statements.
 export type Statements = ReturnType<typeof prepareStatements>;
 
 export function prepareStatements(db: Database) {
-  return Object.freeze({
-    ...prepareCaseStatements(db),
-    ...preparePartyStatements(db),
-    ...prepareMapStatements(db),
-    ...prepareEvidenceStatements(db),
-    ...prepareWorkstreamStatements(db),
-    ...prepareReconStatements(db),
-  });
+  return Object.freeze(
+    mergeMembers(
+      prepareCaseStatements(db),
+      preparePartyStatements(db),
+      prepareMapStatements(db),
+      prepareEvidenceStatements(db),
+      prepareWorkstreamStatements(db),
+      prepareReconStatements(db),
+    ),
+  );
 }

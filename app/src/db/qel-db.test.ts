@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { mergeMembers } from './merge-members.ts';
 import { openQelDb } from './qel-db.ts';
 import { openSqliteDatabase } from './sqlite-driver.ts';
 import { openTestDatabase } from './test-database.ts';
@@ -14,7 +15,7 @@ test('a database is made in a folder that is missing, and opens beside itself', 
   const dbPath = join(newFolder(), 'new', 'qel.sqlite');
   const [one, other] = [openQelDb({ dbPath }), openQelDb({ dbPath })];
   one.addLog({ message: 'seen by both' });
-  assert.equal(other.stmtListLogsSystem.get('', 'z', 1)?.message, 'seen by both');
+  assert.equal(other.db.prepare('SELECT message FROM logs').pluck().get(), 'seen by both');
   one.db.close();
   other.db.close();
 });
@@ -39,4 +40,8 @@ test('text is found however its letters are composed', () => {
     [null, ''],
   ].map((words) => find.get(...words));
   assert.deepEqual(found, [1, 0, 1]);
+});
+
+test('a second operation of the same name is refused', () => {
+  assert.throws(() => mergeMembers({ addLog: 1, a: 1 }, { b: 1 }, { addLog: 2 }), /two members named addLog/);
 });

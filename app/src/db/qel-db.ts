@@ -12,7 +12,8 @@ import { createEntityPhotos } from './cases/entity-photos.ts';
 import { createLegacyEntities } from './cases/legacy-entities.ts';
 import { createCasePurge } from './cases/purge/case-purge.ts';
 import { createRetentionSweep } from './cases/retention-sweep.ts';
-import type { Statements } from './prepared-statements.ts';
+import { mergeMembers } from './merge-members.ts';
+import { purgeCasePlaybackCache } from './recon/case-playback-cache.ts';
 import { createSettings } from './settings/settings.ts';
 import { openSqliteDatabase } from './sqlite-driver.ts';
 import type { CaseUnit } from './unit-of-work.ts';
@@ -27,24 +28,24 @@ const log = logFor('db');
 export const createRepositories = (unit: CaseUnit) => {
   const caseNumbers = createCaseNumbers(unit);
   const settings = createSettings(unit, caseNumbers);
-  const lifecycle = createCaseLifecycle(unit, settings);
-  const purge = createCasePurge(unit, settings);
-  const repositories = {
-    ...settings,
-    ...caseNumbers,
-    ...createLegacyEntities(unit),
-    ...createCaseTags(unit),
-    ...createCaseEntities(unit),
-    ...createEntityPhotos(unit),
-    ...lifecycle,
-    ...purge,
-    ...createRetentionSweep(unit, { ...lifecycle, ...purge }),
-    ...createTasks(unit),
-    ...createFindings(unit),
-    ...createComments(unit),
-    ...createCaseTimeline(unit),
-  };
-  return { ...repositories, ...createCaseRepository(unit, repositories) };
+  const lifecycle = createCaseLifecycle(unit, { ...settings, purgeCasePlaybackCache });
+  const purge = createCasePurge(unit, { ...settings, purgeCasePlaybackCache });
+  const repositories = mergeMembers(
+    settings,
+    caseNumbers,
+    createLegacyEntities(unit),
+    createCaseTags(unit),
+    createCaseEntities(unit),
+    createEntityPhotos(unit),
+    lifecycle,
+    purge,
+    createRetentionSweep(unit, { ...lifecycle, ...purge }),
+    createTasks(unit),
+    createFindings(unit),
+    createComments(unit),
+    createCaseTimeline(unit),
+  );
+  return mergeMembers(repositories, createCaseRepository(unit, repositories));
 };
 
 type Repositories = ReturnType<typeof createRepositories>;
@@ -53,8 +54,8 @@ type SharedOperations = Pick<
   'assertCaseMutable' | 'runImmediateTransaction' | 'runDurableTransaction' | 'addLog' | 'addLogOnce'
 >;
 
-/** One open case database: its statements and every repository's operations. Whoever holds it closes `db`. */
-export interface QelDb extends Statements, Repositories, SharedOperations {
+/** One open case database: every repository's operations, and no raw statement. Whoever holds it closes `db`. */
+export interface QelDb extends Repositories, SharedOperations {
   readonly db: Database;
   readonly dbPath: string;
   getPackageVersionIntegrityStatus(): PackageVersionIntegrityStatus;
@@ -80,30 +81,15 @@ export function openQelDb({ dbPath, openDatabase = openSqliteDatabase }: OpenQel
   const db = openDatabase(dbPath);
   try {
     const { unit, packageVersions } = prepareCaseDatabase(db);
-    const {
-      statements,
-      assertCaseMutable,
-      runImmediateTransaction,
-      runDurableTransaction,
-      addLog,
-      addLogOnce,
-    } = unit;
-    const qelDb = Object.freeze({
-      db,
-      dbPath,
-      ...statements,
-      assertCaseMutable,
-      runImmediateTransaction,
-      runDurableTransaction,
-      addLog,
-      addLogOnce,
-      ...createRepositories(unit),
-      getPackageVersionIntegrityStatus: () => ({
-        ok: packageVersions.ok,
-        indexInstalled: packageVersions.indexInstalled,
-        duplicateGroupCount: packageVersions.duplicateGroups.length,
-      }),
+    const { assertCaseMutable, runImmediateTransaction, runDurableTransaction, addLog, addLogOnce } = unit;
+    const shared = { assertCaseMutable, runImmediateTransaction, runDurableTransaction, addLog, addLogOnce };
+    const getPackageVersionIntegrityStatus = () => ({
+      ok: packageVersions.ok,
+      indexInstalled: packageVersions.indexInstalled,
+      duplicateGroupCount: packageVersions.duplicateGroups.length,
     });
+    const own = { db, dbPath, getPackageVersionIntegrityStatus };
+    const qelDb = Object.freeze(mergeMembers(own, shared, createRepositories(unit)));
     log.info('SQLite database initialized.', { dbPath });
     return qelDb;
   } catch (error) {

@@ -50,6 +50,14 @@ describe('which cases may change', () => {
 describe('a change of a case', () => {
   const rename = (title: string) => `UPDATE cases SET title = '${title}' WHERE id = 1`;
 
+  test('is undone when it writes and returns no audit message', () => {
+    const { db, unit } = openTestDatabase({ title: 'Old' });
+    const change = () =>
+      unit.changeCase(1, 'Ana', { category: 'Case' }, () => ({ result: db.exec(rename('New')) }));
+    assert.throws(change, /without an audit row/);
+    assert.equal(unit.statements.stmtGetCase.get(1)?.title, 'Old');
+  });
+
   test('is stored with its time and its audit row', () => {
     const { db, unit, audit } = openTestDatabase({});
     const result = unit.changeCase(1, 'Ana', { category: 'Case' }, () => {

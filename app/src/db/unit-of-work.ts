@@ -17,7 +17,7 @@ export interface CaseChange<Result> {
   readonly meta?: object;
 }
 
-/** An answer for work that found nothing to change: neither the case's time nor the audit log moves. */
+/** Returned by work that found nothing to change. If the work has written after all, `changeCase` throws. */
 export interface Unchanged<Result> {
   readonly result: Result;
   readonly message?: never;
@@ -68,6 +68,7 @@ export function createCaseUnit(db: Database, statements: Statements, purge: Purg
   const transactions = createTransactions(db, purge);
   const rules = createMutabilityRules(db, statements);
   const auditLog = createAuditLog(statements, transactions.runImmediateTransaction);
+  const totalChanges = db.prepare<[], number>('SELECT total_changes()').pluck();
   return Object.freeze({
     db,
     statements,
@@ -78,8 +79,12 @@ export function createCaseUnit(db: Database, statements: Statements, purge: Purg
       transactions.runImmediateTransaction(() => {
         rules.assertCaseMutable(caseId, { requireEditable });
         const now = isoNow();
+        const changesBefore = totalChanges.get();
         const change = work(now);
-        if (change.message !== undefined) {
+        if (change.message === undefined) {
+          if (totalChanges.get() !== changesBefore)
+            throw new Error('A case was changed without an audit row.');
+        } else {
           statements.stmtTouchCase.run({ id: caseId, updated_at: now });
           auditLog.addLog({ level, category, caseId, actor, message: change.message, meta: change.meta });
         }

@@ -23,3 +23,5 @@ export function codeOf(error: unknown): string {
 /** What an error says, or the text of anything else that was thrown. */
 export const messageOf = (error: unknown): string =>
   error instanceof Error ? error.message : String(error ?? '');
+
+export const caseNotFound = (): QelError => new QelError('QEL_CASE_NOT_FOUND', 'Case not found');

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { QelError } from '../../shared/errors.ts';
+import { caseNotFound, QelError } from '../../shared/errors.ts';
 import { readText, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import {
@@ -147,7 +147,7 @@ export function createCaseCreation(
 
   function assertCaseStorageIdentityUnique(caseId: number): NumberedCase {
     const found = numberedCase.get(caseId);
-    if (!found) throw new Error('Case not found');
+    if (!found) throw caseNotFound();
     const other = findCollision(found.case_no, found.id);
     if (other) {
       throw collision(`Case ${found.case_no} conflicts with ${other.case_no} under Windows storage rules.`);

@@ -1,8 +1,7 @@
-import { messageOf } from '../../shared/errors.ts';
+import { caseNotFound, messageOf } from '../../shared/errors.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { logFor } from '../../utils/rolling-log.ts';
-import type { PlaybackCleanup } from '../recon/playback-cleanup.ts';
 import type { Settings } from '../settings/settings.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { statusKey } from './case-rules.ts';
@@ -26,7 +25,7 @@ export interface CaseLifecycle {
 
 interface Needs extends Pick<Settings, 'getSetting'> {
   /** An archived case is rarely played, so archiving removes its playable copies. */
-  readonly purgeCasePlaybackCache?: PlaybackCleanup['purgeCasePlaybackCache'];
+  readonly purgeCasePlaybackCache: (caseId: number) => void;
 }
 
 interface StateChange {
@@ -88,7 +87,7 @@ export function createCaseLifecycle(
     setRetentionHold: (caseId, hold, reason, actor) =>
       runImmediateTransaction(() => {
         const { changes } = setHold.run(hold ? 1 : 0, (hold && reason) || null, isoNow(), caseId);
-        if (!changes) throw new Error('Case not found');
+        if (!changes) throw caseNotFound();
         const because = reason && `: ${reason}`;
         record(caseId, actor, hold ? `Retention hold applied${because}` : 'Retention hold removed');
       }),
@@ -104,7 +103,7 @@ export function createCaseLifecycle(
       });
       if (!hasArchived) return;
       try {
-        purgeCasePlaybackCache?.(caseId);
+        purgeCasePlaybackCache(caseId);
       } catch (error) {
         log.warn('Playable copies of an archived case were not removed.', {
           caseId,

@@ -1,5 +1,6 @@
 import type { CaseBundleMapState } from '../../shared/cases/case-bundle.ts';
 import type { MapArtifact, MapItem, MapPlanRevision, MapWorkspace } from '../../shared/cases/map-records.ts';
+import { caseNotFound } from '../../shared/errors.ts';
 import type { MapArtifactRow, MapPlanRevisionRow } from '../maps/map-statements.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { mapItemRecord } from './map-item-record.ts';
@@ -67,7 +68,7 @@ export function createCaseMaps({ statements }: CaseUnit): CaseMapReader {
 
   return {
     listMapWorkspaces(caseId) {
-      if (!statements.stmtGetCaseLifecycle.get(caseId)) throw new Error('Case not found');
+      if (!statements.stmtGetCaseLifecycle.get(caseId)) throw caseNotFound();
       return workspacesOf(caseId);
     },
 

@@ -127,9 +127,10 @@ describe('vehicles and organisations in a case update', () => {
       cases.getCaseBundle(1, { includeEntityPhotos: false })?.case ?? {};
     const [van, other] = vehicles.map((vehicle) => vehicle._qelEntityId);
     assert.deepEqual(cases.updateCase(1, { vehicles }).vehiclesRevision, vehiclesRevision);
+    assert.deepEqual([links(), audit()], [{ a: '1_1', b: '1_0', c: '1_1' }, []]);
+    cases.updateCase(1, { vehicles, title: 'Van' });
     assert.deepEqual(links(), { a: `1_${other}`, b: `1_${van}`, c: '1_1' });
     assert.equal(db.prepare('SELECT linked_entity_id FROM case_map_items').pluck().get(), other);
-    assert.deepEqual(audit(), []);
 
     const { droppedVehiclePhotos } = cases.updateCase(1, {
       vehicles: vehicles.slice(0, 1),
@@ -138,7 +139,7 @@ describe('vehicles and organisations in a case update', () => {
     });
     assert.deepEqual(droppedVehiclePhotos, [{ filePath: '/p/b.jpg', entityKey: other }]);
     assert.deepEqual(links(), { c: '1_1' });
-    assert.deepEqual(audit(), ['Case vehicles updated: (unnamed)']);
+    assert.deepEqual(audit().slice(1), ['Case vehicles updated: (unnamed)']);
   });
 
   test('organisations keep their links wherever they move, and a stale page changes none', () => {

@@ -89,27 +89,30 @@ export function createCaseUpdate(
         vehicles: vehicles?.result.vehicles,
         orgs: orgs?.result.orgs,
       });
-      statements.stmtUpdateCase.run({
-        id: caseId,
-        updated_at: now,
+      const columns = {
         ...columnsOf(CASE_PATCH_FIELDS, fields),
         ...columnsOf(CASE_PATCH_REFERENCES, refs),
         vehicles_json: vehicles ? JSON.stringify(vehicles.result.vehicles) : null,
         orgs_json: orgs ? JSON.stringify(orgs.result.orgs) : null,
         loss_impact_json: lossImpact && JSON.stringify(lossImpact),
-      });
+      };
+      const result = { droppedVehiclePhotos: [], ...vehicles?.result, ...orgs?.result };
+      // A difference that the summary has no words for, such as a new order, still needs its audit row.
+      const message = buildCaseUpdateLogMessage(changes) || (differs(before, columns) && 'Case updated');
+      if (!message) return { result };
+
+      vehicles?.moveLinks();
+      orgs?.moveLinks();
+      statements.stmtUpdateCase.run({ id: caseId, updated_at: now, ...columns });
       if (isClosed !== wasClosed) {
         setClosedAt.run(isClosed ? now : null, caseId);
         updateRetentionDueDates(caseId);
       }
-
-      const result = { droppedVehiclePhotos: [], ...vehicles?.result, ...orgs?.result };
-      const message = buildCaseUpdateLogMessage(changes);
-      return message ? { result, message, meta: { changes } } : { result };
+      return { result, message, meta: { changes } };
     });
   }
 
-  /** Moves the links of the vehicles along with them, and tells what to store. */
+  /** Returns the vehicles to store, and the step that moves their links along with them. */
   function changeVehicles(row: CaseRow, patch: Patch) {
     const stored = readStoredVehicles(row);
     if (patch.vehicles === undefined) {
@@ -120,12 +123,18 @@ export function createCaseUpdate(
     }
     const { current, values, removedIds } = reconcileVehiclePatch(patch.vehicles, stored, patch);
     const places = current.map(({ _qelEntityId }, place) => [place, _qelEntityId] as const);
-    links.nameByIdentity('vehicle', row.id, new Map(places.filter(([place]) => !identityOf(stored[place]))));
-    links.removeLinks('vehicle', row.id, removedIds);
 
     const kept = new Set(values.map(photoKey));
     const dropped = current.filter((vehicle) => photoKey(vehicle) && !kept.has(photoKey(vehicle)));
     return {
+      moveLinks() {
+        links.nameByIdentity(
+          'vehicle',
+          row.id,
+          new Map(places.filter(([place]) => !identityOf(stored[place]))),
+        );
+        links.removeLinks('vehicle', row.id, removedIds);
+      },
       before: { vehicles_json: JSON.stringify(current) },
       result: {
         vehicles: values,
@@ -145,9 +154,11 @@ export function createCaseUpdate(
       throw new Error('Organisation details changed. Reload the case before saving.');
     }
     const { values, storedIds, removedIds } = assignOrganisationIdentities(patch.orgs, stored);
-    links.nameByIdentity('organisation', row.id, new Map(storedIds.entries()));
-    links.removeLinks('organisation', row.id, removedIds);
     return {
+      moveLinks() {
+        links.nameByIdentity('organisation', row.id, new Map(storedIds.entries()));
+        links.removeLinks('organisation', row.id, removedIds);
+      },
       before: { orgs_json: JSON.stringify(stored) },
       result: { orgs: values as readonly CaseOrganisation[], orgsRevision: revisionOf(values) },
     };
@@ -178,6 +189,10 @@ function readStoredVehicles({ vehicles_json }: CaseRow): readonly unknown[] {
   }
   throw new Error('Stored vehicle details are invalid. Contact support before saving.');
 }
+
+/** A null column stays as it is; an empty text equals a missing value. */
+const differs = (stored: Patch, columns: Readonly<Record<string, string | null>>): boolean =>
+  Object.entries(columns).some(([column, value]) => value !== null && value !== (stored[column] ?? ''));
 
 const photoKey = ({ photoOriginalPath }: StoredVehicle): string => targetPathKey(readText(photoOriginalPath));
 

@@ -2,10 +2,12 @@ import { basename, isAbsolute } from 'node:path';
 import type { EntityPhotoType } from '../../shared/cases/entity-photo.ts';
 import { QelError } from '../../shared/errors.ts';
 import { readVerifiedIntake, type VerifiedIntake } from '../../shared/evidence/verified-intake.ts';
+import { readJsonList } from '../json-columns.ts';
 import { PATH_COLUMNS } from '../staging-reference-scan.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { MAX_AUDIT_METADATA_BYTES } from '../workstream/audit-log.ts';
 import { createPhotoPlaces, type EntityPhoto, type StoredPhoto } from './photo-places.ts';
+import { vehicleCollectionRevision } from './vehicle-identity.ts';
 
 /** A new photo with the proof that its original came in verified. */
 export interface EntityPhotoUpdate extends EntityPhoto {
@@ -34,6 +36,8 @@ type BaselineOrigin = 'verified_intake' | 'first_observed' | 'recorded_origin_un
 export interface EntityPhotos {
   /** The photo as it is stored; undefined for an entity that the case doesn't have. */
   readEntityPhoto(caseId: number, type: EntityPhotoType, key: number | string): StoredPhoto | undefined;
+  /** The revision of the case's vehicle list, which a vehicle's photo is a part of. */
+  readVehiclesRevision(caseId: number): string;
   /** Replaces thumbnail and original together; null removes them. The file of the former original is still there. */
   setCaseEntityPhoto(
     caseId: number,
@@ -53,6 +57,7 @@ export interface EntityPhotos {
 
 export function createEntityPhotos({
   db,
+  statements,
   changeCase,
   runImmediateTransaction,
   addLog,
@@ -66,6 +71,8 @@ export function createEntityPhotos({
 
   return {
     readEntityPhoto: (caseId, type, key) => places[type].read(caseId, key),
+    readVehiclesRevision: (caseId) =>
+      vehicleCollectionRevision(readJsonList(statements.stmtGetCase.get(caseId)?.vehicles_json ?? null)),
     isOriginalInUse: (filePath) => findUse.get({ name: basename(filePath) }) === 1,
 
     setCaseEntityPhoto: (caseId, entityType, entityKey, update, actor) =>

@@ -55,12 +55,12 @@ test('two sessions that open an old database together copy its people once', () 
     runImmediateTransaction(work) {
       // Between this session's look and its lock the other one copies the person, and its user deletes her.
       assert.equal(other.ensureNormalizedEntitiesReady(), true);
-      other.stmtDeleteCasePerson.run(1, 1);
+      other.db.exec('DELETE FROM case_people');
       return unit.runImmediateTransaction(work);
     },
   });
   assert.equal(late.ensureNormalizedEntitiesReady(), false);
-  assert.deepEqual(other.stmtListCasePeople.all(1), []);
+  assert.deepEqual(unit.statements.stmtListCasePeople.all(1), []);
   unit.db.close();
   other.db.close();
 });

@@ -4,7 +4,7 @@ import { openTestDatabase } from '../test-database.ts';
 import { createPlaybackCleanup, type PlaybackCache } from './playback-cleanup.ts';
 
 /** Clips 1 and 2 of a case show the same file, clip 3 has no hash; clip 4 of another case shows the file, too. */
-function openClips(errors = 0) {
+function openClips() {
   const { db, unit } = openTestDatabase({}, {});
   db.exec(`
     INSERT INTO recon_sessions (id, case_id) VALUES (1, 1), (2, 2);
@@ -13,8 +13,7 @@ function openClips(errors = 0) {
   const cache: PlaybackCache = {
     purgeCacheEntry: () => undefined,
     buildCacheKey: (token) => token,
-    purgeCacheKey: (key, { caseId }) => ({ purged: removed.push(`${key} of ${caseId}`), errors }),
-    purgeCaseCache: (caseId) => ({ purged: removed.push(`all of ${caseId}`), errors }),
+    purgeCacheKey: (key, { caseId }) => ({ purged: removed.push(`${key} of ${caseId}`), errors: 0 }),
   };
   const cleanup = createPlaybackCleanup(unit, cache);
   const deleteClip = (clipId: number) => {
@@ -22,7 +21,7 @@ function openClips(errors = 0) {
     db.prepare('DELETE FROM recon_clips WHERE id = ?').run(clipId);
     cleanup.cleanupPlaybackCacheEntries(entries);
   };
-  return { cleanup, deleteClip, removed };
+  return { deleteClip, removed };
 }
 
 test('the copies of a file stay until the last clip of the case that uses them is gone', () => {
@@ -32,12 +31,4 @@ test('the copies of a file stay until the last clip of the case that uses them i
   deleteClip(2);
   deleteClip(3);
   assert.deepEqual(removed, ['aa of 1', 'recon-clip-3 of 1']);
-});
-
-test('a purge stops when copies of the case stay, archiving does not', () => {
-  const { cleanup } = openClips(1);
-  cleanup.purgeCasePlaybackCache(1);
-  assert.throws(() => cleanup.purgeCasePlaybackCache(1, { strict: true }), {
-    code: 'QEL_CASE_PURGE_CACHE_FAILED',
-  });
 });

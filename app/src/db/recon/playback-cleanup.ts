@@ -1,4 +1,3 @@
-import { QelError } from '../../shared/errors.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 
 interface Removal {
@@ -13,7 +12,6 @@ export interface PlaybackCache {
   /** The name under which the copies of one file are kept. */
   buildCacheKey(token: string): string | null;
   purgeCacheKey(cacheKey: string, options: { readonly caseId: number }): Removal;
-  purgeCaseCache(caseId: number, options: { readonly removeWork: boolean }): Removal;
 }
 
 export interface ClipCacheEntry {
@@ -30,8 +28,6 @@ export interface PlaybackCleanup {
   ): ClipCacheEntry[];
   /** Removes the copies of deleted clips, except those that another clip of their case still uses. */
   cleanupPlaybackCacheEntries(entries: readonly ClipCacheEntry[]): void;
-  /** Removes all copies of a case. `strict` takes unfinished ones too, and throws when any file stays. */
-  purgeCasePlaybackCache(caseId: number, options?: { readonly strict?: boolean }): void;
 }
 
 const FILE_HASH = "nullif(lower(trim(clip.file_hash)), '')";
@@ -44,7 +40,6 @@ export function createPlaybackCleanup({ db }: CaseUnit, cache: PlaybackCache): P
       WHERE ${condition} = ?`);
   const entriesOfClip = entriesWhere('clip.id');
   const entriesOfSession = entriesWhere('session.id');
-  const entriesOfCase = entriesWhere('session.case_id');
   const clipWithHash = db.prepare<[caseId: number, fileHash: string]>(`
     SELECT 1 FROM recon_clips clip JOIN recon_sessions session ON session.id = clip.session_id
     WHERE session.case_id = ? AND ${FILE_HASH} = ?`);
@@ -59,17 +54,6 @@ export function createPlaybackCleanup({ db }: CaseUnit, cache: PlaybackCache): P
         if (fileHash && clipWithHash.get(caseId, fileHash)) continue;
         const key = cache.buildCacheKey(fileHash ?? `recon-clip-${clipId}`);
         if (key) cache.purgeCacheKey(key, { caseId });
-      }
-    },
-
-    purgeCasePlaybackCache(caseId, { strict = false } = {}) {
-      for (const { clipId } of entriesOfCase.all(caseId)) cache.purgeCacheEntry(clipId);
-      const { errors } = cache.purgeCaseCache(caseId, { removeWork: strict });
-      if (strict && errors) {
-        throw new QelError(
-          'QEL_CASE_PURGE_CACHE_FAILED',
-          'Case purge could not remove the current Windows profile playback cache. No case records were removed.',
-        );
       }
     },
   };

@@ -1,6 +1,6 @@
 import nodePath, { type PlatformPath } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { accessByChannel } from '../../shared/channels/index.ts';
+import { accessByChannel, channelSet } from '../../shared/channels/index.ts';
 import { QelError } from '../../shared/errors.ts';
 import { ROLE_RANK, readRole, type SessionRecord } from '../../shared/session.ts';
 import { readRecord } from '../../shared/values/read.ts';
@@ -22,13 +22,13 @@ export interface IpcAuth {
 }
 
 /** These hand their payload on as it came and take the actor from the call alone. */
-const CHANNELS_WITHOUT_INJECTED_ACTOR: ReadonlySet<string> = new Set([
+const CHANNELS_WITHOUT_INJECTED_ACTOR = channelSet(
   'evidence:custodyPrepare',
   'evidence:custodyCommit',
   'evidence:custodyCancel',
   'evidence:copyForReview',
   'evidence:cancelReviewCopy',
-]);
+);
 
 export function createIpcAuth({ documentPath, getSession, pathRules = nodePath }: Needs): IpcAuth {
   const ownDocument = targetPathKey(documentPath, pathRules);

@@ -1,4 +1,5 @@
 import type { Attach } from '../../shared/channels/define.ts';
+import { channelSet } from '../../shared/channels/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
 import type { ChannelHost } from '../../shell/shell.ts';
@@ -25,22 +26,20 @@ export interface SignInDoorNeeds {
   readonly authDb: Pick<Sessions, 'getSession'>;
 }
 
-const PASSWORD_CHANGE_ALLOWED_CHANNELS: ReadonlySet<string> = new Set([
+const PASSWORD_CHANGE_ALLOWED_CHANNELS = channelSet('auth:changePassword', 'auth:getSession', 'auth:logout');
+
+const RECOVERY_RENEWAL_ALLOWED_CHANNELS = channelSet(
   'auth:changePassword',
   'auth:getSession',
   'auth:logout',
-]);
-
-const RECOVERY_RENEWAL_ALLOWED_CHANNELS: ReadonlySet<string> = new Set([
-  ...PASSWORD_CHANGE_ALLOWED_CHANNELS,
   'auth:touch',
   'auth:generateRecoveryCodes',
   'auth:recoveryCodeCount',
   'auth:acknowledgeRecovery',
-]);
+);
 
 /** For these a failure must not pass for an answer: the page would take it for the end of the session. */
-const CHANNELS_THAT_FAIL: ReadonlySet<string> = new Set(['auth:getSession', 'auth:touch', 'auth:logout']);
+const CHANNELS_THAT_FAIL = channelSet('auth:getSession', 'auth:touch', 'auth:logout');
 
 /** The door of the sign-in channels, which may be called without a session. */
 export function createSignInDoor(needs: SignInDoorNeeds): AttachSignInHandlers {

@@ -1,9 +1,10 @@
+import { channelSet } from '../../shared/channels/index.ts';
 import type { CorruptDbRecoveryState } from '../../shared/channels/workspace.ts';
 import { QelError } from '../../shared/errors.ts';
 import { readRole, type SessionRecord } from '../../shared/session.ts';
 import type { CorruptDbRecovery } from './corrupt-db-recovery.ts';
 
-const RECOVERY_HOLD_ALLOWED_CHANNELS: ReadonlySet<string> = new Set([
+const RECOVERY_HOLD_ALLOWED_CHANNELS = channelSet(
   'app:focusWindow',
   'app:relaunch',
   'app:reloadRenderer',
@@ -23,13 +24,10 @@ const RECOVERY_HOLD_ALLOWED_CHANNELS: ReadonlySet<string> = new Set([
   'qel:bootstrap',
   'qel:paths',
   'fileJob:cancel',
-]);
+);
 
 /** With these an administrator makes the database usable in which the acknowledgement is recorded. */
-const RECOVERY_HOLD_ADMIN_CHANNELS: ReadonlySet<string> = new Set([
-  'db:autoUnlockEncryption',
-  'db:unlockEncryption',
-]);
+const RECOVERY_HOLD_ADMIN_CHANNELS = channelSet('db:autoUnlockEncryption', 'db:unlockEncryption');
 
 /** Keeps everyone out of the workspace while a recovery is pending. */
 export interface CorruptDbRecoveryHold {

@@ -1,11 +1,12 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
+import { channelSet } from '../../shared/channels/index.ts';
 import { QelError } from '../../shared/errors.ts';
 
 /** Stands in the data folder from before a restore changes anything until it is complete or undone. */
 const MARKER_FILE = '.qel-restore-recovery.json';
 
-const ADMITTED_CHANNELS: ReadonlySet<string> = new Set([
+const ADMITTED_CHANNELS = channelSet(
   'app:focusWindow',
   'app:relaunch',
   'app:reloadRenderer',
@@ -16,7 +17,7 @@ const ADMITTED_CHANNELS: ReadonlySet<string> = new Set([
   'auth:getSession',
   'auth:logout',
   'fileJob:cancel',
-]);
+);
 
 const recoveryError = (cause?: unknown): QelError =>
   new QelError(
@@ -30,7 +31,8 @@ function hasPendingRestore(dataDir: string): boolean {
   try {
     return lstatSync(join(dataDir, MARKER_FILE), { throwIfNoEntry: false }) !== undefined;
   } catch (error) {
-    throw recoveryError(error); // Whoever can't look can't know.
+    // If the marker can't be read, a restore may be pending: refuse.
+    throw recoveryError(error);
   }
 }
 

@@ -2,8 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { join, win32 } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { EntityPhotoUpdate } from '../../db/cases/entity-photos.ts';
-import { vehicleCollectionRevision } from '../../db/cases/vehicle-identity.ts';
-import { readJsonList } from '../../db/json-columns.ts';
 import type { QelDb } from '../../db/qel-db.ts';
 import type { ChangedPhoto, PhotoOwner } from '../../shared/cases/entity-photo.ts';
 import { messageOf, QelError } from '../../shared/errors.ts';
@@ -127,8 +125,7 @@ function beginPhotoChange({ db, owner, evidenceRoot, operation, assertCurrent, r
       db.runDurableTransaction(() => {
         db.setCaseEntityPhoto(caseId, entityType, entityKey, update, check());
         if (entityType !== 'vehicle') return {};
-        const vehicles = readJsonList(db.stmtGetCase.get(caseId)?.vehicles_json ?? null);
-        return { vehiclesRevision: vehicleCollectionRevision(vehicles) };
+        return { vehiclesRevision: db.readVehiclesRevision(caseId) };
       }),
 
     /** Removes the former original, and does the caller's last step. Answers whether anything is left: the change stands. */

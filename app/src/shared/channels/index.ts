@@ -44,3 +44,11 @@ export type QelBridge = BridgeOf<typeof channels>;
 export const accessByChannel: ReadonlyMap<string, Access> = new Map(
   Object.values({ ...channels, ...closedReconChannels }).map(({ name, access }) => [name, access]),
 );
+
+type AnyChannel = (typeof channels & typeof closedReconChannels)[
+  | keyof typeof channels
+  | keyof typeof closedReconChannels];
+export type ChannelName = AnyChannel['name'];
+
+/** A set that can be asked about any string, but holds only real channels: a misspelt name doesn't compile. */
+export const channelSet = (...names: readonly ChannelName[]): ReadonlySet<string> => new Set(names);

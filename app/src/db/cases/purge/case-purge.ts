@@ -13,7 +13,6 @@ import {
 } from '../../../utils/storage/managed-layout.ts';
 import { findManagedCaseIdentityCollision } from '../../../utils/storage/managed-names.ts';
 import { readJsonList } from '../../json-columns.ts';
-import type { PlaybackCleanup } from '../../recon/playback-cleanup.ts';
 import type { Settings } from '../../settings/settings.ts';
 import type { CaseUnit } from '../../unit-of-work.ts';
 import type { AuditLogEntry } from '../../workstream/audit-log.ts';
@@ -44,7 +43,7 @@ export interface CasePurge {
 }
 
 interface Needs extends Pick<Settings, 'getSetting'> {
-  readonly purgeCasePlaybackCache?: PlaybackCleanup['purgeCasePlaybackCache'];
+  readonly purgeCasePlaybackCache: (caseId: number) => void;
 }
 
 type PurgedCase = Pick<CaseRow, 'id' | 'title' | 'vehicles_json'> & { readonly case_no: string };
@@ -140,7 +139,7 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
     references.assertNoOverlap(entries.map(({ targetPath }) => targetPath));
 
     function removeRecords(movedCount: number): void {
-      purgeCasePlaybackCache?.(caseId, { strict: true });
+      purgeCasePlaybackCache(caseId);
       runImmediateTransaction(() =>
         runPurgeTransaction(() => {
           assertCasePurgeable(caseId);
