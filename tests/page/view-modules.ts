@@ -3,6 +3,7 @@ import { provide } from '../../app/renderer/page/operations.ts';
 import { createPageState } from '../../app/renderer/page/state.ts';
 import { switchView } from '../../app/renderer/page/switch-view.ts';
 import { provideView } from '../../app/renderer/page/view-work.ts';
+import { createWindowedList } from '../../app/renderer/page/windowed-list.ts';
 import { qelWorkspaceState, refreshAppStateAfterOpen } from '../../app/renderer/page/workspace.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 
@@ -11,6 +12,13 @@ declare const qelApi: QelApi;
 // Without the views' own modules, so that a test can bring some of its own.
 qelWorkspaceState.init({ api: qelApi, state: createPageState(), showToast() {} });
 
-const viewModules = { fillTable, provide, provideView, switchView, refreshAppStateAfterOpen };
+const viewModules = {
+  createWindowedList,
+  fillTable,
+  provide,
+  provideView,
+  switchView,
+  refreshAppStateAfterOpen,
+};
 export type ViewModules = typeof viewModules;
 Object.assign(globalThis, { viewModules });

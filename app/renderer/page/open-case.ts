@@ -164,5 +164,7 @@ function holdCase(bundle: CaseBundle): void {
 function forgetCase(): void {
   visit += 1;
   Object.assign(context.state, { activeCaseId: null, bundle: null });
+  context.state.caseWorkspace.selectedEvidenceId = null;
+  context.state.intake.selectedEvidenceId = null;
   left.emit();
 }

@@ -19,6 +19,12 @@ export interface PageState {
   activeCaseId: number | null;
   /** The open case as the page shows it; its id is always the active one. */
   bundle: CaseBundle | null;
+  /** The file in the drawer of the Files tab. Cleared with the case. */
+  readonly caseWorkspace: { selectedEvidenceId: number | null };
+  /** The file selected in File Intake. Cleared with the case. */
+  readonly intake: { selectedEvidenceId: number | null };
+  /** The integrity check that a shield has started and the host not yet answered. */
+  evidenceHashPending: { readonly caseId: number; readonly evidenceId: number } | null;
 }
 
 export const createPageState = (): PageState => ({
@@ -31,4 +37,7 @@ export const createPageState = (): PageState => ({
   overdueCount: 0,
   activeCaseId: null,
   bundle: null,
+  caseWorkspace: { selectedEvidenceId: null },
+  intake: { selectedEvidenceId: null },
+  evidenceHashPending: null,
 });

@@ -1,0 +1,33 @@
+import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
+import { evidenceChannels } from '../../src/shared/channels/evidence.ts';
+import { icon, make } from '../page/elements.ts';
+import type { PageState } from '../page/state.ts';
+import { evidenceFlagTone, integrityMarkOf } from './evidence-marks.ts';
+
+/** The button that shows the result of an item's last integrity check and starts the next one. */
+export function integrityShield(
+  item: EvidenceItem,
+  { evidenceHashPending }: Pick<PageState, 'evidenceHashPending'>,
+  idPrefix: 'hash-btn' | 'intake-hash-btn',
+): HTMLElement {
+  const isPending = evidenceHashPending?.evidenceId === item.id;
+  const mark = integrityMarkOf(item, isPending);
+  const attributes = {
+    type: 'button',
+    class: `icon-btn ${mark.tone}`.trim(),
+    id: `${idPrefix}-${item.id}`,
+    title: mark.title,
+    disabled: isPending,
+    'data-bridge-action': 'evidence-verify-hash',
+    'data-evidence-id': item.id,
+    'data-qel-min-role': evidenceChannels.evidenceHash.access,
+    'data-qel-channel': evidenceChannels.evidenceHash.name,
+  };
+  return make('button', attributes, isPending ? make('span', { class: 'spinner' }) : icon(mark.icon));
+}
+
+/** One chip for each flag, in the flag's colour. */
+export const flagChips = (flags: EvidenceItem['flags'], look: 'chip' | 'chip chip-plain'): HTMLElement[] =>
+  flags
+    .map(String)
+    .map((flag) => make('span', { class: `${look} ${evidenceFlagTone(flag)}` }, icon('flag'), flag));
