@@ -12,6 +12,7 @@ import { createEntityPhotos } from './cases/entity-photos.ts';
 import { createLegacyEntities } from './cases/legacy-entities.ts';
 import { createCasePurge } from './cases/purge/case-purge.ts';
 import { createRetentionSweep } from './cases/retention-sweep.ts';
+import { createEvidenceCustodyRepository } from './evidence/evidence-custody-repository.ts';
 import { mergeMembers } from './merge-members.ts';
 import { purgeCasePlaybackCache } from './recon/case-playback-cache.ts';
 import { createSettings } from './settings/settings.ts';
@@ -40,6 +41,7 @@ export const createRepositories = (unit: CaseUnit) => {
     lifecycle,
     purge,
     createRetentionSweep(unit, { ...lifecycle, ...purge }),
+    createEvidenceCustodyRepository(unit),
     createTasks(unit),
     createFindings(unit),
     createComments(unit),

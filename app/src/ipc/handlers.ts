@@ -20,6 +20,7 @@ import { createDamagedWorkspace } from './backup/damaged-workspace.ts';
 import { getCaseDbDeviceUnlockStatus, loadRememberedCaseDbPassphrase } from './backup/device-unlock.ts';
 import { assertRestoreChannelAccess } from './backup/restore-recovery.ts';
 import { registerCaseArea } from './cases/register.ts';
+import { registerEvidenceArea } from './evidence/register.ts';
 import { registerFileHandlers } from './files/file-handlers.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
@@ -120,6 +121,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   registerCoreHandlers(context);
   registerFileHandlers(context);
   registerCaseArea(context);
+  registerEvidenceArea(context);
   registerWorkstreamHandlers(context);
 
   return {

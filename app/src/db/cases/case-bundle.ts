@@ -11,11 +11,11 @@ import type {
 import { isoNow } from '../../shared/values/time.ts';
 import type { LogRow } from '../../shared/workstream/audit-timeline.ts';
 import type { CommentRow, FindingRow, TaskRow } from '../../shared/workstream/case-work.ts';
+import { createEvidenceList } from '../evidence/evidence-list.ts';
 import type { PackageRow } from '../evidence/evidence-statements.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { CaseEntities } from './case-entities.ts';
-import { createEvidenceList } from './case-evidence.ts';
 import type { CaseMapReader } from './case-maps.ts';
 import { closingTime } from './case-rules.ts';
 import type { CaseRow } from './case-statements.ts';

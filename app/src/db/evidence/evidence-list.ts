@@ -1,9 +1,9 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { EvidenceItem } from '../../shared/cases/evidence-item.ts';
 import { readId, readRecord, readText } from '../../shared/values/read.ts';
-import type { EvidenceRow } from '../evidence/evidence-statements.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import type { EvidenceRow } from './evidence-statements.ts';
 
 /** Lists a case's evidence, the newest first. */
 export function createEvidenceList({ db, statements }: Pick<CaseUnit, 'db' | 'statements'>) {

@@ -1,0 +1,38 @@
+import type { CaseUnit } from '../unit-of-work.ts';
+import type { EvidenceRow } from './evidence-statements.ts';
+
+export interface EvidenceKey {
+  readonly caseId: number;
+  readonly evidenceId: number;
+}
+
+export interface EvidenceAccessRow extends EvidenceRow {
+  readonly case_no: string | null;
+}
+
+export interface EvidenceLookups {
+  /** With a case id of 0 the item is found in whichever case it is. */
+  getEvidenceAccessRow(key: EvidenceKey): EvidenceAccessRow | undefined;
+  /** Finds the item only in the given case. */
+  getCustodyEvidenceRow(key: EvidenceKey): EvidenceAccessRow | undefined;
+}
+
+export function createEvidenceLookups({ db }: Pick<CaseUnit, 'db'>): EvidenceLookups {
+  const byId = db.prepare<[id: number], EvidenceAccessRow>(`
+    SELECT evidence.*, cases.case_no FROM evidence LEFT JOIN cases ON cases.id = evidence.case_id
+    WHERE evidence.id = ?`);
+
+  function getCustodyEvidenceRow({ caseId, evidenceId }: EvidenceKey): EvidenceAccessRow | undefined {
+    const row = byId.get(evidenceId);
+    return row?.case_id === caseId ? row : undefined;
+  }
+
+  return {
+    getCustodyEvidenceRow,
+    getEvidenceAccessRow: (key) => (key.caseId > 0 ? getCustodyEvidenceRow(key) : byId.get(key.evidenceId)),
+  };
+}
+
+/** How audit rows and refusals name an item. */
+export const evidenceLabel = (row: Pick<EvidenceRow, 'id' | 'stored_name' | 'original_name'>): string =>
+  row.stored_name || row.original_name || `Evidence #${row.id}`;
