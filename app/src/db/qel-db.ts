@@ -4,6 +4,7 @@ import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { logFor } from '../utils/rolling-log.ts';
 import { prepareCaseDatabase } from './case-database.ts';
 import { createCaseEntities } from './cases/case-entities.ts';
+import { createCaseGuards } from './cases/case-guards.ts';
 import { createCaseLifecycle } from './cases/case-lifecycle.ts';
 import { createCaseNumbers } from './cases/case-number.ts';
 import { createCaseRepository } from './cases/case-repository.ts';
@@ -14,6 +15,7 @@ import { createCasePurge } from './cases/purge/case-purge.ts';
 import { createRetentionSweep } from './cases/retention-sweep.ts';
 import { createEvidenceCustodyRepository } from './evidence/evidence-custody-repository.ts';
 import { mergeMembers } from './merge-members.ts';
+import { createPackagePaths } from './packages/package-paths.ts';
 import { purgeCasePlaybackCache } from './recon/case-playback-cache.ts';
 import { createSettings } from './settings/settings.ts';
 import { openSqliteDatabase } from './sqlite-driver.ts';
@@ -35,6 +37,8 @@ export const createRepositories = (unit: CaseUnit) => {
     settings,
     caseNumbers,
     createLegacyEntities(unit),
+    createCaseGuards(unit),
+    createPackagePaths(unit),
     createCaseTags(unit),
     createCaseEntities(unit),
     createEntityPhotos(unit),

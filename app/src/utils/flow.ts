@@ -16,3 +16,15 @@ export async function allEnded<const Work extends readonly unknown[]>(work: Work
   await Promise.allSettled(work);
   return Promise.all(work);
 }
+
+/** Rejects if the promise hasn't settled in time. The work behind the promise is not stopped. */
+export function withTimeout<Result>(
+  promise: Promise<Result>,
+  timeoutMs: number,
+  timeoutMessage = 'Operation timed out',
+): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new Error(timeoutMessage)), Math.max(timeoutMs || 1, 1));
+    promise.then(resolve, reject).finally(() => clearTimeout(timer));
+  });
+}

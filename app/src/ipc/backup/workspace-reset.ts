@@ -3,8 +3,8 @@ import { basename, dirname, join } from 'node:path';
 import { messageOf, QelError } from '../../shared/errors.ts';
 import { readList, readRecord } from '../../shared/values/read.ts';
 import { flushFolder, readJson, writeJsonAtomically } from '../../utils/files/durable-json.ts';
+import { findNameAside, flushNames, isNameTaken, removeTreeSync } from '../../utils/files/index.ts';
 import { isInside } from '../../utils/files/paths.ts';
-import { findNameAside, flushNames, isNameTaken, removeTree } from '../../utils/files/set-aside.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import { withWorkspaceMaintenance } from '../workspace/workspace-maintenance-coordinator.ts';
 import type { WorkspaceResetEntry, WorkspaceResetManifest } from './workspace-reset-manifest.ts';
@@ -102,13 +102,13 @@ export function restoreQuarantinedWorkspaceResetEntries(quarantined: Quarantined
   const added = absent.map((targetPath) => ({ targetPath, quarantinePath: null }));
   const failures = [
     ...tryEach([journalEntry(dataDir)], () => writeJsonAtomically(journalOf(dataDir), undoing)),
-    ...tryEach(added, ({ targetPath }) => removeTree(targetPath)),
+    ...tryEach(added, ({ targetPath }) => removeTreeSync(targetPath)),
   ];
   // Beside a log of the new database, the old one is safer in quarantine.
   if (failures.length) return failures;
   const left = tryEach(entries.toReversed(), ({ targetPath, quarantinePath }) => {
     if (!isNameTaken(quarantinePath)) return;
-    removeTree(targetPath);
+    removeTreeSync(targetPath);
     renameSync(quarantinePath, targetPath);
   });
   return closeJournal(undoing, left);
@@ -121,7 +121,7 @@ export function cleanupQuarantinedWorkspaceResetEntries(quarantined: Quarantined
   const entries = quarantined.entries.toReversed();
   return closeJournal(
     committed,
-    tryEach(entries, ({ quarantinePath }) => removeTree(quarantinePath)),
+    tryEach(entries, ({ quarantinePath }) => removeTreeSync(quarantinePath)),
   );
 }
 
@@ -132,7 +132,7 @@ export function assertNoUnfinishedReset(dataDir: string): void {
 }
 
 function removeJournal(dataDir: string): void {
-  removeTree(journalFolderOf(dataDir));
+  removeTreeSync(journalFolderOf(dataDir));
   flushFolder(dataDir);
 }
 

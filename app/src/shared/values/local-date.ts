@@ -33,8 +33,12 @@ export function parseLocalDateValue(value: unknown, end: EndOfDay = false): Date
 export const getLocalDateStartMs = (value: unknown): number | null =>
   parseLocalDateValue(value)?.getTime() ?? null;
 
-/** What a date field holds: "2024-03-05". */
-export const formatLocalDateInput = (value: Date | number = new Date()): string => toLocalParts(value).date;
+/** The local date for file names: "2024-03-05". */
+export const formatLocalDateStamp = (value: Date | number | string = new Date()): string =>
+  toLocalParts(new Date(value)).date;
+
+/** What a date field holds: the same form. */
+export const formatLocalDateInput = formatLocalDateStamp;
 
 /** What a field for date and time holds: "2024-03-05T09:07". */
 export function formatLocalDateTimeInput(value: Date | number | string): string {

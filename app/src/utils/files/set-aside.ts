@@ -1,4 +1,4 @@
-import { lstatSync, rmSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { flushFolder } from './durable-json.ts';
 
@@ -26,7 +26,3 @@ export function flushNames(paths: readonly string[]): void {
     if (isNameTaken(folder)) flushFolder(folder);
   }
 }
-
-/** Deletes a file or a whole folder; waits for a program that holds it. */
-export const removeTree = (path: string): void =>
-  rmSync(path, { recursive: true, force: true, maxRetries: 3 });

@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path';
 import { QelError } from '../../shared/errors.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { captureArtifactPathIdentity } from '../files/artifact-path-identity.ts';
+import { removeDirIfExists } from '../files/folders.ts';
 import { getSharedDataDir } from '../workspace/shared-data-path.ts';
 import { validateManagedEvidenceRoot } from './managed-path-checks.ts';
 
@@ -46,4 +47,18 @@ export function assertSafeManagedDelete(folder: string, dataRoot: string = getSh
     );
   }
   return resolvedPath;
+}
+
+/** Deletes a folder tree and never rejects. With `requireManaged`, a folder that isn't ours is left in place. */
+export async function rmDirSafe(
+  folder: string,
+  {
+    requireManaged = false,
+    dataRoot,
+  }: { readonly requireManaged?: boolean; readonly dataRoot?: string } = {},
+): Promise<void> {
+  await removeDirIfExists(
+    folder,
+    requireManaged ? { verify: () => assertSafeManagedDelete(folder, dataRoot) } : {},
+  );
 }

@@ -1,4 +1,5 @@
 /** The durable files of the workspace: how their folders are named, made, checked and told apart. */
+export * from './evidence-paths.ts';
 export * from './legacy-evidence-root.ts';
 export * from './managed-directories.ts';
 export * from './managed-layout.ts';

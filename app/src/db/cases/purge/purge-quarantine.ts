@@ -6,7 +6,7 @@ import {
   CasePurgeArtifactError,
   captureArtifactPathIdentity,
 } from '../../../utils/files/artifact-path-identity.ts';
-import { findNameAside, flushNames, isNameTaken, removeTree } from '../../../utils/files/set-aside.ts';
+import { findNameAside, flushNames, isNameTaken, removeTreeSync } from '../../../utils/files/index.ts';
 import type { PurgeArtifact } from './purge-manifest.ts';
 
 export const QUARANTINE_PREFIX = '.qel-purge-';
@@ -121,7 +121,7 @@ export function cleanupQuarantinedCasePurgeArtifacts(
       // The old name may be in use again: a new case can have the number of a purged one.
       assertOwnership(quarantinePath);
       assertUntouched(quarantinePath, identity, { allowMissingChildren: true });
-      removeTree(quarantinePath);
+      removeTreeSync(quarantinePath);
     } catch (error) {
       errors.push({ quarantinePath, error: messageOf(error) });
     }

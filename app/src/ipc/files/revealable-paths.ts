@@ -1,0 +1,56 @@
+import { existsSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { codeOf } from '../../shared/errors.ts';
+import { isInside, isSamePath } from '../../utils/files/index.ts';
+import { logFor } from '../../utils/rolling-log.ts';
+
+const MAX_REVEALABLE_PATHS = 256;
+const REMEMBER_MS = 24 * 60 * 60_000;
+const NETWORK_PATH = /^[\\/]{2}/;
+
+/** When each output of this process was last published, in the order first published. */
+const rememberedAt = new Map<string, number>();
+
+/** The members of the handler context that tell which paths are the workspace's own. */
+interface Workspace {
+  readonly dataDir: string;
+  readonly settings: { getConfiguredEvidenceRoot(): string };
+  readonly caseDb: { ensureDb(): { isPackagePath(path: string): boolean } };
+}
+
+export const normalizeRevealablePath = (path: string): string => path.trim() && resolve(path.trim());
+
+/** Lets the page show a published output in the file manager for 24 hours. */
+export function rememberRevealablePath(path: string): string {
+  const key = normalizeRevealablePath(path);
+  if (key) rememberedAt.set(key, Date.now());
+  prune();
+  return key;
+}
+
+export function isRecentlyRevealablePath(path: string): boolean {
+  prune();
+  return rememberedAt.has(normalizeRevealablePath(path));
+}
+
+/** Whether the file manager may show this path: evidence, an export, a package or a recent output. */
+export function canRevealLocalPath({ dataDir, settings, caseDb }: Workspace, candidatePath: string): boolean {
+  const path = normalizeRevealablePath(candidatePath);
+  // Checked before any file call: looking at a share sends the user's Windows credentials to that computer.
+  if (!path || [candidatePath.trim(), path].some((form) => NETWORK_PATH.test(form))) return false;
+  if (!existsSync(path)) return false;
+  const folders = [settings.getConfiguredEvidenceRoot(), join(dataDir, 'exports')];
+  if (folders.some((folder) => isSamePath(folder, path) || isInside(folder, path))) return true;
+  try {
+    if (caseDb.ensureDb().isPackagePath(path)) return true;
+  } catch (error) {
+    logFor('files').warn('Package paths could not be read.', { code: codeOf(error) });
+  }
+  return isRecentlyRevealablePath(path);
+}
+
+function prune(): void {
+  for (const [key, time] of rememberedAt) if (Date.now() - time > REMEMBER_MS) rememberedAt.delete(key);
+  for (const key of rememberedAt.keys())
+    if (rememberedAt.size > MAX_REVEALABLE_PATHS) rememberedAt.delete(key);
+}
