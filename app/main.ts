@@ -30,6 +30,7 @@ let mainWindow: ShellWindow | undefined;
 const END = [
   'window',
   'background work',
+  'pending work',
   'case database',
   'system log',
   'user database',

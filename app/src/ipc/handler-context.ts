@@ -28,4 +28,6 @@ export interface IpcHandlerContext {
   readonly retentionSweep: RetentionSweepService;
   /** Ends the application as if its window had been closed. */
   readonly quit: () => void;
+  /** Work to stop before the host ends. All of it is stopped side by side, while the databases are still open. */
+  readonly beforeQuit: (stop: () => Promise<unknown>) => void;
 }

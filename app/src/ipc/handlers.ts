@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { allEnded } from '../utils/flow.ts';
 import { logFor } from '../utils/rolling-log.ts';
 import { createAuthAudit } from './access/auth-audit.ts';
 import { createAuthDb } from './access/auth-db.ts';
@@ -41,6 +42,8 @@ type Needs = Pick<IpcHandlerContext, 'shell' | 'dataDir' | 'localStateDir' | 'qu
 export interface HostServices {
   /** Answers the function that ends it. */
   startBackgroundWork(): () => void;
+  /** Stops what the areas have registered with `beforeQuit`. */
+  stopPendingWork(): Promise<unknown>;
   /** Closes the case database for good: no request is answered any more. */
   closeDb(): void;
   closeSystemLogDb(): void;
@@ -103,12 +106,14 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
     ensureDb: caseDb.ensureDb,
     getDefaultEvidenceRoot: () => join(dataDir, 'evidence'),
   });
+  const stops: (() => Promise<unknown>)[] = [];
   const context: IpcHandlerContext = {
     attach,
     shell,
     dataDir,
     localStateDir,
     quit,
+    beforeQuit: (stop) => void stops.push(stop),
     sessionHooks,
     caseDb,
     settings,
@@ -126,6 +131,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
 
   return {
     startBackgroundWork: () => startBackgroundWork(context),
+    stopPendingWork: () => allEnded(stops.map((stop) => stop())),
     closeDb: caseDb.closeDb,
     closeSystemLogDb,
     closeAuthDb: authDb.closeAuthDb,

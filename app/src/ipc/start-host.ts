@@ -10,7 +10,7 @@ import { registerWorkspaceInstance } from './workspace/workspace-maintenance-coo
 
 /** What has to be undone at the end. */
 export type HostPart =
-  'background work' | 'case database' | 'system log' | 'user database' | 'workspace lease';
+  'background work' | 'pending work' | 'case database' | 'system log' | 'user database' | 'workspace lease';
 
 interface Needs {
   readonly shell: Shell;
@@ -33,6 +33,7 @@ export async function startHost({ shell, local, quit, atEnd }: Needs): Promise<S
   });
 
   const services = registerIpcHandlers({ shell, dataDir, localStateDir: local.root, quit });
+  atEnd('pending work', services.stopPendingWork);
   atEnd('case database', services.closeDb);
   atEnd('system log', services.closeSystemLogDb);
   atEnd('user database', services.closeAuthDb);

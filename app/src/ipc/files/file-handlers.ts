@@ -4,11 +4,23 @@ import { fileChannels } from '../../shared/channels/files.ts';
 import { readList, readRecord, readText } from '../../shared/values/read.ts';
 import type { FileFilter, OpenDialog, SaveDialog } from '../../shell/shell.ts';
 import { cancelFileJob, onFileJobEvent } from '../../utils/files/jobs/active-jobs.ts';
+import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { reviewCopyRegistry } from './review-copy-registry.ts';
 import { registerTrustedFileSelection } from './trusted-file-selection.ts';
 
 /** The dialogs in which the user chooses files, and the way to stop what is done with them. */
-export function registerFileHandlers({ attach, shell }: Pick<IpcHandlerContext, 'attach' | 'shell'>): void {
+export function registerFileHandlers({
+  attach,
+  shell,
+  sessionHooks,
+  beforeQuit,
+}: Pick<IpcHandlerContext, 'attach' | 'shell' | 'sessionHooks' | 'beforeQuit'>): void {
+  sessionHooks.addPendingChecks(reviewCopyRegistry);
+  beforeQuit(async () => {
+    const { cleanupIncomplete } = await reviewCopyRegistry.dispose();
+    if (cleanupIncomplete) logFor('files').warn('Review copy shutdown retained incomplete cleanup.');
+  });
   onFileJobEvent((event) => {
     for (const window of shell.windows) window.send('file-job:progress', event);
   });

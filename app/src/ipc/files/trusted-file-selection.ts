@@ -24,12 +24,13 @@ export function consumeTrustedFileSelection(
 ): { readonly ok: true; readonly filePaths: readonly string[] } | (Refusal & { untrustedCount: number }) {
   forgetExpired();
   const given = filePaths.filter((path) => path.trim());
-  const untrustedCount = given.filter((path) => selections.get(keyOf(path))?.purpose !== purpose).length;
+  const keys = given.map(keyOf);
+  const untrustedCount = keys.filter((key) => selections.get(key)?.purpose !== purpose).length;
   if (untrustedCount) {
     const error = 'Files must be selected through the QEL file picker before import.';
     return { ok: false, error, untrustedCount };
   }
-  for (const path of given) selections.delete(keyOf(path));
+  for (const key of keys) selections.delete(key);
   return { ok: true, filePaths: given };
 }
 

@@ -4,6 +4,7 @@ import type {
   EvidenceRemovalResult,
   EvidenceRenameResult,
 } from '../evidence/evidence-results.ts';
+import type { EvidenceImportResult } from '../evidence/import-result.ts';
 import type {
   EvidenceLibraryPage,
   EvidenceLibraryQuery,
@@ -63,11 +64,16 @@ export const evidenceChannels = {
     answers<{ readonly ok: true; readonly caseId: number }>(),
   ),
 
-  evidenceAdd: channel('evidence:add', 'officer', (caseId: number, actor?: string, opts?: IntakeOptions) => ({
-    caseId,
-    actor,
-    ...opts,
-  })),
+  evidenceAdd: channel(
+    'evidence:add',
+    'officer',
+    (caseId: number, actor?: string, opts?: IntakeOptions) => ({
+      caseId,
+      actor,
+      ...opts,
+    }),
+    answers<EvidenceImportResult>(),
+  ),
   evidenceAddByPaths: channel(
     'evidence:addByPaths',
     'officer',
@@ -77,6 +83,7 @@ export const evidenceChannels = {
       actor,
       ...opts,
     }),
+    answers<EvidenceImportResult>(),
   ),
   evidenceAddPhysicalItem: channel(
     'evidence:addPhysicalItem',
