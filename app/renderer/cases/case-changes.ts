@@ -71,25 +71,27 @@ export async function saveToCase<Answer extends MutationResult>(
   underWay.add(isStored);
   try {
     const answer = await storing;
-    if (isCurrent()) void showChange();
+    if (isCurrent()) void reloadAfterChange();
     return answer;
   } catch (error) {
     console.error(`${action} failed.`, error);
     if (!isCurrent()) return undefined;
     context.showToast(formatActionError(action, error), 'error', 7000);
-    loadActiveCaseBundle().catch(redrawCase); // Another user may have changed what the refusal is about.
+    redrawCase();
+    // Another user may have changed what the refusal is about.
+    loadActiveCaseBundle().catch((failure) => console.error('The case could not be loaded again.', failure));
     return undefined;
   } finally {
     underWay.delete(isStored);
   }
 }
 
-async function showChange(): Promise<void> {
+/** Brings in what `adopt` can't know: audit rows, dates and counts that the host derives, other users' changes. */
+async function reloadAfterChange(): Promise<void> {
   try {
     await loadActiveCaseBundle();
   } catch (error) {
     console.error('The case could not be loaded again.', error);
-    redrawCase();
     context.showToast(
       'Saved, but the view could not refresh. Open the case again to see the change.',
       'warning',

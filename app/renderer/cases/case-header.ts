@@ -2,7 +2,7 @@ import type { CaseBundle, CaseBundleCase } from '../../src/shared/cases/case-bun
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { onCaseLoaded } from '../page/open-case.ts';
+import { onCaseSections } from '../page/open-case.ts';
 import {
   asChoice,
   getUserDisplayOptions,
@@ -20,7 +20,8 @@ let titleSave = Promise.resolve();
 export const qelCaseHeroUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
-    onCaseLoaded(draw);
+    onCaseSections(({ case: record }) => [record, context.state.settings], draw);
+    onCaseSections(({ evidence }) => [evidence], drawFileCount);
     onMarkup('data-qel-action', { 'case-edit-title': caseEditTitle });
     onMarkup('data-qel-keydown', { 'case-title': handleTitleKey });
     onMarkup('data-qel-blur', {
@@ -33,16 +34,13 @@ export const qelCaseHeroUi = Object.freeze({
   },
 });
 
-function draw({ case: record, evidence }: CaseBundle): void {
+function draw({ case: record }: CaseBundle): void {
   const { settings } = context.state;
   el('case-title-display').textContent = record.title;
   el('case-number-display').textContent = record.caseNo;
   el('case-meta-investigator').textContent = record.investigator || 'Unassigned';
   el('case-meta-location').textContent = lookupLocationName(record.locationCode, settings) || '-';
   el('case-meta-type').textContent = record.type || '-';
-  const files = evidence.filter(({ itemType }) => !itemType || itemType === 'file');
-  for (const count of document.querySelectorAll('.center-tab-count'))
-    count.textContent = String(files.length);
   drawPriority(record.priority);
   drawRetention(record);
 
@@ -50,6 +48,12 @@ function draw({ case: record, evidence }: CaseBundle): void {
   for (const select of document.querySelectorAll<HTMLSelectElement>('select[data-case-field]')) {
     setSelectWithBlank(select, names, record[select.dataset.caseField as InvestigatorField], 'None');
   }
+}
+
+function drawFileCount({ evidence }: CaseBundle): void {
+  const files = evidence.filter(({ itemType }) => !itemType || itemType === 'file');
+  for (const count of document.querySelectorAll('.center-tab-count'))
+    count.textContent = String(files.length);
 }
 
 function drawPriority(priority: string): void {

@@ -57,5 +57,7 @@ async function saveIncidentTiming(): Promise<void> {
     send: (caseId) => context.api.caseUpdate(caseId, changed),
     adopt: withCase(changed),
   });
-  if (saved) drafts.forget(record.id, typed);
+  if (!saved) return;
+  drafts.forget(record.id, typed);
+  if (context.state.bundle) loadIncidentTiming(context.state.bundle);
 }

@@ -17,8 +17,8 @@ declare module '../page/operations.ts' {
 
 /** It stays when another case is opened. */
 let shownKind: PartyKind = 'people';
-/** What each list shows: one that hasn't changed stays as it is. */
-const drawn = new WeakMap<HTMLElement, string>();
+/** What the list element shows, so that an unchanged list isn't drawn again. */
+const drawn = new WeakMap<HTMLElement, { readonly kind: PartyKind; readonly parties: readonly Party[] }>();
 
 /** The people and things of a case, beside whatever else of it is shown. */
 export const qelPeopleAssetsUi = Object.freeze({
@@ -55,9 +55,9 @@ function draw(): void {
   }
   const list = el('pa-content');
   const parties = partiesOf(shownKind);
-  const contents = JSON.stringify([shownKind, parties]);
-  if (drawn.get(list) === contents) return;
-  drawn.set(list, contents);
+  const last = drawn.get(list);
+  if (last?.kind === shownKind && last.parties === parties) return;
+  drawn.set(list, { kind: shownKind, parties });
 
   const focused = [...list.children].findIndex((row) => row.contains(document.activeElement));
   if (parties.length) fillTable(list, [...parties.entries()], rowOf);

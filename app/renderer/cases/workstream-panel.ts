@@ -5,7 +5,7 @@ import { formatLocalDateLabel, isOverdue } from '../../src/shared/values/local-d
 import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { onCaseLoaded } from '../page/open-case.ts';
+import { onCaseSections } from '../page/open-case.ts';
 import { setTabState } from '../page/panes.ts';
 import { onOtherUser } from '../page/session.ts';
 import { assertCaseEditable, saveToCase } from './case-changes.ts';
@@ -22,7 +22,7 @@ const replyForms = new Map<number, HTMLElement>();
 export const qelWorkstreamPanelUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
-    onCaseLoaded(renderWorkstreamSidebar);
+    onCaseSections(({ findings, tasks, comments }) => [findings, tasks, comments], renderWorkstreamSidebar);
     onOtherUser(() => replyForms.clear());
     onMarkup('data-qel-action', { 'ws-tab': ({ dataset }) => showTab(dataset.wsTab as Tab) });
     onMarkup('data-bridge-action', {

@@ -2,7 +2,15 @@ import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import type { QelApi } from '../../src/shared/channels/bridge.ts';
 import { mutationResult } from '../../src/shared/mutation-result.ts';
-import { followCase, loadActiveCaseBundle, qelOpenCase, setActiveCase, storeInCase } from './open-case.ts';
+import {
+  followCase,
+  loadActiveCaseBundle,
+  onCaseSections,
+  qelOpenCase,
+  redrawCase,
+  setActiveCase,
+  storeInCase,
+} from './open-case.ts';
 import { onSettleEdits } from './pending-edits.ts';
 import { createPageState } from './state.ts';
 import { qelWorkspaceState } from './workspace.ts';
@@ -34,7 +42,10 @@ const api = {
       requests.push({
         caseId,
         mapSheet,
-        answer: (title) => resolve(title && { case: { id: caseId, title }, mapWorkspace: { id: 'sheet' } }),
+        answer: (title) =>
+          resolve(
+            title && { case: { id: caseId, title }, mapWorkspace: { id: 'sheet' }, tasks: [{ id: 1 }] },
+          ),
         refuse: () => reject(new Error('Refused')),
       });
     }),
@@ -105,6 +116,35 @@ test('a load that began before a change was stored does not bring the older stat
   old.answer('Case 1');
   (await nextRequest()).answer('Changed');
   assert.equal((await load)?.case.title, 'Changed');
+});
+
+test('a stored change is drawn at once, and only by the listeners of its section', async () => {
+  const drawn: string[] = [];
+  onCaseSections(
+    ({ case: { title } }) => [title],
+    () => drawn.push('title'),
+  );
+  onCaseSections(
+    ({ tasks }) => [tasks],
+    () => drawn.push('tasks'),
+  );
+  await open(2);
+  assert.deepEqual(drawn.splice(0), ['title', 'tasks']);
+
+  await storeInCase(2, Promise.resolve(mutationResult({})), (bundle) => ({
+    ...bundle,
+    case: { ...bundle.case, title: 'Changed' },
+  }));
+  assert.deepEqual(drawn.splice(0), ['title']);
+  const load = loadActiveCaseBundle();
+  (await nextRequest()).answer('Changed');
+  await load;
+  assert.deepEqual(drawn, []);
+
+  redrawCase();
+  assert.deepEqual(drawn.splice(0), ['title', 'tasks']);
+  await open(3); // Equal tasks, but another case.
+  assert.deepEqual(drawn, ['title', 'tasks']);
 });
 
 test('who asked first gets what is newest', async () => {

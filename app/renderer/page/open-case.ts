@@ -2,6 +2,7 @@ import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import type { PageContext } from './context.ts';
 import { createEvent } from './event.ts';
+import { keepUnchanged } from './keep-unchanged.ts';
 import { provide } from './operations.ts';
 import { settleEdits } from './pending-edits.ts';
 import { currentSession, onSessionEnd, sessionToken } from './session.ts';
@@ -17,8 +18,30 @@ const loaded = createEvent<[bundle: CaseBundle]>();
 export const onCaseOpened = opened.on;
 /** Runs before another case is drawn, and when none is open any more. */
 export const onCaseLeft = left.on;
-/** Runs whenever the page has the open case anew. Who shows a part of it draws that here. */
+/** Runs after every load and every stored change of the open case. Costly drawing belongs in `onCaseSections`. */
 export const onCaseLoaded = loaded.on;
+
+/** What each listener of `onCaseSections` has drawn last. Cleared to make all of them draw. */
+const drawnSections = new Map<object, readonly unknown[]>();
+
+/**
+ * Calls `draw` when a case is opened, on `redrawCase`, and when one of the selected values has changed:
+ * `onCaseSections(({ evidence, case: { status } }) => [evidence, status], draw)`. Values are compared with `===`; every
+ * part of the bundle, down to a single row, keeps its identity for as long as its content is the same.
+ */
+export function onCaseSections(
+  select: (bundle: CaseBundle) => readonly unknown[],
+  draw: (bundle: CaseBundle) => void,
+): void {
+  const listener = (bundle: CaseBundle): void => {
+    const sections = select(bundle);
+    const drawn = drawnSections.get(listener);
+    if (drawn?.length === sections.length && drawn.every((one, index) => one === sections[index])) return;
+    draw(bundle);
+    drawnSections.set(listener, sections);
+  };
+  loaded.on(listener);
+}
 
 /** Counts the cases that were left, so that late answers can tell. */
 let visit = 0;
@@ -80,9 +103,10 @@ async function openCase(caseId: number): Promise<boolean> {
 export const isCaseFresh = (): boolean =>
   context.state.bundle !== null && performance.now() - loadedAt < 1000;
 
-/** Draws the case as the page has it: what the user has chosen, and couldn't be stored, goes back to what is. */
+/** Redraws every section from the page's bundle, which resets controls whose change was refused. */
 export function redrawCase(): void {
   const { bundle } = context.state;
+  drawnSections.clear();
   if (bundle) loaded.emit(bundle);
 }
 
@@ -109,7 +133,7 @@ export async function loadActiveCaseBundle(): Promise<CaseBundle | null> {
       Object.assign(state, lists);
       if (bundle) holdCase(bundle);
       else forgetCase(); // Someone has purged it.
-      return bundle;
+      return state.bundle;
     },
   );
   newestLoad = load;
@@ -117,8 +141,8 @@ export async function loadActiveCaseBundle(): Promise<CaseBundle | null> {
 }
 
 /**
- * Waits for the host to store a change of a case. If that case is open, it adopts what is now stored; the change is
- * drawn with the next load.
+ * Waits for the host to store a change of a case. If that case is open, `adopt` puts the change into its bundle, and
+ * the changed sections are drawn before this function returns.
  */
 export async function storeInCase<Answer extends MutationResult>(
   caseId: number,
@@ -129,7 +153,7 @@ export async function storeInCase<Answer extends MutationResult>(
   const answer = await request;
   if (!answer.ok) throw new Error(answer.reason ?? 'The change could not be saved.');
   changes += 1;
-  if (state.bundle?.case.id === caseId) state.bundle = adopt(state.bundle, answer);
+  if (state.bundle?.case.id === caseId) showBundle(adopt(state.bundle, answer));
   return answer;
 }
 
@@ -155,14 +179,20 @@ function holdCase(bundle: CaseBundle): void {
   const { state } = context;
   if (state.bundle?.case.id !== bundle.case.id) forgetCase();
   state.activeCaseId = bundle.case.id;
-  state.bundle = bundle;
   loadedAt = performance.now();
   mapWorkspaces.set(bundle.case.id, bundle.mapWorkspace.id);
-  loaded.emit(bundle);
+  showBundle(bundle);
+}
+
+function showBundle(bundle: CaseBundle): void {
+  const { state } = context;
+  state.bundle = keepUnchanged(state.bundle, bundle);
+  loaded.emit(state.bundle);
 }
 
 function forgetCase(): void {
   visit += 1;
+  drawnSections.clear();
   Object.assign(context.state, { activeCaseId: null, bundle: null });
   context.state.caseWorkspace.selectedEvidenceId = null;
   context.state.intake.selectedEvidenceId = null;

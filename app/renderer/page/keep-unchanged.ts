@@ -1,0 +1,34 @@
+const isObject = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null;
+
+/**
+ * Returns `next`, with every part that equals its counterpart in `previous` replaced by that counterpart, so that `===`
+ * tells what has changed. Both are JSON values. List items with an `id` are paired by it, others by position.
+ */
+export function keepUnchanged<Value>(previous: unknown, next: Value): Value {
+  if (previous === next || !isObject(previous) || !isObject(next)) return next;
+  if (Array.isArray(previous) !== Array.isArray(next)) return next;
+  const kept = Array.isArray(previous)
+    ? keepItems(previous, next as unknown as readonly unknown[])
+    : keepMembers(previous, next);
+  return kept as Value;
+}
+
+function keepItems(previous: readonly unknown[], next: readonly unknown[]): readonly unknown[] {
+  const keyOf = (item: unknown, index: number) => (isObject(item) && item.id != null ? item.id : `#${index}`);
+  const counterparts = new Map(previous.map((item, index) => [keyOf(item, index), item]));
+  const items = next.map((item, index) => keepUnchanged(counterparts.get(keyOf(item, index)), item));
+  const isSame = items.length === previous.length && items.every((item, index) => item === previous[index]);
+  return isSame ? previous : items;
+}
+
+function keepMembers(previous: Readonly<Record<string, unknown>>, next: Readonly<Record<string, unknown>>) {
+  const names = Object.keys(next);
+  const members = { ...next };
+  let isSame = names.length === Object.keys(previous).length;
+  for (const name of names) {
+    if (isObject(next[name])) members[name] = keepUnchanged(previous[name], next[name]);
+    isSame &&= members[name] === previous[name] && name in previous;
+  }
+  return isSame ? previous : members;
+}
