@@ -4,7 +4,10 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { beginPurgeJournal, purgeJournalFolder } from '../../app/src/db/cases/purge/purge-journal.ts';
-import { boundedPreservedArtifacts } from '../../app/src/db/cases/purge/purge-manifest.ts';
+import {
+  boundedPreservedArtifacts,
+  buildCasePurgeArtifactManifest,
+} from '../../app/src/db/cases/purge/purge-manifest.ts';
 import { openQelDb } from '../../app/src/db/qel-db.ts';
 import type { AttachHandlers, Call } from '../../app/src/ipc/access/call.ts';
 import { registerCaseLifecycleHandlers } from '../../app/src/ipc/cases/case-lifecycle-handlers.ts';
@@ -14,6 +17,7 @@ import { createSettingsResolver } from '../../app/src/ipc/workspace/settings-res
 import { withWorkspaceMaintenance } from '../../app/src/ipc/workspace/workspace-maintenance-coordinator.ts';
 import type { Shell } from '../../app/src/shell/shell.ts';
 import { captureArtifactPathIdentity } from '../../app/src/utils/files/artifact-path-identity.ts';
+import { pretendFatVolume } from '../fat-volume.ts';
 import { newFolder } from '../open-app.ts';
 import { makeWorkspace, pictureOf } from './maintained-workspace.ts';
 
@@ -103,6 +107,23 @@ test('a purge keeps and names files that are not where the files of the case bel
   const { managedArtifactCount, removedGraphLinkCount, preservedArtifacts } = JSON.parse(meta_json);
   assert.deepEqual([case_id, actor], [null, 'ann']);
   assert.deepEqual([managedArtifactCount, removedGraphLinkCount, preservedArtifacts.length], [6, 2, 3]);
+});
+
+test('a package on a FAT stick is kept and listed, one on another drive is purged', (t) => {
+  const dataRoot = newFolder('purge');
+  const drive = newFolder('drive');
+  const packagePaths = [join(drive, 'case.zip')];
+  writeFileSync(join(drive, 'case.zip'), '');
+  const plan = () => {
+    const { entries, preserved } = buildCasePurgeArtifactManifest(
+      { evidenceRows: [], packagePaths, entityPhotoPaths: [], folders: [] },
+      { caseNo: 'CASE-1', dataRoot, evidenceRoot: join(dataRoot, 'evidence') },
+    );
+    return [entries.length, preserved.length, readdirSync(drive)];
+  };
+  assert.deepEqual(plan(), [1, 0, ['case.zip']]);
+  pretendFatVolume(t);
+  assert.deepEqual(plan(), [0, 1, ['case.zip']]);
 });
 
 test('the audit row of a purge stays small, however many files were kept', () => {

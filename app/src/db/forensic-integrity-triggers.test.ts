@@ -98,6 +98,7 @@ const REFUSED: [rule: string, ...attempts: string[]][] = [
   [
     'audit log rows can be deleted only by authorized case purge',
     'DELETE FROM logs',
+    "UPDATE sqlite_sequence SET seq = 0; REPLACE INTO logs (id, ts, level, category) VALUES (1, 't', 'l', 'c')",
     "INSERT OR REPLACE INTO logs (id, ts, level, category, message) VALUES (1, 't', 'Audit', 'Case', 'new')",
   ],
   ['custody event rows are append-only', "UPDATE evidence_custody_events SET notes = 'new'"],

@@ -189,7 +189,14 @@ export const FORENSIC_TRIGGER_DEFINITIONS: readonly TriggerDefinition[] = Object
     OUTSIDE_PURGE,
     'audit log rows can be deleted only by authorized case purge',
   ),
-  // Ids only rise, so a lower one stands in the place of another row. To ask for that row before costs each insert more.
+  // Before the insert, NEW.id is -1 unless the statement names an id, so ordinary inserts skip the lookup.
+  refusal(
+    'qel_logs_append_only_on_replace',
+    'INSERT ON logs',
+    `NEW.id <> -1 AND ${isTaken('logs', ['id'])}`,
+    'audit log rows are append-only',
+  ),
+  // Refuses a row that would fill the gap left by a purge, and so pass for an older one.
   refusal(
     'qel_logs_append_only_insert',
     'INSERT ON logs',

@@ -1,5 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import { messageOf } from '../shared/errors.ts';
+import { isDiskFull } from '../utils/disk-full.ts';
 import type { MaintenanceJobMessage, MaintenanceJobStart } from '../utils/maintenance-jobs.ts';
 import { openQelDb, type QelDb } from './qel-db.ts';
 import { openSqliteDatabase } from './sqlite-driver.ts';
@@ -32,7 +33,10 @@ function run(): MaintenanceJobMessage {
     }
   } catch (error) {
     const stack = error instanceof Error ? error.stack : undefined;
-    return { kind: 'error', error: { message: messageOf(error), stack } };
+    return {
+      kind: 'error',
+      error: { message: messageOf(error), stack, ...(isDiskFull(error) && { code: 'ENOSPC' }) },
+    };
   }
 }
 

@@ -3,6 +3,7 @@ import nodePath from 'node:path';
 import { APP_DATA_FOLDER_NAME } from '../shared/app-meta.ts';
 import { QelError } from '../shared/errors.ts';
 import { launchOptions } from './launch-options.ts';
+import { resolveLinks } from './resolve-links.ts';
 
 /** The folders in which each user keeps what is never shared through the workspace. */
 export interface AppLocalPaths {
@@ -49,7 +50,7 @@ export const getAppLocalPaths = (options: LocalRootOptions = {}): AppLocalPaths 
 
 /** The folders of this process, wherever its start has put them. Creates nothing. */
 export const appLocalPaths = (): AppLocalPaths =>
-  launchOptions.local ? foldersBelow(nodePath.resolve(launchOptions.local), nodePath) : getAppLocalPaths();
+  foldersBelow(resolveLinks(nodePath.resolve(launchOptions.local ?? resolveAppLocalRoot())), nodePath);
 
 const foldersBelow = (root: string, path: nodePath.PlatformPath): AppLocalPaths =>
   Object.freeze({

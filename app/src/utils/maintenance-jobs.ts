@@ -3,6 +3,7 @@ import type { RetentionSweepCounts } from '../shared/cases/retention-sweep.ts';
 import type { MaintenanceJobStatusEvent } from '../shared/channels/events.ts';
 import { messageOf, QelError } from '../shared/errors.ts';
 import { builtFile } from './build-folder.ts';
+import { isDiskFull, workspaceDiskFull } from './disk-full.ts';
 import { createMaintenanceQueue } from './maintenance-queue.ts';
 import { logFor } from './rolling-log.ts';
 
@@ -41,7 +42,11 @@ export type MaintenanceJobMessage =
   | { readonly kind: 'done'; readonly result: object }
   | {
       readonly kind: 'error';
-      readonly error: { readonly message: string; readonly stack: string | undefined };
+      readonly error: {
+        readonly message: string;
+        readonly stack: string | undefined;
+        readonly code?: 'ENOSPC';
+      };
     };
 
 type Finished<Type extends MaintenanceJobType> = MaintenanceJobs[Type]['result'] & {
@@ -76,11 +81,13 @@ export async function runMaintenanceJobImmediately<Type extends MaintenanceJobTy
   } catch (cause) {
     const stack = cause instanceof Error ? cause.stack : undefined;
     log.error('Maintenance worker failed.', { jobId, type, error: messageOf(cause), stack });
-    const failure = new QelError(
-      'QEL_MAINTENANCE_WORKER_FAILED',
-      'Workspace maintenance failed. Check System Logs or contact support before retrying.',
-      { cause },
-    );
+    const failure = isDiskFull(cause)
+      ? workspaceDiskFull(cause)
+      : new QelError(
+          'QEL_MAINTENANCE_WORKER_FAILED',
+          'Workspace maintenance failed. Check System Logs or contact support before retrying.',
+          { cause },
+        );
     tellWindows({ jobId, type, kind: 'error', error: failure.message });
     throw failure;
   } finally {

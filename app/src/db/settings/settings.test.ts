@@ -47,3 +47,10 @@ test('the next case number is the one that the next case gets', (t) => {
   mock.timers.setTime(new Date(2027, 0, 1).getTime());
   assert.equal(next(), 1, 'each year begins again');
 });
+
+test('a setting that the database fails to read is an error, not a missing setting', () => {
+  const { db, unit } = openTestDatabase();
+  const settings = createRepositories(unit);
+  db.exec('DROP TABLE settings');
+  assert.throws(() => settings.getSetting('retention'), { code: 'SQLITE_ERROR' });
+});

@@ -81,8 +81,10 @@ export function createSettings(
   }
 
   function getSetting(key: string): unknown {
+    // Read outside the `try`: a damaged database must not pass for a missing setting.
+    const stored = statements.stmtGetSetting.get(key)?.value;
     try {
-      return JSON.parse(statements.stmtGetSetting.get(key)?.value || 'null');
+      return JSON.parse(stored || 'null');
     } catch {
       return null;
     }

@@ -8,12 +8,17 @@ import { refusal } from './refusal.ts';
 
 export const normalizeUsername = (given: unknown): string => readText(given).toLowerCase();
 
-/** A name that somebody types who may be nobody. It goes into logs that keep everything, so it can't be endless. */
-export const readTypedName = (given: unknown): string => readText(given).slice(0, 1000);
+const MAX_USERNAME_LENGTH = 1000;
+
+/** A name typed before sign-in. It is cut short because it goes into the permanent audit log. */
+export const readTypedName = (given: unknown): string => readText(given).slice(0, MAX_USERNAME_LENGTH);
 
 export function readUsername(given: unknown): string {
   const username = normalizeUsername(given);
   if (username.length < 3) throw refusal('Username must be at least 3 characters.');
+  if (username.length > MAX_USERNAME_LENGTH) {
+    throw refusal(`Username must be at most ${MAX_USERNAME_LENGTH} characters.`);
+  }
   return username;
 }
 

@@ -1,13 +1,20 @@
 import type { QelDb } from '../../db/qel-db.ts';
 import type { AuditLogEntry } from '../../db/workstream/audit-log.ts';
+import { codeOf } from '../../shared/errors.ts';
+import { readRecord } from '../../shared/values/read.ts';
+import { isoNow } from '../../shared/values/time.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 
 const log = logFor('auth');
 
+const RETRY_MS = 1000;
+
+type AuthEntry = Pick<AuditLogEntry, 'level' | 'actor' | 'message' | 'meta'>;
+
 /** Writes who signs in, and what becomes of accounts, into the audit log of the case database. */
 export interface AuthAudit {
-  /** Never fails what it reports. */
-  writeAuthSystemLog(entry: Pick<AuditLogEntry, 'level' | 'actor' | 'message' | 'meta'>): void;
+  /** Never throws. During maintenance the row waits, and is written with `occurredAt` when the lock ends. */
+  writeAuthSystemLog(entry: AuthEntry): void;
   /** Whoever moves or replaces the database calls this first; the next row opens it again. */
   closeSystemLogDb(): void;
 }
@@ -23,6 +30,8 @@ export interface AuthAuditNeeds {
 
 export function createAuthAudit({ openSystemLogDb, isCorruptDbRecoveryPending }: AuthAuditNeeds): AuthAudit {
   let systemLog: ReturnType<typeof openSystemLogDb> | undefined;
+  const waiting: AuthEntry[] = [];
+  let retry: NodeJS.Timeout | undefined;
 
   function isHeldBack(entry: object): boolean {
     try {
@@ -37,21 +46,37 @@ export function createAuthAudit({ openSystemLogDb, isCorruptDbRecoveryPending }:
     return true;
   }
 
+  /** Returns false, and writes nothing, while maintenance holds the database. */
+  function write(entry: AuthEntry): boolean {
+    const { level, actor, message } = entry;
+    if (isHeldBack({ level, actor, message })) return true;
+    try {
+      systemLog ??= openSystemLogDb();
+    } catch (error) {
+      if (codeOf(error) === 'QEL_WORKSPACE_MAINTENANCE_ACTIVE') return false;
+      log.warn('Could not open case DB for auth system logs.', error);
+      return true;
+    }
+    try {
+      systemLog.addLog({ ...entry, category: 'Authentication' });
+    } catch (error) {
+      log.warn(`Failed to write auth system log: ${message}`, error);
+    }
+    return true;
+  }
+
+  function writeWaiting(): void {
+    clearTimeout(retry);
+    while (waiting[0] && write(waiting[0])) waiting.shift();
+    if (waiting.length) retry = setTimeout(writeWaiting, RETRY_MS).unref();
+  }
+
   return {
     writeAuthSystemLog(entry) {
-      const { level, actor, message } = entry;
-      if (isHeldBack({ level, actor, message })) return;
-      try {
-        systemLog ??= openSystemLogDb();
-      } catch (error) {
-        log.warn('Could not open case DB for auth system logs.', error);
-        return;
-      }
-      try {
-        systemLog.addLog({ ...entry, category: 'Authentication' });
-      } catch (error) {
-        log.warn(`Failed to write auth system log: ${message}`, error);
-      }
+      writeWaiting();
+      if (!waiting.length && write(entry)) return;
+      waiting.push({ ...entry, meta: { ...readRecord(entry.meta), occurredAt: isoNow() } });
+      writeWaiting();
     },
 
     closeSystemLogDb() {

@@ -39,6 +39,10 @@ test('a workspace begins with one administrator, who is signed in and gets recov
       'Password must be 72 UTF-8 bytes or fewer.',
     ],
     [{ username: ' ad ', displayName: 'Ada', password: PASSWORD }, 'Username must be at least 3 characters.'],
+    [
+      { username: 'a'.repeat(1001), displayName: 'Ada', password: PASSWORD },
+      'Username must be at most 1000 characters.',
+    ],
     [{ username: 'ada', displayName: ' ', password: PASSWORD }, 'Display name is required.'],
   ];
   for (const [payload, error] of rows) assert.deepEqual(await ask('auth:setup', payload), refused(error));

@@ -29,16 +29,15 @@ interface Workspace {
 export function buildWorkspaceResetManifest(workspace: Workspace): WorkspaceResetManifest {
   const { dataDir, dbPath, configuredEvidenceRoot, defaultEvidenceRoot, exportsDir } = workspace;
   const inData = (name: string) => join(dataDir, name);
-  const file = (label: string, path: string) =>
-    ({ kind: 'file', label, targetPath: normalize(path) }) as const;
-  const dir = (label: string, path: string) => ({ kind: 'dir', label, targetPath: normalize(path) }) as const;
+  const file = (label: string, targetPath: string) => ({ kind: 'file', label, targetPath }) as const;
+  const dir = (label: string, targetPath: string) => ({ kind: 'dir', label, targetPath }) as const;
   const deviceUnlock = (where: string, folder: string) => [
     file(`${where}database device unlock config`, join(folder, 'qel-db-device-unlock.json')),
     file(`${where}database device unlock secret`, join(folder, 'qel-db-device-unlock.bin')),
   ];
   const { APPDATA: roaming } = process.env;
 
-  const entries: readonly WorkspaceResetEntry[] = [
+  const listed: readonly WorkspaceResetEntry[] = [
     file('case database', dbPath),
     file('case database WAL', `${dbPath}-wal`),
     file('case database SHM', `${dbPath}-shm`),
@@ -57,7 +56,11 @@ export function buildWorkspaceResetManifest(workspace: Workspace): WorkspaceRese
     dir('retained Incident Map snapshots', inData('map-snapshots')),
     dir('managed building-plan sources', inData('map-plans')),
   ];
-  // One evidence root is often the other, too, and on Windows perhaps in other letter case.
+  // A blank path would normalise to ".", the working folder.
+  const entries = listed
+    .filter(({ targetPath }) => targetPath.trim())
+    .map((entry) => ({ ...entry, targetPath: normalize(entry.targetPath.trim()) }));
+  // The two evidence roots are often the same folder, on Windows perhaps in another letter case.
   const paths = entries.map(({ targetPath }) => targetPathKey(targetPath));
   return { dataDir, entries: entries.filter((_, index) => paths.indexOf(paths[index] ?? '') === index) };
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs, { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import {
   assertNoUnfinishedReset,
@@ -86,4 +86,19 @@ test('what could not be put back or deleted is left to the next start, and nothi
   letGo();
   await recoverInterruptedWorkspaceReset(dataDir);
   assert.deepEqual(readdirSync(dataDir), ['.qel-coordination']);
+});
+
+test('a blank path is left out of the reset, instead of naming the working folder', () => {
+  const { dataDir, dbPath, evidence } = openWorkspace();
+  const blank = { configuredEvidenceRoot: ' ', exportsDir: '' };
+  const { entries } = buildWorkspaceResetManifest({
+    dataDir,
+    dbPath,
+    defaultEvidenceRoot: evidence,
+    ...blank,
+  });
+  assert.deepEqual(
+    entries.filter(({ targetPath }) => !isAbsolute(targetPath)),
+    [],
+  );
 });

@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import { codeOf, QelError } from '../../shared/errors.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
+import { isDiskFull, workspaceDiskFull } from '../../utils/disk-full.ts';
 import { readJson, writeJsonOnce } from '../../utils/files/durable-json.ts';
 import type { CoordinationPaths } from './coordination-paths.ts';
 import {
@@ -36,14 +37,20 @@ export function takeLock(paths: CoordinationPaths, { token, version, operation }
     processStartedAt,
   };
   clearStaleMaintenanceLock(paths);
-  mkdirSync(dirname(maintenance), { recursive: true });
+  let isOurs = false;
   try {
+    mkdirSync(dirname(maintenance), { recursive: true });
     mkdirSync(maintenance);
-    // Never over another's record: had the computer slept here, the lock could have changed hands.
+    isOurs = true;
+    // Never overwrite an owner record: if the computer slept here, the lock may have changed hands.
     writeJsonOnce(maintenanceOwner, owner);
   } catch (error) {
-    if (codeOf(error) !== 'EEXIST') throw error;
-    throw maintenanceActive('Another QEL workspace maintenance operation is already running.', { dataDir });
+    if (codeOf(error) === 'EEXIST') {
+      throw maintenanceActive('Another QEL workspace maintenance operation is already running.', { dataDir });
+    }
+    // A lock without an owner would block the workspace until it counts as stale.
+    if (isOurs && !existsSync(maintenanceOwner)) removePath(maintenance);
+    throw isDiskFull(error) ? workspaceDiskFull(error) : error;
   }
 }
 

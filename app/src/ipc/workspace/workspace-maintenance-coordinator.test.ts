@@ -306,3 +306,17 @@ test('the heartbeat keeps a lease fresh, and doesn’t bring back one that was d
   assert.equal(existsSync(lease), false);
   release();
 });
+
+test('maintenance on a full disk names the cause and leaves no lock', async (t) => {
+  const dir = newDataDir();
+  const write = t.mock.method(fs, 'writeFileSync', () => {
+    throw Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' });
+  });
+  syncBuiltinESMExports();
+  const refused = withWorkspaceMaintenance(dir, 'case-purge', () => assert.fail('The work ran.'));
+  await assert.rejects(refused, { code: 'QEL_WORKSPACE_DISK_FULL' }).finally(() => {
+    write.mock.restore();
+    syncBuiltinESMExports();
+  });
+  assert.equal(getWorkspaceMaintenanceStatus(dir).maintenanceActive, false);
+});

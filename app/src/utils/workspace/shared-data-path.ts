@@ -7,6 +7,7 @@ import { codeOf, type QelError } from '../../shared/errors.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { appLocalPaths } from '../app-local-paths.ts';
 import { launchOptions } from '../launch-options.ts';
+import { resolveLinks } from '../resolve-links.ts';
 import { logFor } from '../rolling-log.ts';
 import { resolveWindowsWorkspaceRoot } from './windows-workspace-location.ts';
 import { workspaceError } from './workspace-error.ts';
@@ -35,9 +36,9 @@ export async function initSharedDataPath(): Promise<string> {
 export const getSharedDataDir = (): string => sharedDataDir ?? locateSharedDataDir();
 
 function locateSharedDataDir(): string {
-  if (launchOptions.workspace) return resolve(launchOptions.workspace, DATA_FOLDER);
+  if (launchOptions.workspace) return join(resolveLinks(resolve(launchOptions.workspace)), DATA_FOLDER);
   if (process.platform !== 'win32') return join(appLocalPaths().root, DATA_FOLDER);
-  return dataDirOnWindows(() => resolveWindowsWorkspaceRoot({ isPackaged: IS_PACKAGED }));
+  return dataDirOnWindows(() => resolveLinks(resolveWindowsWorkspaceRoot({ isPackaged: IS_PACKAGED })));
 }
 
 /** A root that this account may not even look at is a refusal that the operator can do something about. */

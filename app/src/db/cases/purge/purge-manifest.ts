@@ -6,6 +6,7 @@ import {
   isExistingDirectoryIdentity,
 } from '../../../utils/files/artifact-path-identity.ts';
 import { isInside, targetPathKey } from '../../../utils/files/paths.ts';
+import { isNameTaken } from '../../../utils/files/set-aside.ts';
 import {
   classifyManagedEvidencePath,
   type EvidencePathClaim,
@@ -13,6 +14,7 @@ import {
 import { getPhysicalEvidenceDir, isInManagedDataFolder } from '../../../utils/storage/managed-layout.ts';
 import { isBlockedExternalRoot } from '../../../utils/storage/managed-path-checks.ts';
 import { foldersAbove } from './artifact-references.ts';
+import { hasStableFileIds } from './stable-file-ids.ts';
 
 interface Artifact {
   readonly kind: 'file' | 'dir';
@@ -161,7 +163,15 @@ function exportedPackage(recordedPath: string, { dataRoot, evidenceRoot }: Purge
       { reason: 'unsafe_export_registration', failedPath: targetPath },
     );
   }
-  return { kind: 'file', label: 'export package', targetPath };
+  // A purge renames before it deletes. Where a rename changes the file's id, it could not recognise the package again.
+  const isUnstable =
+    !isInside(dataRoot, targetPath) && isNameTaken(targetPath) && !hasStableFileIds(dirname(targetPath));
+  return {
+    kind: 'file',
+    label: 'export package',
+    targetPath,
+    refusal: isUnstable ? 'unsafe_path' : undefined,
+  };
 }
 
 /** What the audit row may say of preserved files: their list could outgrow its metadata. */
