@@ -27,6 +27,9 @@ const FLOORS = {
 /** Rooms that know no Node: host and page share the one, the others run in the page. */
 const WITHOUT_NODE = ['app/src/shared', 'app/renderer', 'app/page-side', 'app/page-bridge.ts'];
 
+/** Inside `ipc`, the workspace is the ground floor: backup uses it, never the other way round. */
+const FORBIDDEN = [{ from: 'app/src/ipc/workspace', to: 'app/src/ipc/backup' }];
+
 const isIn = (room, file) => file === room || file.startsWith(`${room}/`);
 
 /** Answers a sentence for each import that goes up. */
@@ -50,6 +53,7 @@ async function brokenIn(file) {
     .filter((wanted) => {
       if (!wanted.startsWith('.')) return wanted.startsWith('node:') && WITHOUT_NODE.includes(room);
       const target = relative(root, resolve(root, dirname(file), wanted)).replaceAll('\\', '/');
+      if (FORBIDDEN.some(({ from, to }) => isIn(from, file) && isIn(to, target))) return true;
       return isIn('app', target) && !FLOORS[room].some((floor) => isIn(floor, target));
     })
     .map((wanted) => `${file} may not import ${wanted}`);

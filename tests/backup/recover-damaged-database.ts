@@ -1,7 +1,7 @@
-import { createCorruptDbRecovery } from '../../app/src/ipc/backup/corrupt-db-recovery.ts';
-import { createCorruptDbRecoveryHold } from '../../app/src/ipc/backup/corrupt-db-recovery-hold.ts';
-import { createDamagedWorkspace } from '../../app/src/ipc/backup/damaged-workspace.ts';
 import { createCaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
+import { createCorruptDbRecovery } from '../../app/src/ipc/workspace/recovery/corrupt-db-recovery.ts';
+import { createCorruptDbRecoveryHold } from '../../app/src/ipc/workspace/recovery/corrupt-db-recovery-hold.ts';
+import { createDamagedWorkspace } from '../../app/src/ipc/workspace/recovery/damaged-workspace.ts';
 
 const ADMINISTRATOR = { actor: 'ann', role: 'admin' };
 

@@ -5,8 +5,8 @@ import { openQelDb, type QelDb } from '../../app/src/db/qel-db.ts';
 import {
   cleanupQuarantinedWorkspaceResetEntries,
   quarantineWorkspaceResetManifest,
-} from '../../app/src/ipc/backup/workspace-reset.ts';
-import { buildWorkspaceResetManifest } from '../../app/src/ipc/backup/workspace-reset-manifest.ts';
+} from '../../app/src/ipc/workspace/recovery/workspace-reset.ts';
+import { buildWorkspaceResetManifest } from '../../app/src/ipc/workspace/recovery/workspace-reset-manifest.ts';
 
 /** Every file that case 1 has, and one of case 2. */
 const FILES = {

@@ -1,9 +1,9 @@
 import type { Shell } from '../shell/shell.ts';
 import type { AttachHandlers } from './access/call.ts';
 import type { SessionHooks } from './access/session-hooks.ts';
-import type { DamagedWorkspace } from './backup/damaged-workspace.ts';
 import type { IpcMutationService } from './ipc-mutation-service.ts';
 import type { CaseDatabase } from './workspace/case-database.ts';
+import type { DamagedWorkspace } from './workspace/recovery/damaged-workspace.ts';
 import type { RetentionSweepService } from './workspace/retention-sweep-service.ts';
 import type { SettingsResolver } from './workspace/settings-resolver.ts';
 import type { createWorkspaceBootstrap } from './workspace/workspace-bootstrap.ts';

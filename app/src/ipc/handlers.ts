@@ -9,17 +9,6 @@ import { createIpcAuth } from './access/ipc-auth.ts';
 import { createAuthenticatedIpcRegistrar } from './access/ipc-handler-registration.ts';
 import { createSessionHooks } from './access/session-hooks.ts';
 import { closeAndLockDatabaseForLogout } from './access/sign-out.ts';
-import {
-  getCaseDbEncryptionStatus,
-  getRuntimeCaseDbPassphrase,
-  lockCaseDatabaseSession,
-  unlockCaseDatabase,
-} from './backup/case-db-security.ts';
-import { createCorruptDbRecovery } from './backup/corrupt-db-recovery.ts';
-import { createCorruptDbRecoveryHold } from './backup/corrupt-db-recovery-hold.ts';
-import { createDamagedWorkspace } from './backup/damaged-workspace.ts';
-import { getCaseDbDeviceUnlockStatus, loadRememberedCaseDbPassphrase } from './backup/device-unlock.ts';
-import { assertRestoreChannelAccess } from './backup/restore-recovery.ts';
 import { registerCaseArea } from './cases/register.ts';
 import { registerEvidenceArea } from './evidence/register.ts';
 import { registerFileHandlers } from './files/file-handlers.ts';
@@ -28,7 +17,21 @@ import { createIpcMutationService } from './ipc-mutation-service.ts';
 import { startBackgroundWork } from './workspace/background-work.ts';
 import { createCaseDatabase } from './workspace/case-database.ts';
 import { registerCoreHandlers } from './workspace/core-handlers.ts';
+import {
+  getCaseDbEncryptionStatus,
+  getRuntimeCaseDbPassphrase,
+  lockCaseDatabaseSession,
+  unlockCaseDatabase,
+} from './workspace/encryption/case-db-security.ts';
+import {
+  getCaseDbDeviceUnlockStatus,
+  loadRememberedCaseDbPassphrase,
+} from './workspace/encryption/device-unlock.ts';
 import { mainDocument } from './workspace/main-window.ts';
+import { createCorruptDbRecovery } from './workspace/recovery/corrupt-db-recovery.ts';
+import { createCorruptDbRecoveryHold } from './workspace/recovery/corrupt-db-recovery-hold.ts';
+import { createDamagedWorkspace } from './workspace/recovery/damaged-workspace.ts';
+import { assertRestoreChannelAccess } from './workspace/recovery/restore-recovery.ts';
 import { createRetentionSweepService } from './workspace/retention-sweep-service.ts';
 import { createSettingsResolver } from './workspace/settings-resolver.ts';
 import { createWorkspaceBootstrap } from './workspace/workspace-bootstrap.ts';

@@ -3,9 +3,9 @@ import type { Shell, ShellWindow } from '../shell/shell.ts';
 import type { AppLocalPaths } from '../utils/app-local-paths.ts';
 import { logFor } from '../utils/rolling-log.ts';
 import { initSharedDataPath } from '../utils/workspace/shared-data-path.ts';
-import { recoverInterruptedWorkspaceReset } from './backup/workspace-reset.ts';
 import { registerIpcHandlers } from './handlers.ts';
 import { createMainWindow } from './workspace/main-window.ts';
+import { recoverInterruptedWorkspaceReset } from './workspace/recovery/workspace-reset.ts';
 import { registerWorkspaceInstance } from './workspace/workspace-maintenance-coordinator.ts';
 
 /** What has to be undone at the end. */

@@ -4,8 +4,8 @@ import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { normalizeCaseNumberingSettings } from '../../shared/settings/case-numbering.ts';
 import { readId, readText } from '../../shared/values/read.ts';
 import { onMaintenanceJobStatus, runMaintenanceJobImmediately } from '../../utils/maintenance-jobs.ts';
-import { getRuntimeCaseDbPassphrase } from '../backup/case-db-security.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
 import { withWorkspaceMaintenance } from '../workspace/workspace-maintenance-coordinator.ts';
 
 type Needs = Pick<

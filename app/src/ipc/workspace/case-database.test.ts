@@ -10,9 +10,9 @@ import {
   type FileJobAuthority,
   runWithFileJobAuthority,
 } from '../../utils/files/file-job-authority.ts';
-import { createCorruptDbRecovery } from '../backup/corrupt-db-recovery.ts';
-import { createCorruptDbRecoveryHold } from '../backup/corrupt-db-recovery-hold.ts';
 import { createCaseDatabase } from './case-database.ts';
+import { createCorruptDbRecovery } from './recovery/corrupt-db-recovery.ts';
+import { createCorruptDbRecoveryHold } from './recovery/corrupt-db-recovery-hold.ts';
 
 function newWorkspace() {
   const dataDir = mkdtempSync(join(tmpdir(), 'case-db-'));

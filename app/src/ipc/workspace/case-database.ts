@@ -10,11 +10,11 @@ import {
   type WorkspaceResource,
 } from '../../utils/files/file-job-authority.ts';
 import { logFor } from '../../utils/rolling-log.ts';
-import { openManagedCaseDatabase } from '../backup/case-db-security.ts';
-import type { CorruptDbRecoveryHold } from '../backup/corrupt-db-recovery-hold.ts';
-import { assertNoPendingRestore } from '../backup/restore-recovery.ts';
-import { assertNoUnfinishedReset } from '../backup/workspace-reset.ts';
+import { openManagedCaseDatabase } from './encryption/case-db-security.ts';
 import { closeFailed, closeLiveCaseDbHandles, type LiveCloseResult } from './live-case-db.ts';
+import type { CorruptDbRecoveryHold } from './recovery/corrupt-db-recovery-hold.ts';
+import { assertNoPendingRestore } from './recovery/restore-recovery.ts';
+import { assertNoUnfinishedReset } from './recovery/workspace-reset.ts';
 import {
   assertWorkspaceDatabaseAccess,
   evaluateWorkspaceProcessRecord,

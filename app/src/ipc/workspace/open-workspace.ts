@@ -7,10 +7,10 @@ import type {
 import { codeOf } from '../../shared/errors.ts';
 import { readRole } from '../../shared/session.ts';
 import type { IpcAuthContext } from '../access/call.ts';
-import { getCaseDbEncryptionStatus } from '../backup/case-db-security.ts';
-import { isSqliteCorruptError } from '../backup/corrupt-db-quarantine.ts';
-import type { Provenance } from '../backup/corrupt-db-recovery.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { getCaseDbEncryptionStatus } from './encryption/case-db-security.ts';
+import { isSqliteCorruptError } from './recovery/corrupt-db-quarantine.ts';
+import type { Provenance } from './recovery/corrupt-db-recovery.ts';
 
 export type OpeningContext = Pick<
   IpcHandlerContext,

@@ -6,9 +6,9 @@ import { isoNow } from '../../shared/values/time.ts';
 import { hasActiveFileJobs } from '../../utils/files/jobs/active-jobs.ts';
 import { runMaintenanceJobImmediately } from '../../utils/maintenance-jobs.ts';
 import { logFor } from '../../utils/rolling-log.ts';
-import { getCaseDbEncryptionStatus, getRuntimeCaseDbPassphrase } from '../backup/case-db-security.ts';
-import type { CorruptDbRecoveryHold } from '../backup/corrupt-db-recovery-hold.ts';
 import type { CaseDatabase } from './case-database.ts';
+import { getCaseDbEncryptionStatus, getRuntimeCaseDbPassphrase } from './encryption/case-db-security.ts';
+import type { CorruptDbRecoveryHold } from './recovery/corrupt-db-recovery-hold.ts';
 import { withWorkspaceMaintenance } from './workspace-maintenance-coordinator.ts';
 
 const log = logFor('maintenance');

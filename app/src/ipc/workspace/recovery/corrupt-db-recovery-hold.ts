@@ -1,7 +1,7 @@
-import { channelSet } from '../../shared/channels/index.ts';
-import type { CorruptDbRecoveryState } from '../../shared/channels/workspace.ts';
-import { QelError } from '../../shared/errors.ts';
-import { readRole, type SessionRecord } from '../../shared/session.ts';
+import { channelSet } from '../../../shared/channels/index.ts';
+import type { CorruptDbRecoveryState } from '../../../shared/channels/workspace.ts';
+import { QelError } from '../../../shared/errors.ts';
+import { readRole, type SessionRecord } from '../../../shared/session.ts';
 import type { CorruptDbRecovery } from './corrupt-db-recovery.ts';
 
 const RECOVERY_HOLD_ALLOWED_CHANNELS = channelSet(

@@ -3,7 +3,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openSqliteDatabase, rekeySqliteDatabase } from '../../db/sqlite-driver.ts';
+import { openSqliteDatabase, rekeySqliteDatabase } from '../../../db/sqlite-driver.ts';
 import {
   getCaseDbEncryptionStatus,
   getCaseDbSecurityFilePath,

@@ -1,9 +1,9 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
-import type { CorruptDbRecoveryState, RecoveryAcknowledgement } from '../../shared/channels/workspace.ts';
-import { messageOf, QelError } from '../../shared/errors.ts';
-import { isoNow } from '../../shared/values/time.ts';
-import { logFor } from '../../utils/rolling-log.ts';
+import type { CorruptDbRecoveryState, RecoveryAcknowledgement } from '../../../shared/channels/workspace.ts';
+import { messageOf, QelError } from '../../../shared/errors.ts';
+import { isoNow } from '../../../shared/values/time.ts';
+import { logFor } from '../../../utils/rolling-log.ts';
 import { type AcknowledgementReceipt, createCorruptDbRecords } from './corrupt-db-records.ts';
 
 /** What is set aside, in this order. */

@@ -1,8 +1,8 @@
-import type { CorruptDbRecoveryState, RecoveryAcknowledgement } from '../../shared/channels/workspace.ts';
-import { singleFlight } from '../../utils/flow.ts';
-import type { CaseDatabase } from '../workspace/case-database.ts';
-import { withWorkspaceMaintenance } from '../workspace/workspace-maintenance-coordinator.ts';
-import { getCaseDbEncryptionStatus } from './case-db-security.ts';
+import type { CorruptDbRecoveryState, RecoveryAcknowledgement } from '../../../shared/channels/workspace.ts';
+import { singleFlight } from '../../../utils/flow.ts';
+import type { CaseDatabase } from '../case-database.ts';
+import { getCaseDbEncryptionStatus } from '../encryption/case-db-security.ts';
+import { withWorkspaceMaintenance } from '../workspace-maintenance-coordinator.ts';
 import { quarantineCorruptLocalDatabase } from './corrupt-db-quarantine.ts';
 import type { CorruptDbRecovery, Provenance, RecordRecoveryAudit } from './corrupt-db-recovery.ts';
 

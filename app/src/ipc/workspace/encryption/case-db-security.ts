@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
-import { driverName, openSqliteDatabase, supportsEncryption } from '../../db/sqlite-driver.ts';
-import type { Refusal } from '../../shared/channels/outcome.ts';
-import { QelError } from '../../shared/errors.ts';
-import { readRecord, readText } from '../../shared/values/read.ts';
-import { readJson } from '../../utils/files/durable-json.ts';
+import { driverName, openSqliteDatabase, supportsEncryption } from '../../../db/sqlite-driver.ts';
+import type { Refusal } from '../../../shared/channels/outcome.ts';
+import { QelError } from '../../../shared/errors.ts';
+import { readRecord, readText } from '../../../shared/values/read.ts';
+import { readJson } from '../../../utils/files/durable-json.ts';
+import { assertNoPendingRestore } from '../recovery/restore-recovery.ts';
 import { getCaseDbDeviceUnlockStatus } from './device-unlock.ts';
-import { assertNoPendingRestore } from './restore-recovery.ts';
 
 /** Exists only while the case database is encrypted, and says so to every process that uses the folder. */
 export const getCaseDbSecurityFilePath = (dataDir: string): string => join(dataDir, 'qel-db-security.json');

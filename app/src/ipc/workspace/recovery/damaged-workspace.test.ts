@@ -3,8 +3,8 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeF
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
-import { openQelDb } from '../../db/qel-db.ts';
-import { createCaseDatabase } from '../workspace/case-database.ts';
+import { openQelDb } from '../../../db/qel-db.ts';
+import { createCaseDatabase } from '../case-database.ts';
 import { isSqliteCorruptError } from './corrupt-db-quarantine.ts';
 import { createCorruptDbRecovery } from './corrupt-db-recovery.ts';
 import { createCorruptDbRecoveryHold } from './corrupt-db-recovery-hold.ts';

@@ -1,7 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
-import { channelSet } from '../../shared/channels/index.ts';
-import { QelError } from '../../shared/errors.ts';
+import { channelSet } from '../../../shared/channels/index.ts';
+import { QelError } from '../../../shared/errors.ts';
 
 /** Stands in the data folder from before a restore changes anything until it is complete or undone. */
 const MARKER_FILE = '.qel-restore-recovery.json';

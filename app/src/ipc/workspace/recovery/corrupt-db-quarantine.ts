@@ -1,11 +1,11 @@
 import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { CorruptDbRecoveryState } from '../../shared/channels/workspace.ts';
-import { codeOf, messageOf } from '../../shared/errors.ts';
-import { isoNow } from '../../shared/values/time.ts';
-import { flushFolder } from '../../utils/files/durable-json.ts';
-import { logFor } from '../../utils/rolling-log.ts';
-import { mayBeEncrypted } from './case-db-security.ts';
+import type { CorruptDbRecoveryState } from '../../../shared/channels/workspace.ts';
+import { codeOf, messageOf } from '../../../shared/errors.ts';
+import { isoNow } from '../../../shared/values/time.ts';
+import { flushFolder } from '../../../utils/files/durable-json.ts';
+import { logFor } from '../../../utils/rolling-log.ts';
+import { mayBeEncrypted } from '../encryption/case-db-security.ts';
 import { RECOVERY_DATABASE_FILES } from './corrupt-db-recovery.ts';
 
 /** Whether the error says that the case database is damaged, rather than locked, busy or out of reach. */

@@ -1,5 +1,5 @@
-import type { CaseDbDeviceUnlockStatus } from '../../shared/channels/access.ts';
-import type { Refusal } from '../../shared/channels/outcome.ts';
+import type { CaseDbDeviceUnlockStatus } from '../../../shared/channels/access.ts';
+import type { Refusal } from '../../../shared/channels/outcome.ts';
 
 /** No secret store of an operating system is connected, so no device remembers a passphrase. */
 export const getCaseDbDeviceUnlockStatus = (): CaseDbDeviceUnlockStatus => ({

@@ -1,10 +1,10 @@
 import { lstatSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { CorruptDbRecoveryState } from '../../shared/channels/workspace.ts';
-import { codeOf, QelError } from '../../shared/errors.ts';
-import { readList, readRecord, readText } from '../../shared/values/read.ts';
-import { writeJsonAtomically, writeJsonOnce } from '../../utils/files/durable-json.ts';
-import { validateCanonicalManagedPath } from '../../utils/storage/managed-path-checks.ts';
+import type { CorruptDbRecoveryState } from '../../../shared/channels/workspace.ts';
+import { codeOf, QelError } from '../../../shared/errors.ts';
+import { readList, readRecord, readText } from '../../../shared/values/read.ts';
+import { writeJsonAtomically, writeJsonOnce } from '../../../utils/files/durable-json.ts';
+import { validateCanonicalManagedPath } from '../../../utils/storage/managed-path-checks.ts';
 
 const RECOVERY_MARKER_FILENAME = '.qel-corrupt-db-recovery.json';
 const RECOVERY_RECEIPT_FILENAME = 'recovery-acknowledgement.json';
