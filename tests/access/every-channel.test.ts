@@ -42,7 +42,12 @@ function contentOf({ workspace }: RunningApp) {
       .prepare<[], string>("SELECT name FROM sqlite_master WHERE type = 'table'")
       .pluck()
       .all();
-    const content = tables.map((table) => [table, db.prepare(`SELECT * FROM "${table}"`).all()]);
+    // The retention sweep stores its time whenever its timer fires.
+    const where = (table: string) => (table === 'meta' ? "WHERE key <> 'retention_last_sweep_at'" : '');
+    const content = tables.map((table) => [
+      table,
+      db.prepare(`SELECT * FROM "${table}" ${where(table)}`).all(),
+    ]);
     db.close();
     return content;
   });

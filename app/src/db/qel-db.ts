@@ -18,6 +18,7 @@ import { mergeMembers } from './merge-members.ts';
 import { createPackagePaths } from './packages/package-paths.ts';
 import { purgeCasePlaybackCache } from './recon/case-playback-cache.ts';
 import { createSettings } from './settings/settings.ts';
+import { createSharedSettings } from './settings/shared-settings.ts';
 import { openSqliteDatabase } from './sqlite-driver.ts';
 import type { CaseUnit } from './unit-of-work.ts';
 import { createCaseTimeline } from './workstream/case-timeline.ts';
@@ -35,6 +36,7 @@ export const createRepositories = (unit: CaseUnit) => {
   const purge = createCasePurge(unit, { ...settings, purgeCasePlaybackCache });
   const repositories = mergeMembers(
     settings,
+    createSharedSettings(unit, { ...settings, ...lifecycle }),
     caseNumbers,
     createLegacyEntities(unit),
     createCaseGuards(unit),

@@ -14,6 +14,7 @@ import { registerEvidenceArea } from './evidence/register.ts';
 import { registerFileHandlers } from './files/file-handlers.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
+import { registerSettingsArea } from './settings/register.ts';
 import { startBackgroundWork } from './workspace/background-work.ts';
 import { createCaseDatabase } from './workspace/case-database.ts';
 import { registerCoreHandlers } from './workspace/core-handlers.ts';
@@ -131,6 +132,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   registerCaseArea(context);
   registerEvidenceArea(context);
   registerWorkstreamHandlers(context);
+  registerSettingsArea(context);
 
   return {
     startBackgroundWork: () => startBackgroundWork(context),

@@ -159,6 +159,39 @@ describe('on a fixed day', () => {
       ]);
     });
 
+    test('counts the purge period from the closing time when the archive time lies before it', () => {
+      const { lifecycle, due } = openCases({ ...closed, archived: 1, archived_at: '2015-01-01T00:00:00Z' });
+      lifecycle.updateRetentionDueDates(1);
+      assert.equal(due()[1], daysFrom(CLOSED_AT, 90));
+    });
+
+    test('purges nothing for seven days after a gap of more than thirty', () => {
+      const { unit, lifecycle, audit } = openCases({ status: 'Archived', archived: 1, purge_due_at: '2020' });
+      const sweep = createRetentionSweep(unit, {
+        archiveCase: lifecycle.archiveCase,
+        purgeCase: () => ({ ok: true, cleanupWarnings: [], preservedArtifacts: [] }),
+      });
+      const steps: [day: number, purged: number, warnings: number][] = [
+        [0, 1, 0],
+        [29, 1, 0],
+        [60, 0, 1],
+        [66, 0, 1],
+        [68, 1, 1],
+        [3000, 0, 2], // The clock jumps ahead,
+        [69, 0, 2], // and is put right.
+        [77, 1, 2],
+      ];
+      for (const [day, purged, warnings] of steps) {
+        mock.timers.setTime(Date.parse(daysFrom(NOW, day)));
+        sweep.recordRetentionSweepTime();
+        assert.deepEqual(
+          [sweep.isRetentionSweepDue(), sweep.runRetentionSweep().purged, audit().length],
+          [purged > 0, purged, warnings],
+          `day ${day}`,
+        );
+      }
+    });
+
     test('without a case that is due does nothing', () => {
       const { unit, lifecycle, audit } = openCases({ ...closed, archive_due_at: future });
       const purgeCase = () => assert.fail();

@@ -34,7 +34,10 @@ interface StateChange {
   readonly now: string;
 }
 
-type RetentionRow = Pick<CaseRow, 'closed_at' | 'reopened_at' | 'archived_at' | 'retention_hold'>;
+type RetentionRow = Pick<
+  CaseRow,
+  'opened_at' | 'closed_at' | 'reopened_at' | 'archived_at' | 'retention_hold'
+>;
 
 export function createCaseLifecycle(
   { db, addLog, assertCaseArchiveStateConsistent, runImmediateTransaction }: CaseUnit,
@@ -43,7 +46,7 @@ export function createCaseLifecycle(
   const caseIds = db.prepare<[], number>('SELECT id FROM cases').pluck();
   const archivedCount = db.prepare<[], number>('SELECT count(*) FROM cases WHERE archived = 1').pluck();
   const retentionRow = db.prepare<[id: number], RetentionRow>(
-    'SELECT closed_at, reopened_at, archived_at, retention_hold FROM cases WHERE id = ?',
+    'SELECT opened_at, closed_at, reopened_at, archived_at, retention_hold FROM cases WHERE id = ?',
   );
   const setDueDates = db.prepare<[archive: string | null, purge: string | null, id: number]>(
     'UPDATE cases SET archive_due_at = ?, purge_due_at = ? WHERE id = ?',
@@ -65,10 +68,13 @@ export function createCaseLifecycle(
     const periods = readRecord(getSetting('retention'));
     const closedAt = timeOf(row.closed_at);
     const closedSince = closedAt && Math.max(closedAt, timeOf(row.reopened_at));
+    // An archive time before the closing or opening time was taken from a wrong clock.
+    const archivedAt = timeOf(row.archived_at);
+    const archivedSince = archivedAt && Math.max(archivedAt, closedAt, timeOf(row.opened_at));
     const due = (since: number, days: unknown) => (row.retention_hold ? null : daysAfter(since, days));
     setDueDates.run(
       due(closedSince, periods.closed_to_archive_days),
-      due(timeOf(row.archived_at), periods.archived_to_purge_days),
+      due(archivedSince, periods.archived_to_purge_days),
       caseId,
     );
   }

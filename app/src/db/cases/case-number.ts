@@ -24,10 +24,10 @@ export function createCaseNumbers({ db }: CaseUnit): CaseNumbers {
     SELECT case_no AS caseNo, max(CAST(substr(case_no, :lead + 1) AS INTEGER)) AS sequence
     FROM cases WHERE case_no LIKE :pattern`);
 
-  function highestSequence({ start, sequenceOf, write }: CaseNumberForm, digits: number): number {
+  function highestSequence({ start, sequenceOf, write }: CaseNumberForm): number {
     const pattern = `${start}%`;
     // The database finds the highest number much faster than we read them all, but may take "0100A" for one.
-    const { caseNo, sequence } = highestLike.get({ pattern, lead: write(0).length - digits }) ?? {};
+    const { caseNo, sequence } = highestLike.get({ pattern, lead: write(0).length - 1 }) ?? {};
     if (caseNo && sequenceOf(caseNo) === sequence) return sequence;
     return numbersLike.all(pattern).reduce((highest, number) => Math.max(highest, sequenceOf(number)), 0);
   }
@@ -36,7 +36,8 @@ export function createCaseNumbers({ db }: CaseUnit): CaseNumbers {
     const year = new Date().getFullYear();
     const restarts = numbering.resetOnYear && numbering.yearFormat !== 'none';
     const chosen = restarts && numbering.nextSeqYear !== year ? 1 : numbering.nextSeq;
-    return Math.max(chosen, highestSequence(caseNumberForm(numbering, year), numbering.digits) + 1);
+    // Unpadded: every read of the settings comes through here, and `digits` has no upper bound.
+    return Math.max(chosen, highestSequence(caseNumberForm({ ...numbering, digits: 1 }, year)) + 1);
   }
 
   return {

@@ -5,10 +5,11 @@ import { isoNow } from '../../shared/values/time.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { CaseLifecycle } from './case-lifecycle.ts';
+import { createSweepClock, type SweepClock } from './sweep-clock.ts';
 
 const log = logFor('db');
 
-export interface RetentionSweep {
+export interface RetentionSweep extends Pick<SweepClock, 'recordRetentionSweepTime'> {
   /** Whether a run would find a case to archive or to purge. */
   isRetentionSweepDue(): boolean;
   /** Archives and purges every case whose time has come. One that fails never stops the others. */
@@ -35,16 +36,16 @@ interface Needs extends Pick<CaseLifecycle, 'archiveCase'> {
 
 const ACTOR = 'System';
 
-export function createRetentionSweep(
-  { db, addLog }: CaseUnit,
-  { archiveCase, purgeCase }: Needs,
-): RetentionSweep {
+export function createRetentionSweep(unit: CaseUnit, { archiveCase, purgeCase }: Needs): RetentionSweep {
+  const { db, addLog } = unit;
+  const { recordRetentionSweepTime, isAutomaticPurgePaused } = createSweepClock(unit);
   const dueCases = (condition: string) =>
     db
       .prepare<[now: string], number>(`SELECT id FROM cases WHERE retention_hold = 0 AND ${condition} <= ?`)
       .pluck();
   const dueForArchive = dueCases("archived = 0 AND lower(trim(status)) = 'closed' AND archive_due_at");
   const dueForPurge = dueCases("archived = 1 AND lower(trim(status)) = 'archived' AND purge_due_at");
+  const casesToPurge = (now: string) => (isAutomaticPurgePaused() ? [] : dueForPurge.all(now));
 
   /** Answers how many of the cases went through. */
   function handleEach(
@@ -75,9 +76,11 @@ export function createRetentionSweep(
   }
 
   return {
+    recordRetentionSweepTime,
+
     isRetentionSweepDue() {
       const now = isoNow();
-      return (dueForArchive.get(now) ?? dueForPurge.get(now)) !== undefined;
+      return dueForArchive.get(now) !== undefined || casesToPurge(now).length > 0;
     },
 
     runRetentionSweep() {
@@ -92,7 +95,7 @@ export function createRetentionSweep(
 
       const warnings: { caseId: number; warningCount: number }[] = [];
       const preserved: { caseId: number; preservedCount: number }[] = [];
-      const toPurge = dueForPurge.all(now);
+      const toPurge = casesToPurge(now);
       const purgeOne = (caseId: number) => {
         const result = purgeCase(caseId, ACTOR, { automatic: true });
         if (!result.ok) throw new Error(result.error);

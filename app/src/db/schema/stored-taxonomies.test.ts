@@ -30,6 +30,12 @@ describe('a stored list at the next open', () => {
       [type('EVD', 'Evidence'), type('PHOTO', 'Photo'), type('FILE', 'File')],
     ],
     [
+      'a default renamed to a legacy name stays beside current defaults',
+      'doc_types',
+      [type('EVD', 'Evidence'), type('VID', 'CCTV Footage')],
+      [type('EVD', 'Evidence'), type('VID', 'CCTV Footage')],
+    ],
+    [
       'a retired default goes, an own type with its code stays',
       'doc_types',
       [...DEFAULT_DOCUMENT_TYPES, type('STM', 'Statement', 'document'), type('REP', 'Repair')],

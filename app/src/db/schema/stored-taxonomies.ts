@@ -38,8 +38,8 @@ function renewDocumentTypes(stored: readonly unknown[]): readonly unknown[] {
 }
 
 /**
- * Codes are made from names, so a user's own "Photo" has the legacy code PHOTO. Beside a default
- * that only the current set knows, such a code is the user's.
+ * Users create legacy codes and names too: their own "Photo" gets the code PHOTO, and "Video" may be renamed to
+ * "CCTV Footage". A list with any default that only the current set has is therefore not the legacy list.
  */
 function holdsLegacyTypes(stored: readonly unknown[]): boolean {
   const hasLegacyName = stored.some((entry) => LEGACY_TYPES.get(upperCode(entry)) === nameOf(entry));
@@ -49,7 +49,7 @@ function holdsLegacyTypes(stored: readonly unknown[]): boolean {
       ({ code, name }) => !LEGACY_TYPES.has(code) && code === upperCode(entry) && name === nameOf(entry),
     ),
   );
-  return hasLegacyName || (hasLegacyCode && !hasCurrentType);
+  return (hasLegacyName || hasLegacyCode) && !hasCurrentType;
 }
 
 function replaceLegacyTypes(stored: readonly unknown[]): readonly unknown[] {

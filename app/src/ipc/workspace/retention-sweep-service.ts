@@ -107,6 +107,7 @@ export function createRetentionSweepService({ dataDir, caseDb, recoveryHold }: N
         const isLocked = startup && !getCaseDbEncryptionStatus(dataDir).unlocked;
         return defer(isLocked ? 'db_locked' : 'database_unavailable');
       }
+      db.recordRetentionSweepTime();
       const periods = readRecord(db.getSetting('retention'));
       if ((periods.closed_to_archive_days ?? periods.archived_to_purge_days ?? null) === null) {
         settle();

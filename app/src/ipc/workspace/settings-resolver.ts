@@ -1,10 +1,8 @@
 import { join, normalize, resolve, win32 } from 'node:path';
 import { messageOf, QelError } from '../../shared/errors.ts';
-import {
-  type CaseNumberingSettings,
-  normalizeCaseNumberingSettings,
-} from '../../shared/settings/case-numbering.ts';
-import { type FileNamingSettings, normalizeFileNamingSettings } from '../../shared/settings/file-naming.ts';
+import { normalizeCaseNumberingSettings } from '../../shared/settings/case-numbering.ts';
+import { normalizeFileNamingSettings } from '../../shared/settings/file-naming.ts';
+import type { ResolvedSettings } from '../../shared/settings/resolved-settings.ts';
 import {
   LEGACY_DEFAULT_EVIDENCE_ROOTS,
   normalizeStorageRules,
@@ -44,13 +42,6 @@ export interface EvidenceRootInfo {
   readonly legacyExternalRoot: boolean;
   /** Where such a folder is to be copied. */
   readonly migrationTarget: string | null;
-}
-
-export interface ResolvedSettings {
-  readonly storage: StorageSettings &
-    Pick<EvidenceRootInfo, 'legacyExternalRoot' | 'managedStorageBase' | 'migrationTarget'>;
-  readonly case_numbering: CaseNumberingSettings;
-  readonly file_naming: FileNamingSettings;
 }
 
 export type SettingsResolver = ReturnType<typeof createSettingsResolver>;

@@ -1,0 +1,48 @@
+import { isoNow } from '../../shared/values/time.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+
+const DAY_MS = 86_400_000;
+const SUSPICIOUS_GAP_DAYS = 30;
+const PAUSE_DAYS = 7;
+
+const LAST_SWEEP_KEY = 'retention_last_sweep_at';
+const PAUSED_SINCE_KEY = 'retention_purge_paused_at';
+
+/**
+ * Keeps a wrong system clock from purging cases. A long gap between two sweeps may be a clock that has jumped, so
+ * automatic purging then pauses long enough for someone to notice.
+ */
+export interface SweepClock {
+  /** Call it at the start of every sweep, also when nothing is due. */
+  recordRetentionSweepTime(): void;
+  isAutomaticPurgePaused(): boolean;
+}
+
+export function createSweepClock({ statements, addLog, runImmediateTransaction }: CaseUnit): SweepClock {
+  const getMeta = (key: string): string => statements.stmtGetMeta.get(key)?.value ?? '';
+  const setMeta = (key: string, time: string) => statements.stmtSetMeta.run(key, time);
+  /** NaN when no time is stored, which fails every comparison. */
+  const daysSince = (key: string): number => (Date.now() - Date.parse(getMeta(key))) / DAY_MS;
+
+  function recordSweepTime(): void {
+    const now = isoNow();
+    if (daysSince(LAST_SWEEP_KEY) > SUSPICIOUS_GAP_DAYS) {
+      setMeta(PAUSED_SINCE_KEY, now);
+      addLog({
+        level: 'Warning',
+        category: 'System',
+        actor: 'System',
+        message: `Automatic purging is paused for ${PAUSE_DAYS} days: the last retention sweep was more than ${SUSPICIOUS_GAP_DAYS} days ago. Check the date and time of this computer.`,
+        meta: { lastSweepAt: getMeta(LAST_SWEEP_KEY), now },
+      });
+    } else if (daysSince(PAUSED_SINCE_KEY) < 0) {
+      setMeta(PAUSED_SINCE_KEY, now); // The clock was put back; otherwise the pause could last for years.
+    }
+    setMeta(LAST_SWEEP_KEY, now);
+  }
+
+  return {
+    recordRetentionSweepTime: () => runImmediateTransaction(recordSweepTime),
+    isAutomaticPurgePaused: () => daysSince(PAUSED_SINCE_KEY) < PAUSE_DAYS,
+  };
+}
