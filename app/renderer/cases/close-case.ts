@@ -6,6 +6,7 @@ import { onMarkup } from '../page/markup.ts';
 import { followCase, leaveCase, onCaseLoaded } from '../page/open-case.ts';
 import { settleEdits } from '../page/pending-edits.ts';
 import { runOnce } from '../page/shared-dialog.ts';
+import { refreshSettings } from '../page/workspace.ts';
 import { saveToCase, withCase } from './case-changes.ts';
 import { statusOf } from './case-state.ts';
 
@@ -46,6 +47,7 @@ async function closeActiveCaseFromConclusion(): Promise<void> {
   });
   if (!saved || !isCurrent()) return;
   await leaveCase().catch((error) => console.error('The closed case is still the open one.', error));
+  void refreshSettings();
   switchView('dashboard');
   showToast(`Case ${record.caseNo} closed and returned to Dashboard.`, 'success');
 }

@@ -24,3 +24,9 @@ export function make<Tag extends keyof HTMLElementTagNameMap>(
 /** An icon that only repeats what the text beside it says. */
 export const icon = (name: string): HTMLElement =>
   make('i', { class: `fa-solid fa-${name}`, 'aria-hidden': 'true' });
+
+/** Sets a `.toggle` for the eye and for screen readers. */
+export function setSwitch(toggle: HTMLElement, isOn: boolean): void {
+  toggle.classList.toggle('on', isOn);
+  toggle.ariaChecked = String(isOn);
+}

@@ -1,3 +1,4 @@
+import { qelSettingChanges } from './change-setting.ts';
 import { qelCommandPalette } from './command-palette.ts';
 import type { PageModule } from './context.ts';
 import { qelNavigationUi } from './navigation.ts';
@@ -13,6 +14,7 @@ import { qelWorkspaceState } from './workspace.ts';
 /** The frame that all views use. */
 export const frameModules: readonly PageModule[] = [
   qelWorkspaceState,
+  qelSettingChanges,
   qelNavigationUi,
   qelRevealPathUi,
   qelOperations,

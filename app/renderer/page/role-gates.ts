@@ -49,7 +49,8 @@ function changesWhileWithheld(control: HTMLElement): Attributes {
   return [['aria-disabled', 'true'], readOnly];
 }
 
-function setAttributes(control: HTMLElement, attributes: Attributes): void {
+/** A null value removes the attribute. */
+export function setAttributes(control: HTMLElement, attributes: Attributes): void {
   for (const [name, value] of attributes) {
     if (value === null) control.removeAttribute(name);
     else control.setAttribute(name, value);

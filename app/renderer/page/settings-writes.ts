@@ -22,9 +22,11 @@ const ADMIN_MANAGED_SETTING_KEYS: ReadonlySet<string> = new Set([
   'retention',
 ]);
 
+export const ADMIN_REQUIRED_MESSAGE = 'Only administrators can change workstation settings.';
+
 const ADMIN_REQUIRED = {
   ok: false,
-  error: 'Only administrators can change workstation settings.',
+  error: ADMIN_REQUIRED_MESSAGE,
   code: 'ADMIN_REQUIRED',
 } as const;
 

@@ -1,4 +1,5 @@
 import type { PageContext } from './context.ts';
+import { el, setSwitch } from './elements.ts';
 import { onMarkup } from './markup.ts';
 import { onStateLoaded } from './workspace.ts';
 
@@ -45,10 +46,8 @@ export function setTheme(mode: string): void {
 }
 
 function showCompactCases(isCompact: boolean): void {
-  const toggle = document.getElementById('toggle-compact-cases');
-  toggle?.classList.toggle('on', isCompact);
-  if (toggle) toggle.ariaChecked = String(isCompact);
-  document.getElementById('allcases-table')?.classList.toggle('compact', isCompact);
+  setSwitch(el('toggle-compact-cases'), isCompact);
+  el('allcases-table').classList.toggle('compact', isCompact);
 }
 
 /** What the user chose holds for this page even if the host can't keep it. */

@@ -2,6 +2,7 @@ import type { BootstrapResult } from '../../src/shared/channels/workspace.ts';
 import type { PageContext } from './context.ts';
 import { createEvent } from './event.ts';
 import { associateInitialSetupInvestigator } from './first-administrator.ts';
+import { sessionToken } from './session.ts';
 import type { PageState } from './state.ts';
 import { redrawView } from './switch-view.ts';
 
@@ -57,6 +58,28 @@ export async function refreshAppStateAfterOpen(): Promise<void> {
   Object.assign(context.state, await readLists());
   stateLoaded.emit();
   await redrawView();
+}
+
+/** Reads the settings again. When that fails, the page's copy stays. */
+export async function refreshSettings(): Promise<void> {
+  const token = sessionToken();
+  try {
+    const settings = await context.api.settingsGet();
+    if (sessionToken() === token) adoptSettings(settings);
+  } catch (error) {
+    console.error('The settings could not be read again.', error);
+  }
+}
+
+/** Replaces the page's copy of the settings and emits `stateLoaded`, unless nothing differs. */
+export function adoptSettings(stored: PageState['settings']): void {
+  const { state } = context;
+  // The user may have changed these while the read was under way.
+  const { theme, compact_cases } = state.settings;
+  const settings = { ...stored, theme, compact_cases };
+  if (JSON.stringify({ ...state.settings, ...settings }) === JSON.stringify(state.settings)) return;
+  state.settings = settings;
+  stateLoaded.emit();
 }
 
 type Lists = Pick<PageState, 'cases' | 'archivedCount' | 'overdue' | 'overdueCount'>;

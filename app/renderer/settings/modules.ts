@@ -1,4 +1,8 @@
 import type { PageModule } from '../page/context.ts';
+import { qelSettingsShellUi } from './settings-shell.ts';
 
 /** The Settings view and its panes. */
-export const settingsModules: readonly PageModule[] = [];
+export const settingsModules: readonly PageModule[] = [
+  // One line for each pane.
+  qelSettingsShellUi,
+];
