@@ -121,40 +121,45 @@ async function buildFrom(sources) {
   ]);
 }
 
-/** Files of one room go into one bundle, since starting a process for each would take most of the time. */
-async function buildRooms(ending, folders, wanted) {
+/** Bundles the tests or benches. Returns the bundles' paths. */
+async function buildBundles(ending, folders, wanted) {
   const files = (await Promise.all(folders.map(filesBelow)))
     .flat()
     .filter(
       (file) => file.endsWith(ending) && (!wanted.length || wanted.some((part) => file.includes(part))),
     );
-  const rooms = new Map();
-  for (const file of files) rooms.set(roomOf(file), [...(rooms.get(roomOf(file)) ?? []), file]);
-  const bundleOf = (room) => join(buildFolder, `${room}${ending.replace('.ts', '.js')}`);
+  const bundles = new Map();
+  for (const file of files) {
+    const bundle = join(buildFolder, `${bundleNameOf(file)}${ending.replace('.ts', '.js')}`);
+    bundles.set(bundle, [...(bundles.get(bundle) ?? []), file]);
+  }
   await Promise.all(
-    [...rooms].map(([room, members]) => {
-      const contents = members.map((file) => `import './${file}';`).join('\n');
-      const stdin = { contents, resolveDir: root, sourcefile: room };
-      return build({ ...host, stdin, outfile: bundleOf(room) });
+    [...bundles].map(([outfile, sources]) => {
+      const contents = sources.map((file) => `import './${file}';`).join('\n');
+      return build({ ...host, stdin: { contents, resolveDir: root }, outfile });
     }),
   );
-  return [...rooms.keys()].map(bundleOf);
+  return [...bundles.keys()];
 }
 
-/** `app/src/db/cases/x.test.ts` belongs to `db-cases`, `tests/access/y.test.ts` to `tests-access`; a measurement stays alone. */
-function roomOf(file) {
-  if (file.endsWith('.bench.ts')) return basename(file, '.bench.ts');
+/**
+ * Quick tests share a bundle with their folder (`app/src/db/cases/x.test.ts` goes into `db-cases`), because starting
+ * a process takes longer than they do. Each file of `tests/` and each bench gets a bundle of its own.
+ */
+function bundleNameOf(file) {
+  if (file.startsWith('bench/')) return basename(file, '.bench.ts');
+  if (file.startsWith('tests/')) return file.replace('.test.ts', '').replaceAll('/', '-');
   const folders = dirname(file)
     .replace(/^app\/(src\/)?/, '')
     .split('/');
   return folders.slice(0, 2).join('-');
 }
 
-/** Builds what is asked for and answers the bundles to run. */
+/** Builds what is asked for and returns the bundles to run. */
 export async function buildProject(kind, wanted = []) {
   await buildApplication();
-  if (kind === 'tests') return buildRooms('.test.ts', ['app', 'tests', 'scripts'], wanted);
-  if (kind === 'bench') return buildRooms('.bench.ts', ['bench'], wanted);
+  if (kind === 'tests') return buildBundles('.test.ts', ['app', 'tests', 'scripts'], wanted);
+  if (kind === 'bench') return buildBundles('.bench.ts', ['bench'], wanted);
   return [];
 }
 

@@ -6,6 +6,7 @@ import { spawn } from 'node:child_process';
 import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { prepare } from './prepare.mjs';
 
 const runtime = await prepare({ forTests: true });
@@ -27,14 +28,8 @@ const temporary = await realpath(await mkdtemp(join(tmpdir(), 'kestrune-test-'))
 const environment = { ...process.env };
 for (const name of ['TMPDIR', 'TEMP', 'TMP', 'XDG_CONFIG_HOME', 'LOCALAPPDATA'])
   environment[name] = temporary;
-const runner = spawn(
-  runtime,
-  ['--enable-source-maps', '--test', '--test-timeout=600000', '--test-reporter=spec', ...bundles],
-  {
-    stdio: 'inherit',
-    env: environment,
-  },
-);
+const script = fileURLToPath(new URL('run-tests.mjs', import.meta.url));
+const runner = spawn(runtime, [script, ...bundles], { stdio: 'inherit', env: environment });
 const code = await new Promise((resolve) => runner.on('close', resolve));
 await rm(temporary, { recursive: true, force: true, maxRetries: 3 });
 process.exitCode = checked && code === 0 ? 0 : 1;

@@ -9,6 +9,10 @@ import { setTimeout as wait } from 'node:timers/promises';
 import puppeteer, { type Page } from 'puppeteer-core';
 import { readShownDialogs } from '../app/src/shell/dialogs/answers-from-file.ts';
 import { builtFile } from '../app/src/utils/build-folder.ts';
+import { stopClock } from './page-clock.ts';
+
+export { passTime, tick } from './page-clock.ts';
+export { settled } from './settled.ts';
 
 interface Options {
   /** Folders of an application that ran before; new ones if left out. */
@@ -66,7 +70,10 @@ export function launchHost(options: Options = {}) {
   };
 }
 
-/** Starts the application and waits for its page. It ends with the test, whatever becomes of the test. */
+/**
+ * Starts the application and waits for its page; the application ends with the test. In a test the page's clock
+ * stands still: a debounce, a toast or any other timer waits for `passTime`.
+ */
 export async function openApp(t: Pick<TestContext, 'after'>, options: Options = {}): Promise<RunningApp> {
   const host = launchHost(options);
   t.after(async () => {
@@ -83,6 +90,7 @@ export async function openApp(t: Pick<TestContext, 'after'>, options: Options = 
   if (!page) throw new Error('The window has no page.');
   // The plain page before it has no bridge.
   await page.waitForFunction('globalThis.qelApi && document.readyState === "complete"');
+  await stopClock(page);
   return {
     ...host,
     page,

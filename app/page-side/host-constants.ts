@@ -12,6 +12,8 @@ interface HostPort {
   /** Takes the next part of a `ShellMessage`: a long one arrives faster in parts. */
   take?(part: string, isLast: boolean): void;
   fileOf?(id: number): unknown;
+  /** How many requests wait for their answer. Only a debugger can reach this; the tests' `settled` does. */
+  countOpenRequests?(): number;
 }
 
 export {};

@@ -35,6 +35,7 @@ export function openHostLink(): HostLink {
     else settle(message);
   };
   hostPort.fileOf = (id) => asked.get(id)?.file;
+  hostPort.countOpenRequests = () => asked.size;
   keepWindowManners(tell);
 
   function settle(message: Exclude<ShellMessage, { kind: 'notice' }>): void {

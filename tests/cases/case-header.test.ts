@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isDeepStrictEqual } from 'node:util';
 import type { Page } from 'puppeteer-core';
 import type { CaseBundleCase } from '../../app/src/shared/cases/case-bundle.ts';
 import type { CasePatch } from '../../app/src/shared/cases/case-changes.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { passTime } from '../open-app.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { waitFor } from '../wait-for.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
@@ -14,17 +14,12 @@ declare const qelApi: QelApi;
 const textOf = (page: Page, selector: string) =>
   page.$eval(selector, (element) => (element.checkVisibility() ? (element.textContent ?? '').trim() : ''));
 
-/** Waits until the host has stored it so. */
+/** After a pause that is long enough for the tags to save themselves, the host has stored these values. */
 async function isStored(page: Page, caseId: number, expected: Partial<CaseBundleCase>) {
-  const read = async () => {
-    const bundle = await page.evaluate((id) => qelApi.caseGetBundle(id), caseId);
-    const members = Object.keys(expected) as (keyof CaseBundleCase)[];
-    return Object.fromEntries(members.map((member) => [member, bundle?.case[member]]));
-  };
-  for (let tries = 0; tries < 400 && !isDeepStrictEqual(await read(), expected); tries += 1) {
-    await new Promise((resolve) => setTimeout(resolve, 25));
-  }
-  assert.deepEqual(await read(), expected);
+  await passTime(page, 500);
+  const bundle = await page.evaluate((id) => qelApi.caseGetBundle(id), caseId);
+  const members = Object.keys(expected) as (keyof CaseBundleCase)[];
+  assert.deepEqual(Object.fromEntries(members.map((member) => [member, bundle?.case[member]])), expected);
 }
 
 const hasFocus = (page: Page, selector: string) =>

@@ -4,6 +4,7 @@ import type { Page } from 'puppeteer-core';
 import type { CaseBundle } from '../../app/src/shared/cases/case-bundle.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
+import { passTime } from '../open-app.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { waitFor } from '../wait-for.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
@@ -13,12 +14,12 @@ declare const qelApi: QelApi;
 const storedNotes = (page: Page, caseId: number) =>
   page.evaluate(async (id) => (await qelApi.caseGetBundle(id))?.notes, caseId);
 
-/** Waits until the host has stored a note so. */
+/** Pauses long enough for the notes to save themselves. */
+const pause = (page: Page) => passTime(page, 500);
+
+/** After a pause, the host has stored the note so. */
 async function isStored(page: Page, caseId: number, field: keyof CaseBundle['notes'], expected: string) {
-  for (let tries = 0; tries < 400; tries += 1) {
-    if ((await storedNotes(page, caseId))?.[field] === expected) return;
-    await new Promise((resolve) => setTimeout(resolve, 50));
-  }
+  await pause(page);
   assert.equal((await storedNotes(page, caseId))?.[field], expected);
 }
 
@@ -51,6 +52,7 @@ async function typeAfterOtherUser(
 ) {
   await page.evaluate((id, notes) => qelApi.notesUpdate(id, notes), caseId, theirs);
   await page.keyboard.sendCharacter(text);
+  await pause(page);
 }
 
 test('what is typed into a note is stored, and in the case in which it was typed', async (t) => {
@@ -96,7 +98,8 @@ test('what is typed into a note is stored, and in the case in which it was typed
     await goToEnd(page, '#intake-editor');
     await page.keyboard.type('!');
     assert.equal(await isShown(page, sign), false);
-    await page.waitForSelector(`${sign}:not([hidden])`);
+    await pause(page);
+    assert.equal(await isShown(page, sign), true);
     assert.equal((await storedNotes(page, accident))?.intake, '<div>Three!</div>');
     await page.keyboard.type('!');
     assert.equal(await isShown(page, sign), false);
@@ -135,6 +138,7 @@ test('what is typed into a note is stored, and in the case in which it was typed
     await page.click('#ntab-investigation');
     await page.focus('#investigation-editor');
     await page.keyboard.type('Ask the bank.');
+    await pause(page);
     const toast = await page.waitForSelector('.toast.error');
     assert.match((await toast?.evaluate((one) => one.textContent)) ?? '', /^Notes save failed: Archived/);
     assert.equal(await isShown(page, '#npane-investigation .notes-saved'), false);
@@ -160,6 +164,7 @@ test('what is typed into a note is stored, and in the case in which it was typed
       await qelApi.casePurge(id);
     }, accident);
     await page.keyboard.type('Too late');
+    await pause(page);
     await page.waitForFunction(() =>
       document.querySelector('#sidebar-case')?.textContent?.includes('No active'),
     );
@@ -204,6 +209,7 @@ test('a note that the host refuses keeps nobody in its case', async (t) => {
 
   await t.test('if it is as it was', async () => {
     await typeIntoArchivedCase();
+    await pause(page);
     await page.waitForSelector('.toast.error');
     await page.keyboard.press('Backspace');
     await openCase(page, 'Forklift');
@@ -365,6 +371,7 @@ test('a case without a conclusion says that it can’t be closed', async (t) => 
 
   await press(page, 'Control', 'a');
   await page.keyboard.press('Backspace');
+  await pause(page);
   await page.waitForSelector('#conclusion-block-banner', { visible: true });
   await page.keyboard.type('Who'); // Its editor has stayed.
   await openCase(page, 'Invoice');

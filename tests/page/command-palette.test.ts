@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { KeyInput, Page } from 'puppeteer-core';
 import type { CaseSummary } from '../../app/src/shared/cases/case-summary.ts';
+import { inBothThemes } from '../pictures.ts';
 import { findFlaws } from './find-flaws.ts';
 import { openPageTools } from './open-page-tools.ts';
 
@@ -46,12 +47,7 @@ test('the keyboard leads everywhere', async (t) => {
     await page.focus('#typing');
     await press(page, 'Control+k');
     assert.equal(await page.evaluate('document.activeElement.id'), 'cmd-palette-input');
-    for (const theme of ['light', 'dark']) {
-      await page.evaluate((mode) => {
-        document.documentElement.dataset.theme = mode;
-      }, theme);
-      assert.deepEqual(await findFlaws(page), [], theme);
-    }
+    await inBothThemes(page, async (theme) => assert.deepEqual(await findFlaws(page), [], theme));
     await page.keyboard.type('NIGHT');
     for (const key of ['ArrowUp', 'ArrowDown', 'ArrowDown', 'Enter']) await press(page, key);
     assert.deepEqual(await page.evaluate(() => opened), [8]);

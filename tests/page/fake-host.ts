@@ -5,13 +5,16 @@ import puppeteer from 'puppeteer-core';
 import type { PushEvents } from '../../app/src/shared/channels/events.ts';
 import type { PageMessage, ShellMessage } from '../../app/src/shared/page-messages.ts';
 import { findBrowser } from '../../app/src/shell/find-browser.ts';
+import { PORT_MARK } from '../../app/src/shell/page-link.ts';
 import { builtFile } from '../../app/src/utils/build-folder.ts';
+import { stopClock } from '../page-clock.ts';
 
 /** What the host answers on each channel; an error that it throws arrives as the host's refusal. */
 export type FakeAnswers = Record<string, (payload: Record<string, unknown>) => unknown>;
 
 const CONSTANTS = `
   const hostPort = globalThis.hostPort = {};
+  console.debug('${PORT_MARK}', hostPort);
   const hostBinding = (message) => void tellHost(message);
   const hostSizes = { minimumWidth: 0, minimumHeight: 0 };
   const hostMeta = { version: '1.0.0', productName: 'Kestrune', shortName: 'Kestrune', buildLabel: '' };
@@ -51,6 +54,7 @@ export async function openPageWith(t: Pick<TestContext, 'after'>, answers: FakeA
   });
   const bridge = readFileSync(builtFile('page-bridge.js'), 'utf8');
   await page.evaluateOnNewDocument(`{ ${CONSTANTS} ${bridge} }`);
+  await stopClock(page);
   await page.goto(pathToFileURL(builtFile('renderer', 'index.html')).href);
   return {
     page,

@@ -4,6 +4,7 @@ import type { Page } from 'puppeteer-core';
 import { VIEW_NAMES, VIEWS, type ViewName } from '../../app/renderer/page/view-table.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { addSampleCases } from '../cases/sample-cases.ts';
+import { inBothThemes } from '../pictures.ts';
 import { openSignedIn, signIn } from '../signed-in.ts';
 import { findFlaws } from './find-flaws.ts';
 
@@ -87,14 +88,11 @@ test('the views and the way to them', async (t) => {
 
   await t.test('in the smallest window, nothing of any view is cut, pale or nameless', async () => {
     await page.setViewport(SMALLEST_WINDOW);
-    for (const theme of ['dark', 'light']) {
-      await page.evaluate((mode) => {
-        document.documentElement.dataset.theme = mode;
-      }, theme);
-      for (const name of VIEW_NAMES) {
-        await goTo(page, name);
-        assert.deepEqual(await findFlaws(page), [], `${name}, ${theme}`);
-      }
+    for (const name of VIEW_NAMES) {
+      await goTo(page, name);
+      await inBothThemes(page, async (theme) =>
+        assert.deepEqual(await findFlaws(page), [], `${name}, ${theme}`),
+      );
     }
   });
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { FileJobProgressEvent } from '../../app/src/shared/channels/events.ts';
+import { inBothThemes } from '../pictures.ts';
 import { findFlaws } from './find-flaws.ts';
 import { openPageTools } from './open-page-tools.ts';
 
@@ -14,6 +15,7 @@ test('the user follows long work from anywhere in the page', async (t) => {
   });
   await page.setViewport({ width: 1100, height: 700 });
   await signInAs('officer');
+  await page.evaluate(() => tools.switchView('maps'));
 
   const importing = await page.evaluate(() =>
     tools.qelOperations.begin({
@@ -44,12 +46,7 @@ test('the user follows long work from anywhere in the page', async (t) => {
     assert.equal(await textOf('.operation-select .list-row-title'), 'Importing <b>files</b>');
     assert.equal(await textOf('.operation-percent'), '58%');
     assert.match((await textOf('#operation-steps')) ?? '', /7 of 12 - <i>CAM3.*\.mp4Hash and verifyReg/);
-    for (const theme of ['dark', 'light']) {
-      await page.evaluate((mode) => {
-        document.documentElement.dataset.theme = mode;
-      }, theme);
-      assert.deepEqual(await findFlaws(page), [], theme);
-    }
+    await inBothThemes(page, async (theme) => assert.deepEqual(await findFlaws(page), [], theme));
   });
 
   await t.test('the focus stays on a button while its row changes, and in the row when it goes', async () => {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
+import { passTime, settled } from '../open-app.ts';
 import { signIn, ADMIN as USER } from '../signed-in.ts';
 import { type FakeAnswers, type FakeHost, openPageWith } from './fake-host.ts';
 
@@ -51,6 +52,10 @@ const messageOn = async (page: Page): Promise<string> => {
   return banner?.evaluate((element) => element.textContent ?? '') ?? '';
 };
 
+const HOUR = 3_600_000;
+/** The fake host's clock. It starts before the page's, so an hour on the page's clock is enough for it too. */
+let hostTime = Date.now();
+
 const INACTIVE = 'Your session ended after 60 minutes of inactivity. Sign in to continue.';
 const ends: [
   what: string,
@@ -78,10 +83,13 @@ const ends: [
     'nobody has worked for an hour',
     INACTIVE,
     {
-      'auth:login': () => signedIn({ idleExpiresAt: Date.now() + 300 }),
+      'auth:login': () => signedIn({ idleExpiresAt: hostTime + HOUR }),
       'auth:getSession': () => ({ ok: false }),
     },
-    async () => {},
+    async ({ page }) => {
+      hostTime += HOUR;
+      await passTime(page, HOUR);
+    },
   ],
 ];
 for (const [what, message, answers, end] of ends) {
@@ -114,7 +122,7 @@ test('a session whose database does not close leaves only a restart', async (t) 
   await host.page.waitForSelector('#db-modal-confirm', { visible: true });
   await host.page.keyboard.press('Escape');
   await host.page.click('#db-modal-confirm');
-  await host.page.waitForFunction('true');
+  await settled(host.page);
   assert.equal(host.asked.at(-1), 'app:relaunch');
 });
 

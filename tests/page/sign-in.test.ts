@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
-import { newFolder, openApp } from '../open-app.ts';
+import { newFolder, openApp, passTime } from '../open-app.ts';
 import { ADMIN, addUser, openSignedIn, signOut } from '../signed-in.ts';
 import { waitFor } from '../wait-for.ts';
 
@@ -53,6 +53,7 @@ test('a new user sets up the application, keeps the codes, and comes back with o
   await fillIn(page, 'ada', (codes[2] ?? '').toLowerCase().replaceAll('-', ' '));
   await showsScreen(page, 'changepw');
   await fillIn(page, 'difference-1822', 'difference-1822');
+  await passTime(page, 2000); // The message of success shows for a moment.
   await showsScreen(page, 'codes');
   await page.waitForSelector('#auth-codes-skip:not([hidden])');
   const offer = await page.$eval('#auth-codes-renew-message', (message) => message.textContent);
