@@ -4,15 +4,12 @@
  */
 import { join } from 'node:path';
 import { prepareCaseDatabase } from '../../app/src/db/case-database.ts';
+import { createIntakeTransaction } from '../../app/src/db/intake-transaction.ts';
 import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
 import { removeOwnedDestination } from '../../app/src/utils/files/capture/candidates.ts';
 import { inspectFileIdentity } from '../../app/src/utils/files/capture/file-identity.ts';
 import { publishCapturedFiles } from '../../app/src/utils/files/capture/publish-captured-files.ts';
-import { captureIntakeOriginal } from '../../app/src/utils/files/intake/intake-original.ts';
-import {
-  registerVerifiedFiles,
-  verifiedFile,
-} from '../../app/src/utils/files/intake/register-verified-files.ts';
+import { takeInOriginal } from '../../app/src/utils/files/index.ts';
 import { runFileJob } from '../../app/src/utils/files/jobs/file-jobs.ts';
 import { createIntegrityStaging } from '../../app/src/utils/files/staging/integrity-staging.ts';
 import { createIntegrityPublicationJournal } from '../../app/src/utils/files/staging/publication-journal.ts';
@@ -26,24 +23,24 @@ const { unit } = prepareCaseDatabase(openSqliteDatabase(join(root, 'qel.sqlite')
 killAtChange(Number(moment));
 
 async function takeIn(): Promise<void> {
-  const intake = await captureIntakeOriginal({
-    sourcePath: selected,
+  const outcome = await takeInOriginal({
+    kind: 'file-intake',
+    db: createIntakeTransaction(unit),
+    dataDir: root,
+    caseId: 1,
+    source: { path: selected },
     finalPath,
-    context: { kind: 'file-intake', workspaceId: root, caseId: 1 },
     staging,
-    ...(moment === 'copying' && { onProgress: die }),
+    reportProgress: ({ bytesDone }) => bytesDone && moment === 'copying' && die(),
+    async revalidate() {},
+    assertCurrent() {},
+    register({ verifiedIntake }) {
+      unit.db.prepare('INSERT INTO evidence (case_id, path) VALUES (1, ?)').run(finalPath);
+      unit.addLog({ category: 'Intake', caseId: 1, meta: { verifiedIntake } });
+    },
+    receiptId: () => 'evidence:1',
   });
-  const published = await intake.publish();
-  await registerVerifiedFiles({
-    files: [verifiedFile(published)],
-    register: () =>
-      unit.runImmediateTransaction(() => {
-        unit.db.prepare('INSERT INTO evidence (case_id, path) VALUES (1, ?)').run(finalPath);
-        const verifiedIntake = { operationId: intake.operationId };
-        unit.addLog({ category: 'Intake', caseId: 1, meta: { verifiedIntake } });
-      }),
-  });
-  await intake.completeRegistration({ receiptId: 'evidence:1' });
+  if (outcome.status !== 'registered') throw outcome.error;
 }
 
 async function replaceExport(): Promise<void> {

@@ -14,6 +14,7 @@ import { createLegacyEntities } from './cases/legacy-entities.ts';
 import { createCasePurge } from './cases/purge/case-purge.ts';
 import { createRetentionSweep } from './cases/retention-sweep.ts';
 import { createEvidenceCustodyRepository } from './evidence/evidence-custody-repository.ts';
+import { createIntakeTransaction } from './intake-transaction.ts';
 import { mergeMembers } from './merge-members.ts';
 import { createPackagePaths } from './packages/package-paths.ts';
 import { purgeCasePlaybackCache } from './recon/case-playback-cache.ts';
@@ -40,6 +41,7 @@ export const createRepositories = (unit: CaseUnit) => {
     caseNumbers,
     createLegacyEntities(unit),
     createCaseGuards(unit),
+    createIntakeTransaction(unit),
     createPackagePaths(unit),
     createCaseTags(unit),
     createCaseEntities(unit),

@@ -11,7 +11,7 @@ const question = (createdAt = new Date(Date.now() + 60_000).toISOString()): Stag
   directory: `/staging/integrity/${OPERATION}`,
   candidates: [`/data/evidence/.qel-copy-${CAPTURE}-0.partial`],
   journal: {
-    context: { caseId: 1 },
+    context: { caseId: 1, workspaceId: '/data' },
     entries: [{ finalPath: FINAL }],
     createdAt,
   } as unknown as PublicationJournalRecord,
@@ -29,6 +29,13 @@ type Opened = ReturnType<typeof open>;
 
 const inColumn = (table: string, column: string, value: string) => (opened: Opened) =>
   opened.db.prepare(`INSERT INTO ${table} (case_id, ${column}) VALUES (1, ?)`).run(value);
+const inStatement =
+  (path: string) =>
+  ({ db }: Opened) =>
+    db
+      .prepare(`INSERT INTO case_statements (case_id, statement_number, provider_name, title, recorded_at, created_by, created_at, updated_at, original_relative_path)
+        VALUES (1, 1, '', '', '', '', '', '', ?)`)
+      .run(path);
 const inVehicles =
   (value: string) =>
   ({ db }: Opened) =>
@@ -80,6 +87,8 @@ describe('of an intake the database can say that it was', () => {
       inLog('Case', `{"entityPhotoRevision":{"version":1,"current":${intake}}}`),
     ],
     ['found', 'by the file’s own path', inColumn('evidence', 'path', FINAL)],
+    ['found', 'by a statement’s relative path', inStatement('evidence/photo.jpg')],
+    ['found', 'by a relative path with backslashes', inStatement('evidence\\photo.jpg')],
     ['missing', 'when there is neither', inColumn('evidence', 'path', '/data/other/photo.jpg')],
     ['missing', 'when another kind of row names it', inLog('Export', intake)],
     ['unknown', 'when the case is younger than it', () => {}, question('2020-01-01T00:00:00.000Z')],

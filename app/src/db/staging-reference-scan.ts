@@ -2,28 +2,15 @@ import { basename } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { QelError } from '../shared/errors.ts';
-import { readRecord } from '../shared/values/read.ts';
-import { isSamePath } from '../utils/files/capture/candidates.ts';
-import { isDescendantPath } from '../utils/files/paths.ts';
-import type {
-  PublicationJournalRecord,
-  StagingAnswer,
-  StagingQuestion,
-} from '../utils/files/staging/staging-types.ts';
-
-/** Every column that keeps the path of a file. */
-export const PATH_COLUMNS = {
-  evidence: ['path', 'image_path', 'attachment_path'],
-  case_people: ['photo_original_path'],
-  case_assets: ['photo_original_path'],
-  case_alarms: ['photo_original_path'],
-  packages: ['file_path'],
-  recon_sources: ['file_path'],
-  recon_clips: ['file_path'],
-  case_statements: ['original_relative_path', 'pdf_relative_path', 'signed_copy_relative_path'],
-  case_map_artifacts: ['png_relative_path'],
-  case_map_plan_revisions: ['source_relative_path'],
-} as const;
+import {
+  isDescendantPath,
+  isSamePath,
+  type PublicationJournalRecord,
+  type StagingAnswer,
+  type StagingQuestion,
+} from '../utils/files/index.ts';
+import { INTAKE_AUDIT_ROWS, recordsIntake } from './intake-transaction.ts';
+import { namesPath, PATH_COLUMNS, pathParameters } from './path-columns.ts';
 
 /** The members of vehicles and of audit metadata that hold a path. */
 const PATH_MEMBERS: ReadonlySet<string> = new Set([
@@ -34,7 +21,7 @@ const PATH_MEMBERS: ReadonlySet<string> = new Set([
 ]);
 
 const WINDOW_ROWS = 2048;
-/** A case's vehicles come with their photos. */
+/** Smaller, since a case's row holds its vehicles' thumbnails. */
 const WINDOW_CASES = 32;
 const RANDOM_ID = /[0-9a-f]{8}-[0-9a-f-]{27}/i;
 
@@ -55,13 +42,13 @@ interface Findings {
   isRegistered: boolean;
 }
 
-/** The code is all that the log learns. */
+/** Only the code reaches the log. */
 const unresolved = (code: string, cause?: unknown): QelError =>
   new QelError(code, 'Staging references could not be checked. The folder was kept.', { cause });
 
 /**
  * Tells whether the open case database names an operation's folder or one of its candidates, and whether its intake
- * was registered. Their names hold a random id, and so does every form of a path to them: no recorded path is opened.
+ * was registered. It searches for the random id in their names, so no recorded path has to be opened.
  * Throws when the database changes meanwhile.
  */
 export async function scanIntegrityStagingReferences(
@@ -107,7 +94,7 @@ function* windowsOf(db: Database, table: string, count: number): Generator<RowRa
   }
 }
 
-/** Another database, or one that was begun anew, can't tell that an intake was never registered. */
+/** A replaced or reset database can't prove that an older intake was never registered. */
 const knewCaseBefore = (db: Database, { context, createdAt }: PublicationJournalRecord): boolean =>
   db.prepare('SELECT 1 FROM logs WHERE case_id = ? AND ts < ? LIMIT 1').get(context.caseId, createdAt) !==
   undefined;
@@ -119,18 +106,18 @@ function searchesFor(db: Database, { directory, candidates, journal }: StagingQu
   );
   const outputs = journal?.entries.map(({ finalPath }) => finalPath) ?? [];
   const given = {
-    outputs: JSON.stringify(outputs),
+    ...pathParameters(journal?.context.workspaceId ?? '', outputs),
     ...Object.fromEntries(ids.map((id, index) => [`id${index}`, id])),
   };
   const inWindow = 'rowid > @after AND rowid <= @last';
   const namesTarget = (column: string) =>
     ids.map((_id, index) => `instr(lower(${column}), @id${index})`).join(' OR ');
-  const isOutput = (column: string) => `${column} IN (SELECT value FROM json_each(@outputs))`;
 
-  const inColumns = Object.entries(PATH_COLUMNS).map(([table, columns]): Search => {
+  const inColumns = PATH_COLUMNS.map((pathColumns): Search => {
+    const { table, columns } = pathColumns;
     const query = db.prepare<object, Findings>(`
       SELECT max(${columns.map(namesTarget).join(' OR ')}) AS isReferenced,
-        max(${columns.map(isOutput).join(' OR ')}) AS isRegistered
+        max(${namesPath(pathColumns)}) AS isRegistered
       FROM ${table} WHERE ${inWindow}`);
     return { table, look: (rows) => query.get({ ...given, ...rows }) };
   });
@@ -166,11 +153,11 @@ function searchesFor(db: Database, { directory, candidates, journal }: StagingQu
     ...inColumns,
     aroundTargets,
     inJson('cases', 'vehicles_json', 'TRUE', WINDOW_CASES),
-    inJson('logs', 'meta_json', "category IN ('Intake', 'Custody', 'Case')", WINDOW_ROWS),
+    inJson('logs', 'meta_json', INTAKE_AUDIT_ROWS, WINDOW_ROWS),
   ];
 }
 
-/** Text in the database may be written with escapes, so only its values tell. */
+/** Parses the JSON, since escapes can hide an id from a text search. */
 function readMetadata(text: string, ids: readonly string[], operationId: string): Findings {
   let isReferenced = false;
   let value: unknown;
@@ -183,10 +170,5 @@ function readMetadata(text: string, ids: readonly string[], operationId: string)
   } catch (error) {
     throw unresolved('invalid_reference_metadata', error);
   }
-  const change = readRecord(value);
-  const photo = readRecord(readRecord(change.entityPhotoRevision).current);
-  const isRegistered = [change, photo].some(
-    ({ verifiedIntake }) => readRecord(verifiedIntake).operationId === operationId,
-  );
-  return { isReferenced, isRegistered };
+  return { isReferenced, isRegistered: recordsIntake(value, operationId) };
 }

@@ -3,7 +3,7 @@ import type { EntityPhotoType } from '../../shared/cases/entity-photo.ts';
 import { QelError } from '../../shared/errors.ts';
 import { readVerifiedIntake, type VerifiedIntake } from '../../shared/evidence/verified-intake.ts';
 import { readJsonList } from '../json-columns.ts';
-import { PATH_COLUMNS } from '../staging-reference-scan.ts';
+import { PATH_COLUMNS } from '../path-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { MAX_AUDIT_METADATA_BYTES } from '../workstream/audit-log.ts';
 import { createPhotoPlaces, type EntityPhoto, type StoredPhoto } from './photo-places.ts';
@@ -63,8 +63,8 @@ export function createEntityPhotos({
   addLog,
 }: CaseUnit): EntityPhotos {
   const places = createPhotoPlaces(db);
-  const inUse = Object.entries({ ...PATH_COLUMNS, cases: ['vehicles_json'] }).map(
-    ([table, columns]) =>
+  const inUse = [...PATH_COLUMNS, { table: 'cases', columns: ['vehicles_json'] }].map(
+    ({ table, columns }) =>
       `EXISTS (SELECT 1 FROM ${table} WHERE ${columns.map((column) => `instr(${column}, @name)`).join(' OR ')})`,
   );
   const findUse = db.prepare<[{ readonly name: string }], 0 | 1>(`SELECT ${inUse.join(' OR ')}`).pluck();

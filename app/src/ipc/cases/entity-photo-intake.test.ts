@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { describe, test } from 'node:test';
 import { BLUE, bytesOf, RED } from '../../../../tests/cases/photos.ts';
 import { openQelDb } from '../../db/qel-db.ts';
+import type { FileJobProgressEvent } from '../../shared/channels/events.ts';
 import { getIntegrityStaging } from '../../utils/files/staging/integrity-staging.ts';
 import { intakeEntityPhoto, type PhotoRequest, removeEntityPhoto } from './entity-photo-intake.ts';
 
@@ -61,6 +62,36 @@ test('a file that another record names outlives its photo', async () => {
   db.db.prepare('INSERT INTO case_people (case_id, photo_original_path) VALUES (1, ?)').run(path);
   assert.equal((await removeEntityPhoto(request)).cleanupIncomplete, true);
   assert.deepEqual(photos(), [path]);
+});
+
+test('progress runs forward through the steps, with the bytes copied', async () => {
+  const { request } = openCase();
+  const reports: Partial<FileJobProgressEvent>[] = [];
+  const operation = { ...request.operation, reportProgress: reports.push.bind(reports) };
+  await intakeEntityPhoto({ ...request, operation }, RED, 'red.png');
+  const percents = reports.flatMap(({ progress }) => progress ?? []);
+  assert.deepEqual(
+    percents,
+    percents.toSorted((one, other) => one - other),
+  );
+  const size = bytesOf(RED).length;
+  assert.deepEqual(
+    reports.findLast(({ bytesDone }) => bytesDone),
+    {
+      currentStep: 'Saving verified original',
+      progress: 75,
+      bytesDone: size,
+      totalBytes: size,
+    },
+  );
+});
+
+test('a photo is not stored behind a link', { skip: process.platform === 'win32' }, async () => {
+  const { request } = openCase();
+  const elsewhere = fs.mkdtempSync(join(tmpdir(), 'elsewhere-'));
+  fs.symlinkSync(elsewhere, request.evidenceRoot);
+  await assert.rejects(intakeEntityPhoto(request, RED, 'red.png'), { code: 'ENTITY_PHOTO_STORAGE' });
+  assert.deepEqual(fs.readdirSync(elsewhere), []);
 });
 
 describe('a photo is refused, and nothing changes', () => {

@@ -5,14 +5,17 @@ import type { EntityPhotoUpdate } from '../../db/cases/entity-photos.ts';
 import type { QelDb } from '../../db/qel-db.ts';
 import type { ChangedPhoto, PhotoOwner } from '../../shared/cases/entity-photo.ts';
 import { messageOf, QelError } from '../../shared/errors.ts';
-import { isoNow } from '../../shared/values/time.ts';
-import { throwIfAborted } from '../../utils/files/cancellation.ts';
-import { registerVerifiedFiles, verifiedFile } from '../../utils/files/intake/register-verified-files.ts';
-import type { FileOperation } from '../../utils/files/jobs/job-types.ts';
+import {
+  type FileOperation,
+  type IntakeProgress,
+  takeInOriginal,
+  throwIfAborted,
+} from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
+import { validateCanonicalManagedPath } from '../../utils/storage/managed-storage.ts';
 import { decodeEntityPhotoDataUrl, photoInvalid } from './decode-photo.ts';
 import { entityPhotoFolder, removeFormerOriginal } from './entity-photo-storage.ts';
-import { captureReceivedPhoto } from './received-photo.ts';
+import { makeThumbnail } from './photo-thumbnail.ts';
 
 export interface PhotoRequest {
   readonly db: QelDb;
@@ -20,11 +23,19 @@ export interface PhotoRequest {
   readonly evidenceRoot: string;
   readonly dataDir: string;
   readonly operation: Pick<FileOperation, 'signal' | 'reportProgress'>;
-  /** Refuses once the request may not go on; answers who acts. */
+  /** Throws once the request may not go on; returns the actor. */
   assertCurrent(): string;
-  /** The same where it may wait. */
+  /** The same check, where it may wait. */
   revalidate(): Promise<unknown>;
 }
+
+/** The part of the progress bar that each intake step fills, under the photo's own name for the step. */
+const STEPS: Readonly<Record<IntakeProgress['currentStep'], [name: string, from: number, to: number]>> = {
+  'Checking uploaded original': ['Checking uploaded original', 0, 30],
+  'Capturing original': ['Saving verified original', 40, 75],
+  'Publishing original': ['Saving verified original', 75, 75],
+  'Verifying saved original': ['Verifying saved original', 80, 80],
+};
 
 /** Takes in a photo from the page and gives it to its owner, in place of a former one. */
 export async function intakeEntityPhoto(
@@ -32,66 +43,72 @@ export async function intakeEntityPhoto(
   originalDataUrl: unknown,
   givenName: unknown,
 ): Promise<ChangedPhoto> {
-  const { owner, dataDir, operation } = request;
+  const { db, owner, dataDir, operation, revalidate } = request;
   const { caseId, entityType, entityKey } = owner;
   const { signal, reportProgress } = operation;
-  const startedAt = isoNow();
   const change = beginPhotoChange(request);
-  const photo = decodeEntityPhotoDataUrl(originalDataUrl);
+  const { bytes, extension, mimeType } = decodeEntityPhotoDataUrl(originalDataUrl);
   const originalName = readPhotoName(givenName);
-  const { intake, thumbnail } = await captureReceivedPhoto(photo, {
-    finalPath: join(change.folder, `${randomUUID()}${photo.extension}`),
-    context: { kind: 'entity-photo', workspaceId: dataDir, caseId, entityId: `${entityType}:${entityKey}` },
-    operation,
-    revalidate: change.revalidate,
-  });
-  const { finalPath, hash, sizeBytes, operationId } = intake;
-
-  const register = () =>
-    change.store({
-      thumbnail,
-      originalPath: finalPath,
-      originalName,
-      originalHash: hash,
-      originalMime: photo.mimeType,
-      originalSize: sizeBytes,
-      verifiedIntake: {
-        version: 1,
-        sha256: hash,
-        sizeBytes,
-        startedAt,
-        completedAt: isoNow(),
-        operationId,
-        sourceKind: 'received_upload_bytes',
-      },
-    });
-  let stored: Pick<ChangedPhoto, 'vehiclesRevision'>;
-  try {
-    const published = await intake.publish();
-    reportProgress({ currentStep: 'Verifying saved original', progress: 80 });
-    const files = [verifiedFile(published)];
-    stored = await registerVerifiedFiles({ files, register, signal, revalidate: change.revalidate });
-  } catch (error) {
-    await intake.discard(error);
-    throw error;
+  // Checked from the data folder down, since the evidence root may not exist yet.
+  if (!validateCanonicalManagedPath(dataDir, change.folder).ok) {
+    throw new QelError('ENTITY_PHOTO_STORAGE', 'Entity photo storage could not be safely verified.');
   }
+
+  let thumbnail = '';
+  const outcome = await takeInOriginal({
+    kind: 'entity-photo',
+    db,
+    dataDir,
+    caseId,
+    entityId: `${entityType}:${entityKey}`,
+    source: {
+      bytes,
+      extension,
+      async inspect(path, tempFolder) {
+        reportProgress({ currentStep: 'Preparing reference photo', progress: null });
+        thumbnail = await makeThumbnail(path, tempFolder, signal);
+      },
+    },
+    finalPath: join(change.folder, `${randomUUID()}${extension}`),
+    signal,
+    reportProgress({ currentStep, progress = 0, ...byteCounts }) {
+      const [name, from, to] = STEPS[currentStep];
+      reportProgress({
+        currentStep: name,
+        progress: Math.round(from + ((to - from) * progress) / 100),
+        ...byteCounts,
+      });
+    },
+    revalidate,
+    assertCurrent: change.check,
+    register: ({ path, sha256, sizeBytes, verifiedIntake }) =>
+      change.store({
+        thumbnail,
+        originalPath: path,
+        originalName,
+        originalHash: sha256,
+        originalMime: mimeType,
+        originalSize: sizeBytes,
+        verifiedIntake,
+      }),
+    receiptId: () => `entity:${caseId}:${entityType}:${entityKey}`,
+  });
+  if (outcome.status !== 'registered') throw outcome.error;
   reportProgress({ currentStep: 'Finishing photo registration', progress: 95 });
-  const receiptId = `entity:${caseId}:${entityType}:${entityKey}`;
-  const cleanupIncomplete = await change.cleanUp(() =>
-    intake.completeRegistration({ receiptId, receiptHash: hash }),
-  );
-  return { committed: true, thumbnailDataUrl: thumbnail, cleanupIncomplete, ...stored };
+  const cleanupIncomplete = !change.removeFormer() || outcome.cleanupIncomplete;
+  return { committed: true, thumbnailDataUrl: thumbnail, cleanupIncomplete, ...outcome.result };
 }
 
 export async function removeEntityPhoto(request: PhotoRequest): Promise<ChangedPhoto> {
   const change = beginPhotoChange(request);
-  await change.revalidate();
-  const stored = change.store(null);
-  return { committed: true, cleanupIncomplete: await change.cleanUp(), ...stored };
+  await request.revalidate();
+  // Durable, or a power cut could bring back a record whose file is already deleted.
+  const stored = request.db.runDurableTransaction(() => change.store(null));
+  return { committed: true, cleanupIncomplete: !change.removeFormer(), ...stored };
 }
 
-/** Remembers the photo as it is now: whoever changes it meanwhile has changed it first. */
-function beginPhotoChange({ db, owner, evidenceRoot, operation, assertCurrent, revalidate }: PhotoRequest) {
+/** Remembers the current photo, so that `check` can refuse when another request has changed it. */
+function beginPhotoChange({ db, owner, evidenceRoot, operation, assertCurrent }: PhotoRequest) {
   const { caseId, entityType, entityKey } = owner;
   const { signal } = operation;
   const read = () => db.readEntityPhoto(caseId, entityType, entityKey);
@@ -116,43 +133,33 @@ function beginPhotoChange({ db, owner, evidenceRoot, operation, assertCurrent, r
   return {
     folder,
 
-    async revalidate(): Promise<void> {
-      await revalidate();
-      check();
+    check,
+
+    /** Call it inside a transaction. */
+    store(update: EntityPhotoUpdate | null): Pick<ChangedPhoto, 'vehiclesRevision'> {
+      db.setCaseEntityPhoto(caseId, entityType, entityKey, update, check());
+      return entityType === 'vehicle' ? { vehiclesRevision: db.readVehiclesRevision(caseId) } : {};
     },
 
-    store: (update: EntityPhotoUpdate | null): Pick<ChangedPhoto, 'vehiclesRevision'> =>
-      db.runDurableTransaction(() => {
-        db.setCaseEntityPhoto(caseId, entityType, entityKey, update, check());
-        if (entityType !== 'vehicle') return {};
-        return { vehiclesRevision: db.readVehiclesRevision(caseId) };
-      }),
-
-    /** Removes the former original, and does the caller's last step. Answers whether anything is left: the change stands. */
-    async cleanUp(lastStep?: () => Promise<void>): Promise<boolean> {
-      const removeFormer = () => {
-        if (!former.originalPath) return;
+    /** Returns whether the former original is gone. A failure doesn't undo the committed change. */
+    removeFormer(): boolean {
+      if (!former.originalPath) return true;
+      try {
         throwIfAborted(signal, 'The former photo was kept.');
         assertCurrent();
         removeFormerOriginal(db, folder, former.originalPath);
-      };
-      let isIncomplete = false;
-      for (const step of [removeFormer, lastStep]) {
-        try {
-          await step?.();
-        } catch (error) {
-          isIncomplete = true;
-          logFor('case-ipc').warn('Entity photo cleanup failed.', { caseId, error: messageOf(error) });
-        }
+        return true;
+      } catch (error) {
+        logFor('case-ipc').warn('Entity photo cleanup failed.', { caseId, error: messageOf(error) });
+        return false;
       }
-      return isIncomplete;
     },
   };
 }
 
 const photoChanged = (message: string) => new QelError('ENTITY_PHOTO_CHANGED', message);
 
-/** The name that the file had with its user, whatever system that is. */
+/** The base name of the user's file; `win32` knows both separators. */
 function readPhotoName(given: unknown): string {
   const name = typeof given === 'string' ? win32.basename(given) : 'photo';
   if (name && Buffer.byteLength(name) <= 1024 && !/[^ -\uffff]/.test(name)) return name;

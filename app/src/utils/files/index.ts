@@ -11,16 +11,20 @@ export * from './capture/destination-names.ts';
 export * from './capture/file-identity.ts';
 export * from './capture/leased-capture.ts';
 export * from './capture/publish-captured-files.ts';
+// Paths, names and folders
+export * from './disk-full.ts';
 export * from './durable-json.ts';
 export * from './failure-flags.ts';
 export * from './file-job-authority.ts';
-// Paths, names and folders
 export * from './folders.ts';
 export * from './free-bytes.ts';
 export * from './hash-file-path.ts';
+export type { IntakeKind } from './intake/intake-kinds.ts';
 // Taking originals in
 export * from './intake/intake-operation.ts';
+export type * from './intake/intake-types.ts';
 export * from './intake/register-verified-files.ts';
+export * from './intake/take-in-original.ts';
 export { cancelFileJob, hasActiveFileJobs, onFileJobEvent } from './jobs/active-jobs.ts';
 export * from './jobs/background-copies.ts';
 export * from './jobs/file-jobs.ts';

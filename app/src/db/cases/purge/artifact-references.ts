@@ -3,6 +3,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { codeOf, QelError } from '../../../shared/errors.ts';
 import { targetPathKey } from '../../../utils/files/paths.ts';
+import { PATH_COLUMNS } from '../../path-columns.ts';
 
 /** From so many references on, a folder is listed once instead of asked for each of them. */
 const LIST_FOLDER_MIN_REFERENCES = 16;
@@ -13,27 +14,22 @@ export interface ArtifactReferenceIndex {
   assertNoOverlap(paths: readonly string[]): void;
 }
 
-/** Every path that a record of another case names; a vehicle has its photo inside the case's row. */
-const RECORDED_PATHS = `
-  SELECT path FROM evidence WHERE case_id <> :caseId
-  UNION SELECT image_path FROM evidence WHERE case_id <> :caseId
-  UNION SELECT attachment_path FROM evidence WHERE case_id <> :caseId
-  UNION SELECT file_path FROM packages WHERE case_id <> :caseId
-  UNION SELECT photo_original_path FROM case_people WHERE case_id <> :caseId
-  UNION SELECT photo_original_path FROM case_assets WHERE case_id <> :caseId
-  UNION SELECT photo_original_path FROM case_alarms WHERE case_id <> :caseId
-  UNION SELECT source.file_path FROM recon_sources source JOIN recon_sessions session ON session.id = source.session_id
-    WHERE session.case_id <> :caseId
-  UNION SELECT clip.file_path FROM recon_clips clip JOIN recon_sessions session ON session.id = clip.session_id
-    WHERE session.case_id <> :caseId
-  UNION SELECT json_extract(vehicles_json, vehicle.fullkey || '.photoOriginalPath')
-    FROM cases JOIN json_each(nullif(trim(vehicles_json), '')) vehicle WHERE cases.id <> :caseId`;
+const RECORDED_PATHS = [
+  ...PATH_COLUMNS.flatMap(({ table, columns, isRelative, caseId }) =>
+    columns.map((column) => {
+      const path = isRelative ? `:dataDir || '/' || nullif(replace(trim(${column}), '\\', '/'), '')` : column;
+      return `SELECT ${path} FROM ${table} WHERE ${caseId} <> :caseId`;
+    }),
+  ),
+  `SELECT json_extract(vehicles_json, vehicle.fullkey || '.photoOriginalPath')
+    FROM cases JOIN json_each(nullif(trim(vehicles_json), '')) vehicle WHERE cases.id <> :caseId`,
+].join(' UNION ');
 
 /** Indexes what every case but this one uses; with 0, what any case uses. */
 export function createArtifactReferenceIndex(db: Database, caseId: number): ArtifactReferenceIndex {
-  const recorded = db.prepare<[{ readonly caseId: number }], unknown>(RECORDED_PATHS).pluck();
+  const recorded = db.prepare<object, unknown>(RECORDED_PATHS).pluck();
   const paths = recorded
-    .all({ caseId })
+    .all({ caseId, dataDir: dirname(db.name) })
     .filter((path): path is string => typeof path === 'string' && !!path.trim());
 
   /** The recorded path of each reference by the key of its real one, and by the key of each folder above. */

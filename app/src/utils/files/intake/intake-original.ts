@@ -38,7 +38,7 @@ export interface IntakeRequest extends Pick<FileJobOptions, 'signal' | 'operatio
   readonly context: PublicationContext;
   /** The caller's own checks, made again before the original gets its final name. */
   readonly revalidate?: () => Promise<void>;
-  readonly staging?: IntegrityStaging;
+  readonly staging?: Pick<IntegrityStaging, 'begin'>;
 }
 
 /** A verified copy of a selected original. It stays hidden until its caller has decided to keep it. */

@@ -81,6 +81,16 @@ describe('nothing is registered', () => {
   }
 });
 
+test('a registration without a baseline, or declared asynchronous, is refused before it begins', async () => {
+  const register = () => assert.fail('It was registered.');
+  for (const fault of [{ sha256: 'abc' }, { sizeBytes: -1 }, { sizeBytes: 0.5 }, { path: 'photo.jpg' }]) {
+    const files = [{ ...readBack(), ...fault }];
+    await assert.rejects(registerVerifiedFiles({ files, register }), /a recorded baseline and byte count/);
+  }
+  const asynchronous = { files: [readBack()], register: async () => register() };
+  await assert.rejects(registerVerifiedFiles(asynchronous), /a synchronous database transaction/);
+});
+
 test('a transaction that may still go on is neither reported as done nor as undone', async () => {
   const register = () => Promise.reject(new Error('Nobody waits for this.'));
   await assert.rejects(registerVerifiedFiles({ files: [readBack()], register }), {

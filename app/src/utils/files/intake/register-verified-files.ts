@@ -1,4 +1,7 @@
+import { isAbsolute } from 'node:path';
+import { types } from 'node:util';
 import { QelError } from '../../../shared/errors.ts';
+import { isSha256 } from '../../../shared/values/hash.ts';
 import { throwIfAborted } from '../cancellation.ts';
 import type { PublishedCapture } from '../capture/captures.ts';
 import { assertFileIdentity, type FileIdentityRecord } from '../capture/file-identity.ts';
@@ -62,8 +65,14 @@ export async function registerVerifiedFiles<Result>({
   signal,
   revalidate,
 }: Registration<Result>): Promise<Result> {
+  if (types.isAsyncFunction(register)) {
+    throw new TypeError('Verified registration requires a synchronous database transaction.');
+  }
   if (!files.length || files.length > MAX_FILES) {
     throw new TypeError('Verified registration requires a bounded file list.');
+  }
+  if (!files.every(hasBaseline)) {
+    throw new TypeError('Verified registration requires a recorded baseline and byte count for each file.');
   }
   const assertWanted = () => throwIfAborted(signal, 'File registration was canceled.');
   const authority = getFileJobAuthority();
@@ -89,6 +98,13 @@ export async function registerVerifiedFiles<Result>({
     lease.release();
   }
 }
+
+const hasBaseline = ({ path, sha256, sizeBytes, readbackIdentity }: VerifiedFile): boolean =>
+  isAbsolute(path) &&
+  isSha256(String(sha256).toLowerCase()) &&
+  Number.isSafeInteger(sizeBytes) &&
+  sizeBytes >= 0 &&
+  (!readbackIdentity || (readbackIdentity.identity.exists && readbackIdentity.stamp !== null));
 
 async function isAsRecorded(file: VerifiedFile, signal: AbortSignal | undefined): Promise<boolean> {
   const { path, sha256, sizeBytes, readbackIdentity } = file;

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { readList, readRecord } from '../../../shared/values/read.ts';
+import { INTAKE_KINDS } from '../intake/intake-kinds.ts';
 import { readOwner } from './owner-record.ts';
 import { readPlainFile } from './read-plain-file.ts';
 import type { PublicationJournalRecord, PublicationPhase, PublicationPointer } from './staging-types.ts';
@@ -8,15 +9,6 @@ import type { PublicationJournalRecord, PublicationPhase, PublicationPointer } f
 export const JOURNAL_FILE = 'publication.json';
 export const MAX_JOURNAL_BYTES = 4 * 1024 * 1024;
 export const MAX_JOURNAL_ENTRIES = 2048;
-
-/** The kinds of journal whose registration names the operation in its audit row. */
-const INTAKE_KINDS: ReadonlySet<unknown> = new Set([
-  'file-intake',
-  'digital-evidence-intake',
-  'custody-photo-intake',
-  'custody-attachment-intake',
-  'entity-photo',
-]);
 
 const NEXT_PHASES: Readonly<Record<PublicationPhase, readonly PublicationPhase[]>> = {
   declared: ['prepared', 'abandoned'],
@@ -27,7 +19,8 @@ const NEXT_PHASES: Readonly<Record<PublicationPhase, readonly PublicationPhase[]
   abandoned: [],
 };
 
-export const isIntake = ({ context }: PublicationJournalRecord): boolean => INTAKE_KINDS.has(context.kind);
+export const isIntake = ({ context }: PublicationJournalRecord): boolean =>
+  Object.hasOwn(INTAKE_KINDS, context.kind);
 
 /**
  * The journal of an operation folder, or null for one that its owner record doesn't vouch for. An intake's may be one

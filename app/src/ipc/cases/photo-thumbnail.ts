@@ -1,0 +1,23 @@
+import { createPdfImageDataUri } from '../../media/pdf-image-derivative-service.ts';
+import { QelError } from '../../shared/errors.ts';
+import { throwIfAborted } from '../../utils/files/index.ts';
+
+const THUMBNAIL = {
+  profiles: [3, 5, 7, 10].map((quality) => ({ longestEdge: 1280, quality })),
+  /** The data URL of a JPEG of 1 MiB. */
+  maxDataUriBytes: Math.ceil((1024 * 1024) / 3) * 4 + 32,
+};
+
+/** Returns a JPEG data URL. */
+export async function makeThumbnail(path: string, tempRoot: string, signal: AbortSignal): Promise<string> {
+  try {
+    return await createPdfImageDataUri(path, { ...THUMBNAIL, tempRoot, signal });
+  } catch (cause) {
+    throwIfAborted(signal, 'Photo intake was canceled.');
+    throw new QelError(
+      'ENTITY_PHOTO_DERIVATIVE_FAILED',
+      'The reference photo could not be prepared. Try another image or contact support.',
+      { cause },
+    );
+  }
+}
