@@ -18,6 +18,7 @@ import { qelNotesToolbarUi } from './notes-toolbar.ts';
 import { qelPartyChanges } from './party-changes.ts';
 import { qelPartyDetailsUi } from './party-details.ts';
 import { qelPeopleAssetsUi } from './people-assets.ts';
+import { qelPurgeCaseUi } from './purge-case.ts';
 import { qelWorkstreamPanelUi } from './workstream-panel.ts';
 
 /** The case lists and the case workspace. */
@@ -40,6 +41,7 @@ export const caseModules: readonly PageModule[] = [
   qelCaseWizardUi,
   qelEditCaseDetailsUi,
   qelCloseCaseUi,
+  qelPurgeCaseUi,
   qelDashboardCasesUi,
   qelAllCasesUi,
 ];

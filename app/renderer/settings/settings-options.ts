@@ -12,7 +12,7 @@ export interface LocationEntry {
 
 const firstText = (...values: readonly unknown[]): string => values.map(readText).find(Boolean) ?? '';
 
-function normalizeLocationEntry(stored: unknown): LocationEntry | null {
+export function normalizeLocationEntry(stored: unknown): LocationEntry | null {
   const given = typeof stored === 'object' ? readRecord(stored) : { value: stored };
   const ownCode = firstText(given.code, given.abbr, given.shortCode);
   const ownName = firstText(given.name, given.label, given.title);

@@ -27,3 +27,6 @@ export function initials(name: string): string {
   const letters = words.length > 1 ? `${words[0]?.[0]}${words.at(-1)?.[0]}` : words[0]?.slice(0, 2);
   return letters?.toUpperCase() || '??';
 }
+
+/** "1 file", "2 files": for nouns whose plural adds an s. */
+export const countOf = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`;

@@ -1,5 +1,6 @@
 import { DEFAULT_DOCUMENT_TYPES } from '../../shared/document-types.ts';
 import { DEFAULT_CASE_NUMBERING_SETTINGS } from '../../shared/settings/case-numbering.ts';
+import { DEFAULT_CASE_TYPES } from '../../shared/settings/case-types.ts';
 import { DEFAULT_FILE_NAMING_SETTINGS } from '../../shared/settings/file-naming.ts';
 import { DEFAULT_STORAGE_SETTINGS } from '../../shared/settings/storage-settings.ts';
 
@@ -21,20 +22,6 @@ export const DEFAULT_LOCATIONS = [
   { code: 'PKG', name: 'Parking', region: '' },
   { code: 'REC', name: 'Reception', region: '' },
   { code: 'OTH', name: 'Other', region: '' },
-] as const;
-
-export const DEFAULT_CASE_TYPES = [
-  'Physical Security',
-  'Data Breach',
-  'Fraud',
-  'HR / Conduct',
-  'Cyber Security',
-  'Break and Enter',
-  'Health and Safety',
-  'Near Miss',
-  'Tailgating',
-  'False Alarm',
-  'Other',
 ] as const;
 
 /** The year is stored only with a number that somebody has chosen. */

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import { DEFAULT_DOCUMENT_TYPES } from '../../shared/document-types.ts';
-import { DEFAULT_CASE_TYPES, DEFAULT_LOCATIONS } from './default-settings.ts';
+import { DEFAULT_CASE_TYPES } from '../../shared/settings/case-types.ts';
+import { DEFAULT_LOCATIONS } from './default-settings.ts';
 import { RENEWALS } from './stored-taxonomies.ts';
 
 const type = (code: string, name = code, category = 'Other') => ({ code, name, category });

@@ -1,6 +1,7 @@
 import { DEFAULT_DOCUMENT_TYPES, isRetiredDefaultDocumentType } from '../../shared/document-types.ts';
+import { DEFAULT_CASE_TYPES } from '../../shared/settings/case-types.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
-import { DEFAULT_CASE_TYPES, DEFAULT_LOCATIONS } from './default-settings.ts';
+import { DEFAULT_LOCATIONS } from './default-settings.ts';
 
 /**
  * Brings a stored list up to date with its defaults, and answers the same list when it is.

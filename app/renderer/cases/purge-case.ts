@@ -1,0 +1,78 @@
+import type { PurgedCase } from '../../src/shared/cases/case-changes.ts';
+import { countOf } from '../../src/shared/text.ts';
+import type { PageContext } from '../page/context.ts';
+import { ask } from '../page/dialogs.ts';
+import { el } from '../page/elements.ts';
+import { hostMessageOf } from '../page/host-message.ts';
+import { onMarkup } from '../page/markup.ts';
+import { leaveCase, onCaseLoaded } from '../page/open-case.ts';
+import { sessionToken } from '../page/session.ts';
+import { hideDbModal, runOnce, showDbModal } from '../page/shared-dialog.ts';
+import { refreshAppStateAfterOpen } from '../page/workspace.ts';
+import { statusOf } from './case-state.ts';
+import { describePurge } from './purge-notice.ts';
+
+let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView'>;
+
+/** The button with which an administrator deletes an archived case for good. */
+export const qelPurgeCaseUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onCaseLoaded(({ case: record }) => {
+      el('btn-purge-case').hidden = statusOf(record) !== 'Archived';
+    });
+    onMarkup('data-qel-action', { 'purge-case-now': purgeCaseNow });
+  },
+});
+
+async function purgeCaseNow(button: HTMLElement): Promise<void> {
+  const record = context.state.bundle?.case;
+  if (!record || button.ariaBusy) return;
+  const caseNo = record.caseNo || 'this case';
+  const isSure = await ask(
+    {
+      title: `PERMANENTLY PURGE case ${caseNo}?`,
+      body: 'This cannot be undone. The case, all evidence files, managed Timeline Recon copies, and all case data will be deleted. Original Recon files referenced outside QEL storage will not be deleted. A tombstone audit entry will be retained.',
+      tone: 'danger',
+      confirmLabel: 'Purge Case',
+    },
+    () => true,
+  );
+  if (isSure) await runOnce(button, () => purge(record.id, caseNo));
+}
+
+async function purge(caseId: number, caseNo: string): Promise<void> {
+  const { api, state, showToast, switchView } = context;
+  const token = sessionToken();
+  let result: PurgedCase;
+  try {
+    result = await api.casePurge(caseId);
+  } catch (error) {
+    if (sessionToken() === token) showToast(`Purge failed: ${hostMessageOf(error)}`, 'error');
+    return;
+  }
+  if (sessionToken() !== token) return;
+
+  const { cleanupWarnings, preservedArtifacts } = result;
+  const notice = describePurge(caseNo, result);
+  if (cleanupWarnings.length || preservedArtifacts.length) showToast(notice, 'warning', 12_000);
+  else showToast(notice, 'success');
+  // The user may have opened another case while the purge ran.
+  if (state.activeCaseId === caseId) {
+    await leaveCase().catch((error) => console.error('The purged case is still the open one.', error));
+    switchView('dashboard');
+  }
+  await refreshAppStateAfterOpen();
+  if (cleanupWarnings.length) tellCleanupWarnings(cleanupWarnings.length);
+}
+
+function tellCleanupWarnings(count: number): void {
+  showDbModal({
+    title: 'Purge completed with a cleanup warning',
+    body: `The case records were purged, but ${countOf(count, 'managed cleanup item')} could not be removed. QEL retries quarantined items when the workspace opens; review System Logs if the warning continues.`,
+    tone: 'warning',
+    confirmLabel: 'OK',
+    showCancel: false,
+    onConfirm: () => hideDbModal('confirmed'),
+  });
+}

@@ -1,0 +1,84 @@
+import {
+  DEFAULT_STORAGE_SETTINGS,
+  normalizeStorageRules,
+  type StorageSettings,
+} from '../../src/shared/settings/storage-settings.ts';
+import { readRecord, readText } from '../../src/shared/values/read.ts';
+import { formatActionError } from '../page/action-error.ts';
+import { changeSetting } from '../page/change-setting.ts';
+import type { PageContext } from '../page/context.ts';
+import { el, setSwitch } from '../page/elements.ts';
+import { onMarkup } from '../page/markup.ts';
+import { runOnce } from '../page/shared-dialog.ts';
+import { drawRetentionPeriods } from './retention-periods.ts';
+import { provideSettingsPane } from './settings-shell.ts';
+
+let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
+
+/** Where evidence is stored, the largest file that intake accepts, and whether packages carry a manifest. */
+export const qelStoragePaneUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    provideSettingsPane('storage', {
+      open() {
+        loadStorageForm();
+        drawRetentionPeriods();
+      },
+    });
+    onMarkup('data-qel-action', {
+      'toggle-on-class': (toggle) => setSwitch(toggle, !toggle.classList.contains('on')),
+      'storage-browse-evidence-root': (button) => runOnce(button, storageBrowseEvidenceRoot),
+      'storage-settings-save': () => store(readStorageForm(), 'Storage settings saved.'),
+      'storage-settings-reset-defaults': () =>
+        store(DEFAULT_STORAGE_SETTINGS, 'Storage settings reset to defaults.'),
+    });
+  },
+});
+
+const rootField = () => el<HTMLInputElement>('st-evidence-root');
+const sizeSelect = () => el<HTMLSelectElement>('st-max-filesize');
+const manifestToggle = () => el('st-toggle-manifest');
+
+function getDefaultEvidenceRootPath(): string {
+  const dataDir = context.state.paths?.dataDir.replace(/[\\/]+$/, '');
+  if (!dataDir) return '';
+  return /^[a-z]:[\\/]/i.test(dataDir) ? `${dataDir.replaceAll('/', '\\')}\\evidence` : `${dataDir}/evidence`;
+}
+
+function loadStorageForm(): void {
+  const stored = readRecord(context.state.settings.storage);
+  const { maxFileSize, includeManifest } = normalizeStorageRules(stored);
+  // The host ignores a stored path that isn't marked as custom.
+  const customRoot = stored.useCustomEvidenceRoot ? readText(stored.evidenceRoot) : '';
+  rootField().value = customRoot || getDefaultEvidenceRootPath();
+  sizeSelect().value = maxFileSize;
+  setSwitch(manifestToggle(), includeManifest);
+}
+
+function readStorageForm(): StorageSettings {
+  return {
+    ...DEFAULT_STORAGE_SETTINGS,
+    evidenceRoot: rootField().value.trim(),
+    useCustomEvidenceRoot: true, // The host clears it for an empty path and for any spelling of the default one.
+    maxFileSize: sizeSelect().value || DEFAULT_STORAGE_SETTINGS.maxFileSize,
+    includeManifest: manifestToggle().classList.contains('on'),
+  };
+}
+
+/** After a refusal the form stays as it was edited. */
+async function store(storage: StorageSettings, success: string): Promise<void> {
+  if (!(await changeSetting('storage', 'Saving storage settings', () => storage))) return;
+  loadStorageForm();
+  context.showToast(success, 'success');
+}
+
+async function storageBrowseEvidenceRoot(): Promise<void> {
+  try {
+    const chosen = await context.api.pickDirectory('Choose Evidence Root Folder');
+    if (!chosen.canceled) rootField().value = chosen.filePath;
+  } catch (error) {
+    console.error('Browsing for a storage folder failed.', error);
+    const fallback = 'Unable to browse for a folder right now.';
+    context.showToast(formatActionError('Browsing for a storage folder', error, { fallback }), 'error', 6500);
+  }
+}

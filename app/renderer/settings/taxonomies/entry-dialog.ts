@@ -1,0 +1,107 @@
+import { changeSetting } from '../../page/change-setting.ts';
+import { el, make } from '../../page/elements.ts';
+import { hideDbModal, showDbModal } from '../../page/shared-dialog.ts';
+import { showToast } from '../../page/toasts.ts';
+import { type Conflict, MAX_CODE_LENGTH, saveEntry } from './list-changes.ts';
+import { CASE_TYPES, currentColourName, type Entry, type Field, type Taxonomy } from './taxonomy-table.ts';
+
+type Control = HTMLInputElement | HTMLSelectElement;
+
+/** Adds an entry, or edits the given one. Resolves when the dialog has closed. */
+export function openEntryDialog(taxonomy: Taxonomy, edited?: Entry): Promise<void> {
+  const controls = new Map(taxonomy.fields.map((field) => [field.part, controlFor(field, edited)]));
+  const noun = taxonomy.noun.toLowerCase();
+  let isOpen = true;
+
+  /** Returns null after moving the focus to the first required field that is empty. */
+  function readEntry(): Entry | null {
+    const textOf = (part: keyof Entry) => controls.get(part)?.value.trim() ?? '';
+    for (const [part, control] of controls) {
+      if (part === 'detail' || control.disabled || textOf(part)) continue;
+      control.focus();
+      return null;
+    }
+    return {
+      name: textOf('name'),
+      code: edited?.code ?? textOf('code').toUpperCase(),
+      detail: textOf('detail'),
+    };
+  }
+
+  async function save(): Promise<void> {
+    const entry = readEntry();
+    if (!entry) return;
+    const isStored = await changeSetting(taxonomy.key, `Saving the ${noun}`, (stored) => {
+      const outcome = saveEntry(taxonomy, stored, entry, edited);
+      return typeof outcome === 'string' ? tellConflict(outcome) : outcome;
+    });
+    if (!isStored) return;
+    if (isOpen) hideDbModal('confirmed');
+    if (taxonomy === CASE_TYPES) showToast(edited ? 'Case type updated.' : 'Case type added.', 'success');
+  }
+
+  function tellConflict(conflict: Conflict): undefined {
+    if (conflict === 'gone') {
+      showToast(
+        `Another administrator has changed or deleted this ${noun}. Nothing was saved.`,
+        'warning',
+        7000,
+      );
+    } else if (taxonomy === CASE_TYPES) {
+      showToast('That case type already exists.', 'warning');
+      controls.get('name')?.focus();
+    } else {
+      showDbModal({
+        title: 'Duplicate code',
+        body: `That ${noun} code already exists.`,
+        tone: 'warning',
+        confirmLabel: 'OK',
+        showCancel: false,
+        onConfirm: () => hideDbModal('confirmed'),
+      });
+    }
+  }
+
+  return new Promise((resolve) => {
+    showDbModal({
+      title: `${edited ? 'Edit' : 'Add'} ${taxonomy.noun}`,
+      body: taxonomy.fields.map(({ part, label }) =>
+        make('div', { class: 'field' }, make('label', { for: idOf(part) }, label), controls.get(part) ?? ''),
+      ),
+      confirmLabel: edited ? 'Save' : taxonomy.addLabel,
+      onConfirm: save,
+      onHidden() {
+        isOpen = false;
+        resolve();
+      },
+    });
+    if (edited) controls.get('name')?.focus();
+  });
+}
+
+const idOf = (part: keyof Entry): string => `taxonomy-${part}`;
+
+function controlFor({ part, placeholder, choices }: Field, edited?: Entry): Control {
+  const value = edited?.[part] ?? '';
+  if (choices) {
+    const options = Object.entries(choices).map(([choice, label]) =>
+      make('option', { value: choice, selected: choice === currentColourName(value) }, label),
+    );
+    return make('select', { id: idOf(part) }, ...options);
+  }
+  const input = make('input', { type: 'text', id: idOf(part), value, placeholder, autocomplete: 'off' });
+  if (part === 'code') {
+    // Cases and files store the code, so it can't change once the entry exists.
+    Object.assign(input, {
+      className: 'stt-code-input',
+      maxLength: MAX_CODE_LENGTH,
+      disabled: Boolean(edited),
+    });
+  }
+  input.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter') return;
+    event.preventDefault();
+    el('db-modal-confirm').click();
+  });
+  return input;
+}

@@ -1,0 +1,77 @@
+import { readList } from '../../../src/shared/values/read.ts';
+import { CASE_TYPES, DOC_TYPES, type Entry, type Taxonomy } from './taxonomy-table.ts';
+
+// Each change takes the stored list and returns the new one. Entries that it doesn't touch stay as they were stored.
+
+export const MAX_CODE_LENGTH = 6;
+
+/** Why an entry can't be saved. `gone`: another administrator has changed or deleted it. */
+export type Conflict = 'duplicate' | 'gone';
+
+export const entriesOf = (taxonomy: Taxonomy, stored: unknown): Entry[] =>
+  readList(stored)
+    .map(taxonomy.read)
+    .filter((entry) => entry !== null);
+
+const equalIgnoringCase = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();
+
+/** Older lists can repeat a name or a code, so both must match. */
+function isEntry(taxonomy: Taxonomy, stored: unknown, { name, code }: Entry): boolean {
+  const entry = taxonomy.read(stored);
+  if (!entry) return false;
+  return taxonomy === CASE_TYPES
+    ? equalIgnoringCase(entry.name, name)
+    : entry.name === name && entry.code === code;
+}
+
+export const removeEntry = (taxonomy: Taxonomy, stored: unknown, entry: Entry): unknown[] =>
+  readList(stored).filter((one) => !isEntry(taxonomy, one, entry));
+
+/** Appends `entry`, or puts it in the place of `edited`. */
+export function saveEntry(
+  taxonomy: Taxonomy,
+  stored: unknown,
+  entry: Entry,
+  edited?: Entry,
+): unknown[] | Conflict {
+  const list = readList(stored);
+  const rest = edited ? removeEntry(taxonomy, list, edited) : list;
+  if (edited && rest.length === list.length) return 'gone';
+
+  const others = entriesOf(taxonomy, rest);
+  const isDuplicate =
+    taxonomy === CASE_TYPES
+      ? others.some(({ name }) => equalIgnoringCase(name, entry.name))
+      : !edited && entry.code && isCodeUsed(entry.code, others);
+  if (isDuplicate) return 'duplicate';
+
+  const code = taxonomy === DOC_TYPES && !entry.code ? deriveCode(entry.name, others) : entry.code;
+  const written = taxonomy.write({ ...entry, code });
+  return edited ? list.map((one) => (isEntry(taxonomy, one, edited) ? written : one)) : [...list, written];
+}
+
+/** An entry moved down lands after `target`, one moved up before it. Returns undefined when either is gone. */
+export function moveEntry(
+  taxonomy: Taxonomy,
+  stored: unknown,
+  moved: Entry,
+  target: Entry,
+): unknown[] | undefined {
+  const list = readList(stored);
+  const from = list.findIndex((one) => isEntry(taxonomy, one, moved));
+  const to = list.findIndex((one) => isEntry(taxonomy, one, target));
+  return from < 0 || to < 0 ? undefined : list.toSpliced(from, 1).toSpliced(to, 0, list[from]);
+}
+
+const isCodeUsed = (code: string, entries: readonly Entry[]): boolean =>
+  entries.some((entry) => equalIgnoringCase(entry.code, code));
+
+/** Evidence stores only the code, so a second "EVIDEN" becomes "EVIDE2". */
+function deriveCode(name: string, others: readonly Entry[]): string {
+  const letters = name.replace(/[^a-z0-9]/gi, '').toUpperCase() || 'TYPE';
+  let code = letters.slice(0, MAX_CODE_LENGTH);
+  for (let number = 2; isCodeUsed(code, others); number++) {
+    code = letters.slice(0, MAX_CODE_LENGTH - String(number).length) + number;
+  }
+  return code;
+}

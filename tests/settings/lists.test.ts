@@ -1,0 +1,141 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import Database from 'better-sqlite3-multiple-ciphers';
+import type { Page } from 'puppeteer-core';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { openApp, passTime, settled } from '../open-app.ts';
+import { findFlaws } from '../page/find-flaws.ts';
+import { ADMIN, openSignedIn, signIn } from '../signed-in.ts';
+import { newestToast, openSettings, storedSetting } from './open-settings.ts';
+
+declare const qelApi: QelApi;
+
+async function shownNames(page: Page): Promise<string[]> {
+  await settled(page);
+  return page.$$eval('.stt-pane.active .stt-list-name', (cells) => cells.map((cell) => cell.textContent));
+}
+
+/** Types the texts into the dialog's fields in turn, and presses Enter. */
+async function add(page: Page, ...texts: readonly string[]): Promise<void> {
+  await page.click('.stt-pane.active .btn-primary');
+  for (const [index, text] of texts.entries()) {
+    await page.keyboard.type(text);
+    await page.keyboard.press(index < texts.length - 1 ? 'Tab' : 'Enter');
+  }
+  await settled(page);
+}
+
+test('administrators edit the lists', async (t) => {
+  const { page, workspace } = await openSignedIn(t);
+
+  await t.test('two of them in turn, and neither loses anything', async () => {
+    const { page: other } = await openApp(t, { workspace });
+    await signIn(other, ADMIN);
+    await openSettings(page, 'priority-tags');
+    await openSettings(other, 'priority-tags');
+    await add(page, 'Urgent', 'urg');
+    await add(other, 'Later', 'late');
+    await page.click('[aria-label="Delete Medium"]');
+    assert.deepEqual(await shownNames(page), ['Critical', 'High', 'Low', 'Urgent', 'Later']);
+
+    await other.click('[aria-label="Edit Medium"]');
+    await other.keyboard.type('Still \n');
+    assert.match((await newestToast(other)) ?? '', /^Another administrator has changed or deleted/);
+    await other.close();
+  });
+
+  await t.test('two quick deletions both hold, and a double click deletes one row', async () => {
+    await page.$$eval('[aria-label="Delete Urgent"], [aria-label="Delete Later"]', (buttons) => {
+      for (const button of buttons) (button as HTMLElement).click();
+    });
+    assert.deepEqual(await shownNames(page), ['Critical', 'High', 'Low']);
+    await page.click('[aria-label="Delete Critical"]', { count: 2, delay: 100 });
+    assert.deepEqual(await shownNames(page), ['High', 'Low']);
+  });
+
+  await t.test('by dragging a row and editing one', async () => {
+    const [high, low] = await page.$$('#priority-tag-list .stt-list-row');
+    await low?.drop(high ?? assert.fail());
+    assert.deepEqual(await shownNames(page), ['Low', 'High']);
+    await page.click('[aria-label="Edit Low"]');
+    assert.deepEqual(await findFlaws(page), []);
+    await page.keyboard.type('Very \n');
+    assert.deepEqual(await storedSetting(page, 'priority_tags'), [
+      { label: 'Very Low', code: 'LOW', color: 'muted' },
+      { label: 'High', code: 'HIGH', color: 'amber' },
+    ]);
+    assert.equal(await page.evaluate(() => document.activeElement?.ariaLabel), 'Edit Very Low');
+    assert.deepEqual(await findFlaws(page), []);
+  });
+
+  await t.test('a new case type is offered at once, and its cases are counted', async () => {
+    await passTime(page, 10_000);
+    await openSettings(page, 'case-types');
+    await add(page, 'Arson');
+    assert.ok(await page.$('#ac-type option[value="Arson"]'));
+    await page.evaluate(() => qelApi.caseCreate({ title: 'Fire', type: 'Arson', autoCaseNumber: true }));
+    await openSettings(page, 'case-types');
+    assert.ok(await page.$('#case-type-list tr:last-child [title="1 case using this case type"]'));
+  });
+
+  await t.test('a failed write is reported, and the dialog keeps its text', async () => {
+    const db = new Database(join(workspace, 'qel-data', 'qel.sqlite'));
+    db.exec("CREATE TRIGGER jam BEFORE INSERT ON settings BEGIN SELECT RAISE(ABORT, 'Disk full.'); END");
+    await add(page, 'Theft');
+    db.exec('DROP TRIGGER jam').close();
+    assert.match((await newestToast(page)) ?? '', /^Saving the case type failed/);
+    assert.equal((await shownNames(page)).at(-1), 'Arson');
+    await page.keyboard.press('Enter');
+    assert.equal((await shownNames(page)).at(-1), 'Theft');
+  });
+
+  await t.test('whatever is stored under their keys', async () => {
+    const failures: unknown[] = [];
+    page.on('pageerror', (error) => failures.push(error));
+    page.on('console', (message) => /failed\./.test(message.text()) && failures.push(message.text()));
+    for (const value of [
+      7,
+      { a: 1 },
+      [null, 7, [], { code: {}, label: ['x'] }, { code: 1, color: 'constructor' }],
+    ]) {
+      await page.evaluate(async (odd) => {
+        const keys = ['case_types', 'locations', 'doc_types', 'priority_tags', 'classifications', 'storage'];
+        for (const key of keys) await qelApi.settingsSet(key, odd);
+      }, value);
+      await openSettings(page, 'case-types');
+      for (const tab of await page.$$('.stt-nav-item:not([hidden])')) await tab.click();
+    }
+    assert.deepEqual(failures, []);
+  });
+});
+
+test('another role reads the shared settings and changes only its own', async (t) => {
+  const { page } = await openSignedIn(t, { role: 'investigator' });
+  for (const tab of ['locations', 'storage'] as const) {
+    await openSettings(page, tab);
+    const usable = await page.$$eval(
+      '.stt-pane.active :is(button, input, select, [draggable="true"])',
+      (controls) =>
+        controls
+          .filter((one) => one.checkVisibility() && !one.matches(':disabled, [aria-disabled="true"]'))
+          .map((one) => one.outerHTML),
+    );
+    assert.deepEqual(usable, [], tab);
+    assert.ok(await page.$('.stt-pane.active [data-admin-readonly-banner]:not([hidden])'));
+    assert.deepEqual(await findFlaws(page), []);
+  }
+  await page.$eval('button[data-qel-action="storage-browse-evidence-root"]', (button) => {
+    button.disabled = false;
+    button.click();
+  });
+  assert.equal(await newestToast(page), 'Only administrators can change workstation settings.');
+
+  await openSettings(page, 'appearance');
+  await page.click('[data-theme-mode="light"]');
+  await page.click('#toggle-compact-cases');
+  assert.deepEqual(
+    [await storedSetting(page, 'theme'), await storedSetting(page, 'compact_cases')],
+    ['light', true],
+  );
+});

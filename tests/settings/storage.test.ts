@@ -1,0 +1,88 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { addSampleCases, openCase } from '../cases/sample-cases.ts';
+import { passTime, settled } from '../open-app.ts';
+import { findFlaws } from '../page/find-flaws.ts';
+import { openSignedIn } from '../signed-in.ts';
+import { newestToast, openSettings, storedSetting } from './open-settings.ts';
+
+declare const qelApi: QelApi;
+
+test('an administrator decides where evidence lies and how long cases are kept', async (t) => {
+  const { page, workspace, answerDialogs } = await openSignedIn(t);
+  const fieldValue = (id: string) => page.$eval(id, (field) => (field as HTMLInputElement).value);
+  async function press(action: string): Promise<void> {
+    await passTime(page, 10_000); // Toasts cover the buttons.
+    await page.click(`[data-qel-action="${action}"]`);
+    await settled(page);
+  }
+  await openSettings(page, 'storage');
+  assert.deepEqual(await findFlaws(page), []);
+
+  await t.test('a refused folder stays in the form, an accepted one is stored', async () => {
+    const vault = join(workspace, 'qel-data', 'vault');
+    answerDialogs(workspace, vault);
+    await press('storage-browse-evidence-root');
+    await press('storage-settings-save');
+    assert.match(
+      (await newestToast(page)) ?? '',
+      /^Saving storage settings failed: Custom evidence roots must/,
+    );
+    assert.equal(await fieldValue('#st-evidence-root'), workspace);
+
+    await press('storage-browse-evidence-root');
+    await press('toggle-on-class');
+    await page.select('#st-max-filesize', 'Unlimited');
+    await press('storage-settings-save');
+    const { evidenceRoot, maxFileSize, includeManifest } = Object(await storedSetting(page, 'storage'));
+    assert.deepEqual([evidenceRoot, maxFileSize, includeManifest], [vault, 'Unlimited', false]);
+
+    await press('storage-settings-reset-defaults');
+    assert.equal(await fieldValue('#st-evidence-root'), join(workspace, 'qel-data', 'evidence'));
+    await press('storage-settings-save');
+    assert.equal(Object(await storedSetting(page, 'storage')).useCustomEvidenceRoot, false);
+  });
+
+  await t.test('only an earlier purge needs a confirmation', async () => {
+    const steps: [chosen: string, key: 'Enter' | 'Escape' | null, stored: number | null][] = [
+      ['90', 'Escape', null],
+      ['90', 'Enter', 90],
+      ['180', null, 180],
+      ['30', 'Escape', 180],
+      ['', null, null],
+    ];
+    for (const [chosen, key, stored] of steps) {
+      await page.select('#st-retention-purge-days', chosen);
+      await settled(page);
+      assert.equal(Boolean(await page.$('#db-modal')), key !== null, chosen);
+      if (key) await page.keyboard.press(key);
+      assert.equal(Object(await storedSetting(page, 'retention')).archived_to_purge_days, stored);
+      assert.equal(await fieldValue('#st-retention-purge-days'), String(stored ?? ''));
+    }
+  });
+
+  await t.test('an archived case is purged by hand, unless it is on hold', async () => {
+    const { burglary } = await addSampleCases(page);
+    await page.evaluate(async (id) => {
+      await qelApi.notesUpdate(id, { conclusion: '<p>The van was found and returned to its owner.</p>' });
+      await qelApi.caseUpdate(id, { status: 'Closed' });
+      await qelApi.caseSetRetentionHold(id, true);
+    }, burglary);
+    await openCase(page, 'Warehouse');
+    assert.ok(await page.$('#btn-purge-case[hidden]'));
+    await page.select('#case-status-select', 'archived');
+
+    await press('purge-case-now');
+    await page.click('#db-modal-confirm');
+    assert.equal(await newestToast(page), 'Purge failed: Case purge is blocked by a retention hold.');
+
+    await page.evaluate((id) => qelApi.caseSetRetentionHold(id, false), burglary);
+    await press('purge-case-now');
+    await page.click('#db-modal-confirm');
+    assert.match((await newestToast(page)) ?? '', /^Case \S+ purged\.$/);
+    assert.ok(await page.$('#view-dashboard.active'));
+    assert.match(await page.$eval('#sidebar-case', ({ textContent }) => textContent), /No active case/);
+  });
+});
