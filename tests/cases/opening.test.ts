@@ -41,8 +41,8 @@ test('each change lands in the case in which it was made', async (t) => {
       await qelApi.casePurge(id);
     }, accident);
     await row?.click();
-    await page.waitForSelector('.toast.error');
-    assert.ok(await page.$('#view-dashboard.active'));
+    await page.waitForSelector('.toast.warning');
+    assert.ok(await page.$('#view-all-cases.active'));
     assert.match(await page.$eval('#sidebar-case', ({ textContent }) => textContent ?? ''), /Invoice fraud/);
   });
 

@@ -3,6 +3,7 @@ import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { settleEdits } from '../page/pending-edits.ts';
+import { allowUnload } from '../page/refused-edits.ts';
 import { forgetSession, holdSession, onSessionStart, publishSession, sessionToken } from '../page/session.ts';
 import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
 import type { AuthStartup } from './auth-startup.ts';
@@ -130,7 +131,10 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
     await settleEdits().catch(() => {});
     const error = await returnToSignIn();
     if (error) showToast(error, 'error', 12_000);
-    else await api.appReloadRenderer();
+    else {
+      allowUnload();
+      await api.appReloadRenderer();
+    }
   }
 
   return { setAuthResult, afterAuthSuccess, returnToSignIn, endIfGone, endInactiveSession, qelLogout };

@@ -1,6 +1,6 @@
 import type { CaseSummary } from '../../src/shared/cases/case-summary.ts';
 import type { PageContext } from '../page/context.ts';
-import { el } from '../page/elements.ts';
+import { el, make } from '../page/elements.ts';
 import { fillTable } from '../page/long-table.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onSessionEnd } from '../page/session.ts';
@@ -18,8 +18,9 @@ import { PRIORITIES, statusBadge } from './case-state.ts';
 const COLUMNS = 8;
 
 let context: Pick<PageContext, 'api' | 'state'>;
-/** What the host has listed last: current cases, or with them the archived ones. */
-let listed: readonly CaseSummary[] = [];
+/** The rows of the last load; null before the first one and after a failure. */
+let listed: readonly CaseSummary[] | null = null;
+let hasFailed = false;
 let newestLoad = 0;
 
 /** The list of all cases, with its search and filters. */
@@ -27,15 +28,16 @@ export const qelAllCasesUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     provideView('all-cases', { enter: renderAllCasesView });
-    onMarkup('data-qel-input', { 'filter-all-cases': filterAllCases });
-    onMarkup('data-qel-change', {
-      'filter-all-cases': filterAllCases,
+    onMarkup('data-qel-input', {
+      'filter-all-cases': () => (hasFailed ? renderAllCasesView() : filterAllCases()),
       'load-all-cases': renderAllCasesView,
     });
+    onMarkup('data-qel-action', { 'load-all-cases': renderAllCasesView });
     onStateLoaded(offerFilters);
     onSessionEnd(() => {
       newestLoad += 1;
-      listCases([]);
+      listed = null;
+      showMessage('');
     });
   },
 });
@@ -60,7 +62,8 @@ async function renderAllCasesView(): Promise<void> {
   newestLoad += 1;
   const thisLoad = newestLoad;
   const includeArchived = isArchivedMode();
-  if (!listed.length) say('Loading cases…');
+  hasFailed = false;
+  if (!listed) showMessage('Loading cases…');
   try {
     const [cases, archivedCount] = await Promise.all([
       api.casesList({ includeArchived }),
@@ -69,26 +72,29 @@ async function renderAllCasesView(): Promise<void> {
     if (thisLoad !== newestLoad) return;
     state.archivedCount = archivedCount;
     if (!includeArchived) state.cases = cases;
-    listCases(cases);
+    listed = cases;
+    filterAllCases();
   } catch (error) {
     if (thisLoad !== newestLoad) return;
     console.error('The cases could not be listed.', error);
-    listCases([]);
-    say('Unable to load cases. Try again.');
+    listed = null;
+    hasFailed = true;
+    const retry = make(
+      'button',
+      { type: 'button', class: 'link', 'data-qel-action': 'load-all-cases' },
+      'Retry',
+    );
+    showMessage('Unable to load cases. Try again.', ' ', retry);
   }
 }
 
-function listCases(cases: readonly CaseSummary[]): void {
-  listed = cases;
-  filterAllCases();
-}
-
-function say(message: string): void {
-  el('allcases-tbody').replaceChildren(messageRow(COLUMNS, message));
+function showMessage(message: string, ...more: readonly (Node | string)[]): void {
+  el('allcases-tbody').replaceChildren(messageRow(COLUMNS, message, ...more));
   el('allcases-count').textContent = message;
 }
 
 function filterAllCases(): void {
+  if (!listed) return;
   const found = listed.filter(passesFilters());
   const { archivedCount } = context.state;
   const body = el('allcases-tbody');

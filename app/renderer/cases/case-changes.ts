@@ -3,7 +3,7 @@ import type { UpdatedCase } from '../../src/shared/cases/case-changes.ts';
 import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
-import { followCase, loadActiveCaseBundle, redrawCase, storeInCase } from '../page/open-case.ts';
+import { followCase, loadActiveCaseBundle, redrawCase, refreshCase, storeInCase } from '../page/open-case.ts';
 import { isPageClosing, onSettleEdits } from '../page/pending-edits.ts';
 import { statusOf } from './case-state.ts';
 
@@ -78,8 +78,7 @@ export async function saveToCase<Answer extends MutationResult>(
     if (!isCurrent()) return undefined;
     context.showToast(formatActionError(action, error), 'error', 7000);
     redrawCase();
-    // Another user may have changed what the refusal is about.
-    loadActiveCaseBundle().catch((failure) => console.error('The case could not be loaded again.', failure));
+    refreshCase(); // Another user's change may be the reason for the refusal.
     return undefined;
   } finally {
     underWay.delete(isStored);

@@ -1,6 +1,7 @@
 import type { CaseBundle, CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
+import { isBeingChosen } from '../page/keyboard-choices.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseSections } from '../page/open-case.ts';
 import {
@@ -46,6 +47,7 @@ function draw({ case: record }: CaseBundle): void {
 
   const names = getUserDisplayOptions(settings).map(asChoice);
   for (const select of document.querySelectorAll<HTMLSelectElement>('select[data-case-field]')) {
+    if (isBeingChosen(select)) continue;
     setSelectWithBlank(select, names, record[select.dataset.caseField as InvestigatorField], 'None');
   }
 }

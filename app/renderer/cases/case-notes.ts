@@ -1,13 +1,14 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import { mergeNotes } from '../../src/shared/cases/note-merge.ts';
+import { codeOf } from '../../src/shared/errors.ts';
 import { formatActionError } from '../page/action-error.ts';
-import { createAutosave } from '../page/autosave.ts';
+import { createAutosave, onRefusalsChanged } from '../page/autosave.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { loadActiveCaseBundle, onCaseLoaded, storeInCase } from '../page/open-case.ts';
+import { onCaseLoaded, storeInCase } from '../page/open-case.ts';
 import { before, perform } from '../page/operations.ts';
-import { isPageClosing, onSettleEdits } from '../page/pending-edits.ts';
+import { onSettleEdits } from '../page/pending-edits.ts';
 import { saveOrOfferToDiscard } from '../page/refused-edits.ts';
 import { beforeSwitchView } from '../page/switch-view.ts';
 import { lockOfCase } from './case-changes.ts';
@@ -37,7 +38,11 @@ const autosave = createAutosave<Draft>({
   save: saveNotes,
   onFailed(error) {
     console.error('notesUpdate failed', error);
-    context.showToast(formatActionError('Notes save', error), 'error', 7000);
+    const message =
+      codeOf(error) === 'QEL_CASE_NOT_FOUND'
+        ? 'The case no longer exists, so its last notes could not be saved.'
+        : formatActionError('Notes save', error);
+    context.showToast(message, 'error', 7000);
   },
 });
 
@@ -46,6 +51,7 @@ export const qelCaseNotesUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onCaseLoaded(draw);
+    onRefusalsChanged(showRefusal);
     onMarkup('data-qel-input', { note: noteChanged });
     onSettleEdits(settleNotes);
     const saveNow = () => void autosave.flush();
@@ -70,6 +76,12 @@ function draw({ case: { id }, notes }: CaseBundle): void {
   }
   if (draft.conclusion) renderConclusionValidationState(noteIn(draft.conclusion), { editing: true });
   else renderConclusionValidationState(notes.conclusion);
+  showRefusal();
+}
+
+function showRefusal(): void {
+  const { bundle } = context.state;
+  el('notes-not-saved').hidden = !bundle || !autosave.isRefused(bundle.case.id);
 }
 
 /** Runs at every key, and so it only remembers that there is something to save. */
@@ -86,12 +98,7 @@ function noteChanged(editor: HTMLElement): void {
 const paneOf = (editor: HTMLElement) => editor.closest('.note-pane') as HTMLElement;
 const savedSignOf = (editor: HTMLElement) => paneOf(editor).querySelector('.notes-saved') as HTMLElement;
 
-async function settleNotes(): Promise<boolean> {
-  if (isPageClosing()) {
-    // A save that is under way gets no answer any more, so nothing can wait for its turn.
-    await Promise.all(autosave.waiting().map(([caseId, draft]) => saveNotes(caseId, draft)));
-    return true;
-  }
+function settleNotes(): Promise<boolean> {
   return saveOrOfferToDiscard(autosave, 'notes', () => {
     for (const field of FIELDS) storedNotes.delete(el(EDITORS[field]));
   });
@@ -119,15 +126,7 @@ async function saveNotes(caseId: number, draft: Draft): Promise<void> {
     ];
   });
   const changed = edited.filter(({ note, expected }) => asShown(note) !== asShown(expected));
-  try {
-    if (changed.length) await storeNotes(caseId, changed);
-  } catch (error) {
-    // Without a draft, the session has ended meanwhile.
-    if (!autosave.draftOf(caseId) || (await context.api.caseGetBundle(caseId))) throw error;
-    context.showToast('The case no longer exists, so its last notes could not be saved.', 'error', 7000);
-    await loadActiveCaseBundle();
-    return;
-  }
+  if (changed.length) await storeNotes(caseId, changed);
   const isNewest = autosave.draftOf(caseId) === draft;
   for (const { editor } of edited) savedSignOf(editor).hidden = !isNewest;
   if (draft.conclusion?.isConnected)

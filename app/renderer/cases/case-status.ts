@@ -2,6 +2,7 @@ import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
+import { isBeingChosen } from '../page/keyboard-choices.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, onCaseLoaded } from '../page/open-case.ts';
 import { perform } from '../page/operations.ts';
@@ -35,7 +36,7 @@ function draw({ case: record }: CaseBundle): void {
   const status = statusOf(record);
   const value = Object.keys(STATUSES).find((one) => STATUSES[one] === status) ?? 'active';
   const select = el<HTMLSelectElement>('case-status-select');
-  if (select.ariaBusy) return; // It holds a choice that is still to be stored.
+  if (select.ariaBusy || isBeingChosen(select)) return; // It holds a choice that is still to be stored.
   const archived = select.options.namedItem('case-status-archived');
   if (archived) archived.hidden = status !== 'Closed' && status !== 'Archived';
   select.value = value;

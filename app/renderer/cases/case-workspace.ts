@@ -2,16 +2,24 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
-import { isCaseFresh, loadActiveCaseBundle, onCaseLeft, onCaseLoaded } from '../page/open-case.ts';
+import {
+  isCaseFresh,
+  loadActiveCaseBundle,
+  onCaseGone,
+  onCaseLeft,
+  onCaseLoaded,
+  refreshCase,
+} from '../page/open-case.ts';
 import { provide } from '../page/operations.ts';
 import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
-import { redrawView } from '../page/switch-view.ts';
-import { provideView, type ViewEntry } from '../page/view-work.ts';
+import { getCurrentView, redrawView } from '../page/switch-view.ts';
+import { VIEWS } from '../page/view-table.ts';
+import { provideView } from '../page/view-work.ts';
 import { lockOfCase } from './case-changes.ts';
 
 const PANEL_KEY = 'qel-right-panel-collapsed';
 
-let context: Pick<PageContext, 'state' | 'switchView'>;
+let context: Pick<PageContext, 'state' | 'showToast' | 'switchView'>;
 
 /**
  * The view of the open case. Each case gets markup of its own: nothing typed, chosen or undone in one shows in the next,
@@ -23,6 +31,7 @@ export const qelCaseWorkspaceUi = Object.freeze({
     layOut();
     onCaseLeft(layOut);
     onCaseLoaded(show);
+    onCaseGone(leavePurgedCase);
     provide({ ensureActiveCaseOrRedirect });
     provideView('case', { enter });
     onMarkup('data-qel-action', {
@@ -54,20 +63,24 @@ const LOCK_MESSAGES = {
   'Legal Hold': 'This case is on Legal Hold. Change the status before editing.',
 } as const;
 
-/** A case that the page has is there at once, and fresh a moment later. */
-async function enter({ isCurrent }: ViewEntry): Promise<void> {
+/** A bundle that the page already has is shown at once and reloaded in the background. */
+async function enter(): Promise<void> {
   if (!ensureActiveCaseOrRedirect() || isCaseFresh()) return;
-  const isThere = context.state.bundle !== null;
-  const load = loadActiveCaseBundle();
-  if (isThere) return void load.catch((error) => console.error('The case could not be loaded again.', error));
+  if (context.state.bundle) return refreshCase();
   try {
-    await load;
-    if (isCurrent()) ensureActiveCaseOrRedirect(); // The case of the last session may be gone.
+    await loadActiveCaseBundle();
   } catch (error) {
     console.error('The case could not be loaded.', error);
     el('case-not-loaded-reason').textContent = hostMessageOf(error);
     el('case-not-loaded').hidden = false;
   }
+}
+
+function leavePurgedCase(): void {
+  context.showToast('This case no longer exists.', 'warning', 7000);
+  const view = getCurrentView();
+  // Views such as the settings don't depend on the case, and may hold unsaved input.
+  if (view === 'all-cases' || (view && VIEWS[view].showsCaseNumber)) context.switchView('all-cases');
 }
 
 function ensureActiveCaseOrRedirect(): boolean {

@@ -34,7 +34,7 @@ export const qelPartyDetailsUi = Object.freeze({
     onSettleEdits(async () => !details || (!showHalfTyped(details.body) && saveFields(details)));
     onMarkup('data-qel-action', { 'pa-close-modal': closeDetails, 'pa-save-detail': saveDetails });
     onMarkup('data-qel-mousedown', { 'pa-leave-modal': leaveDetails });
-    onMarkup('data-qel-change', { 'pa-role-select': showRoleDescription });
+    onMarkup('data-qel-input', { 'pa-role-select': showRoleDescription });
   },
 });
 

@@ -49,7 +49,7 @@ function controlOf(field: PartyField, value: string): Control {
 function roleControls(field: PartyField, value: string): readonly HTMLElement[] {
   const { options = [] } = field;
   const isDescribed = value !== '' && !options.includes(value);
-  const select = make('select', { ...PARTY_GATE, id: idOf(field), 'data-qel-change': 'pa-role-select' });
+  const select = make('select', { ...PARTY_GATE, id: idOf(field), 'data-qel-input': 'pa-role-select' });
   setSelectWithBlank(select, options.map(asChoice), isDescribed ? OTHER : value, '— Select role —');
   const description = make('input', {
     ...PARTY_GATE,

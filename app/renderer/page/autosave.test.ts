@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createAutosave } from './autosave.ts';
-import { forgetSession } from './session.ts';
+import type { SignedIn } from '../../src/shared/channels/access.ts';
+import { caseNotFound } from '../../src/shared/errors.ts';
+import { createAutosave, hasRefusedEdits } from './autosave.ts';
+import { forgetSession, holdSession, publishSession } from './session.ts';
 
 /** A host that stores, refuses or keeps one waiting as the test says. */
 function startAutosave() {
@@ -97,4 +99,48 @@ test('nothing of an ended session is sent or told later', async () => {
   await saving;
   assert.equal(await autosave.flush(), true);
   assert.deepEqual([sent.length, failures.length], [1, 0]);
+});
+
+function signIn(username: string): void {
+  forgetSession();
+  holdSession({ token: username, session: { username } } as SignedIn);
+  publishSession();
+}
+
+test('a refused draft is retried without a new message, after a lock too, but never for another user', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const waitForRetry = async () => {
+    t.mock.timers.tick(15_000);
+    await new Promise(setImmediate);
+  };
+  signIn('ana');
+  const { autosave, sent, failures, host } = startAutosave();
+  const refuse = () => Promise.reject(new Error('The disk is full.'));
+  host.answer = refuse;
+  autosave.queue(1, 'kept');
+  await waitForRetry(); // The pause.
+  await waitForRetry();
+  assert.deepEqual([sent.length, failures.length, autosave.isRefused(1)], [2, 1, true]);
+
+  forgetSession();
+  await waitForRetry();
+  assert.deepEqual([sent.length, hasRefusedEdits()], [2, true]);
+  signIn('ana');
+  host.answer = async () => {};
+  await waitForRetry();
+  assert.deepEqual([sent.length, hasRefusedEdits(), autosave.draftOf(1)], [3, false, undefined]);
+
+  host.answer = refuse;
+  autosave.queue(1, 'private');
+  await waitForRetry();
+  signIn('bo');
+  await waitForRetry();
+  assert.deepEqual([sent.length, hasRefusedEdits(), autosave.draftOf(1)], [4, false, undefined]);
+});
+
+test('the draft of a purged case is reported and dropped', async () => {
+  const { autosave, failures, host } = startAutosave();
+  host.answer = () => Promise.reject(caseNotFound());
+  autosave.queue(1, 'late');
+  assert.deepEqual([await autosave.flush(), failures.length, hasRefusedEdits()], [true, 1, false]);
 });

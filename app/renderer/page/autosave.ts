@@ -1,63 +1,118 @@
+import { codeOf } from '../../src/shared/errors.ts';
 import { debounce } from './debounce.ts';
-import { onSessionEnd } from './session.ts';
+import { createEvent } from './event.ts';
+import { isPageClosing } from './pending-edits.ts';
+import { onOtherUser, onSessionEnd, onSessionStart } from './session.ts';
+
+const RETRY_MS = 10_000;
 
 interface Options<Draft> {
-  /** How long the user has to pause before their change is sent. */
+  /** How long the user has to pause before a draft is sent. */
   readonly pauseMs: number;
-  /** Rejects when the host hasn't stored the draft. */
-  readonly save: (caseId: number, draft: Draft) => Promise<unknown>;
-  /** Tells the user. The draft waits for the next change or `flush`. */
+  /** Rejects when the host hasn't stored the draft. The key is the id of the edited record. */
+  readonly save: (key: number, draft: Draft) => Promise<unknown>;
+  /** Tells the user. Not called again when an automatic retry fails. */
   readonly onFailed: (error: unknown) => void;
 }
 
-/** Sends what the user edits to the case in which they edited it: one save after the other, and nothing is lost that fails. */
-export function createAutosave<Draft>({ pauseMs, save, onFailed }: Options<Draft>) {
-  let drafts = new Map<number, Draft>();
-  let lastSave = Promise.resolve(true);
-  /** Who types on meanwhile is saved at their next pause. */
-  const saveAfterPause = debounce(() => saveNext(() => [...drafts]), pauseMs);
-  /** Saves also what comes meanwhile. Answers whether everything is stored. */
-  const flush = () => saveNext(() => drafts);
+/** The keys of refused drafts, one set for each autosave. */
+const allRefused: Set<number>[] = [];
+const refusalsChanged = createEvent();
 
-  function saveNext(waiting: () => Iterable<[caseId: number, draft: Draft]>): Promise<boolean> {
-    lastSave = lastSave.then(() => saveDrafts(waiting()));
+/** Runs when `isRefused` may have changed for any autosave: the place to show or hide "Not saved". */
+export const onRefusalsChanged = refusalsChanged.on;
+export const hasRefusedEdits = (): boolean => allRefused.some(({ size }) => size > 0);
+
+/**
+ * Saves drafts after a pause, one after the other. A refused draft is kept and retried every ten seconds; meanwhile the
+ * top bar shows "Not saved" and the window asks before it closes (`refused-edits.ts`). Drafts outlast a locked
+ * workstation, but are only ever sent for the user who typed them.
+ */
+export function createAutosave<Draft>({ pauseMs, save, onFailed }: Options<Draft>) {
+  type Entries = Iterable<[key: number, draft: Draft]>;
+  let drafts = new Map<number, Draft>();
+  /** The drafts of the last session, until the next sign-in shows whether its user is back. */
+  let suspended = new Map<number, Draft>();
+  const refused = new Set<number>();
+  allRefused.push(refused);
+  let lastSave = Promise.resolve(true);
+  let retryTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Text typed during a save is saved at the next pause. */
+  const saveAfterPause = debounce(() => saveNext(() => [...drafts], onFailed), pauseMs);
+
+  function saveNext(entries: () => Entries, report?: typeof onFailed): Promise<boolean> {
+    lastSave = lastSave.then(() => saveDrafts(entries(), report));
     return lastSave;
   }
 
-  async function saveDrafts(waiting: Iterable<[caseId: number, draft: Draft]>): Promise<boolean> {
+  async function saveDrafts(entries: Entries, report?: typeof onFailed): Promise<boolean> {
     const ofThisSession = drafts;
-    for (const [caseId, draft] of waiting) {
+    for (const [key, draft] of entries) {
       if (drafts !== ofThisSession) return false;
       try {
-        await save(caseId, draft);
-        if (ofThisSession.get(caseId) === draft) ofThisSession.delete(caseId);
+        await save(key, draft);
+        if (ofThisSession.get(key) === draft) ofThisSession.delete(key);
+        if (refused.delete(key)) updateRefusals();
       } catch (error) {
-        if (drafts === ofThisSession) onFailed(error);
+        if (drafts !== ofThisSession) return false;
+        const isCaseGone = codeOf(error) === 'QEL_CASE_NOT_FOUND'; // No retry can succeed.
+        if (isCaseGone) {
+          drafts.delete(key);
+          refused.delete(key);
+        } else refused.add(key);
+        updateRefusals();
+        (isCaseGone ? onFailed : report)?.(error);
       }
     }
     return ofThisSession.size === 0;
   }
 
-  // What was typed in an ended session is never sent under the next one.
+  function updateRefusals(): void {
+    clearTimeout(retryTimer);
+    const refusedDrafts = () => [...drafts].filter(([key]) => refused.has(key));
+    if (refusedDrafts().length) retryTimer = setTimeout(() => saveNext(refusedDrafts), RETRY_MS);
+    refusalsChanged.emit();
+  }
+
   onSessionEnd(() => {
+    if (drafts.size) suspended = drafts;
     drafts = new Map();
+    updateRefusals();
+  });
+  onOtherUser(() => suspended.clear());
+  onSessionStart(() => {
+    drafts = new Map(suspended);
+    suspended = new Map();
+    refused.clear();
+    for (const key of drafts.keys()) refused.add(key);
+    updateRefusals();
   });
 
   return {
-    queue(caseId: number, draft: Draft): void {
-      drafts.delete(caseId); // So that the turn of the new draft comes last, also while an older one is being saved.
-      drafts.set(caseId, draft);
+    queue(key: number, draft: Draft): void {
+      drafts.delete(key); // Moves the key to the end, so that a running flush still reaches the new draft.
+      drafts.set(key, draft);
       saveAfterPause();
     },
-    flush,
-    /** Gives up all that isn't stored, once the save that is under way has ended. */
+    /** Saves all drafts now, including those queued meanwhile. Returns whether all are stored. */
+    async flush(): Promise<boolean> {
+      if (!isPageClosing()) return saveNext(() => drafts, onFailed);
+      // A closing page gets no more answers, so no draft can wait for the save before it.
+      await Promise.all([...drafts].map(([key, draft]) => save(key, draft)));
+      return true;
+    },
+    /** Drops all drafts, once the running save has ended. */
     async discard(): Promise<void> {
       const ofThisSession = drafts;
       await lastSave;
       ofThisSession.clear();
+      if (drafts === ofThisSession) refused.clear();
+      updateRefusals();
     },
-    waiting: (): readonly [caseId: number, draft: Draft][] => [...drafts],
+    waiting: (): readonly [key: number, draft: Draft][] => [...drafts],
     /** What the user has typed and the host not yet stored. */
-    draftOf: (caseId: number): Draft | undefined => drafts.get(caseId),
+    draftOf: (key: number): Draft | undefined => drafts.get(key),
+    /** Whether the last attempt to save this record's draft failed. */
+    isRefused: (key: number): boolean => refused.has(key),
   };
 }

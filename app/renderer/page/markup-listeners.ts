@@ -1,4 +1,5 @@
 import { el } from './elements.ts';
+import { holdKeyboardChoices } from './keyboard-choices.ts';
 import { answerMarkup, type MarkupEvents } from './markup.ts';
 import { keepKeysInModal } from './modal-accessibility.ts';
 import { GUARDED_EVENTS, guardControl } from './role-actions.ts';
@@ -10,6 +11,7 @@ import { answerShortcut } from './shortcuts.ts';
  */
 export function listenToMarkup(): void {
   for (const type of GUARDED_EVENTS) document.addEventListener(type, guardControl, true);
+  holdKeyboardChoices();
   document.addEventListener('keydown', keepKeysInModal, true);
   document.addEventListener('click', answerInnerControl, true);
 

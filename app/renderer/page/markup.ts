@@ -6,6 +6,7 @@ export interface MarkupEvents {
   'data-qel-mousedown': MouseEvent;
   'data-qel-keydown': KeyboardEvent;
   'data-qel-blur': FocusEvent;
+  /** On a select, a keyboard choice counts on Enter or on leaving the field: see `keyboard-choices.ts`. */
   'data-qel-change': Event;
   'data-qel-input': Event;
   /** Before something gets into an editor: typed, pasted or dropped. */

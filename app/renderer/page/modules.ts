@@ -5,6 +5,7 @@ import { qelNavigationUi } from './navigation.ts';
 import { qelOpenCase } from './open-case.ts';
 import { qelOperations } from './operation-center/operation-center.ts';
 import { qelPanesUi } from './panes.ts';
+import { qelRefusedEditsUi } from './refused-edits.ts';
 import { qelRevealPathUi } from './reveal-path.ts';
 import { qelShortcutsUi } from './shortcuts.ts';
 import { qelTagChipsUi } from './tag-chips.ts';
@@ -18,6 +19,7 @@ export const frameModules: readonly PageModule[] = [
   qelNavigationUi,
   qelRevealPathUi,
   qelOperations,
+  qelRefusedEditsUi,
   qelThemeUi,
   qelPanesUi,
   qelTagChipsUi,

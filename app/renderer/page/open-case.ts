@@ -1,4 +1,5 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
+import { caseNotFound, codeOf } from '../../src/shared/errors.ts';
 import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import type { PageContext } from './context.ts';
 import { createEvent } from './event.ts';
@@ -12,12 +13,15 @@ let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 
 const opened = createEvent<[caseId: number]>();
 const left = createEvent();
+const gone = createEvent();
 const loaded = createEvent<[bundle: CaseBundle]>();
 
 /** Runs when the user has opened a case. */
 export const onCaseOpened = opened.on;
 /** Runs before another case is drawn, and when none is open any more. */
 export const onCaseLeft = left.on;
+/** Runs when a case that the user works on or wants to open turns out to be purged. */
+export const onCaseGone = gone.on;
 /** Runs after every load and every stored change of the open case. Costly drawing belongs in `onCaseSections`. */
 export const onCaseLoaded = loaded.on;
 
@@ -77,7 +81,8 @@ export async function setActiveCase(caseId: number): Promise<boolean> {
     return await openCase(caseId);
   } catch (error) {
     console.error('The case could not be opened.', error);
-    if (currentSession())
+    if (codeOf(error) === 'QEL_CASE_NOT_FOUND') dropPurgedCase(caseId);
+    else if (currentSession())
       context.showToast('Could not open the case. Your current view has been kept.', 'error');
     return false;
   }
@@ -90,7 +95,7 @@ async function openCase(caseId: number): Promise<boolean> {
   const token = sessionToken();
   if (state.bundle && state.bundle.case.id !== caseId && !(await settleEdits())) return false;
   const bundle = await readUndisturbed(() => readBundle(caseId));
-  if (!bundle) throw new Error('Case not found');
+  if (!bundle) throw caseNotFound();
   if (thisOpening !== newestOpening || sessionToken() !== token) return false;
   await api.caseSetActive(caseId);
   if (sessionToken() !== token) return false;
@@ -132,12 +137,17 @@ export async function loadActiveCaseBundle(): Promise<CaseBundle | null> {
       if (!isCurrent()) return null;
       Object.assign(state, lists);
       if (bundle) holdCase(bundle);
-      else forgetCase(); // Someone has purged it.
+      else dropPurgedCase(caseId);
       return state.bundle;
     },
   );
   newestLoad = load;
   return load;
+}
+
+/** Reloads the open case in the background. If that fails, the page keeps the bundle it has. */
+export function refreshCase(): void {
+  loadActiveCaseBundle().catch((error) => console.error('The case could not be loaded again.', error));
 }
 
 /**
@@ -150,7 +160,10 @@ export async function storeInCase<Answer extends MutationResult>(
   adopt: (bundle: CaseBundle, answer: Answer) => CaseBundle = (bundle) => bundle,
 ): Promise<Answer> {
   const { state } = context;
-  const answer = await request;
+  const answer = await request.catch((error) => {
+    if (codeOf(error) === 'QEL_CASE_NOT_FOUND' && state.activeCaseId === caseId) dropPurgedCase(caseId);
+    throw error;
+  });
   if (!answer.ok) throw new Error(answer.reason ?? 'The change could not be saved.');
   changes += 1;
   if (state.bundle?.case.id === caseId) showBundle(adopt(state.bundle, answer));
@@ -188,6 +201,13 @@ function showBundle(bundle: CaseBundle): void {
   const { state } = context;
   state.bundle = keepUnchanged(state.bundle, bundle);
   loaded.emit(state.bundle);
+}
+
+function dropPurgedCase(caseId: number): void {
+  const { state } = context;
+  state.cases = state.cases.filter(({ id }) => id !== caseId);
+  if (state.activeCaseId === caseId) forgetCase();
+  gone.emit();
 }
 
 function forgetCase(): void {

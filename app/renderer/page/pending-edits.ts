@@ -1,3 +1,5 @@
+import { cancelKeyboardChoice } from './keyboard-choices.ts';
+
 /** How each editor sends what its user has typed and the host not yet stored. Answers whether all of it is stored. */
 type Settle = () => Promise<boolean>;
 
@@ -8,6 +10,7 @@ export const onSettleEdits = (settle: Settle): void => void settlers.push(settle
 
 /** Sends all edits now, of every case. False: some couldn't be stored, and their editors still have them. */
 export async function settleEdits(): Promise<boolean> {
+  cancelKeyboardChoice(); // A lock or a closing window is not the user's confirmation.
   (document.activeElement as HTMLElement | null)?.blur(); // Some fields are done only when they are left.
   const areStored = await Promise.all(settlers.map((settle) => settle()));
   return areStored.every(Boolean);

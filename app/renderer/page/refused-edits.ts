@@ -1,14 +1,49 @@
-import type { createAutosave } from './autosave.ts';
+import { type createAutosave, hasRefusedEdits, onRefusalsChanged } from './autosave.ts';
 import { confirmAsync } from './dialogs.ts';
-import { loadActiveCaseBundle, redrawCase } from './open-case.ts';
+import { el, icon, make } from './elements.ts';
+import { onMarkup } from './markup.ts';
+import { redrawCase, refreshCase } from './open-case.ts';
+import { settleEdits } from './pending-edits.ts';
+
+/** While the host refuses an autosaved edit, every view says "Not saved" and the window asks before it closes. */
+export const qelRefusedEditsUi = Object.freeze({
+  init(): void {
+    const sign = make(
+      'button',
+      {
+        type: 'button',
+        class: 'btn btn-sm topbar-alert tone-danger',
+        id: 'not-saved',
+        title: 'Some changes could not be saved. QEL keeps trying; click to try now.',
+        'data-qel-action': 'retry-refused-edits',
+        hidden: true,
+      },
+      icon('circle-exclamation'),
+      'Not saved',
+    );
+    el('topbar-global-actions').append(sign);
+    onMarkup('data-qel-action', { 'retry-refused-edits': settleEdits });
+    onRefusalsChanged(() => {
+      sign.hidden = !hasRefusedEdits();
+    });
+    addEventListener('beforeunload', askBeforeUnload);
+  },
+});
+
+function askBeforeUnload(event: BeforeUnloadEvent): void {
+  if (hasRefusedEdits()) event.preventDefault();
+}
+
+/** For a reload before which the user has already agreed to lose unsaved changes. */
+export const allowUnload = (): void => removeEventListener('beforeunload', askBeforeUnload);
 
 /**
- * Saves what waits, and answers whether all of it is stored. The host may refuse an edit for good, and until that is
- * stored or given up its case can't be left: so the user is asked whether to give it up.
+ * Saves the waiting drafts and returns whether all are stored. A case can't be left while it has a draft, and the host
+ * may refuse one for good, so the user is offered to discard it. `what` is a plural noun: "notes".
  */
 export async function saveOrOfferToDiscard<Draft>(
   autosave: ReturnType<typeof createAutosave<Draft>>,
-  what: 'notes' | 'tags',
+  what: string,
   onDiscarded = () => {},
 ): Promise<boolean> {
   if (await autosave.flush()) return true;
@@ -21,6 +56,6 @@ export async function saveOrOfferToDiscard<Draft>(
     await autosave.discard();
     onDiscarded();
     redrawCase();
-    loadActiveCaseBundle().catch(redrawCase); // Shows what the refusal was about.
+    refreshCase(); // Shows the reason for the refusal, such as a new status.
   }
 }

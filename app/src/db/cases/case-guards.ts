@@ -1,3 +1,4 @@
+import { caseNotFound } from '../../shared/errors.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { statusKey } from './case-rules.ts';
 import type { CaseLifecycleRow } from './case-statements.ts';
@@ -18,7 +19,7 @@ export function createCaseGuards({ db, statements }: CaseUnit): CaseGuards {
       message = 'Archived cases are read-only. Restore the case before making changes.',
     ) {
       const row = statements.stmtGetCaseLifecycle.get(caseId);
-      if (!row) throw new Error('Case not found');
+      if (!row) throw caseNotFound();
       if (row.archived === 1 || statusKey(row.status) === 'archived') throw new Error(message);
       return row;
     },

@@ -1,0 +1,92 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Dialog } from 'puppeteer-core';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { passTime } from '../page-clock.ts';
+import { settled } from '../settled.ts';
+import { openSignedIn } from '../signed-in.ts';
+import { addSampleCases, openCase } from './sample-cases.ts';
+
+declare const qelApi: QelApi;
+
+test('a case page saves what its user asks for, and says what is not saved', async (t) => {
+  const { page } = await openSignedIn(t);
+  const { burglary, fraud, accident } = await addSampleCases(page);
+  const stored = async (caseId: number) => {
+    await settled(page);
+    const bundle = await page.evaluate((id) => qelApi.caseGetBundle(id), caseId);
+    assert.ok(bundle);
+    return bundle;
+  };
+  const press = async (...keys: Parameters<typeof page.keyboard.press>[0][]) => {
+    for (const key of keys) {
+      await page.keyboard.press(key);
+      await settled(page);
+    }
+  };
+  const isShown = (selector: string) => page.$eval(selector, (one) => one.checkVisibility());
+  const toasts = () => page.$$eval('.toast', (all) => all.map(({ textContent }) => textContent));
+  const archive = (caseId: number) =>
+    page.evaluate(async (id) => {
+      await qelApi.notesUpdate(id, { conclusion: 'Solved.' });
+      await qelApi.caseUpdate(id, { status: 'Closed' });
+      await qelApi.caseArchive(id);
+    }, caseId);
+
+  await t.test('a keyboard choice counts on Enter or on leaving the field', async () => {
+    await openCase(page, 'Forklift');
+    const status = async () => (await stored(accident)).case.status;
+    const { logs } = await stored(accident);
+    await page.focus('#case-status-select');
+    await press('l', 'Escape'); // "Legal Hold", by its first letter.
+    assert.equal(await page.$eval('select#case-status-select', ({ value }) => value), 'intake');
+    await press('ArrowUp', 'ArrowUp', 'ArrowUp');
+    assert.equal(await status(), 'Intake');
+    await press('Enter');
+    assert.equal(await status(), 'Active');
+    assert.equal((await stored(accident)).logs.length, logs.length + 1);
+    await press('ArrowDown', 'Tab');
+    assert.equal(await status(), 'In Review');
+  });
+
+  await t.test('a year is not stored digit by digit', async () => {
+    await openCase(page, 'Warehouse');
+    await page.click('#case-facts summary');
+    const { logs } = await stored(burglary);
+    await page.focus('#case-reported-date');
+    await press('ArrowRight', 'ArrowRight', '2', '0', '2', '4', 'Enter');
+    const after = await stored(burglary);
+    assert.deepEqual([after.case.reportedAt.slice(0, 4), after.logs.length], ['2024', logs.length + 1]);
+  });
+
+  await t.test('a refused note stays marked, holds the window, and is saved by itself later', async () => {
+    await openCase(page, 'Invoice');
+    await page.focus('#intake-editor');
+    await archive(fraud);
+    await page.keyboard.type('Late. ');
+    await passTime(page, 1000);
+    await passTime(page, 30_000);
+    assert.deepEqual(
+      [await toasts(), await isShown('#notes-not-saved'), await isShown('#not-saved')],
+      [[], true, true],
+    );
+
+    const asked = new Promise<Dialog>((resolve) => page.once('dialog', resolve));
+    await page.close({ runBeforeUnload: true });
+    assert.equal((await asked).type(), 'beforeunload');
+    await (await asked).dismiss();
+
+    await page.evaluate((id) => qelApi.caseRestore(id), fraud);
+    await passTime(page, 15_000);
+    assert.match((await stored(fraud)).notes.intake, /Late\. /);
+    assert.deepEqual([await isShown('#notes-not-saved'), await isShown('#not-saved')], [false, false]);
+  });
+
+  await t.test('a case purged elsewhere is named as gone, and All Cases is shown', async () => {
+    await archive(fraud);
+    await page.evaluate((id) => qelApi.casePurge(id), fraud);
+    await page.select('#case-status-select', 'hold');
+    await page.waitForSelector('#view-all-cases.active');
+    assert.deepEqual(await toasts(), ['This case no longer exists.']);
+  });
+});
