@@ -75,6 +75,7 @@ test('an administrator decides where evidence lies and how long cases are kept',
     await page.select('#case-status-select', 'archived');
 
     await press('purge-case-now');
+    assert.equal(await page.evaluate(() => document.activeElement?.textContent), 'Cancel');
     await page.click('#db-modal-confirm');
     assert.equal(await newestToast(page), 'Purge failed: Case purge is blocked by a retention hold.');
 

@@ -29,7 +29,7 @@ async function purgeCaseNow(button: HTMLElement): Promise<void> {
   const record = context.state.bundle?.case;
   if (!record || button.ariaBusy) return;
   const caseNo = record.caseNo || 'this case';
-  const isSure = await ask(
+  const answer = ask(
     {
       title: `PERMANENTLY PURGE case ${caseNo}?`,
       body: 'This cannot be undone. The case, all evidence files, managed Timeline Recon copies, and all case data will be deleted. Original Recon files referenced outside QEL storage will not be deleted. A tombstone audit entry will be retained.',
@@ -38,7 +38,9 @@ async function purgeCaseNow(button: HTMLElement): Promise<void> {
     },
     () => true,
   );
-  if (isSure) await runOnce(button, () => purge(record.id, caseNo));
+  // An Enter key that is still held down must not confirm.
+  el('db-modal').querySelector<HTMLElement>('.btn-ghost')?.focus();
+  if (await answer) await runOnce(button, () => purge(record.id, caseNo));
 }
 
 async function purge(caseId: number, caseNo: string): Promise<void> {

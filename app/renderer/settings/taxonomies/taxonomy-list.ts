@@ -52,6 +52,11 @@ export function createTaxonomyList(taxonomy: Taxonomy, state: Pick<PageState, 's
       await openEntryDialog(taxonomy, entry);
       keepFocus(index, 'Edit');
     });
+    // The focus moves on to the next row's button, where a held key would go on deleting.
+    remove.addEventListener(
+      'keydown',
+      (event) => event.repeat && event.key === 'Enter' && event.preventDefault(),
+    );
     remove.addEventListener('click', async ({ detail }) => {
       if (detail > 1) return; // The second half of a double click would delete the row that has moved up.
       await deleteEntry(entry);
