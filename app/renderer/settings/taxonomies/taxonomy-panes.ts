@@ -16,7 +16,7 @@ let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 let openList: ReturnType<typeof createTaxonomyList> | undefined;
 /** Read once for each visit of Settings; all five lists share it. */
 let usage: Usage | null = null;
-let usageRequest: Promise<Usage> | null = null;
+let usageRequest: Promise<unknown> | null = null;
 
 /** The panes of the five lists from which cases and files are labelled. */
 export const qelSettingsTaxonomyUi = Object.freeze({
@@ -47,25 +47,21 @@ function forgetVisit(): void {
 }
 
 async function refreshSettingsUsageCounters(): Promise<void> {
-  const request = readUsage();
-  usageRequest = request;
-  const answer = await request;
-  if (usageRequest !== request) return;
-  usage = answer;
-  openList?.draw(usage);
-}
-
-async function readUsage(): Promise<Usage> {
-  const { api } = context;
+  const { api, state } = context;
   const unavailable = (error: unknown) => {
     console.error('Usage counts could not be read.', error);
     return null;
   };
-  const [cases, files] = await Promise.all([
-    api.casesList({ includeArchived: false }).then(tallyCases, unavailable),
+  const request = Promise.all([
+    api.casesList({ includeArchived: false }).catch(unavailable),
     api.evidenceUsageCounts().catch(unavailable),
   ]);
-  return { cases, files };
+  usageRequest = request;
+  const [cases, files] = await request;
+  if (usageRequest !== request) return;
+  state.cases = cases ?? state.cases;
+  usage = { cases: cases && tallyCases(cases), files };
+  openList?.draw(usage);
 }
 
 async function caseTypeReset(): Promise<void> {
