@@ -3,11 +3,12 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { openQelDb } from '../app/src/db/qel-db.ts';
 import { candidatePathFor } from '../app/src/utils/files/capture/candidates.ts';
 import type { CaptureDescriptor } from '../app/src/utils/files/capture/captures.ts';
 import { identitiesOfNow } from '../app/src/utils/files/capture/file-identity.ts';
 import { publishCapturedFilesInChunks } from '../app/src/utils/files/capture/publish-captured-files.ts';
-import { captureIntakeOriginal } from '../app/src/utils/files/intake/intake-original.ts';
+import { takeInOriginal } from '../app/src/utils/files/intake/take-in-original.ts';
 import { createIntegrityStaging } from '../app/src/utils/files/staging/integrity-staging.ts';
 import { report, timed } from './measure.ts';
 
@@ -39,20 +40,30 @@ function captureMany(): CaptureDescriptor[] {
   }));
 }
 
+const dataDir = fs.mkdtempSync(join(tmpdir(), 'intake-'));
+const staging = createIntegrityStaging({ root: join(dataDir, 'integrity') });
+const db = openQelDb({ dbPath: join(dataDir, 'qel.sqlite') });
+db.createCase({ caseNo: 'CASE-1' });
+fs.writeFileSync(join(dataDir, 'selected'), Buffer.alloc(16 * 1024, 'photo'));
+
 /** The journal is flushed at every step, on the host itself. */
 async function takeInMany(): Promise<void> {
-  const folder = fs.mkdtempSync(join(tmpdir(), 'intake-'));
-  const staging = createIntegrityStaging({ root: join(folder, 'integrity') });
-  fs.writeFileSync(join(folder, 'selected'), 'photo');
   for (let index = 0; index < INTAKES; index++) {
-    const intake = await captureIntakeOriginal({
-      sourcePath: join(folder, 'selected'),
-      finalPath: join(folder, 'evidence', `${index}`),
-      context: { kind: 'file-intake', workspaceId: folder },
+    const outcome = await takeInOriginal({
+      kind: 'file-intake',
+      db,
+      dataDir,
+      caseId: 1,
+      source: { path: join(dataDir, 'selected') },
+      finalPath: join(dataDir, 'evidence', `${index}`),
       staging,
+      async revalidate() {},
+      assertCurrent: () => db.assertCaseWritable(1),
+      register: ({ verifiedIntake }) =>
+        db.addLog({ category: 'Intake', caseId: 1, meta: { verifiedIntake } }),
+      receiptId: () => `evidence:${index}`,
     });
-    await intake.publish();
-    await intake.completeRegistration({ receiptId: `evidence:${index}` });
+    if (outcome.status !== 'registered') throw outcome.error;
   }
 }
 
@@ -69,4 +80,9 @@ const captures = captureMany();
 const publishing = await watchHost('during a publication', () => publishCapturedFilesInChunks(captures));
 report('publishing 10,000 files', publishing / FILES, 0.3, 'ms for each file');
 const intakes = await watchHost('during an intake', takeInMany);
-report('taking in small originals', intakes / INTAKES, 150, 'ms for each, with its worker and its journal');
+report(
+  'taking in small originals',
+  intakes / INTAKES,
+  30,
+  'ms for each, with its journal and its transaction',
+);

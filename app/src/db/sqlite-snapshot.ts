@@ -1,7 +1,8 @@
-import { mkdirSync, rmSync, statSync } from 'node:fs';
+import { mkdirSync, statSync } from 'node:fs';
 import { dirname, parse, resolve } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { messageOf, QelError } from '../shared/errors.ts';
+import { removeFileSync } from '../utils/files/index.ts';
 
 export interface SqliteSnapshotResult {
   readonly filePath: string;
@@ -41,5 +42,5 @@ export function createConsistentSqliteSnapshot(db: Database, destination: string
 }
 
 function removeDatabase(filePath: string): void {
-  for (const ending of ['', '-wal', '-shm']) rmSync(filePath + ending, { force: true });
+  for (const ending of ['', '-wal', '-shm']) removeFileSync(filePath + ending);
 }

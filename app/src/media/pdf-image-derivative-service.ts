@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, promises, statSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { messageOf } from '../shared/errors.ts';
+import { removeTree } from '../utils/files/index.ts';
 import { getQelTempRoot } from '../utils/qel-temp-root.ts';
 import { getFfmpegPath } from './ffmpeg-path.ts';
 
@@ -62,7 +63,7 @@ export async function createPdfImageDataUri(
     }
     throw new Error('The evidence photo could not be reduced below the 10 MB PDF limit.');
   } finally {
-    await promises.rm(folder, { recursive: true });
+    await removeTree(folder);
   }
 }
 

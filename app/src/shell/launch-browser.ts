@@ -1,8 +1,9 @@
-import { readFile, rm } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { APP_PRODUCT_NAME } from '../shared/app-meta.ts';
 import { QelError } from '../shared/errors.ts';
+import { removeFile } from '../utils/files/rename-remove.ts';
 import { BrowserConnection, type BrowserSession } from './browser-connection.ts';
 import { quietBrowserFlags, windowFlags } from './browser-flags.ts';
 import { prepareProfile } from './browser-profile.ts';
@@ -33,7 +34,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<LaunchedBr
   const executable = findBrowser();
   prepareProfile(profileFolder);
   const portFile = join(profileFolder, 'DevToolsActivePort');
-  if (devtools) await rm(portFile, { force: true });
+  if (devtools) await removeFile(portFile);
   const flags = [
     ...quietBrowserFlags(profileFolder),
     ...(devtools ? ['--remote-debugging-port=0'] : []),

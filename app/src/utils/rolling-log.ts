@@ -107,7 +107,7 @@ function rotate(log: string, maxBytes: number, maxFiles: number): void {
       rmSync(`${log}.${generation}`, { force: true });
       renameSync(newer, `${log}.${generation}`);
     } catch {
-      // Missing, or held by another program: the next line tries again.
+      // Missing, or held by another program. A log line must not wait for a retry: the next line tries again.
     }
   }
 }

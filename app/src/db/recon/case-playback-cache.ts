@@ -1,7 +1,8 @@
-import { lstatSync, rmSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { QelError } from '../../shared/errors.ts';
 import { appLocalPaths } from '../../utils/app-local-paths.ts';
+import { removeTreeSync } from '../../utils/files/index.ts';
 
 /** Removes this Windows user's playable copies of a case's clips. Throws if any of them stays. */
 export function purgeCasePlaybackCache(caseId: number, cacheRoot = appLocalPaths().reconPlaybackCache): void {
@@ -11,7 +12,7 @@ export function purgeCasePlaybackCache(caseId: number, cacheRoot = appLocalPaths
     if (!found) return;
     // Removing a link would leave the copies where it points.
     if (!found.isDirectory()) throw new Error('The cache of the case is not a plain folder.');
-    rmSync(folder, { recursive: true });
+    removeTreeSync(folder);
   } catch (cause) {
     throw new QelError(
       'QEL_CASE_PURGE_CACHE_FAILED',

@@ -1,8 +1,9 @@
-import { rmSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Outcome } from '../../shared/channels/outcome.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { StorageSettings } from '../../shared/settings/storage-settings.ts';
+import { removeFileSync } from '../../utils/files/index.ts';
 import { ensureManagedDirectory } from '../../utils/storage/managed-directories.ts';
 import { isInManagedDataFolder } from '../../utils/storage/managed-layout.ts';
 import type { EvidenceRootInfo } from '../workspace/settings-resolver.ts';
@@ -38,7 +39,7 @@ export function prepareEvidenceRoot({
 
 function assertWritable(folder: string): void {
   const probe = join(folder, '.qel_write_test');
-  rmSync(probe, { force: true }); // Writing through a link of this name would empty another file.
+  removeFileSync(probe); // Writing through a link of this name would empty another file.
   writeFileSync(probe, '', { flag: 'wx' });
-  rmSync(probe);
+  removeFileSync(probe);
 }

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { codeOf, messageOf } from '../../shared/errors.ts';
+import { removeTreeSync, renamePathSync } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import { ageOf, type PublicProcessRecord } from './process-record.ts';
 
@@ -27,7 +28,7 @@ export function quarantinePath(
   const quarantinedPath = join(staleFolder, `${safeLabel}-${Date.now()}-${randomUUID()}.stale`);
   try {
     mkdirSync(staleFolder, { recursive: true });
-    renameSync(sourcePath, quarantinedPath);
+    renamePathSync(sourcePath, quarantinedPath);
   } catch (error) {
     // Another instance that judged the same record may have been quicker.
     if (!existsSync(sourcePath)) return true;
@@ -69,7 +70,7 @@ function namesIn(folder: string): string[] {
 /** Deletes a coordination file or folder and answers whether it has gone; waits for a program that holds it. */
 export function removePath(path: string): boolean {
   try {
-    rmSync(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 });
+    removeTreeSync(path);
     return true;
   } catch (error) {
     const detail = { path, errorCode: codeOf(error), error: messageOf(error) };

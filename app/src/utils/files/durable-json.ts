@@ -1,19 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import {
-  closeSync,
-  fsyncSync,
-  linkSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { closeSync, fsyncSync, linkSync, mkdirSync, openSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { removeFileSync, renamePathSync } from './rename-remove.ts';
 
 /** Writes or replaces a record. A power cut leaves the old one or the new one, never a part of either. */
-export const writeJsonAtomically = (file: string, value: unknown): void => publish(file, value, renameSync);
+export const writeJsonAtomically = (file: string, value: unknown): void =>
+  publish(file, value, renamePathSync);
 
 /** Writes a record that is never replaced: throws `EEXIST` if there is one already. */
 export const writeJsonOnce = (file: string, value: unknown): void => publish(file, value, linkSync);
@@ -46,7 +38,7 @@ function publish(file: string, value: unknown, moveInPlace: (from: string, to: s
     writeFlushed(temporary, `${JSON.stringify(value)}\n`);
     moveInPlace(temporary, file);
   } finally {
-    rmSync(temporary, { force: true });
+    removeFileSync(temporary);
   }
   flushFolder(folder);
 }

@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
+import {
+  ownsFileJobRestoreRecovery,
+  type RestoreRecord,
+  runWithFileJobRestoreRecovery,
+} from '../../ipc/backup/restore-authority.ts';
 import type { SessionRecord } from '../../shared/session.ts';
 import {
   assertFileJobAuthority,
@@ -13,13 +18,10 @@ import {
   getFileJobAuthority,
   isFileJobAuthorityRefusal,
   markFileJobAuthorityRefusal,
-  ownsFileJobRestoreRecovery,
   prepareFileJobResourceReplacement,
-  type RestoreRecord,
   revalidateFileJobAuthority,
   runWithFileJobAuthority,
   runWithFileJobMaintenanceRecovery,
-  runWithFileJobRestoreRecovery,
 } from './file-job-authority.ts';
 
 const CHANGED = /The workspace changed during the file operation/;

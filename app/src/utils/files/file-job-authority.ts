@@ -1,7 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { QelError } from '../../shared/errors.ts';
 import type { SessionRecord } from '../../shared/session.ts';
-import { isSha256 } from '../../shared/values/hash.ts';
 
 /** Who may go on, as audit rows name them. The System, which has no session, puts failed maintenance right. */
 export interface Authorization {
@@ -45,37 +44,15 @@ interface RequestFacts {
   revalidate(): Promise<Authorization>;
 }
 
-/** What the marker of an unfinished restore holds. */
-export interface RestoreRecord {
-  readonly version: 1;
-  readonly id: string;
-  readonly createdAt: string;
-  readonly safetyPath: string;
-  readonly evidencePath: string;
-  readonly restoreAuthDb: boolean;
-  readonly manifestSha256: string;
+/** A stretch of a maintenance request with rights of its own. Work that outlives the scope is refused. */
+export interface FileJobScope {
+  isActive: boolean;
+  readonly endedMessage: string;
+  /** Whether the work runs as the System, without the session's checks. */
+  readonly isSystem?: true;
 }
 
-interface Scope {
-  active: boolean;
-}
-
-interface RestoreScope extends Scope {
-  readonly dataDir: string;
-  record: RestoreRecord | null;
-}
-
-const RESTORE_RECORD_FIELDS = [
-  'version',
-  'id',
-  'createdAt',
-  'safetyPath',
-  'evidencePath',
-  'restoreAuthDb',
-  'manifestSha256',
-] as const satisfies readonly (keyof RestoreRecord)[];
-
-/** The channels that close and reopen the case database within their own request. */
+/** The channels that close and reopen the case database within tchild own request. */
 const MAINTENANCE_CHANNELS: ReadonlySet<string> = new Set([
   'db:reset',
   'db:enableEncryption',
@@ -93,8 +70,7 @@ const requests = new AsyncLocalStorage<{ authority: FileJobAuthority }>();
 
 // What an authority owes to a hand-over or a scope stands apart from it, so that a mere copy gains nothing.
 const maintenanceParents = new WeakMap<FileJobAuthority, FileJobAuthority>();
-const recoveryAuthorities = new WeakMap<FileJobAuthority, Scope>();
-const restoreScopes = new WeakMap<FileJobAuthority, RestoreScope>();
+const scopes = new WeakMap<FileJobAuthority, readonly FileJobScope[]>();
 
 export const createFileJobAuthority = (facts: RequestFacts): FileJobAuthority => ({
   sender: facts.request.window,
@@ -118,14 +94,15 @@ export function bindFileJobResource(identity: WorkspaceResource, getCurrent: () 
   const authority = getFileJobAuthority();
   if (!authority) return;
   if (!identity.wrapper || !identity.rawDb) {
-    throw refusal('The workspace is unavailable for this file operation.');
+    throw resourceChanged('The workspace is unavailable for this file operation.');
   }
   const bound = authority.resource;
   if (!bound?.identity.wrapper) {
-    if (bound && !isReopened(bound, identity)) throw refusal('The workspace changed during maintenance.');
+    if (bound && !isReopened(bound, identity))
+      throw resourceChanged('The workspace changed during maintenance.');
     authority.resource = { identity: { ...identity }, getCurrent };
   } else if (!isSameResource(bound.identity, identity)) {
-    throw refusal(WORKSPACE_CHANGED);
+    throw resourceChanged(WORKSPACE_CHANGED);
   }
   assertFileJobResource(authority);
 }
@@ -133,24 +110,20 @@ export function bindFileJobResource(identity: WorkspaceResource, getCurrent: () 
 /** Refuses when the workspace is no longer the one that the request first used. */
 export function assertFileJobResource(authority: FileJobAuthority | null = getFileJobAuthority()): void {
   if (!authority) return;
-  if (recoveryAuthorities.get(authority)?.active === false) {
-    throw refusal('The owned maintenance recovery continuation has ended.');
-  }
-  if (restoreScopes.get(authority)?.active === false) {
-    throw refusal('The owned restore continuation has ended.');
-  }
+  const ended = getFileJobScopes(authority).find(({ isActive }) => !isActive);
+  if (ended) throw resourceChanged(ended.endedMessage);
   if (!authority.resource) return;
   const { identity, getCurrent } = authority.resource;
   let current: WorkspaceResource;
   try {
     current = getCurrent();
   } catch (cause) {
-    throw refusal(WORKSPACE_CHANGED, cause);
+    throw resourceChanged(WORKSPACE_CHANGED, cause);
   }
-  if (!isSameResource(identity, current)) throw refusal(WORKSPACE_CHANGED);
+  if (!isSameResource(identity, current)) throw resourceChanged(WORKSPACE_CHANGED);
 }
 
-/** The same for a request as the registrar knows it: after a hand-over, its heir is the one to check. */
+/** The same for a request as the registrar knows it: after a hand-over, its child is the one to check. */
 export function assertRegisteredFileJobResource(registered: FileJobAuthority): void {
   const current = getFileJobAuthority();
   assertFileJobResource(descendsFrom(current, registered) ? current : registered);
@@ -161,7 +134,7 @@ export function assertFileJobAuthority(
   authority: FileJobAuthority | null = getFileJobAuthority(),
 ): Authorization | null {
   if (!authority) return null;
-  const fresh = recoveryAuthorities.has(authority) ? { actor: 'System' } : authority.assertCurrent();
+  const fresh = actsAsSystem(authority) ? { actor: 'System' } : authority.assertCurrent();
   assertFileJobResource(authority);
   return fresh;
 }
@@ -171,7 +144,7 @@ export async function revalidateFileJobAuthority(
   authority: FileJobAuthority | null = getFileJobAuthority(),
 ): Promise<Authorization | null> {
   if (!authority) return null;
-  const fresh = recoveryAuthorities.has(authority) ? { actor: 'System' } : await authority.revalidate();
+  const fresh = actsAsSystem(authority) ? { actor: 'System' } : await authority.revalidate();
   assertFileJobResource(authority);
   return fresh;
 }
@@ -204,18 +177,18 @@ export function prepareFileJobResourceReplacement({
   if (!cell) return () => {};
   const { authority } = cell;
   if (!MAINTENANCE_CHANNELS.has(authority.channel)) {
-    throw refusal('This operation cannot replace its workspace resource.');
+    throw resourceChanged('This operation cannot replace its workspace resource.');
   }
   assertFileJobAuthority(authority);
   const live = getCurrent();
   const isOwn = !authority.resource || isSameResource(authority.resource.identity, live);
-  if (live.dataDir !== dataDir || !isOwn) throw refusal('The workspace changed before maintenance.');
+  if (live.dataDir !== dataDir || !isOwn) throw resourceChanged('The workspace changed before maintenance.');
 
   return () => {
     const closed = getCurrent();
     const isClosed = closed.dataDir === dataDir && !closed.wrapper && !closed.rawDb;
     if (!isClosed || getFileJobAuthority() !== authority) {
-      throw refusal('The owned database close could not be verified.');
+      throw resourceChanged('The owned database close could not be verified.');
     }
     cell.authority = inherit(authority);
     cell.authority.resource = { identity: closed, getCurrent };
@@ -229,53 +202,38 @@ export async function runWithFileJobMaintenanceRecovery<Result>(
   const authority = getFileJobAuthority();
   if (!authority) return work();
   if (!maintenanceParents.has(authority)) {
-    throw refusal('An owned maintenance recovery continuation is unavailable.');
+    throw resourceChanged('An owned maintenance recovery continuation is unavailable.');
   }
   assertFileJobResource(authority);
-  const heir = inherit(authority);
-  const scope = { active: true };
-  recoveryAuthorities.set(heir, scope);
-  return runInScope(scope, heir, work);
+  const endedMessage = 'The owned maintenance recovery continuation has ended.';
+  return runInFileJobScope(authority, { isActive: true, endedMessage, isSystem: true }, work);
 }
 
-/** Replaces the workspace by a backup. The record declared here is the one marker that doesn't hold this request. */
-export async function runWithFileJobRestoreRecovery<Result>(
-  { dataDir }: { readonly dataDir: string },
-  work: (declare: (record: RestoreRecord) => void) => Promise<Result>,
+/** Whether this request has closed the database for maintenance and still acts for its user. */
+export const isUserMaintenance = (authority: FileJobAuthority): boolean =>
+  maintenanceParents.has(authority) && !actsAsSystem(authority);
+
+/** Runs work under a copy of the authority that is inside the scope, and ends the scope afterwards. */
+export async function runInFileJobScope<Result>(
+  parent: FileJobAuthority,
+  scope: FileJobScope,
+  work: () => Promise<Result>,
 ): Promise<Result> {
-  const authority = getFileJobAuthority();
-  if (!authority) return work(() => {});
-  const isOwned =
-    authority.channel === 'db:restore' &&
-    maintenanceParents.has(authority) &&
-    !recoveryAuthorities.has(authority) &&
-    authority.resource?.identity.dataDir === dataDir;
-  if (!isOwned) throw refusal('An owned restore continuation is unavailable.');
-  assertFileJobAuthority(authority);
-  const heir = inherit(authority);
-  const scope: RestoreScope = { active: true, dataDir, record: null };
-  restoreScopes.set(heir, scope);
-
-  function declare(record: RestoreRecord): void {
-    const isFirst = scope.active && !scope.record && getFileJobAuthority() === heir;
-    if (!isFirst || !isWholeRecord(record)) {
-      throw refusal('The owned restore record could not be declared.');
-    }
-    assertFileJobAuthority(heir);
-    scope.record = Object.freeze({ ...record });
+  const child = inherit(parent);
+  scopes.set(child, [...getFileJobScopes(parent), scope]);
+  try {
+    return await runWithFileJobAuthority(child, work);
+  } finally {
+    scope.isActive = false;
   }
-  return runInScope(scope, heir, () => work(declare));
 }
 
-/** Whether the marker of an unfinished restore is the one that the current request has declared. */
-export function ownsFileJobRestoreRecovery(dataDir: string, record: RestoreRecord | null): boolean {
-  const authority = getFileJobAuthority();
-  const scope = authority && restoreScopes.get(authority);
-  if (!record || !scope?.active || scope.dataDir !== dataDir || !scope.record) return false;
-  assertFileJobResource(authority);
-  const declared = scope.record;
-  return RESTORE_RECORD_FIELDS.every((field) => record[field] === declared[field]);
-}
+/** Outermost first. */
+export const getFileJobScopes = (authority: FileJobAuthority): readonly FileJobScope[] =>
+  scopes.get(authority) ?? [];
+
+const actsAsSystem = (authority: FileJobAuthority): boolean =>
+  getFileJobScopes(authority).some(({ isSystem }) => isSystem);
 
 /** Marks an error as a lost authority, so that nobody reports it as the failure of one file. */
 export function markFileJobAuthorityRefusal(thrown: unknown): Error {
@@ -296,7 +254,7 @@ export function isFileJobAuthorityRefusal(error: unknown): boolean {
   return false;
 }
 
-const refusal = (message: string, cause?: unknown): Error =>
+export const resourceChanged = (message: string, cause?: unknown): Error =>
   markFileJobAuthorityRefusal(new QelError('FILE_JOB_RESOURCE_CHANGED', message, { cause }));
 
 const isSameResource = (one: WorkspaceResource, other: WorkspaceResource): boolean =>
@@ -307,13 +265,10 @@ const isReopened = (pending: ResourceBinding, identity: WorkspaceResource): bool
 
 /** A copy that stands for the rest of its request, with every scope that its parent is in. */
 function inherit(parent: FileJobAuthority): FileJobAuthority {
-  const heir = { ...parent };
-  maintenanceParents.set(heir, parent);
-  const recovery = recoveryAuthorities.get(parent);
-  if (recovery) recoveryAuthorities.set(heir, recovery);
-  const restore = restoreScopes.get(parent);
-  if (restore) restoreScopes.set(heir, restore);
-  return heir;
+  const child = { ...parent };
+  maintenanceParents.set(child, parent);
+  scopes.set(child, getFileJobScopes(parent));
+  return child;
 }
 
 function descendsFrom(authority: FileJobAuthority | null, ancestor: FileJobAuthority): boolean {
@@ -321,21 +276,3 @@ function descendsFrom(authority: FileJobAuthority | null, ancestor: FileJobAutho
   while (current && current !== ancestor) current = maintenanceParents.get(current);
   return current === ancestor;
 }
-
-/** A continuation that outlives its scope is refused from then on. */
-async function runInScope<Result>(
-  scope: Scope,
-  authority: FileJobAuthority,
-  work: () => Promise<Result>,
-): Promise<Result> {
-  try {
-    return await runWithFileJobAuthority(authority, work);
-  } finally {
-    scope.active = false;
-  }
-}
-
-const isWholeRecord = ({ id, createdAt, safetyPath, evidencePath, manifestSha256 }: RestoreRecord): boolean =>
-  /^[0-9a-f-]{36}$/.test(id) &&
-  isSha256(manifestSha256) &&
-  [createdAt, safetyPath, evidencePath].every(Boolean);

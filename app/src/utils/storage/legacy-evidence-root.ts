@@ -1,11 +1,12 @@
 import { createReadStream, createWriteStream, existsSync, realpathSync } from 'node:fs';
-import { mkdir, readdir, rm, stat, utimes } from 'node:fs/promises';
+import { mkdir, readdir, stat, utimes } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { QelError } from '../../shared/errors.ts';
 import { captureArtifactPathIdentity } from '../files/artifact-path-identity.ts';
 import { flushFolder } from '../files/durable-json.ts';
 import { isDescendantPath, targetPathKey } from '../files/paths.ts';
+import { removeFile } from '../files/rename-remove.ts';
 import { ensureManagedDirectory } from './managed-directories.ts';
 
 export interface EvidenceRootMigration {
@@ -56,7 +57,7 @@ async function copyFolder(from: string, to: string): Promise<void> {
 
 /** The copy is on disk before the database names it. */
 async function copyFile(from: string, to: string): Promise<void> {
-  await rm(to, { force: true });
+  await removeFile(to);
   await pipeline(createReadStream(from), createWriteStream(to, { flags: 'wx', flush: true }));
   const { atime, mtime } = await stat(from);
   await utimes(to, atime, mtime);

@@ -1,9 +1,10 @@
-import { lstatSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { lstatSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { QelError } from '../../shared/errors.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { captureArtifactPathIdentity } from '../files/artifact-path-identity.ts';
 import { removeDirIfExists } from '../files/folders.ts';
+import { removeFileSync } from '../files/rename-remove.ts';
 import { getSharedDataDir } from '../workspace/shared-data-path.ts';
 import { validateManagedEvidenceRoot } from './managed-path-checks.ts';
 
@@ -27,7 +28,7 @@ export function ensureManagedDirectory(folder: string): string {
   mkdirSync(path, { recursive: true });
   const marker = getManagedMarkerPath(path);
   try {
-    rmSync(marker, { force: true }); // Writing over a marker that is a link would change another file.
+    removeFileSync(marker); // Writing over a marker that is a link would change another file.
     writeFileSync(marker, `managed=${isoNow()}\n`, { flag: 'wx' });
   } catch {
     // The folder can be used; without its marker nobody deletes it.

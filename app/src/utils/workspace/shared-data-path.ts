@@ -6,6 +6,7 @@ import { IS_PACKAGED } from '../../shared/app-meta.ts';
 import { codeOf, type QelError } from '../../shared/errors.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { appLocalPaths } from '../app-local-paths.ts';
+import { removeFileSync } from '../files/rename-remove.ts';
 import { launchOptions } from '../launch-options.ts';
 import { resolveLinks } from '../resolve-links.ts';
 import { logFor } from '../rolling-log.ts';
@@ -93,8 +94,7 @@ function makeFolder(folder: string): void {
 
 function removeQuietly(file: string): void {
   try {
-    // Only a recursive removal waits for a file that another program still holds.
-    fs.rmSync(file, { force: true, recursive: true, maxRetries: 3, retryDelay: 50 });
+    removeFileSync(file);
   } catch {
     // The step that failed before tells more.
   }

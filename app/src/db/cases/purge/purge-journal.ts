@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readdirSync, readFileSync, rmSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, normalize } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { messageOf } from '../../../shared/errors.ts';
@@ -10,6 +10,7 @@ import {
   captureArtifactPathIdentity,
 } from '../../../utils/files/artifact-path-identity.ts';
 import { flushFolder, writeJsonAtomically } from '../../../utils/files/durable-json.ts';
+import { removeFileSync } from '../../../utils/files/index.ts';
 import { targetPathKey } from '../../../utils/files/paths.ts';
 import { isNameTaken } from '../../../utils/files/set-aside.ts';
 import { isMaintenanceJobRunning } from '../../../utils/maintenance-jobs.ts';
@@ -75,7 +76,7 @@ export function beginPurgeJournal(
 }
 
 export function removePurgeJournal(journalPath: string): void {
-  rmSync(journalPath, { force: true });
+  removeFileSync(journalPath);
   flushFolder(dirname(journalPath));
 }
 
@@ -147,7 +148,7 @@ function journalsIn(
     const paths = files.map(({ name }) => join(journalDir, name));
     // A journal that was never finished: its purge had not begun.
     const unfinished = isMaintenanceJobRunning() ? [] : paths.filter((path) => path.endsWith('.tmp'));
-    for (const path of unfinished) rmSync(path, { force: true });
+    for (const path of unfinished) removeFileSync(path);
     return paths.filter((path) => /\.json$/i.test(path));
   } catch (error) {
     unresolved.push({ journalPath: journalDir, error: messageOf(error) });

@@ -1,4 +1,4 @@
-import { readdirSync, renameSync, rmdirSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { messageOf } from '../../../shared/errors.ts';
 import {
   type ArtifactPathIdentity,
@@ -6,7 +6,15 @@ import {
   CasePurgeArtifactError,
   captureArtifactPathIdentity,
 } from '../../../utils/files/artifact-path-identity.ts';
-import { findNameAside, flushNames, isNameTaken, removeTreeSync } from '../../../utils/files/index.ts';
+import {
+  findNameAside,
+  flushNames,
+  isNameTaken,
+  removeEmptyFolderSync,
+  removeTreeSync,
+  renamePathSync,
+  verifyOnRetry,
+} from '../../../utils/files/index.ts';
 import type { PurgeArtifact } from './purge-manifest.ts';
 
 export const QUARANTINE_PREFIX = '.qel-purge-';
@@ -62,8 +70,7 @@ export function quarantineCasePurgeArtifacts(
     const { targetPath, quarantinePath, identity } = entry;
     try {
       assertOwnership(targetPath);
-      assertUntouched(targetPath, identity);
-      renameSync(targetPath, quarantinePath);
+      renamePathSync(targetPath, quarantinePath, { verify: () => assertUntouched(targetPath, identity) });
       moved.push(entry);
     } catch (error) {
       throw new CasePurgeArtifactError(
@@ -96,11 +103,14 @@ export function restoreQuarantinedCasePurgeArtifacts(
   for (const { targetPath, quarantinePath, identity } of entries.toReversed()) {
     try {
       if (!isNameTaken(quarantinePath)) continue;
-      assertUntouched(quarantinePath, identity);
-      if (isNameTaken(targetPath)) {
-        throw new Error('The original artifact path was recreated while purge was running.');
-      }
-      renameSync(quarantinePath, targetPath);
+      renamePathSync(quarantinePath, targetPath, {
+        verify() {
+          assertUntouched(quarantinePath, identity);
+          if (isNameTaken(targetPath)) {
+            throw new Error('The original artifact path was recreated while purge was running.');
+          }
+        },
+      });
     } catch (error) {
       errors.push({ targetPath, quarantinePath, error: messageOf(error) });
     }
@@ -120,8 +130,9 @@ export function cleanupQuarantinedCasePurgeArtifacts(
       if (!isNameTaken(quarantinePath)) continue;
       // The old name may be in use again: a new case can have the number of a purged one.
       assertOwnership(quarantinePath);
-      assertUntouched(quarantinePath, identity, { allowMissingChildren: true });
-      removeTreeSync(quarantinePath);
+      removeTreeSync(quarantinePath, {
+        verify: () => assertUntouched(quarantinePath, identity, { allowMissingChildren: true }),
+      });
     } catch (error) {
       errors.push({ quarantinePath, error: messageOf(error) });
     }
@@ -140,14 +151,17 @@ export function removeEmptyManagedCaseDirectory(
   try {
     if (!isNameTaken(targetPath)) return [];
     assertOwnership(targetPath);
-    assertArtifactPathIdentity(identity ?? captureArtifactPathIdentity(targetPath));
+    const folder = assertArtifactPathIdentity(identity ?? captureArtifactPathIdentity(targetPath));
     if (readdirSync(targetPath).length) {
       return kept(
         'managed_case_directory_not_empty',
         'The managed case directory contains unexpected files and was preserved.',
       );
     }
-    rmdirSync(targetPath);
+    removeEmptyFolderSync(
+      targetPath,
+      verifyOnRetry(() => assertArtifactPathIdentity(folder)),
+    );
     flushNames([targetPath]);
     return [];
   } catch (error) {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { linkSync, rmSync, writeFileSync } from 'node:fs';
+import { linkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { removeFileSync } from '../../../utils/files/index.ts';
 
 /**
  * Whether files in the folder keep their id through a rename. FAT and exFAT renumber them, and are recognised by
@@ -20,6 +21,6 @@ export function hasStableFileIds(folder: string): boolean {
   } catch {
     return false;
   } finally {
-    for (const file of [link, probe]) rmSync(file, { force: true });
+    for (const file of [link, probe]) removeFileSync(file);
   }
 }

@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CorruptDbRecoveryState } from '../../../shared/channels/workspace.ts';
 import { codeOf, messageOf } from '../../../shared/errors.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import { flushFolder } from '../../../utils/files/durable-json.ts';
+import { renamePathSync } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { mayBeEncrypted } from '../encryption/case-db-security.ts';
 import { RECOVERY_DATABASE_FILES } from './corrupt-db-recovery.ts';
@@ -26,7 +27,7 @@ export function quarantineCorruptLocalDatabase(
   const present = RECOVERY_DATABASE_FILES.filter((name) => existsSync(join(dataDir, name)));
   for (const name of present) {
     try {
-      renameSync(join(dataDir, name), join(quarantineDir, name));
+      renamePathSync(join(dataDir, name), join(quarantineDir, name));
     } catch (cause) {
       throw new Error(
         `QEL could not quarantine ${name}. The original workspace remains blocked: ${messageOf(cause)}`,

@@ -1,9 +1,10 @@
-import { lstatSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { lstatSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CorruptDbRecoveryState } from '../../../shared/channels/workspace.ts';
 import { codeOf, QelError } from '../../../shared/errors.ts';
 import { readList, readRecord, readText } from '../../../shared/values/read.ts';
 import { writeJsonAtomically, writeJsonOnce } from '../../../utils/files/durable-json.ts';
+import { removeFileSync } from '../../../utils/files/index.ts';
 import { validateCanonicalManagedPath } from '../../../utils/storage/managed-path-checks.ts';
 
 const RECOVERY_MARKER_FILENAME = '.qel-corrupt-db-recovery.json';
@@ -105,7 +106,7 @@ export function createCorruptDbRecords(dataDir: string): CorruptDbRecords {
       return state;
     },
 
-    removeMarker: () => rmSync(marker, { force: true }),
+    removeMarker: () => removeFileSync(marker),
 
     newQuarantineDir: (time) => requireQuarantineDir(join(root, time.replace(/[:.]/g, '-'))),
 

@@ -1,9 +1,14 @@
-import { renameSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { messageOf, QelError } from '../../../shared/errors.ts';
 import { readList, readRecord } from '../../../shared/values/read.ts';
 import { flushFolder, readJson, writeJsonAtomically } from '../../../utils/files/durable-json.ts';
-import { findNameAside, flushNames, isNameTaken, removeTreeSync } from '../../../utils/files/index.ts';
+import {
+  findNameAside,
+  flushNames,
+  isNameTaken,
+  removeTreeSync,
+  renamePathSync,
+} from '../../../utils/files/index.ts';
 import { isInside } from '../../../utils/files/paths.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { withWorkspaceMaintenance } from '../workspace-maintenance-coordinator.ts';
@@ -73,7 +78,7 @@ export function quarantineWorkspaceResetManifest({
 
   for (const { targetPath, quarantinePath, label, kind } of entries) {
     try {
-      renameSync(targetPath, quarantinePath);
+      renamePathSync(targetPath, quarantinePath);
     } catch (error) {
       throw new WorkspaceResetError(
         'Reset failed. Please close other app instances and try again.',
@@ -109,7 +114,7 @@ export function restoreQuarantinedWorkspaceResetEntries(quarantined: Quarantined
   const left = tryEach(entries.toReversed(), ({ targetPath, quarantinePath }) => {
     if (!isNameTaken(quarantinePath)) return;
     removeTreeSync(targetPath);
-    renameSync(quarantinePath, targetPath);
+    renamePathSync(quarantinePath, targetPath);
   });
   return closeJournal(undoing, left);
 }

@@ -1,4 +1,4 @@
-import { closeSync, fstatSync, fsyncSync, lstatSync, renameSync } from 'node:fs';
+import { closeSync, fstatSync, fsyncSync, lstatSync } from 'node:fs';
 import { dirname, join, resolve, sep } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { QelError } from '../../../shared/errors.ts';
@@ -9,6 +9,7 @@ import { flushFolder } from '../durable-json.ts';
 import { atDestination } from '../jobs/failure-side.ts';
 import { listTree } from '../jobs/list-tree.ts';
 import type { JobWork, ProgressTracker, WorkerJob } from '../jobs/worker-job.ts';
+import { renamePathSync } from '../rename-remove.ts';
 import { ARCHIVE_LIMITS } from './archive-limits.ts';
 import { judgeEntries, type Packable } from './judge-entries.ts';
 import { packFolder } from './pack-folder.ts';
@@ -47,7 +48,7 @@ export const zipDirectory: JobWork<'zipDirectory'> = async (payload, job) => {
   } finally {
     closeSync(file);
   }
-  atDestination(destPath, () => renameSync(archivePath, destPath));
+  atDestination(destPath, () => renamePathSync(archivePath, destPath));
   flushFolder(dirname(destPath));
   tracker.finish();
   return { destZipPath, archiveMethod };

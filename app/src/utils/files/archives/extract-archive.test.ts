@@ -86,6 +86,16 @@ describe('an archive is refused, and leaves no file,', () => {
     ['with a path that climbs out', archiveOf([PLAIN, { name: 'a\\..\\x' }]), /an unsafe path: a\/\.\.\/x$/],
     ['with a name that no disk takes', archiveOf([PLAIN, { name: 'a\0b' }]), /an unsafe path: a\0b$/],
     ['with a name like a way out', archiveOf([PLAIN, { name: '..x' }]), /resolved outside the .*: \.\.x$/],
+    [
+      'with a name that is not UTF-8',
+      Buffer.from(
+        archiveOf([PLAIN, { name: 'Zo#e' }])
+          .toString('latin1')
+          .replaceAll('Zo#e', 'Zo\xebe'),
+        'latin1',
+      ),
+      /a name that is not UTF-8/,
+    ],
     ['with a blank name', archiveOf([PLAIN, { name: ' ' }]), /an empty entry name/],
     ['with one file twice', archiveOf([{ name: 'a/b' }, { name: 'A\\B' }]), /a duplicate entry path: A\/B$/],
     ['with a file for a folder', archiveOf([{ name: 'A' }, { name: 'a/b/c' }]), /in place of a folder: a$/],

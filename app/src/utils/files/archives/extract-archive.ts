@@ -1,10 +1,11 @@
-import { closeSync, fstatSync, mkdirSync, openSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, fstatSync, mkdirSync, openSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { ensureDirectory } from '../capture/candidates.ts';
 import { freeBytes } from '../free-bytes.ts';
 import { writeFlushed } from '../jobs/copy-list.ts';
 import { atDestination, recordFailureSide } from '../jobs/failure-side.ts';
 import type { JobWork } from '../jobs/worker-job.ts';
+import { removeFileSync } from '../rename-remove.ts';
 import { judgeEntries } from './judge-entries.ts';
 import { type ArchiveEntry, readArchiveDirectory } from './read-directory.ts';
 import { readEntry } from './read-entry.ts';
@@ -68,7 +69,7 @@ async function writeEntry(
     return file;
   } catch (error) {
     closeSync(file);
-    rmSync(target);
+    removeFileSync(target);
     throw recordFailureSide(error, target);
   }
 }

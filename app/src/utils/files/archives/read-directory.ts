@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { fstatSync, readSync } from 'node:fs';
 import { ARCHIVE_LIMITS } from './archive-limits.ts';
 
@@ -145,6 +146,8 @@ function readListed({ take }: ReturnType<typeof cursor>): ListedEntry {
   const nameBytes = take(record.readUInt16LE(28));
   const extra = take(record.readUInt16LE(30));
   take(record.readUInt16LE(32)); // The comment.
+  // Decoding would replace the bad bytes, and the file would be unpacked under another name.
+  if (!isUtf8(nameBytes)) throw new Error(`Archive entry has a name that is not UTF-8: ${nameBytes}`);
   const name = nameBytes.toString();
   const attributes = record.readUInt32LE(38);
   const isUnixLink = ((attributes >>> 16) & 0xf000) === 0xa000;

@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, unlinkSync } from 'node:fs';
+import { lstatSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { codeOf } from '../../../shared/errors.ts';
 import {
@@ -8,6 +8,7 @@ import {
   isExistingDirectoryIdentity,
 } from '../artifact-path-identity.ts';
 import { targetPathKey } from '../paths.ts';
+import { removeFileSync } from '../rename-remove.ts';
 import type { CaptureCandidate } from './captures.ts';
 import { identityChanged } from './file-identity.ts';
 
@@ -43,8 +44,7 @@ export function ensureDirectory(directory: string): ArtifactPathIdentity {
 /** Deletes a file only while it is the one recorded; it may have been written to since. */
 export function removeOwnedDestination(identity: ArtifactPathIdentity, path: string): void {
   if (!lstatSync(path, { throwIfNoEntry: false })) return;
-  assertArtifactPathIdentity(identity, path);
-  unlinkSync(path);
+  removeFileSync(path, { verify: () => assertArtifactPathIdentity(identity, path) });
 }
 
 /** Deletes the candidates that are still the files recorded; answers what went wrong with the others. */

@@ -1,18 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import {
-  type BigIntStats,
-  closeSync,
-  fstatSync,
-  linkSync,
-  lstatSync,
-  openSync,
-  readdirSync,
-  renameSync,
-  rmSync,
-} from 'node:fs';
+import { type BigIntStats, closeSync, fstatSync, linkSync, lstatSync, openSync, readdirSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { type ArtifactPathIdentity, assertArtifactPathIdentity } from '../artifact-path-identity.ts';
 import { markFailure } from '../failure-flags.ts';
+import { removeFileSync, renamePathSync, verifyOnRetry } from '../rename-remove.ts';
 import { ensureDirectory, removeOwnedDestination } from './candidates.ts';
 
 /** Whether files get their names in this folder by hard links, and keep their file ids when renamed. */
@@ -37,7 +28,7 @@ function probeHardLinks(folder: string): boolean {
     createEmpty(file);
     linkSync(file, link);
     const before = lstatSync(link, { bigint: true });
-    renameSync(link, renamed);
+    renamePathSync(link, renamed);
     const after = lstatSync(renamed, { bigint: true });
     return before.ino !== 0n && before.ino === after.ino && before.dev === after.dev;
   } catch {
@@ -49,7 +40,7 @@ function probeHardLinks(folder: string): boolean {
 
 function removeQuietly(path: string): void {
   try {
-    rmSync(path, { force: true });
+    removeFileSync(path);
   } catch {
     // An empty hidden file is no reason to refuse a publication.
   }
@@ -66,9 +57,10 @@ export function claimDestination(path: string): ArtifactPathIdentity {
 }
 
 /** Gives a file a free name on a volume without hard links. */
-export function moveIntoClaim(from: string, to: string): void {
+export function moveIntoClaim(from: string, to: string, verifySource: () => unknown): void {
   const claim = claimDestination(to);
-  withClaim(claim, () => renameSync(from, claim.targetPath));
+  const verify = () => [verifySource(), assertArtifactPathIdentity(claim)];
+  withClaim(claim, () => renamePathSync(from, claim.targetPath, verifyOnRetry(verify)));
 }
 
 function createEmpty(path: string): BigIntStats {

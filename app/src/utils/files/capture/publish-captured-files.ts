@@ -1,4 +1,4 @@
-import { existsSync, linkSync, lstatSync, promises, renameSync, rmSync } from 'node:fs';
+import { existsSync, linkSync, lstatSync, promises } from 'node:fs';
 import { dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
@@ -8,6 +8,7 @@ import { withHidden } from '../../hidden.ts';
 import type { PathComponentIdentity } from '../artifact-path-identity.ts';
 import { flushFolder } from '../durable-json.ts';
 import { markFailure, markPublication } from '../failure-flags.ts';
+import { removeFileSync, renamePathSync, verifyOnRetry } from '../rename-remove.ts';
 import type { CaptureDescriptor, PreviousOutput, PublishedCapture } from './captures.ts';
 import { moveIntoClaim, supportsHardLinks } from './destination-names.ts';
 import {
@@ -20,6 +21,9 @@ import {
 
 /** How many files are published between two turns of the host's loop. */
 const PUBLICATION_CHUNK = 16;
+
+/** During a publication a file has two names for a moment. */
+const ANY_LINK_COUNT = { allowHardLinks: true };
 
 const OUTPUT_CHANGED = 'The published output changed before completion.';
 const BACKUP_CHANGED = 'Previous-output cleanup stopped because its identity changed.';
@@ -181,12 +185,19 @@ function place(placement: Placement): void {
   } else if (isTaken) {
     linkSync(destPath, backupPath);
     placement.previous = movedFrom(destinationIdentity);
-    renameSync(candidatePath, destPath);
+    const verify = () => [
+      assertSameFile(candidatePath, movedFrom(candidateIdentity)),
+      assertSameFile(destPath, movedFrom(destinationIdentity)),
+    ];
+    renamePathSync(candidatePath, destPath, verifyOnRetry(verify));
     placement.output = movedFrom(candidateIdentity);
   } else {
     linkSync(candidatePath, destPath);
     placement.output = movedFrom(candidateIdentity);
-    rmSync(candidatePath);
+    removeFileSync(
+      candidatePath,
+      verifyOnRetry(() => assertSameFile(candidatePath, placement.output)),
+    );
   }
 }
 
@@ -197,7 +208,7 @@ const movedFrom = ({ identity, stamp }: FileIdentityRecord): Moved => ({
 
 /** The file may have a new id under its new name; only now can anyone tell which. */
 function moveWithoutLinks(from: string, to: string, record: FileIdentityRecord): Moved {
-  moveIntoClaim(from, to);
+  moveIntoClaim(from, to, () => assertSameFile(from, movedFrom(record)));
   const { dev, ino } = lstatSync(to, { bigint: true });
   const { folder, stamp } = movedFrom(record);
   return { folder, stamp: stamp && { ...stamp, dev: String(dev), ino: String(ino) } };
@@ -228,6 +239,9 @@ function assertMoved(
   return { ...found, stamp };
 }
 
+const assertSameFile = (path: string, expected: Moved | undefined) =>
+  assertMoved(identitiesOfNow().inspect(path, ANY_LINK_COUNT), expected, OUTPUT_CHANGED);
+
 function* settleBackups(
   placements: readonly Placement[],
   chunkSize: number,
@@ -239,7 +253,11 @@ function* settleBackups(
       if (!previous) continue;
       const identity = assertMoved(now.inspect(path), previous, BACKUP_CHANGED);
       if (retain) retained.push({ path, identity });
-      else rmSync(path);
+      else
+        removeFileSync(
+          path,
+          verifyOnRetry(() => assertSameFile(path, previous)),
+        );
     }
   });
   return retained;
@@ -280,18 +298,24 @@ function* rollBack(
 
 function takeBack({ capture, hasLinks, backupPath, previous, output }: Placement, now: FileIdentities): void {
   const { destPath } = capture;
-  const inspect = (path: string) => now.inspect(path, { allowHardLinks: true });
-  if (previous) assertMoved(inspect(backupPath), previous, BACKUP_CHANGED);
-  // Where ids last, the id alone proves that it is ours, even if somebody wrote to it.
-  if (output) assertMoved(inspect(destPath), output, CLEANUP_STOPPED, hasLinks ? ['dev', 'ino'] : undefined);
+  const assertBackup = (at: FileIdentities) =>
+    previous && assertMoved(at.inspect(backupPath, ANY_LINK_COUNT), previous, BACKUP_CHANGED);
+  // Where file ids are stable, the id alone proves that the output is ours, even if it was written to.
+  const fields = hasLinks ? (['dev', 'ino'] as const) : undefined;
+  const assertBoth = (at: FileIdentities) => {
+    assertBackup(at);
+    if (output) assertMoved(at.inspect(destPath, ANY_LINK_COUNT), output, CLEANUP_STOPPED, fields);
+  };
+  assertBoth(now);
+  const retry = verifyOnRetry(() => assertBoth(identitiesOfNow()));
 
   if (previous && hasLinks) {
-    if (output) renameSync(backupPath, destPath);
-    else rmSync(backupPath);
+    if (output) renamePathSync(backupPath, destPath, retry);
+    else removeFileSync(backupPath, retry);
     return;
   }
-  if (output) rmSync(destPath);
-  if (previous) moveIntoClaim(backupPath, destPath);
+  if (output) removeFileSync(destPath, retry);
+  if (previous) moveIntoClaim(backupPath, destPath, () => assertBackup(identitiesOfNow()));
 }
 
 /** A name that can't be read may hold it. */

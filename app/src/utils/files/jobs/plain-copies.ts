@@ -1,18 +1,10 @@
-import {
-  closeSync,
-  constants,
-  fstatSync,
-  ftruncateSync,
-  lstatSync,
-  mkdirSync,
-  openSync,
-  rmSync,
-} from 'node:fs';
+import { closeSync, constants, fstatSync, ftruncateSync, lstatSync, mkdirSync, openSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { QelError } from '../../../shared/errors.ts';
 import { assertArtifactPathIdentity, captureArtifactPathIdentity } from '../artifact-path-identity.ts';
 import { ensureDirectory } from '../capture/candidates.ts';
 import { type ReadWatch, readToEnd } from '../capture/read-to-end.ts';
+import { removeFileSync } from '../rename-remove.ts';
 import { bytesOf, type MeasuredCopy, measureCopies, progressOf, writeFlushed } from './copy-list.ts';
 import { atDestination, atEitherEnd, recordFailureSide } from './failure-side.ts';
 import type { CopyRequest, FileJobs } from './job-types.ts';
@@ -70,7 +62,7 @@ async function copyOne(
       return to;
     } catch (error) {
       closeSync(to);
-      if (!overwrite) rmSync(destPath);
+      if (!overwrite) removeFileSync(destPath);
       throw recordFailureSide(error, destPath, srcPath);
     }
   } finally {

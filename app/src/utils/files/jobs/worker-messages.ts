@@ -3,7 +3,9 @@ import type { FailureFlags } from '../failure-flags.ts';
 import type { FileJobs, FileJobType } from './job-types.ts';
 import type { FileProgress } from './worker-job.ts';
 
-/** What a worker is started with. The host sends one message more, if any, and that is a cancel. */
+/** What the host sends: a job, and at most one cancel while it runs. */
+export type HostMessage = JobStart | 'cancel';
+
 export interface JobStart<Type extends FileJobType = FileJobType> {
   readonly type: Type;
   readonly payload: FileJobs[Type]['payload'];

@@ -1,75 +1,77 @@
-import { setTimeout as wait } from 'node:timers/promises';
-import { Worker } from 'node:worker_threads';
+import { AsyncResource } from 'node:async_hooks';
+import type { Worker } from 'node:worker_threads';
 import { QelError } from '../../../shared/errors.ts';
-import { builtFile } from '../../build-folder.ts';
 import { markFailure } from '../failure-flags.ts';
 import type { FileJobs, FileJobType } from './job-types.ts';
-import type { JobStart, SentError, WorkerMessage } from './worker-messages.ts';
-
-/** How long a worker may take to notice a cancel, and how long its thread to end. */
-const GRACE_MS = 5000;
+import type { HostMessage, JobStart, SentError, WorkerMessage } from './worker-messages.ts';
+import { GRACE_MS, keepWorker, takeWorker, terminateWorker } from './worker-pool.ts';
 
 type Notice = Exclude<WorkerMessage, { readonly kind: 'done' | 'error' }>;
 
 /**
- * Has one job done by a thread of its own, and ends that thread in every case. A failure after which the thread may
- * still be at work, on a share that no longer answers, says `workerDrainIncomplete`.
+ * Runs one job in a worker thread. The worker is reused only after a success; after a cancel, time-out or failure it is
+ * terminated. If the thread can't be ended, the error is marked `workerDrainIncomplete`.
  */
 export async function runWorker<Type extends FileJobType>(
   start: JobStart<Type>,
   signal: AbortSignal,
   onNotice: (notice: Notice) => void,
 ): Promise<FileJobs[Type]['result']> {
-  const worker = new Worker(builtFile('file-job-worker.js'), {
-    workerData: start,
-    argv: process.argv.slice(2),
-  });
-  const [work] = await Promise.allSettled([answerOf(worker, start.type, signal, onNotice)]);
-  const failure = work.status === 'rejected' ? work.reason : null;
-  const hasEnded = await Promise.race([
-    worker.terminate().then(() => true),
-    wait(GRACE_MS, false, { ref: false }),
-  ]);
-  if (!hasEnded) {
-    const stuck = failure ?? new QelError('FILE_JOB_EXIT', `File job ${start.type} could not be ended.`);
-    throw markFailure(stuck, { cleanupIncomplete: true, workerDrainIncomplete: true });
+  const worker = takeWorker();
+  const [work] = await Promise.allSettled([runJobOn(worker, start, signal, onNotice)]);
+  // A cancel that crossed the worker's `done` may still be on its way there.
+  if (work.status === 'fulfilled' && !signal.aborted) {
+    keepWorker(worker);
+    return work.value;
   }
-  if (work.status === 'rejected') throw failure;
-  return work.value;
+  const failure = work.status === 'rejected' ? work.reason : signal.reason;
+  if (await terminateWorker(worker)) throw failure;
+  throw markFailure(failure, { cleanupIncomplete: true, workerDrainIncomplete: true });
 }
 
-function answerOf<Type extends FileJobType>(
+async function runJobOn<Type extends FileJobType>(
   worker: Worker,
-  type: Type,
+  start: JobStart<Type>,
   signal: AbortSignal,
   onNotice: (notice: Notice) => void,
 ): Promise<FileJobs[Type]['result']> {
-  const settled = new AbortController();
-  return new Promise<FileJobs[Type]['result']>((resolve, reject) => {
-    function cancel(): void {
-      worker.postMessage('cancel');
-      const grace = setTimeout(() => reject(signal.reason), GRACE_MS);
-      settled.signal.addEventListener('abort', () => clearTimeout(grace));
+  let resolve: (result: FileJobs[Type]['result']) => void;
+  let reject: (error: unknown) => void;
+  let grace: NodeJS.Timeout | undefined;
+  const send = (message: HostMessage) => worker.postMessage(message);
+  const onError = (error: Error) => reject(error);
+  const onExit = (code: number) =>
+    reject(new QelError('FILE_JOB_EXIT', `File job ${start.type} exited before completing (code ${code}).`));
+  const onAbort = () => {
+    send('cancel');
+    grace = setTimeout(() => reject(signal.reason), GRACE_MS);
+  };
+  // Unbound, the listener would run under the authority of the request that first started this worker.
+  const onMessage = AsyncResource.bind((message: WorkerMessage<Type>) => {
+    if (message.kind === 'done') return resolve(message.result);
+    if (message.kind === 'error') return reject(toError(message.error, start.type));
+    try {
+      onNotice(message);
+    } catch (error) {
+      reject(error);
     }
-    signal.addEventListener('abort', cancel, { signal: settled.signal });
-    worker.on('error', reject);
-    worker.on('exit', (code) =>
-      reject(new QelError('FILE_JOB_EXIT', `File job ${type} exited before completing (code ${code}).`)),
-    );
-    worker.on('message', (message: WorkerMessage<Type>) => {
-      if (settled.signal.aborted) return;
-      if (message.kind === 'done') return resolve(message.result);
-      if (message.kind === 'error') return reject(received(message.error, type));
-      try {
-        onNotice(message);
-      } catch (error) {
-        reject(error);
-      }
+  });
+
+  worker.on('message', onMessage).on('error', onError).on('exit', onExit);
+  signal.addEventListener('abort', onAbort);
+  try {
+    return await new Promise((...settle) => {
+      [resolve, reject] = settle;
+      send(start);
     });
-  }).finally(() => settled.abort());
+  } finally {
+    clearTimeout(grace);
+    signal.removeEventListener('abort', onAbort);
+    worker.off('message', onMessage).off('error', onError).off('exit', onExit);
+  }
 }
 
-function received({ code, message, stack, flags }: SentError, type: FileJobType): Error {
+function toError({ code, message, stack, flags }: SentError, type: FileJobType): Error {
   const error = new QelError(code || 'FILE_JOB_FAILED', message || `File job failed: ${type}`, { ...flags });
   if (stack) error.stack = stack;
   return error;

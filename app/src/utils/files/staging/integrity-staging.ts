@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, promises, readdirSync, rmdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { QelError } from '../../../shared/errors.ts';
 import { isoNow } from '../../../shared/values/time.ts';
@@ -14,6 +14,13 @@ import { isSamePath } from '../capture/candidates.ts';
 import { flushFolder } from '../durable-json.ts';
 import { freeBytes } from '../free-bytes.ts';
 import { assertPrivateStagingAccess } from '../private-staging-access.ts';
+import {
+  removeEmptyFolderSync,
+  removeFileSync,
+  removeTree,
+  removeTreeSync,
+  verifyOnRetry,
+} from '../rename-remove.ts';
 import { createAdmission } from './admission.ts';
 import {
   compactBuildFolder,
@@ -137,8 +144,7 @@ async function createOperation(root: string, reservedBytes: number): Promise<Sta
     flushFolder(root); // The files that its journal will tell of may lie on another volume.
     return owner;
   } catch (error) {
-    assertArtifactPathIdentity(identity);
-    rmSync(directory, { recursive: true });
+    removeTreeSync(directory, { verify: () => assertArtifactPathIdentity(identity) });
     throw error;
   }
 }
@@ -193,7 +199,7 @@ function openOperation(first: StagingOwnerRecord, release: () => void): Integrit
             'Publication recovery is pending. Its journal was retained.',
           );
         }
-        await removeOperation(directory);
+        await removeOperation(identity);
       } finally {
         release();
       }
@@ -209,11 +215,13 @@ function isPublicationSettled(directory: string): boolean {
 }
 
 /** The records that say whose folder it is go last: a crash on the way leaves something that the sweep knows. */
-async function removeOperation(directory: string): Promise<void> {
+async function removeOperation(identity: ArtifactPathIdentity): Promise<void> {
+  const directory = identity.targetPath;
+  const retry = verifyOnRetry(() => assertArtifactPathIdentity(identity));
   const last = [JOURNAL_FILE, OWNER_FILE];
   for (const name of readdirSync(directory)) {
-    if (!last.includes(name)) await promises.rm(join(directory, name), { recursive: true, force: true });
+    if (!last.includes(name)) await removeTree(join(directory, name), retry);
   }
-  for (const name of last) rmSync(join(directory, name), { force: true });
-  rmdirSync(directory);
+  for (const name of last) removeFileSync(join(directory, name), retry);
+  removeEmptyFolderSync(directory, retry);
 }

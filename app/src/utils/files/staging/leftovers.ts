@@ -1,9 +1,10 @@
-import { lstatSync, rmSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { basename } from 'node:path';
 import { QelError } from '../../../shared/errors.ts';
 import { type ArtifactPathIdentity, captureArtifactPathIdentity } from '../artifact-path-identity.ts';
 import { CANDIDATE_NAME } from '../capture/candidates.ts';
 import { isDescendantPath } from '../paths.ts';
+import { removeFileSync, verifyOnRetry } from '../rename-remove.ts';
 import { isNameTaken } from '../set-aside.ts';
 import { isSameFolder, isSameItem } from './places.ts';
 import { isIntake } from './read-journal.ts';
@@ -93,12 +94,14 @@ function ofIntake(
 
 /** Answers the size of what it has removed. */
 export function removeLeftover({ path, recorded, isOutput = false }: Leftover): number {
-  const now = captureArtifactPathIdentity(path, { allowHardLinks: isOutput });
-  const isOwn = isSameFolder(now, recorded) && (!recorded.exists || isSameItem(now, recorded));
-  if (!now.exists || !isOwn) {
+  const assertOwn = () => {
+    const now = captureArtifactPathIdentity(path, { allowHardLinks: isOutput });
+    const isOwn = isSameFolder(now, recorded) && (!recorded.exists || isSameItem(now, recorded));
+    if (now.exists && isOwn) return;
     throw new QelError('QEL_INTEGRITY_CANDIDATE_CHANGED', 'An unpublished candidate changed. It was kept.');
-  }
+  };
+  assertOwn();
   const { size } = lstatSync(path);
-  rmSync(path);
+  removeFileSync(path, verifyOnRetry(assertOwn));
   return size;
 }

@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync, rmdirSync, rmSync } from 'node:fs';
+import { lstatSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
@@ -6,6 +6,7 @@ import {
   captureArtifactPathIdentity,
   isExistingDirectoryIdentity,
 } from '../artifact-path-identity.ts';
+import { removeEmptyFolderSync, removeFileSync, verifyOnRetry } from '../rename-remove.ts';
 
 /** How many entries go between two turns of the host's loop. */
 const CHUNK = 32;
@@ -40,10 +41,16 @@ export class Budget {
  * Removes a folder with everything in it, or as much as the budget allows: then it answers false. The files named
  * last say whose folder it is, so that the next sweep knows what is left of it.
  */
-export async function removeTree(folder: string, last: readonly string[], budget: Budget): Promise<boolean> {
+export async function removeWithinBudget(
+  folder: string,
+  last: readonly string[],
+  budget: Budget,
+): Promise<boolean> {
+  const identity = captureArtifactPathIdentity(folder);
   if (!(await removeEntries(folder, last, budget))) return false;
-  for (const name of last) rmSync(join(folder, name), { force: true });
-  rmdirSync(folder);
+  const retry = verifyOnRetry(() => assertArtifactPathIdentity(identity));
+  for (const name of last) removeFileSync(join(folder, name), retry);
+  removeEmptyFolderSync(folder, retry);
   return true;
 }
 
@@ -56,12 +63,14 @@ async function removeEntries(folder: string, kept: readonly string[], budget: Bu
     const identity = captureArtifactPathIdentity(path);
     if (isExistingDirectoryIdentity(identity)) {
       if (!(await removeEntries(path, [], budget))) return false;
-      assertArtifactPathIdentity(identity);
-      rmdirSync(path);
+      removeEmptyFolderSync(path, { verify: () => assertArtifactPathIdentity(identity) });
       budget.spend();
     } else {
       const { size } = lstatSync(path);
-      rmSync(path);
+      removeFileSync(
+        path,
+        verifyOnRetry(() => assertArtifactPathIdentity(identity)),
+      );
       budget.spend(size);
     }
   }

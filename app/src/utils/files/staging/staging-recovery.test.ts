@@ -71,6 +71,17 @@ describe('a recovery', () => {
     assert.deepEqual(lines, [['warn', { ...COUNTS, unresolved: 10, reasons }]]);
   });
 
+  test('sweeps again at once, but only while it removes something and there is more', async () => {
+    const passes = [
+      { removed: 8, more: true },
+      { bytesRemoved: 1, more: true },
+      { more: true },
+      { removed: 1 },
+    ];
+    await recover(() => passes.shift() ?? assert.fail());
+    assert.deepEqual(passes, [{ removed: 1 }]);
+  });
+
   test('waits for an open workspace that lets it in', async () => {
     const closed = await recover(noSweep, () => null);
     assert.deepEqual(closed, { outcome: { deferred: true, reason: 'workspace_unavailable' }, lines: [] });

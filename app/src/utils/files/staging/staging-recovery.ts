@@ -88,7 +88,11 @@ export function createIntegrityStagingRecovery<Db>({
   /** Never rejects: it runs on a timer, and what it leaves waits for the next run. */
   const run = singleFlight(async (): Promise<RecoveryOutcome> => {
     try {
-      return await recover();
+      let outcome = await recover();
+      // Leftovers may be what fills the disk: don't wait for the next timer while there is progress.
+      while ('more' in outcome && outcome.more && (outcome.removed || outcome.bytesRemoved))
+        outcome = await recover();
+      return outcome;
     } catch (error) {
       const code = codeOf(error) || 'STAGING_RECOVERY_UNAVAILABLE';
       log.warn('Integrity staging recovery deferred.', { code });

@@ -1,15 +1,16 @@
-import { readdirSync, rmdirSync, rmSync, statSync } from 'node:fs';
+import { readdirSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { codeOf, QelError } from '../../../shared/errors.ts';
 import { removeProbes } from '../capture/destination-names.ts';
+import { removeEmptyFolderSync, removeFileSync } from '../rename-remove.ts';
 import { flushNames, isNameTaken } from '../set-aside.ts';
 import { BUILD_FOLDER_MARKER, type BuildFolderState, judgeBuildFolder } from './build-folders.ts';
 import { findLeftovers, type Leftover, removeLeftover } from './leftovers.ts';
 import { isOperationId, OWNER_FILE, readOwner, stagingUnavailable } from './owner-record.ts';
 import type { ProbeOwner } from './probe-owner.ts';
 import { inspectIntegrityPublicationJournal, JOURNAL_FILE } from './read-journal.ts';
-import { Budget, removeTree } from './remove-tree.ts';
+import { Budget, removeWithinBudget } from './remove-tree.ts';
 import type {
   BuildFolder,
   PublicationJournalRecord,
@@ -122,8 +123,8 @@ function removeHusk(directory: string): boolean {
   const names = readdirSync(directory);
   const isBeingMade = Date.now() - statSync(directory).mtimeMs < LONGEST_BEGIN_MS;
   if (isBeingMade || !names.every((name) => name.endsWith('.tmp'))) return false;
-  for (const name of names) rmSync(join(directory, name));
-  rmdirSync(directory);
+  for (const name of names) removeFileSync(join(directory, name));
+  removeEmptyFolderSync(directory);
   return true;
 }
 
@@ -166,10 +167,11 @@ async function remove(
   for (const folder of new Set(outputs.map(dirname))) if (isNameTaken(folder)) removeProbes(folder);
   flushNames(outputs); // After a power cut nothing must come back without the journal that knows it.
   for (const { folder, state } of buildFolders) {
-    const isGone = state !== 'verified' || (await removeTree(folder.path, [BUILD_FOLDER_MARKER], budget));
+    const isGone =
+      state !== 'verified' || (await removeWithinBudget(folder.path, [BUILD_FOLDER_MARKER], budget));
     if (!isGone) return false;
   }
-  return removeTree(directory, [JOURNAL_FILE, OWNER_FILE], budget);
+  return removeWithinBudget(directory, [JOURNAL_FILE, OWNER_FILE], budget);
 }
 
 /** What is to be reported of a build folder that can't be removed. */
