@@ -1,3 +1,4 @@
+import type { ChannelName } from '../../shared/channels/index.ts';
 import { isSha256 } from '../../shared/values/hash.ts';
 import {
   assertFileJobAuthority,
@@ -42,7 +43,7 @@ export async function runWithFileJobRestoreRecovery<Result>(
   const authority = getFileJobAuthority();
   if (!authority) return work(() => {});
   const isOwned =
-    authority.channel === 'db:restore' &&
+    authority.channel === ('db:restore' satisfies ChannelName) &&
     isUserMaintenance(authority) &&
     authority.resource?.identity.dataDir === dataDir;
   if (!isOwned) throw resourceChanged('An owned restore continuation is unavailable.');

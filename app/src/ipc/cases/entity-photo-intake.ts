@@ -55,6 +55,7 @@ export async function intakeEntityPhoto(
   }
 
   let thumbnail = '';
+  let isFormerRemoved = false;
   const outcome = await takeInOriginal({
     kind: 'entity-photo',
     db,
@@ -91,11 +92,14 @@ export async function intakeEntityPhoto(
         originalSize: sizeBytes,
         verifiedIntake,
       }),
+    afterCommit() {
+      reportProgress({ currentStep: 'Finishing photo registration', progress: 95 });
+      isFormerRemoved = change.removeFormer();
+    },
     receiptId: () => `entity:${caseId}:${entityType}:${entityKey}`,
   });
   if (outcome.status !== 'registered') throw outcome.error;
-  reportProgress({ currentStep: 'Finishing photo registration', progress: 95 });
-  const cleanupIncomplete = !change.removeFormer() || outcome.cleanupIncomplete;
+  const cleanupIncomplete = !isFormerRemoved || outcome.cleanupIncomplete;
   return { committed: true, thumbnailDataUrl: thumbnail, cleanupIncomplete, ...outcome.result };
 }
 

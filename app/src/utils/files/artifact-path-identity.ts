@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { QelError } from '../../shared/errors.ts';
 import { targetPathKey } from './paths.ts';
 
-/** The numbers are decimal texts: JSON would round them. */
+/** Device and file id as decimal strings, since JSON would round 64-bit numbers. */
 interface VolumeEntry {
   readonly dev: string;
   readonly ino: string;
@@ -15,7 +15,10 @@ export interface PathComponentIdentity extends VolumeEntry {
   readonly directory: boolean;
 }
 
-/** What a path led to at one moment. Kept in journals, and captured again around each step that relies on it. */
+/**
+ * The files and folders along a path at one moment. Stored in journals, and compared before each step that relies on
+ * it.
+ */
 export interface ArtifactPathIdentity {
   readonly targetPath: string;
   /** From the first folder below the volume root down to the target, or to the last that exists. */
@@ -28,17 +31,17 @@ export interface ArtifactPathIdentity {
 }
 
 export interface CaptureOptions {
-  /** For the folder of an output, which may be a whole drive. Nothing that is deleted may be one. */
+  /** For an output folder, which may be a drive's root. Never set it for something that will be deleted. */
   readonly allowVolumeRoot?: boolean;
-  /** For those who only read. Whoever deletes or replaces a file could change another by it. */
+  /** For readers only: changing a hard-linked file also changes it under its other names. */
   readonly allowHardLinks?: boolean;
   readonly recursive?: boolean;
-  /** For many files in one folder: what its path led to and what is at the target, both read a moment ago. */
+  /** The parent folder's identity and the target's stats, just read: saves work for many files in one folder. */
   readonly found?: { readonly folder: ArtifactPathIdentity; readonly stats: BigIntStats | undefined };
 }
 
 export interface AssertOptions extends CaptureOptions {
-  /** For a deletion that was interrupted: what is left must be what was there, but some may be gone. */
+  /** For resuming a deletion: children may be missing, but none may be new or changed. */
   readonly allowMissingChildren?: boolean;
 }
 
@@ -51,7 +54,7 @@ type Refusal =
   | 'unsafe_canonical_path'
   | 'artifact_identity_changed';
 
-/** Why a file or folder was not touched. */
+/** A path was left untouched because its identity or ownership could not be verified. */
 export class CasePurgeArtifactError extends QelError {
   override readonly name = 'CasePurgeArtifactError';
   readonly details: Readonly<Record<string, unknown>>;
@@ -62,7 +65,7 @@ export class CasePurgeArtifactError extends QelError {
   }
 }
 
-/** Reads every component without following links, and refuses a path that could lead elsewhere. */
+/** Reads every component of a path. Refuses links, devices and non-canonical paths. */
 export function captureArtifactPathIdentity(
   path: string,
   options: CaptureOptions = {},
@@ -85,7 +88,7 @@ export function captureArtifactPathIdentity(
     assertPlainEntry(component, stats, options);
     parents.push(identityOf(component, stats));
   }
-  // Not the native function: it turns a mapped drive into its share, and nothing could be saved there.
+  // Not `realpathSync.native`: it resolves a mapped drive to its share, so every path there would be refused.
   if (!found && targetPathKey(realpathSync(targetPath)) !== targetPathKey(targetPath)) {
     throw refusal('unsafe_canonical_path', targetPath);
   }
@@ -94,8 +97,8 @@ export function captureArtifactPathIdentity(
 }
 
 /**
- * Refuses when the path no longer leads to what it led to; else answers its fresh identity. Given another path, it
- * also recognises the item after a rename within its folder.
+ * Throws if the path no longer leads to the recorded item; otherwise returns the current identity. Pass the new path
+ * to check an item that was renamed within its folder.
  */
 export function assertArtifactPathIdentity(
   identity: ArtifactPathIdentity,
@@ -163,14 +166,14 @@ function readTree(target: string, options: CaptureOptions): PathComponentIdentit
   return children.sort((one, other) => one.path.localeCompare(other.path));
 }
 
-/** The recorded components as they must be at this path, or null where the item can't be. */
+/** The recorded components as expected at this path. Returns null if a missing item is looked for under another path. */
 function parentsAt(path: string, identity: ArtifactPathIdentity): readonly PathComponentIdentity[] | null {
   if (targetPathKey(path) === targetPathKey(identity.targetPath)) return identity.parents;
   const item = identity.parents.at(-1);
   return identity.exists && item ? [...identity.parents.slice(0, -1), { ...item, path }] : null;
 }
 
-/** Compares by path, not by place in the list: another user's language may sort it differently. */
+/** Compares by path, not by list position: another user's locale may sort the list differently. */
 function hasKnownChildren(
   current: ArtifactPathIdentity,
   identity: ArtifactPathIdentity,

@@ -2,7 +2,7 @@ import { QelError } from '../../shared/errors.ts';
 
 export const canceled = (message: string): QelError => new QelError('FILE_JOB_CANCELED', message);
 
-/** Why a signal was aborted: the reason given, or this sentence for an `abort()` without one. */
+/** The signal's reason, or a cancel error with this message if `abort()` was called without one. */
 export const abortReason = (signal: AbortSignal, message: string): Error =>
   signal.reason instanceof Error && signal.reason.name !== 'AbortError' ? signal.reason : canceled(message);
 

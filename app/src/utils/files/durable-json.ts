@@ -10,7 +10,7 @@ export const writeJsonAtomically = (file: string, value: unknown): void =>
 /** Writes a record that is never replaced: throws `EEXIST` if there is one already. */
 export const writeJsonOnce = (file: string, value: unknown): void => publish(file, value, linkSync);
 
-/** What the file holds, or null for one that is missing or broken. */
+/** Returns the parsed file, or null if it is missing or invalid. */
 export function readJson(file: string): unknown {
   try {
     return JSON.parse(readFileSync(file, 'utf8'));
@@ -19,9 +19,9 @@ export function readJson(file: string): unknown {
   }
 }
 
-/** Makes what was created, renamed or removed in a folder outlast a power cut. */
+/** Makes creations, renames and removals in a folder survive a power cut. */
 export function flushFolder(folder: string): void {
-  if (process.platform === 'win32') return; // Windows flushes no folders; its file system keeps a journal of names.
+  if (process.platform === 'win32') return; // Windows can't flush a folder; NTFS journals names itself.
   const descriptor = openSync(folder, 'r');
   try {
     fsyncSync(descriptor);
@@ -53,7 +53,7 @@ function writeFlushed(file: string, text: string): void {
   }
 }
 
-/** A new folder outlasts a power cut only once the folder above it is flushed. */
+/** A new folder survives a power cut only after its parent is flushed. */
 function makeFolder(folder: string): void {
   const first = mkdirSync(folder, { recursive: true });
   if (!first) return;

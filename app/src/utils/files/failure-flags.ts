@@ -1,23 +1,23 @@
 import { withHidden } from '../hidden.ts';
 
-/** What a failed file operation may have left or done. A failure without any of these left nothing behind. */
+/** What a failed file operation left behind. An error without these flags left nothing. */
 export interface FailureFlags {
   /** Which end of a copy failed: Windows gives one code for a missing source and a destination it can't create. */
   readonly side?: 'source' | 'destination';
   readonly destPathLength?: number;
-  /** Something may remain: whoever owns a staging operation retains it. */
+  /** Files may remain: the owner of the staging operation must retain it. */
   readonly cleanupIncomplete?: true;
   /** A worker may still hold or write files. */
   readonly workerDrainIncomplete?: true;
-  /** The output may be the only whole copy: nobody removes it. */
+  /** The output may be the only complete copy: don't remove it. */
   readonly retainOutputs?: true;
-  /** An output may stand at its final name. */
+  /** An output may exist under its final name. */
   readonly filesystemCommitted?: true;
   /** The registration is in the database. */
   readonly databaseCommitted?: true;
-  /** It is in the database, but its journal doesn't say so yet. */
+  /** The registration is committed, but the journal doesn't record that yet. */
   readonly receiptPending?: true;
-  /** Nobody can tell whether the registration committed: keep the bytes, and don't report a rollback. */
+  /** The registration may or may not have committed: keep the file, and don't report a rollback. */
   readonly registrationOutcomeUnknown?: true;
 }
 
@@ -33,9 +33,9 @@ const FLAGS: ReadonlySet<string> = new Set<keyof FailureFlags>([
   'registrationOutcomeUnknown',
 ]);
 
-/** How far a failed publication came. Holds private paths, so it is a hidden member of the error. */
+/** How far a failed publication got. Holds private paths, so it is non-enumerable on the error. */
 export interface PublicationOutcome {
-  /** Whether every output was in place; from then on a failure removes none. */
+  /** Whether every output was in place; after that point a failure removes none. */
   readonly committed: boolean;
   /** Final names that still hold outputs of this publication. */
   readonly publishedPaths: readonly string[];
@@ -45,13 +45,13 @@ export interface PublicationOutcome {
   readonly remainingCandidates: readonly string[];
 }
 
-/** Adds flags to whatever was thrown, and answers it as the error to throw on. */
+/** Adds flags to a thrown value, and returns it as an error. */
 export function markFailure(thrown: unknown, flags: FailureFlags): Error & FailureFlags {
   const error = thrown instanceof Error ? thrown : new Error(String(thrown), { cause: thrown });
   return Object.assign(error, flags);
 }
 
-/** The flags alone, to hand them on to another error. */
+/** Returns only the flags, for copying them to another error. */
 export function flagsOf(error: unknown): FailureFlags {
   if (!(error instanceof Error)) return {};
   return Object.fromEntries(Object.entries(error).filter(([name]) => FLAGS.has(name)));

@@ -1,8 +1,9 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import type { ChannelName } from '../../shared/channels/index.ts';
 import { QelError } from '../../shared/errors.ts';
 import type { SessionRecord } from '../../shared/session.ts';
 
-/** Who may go on, as audit rows name them. The System, which has no session, puts failed maintenance right. */
+/** The actor for audit rows. "System" has no session; it acts only to recover from failed maintenance. */
 export interface Authorization {
   readonly actor: string;
   readonly session?: SessionRecord | null;
@@ -16,12 +17,12 @@ export interface WorkspaceResource {
 }
 
 interface ResourceBinding {
-  /** A closed workspace stands for a pending replacement: only its reopened database may take the place. */
+  /** If this is a closed workspace, a replacement is pending: only the reopened database may be bound next. */
   readonly identity: WorkspaceResource;
   readonly getCurrent: () => WorkspaceResource;
 }
 
-/** Who asked for what is being done, and in which workspace. Work takes it at its start and checks it again. */
+/** The request that a file job works for, and its workspace. A job takes it at the start and rechecks it later. */
 export interface FileJobAuthority {
   readonly sender: object;
   readonly frame: string;
@@ -52,8 +53,8 @@ export interface FileJobScope {
   readonly isSystem?: true;
 }
 
-/** The channels that close and reopen the case database within tchild own request. */
-const MAINTENANCE_CHANNELS: ReadonlySet<string> = new Set([
+/** The channels that close and reopen the case database within their own request. */
+const MAINTENANCE_CHANNELS: ReadonlySet<string> = new Set<ChannelName>([
   'db:reset',
   'db:enableEncryption',
   'db:disableEncryption',
@@ -63,12 +64,12 @@ const MAINTENANCE_CHANNELS: ReadonlySet<string> = new Set([
 const WORKSPACE_CHANGED = 'The workspace changed during the file operation. Reload it and try again.';
 
 /**
- * Each request has one cell, found by everything it awaits or starts. A hand-over changes what the cell holds: a
- * new value of the store would be lost to the callers of the function that entered it.
+ * One mutable cell per request. When maintenance replaces the authority it changes the cell, because a new store value
+ * would not reach the callers higher up the stack.
  */
 const requests = new AsyncLocalStorage<{ authority: FileJobAuthority }>();
 
-// What an authority owes to a hand-over or a scope stands apart from it, so that a mere copy gains nothing.
+// Kept outside the authority, so that copying an authority doesn't copy these rights.
 const maintenanceParents = new WeakMap<FileJobAuthority, FileJobAuthority>();
 const scopes = new WeakMap<FileJobAuthority, readonly FileJobScope[]>();
 
@@ -86,10 +87,10 @@ export const createFileJobAuthority = (facts: RequestFacts): FileJobAuthority =>
 export const runWithFileJobAuthority = <Result>(authority: FileJobAuthority, work: () => Result): Result =>
   requests.run({ authority }, work);
 
-/** The authority of the request that this runs for, or null for work that the host has started by itself. */
+/** The current request's authority, or null for work that the host started itself. */
 export const getFileJobAuthority = (): FileJobAuthority | null => requests.getStore()?.authority ?? null;
 
-/** Pins the current request to the database it has just been given, or refuses another one. */
+/** Binds the current request to the first database it uses, and refuses any other. */
 export function bindFileJobResource(identity: WorkspaceResource, getCurrent: () => WorkspaceResource): void {
   const authority = getFileJobAuthority();
   if (!authority) return;
@@ -123,13 +124,13 @@ export function assertFileJobResource(authority: FileJobAuthority | null = getFi
   if (!isSameResource(identity, current)) throw resourceChanged(WORKSPACE_CHANGED);
 }
 
-/** The same for a request as the registrar knows it: after a hand-over, its child is the one to check. */
+/** As `assertFileJobResource`, for the door: if maintenance replaced the authority, checks the replacement. */
 export function assertRegisteredFileJobResource(registered: FileJobAuthority): void {
   const current = getFileJobAuthority();
   assertFileJobResource(descendsFrom(current, registered) ? current : registered);
 }
 
-/** Checks now that the work may go on; call it right before a step that can't be taken back. */
+/** Throws if the request may not continue. Call it right before a step that can't be undone. */
 export function assertFileJobAuthority(
   authority: FileJobAuthority | null = getFileJobAuthority(),
 ): Authorization | null {
@@ -139,7 +140,7 @@ export function assertFileJobAuthority(
   return fresh;
 }
 
-/** The same after long work, where the check may wait. */
+/** The asynchronous form of `assertFileJobAuthority`, for use after long work. */
 export async function revalidateFileJobAuthority(
   authority: FileJobAuthority | null = getFileJobAuthority(),
 ): Promise<Authorization | null> {
@@ -149,7 +150,7 @@ export async function revalidateFileJobAuthority(
   return fresh;
 }
 
-/** Whether whoever asks now may cancel a job with this authority. The host itself may cancel every job. */
+/** Whether the current request may cancel a job with this authority. The host itself may cancel any job. */
 export function canCancelFileJob(owner: FileJobAuthority | null): boolean {
   const caller = getFileJobAuthority();
   if (!caller) return true;
@@ -163,8 +164,8 @@ export function canCancelFileJob(owner: FileJobAuthority | null): boolean {
 }
 
 /**
- * Call it before the case database is closed for maintenance, and the answer once it is: from then on the request
- * may use the reopened database. Work that began earlier keeps the old authority and is refused.
+ * Call this before closing the case database for maintenance, and call the returned function after closing. The
+ * request may then use the reopened database; work that began earlier keeps the old authority and is refused.
  */
 export function prepareFileJobResourceReplacement({
   dataDir,
@@ -195,7 +196,7 @@ export function prepareFileJobResourceReplacement({
   };
 }
 
-/** Puts failed maintenance right as the System, even when the administrator's session has ended meanwhile. */
+/** Recovers from failed maintenance as the System, even if the administrator's session has ended meanwhile. */
 export async function runWithFileJobMaintenanceRecovery<Result>(
   work: () => Promise<Result>,
 ): Promise<Result> {
@@ -235,7 +236,7 @@ export const getFileJobScopes = (authority: FileJobAuthority): readonly FileJobS
 const actsAsSystem = (authority: FileJobAuthority): boolean =>
   getFileJobScopes(authority).some(({ isSystem }) => isSystem);
 
-/** Marks an error as a lost authority, so that nobody reports it as the failure of one file. */
+/** Marks an error as a loss of authority, so that it isn't reported as the failure of a single file. */
 export function markFileJobAuthorityRefusal(thrown: unknown): Error {
   const error =
     thrown instanceof Error
@@ -244,7 +245,7 @@ export function markFileJobAuthorityRefusal(thrown: unknown): Error {
   return Object.defineProperty(error, 'fileJobAuthorityRefusal', { value: true, configurable: true });
 }
 
-/** Whether the error, or one of the seven behind it, says that the request has lost its authority. */
+/** Whether the error, or one of its first seven causes, is marked as a loss of authority. */
 export function isFileJobAuthorityRefusal(error: unknown): boolean {
   let cause = error;
   for (let seen = 0; seen < 8 && cause instanceof Error; seen++) {
@@ -263,7 +264,7 @@ const isSameResource = (one: WorkspaceResource, other: WorkspaceResource): boole
 const isReopened = (pending: ResourceBinding, identity: WorkspaceResource): boolean =>
   pending.identity.dataDir === identity.dataDir && isSameResource(pending.getCurrent(), identity);
 
-/** A copy that stands for the rest of its request, with every scope that its parent is in. */
+/** A copy of the authority for the rest of the request, inside the same scopes. */
 function inherit(parent: FileJobAuthority): FileJobAuthority {
   const child = { ...parent };
   maintenanceParents.set(child, parent);

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { closeSync, openSync, readSync } from 'node:fs';
 
-/** SHA-256 of a small file, at once. For a large one there is the `hashFile` job: this holds up the host. */
+/** The SHA-256 of a small file. Blocks the host: use `hashFileWithWorker` for large files. */
 export function hashFilePath(path: string): string {
   const hash = createHash('sha256');
   const chunk = Buffer.allocUnsafe(64 * 1024);

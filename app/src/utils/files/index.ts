@@ -1,17 +1,21 @@
-/** The entry module of `utils/files`: code outside `utils` imports from here. Add a line for what it needs. */
+/**
+ * The entry module of `utils/files`; the floors above `utils` import only from here.
+ *
+ * - `intake/`: `takeInOriginal`, the one way for an original into a case.
+ * - `jobs/`: copying, hashing and archiving in worker threads, with progress and cancel.
+ * - `capture/`: verified copies under hidden names (candidates), and their publication under final names.
+ * - `staging/`: private folders with a journal, and the recovery that cleans up after a crash.
+ * - The rest: paths and their identities, renames and removals, durable JSON, and the authority of a request.
+ */
 
-// The identity of a path and of a file
 export * from './artifact-path-identity.ts';
-// Jobs in worker threads, and the request that they work for
 export * from './cancellation.ts';
-// Verified copies and their publication
 export * from './capture/candidates.ts';
 export type * from './capture/captures.ts';
 export * from './capture/destination-names.ts';
 export * from './capture/file-identity.ts';
 export * from './capture/leased-capture.ts';
 export * from './capture/publish-captured-files.ts';
-// Paths, names and folders
 export * from './disk-full.ts';
 export * from './durable-json.ts';
 export * from './failure-flags.ts';
@@ -20,7 +24,6 @@ export * from './folders.ts';
 export * from './free-bytes.ts';
 export * from './hash-file-path.ts';
 export type { IntakeKind } from './intake/intake-kinds.ts';
-// Taking originals in
 export * from './intake/intake-operation.ts';
 export type * from './intake/intake-types.ts';
 export * from './intake/register-verified-files.ts';
@@ -33,7 +36,6 @@ export * from './paths.ts';
 export * from './read-lease.ts';
 export * from './rename-remove.ts';
 export * from './set-aside.ts';
-// Private staging, its journal and its recovery
 export * from './staging/integrity-staging.ts';
 export * from './staging/publication-journal.ts';
 export * from './staging/published-folder.ts';

@@ -17,7 +17,7 @@ test('a path lies below a folder by whole names', () => {
     assert.equal(isDescendantPath(folder, path, rules), below, path);
     assert.equal(isInside(folder, path, rules), below, path);
   }
-  // A file may be called so; a managed folder is not.
+  // A file name may begin with two dots; a managed folder's name never does.
   assert.equal(isDescendantPath('/data', '/data/..old', posix), true);
   assert.equal(isInside('/data', '/data/..old', posix), false);
 });

@@ -7,12 +7,9 @@ import { targetPathKey } from './paths.ts';
 const MAX_FILES = 100_000;
 const CHUNK = 64;
 
-/**
- * Proves at any moment that files are still the ones they were when it was acquired. It locks nothing: others may
- * write, and the next look finds out.
- */
+/** Detects that files have changed since it was acquired. It is not a lock: other programs can still write. */
 export interface FileReadLease {
-  /** Looks at one file, or at all of them. */
+  /** Throws if this file, or without a path any of the files, has changed. */
   assertHeld(path?: string): void;
   release(): void;
 }
@@ -28,7 +25,7 @@ export async function acquireFileReadLease(
   const records = new Map<string, FileIdentityRecord>();
   for (let start = 0; start < paths.length; start += CHUNK) {
     if (start > 0) await nextTurn();
-    assertWanted(signal);
+    assertNotCanceled(signal);
     const now = identitiesOfNow();
     for (const path of paths.slice(start, start + CHUNK)) {
       const record = orRefuse(invalid, () => {
@@ -44,7 +41,7 @@ export async function acquireFileReadLease(
   let isReleased = false;
   return {
     assertHeld(path) {
-      assertWanted(signal);
+      assertNotCanceled(signal);
       if (isReleased) throw lost();
       const record = path === undefined ? null : records.get(targetPathKey(path));
       if (record === undefined) throw invalid();
@@ -69,14 +66,14 @@ const lost = (cause?: unknown) =>
     { cause },
   );
 
-function assertWanted(signal: AbortSignal | undefined): void {
+function assertNotCanceled(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw new QelError('FILE_READ_LEASE_CANCELED', 'The file operation was canceled.');
 }
 
-/** What went wrong may name private paths: it becomes the hidden cause. */
-function orRefuse<Result>(refusal: (cause: unknown) => QelError, look: () => Result): Result {
+/** The original error may name private paths, so it becomes the hidden cause. */
+function orRefuse<Result>(refusal: (cause: unknown) => QelError, check: () => Result): Result {
   try {
-    return look();
+    return check();
   } catch (error) {
     throw refusal(error);
   }

@@ -1,12 +1,12 @@
 const MIB = 1024 ** 2;
 const TIB = 1024 ** 4;
 
-/** What an archive may hold: the same for one that is written and one that is unpacked, so every backup comes back. */
+/** The same limits apply to packing and unpacking, so every backup that is written can be restored. */
 export const ARCHIVE_LIMITS = {
-  /** This alone bounds the number of entries. */
+  /** Also the only limit on the number of entries. */
   directoryBytes: 64 * MIB,
   entryBytes: TIB,
   expandedBytes: 2 * TIB,
-  /** Zeros shrink to a 1032nd: a blank disk image is no bomb. */
+  /** Deflate shrinks zeros 1032 to 1: a blank disk image must not count as a ZIP bomb. */
   compressionRatio: 1100,
 };

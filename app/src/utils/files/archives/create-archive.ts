@@ -17,16 +17,16 @@ import { readArchiveDirectory } from './read-directory.ts';
 import { readEntry } from './read-entry.ts';
 import { commandRunner } from './run-command.ts';
 
-/** A file or folder to pack, as it looks now. */
+/** A file or folder to pack, with its current stamp. */
 interface SourceEntry extends Packable {
   readonly stamp: FileStamp | null;
 }
 
-/** What an entry takes in the archive's directory, beside its name. */
+/** The size of a central directory record, without the entry's name. */
 const RECORD_BYTES = 70;
 const GROWTH_CHECK_MS = 1000;
 
-/** Packs a folder under a hidden name. What then gets the final name has been read back, and holds the whole folder. */
+/** Packs a folder under a hidden name, verifies the archive by reading it back, then gives it the final name. */
 export const zipDirectory: JobWork<'zipDirectory'> = async (payload, job) => {
   const { destZipPath, compressionPolicy } = payload;
   const [sourceDir, destPath] = [resolve(payload.sourceDir), resolve(destZipPath)];
@@ -73,7 +73,7 @@ function listSource(sourceDir: string, job: WorkerJob): SourceEntry[] {
   ];
 }
 
-/** Answers how many bytes there are to pack, or refuses what could not be unpacked again. */
+/** Returns the number of bytes to pack. Refuses a folder whose archive could not be unpacked again. */
 function measure(source: readonly SourceEntry[]): number {
   if (!source.length) throw new Error('No files or folders were available to archive.');
   const { entries, expandedBytes } = judgeEntries(source);
@@ -89,7 +89,7 @@ function measure(source: readonly SourceEntry[]): number {
   return expandedBytes;
 }
 
-/** Reports progress as long as the archive grows, and only then: the job's time limit runs from the last report. */
+/** Reports progress only while the archive grows, so that a stalled packer runs into the job's time limit. */
 async function whileGrowing<Result>(
   file: number,
   tracker: ProgressTracker,
@@ -104,7 +104,7 @@ async function whileGrowing<Result>(
   return packing.finally(() => clearInterval(clock));
 }
 
-/** Reads the archive as whoever unpacks it will. */
+/** Verifies the archive with the same reader that will unpack it. */
 async function readBack(
   file: number,
   source: readonly SourceEntry[],

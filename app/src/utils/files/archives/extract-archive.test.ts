@@ -22,7 +22,7 @@ function extract(archive: Buffer) {
   return extractArchive({ zipPath: at('archive.zip'), destDir: at('out') }, idleJob());
 }
 
-/** An entry, and the lies that its archive tells of it. */
+/** An entry, with overrides that make the archive describe it wrongly. */
 interface Entry {
   readonly name: string;
   readonly data?: Buffer;
@@ -31,7 +31,7 @@ interface Entry {
   readonly attributes?: number;
   readonly size?: number;
   readonly sum?: number;
-  /** Its name where its bytes are. */
+  /** The name in its local header. */
   readonly ownName?: string;
   /** Where its bytes are, when they lie within those of another entry. */
   readonly offset?: number;

@@ -10,9 +10,9 @@ import { judgeEntries } from './judge-entries.ts';
 import { type ArchiveEntry, readArchiveDirectory } from './read-directory.ts';
 import { readEntry } from './read-entry.ts';
 
-const LEAST_RESERVE = 512 * 1024 ** 2;
+const MIN_RESERVE_BYTES = 512 * 1024 ** 2;
 
-/** Judges the whole archive before it writes anything. A failure leaves the files that were complete. */
+/** Validates the whole archive before writing anything. After a failure, the files already complete remain. */
 export const extractArchive: JobWork<'extractArchive'> = async (payload, job) => {
   const destDir = resolve(payload.destDir);
   const archive = openSync(payload.zipPath, 'r');
@@ -45,14 +45,14 @@ export const extractArchive: JobWork<'extractArchive'> = async (payload, job) =>
 const makeFolder = (folder: string) => atDestination(folder, () => mkdirSync(folder, { recursive: true }));
 
 function assertRoom(folder: string, bytes: number): void {
-  const reserve = Math.max(LEAST_RESERVE, Math.ceil(bytes * 0.05));
+  const reserve = Math.max(MIN_RESERVE_BYTES, Math.ceil(bytes * 0.05));
   const free = freeBytes(folder);
   if (free !== null && free < bytes + reserve) {
     throw new Error('Insufficient free disk space to extract this backup safely.');
   }
 }
 
-/** Answers the new file, still open, for its flush. */
+/** Returns the new file's descriptor, still open so that the caller can flush it. */
 async function writeEntry(
   archive: number,
   entry: ArchiveEntry,

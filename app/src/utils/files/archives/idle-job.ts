@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { WorkerJob } from '../jobs/worker-job.ts';
 
-/** For tests that do a job's work themselves: nobody cancels it or watches its progress. */
+/** A `WorkerJob` for tests that run a job without a worker: never canceled, and progress is dropped. */
 export const idleJob = (): WorkerJob => ({
   signal: new AbortController().signal,
   captureId: randomUUID(),

@@ -4,12 +4,12 @@ import { isStorableName } from '../../storage/managed-names.ts';
 import { ARCHIVE_LIMITS } from './archive-limits.ts';
 import type { ArchiveEntry } from './read-directory.ts';
 
-/** What decides whether an entry may be unpacked: known of a file before it is packed, too. */
+/** The fields that decide whether an entry may be unpacked. Files are checked by the same rules before packing. */
 export type Packable = Pick<ArchiveEntry, 'name' | 'isFolder' | 'size' | 'compressedSize'> &
   Partial<Pick<ArchiveEntry, 'isEncrypted' | 'isLink' | 'method'>>;
 
 interface Judged<Entry> {
-  /** Each with its path below the folder that it is unpacked to, with forward slashes. */
+  /** `path` is relative to the destination folder, with forward slashes. */
   readonly entries: readonly (Entry & { readonly path: string })[];
   readonly expandedBytes: number;
   readonly compressedBytes: number;
@@ -17,8 +17,8 @@ interface Judged<Entry> {
 
 const STORED = 0;
 const DEFLATED = 8;
-/** No name holds it, and it sorts before all others: what lies below a path follows right behind it. */
-const BELOW = '\0';
+/** Stands in for "/" in sort keys. NUL sorts first, so a folder's contents follow directly after the folder. */
+const KEY_SEPARATOR = '\0';
 
 /** Refuses an archive that could write elsewhere, write one file twice or fill the disk, before anything is written. */
 export function judgeEntries<Entry extends Packable>(
@@ -30,7 +30,7 @@ export function judgeEntries<Entry extends Packable>(
   let [expandedBytes, compressedBytes] = [0, 0];
   const entries = listed.map((entry) => {
     const path = pathOf(entry.name, rules);
-    const key = path.toLowerCase().replaceAll('/', BELOW);
+    const key = path.toLowerCase().replaceAll('/', KEY_SEPARATOR);
     if (kinds.has(key)) throw new Error(`Archive contained a duplicate entry path: ${path}`);
     kinds.set(key, entry.isFolder ? 'folder' : 'file');
     const fault = faultOf(entry);
@@ -42,8 +42,8 @@ export function judgeEntries<Entry extends Packable>(
 
   const keys = [...kinds.keys()].sort();
   for (const [index, key] of keys.entries()) {
-    if (kinds.get(key) === 'file' && keys[index + 1]?.startsWith(key + BELOW)) {
-      throw new Error(`Archive contained a file in place of a folder: ${key.replaceAll(BELOW, '/')}`);
+    if (kinds.get(key) === 'file' && keys[index + 1]?.startsWith(key + KEY_SEPARATOR)) {
+      throw new Error(`Archive contained a file in place of a folder: ${key.replaceAll(KEY_SEPARATOR, '/')}`);
     }
   }
   if (expandedBytes > ARCHIVE_LIMITS.expandedBytes) {
@@ -66,7 +66,7 @@ function faultOf({ isEncrypted, isLink, method = STORED, size, compressedSize }:
   return null;
 }
 
-/** Where a name leads. Windows separates with backslashes, and would take some names for something else. */
+/** Returns the entry's relative path. Refuses names that leave the destination or that Windows can't store. */
 function pathOf(name: string, rules: PlatformPath): string {
   const raw = name.replaceAll('\\', '/');
   const path = raw.replace(/^\/+|\/+$/g, '');
@@ -74,20 +74,20 @@ function pathOf(name: string, rules: PlatformPath): string {
     throw new QelError('FILE_JOB_ARCHIVE_INVALID_ENTRY', 'Archive contained an empty entry name.');
   }
   if (raw.startsWith('/') || /^[a-z]:/i.test(path)) {
-    throw leadsAway('Archive entry used an absolute path', raw);
+    throw pathTraversal('Archive entry used an absolute path', raw);
   }
   const parts = path.split('/');
-  if (parts.some((part) => ['', '.', '..'].includes(part)) || path.includes(BELOW)) {
-    throw leadsAway('Archive entry used an unsafe path', raw);
+  if (parts.some((part) => ['', '.', '..'].includes(part)) || path.includes(KEY_SEPARATOR)) {
+    throw pathTraversal('Archive entry used an unsafe path', raw);
   }
   if (path.startsWith('..')) {
-    throw leadsAway('Archive entry resolved outside the extraction root', path);
+    throw pathTraversal('Archive entry resolved outside the extraction root', path);
   }
   if (rules.sep === '\\' && !parts.every(isStorableName)) {
-    throw leadsAway('Archive entry has a name that Windows cannot store', path);
+    throw pathTraversal('Archive entry has a name that Windows cannot store', path);
   }
   return path;
 }
 
-const leadsAway = (fault: string, name: string) =>
+const pathTraversal = (fault: string, name: string) =>
   new QelError('FILE_JOB_ARCHIVE_PATH_TRAVERSAL', `${fault}: ${name}`);

@@ -8,17 +8,17 @@ type ArchiveMethod = FileJobs['zipDirectory']['result']['archiveMethod'];
 
 export interface Packing {
   readonly sourceDir: string;
-  /** An empty file, open under `file`. */
+  /** An empty file; `file` is its open descriptor. */
   readonly archivePath: string;
   readonly file: number;
-  /** Whether every file stays as it is: films and pictures don't shrink. */
+  /** Whether to store without compression: video and pictures don't shrink. */
   readonly isStored: boolean;
 }
 
-/** Windows takes 32,767 characters a command. */
-const MOST_NAME_CHARACTERS = 16_000;
+/** A Windows command line holds at most 32,767 characters. */
+const MAX_NAME_CHARACTERS = 16_000;
 
-/** Packs what a folder holds into a ZIP file, by the programs that the system brings. */
+/** Packs a folder's contents into a ZIP file with the system's own programs. */
 export async function packFolder(
   packing: Packing,
   run: RunCommand,
@@ -35,7 +35,7 @@ export async function packFolder(
     return 'windows-tar-store';
   }
   if (tar && (await succeeds(run(tar)))) return 'windows-tar';
-  await run(powershell(packing)); // Refuses after a cancel, whatever tar said to it.
+  await run(powershell(packing)); // If tar failed because of a cancel, `run` throws here.
   return 'powershell-dotnet-fallback';
 }
 
@@ -45,7 +45,7 @@ const succeeds = (work: Promise<void>): Promise<boolean> =>
     () => false,
   );
 
-/** It writes to the open file: given a name, it would leave a second, unfinished file when it is stopped. */
+/** Writes to the open descriptor: given a file name, zip leaves a temporary file behind when it is killed. */
 const zip = ({ sourceDir, file, isStored }: Packing): Command => ({
   program: 'zip',
   args: ['-q', '-r', '-y', ...(isStored ? ['-0'] : []), '-', '.'],
@@ -53,21 +53,21 @@ const zip = ({ sourceDir, file, isStored }: Packing): Command => ({
   output: file,
 });
 
-/** Null when tar can't be told these names: it would take them for something else. */
+/** Returns null for names that tar would misread, as an option for instance. */
 function windowsTar({ sourceDir, archivePath, isStored }: Packing, names: readonly string[]): Command | null {
   if (names.some((name) => /^[-@]|[\r\n]/.test(name))) return null;
   const command = {
     program: getWindowsSystemBinary('tar'),
     args: [
       ...['-cf', archivePath, '--format', 'zip'],
-      // Without the second option, names are written in the code page of old consoles.
+      // Without `hdrcharset`, tar writes names in the OEM code page.
       ...['--options', `${isStored ? 'zip:compression=store,' : ''}zip:hdrcharset=UTF-8`],
       ...['-C', sourceDir],
     ],
   };
   const characters = names.reduce((total, name) => total + name.length + 3, 0);
-  if (characters <= MOST_NAME_CHARACTERS) return { ...command, args: [...command.args, '--', ...names] };
-  // It reads a list in the system's own code page: only these characters are the same in all.
+  if (characters <= MAX_NAME_CHARACTERS) return { ...command, args: [...command.args, '--', ...names] };
+  // tar reads a name list in the system's code page, so only ASCII names are safe there.
   if (!names.every((name) => /^[ -~]*$/.test(name))) return null;
   return { ...command, args: [...command.args, '-T', '-'], input: names.join('\n') };
 }

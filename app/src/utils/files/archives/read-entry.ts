@@ -7,28 +7,28 @@ import type { ArchiveEntry } from './read-directory.ts';
 const CHUNK_BYTES = 1024 * 1024;
 /** zlib's own code for an output that is longer than allowed. */
 const TOO_LARGE = 'ERR_BUFFER_TOO_LARGE';
-/** What zlib says of broken bytes, and its stream of bytes that go on behind their end. */
+/** zlib's codes for corrupt data, and the stream's codes for data that continues after the deflate stream ends. */
 const DAMAGED = /^(Z_|ABORT_ERR|ERR_STREAM_PREMATURE_CLOSE)/;
 
-/** Hands over the bytes of one file, and fails if they are more, fewer or others than the archive declares. */
+/** Streams one entry's bytes. Fails if their size or CRC differs from what the archive declares. */
 export async function readEntry(
   file: number,
   entry: ArchiveEntry,
   onChunk: (chunk: Uint8Array) => void,
 ): Promise<void> {
   const { name, method, size, compressedSize } = entry;
-  let [read, sum] = [0, 0];
+  let [read, checksum] = [0, 0];
   const take = (chunk: Uint8Array) => {
     read += chunk.length;
-    if (read > size) throw hasOtherSize(name);
-    sum = crc32(chunk, sum);
+    if (read > size) throw sizeMismatch(name);
+    checksum = crc32(chunk, checksum);
     onChunk(chunk);
   };
   try {
     if (method === 0) {
       for (const chunk of storedBytes(file, entry)) take(chunk);
     } else if (Math.max(size, compressedSize) <= CHUNK_BYTES) {
-      // A stream takes far longer to begin than a small file to unpack.
+      // For a small file, setting up a stream takes far longer than inflating.
       const bytes = Buffer.concat([...storedBytes(file, entry)]);
       take(inflateRawSync(bytes, { maxOutputLength: Math.max(1, size) }));
     } else {
@@ -41,17 +41,17 @@ export async function readEntry(
       );
     }
   } catch (error) {
-    if (codeOf(error) === TOO_LARGE) throw hasOtherSize(name, error);
-    throw DAMAGED.test(codeOf(error)) ? isDamaged(name, error) : error;
+    if (codeOf(error) === TOO_LARGE) throw sizeMismatch(name, error);
+    throw DAMAGED.test(codeOf(error)) ? damagedEntry(name, error) : error;
   }
-  if (read !== size) throw hasOtherSize(name);
-  if (sum !== entry.crc32) throw isDamaged(name);
+  if (read !== size) throw sizeMismatch(name);
+  if (checksum !== entry.crc32) throw damagedEntry(name);
 }
 
-const hasOtherSize = (name: string, cause?: unknown) =>
+const sizeMismatch = (name: string, cause?: unknown) =>
   new Error(`Archive entry size did not match its declaration: ${name}`, { cause });
 
-const isDamaged = (name: string, cause?: unknown) =>
+const damagedEntry = (name: string, cause?: unknown) =>
   new Error(`Archive entry is damaged: ${name}`, { cause });
 
 function* storedBytes(file: number, { dataOffset, compressedSize }: ArchiveEntry): Generator<Buffer> {

@@ -11,19 +11,19 @@ export interface Command {
   /** Added to this process's own environment. */
   readonly environment?: Readonly<Record<string, string>>;
   readonly input?: string;
-  /** An open file that takes what the program writes. */
+  /** An open file descriptor for the program's standard output. */
   readonly output?: number;
 }
 
-/** Resolves when the command has done its work. */
+/** Resolves when the command exits with 0. */
 export type RunCommand = (command: Command) => Promise<void>;
 
 const COMMAND_FAILED = 'FILE_JOB_COMMAND_FAILED';
-const MOST_COMPLAINT = 65_536;
-const MOST_DETAIL = 500;
+const MAX_STDERR_LENGTH = 65_536;
+const MAX_DETAIL_LENGTH = 500;
 const KILL_GRACE_MS = 1500;
 
-/** Runs commands that make an archive. An abort stops the one that runs, and lets no other begin. */
+/** Runs archiving commands. An abort kills the running command and refuses further ones. */
 export const commandRunner =
   (signal: AbortSignal): RunCommand =>
   async ({ program, args, folder, environment, input, output }) => {
@@ -36,18 +36,18 @@ export const commandRunner =
     });
     const stop = () => stopProcessTree(child);
     signal.addEventListener('abort', stop);
-    let complaint = '';
+    let stderr = '';
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
-      complaint = (complaint + text).slice(-MOST_COMPLAINT);
+      stderr = (stderr + text).slice(-MAX_STDERR_LENGTH);
     });
-    child.stdin?.on('error', () => {}).end(input); // Whoever stops reading tells why when it ends.
+    child.stdin?.on('error', () => {}).end(input); // A broken pipe is reported by the program's exit code.
     try {
       const [code] = await once(child, 'close').catch((cause) => {
         const message = `Archive creation failed. ${basename(program)} could not be started.`;
         throw new QelError(COMMAND_FAILED, message, { cause });
       });
       signal.throwIfAborted();
-      if (code !== 0) throw explain(code, complaint);
+      if (code !== 0) throw toCommandError(code, stderr);
     } finally {
       signal.removeEventListener('abort', stop);
     }
@@ -60,12 +60,12 @@ function stopProcessTree(child: ChildProcess): void {
   execFile(getWindowsSystemBinary('taskkill'), args, { windowsHide: true, timeout: KILL_GRACE_MS }, kill);
 }
 
-function explain(code: number | null, complaint: string): QelError {
+function toCommandError(code: number | null, stderr: string): QelError {
   if (code === null) {
     return new QelError('FILE_JOB_KILLED', 'Archive creation was stopped before it finished.');
   }
-  const isFull = /no space left/i.test(complaint);
-  const detail = complaint.replace(/\s+/g, ' ').trim();
-  const shown = detail.length > MOST_DETAIL ? `${detail.slice(0, MOST_DETAIL - 3)}...` : detail;
+  const isFull = /no space left/i.test(stderr);
+  const detail = stderr.replace(/\s+/g, ' ').trim();
+  const shown = detail.length > MAX_DETAIL_LENGTH ? `${detail.slice(0, MAX_DETAIL_LENGTH - 3)}...` : detail;
   return new QelError(isFull ? 'ENOSPC' : COMMAND_FAILED, `Archive creation failed. ${shown}`.trim());
 }

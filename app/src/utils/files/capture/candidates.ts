@@ -14,10 +14,10 @@ import { identityChanged } from './file-identity.ts';
 
 const CAPTURE_ID = /^[0-9a-f-]{36}$/i;
 
-/** The names that `candidatePathFor` gives; recovery removes nothing else beside a final name. */
+/** Matches the names from `candidatePathFor`. Recovery deletes no other file beside a final name. */
 export const CANDIDATE_NAME = /^\.qel-copy-[0-9a-f-]{36}-\d+\.partial$/i;
 
-/** The hidden name of a job's n-th copy. It lies beside its final name, so that publishing is a change of name. */
+/** The hidden name of a job's n-th copy: in the destination's folder, so that publishing is only a rename. */
 export function candidatePathFor(destPath: string, captureId: string, index: number): string {
   if (!CAPTURE_ID.test(captureId) || !Number.isSafeInteger(index) || index < 0) {
     throw new Error('Invalid capture operation identity.');
@@ -25,7 +25,7 @@ export function candidatePathFor(destPath: string, captureId: string, index: num
   return join(dirname(destPath), `.qel-copy-${captureId}-${index}.partial`);
 }
 
-/** Creates what is missing of a folder, and proves that nobody moved the rest of it meanwhile. */
+/** Creates a folder with its parents, and verifies that the existing parents were not swapped meanwhile. */
 export function ensureDirectory(directory: string): ArtifactPathIdentity {
   const before = captureArtifactPathIdentity(directory, { allowVolumeRoot: true });
   if (!before.exists) mkdirSync(directory, { recursive: true });
@@ -41,13 +41,13 @@ export function ensureDirectory(directory: string): ArtifactPathIdentity {
   return now;
 }
 
-/** Deletes a file only while it is the one recorded; it may have been written to since. */
+/** Deletes a file only if it still has the recorded file id. Its content may have changed. */
 export function removeOwnedDestination(identity: ArtifactPathIdentity, path: string): void {
   if (!lstatSync(path, { throwIfNoEntry: false })) return;
   removeFileSync(path, { verify: () => assertArtifactPathIdentity(identity, path) });
 }
 
-/** Deletes the candidates that are still the files recorded; answers what went wrong with the others. */
+/** Deletes the candidates that still have their recorded identity. Returns the errors for the others. */
 export function cleanupCapturedFiles(
   captures: readonly Pick<CaptureCandidate, 'candidatePath' | 'candidateIdentity'>[],
 ): unknown[] {
@@ -61,6 +61,6 @@ export function cleanupCapturedFiles(
   });
 }
 
-/** Whether a path named twice means one file, however it is written. */
+/** Whether two paths are equal after normalising; ignores letter case on Windows. */
 export const isSamePath = (one: string, other: string): boolean =>
   targetPathKey(one) === targetPathKey(other);

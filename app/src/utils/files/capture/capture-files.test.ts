@@ -21,7 +21,7 @@ beforeEach(() => {
   fs.writeFileSync(at('source'), 'evidence');
 });
 
-/** Captures `source` as `copy`, with whatever the world does meanwhile. */
+/** Captures `source` as `copy`, with hooks that interfere during the copy. */
 async function capture(request: Partial<CaptureRequest> = {}, meanwhile: Partial<CaptureWatch> = {}) {
   const created: CaptureCandidate[] = [];
   const watch = {

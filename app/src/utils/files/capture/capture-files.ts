@@ -18,7 +18,7 @@ import { hashToEnd } from './read-to-end.ts';
 
 export interface CaptureWatch {
   throwIfCancelled(): void;
-  /** Told of new candidates before their first byte. Whoever listens removes them all after a failure. */
+  /** Called before the first byte is written. The listener must remove the candidates if the job fails. */
   onCandidates(candidates: readonly CaptureCandidate[]): void;
   onCopied(request: CaptureRequest, bytes: number): void;
   onReadBack(request: CaptureRequest, bytesSoFar: number): void;
@@ -29,7 +29,7 @@ interface Copy extends PlannedCapture {
   readonly to: number;
 }
 
-/** What went through the copy, for the readback to confirm. */
+/** The hash and size computed during the copy, for the readback to confirm. */
 interface WrittenCopy extends PlannedCapture {
   readonly hash: string;
   readonly sizeBytes: number;
@@ -38,9 +38,9 @@ interface WrittenCopy extends PlannedCapture {
 const flush = promisify(fsync);
 
 /**
- * Copies files to hidden candidates and hashes them on the way; nothing is written to a final name. The answer waits
- * until they are flushed, reads them back and proves that neither end has changed. Begin the next copies before you
- * call it: a flush takes longer than the copy of a small file, and many at once take little more than one.
+ * Copies files to hidden candidates and hashes them on the way. The returned function waits for the flush, reads the
+ * copies back and checks that sources and destinations are unchanged. Start the next batch before calling it, so that
+ * copying overlaps with flushing.
  */
 export async function copyToCandidates(
   requests: readonly CaptureRequest[],
@@ -58,7 +58,7 @@ export async function copyToCandidates(
     throw error;
   }
   const flushed = allEnded(copies.map(({ to }) => flush(to))).finally(() => closeAll(copies));
-  flushed.catch(() => {}); // Told by the answer, unless the job has failed by then.
+  flushed.catch(() => {}); // The returned function reports this failure, unless the job has already failed.
   return async () => {
     await flushed;
     return readBack(written, watch);
@@ -83,7 +83,7 @@ function createCandidates(plans: readonly PlannedCapture[], copies: Copy[], watc
   }
 }
 
-/** Without a record nobody may remove the file again. */
+/** A new file whose identity can't be read can't be removed safely, so the error says that it remains. */
 export function inspectNew(path: string, now: FileIdentities): FileIdentityRecord {
   try {
     return now.inspect(path);
@@ -112,7 +112,7 @@ async function copyBytes({ to, ...plan }: Copy, watch: CaptureWatch): Promise<Wr
   }
 }
 
-/** Reads each candidate anew, then looks once more at everything that the copies rely on. */
+/** Hashes each candidate again, then rechecks the identities of source, destination and candidate. */
 async function readBack(copies: readonly WrittenCopy[], watch: CaptureWatch): Promise<CaptureDescriptor[]> {
   const now = identitiesOfNow();
   const found: HashedFile[] = [];

@@ -1,21 +1,21 @@
 import type { ArtifactPathIdentity } from '../artifact-path-identity.ts';
 import type { FileIdentityRecord, FileStamp } from './file-identity.ts';
 
-/** One file that a job will copy, and the hidden name under which the copy waits for its publication. */
+/** A file that a job will copy. The copy is called a candidate until it is published under `destPath`. */
 export interface CapturePlanEntry {
   readonly srcPath: string;
   readonly destPath: string;
   readonly candidatePath: string;
 }
 
-/** A file that a job has just created and not yet written to. The host can remove it, whatever happens next. */
+/** A candidate that is created but still empty. With this record the host can remove it even if the worker dies. */
 export interface CaptureCandidate {
   readonly candidatePath: string;
   readonly candidateIdentity: FileIdentityRecord;
   readonly destPath: string;
 }
 
-/** A verified copy that waits, hidden, for its publication. */
+/** A verified candidate, ready to publish. */
 export interface CaptureDescriptor {
   readonly candidatePath: string;
   /** As found after the readback. */
@@ -33,22 +33,22 @@ export interface CaptureDescriptor {
   readonly overwrite: boolean;
 }
 
-/** What stands at a final name after publication. The last two members are hidden (`withHidden`). */
+/** A published file. The last two members are non-enumerable (`withHidden`). */
 export interface PublishedCapture {
   readonly destPath: string;
   readonly hash: string;
   readonly sizeBytes: number;
   readonly publishedIdentity: PublishedIdentity;
-  /** The volume renumbers files as they move (FAT, exFAT): only a hash proves the bytes. */
+  /** File ids change on rename (FAT, exFAT), so only a hash can prove that this is the same file. */
   readonly unstableFileIds: boolean;
 }
 
 export interface PublishedIdentity extends ArtifactPathIdentity {
-  /** Taken after the last change of name: that moves the status-change time. */
+  /** Taken after the last rename, which changes the file's ctime. */
   readonly contentStamp: FileStamp;
 }
 
-/** A replaced output under its backup name. Whoever asked to retain it owns it now. */
+/** A replaced output under its backup name. The caller that set `retainPrevious` must remove it. */
 export interface PreviousOutput {
   readonly path: string;
   readonly identity: FileIdentityRecord;

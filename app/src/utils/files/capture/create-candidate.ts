@@ -4,7 +4,7 @@ import type { WorkerJob } from '../jobs/worker-job.ts';
 import { inspectNew } from './capture-files.ts';
 import { identitiesOfNow } from './file-identity.ts';
 
-/** Creates an empty file and opens it. If the job fails, the host removes it, whatever became of the worker. */
+/** Creates and opens an empty file, and announces it so that the host removes it if the job fails. */
 export function createCandidate(candidatePath: string, destPath: string, job: WorkerJob): number {
   const file = atDestination(destPath, () => openSync(candidatePath, 'wx+'));
   try {

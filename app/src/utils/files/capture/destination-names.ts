@@ -6,7 +6,7 @@ import { markFailure } from '../failure-flags.ts';
 import { removeFileSync, renamePathSync, verifyOnRetry } from '../rename-remove.ts';
 import { ensureDirectory, removeOwnedDestination } from './candidates.ts';
 
-/** Whether files get their names in this folder by hard links, and keep their file ids when renamed. */
+/** Whether this folder supports hard links and keeps file ids across renames. */
 export function supportsHardLinks(directory: string, cache: Map<string, boolean> = new Map()): boolean {
   const folder = resolve(directory);
   const known = cache.get(folder) ?? probeHardLinks(folder);
@@ -16,7 +16,7 @@ export function supportsHardLinks(directory: string, cache: Map<string, boolean>
 
 const PROBE_NAME = /^\.qel-link-probe-[0-9a-f-]{36}\.[abc]$/;
 
-/** Removes what a crash has left of a probe. One that is at work just answers no, and its files take the longer way. */
+/** Removes probe files left by a crash. A probe running just now only falls back to publishing without links. */
 export function removeProbes(folder: string): void {
   for (const name of readdirSync(folder)) if (PROBE_NAME.test(name)) removeQuietly(join(folder, name));
 }
@@ -46,7 +46,7 @@ function removeQuietly(path: string): void {
   }
 }
 
-/** Takes a free name by an empty file, so that a rename onto it replaces nobody's bytes. Throws `EEXIST` if taken. */
+/** Reserves a name with an empty file, so that a rename onto it can't replace another file. Throws `EEXIST` if taken. */
 export function claimDestination(path: string): ArtifactPathIdentity {
   const targetPath = resolve(path);
   const folder = ensureDirectory(dirname(targetPath));
@@ -56,7 +56,7 @@ export function claimDestination(path: string): ArtifactPathIdentity {
   return withClaim(claim, () => assertArtifactPathIdentity(claim));
 }
 
-/** Gives a file a free name on a volume without hard links. */
+/** Renames without replacing, on a volume without hard links. `verifySource` runs before each retry. */
 export function moveIntoClaim(from: string, to: string, verifySource: () => unknown): void {
   const claim = claimDestination(to);
   const verify = () => [verifySource(), assertArtifactPathIdentity(claim)];
@@ -72,7 +72,7 @@ function createEmpty(path: string): BigIntStats {
   }
 }
 
-/** Takes the claim back when the step that needs it fails. */
+/** Runs the step, and removes the claim if the step fails. */
 function withClaim<Result>(claim: ArtifactPathIdentity, step: () => Result): Result {
   try {
     return step();

@@ -9,13 +9,13 @@ import {
 
 const STAMP_FIELDS = ['dev', 'ino', 'size', 'mtimeNs', 'ctimeNs'] as const;
 
-/** Which file it is, its size and its times, as decimal texts: they are 64-bit numbers and go through JSON. */
+/** A file's id, size and times, as decimal strings: they are 64-bit numbers and pass through JSON. */
 export type FileStamp = Readonly<Record<(typeof STAMP_FIELDS)[number], string>>;
 
 /** Binds a path to the file found there. Plain data, for journals and worker messages. */
 export interface FileIdentityRecord {
   readonly identity: ArtifactPathIdentity;
-  /** Null for a path where nothing was: comparing then proves that there still is nothing. */
+  /** Null if the path didn't exist; a later comparison then checks that it still doesn't. */
   readonly stamp: FileStamp | null;
   readonly allowHardLinks: boolean;
 }
@@ -34,17 +34,17 @@ export const isSameStamp = (one: FileStamp | null, other: FileStamp | null): boo
 export const identityChanged = (message: string, cause?: unknown): QelError =>
   new QelError('FILE_JOB_IDENTITY_CHANGED', message, { cause });
 
-/** What paths lead to in one moment. */
+/** Reads and checks file identities within one synchronous stretch. */
 export interface FileIdentities {
-  /** Refuses links on the way and, unless allowed, a file with more than one name. */
+  /** Refuses symbolic links in the path and, unless allowed, a file with hard links. */
   inspect(path: string, options?: { readonly allowHardLinks?: boolean }): FileIdentityRecord;
-  /** Refuses when anything about the file differs from its record. Given another path, knows it after a rename. */
+  /** Throws if the file differs from its record. Pass the new path to check a renamed file. */
   assert(record: FileIdentityRecord, path?: string): void;
 }
 
 /**
- * Looks at each folder's way from the root only once, which is most of the work where many files share a folder.
- * For one synchronous stretch: after it, and after creating a folder, ask anew.
+ * Caches each parent folder's identity, which is most of the work when many files share a folder. Create a new one
+ * after every `await` and after creating a folder.
  */
 export function identitiesOfNow(): FileIdentities {
   const folders = new Map<string, ArtifactPathIdentity>();

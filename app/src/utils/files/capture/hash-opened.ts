@@ -15,30 +15,30 @@ export interface HashedFile {
   /** SHA-256 in lower case. */
   readonly hash: string;
   readonly sizeBytes: number;
-  /** The file as it was before it was opened, and still is. */
+  /** Taken before the file was opened, and checked again after the last byte. */
   readonly identity: PresentFile;
 }
 
-/** A record of a regular file that is there. */
+/** The record of an existing regular file. */
 export interface PresentFile extends FileIdentityRecord {
   readonly stamp: FileStamp;
 }
 
-/** Hashes a file, and refuses when it was another or was written to before its last byte was read. */
+/** Hashes a file. Refuses if the file was swapped or written to during the read. */
 export async function hashOpened(
   path: string,
   watch: ReadWatch,
-  look: () => FileIdentities = identitiesOfNow,
+  identities: () => FileIdentities = identitiesOfNow,
 ): Promise<HashedFile> {
   watch.throwIfCancelled();
-  const identity = look().inspect(path, { allowHardLinks: true });
+  const identity = identities().inspect(path, { allowHardLinks: true });
   assertPresentFile(identity);
   const file = openSync(path, 'r');
   try {
     assertUnchanged(file, identity, 'The source changed while it was opened.');
     const { hash, sizeBytes } = await hashToEnd(file, Number(identity.stamp.size), watch);
     assertUnchanged(file, identity, 'The source changed while it was read.');
-    look().assert(identity);
+    identities().assert(identity);
     if (sizeBytes !== Number(identity.stamp.size)) {
       throw identityChanged('The source size changed while it was read.');
     }
@@ -48,7 +48,7 @@ export async function hashOpened(
   }
 }
 
-/** Narrows a record to a regular file; for a missing one throws what the system says of it. */
+/** Narrows a record to a regular file. For a missing file, throws the system's own error. */
 export function assertPresentFile(record: FileIdentityRecord): asserts record is PresentFile {
   const { identity, stamp } = record;
   if (!stamp) closeSync(openSync(identity.targetPath, 'r'));

@@ -4,7 +4,7 @@ import type { FileJobOptions, FileJobResult, FileJobs } from '../jobs/job-types.
 import { acquireFileReadLease } from '../read-lease.ts';
 import { publishCapturedFiles } from './publish-captured-files.ts';
 
-/** Copies one file as its job does, and publishes nothing if the source has changed since the call. */
+/** Runs `copyFileAndHash` under a read lease: nothing is published if the source changed after this call began. */
 export async function runLeasedFileCapture(
   payload: FileJobs['copyFileAndHash']['payload'],
   options: FileJobOptions = {},

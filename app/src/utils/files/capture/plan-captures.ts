@@ -14,14 +14,14 @@ import { assertPresentFile, type PresentFile } from './hash-opened.ts';
 export interface CaptureRequest {
   readonly srcPath: string;
   readonly destPath: string;
-  /** The file's place in its job, and part of the candidate's name. */
+  /** The file's position in its job; part of the candidate's name. */
   readonly index: number;
   readonly overwrite?: boolean | undefined;
   /** An empty file that the caller has already created at the destination. */
   readonly destinationReservation?: ArtifactPathIdentity | undefined;
 }
 
-/** A copy that may begin: its source is there, its final name is free or may be replaced. */
+/** A checked copy request: the source exists, and the destination is free or may be replaced. */
 export interface PlannedCapture {
   readonly request: CaptureRequest;
   readonly srcPath: string;
@@ -32,7 +32,7 @@ export interface PlannedCapture {
   readonly overwrite: boolean;
 }
 
-/** Creates the destinations' folders and nothing else. */
+/** Checks the requests and creates the destination folders. Writes no file. */
 export function planCaptures(requests: readonly CaptureRequest[], captureId: string): PlannedCapture[] {
   const before = identitiesOfNow();
   const sources = requests.map((request) =>
@@ -66,7 +66,7 @@ export function planCaptures(requests: readonly CaptureRequest[], captureId: str
   return plans;
 }
 
-/** Answers whether publication may replace a file, or refuses when one stands there that it may not. */
+/** Returns whether publication may replace a file. Throws if the destination exists and may not be replaced. */
 function mayReplace(
   { identity, stamp }: FileIdentityRecord,
   { overwrite = false, destinationReservation }: CaptureRequest,
@@ -84,7 +84,7 @@ function mayReplace(
 
 const destinationExists = (message: string) => new QelError('FILE_JOB_DESTINATION_EXISTS', message);
 
-/** Refuses before the first byte what the volume can't hold, where the system tells how much that is. */
+/** Refuses a copy that won't fit, if the volume reports its free space. */
 function assertRoom(plans: readonly PlannedCapture[]): void {
   const needed = new Map<string, bigint>();
   for (const { candidatePath, source } of plans) {

@@ -19,7 +19,7 @@ import {
   identityChanged,
 } from './file-identity.ts';
 
-/** How many files are published between two turns of the host's loop. */
+/** Files published per turn of the event loop. */
 const PUBLICATION_CHUNK = 16;
 
 /** During a publication a file has two names for a moment. */
@@ -32,16 +32,16 @@ const CLEANUP_STOPPED = 'Published output cleanup stopped because its identity c
 export interface PublicationOptions {
   /** Keeps replaced outputs under their backup names and reports them, instead of deleting them. */
   readonly retainPrevious?: boolean;
-  /** Whether a folder's volume has hard links and lasting file ids. Share it within one operation. */
+  /** Caches, by folder, whether hard links and stable file ids are supported. Share it within one operation. */
   readonly capabilityCache?: Map<string, boolean>;
 }
 
-/** `previousOutputs` is a hidden member, there with `retainPrevious`. */
+/** `previousOutputs` is non-enumerable, and present only with `retainPrevious`. */
 export type PublishedCaptures = readonly PublishedCapture[] & {
   readonly previousOutputs?: readonly PreviousOutput[];
 };
 
-/** All or nothing, in one synchronous stretch. */
+/** Gives every candidate its final name, or none. Synchronous, so no other host work sees a partial result. */
 export function publishCapturedFiles(
   captures: readonly CaptureDescriptor[],
   options: PublicationOptions = {},
@@ -60,7 +60,7 @@ export function publishCapturedFiles(
   return step.value;
 }
 
-/** All or nothing, too, but the host answers other requests after each chunk. `beforeChunk` throws to stop. */
+/** As `publishCapturedFiles`, but yields to the event loop between chunks. Throw from `beforeChunk` to roll back. */
 export async function publishCapturedFilesInChunks(
   captures: readonly CaptureDescriptor[],
   options: PublicationOptions & { readonly beforeChunk?: () => void } = {},
@@ -69,7 +69,7 @@ export async function publishCapturedFilesInChunks(
   let step = steps.next();
   while (!step.done) {
     try {
-      await allEnded([nextTurn(), ...step.value.map(flushFolderLater)]);
+      await allEnded([nextTurn(), ...step.value.map(flushFolderAsync)]);
     } catch (error) {
       step = steps.throw(error);
       continue;
@@ -79,7 +79,7 @@ export async function publishCapturedFilesInChunks(
   return step.value;
 }
 
-async function flushFolderLater(folder: string): Promise<void> {
+async function flushFolderAsync(folder: string): Promise<void> {
   if (process.platform === 'win32') return;
   const handle = await promises.open(folder);
   try {
@@ -89,13 +89,13 @@ async function flushFolderLater(folder: string): Promise<void> {
   }
 }
 
-/** What must be found where this publication has put a file: only the status-change time moves with a name. */
+/** The expected identity of a file after a rename, which changes only its ctime. */
 interface Moved {
   readonly folder: readonly PathComponentIdentity[];
   readonly stamp: FileStamp | null;
 }
 
-/** One capture on its way. The last two are set as soon as something stands at the name. */
+/** The state of one capture. `previous` and `output` are set as soon as the backup and the final name exist. */
 interface Placement {
   readonly capture: CaptureDescriptor;
   readonly hasLinks: boolean;
@@ -109,7 +109,7 @@ interface Chunking {
   readonly beforeChunk?: () => void;
 }
 
-/** Yields to let others run, with the folders to flush before it goes on. */
+/** Each `yield` is a pause, and names the folders to flush before continuing. */
 type Steps<Result> = Generator<readonly string[], Result, void>;
 
 function* publish(
@@ -131,7 +131,7 @@ function* publish(
         place(placement);
       }
     });
-    // A database on another volume may keep its row over a power cut: so must the file keep its name.
+    // Flush the new names: the database may be on another volume and keep its row through a power cut.
     yield [...new Set(captures.map(({ destPath }) => dirname(destPath)))];
     chunking.beforeChunk?.();
     yield* inChunks(placements, chunking, (chunk, now) => {
@@ -171,7 +171,7 @@ function* inChunks<Item>(
   }
 }
 
-/** Gives a candidate its final name. Whatever stands there and may not be replaced makes it fail. */
+/** Gives a candidate its final name. Fails if a file there may not be replaced. */
 function place(placement: Placement): void {
   const { capture, hasLinks, backupPath } = placement;
   const { candidatePath, candidateIdentity, destPath, destinationIdentity } = capture;
@@ -206,7 +206,7 @@ const movedFrom = ({ identity, stamp }: FileIdentityRecord): Moved => ({
   stamp,
 });
 
-/** The file may have a new id under its new name; only now can anyone tell which. */
+/** On FAT a rename changes the file id, so the new id is read right after the rename. */
 function moveWithoutLinks(from: string, to: string, record: FileIdentityRecord): Moved {
   moveIntoClaim(from, to, () => assertSameFile(from, movedFrom(record)));
   const { dev, ino } = lstatSync(to, { bigint: true });
@@ -223,7 +223,7 @@ function describe({ capture, hasLinks, output }: Placement, now: FileIdentities)
   );
 }
 
-/** Answers what was found, once it is proven to be the file expected there, and not written to since. */
+/** Throws unless the found file is the expected one and unmodified; returns its record. */
 function assertMoved(
   found: FileIdentityRecord,
   expected: Moved | undefined,
@@ -263,7 +263,7 @@ function* settleBackups(
   return retained;
 }
 
-/** Puts every final name back to what it held, and answers the error that says how far that went. */
+/** Restores every final name. Returns the error, marked with whatever could not be undone. */
 function* rollBack(
   captures: readonly CaptureDescriptor[],
   placements: readonly Placement[],
@@ -276,7 +276,7 @@ function* rollBack(
   yield* inChunks(placements.toReversed(), { chunkSize }, (chunk, now) => {
     for (const placement of chunk) {
       try {
-        takeBack(placement, now);
+        undoPlacement(placement, now);
       } catch {
         cleanupIncomplete = true;
         if (holdsOutput(placement)) publishedPaths.unshift(placement.capture.destPath);
@@ -296,7 +296,10 @@ function* rollBack(
   });
 }
 
-function takeBack({ capture, hasLinks, backupPath, previous, output }: Placement, now: FileIdentities): void {
+function undoPlacement(
+  { capture, hasLinks, backupPath, previous, output }: Placement,
+  now: FileIdentities,
+): void {
   const { destPath } = capture;
   const assertBackup = (at: FileIdentities) =>
     previous && assertMoved(at.inspect(backupPath, ANY_LINK_COUNT), previous, BACKUP_CHANGED);
@@ -318,7 +321,7 @@ function takeBack({ capture, hasLinks, backupPath, previous, output }: Placement
   if (previous) moveIntoClaim(backupPath, destPath, () => assertBackup(identitiesOfNow()));
 }
 
-/** A name that can't be read may hold it. */
+/** Whether the final name still holds the output. An unreadable path counts as yes. */
 function holdsOutput({ capture, output }: Placement): boolean {
   if (!output) return false;
   try {

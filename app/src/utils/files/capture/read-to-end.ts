@@ -5,35 +5,35 @@ import { QelError } from '../../../shared/errors.ts';
 import { allEnded } from '../../flow.ts';
 
 const CHUNK_BYTES = 1024 * 1024;
-/** How much of a copy may wait for the disk. */
+/** A copy is flushed after this many bytes. */
 const UNFLUSHED_BYTES = 64 * CHUNK_BYTES;
 
-/** Whoever waits for a file to be read. */
+/** Cancellation and progress for a read. */
 export interface ReadWatch {
   throwIfCancelled(): void;
   onChunk?(bytes: number): void;
 }
 
-/** Each answers how many bytes it has moved. */
+/** Both return the number of bytes moved. */
 interface Transfer {
   read(file: number, into: Uint8Array): number | Promise<number>;
   write(file: number, chunk: Uint8Array): number | Promise<number>;
 }
 
-const readLater = promisify(read);
-const writeLater = promisify(write);
-const flushLater = promisify(fdatasync);
+const readAsync = promisify(read);
+const writeAsync = promisify(write);
+const flushAsync = promisify(fdatasync);
 
-const atOnce: Transfer = {
+const syncTransfer: Transfer = {
   read: (file, into) => readSync(file, into),
   write: (file, chunk) => writeSync(file, chunk),
 };
-const onOtherThreads: Transfer = {
-  read: async (file, into) => (await readLater(file, into, 0, into.length, null)).bytesRead,
-  write: async (file, chunk) => (await writeLater(file, chunk)).bytesWritten,
+const asyncTransfer: Transfer = {
+  read: async (file, into) => (await readAsync(file, into, 0, into.length, null)).bytesRead,
+  write: async (file, chunk) => (await writeAsync(file, chunk)).bytesWritten,
 };
 
-/** Reads an open file to its end and answers its SHA-256; with a second open file, copies it there too. */
+/** Reads an open file to its end and returns its SHA-256; with a second open file, copies it there too. */
 export async function hashToEnd(
   file: number,
   expectedBytes: number,
@@ -46,18 +46,18 @@ export async function hashToEnd(
 }
 
 /**
- * Reads an open file to its end and answers its size. While a chunk is looked at, other threads write it and read
- * the next one; for a small file, calling them would take longer than the work.
+ * Reads an open file to its end and returns its size. While `inspect` handles a chunk, the thread pool writes that
+ * chunk and reads the next. Small files use synchronous calls, which are faster for them.
  */
 export async function readToEnd(
   file: number,
   expectedBytes: number,
   watch: ReadWatch,
   copy?: number,
-  look: (chunk: Uint8Array) => void = () => {},
+  inspect: (chunk: Uint8Array) => void = () => {},
 ): Promise<number> {
-  const transfer = expectedBytes < CHUNK_BYTES ? atOnce : onOtherThreads;
-  // One byte more than expected shows a file that grows.
+  const transfer = expectedBytes < CHUNK_BYTES ? syncTransfer : asyncTransfer;
+  // The extra byte detects a file that has grown.
   const length = Math.min(expectedBytes + 1, CHUNK_BYTES);
   let current = Buffer.allocUnsafe(length);
   let next = Buffer.allocUnsafe(length);
@@ -70,16 +70,16 @@ export async function readToEnd(
       const chunk = current.subarray(0, bytes);
       const reading = transfer.read(file, next);
       const writing = copy === undefined ? undefined : writeAll(transfer, copy, chunk);
-      look(chunk);
+      inspect(chunk);
       [bytes] = await allEnded([reading, writing]);
       sizeBytes += chunk.length;
       watch.onChunk?.(chunk.length);
       [current, next] = [next, current];
       if (copy !== undefined && sizeBytes % UNFLUSHED_BYTES === 0) {
-        // The disk writes along, or the last flush would take as long as the copy.
+        // Flush during the copy, or the final flush would take as long as the copy itself.
         await flushing;
-        flushing = flushLater(copy);
-        flushing.catch(() => {}); // The next to wait for it is told.
+        flushing = flushAsync(copy);
+        flushing.catch(() => {}); // Reported by the next `await flushing`.
       }
     }
     await flushing;

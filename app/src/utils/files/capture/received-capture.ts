@@ -11,11 +11,11 @@ import type { JobWork } from '../jobs/worker-job.ts';
 import { createCandidate } from './create-candidate.ts';
 import { hashOpened } from './hash-opened.ts';
 
-/** As much as the host takes in at once without a file. */
+/** The largest original that the page may send as bytes. */
 export const MAX_RECEIVED_BYTES = 25 * 1024 * 1024;
 const CHUNK_BYTES = 1024 * 1024;
 
-/** Writes bytes that the host was sent to a private file of its own choice, and reads them back. */
+/** Writes bytes from the page to a private file, and verifies them by reading them back. */
 export const captureReceivedBytes: JobWork<'captureReceivedBytes'> = async ({ bytes, destPath }, job) => {
   if (bytes.length > MAX_RECEIVED_BYTES || !isAbsolute(destPath)) {
     throw new QelError(

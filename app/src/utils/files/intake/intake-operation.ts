@@ -1,7 +1,7 @@
 import { runAbortableFileOperation } from '../jobs/file-jobs.ts';
 import type { FileOperation, FileOperationOptions, FileOperationType } from '../jobs/job-types.ts';
 
-/** What every intake answers of its registration, beside its own members. */
+/** The members of an intake's result that say what was registered. */
 export interface IntakeResult {
   readonly committed?: boolean;
   /** The registered items of a batch. */
@@ -11,7 +11,7 @@ export interface IntakeResult {
 
 type IntakeType = Extract<FileOperationType, `${string}Intake`>;
 
-/** What a batch has registered stands, even if nobody knows what became of its next file. */
+/** Whether anything was certainly registered. A batch's earlier files count even if its last outcome is unknown. */
 export const hasConfirmedRegistration = ({
   committed,
   added,
@@ -19,8 +19,8 @@ export const hasConfirmedRegistration = ({
 }: IntakeResult): boolean => committed === true && (added ? added.length > 0 : !registrationOutcomeUnknown);
 
 /**
- * Runs an intake that can be cancelled. A cancel or time limit that comes after its registration changes nothing any
- * more: the result is reported, not the cancel.
+ * Runs an intake that can be canceled. If a cancel or time-out comes after a registration, the result is returned
+ * instead of the cancel.
  */
 export async function runIntakeOperation<Result extends IntakeResult>(
   type: IntakeType,

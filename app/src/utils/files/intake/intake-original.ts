@@ -28,7 +28,7 @@ import type {
   PublicationJournal,
 } from '../staging/staging-types.ts';
 
-/** Staging holds only the journal: the bytes go straight to the evidence volume, once. */
+/** Staging holds only the journal; the bytes are copied straight to the evidence volume. */
 const JOURNAL_RESERVATION_BYTES = 1024 * 1024;
 const ENTRY_ID = 'original';
 
@@ -36,14 +36,14 @@ export interface IntakeRequest extends Pick<FileJobOptions, 'signal' | 'operatio
   readonly sourcePath: string;
   readonly finalPath: string;
   readonly context: PublicationContext;
-  /** The caller's own checks, made again before the original gets its final name. */
+  /** The caller's checks, repeated before the original gets its final name. */
   readonly revalidate?: () => Promise<void>;
   readonly staging?: Pick<IntegrityStaging, 'begin'>;
 }
 
-/** A verified copy of a selected original. It stays hidden until its caller has decided to keep it. */
+/** A verified copy of an original, hidden until the caller publishes it. */
 export interface IntakeOriginalCapture {
-  /** The staging operation's id. The audit row of the registration must name it: after a crash, recovery asks for it. */
+  /** The staging operation's id. Recovery looks for it in the registration's audit row. */
   readonly operationId: string;
   readonly hash: string;
   readonly sizeBytes: number;
@@ -53,9 +53,9 @@ export interface IntakeOriginalCapture {
   readonly completedAt: string;
   readonly finalPath: string;
   readonly candidatePath: string;
-  /** Gives the copy its final name, unless anything has taken it. */
+  /** Gives the copy its final name. Fails if that name is taken. */
   publish(): Promise<PublishedCapture>;
-  /** Gives up a copy that isn't published, and answers whether nothing of it is left. */
+  /** Removes an unpublished copy; a published one is kept for recovery. Returns whether nothing is left. */
   discard(failure?: unknown): Promise<boolean>;
   completeRegistration(receipt: IntakeReceipt): Promise<void>;
 }
@@ -66,8 +66,8 @@ export interface IntakeReceipt {
 }
 
 /**
- * Copies a selected original beside its final name, under a journal. Then: the caller's own decisions, `publish`,
- * `registerVerifiedFiles`, `completeRegistration`; or `discard` wherever it ends before the registration.
+ * Copies an original beside its final name, under a journal. Only `takeInOriginal` calls this; it owns the later
+ * steps.
  */
 export async function captureIntakeOriginal(request: IntakeRequest): Promise<IntakeOriginalCapture> {
   const { sourcePath, finalPath, context, revalidate, staging = getIntegrityStaging(), ...options } = request;
@@ -110,7 +110,7 @@ export async function captureIntakeOriginal(request: IntakeRequest): Promise<Int
     if (!capture || !sourceStat) throw outOfOrder();
     return holdForCaller(request, { folder, operation, journal, capture }, { sourceStat, startedAt });
   } catch (error) {
-    const failure = explain(error, finalPath);
+    const failure = explainTakenName(error, finalPath);
     await abandon({ folder, operation, journal, capture }, failure);
     throw failure;
   }
@@ -134,11 +134,11 @@ function holdForCaller(
   let isRemoved = false;
   let published: PublishedCapture | undefined;
 
-  const assertWanted = () => throwIfAborted(signal, 'Original intake was canceled.');
+  const assertNotCanceled = () => throwIfAborted(signal, 'Original intake was canceled.');
 
-  /** Nothing is awaited here: no other work of the host may find the original half published. */
+  /** Synchronous, so that no other host work sees the original half published. */
   function publishNow(): PublishedCapture {
-    // The copy is proven: what has become of its source since doesn't matter.
+    // The copy is verified, so later changes to the source don't matter.
     [published] = publishCapturedFiles([
       { ...capture, srcPath: candidatePath, sourceIdentity: candidateIdentity },
     ]);
@@ -160,22 +160,22 @@ function holdForCaller(
       if (!isWaiting) throw outOfOrder();
       isWaiting = false;
       try {
-        assertWanted();
+        assertNotCanceled();
         await revalidate?.();
         assertFileIdentity(candidateIdentity);
         journal.prepare([
           { id: ENTRY_ID, candidateIdentity: candidateIdentity.identity, sha256: hash, sizeBytes },
         ]);
-        await nextTurn(); // Each step of the journal waits for the disk, and so does everybody else.
-        assertWanted();
+        await nextTurn(); // Journal writes block the host: let other requests run between them.
+        assertNotCanceled();
         return publishNow();
       } catch (error) {
-        if (published || mayHold(finalPath, candidateIdentity, error)) {
+        if (published || mayHoldCopy(finalPath, candidateIdentity, error)) {
           operation.retain();
           const flags = { cleanupIncomplete: true, retainOutputs: true, filesystemCommitted: true } as const;
           throw markFailure(error, flags);
         }
-        const failure = explain(error, finalPath);
+        const failure = explainTakenName(error, finalPath);
         isRemoved = await abandon(intake, failure);
         throw failure;
       }
@@ -206,7 +206,7 @@ function holdForCaller(
   } satisfies IntakeOriginalCapture);
 }
 
-/** Ends an intake of which nothing was published. Answers whether nothing is left; if not, recovery removes the rest. */
+/** Ends an intake that published nothing. Returns whether nothing is left; otherwise recovery removes the rest. */
 async function abandon(intake: Intake, failure: unknown): Promise<boolean> {
   const isRemoved = await removeTraces(intake, failure).catch(() => false);
   if (!isRemoved) {
@@ -242,8 +242,8 @@ const destinationExists = (cause?: unknown) =>
     cause,
   });
 
-/** Somebody else's file at the final name is noticed as another identity than the free name had, or by the system. */
-const explain = (error: unknown, finalPath: string): unknown =>
+/** A foreign file at the final name shows up as `EEXIST` or as a changed identity; both get the same sentence. */
+const explainTakenName = (error: unknown, finalPath: string): unknown =>
   ['EEXIST', 'QEL_CASE_PURGE_ARTIFACT_FAILED'].includes(codeOf(error)) && isNameTaken(finalPath)
     ? destinationExists(error)
     : error;
@@ -266,8 +266,8 @@ function assertRoom(folder: string, { stamp }: FileIdentityRecord): void {
   }
 }
 
-/** Whether a failed publication may have left the copy at its final name. A name that can't be read may hold it. */
-function mayHold(path: string, { stamp }: FileIdentityRecord, failure: unknown): boolean {
+/** Whether a failed publication may have left the copy at its final name. An unreadable path counts as yes. */
+function mayHoldCopy(path: string, { stamp }: FileIdentityRecord, failure: unknown): boolean {
   const outcome = publicationOf(failure);
   if (outcome?.publishedPaths.length || outcome?.cleanupIncomplete) return true;
   try {

@@ -81,6 +81,8 @@ export interface OriginalIntake<Result> {
   accept?(copy: CopiedOriginal): boolean | Promise<boolean>;
   /** Writes the record and its audit row, synchronously. The transaction is already open. */
   register(original: StoredOriginal): Result;
+  /** Runs right after the commit, to remove a replaced file, say. A throw only sets `cleanupIncomplete`. */
+  afterCommit?(): void;
   /** Names the new record in the journal, such as "evidence:12". */
   receiptId(result: Result, original: StoredOriginal): string;
 }

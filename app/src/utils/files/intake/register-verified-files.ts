@@ -22,7 +22,7 @@ export interface VerifiedFile {
   readonly path: string;
   readonly sha256: string;
   readonly sizeBytes: number;
-  /** The file as its capture has read it back: unchanged, it needs no second read. */
+  /** The file's identity at its readback. If that is unchanged, the file isn't hashed again. */
   readonly readbackIdentity?: FileIdentityRecord;
 }
 
@@ -56,8 +56,8 @@ export const verifiedFile = ({
 });
 
 /**
- * The only way for a file's hash into the case database: it is proven to be the file's, and from the last look at file
- * and request to the commit nobody else runs. Answers what `register` answers.
+ * The only way for a file's hash into the case database. Verifies each file, then runs `register` with no `await`
+ * between the last check and the commit. Returns what `register` returns.
  */
 export async function registerVerifiedFiles<Result>({
   files,
@@ -74,9 +74,9 @@ export async function registerVerifiedFiles<Result>({
   if (!files.every(hasBaseline)) {
     throw new TypeError('Verified registration requires a recorded baseline and byte count for each file.');
   }
-  const assertWanted = () => throwIfAborted(signal, 'File registration was canceled.');
+  const assertNotCanceled = () => throwIfAborted(signal, 'File registration was canceled.');
   const authority = getFileJobAuthority();
-  assertWanted();
+  assertNotCanceled();
   assertFileJobAuthority(authority);
   const lease = await acquireFileReadLease(
     files.map(({ path }) => path),
@@ -84,14 +84,14 @@ export async function registerVerifiedFiles<Result>({
   );
   try {
     for (const file of files) {
-      assertWanted();
+      assertNotCanceled();
       lease.assertHeld(file.path);
       if (!(await isAsRecorded(file, signal))) throw mismatch();
     }
     await revalidateFileJobAuthority(authority);
     await revalidate?.();
     const authorization = assertFileJobAuthority(authority);
-    assertWanted();
+    assertNotCanceled();
     lease.assertHeld();
     return asCommitted(register(authorization));
   } finally {
@@ -127,7 +127,7 @@ const mismatch = (cause?: unknown) =>
     { cause },
   );
 
-/** A transaction that goes on after its call may have committed or not: nobody can tell. */
+/** If `register` returned a promise, the transaction may or may not have committed. */
 function asCommitted<Result>(result: Result): Result {
   if (!(result instanceof Promise)) return result;
   result.catch(() => {});

@@ -152,23 +152,28 @@ function register<Result>(
   return registerVerifiedFiles({ files: [verifiedFile(published)], register: commit, signal, revalidate });
 }
 
-/** Returns whether the journal was closed and its folder removed. */
+/** Returns whether all clean-up succeeded. The registration stands either way. */
 async function complete<Result>(
   intake: OriginalIntake<Result>,
   capture: IntakeOriginalCapture,
   { result, original }: Registration<Result>,
 ): Promise<boolean> {
-  try {
-    await capture.completeRegistration({
+  const closeJournal = () =>
+    capture.completeRegistration({
       receiptId: intake.receiptId(result, original),
       receiptHash: original.sha256,
     });
-    return true;
-  } catch (error) {
-    log.warn('The staging folder of a registered original was kept.', { code: codeOf(error) });
-    await capture.discard(); // Frees the staging slot; a published original is never discarded.
-    return false;
+  let isClean = true;
+  for (const step of [() => intake.afterCommit?.(), closeJournal]) {
+    try {
+      await step();
+    } catch (error) {
+      isClean = false;
+      log.warn('Clean-up after an intake failed.', { kind: intake.kind, error: messageOf(error) });
+    }
   }
+  if (!isClean) await capture.discard(); // Frees the staging slot; a published original is never discarded.
+  return isClean;
 }
 
 async function failedOutcome(

@@ -9,19 +9,19 @@ import { timeLimitOf } from './time-limit.ts';
 type Listener = (event: FileJobProgressEvent) => void;
 type Report = Partial<FileJobProgressEvent>;
 
-/** A job or an operation, from its start until nothing of it goes on any more. */
+/** A running worker job or host operation. */
 export interface ActiveJob {
   readonly jobId: string;
-  /** Whoever began it. Every later check is about this authority, not about the one current by then. */
+  /** The authority at the start. Later checks use this one, not whichever is current then. */
   readonly authority: FileJobAuthority | null;
   /** Aborted once, with the failure to report. */
   readonly signal: AbortSignal;
-  /** The time limit runs from here: preparations don't count. */
+  /** Starts the time limit; preparations before this call don't count. */
   startClock(): void;
   reportProgress(report: Report): void;
-  /** Answers whether this was the first cancel of work that still goes on. */
+  /** Returns false if the job has ended or is already canceled. */
   cancel(reason: Error): boolean;
-  /** Ends it, with a last event if there is anything to say. */
+  /** Ends the job, and emits the report as its last event. */
   end(report?: Report): void;
 }
 
@@ -33,19 +33,19 @@ interface Entry {
 
 const log = logFor('file-jobs');
 const active = new Map<string, Entry>();
-let jobsBegun = 0;
-let tellWindows: Listener = () => {};
+let jobCount = 0;
+let emitToWindows: Listener = () => {};
 
-/** Set at start-up: `utils` knows no windows. */
+/** Set at start-up, since `utils` can't import the windows. */
 export function onFileJobEvent(listener: Listener): void {
-  tellWindows = listener;
+  emitToWindows = listener;
 }
 
 export function beginJob(
   type: FileJobType | FileOperationType,
   options: FileOperationOptions & { readonly broadcast?: boolean },
 ): ActiveJob {
-  const jobId = `${type}-${Date.now()}-${++jobsBegun}`;
+  const jobId = `${type}-${Date.now()}-${++jobCount}`;
   const operationId = (options.operationId ?? '').trim().slice(0, 160);
   const controller = new AbortController();
   const limit = timeLimitOf(type, options);
@@ -59,7 +59,7 @@ export function beginJob(
     ...report,
   });
   const announce = (report: Report) => {
-    if (options.broadcast !== false) tell(tellWindows, eventOf(report));
+    if (options.broadcast !== false) emit(emitToWindows, eventOf(report));
   };
 
   const job: ActiveJob = {
@@ -67,12 +67,12 @@ export function beginJob(
     authority: getFileJobAuthority(),
     signal: controller.signal,
     startClock() {
-      if (limit) clock = setTimeout(runOut, limit.ms);
+      if (limit) clock = setTimeout(timeOut, limit.ms);
     },
     reportProgress(report) {
       if (!active.has(jobId)) return;
       if (limit?.renews) clock?.refresh();
-      if (options.onProgress) tell(options.onProgress, eventOf(report));
+      if (options.onProgress) emit(options.onProgress, eventOf(report));
       announce(report);
     },
     cancel(reason) {
@@ -87,7 +87,7 @@ export function beginJob(
     },
   };
 
-  function runOut(): void {
+  function timeOut(): void {
     if (!limit) return;
     const seconds = Math.round(limit.ms / 1000);
     announce({ kind: 'timeout', progress: null, timeoutMs: limit.ms });
@@ -101,8 +101,8 @@ export function beginJob(
   return job;
 }
 
-/** Whoever listens can't make the work fail. */
-function tell(listener: Listener, event: FileJobProgressEvent): void {
+/** A listener that throws must not fail the job. */
+function emit(listener: Listener, event: FileJobProgressEvent): void {
   try {
     listener(event);
   } catch (error) {
@@ -110,10 +110,10 @@ function tell(listener: Listener, event: FileJobProgressEvent): void {
   }
 }
 
-/** Whether any file job or operation of this process goes on. */
+/** Whether any file job or operation is running in this process. */
 export const hasActiveFileJobs = (): boolean => active.size > 0;
 
-/** Asks a job or an operation to stop. False for one that has ended, that is stopping, or that isn't the caller's. */
+/** Cancels a job or operation. Returns false if it has ended, is already stopping, or isn't the caller's. */
 export function cancelFileJob(jobId: string): boolean {
   const entry = active.get(jobId);
   if (!entry || !canCancelFileJob(entry.job.authority)) return false;

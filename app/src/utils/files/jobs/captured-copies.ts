@@ -13,7 +13,7 @@ export const copyFileAndHash: JobWork<'copyFileAndHash'> = async (request, job) 
     onReadBack: (_request, bytes) => tracker.verify(bytes),
   });
   tracker.finish();
-  return copied as CopiedFile; // One request, one answer.
+  return copied as CopiedFile; // One request gives exactly one result.
 };
 
 export const copyFilesAndHash: JobWork<'copyFilesAndHash'> = async ({ files }, job) => {

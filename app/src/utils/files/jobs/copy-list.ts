@@ -6,7 +6,7 @@ import { atEitherEnd } from './failure-side.ts';
 import type { CopyRequest } from './job-types.ts';
 import type { FileProgress } from './worker-job.ts';
 
-/** A requested copy, measured before the first byte of any is moved. */
+/** A copy request with its size, read before any copying begins. */
 export interface MeasuredCopy extends CopyRequest {
   readonly index: number;
   readonly size: number;
@@ -31,7 +31,7 @@ export function measureCopies<Request extends CopyRequest>(
 export const bytesOf = (copies: readonly MeasuredCopy[]): number =>
   copies.reduce((total, { size }) => total + size, 0);
 
-/** Small files together, since they are flushed at once; a large one by itself. */
+/** Groups small files so that they are flushed together; a large file is a batch of its own. */
 export function* inBatches<File extends { readonly size: number }>(
   files: readonly File[],
 ): Generator<File[]> {
@@ -48,7 +48,7 @@ export function* inBatches<File extends { readonly size: number }>(
   if (batch.length) yield batch;
 }
 
-/** Writes one file after the other and flushes each batch at once. `write` answers the file, still open. */
+/** Writes files in order and flushes each batch together. `write` returns the file's open descriptor. */
 export async function writeFlushed<File extends { readonly size: number }>(
   files: readonly File[],
   write: (file: File) => Promise<number>,
@@ -64,7 +64,7 @@ export async function writeFlushed<File extends { readonly size: number }>(
   }
 }
 
-/** What reports say about one of many files. */
+/** The progress fields for one file of many. */
 export const progressOf = (
   { index, destPath }: Pick<MeasuredCopy, 'index' | 'destPath'>,
   fileCount: number,

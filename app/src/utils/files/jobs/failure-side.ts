@@ -6,8 +6,8 @@ import { flagsOf, markFailure } from '../failure-flags.ts';
 import { isDescendantPath } from '../paths.ts';
 
 /**
- * Notes on a failed file-system call which end of the copy it concerns: Windows reports a destination that it can't
- * create with the code of a missing source.
+ * Marks a file-system error with the side of the copy that failed. Windows reports `ENOENT` both for a missing source
+ * and for a destination that it can't create.
  */
 export function recordFailureSide(thrown: unknown, destPath: string, srcPath?: string): unknown {
   const named = pathsOf(thrown);
@@ -29,7 +29,7 @@ export function atDestination<Result>(destPath: string, step: () => Result): Res
   }
 }
 
-/** The same for a step that reads the source or writes the destination. */
+/** Runs a step that reads the source or writes the destination, and marks its error with the side. */
 export function atEitherEnd<Result>(
   { srcPath, destPath }: { readonly srcPath: string; readonly destPath: string },
   step: () => Result,
@@ -41,7 +41,7 @@ export function atEitherEnd<Result>(
   }
 }
 
-/** The same for a publication that failed at one of many files. */
+/** Marks the error of a publication with the side, by the file that it names. */
 export function recordPublicationSide(thrown: unknown, captures: readonly CaptureDescriptor[]): unknown {
   const named = pathsOf(thrown);
   if (!named?.length || flagsOf(thrown).side) return thrown;
@@ -56,7 +56,7 @@ export function recordPublicationSide(thrown: unknown, captures: readonly Captur
     : thrown;
 }
 
-/** Whether one of the paths is the first file or a folder above it, and has nothing to do with the second. */
+/** Whether one of the paths is `file` or a parent of it, but not of `otherFile`. */
 const concerns = (paths: readonly string[], file: string, otherFile: string): boolean =>
   paths.some((path) => covers(path, file) && !covers(path, otherFile));
 

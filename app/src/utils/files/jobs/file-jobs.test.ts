@@ -26,7 +26,7 @@ beforeEach(() => {
   fs.writeFileSync(at('b'), 'second');
 });
 
-/** Copies a file too large to be done before anybody can say a word. */
+/** Copies a file large enough for the test to act while the job runs. */
 function copyLarge(options: FileJobOptions = {}) {
   fs.writeFileSync(at('large'), Buffer.alloc(64 * 1024 * 1024));
   return runFileJob('copyFileAndHash', { srcPath: at('large'), destPath: at('copy') }, options);

@@ -33,8 +33,8 @@ const REMOVED_AT_ONCE = 64;
 const CANCELED = 'The file job was canceled.';
 
 /**
- * Has a worker do one job, and publishes what it has captured once the worker has ended and the request may still go
- * on. All or nothing: a failure leaves no file behind, or says so by its flags.
+ * Runs one job in a worker, rechecks the request's authority, and publishes the captured files. All or nothing: a
+ * failure leaves no file behind, or says so in its flags.
  */
 export async function runFileJob<Type extends FileJobType>(
   type: Type,
@@ -68,7 +68,7 @@ export async function runFileJob<Type extends FileJobType>(
   }
 }
 
-/** Runs work of the host itself under the same cancel, time limit and progress events as a worker's job. */
+/** Runs work on the host thread with the same cancel, time limit and progress events as a worker's job. */
 export async function runAbortableFileOperation<Result extends object>(
   type: FileOperationType,
   operation: (running: FileOperation) => Promise<Result>,
@@ -83,7 +83,7 @@ export async function runAbortableFileOperation<Result extends object>(
     job.end({ kind: 'done' });
     return { ...result, jobId };
   } catch (error) {
-    job.end(); // Whoever began the operation tells of its failure.
+    job.end(); // No error event: the caller reports the failure.
     throw signal.aborted ? markFailure(signal.reason, flagsOf(error)) : error;
   }
 }
@@ -91,12 +91,12 @@ export async function runAbortableFileOperation<Result extends object>(
 /** What a worker has created so far. */
 interface CaptureWork {
   readonly captureId: string;
-  /** By their paths. The host keeps no more of many files than it must: it would stop to sort its memory. */
+  /** By path. Finished candidates are dropped, to keep garbage collection pauses short with many files. */
   readonly unfinished: Map<string, CaptureCandidate>;
   readonly captures: CaptureDescriptor[];
 }
 
-/** Bytes from the page are copied at once: whoever sent them can't change them any more. */
+/** Copies bytes from the page immediately, so that the caller can't change them during the job. */
 function acceptPayload<Type extends FileJobType>(
   type: Type,
   payload: FileJobs[Type]['payload'],
@@ -109,10 +109,10 @@ function acceptPayload<Type extends FileJobType>(
       'Received original bytes require a bounded private destination.',
     );
   }
-  return { bytes: new Uint8Array(bytes), destPath: resolve(destPath) }; // A buffer's `slice` would be no copy.
+  return { bytes: new Uint8Array(bytes), destPath: resolve(destPath) }; // `Buffer.slice` would not copy.
 }
 
-/** Lets a worker do the job, from the last look at who asked for it to the last byte read back. */
+/** Rechecks the authority, then runs the job in a worker and collects its candidates. */
 async function capture<Type extends FileJobType>(
   type: Type,
   payload: FileJobs[Type]['payload'],
@@ -142,7 +142,7 @@ async function capture<Type extends FileJobType>(
   }
 }
 
-/** The names that the worker will give its copies: it counts the same files in the same order. */
+/** The candidate names that the worker will use: it numbers the same files in the same order. */
 function planOf(payload: FileJobs[FileJobType]['payload'], captureId: string): CapturePlanEntry[] {
   const copies = 'files' in payload ? payload.files : 'srcPath' in payload ? [payload] : [];
   return copies.map((copy, index) => {
@@ -156,22 +156,22 @@ async function publish(
   { beforePublish, publishCapturedFiles }: FileJobOptions,
   { authority, signal }: ActiveJob,
 ): Promise<readonly PublishedCapture[]> {
-  const assertMayGoOn = () => {
+  const assertMayContinue = () => {
     signal.throwIfAborted();
     assertFileJobAuthority(authority);
   };
   await revalidateFileJobAuthority(authority);
   await beforePublish?.();
-  assertMayGoOn();
+  assertMayContinue();
   try {
     if (publishCapturedFiles) return publishCapturedFiles(captures);
-    return await publishCapturedFilesInChunks(captures, { beforeChunk: assertMayGoOn });
+    return await publishCapturedFilesInChunks(captures, { beforeChunk: assertMayContinue });
   } catch (error) {
     throw recordPublicationSide(error, captures);
   }
 }
 
-/** Removes what the failed job has created, a few files at a time, and answers the failure. */
+/** Removes a failed job's files in chunks. Returns the failure, marked if any remain. */
 async function removeCandidates(candidates: readonly CaptureCandidate[], thrown: unknown): Promise<Error> {
   if (flagsOf(thrown).workerDrainIncomplete) return markFailure(thrown, {});
   let kept = 0;

@@ -22,7 +22,7 @@ interface CopiedFiles {
   readonly totalBytes: number;
 }
 
-/** Each kind of job that a worker does: what it is given and what it answers. */
+/** The payload and result of each kind of worker job. */
 export interface FileJobs {
   copyFileAndHash: {
     payload: CopyRequest & {
@@ -35,7 +35,7 @@ export interface FileJobs {
     payload: { readonly files: readonly CopyRequest[] };
     result: CopiedFiles & { readonly results: readonly CopiedFile[] };
   };
-  /** Straight to the destinations and unproven, as is `copyDirectory`: for callers that check the whole tree. */
+  /** Like `copyDirectory`, copies straight to the destinations without hashing: the caller verifies the result. */
   copyFiles: {
     payload: { readonly files: readonly CopyRequest[] };
     result: CopiedFiles;
@@ -63,7 +63,7 @@ export interface FileJobs {
     payload: {
       readonly sourceDir: string;
       readonly destZipPath: string;
-      /** `mixed-media` stores everything as it is: films and pictures don't shrink. */
+      /** `mixed-media` stores without compression: video and pictures don't shrink. */
       readonly compressionPolicy?: 'mixed-media' | undefined;
     };
     result: {
@@ -84,7 +84,7 @@ export interface FileJobs {
 
 export type FileJobType = keyof FileJobs;
 
-/** In-process work that is cancelled, limited in time and shown like a job. */
+/** Work on the host thread that has a job's cancel, time limit and progress events. */
 export type FileOperationType =
   | 'evidenceIntake'
   | 'custodyPhotoIntake'
@@ -94,31 +94,31 @@ export type FileOperationType =
   | 'selectedEvidenceExport';
 
 export interface TimeLimitOptions {
-  /** In place of the type's own limit. */
+  /** Overrides the job type's default limit. */
   readonly timeoutMs?: number | undefined;
-  /** Whether the limit starts anew with every report of progress. */
+  /** Whether each progress report restarts the limit. */
   readonly resetTimeoutOnProgress?: boolean | undefined;
   /** For work that waits for a person. */
   readonly noOverallDeadline?: boolean | undefined;
 }
 
 interface ProgressOptions {
-  /** The page's own id for the work; comes along with every event. */
+  /** The page's own id for the work; included in every event. */
   readonly operationId?: string | undefined;
   readonly onProgress?: ((event: FileJobProgressEvent) => void) | undefined;
 }
 
 export interface FileJobOptions extends TimeLimitOptions, ProgressOptions {
-  /** Whether the windows hear of the job; they do unless this is false. */
+  /** Whether progress events are sent to the windows. Defaults to true. */
   readonly broadcast?: boolean;
   readonly signal?: AbortSignal | undefined;
   /** Awaited before the worker starts: the place to declare a journal, before the first byte. */
   readonly onCapturePlan?: (plan: CapturePlan) => void | Promise<void>;
-  /** Awaited when the worker has ended, before anything is published. */
+  /** Awaited after the worker has finished, before anything is published. */
   readonly beforePublish?: () => void | Promise<void>;
   /**
-   * Publishes in place of the runner, in one synchronous stretch right after the last check of the authority. May
-   * publish nothing and answer an empty list: then the candidates are the caller's from here on.
+   * Replaces the default publication; called synchronously after the last authority check. If it returns an empty list
+   * without publishing, the caller owns the candidates.
    */
   readonly publishCapturedFiles?: (captures: readonly CaptureDescriptor[]) => readonly PublishedCapture[];
 }
@@ -129,7 +129,7 @@ export interface CapturePlan {
   readonly captures: readonly CapturePlanEntry[];
 }
 
-/** `publishedFiles` is a hidden member. */
+/** `publishedFiles` is non-enumerable. */
 export type FileJobResult<Type extends FileJobType> = FileJobs[Type]['result'] & {
   readonly jobId: string;
 } & { readonly publishedFiles: readonly PublishedCapture[] };

@@ -7,7 +7,7 @@ import type { WorkerJob } from './worker-job.ts';
 type Excluded = Omit<FileJobs['copyDirectory']['payload'], 'srcDir' | 'destDir'>;
 
 interface Tree {
-  /** Paths within the tree, each folder before what it holds. */
+  /** Relative paths, each folder before its contents. */
   readonly folders: string[];
   readonly files: string[];
 }

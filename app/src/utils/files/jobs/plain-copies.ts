@@ -11,7 +11,7 @@ import type { CopyRequest, FileJobs } from './job-types.ts';
 import { invalidSource, listTree } from './list-tree.ts';
 import type { JobWork, WorkerJob } from './worker-job.ts';
 
-/** Straight to the destinations, for callers that check the whole. A failure leaves the files that were complete. */
+/** Copies without hashing; the caller verifies the result. After a failure, the files already complete remain. */
 export const copyFiles: JobWork<'copyFiles'> = ({ files }, job) => copyAll(files, job);
 
 export const copyDirectory: JobWork<'copyDirectory'> = async (payload, job) => {
@@ -44,7 +44,7 @@ async function copyAll(
   return { copiedCount, totalBytes };
 }
 
-/** Answers the copy, still open, for its flush. */
+/** Returns the copy's descriptor, still open so that the caller can flush it. */
 async function copyOne(
   { srcPath, destPath, size, overwrite }: MeasuredCopy,
   watch: ReadWatch,
@@ -70,7 +70,7 @@ async function copyOne(
   }
 }
 
-/** Emptied unseen, a file that is to be copied onto itself would be lost. */
+/** Truncates the destination, unless it is the source itself under another name. */
 function emptyForCopy(from: number, to: number): void {
   const [source, destination] = [fstatSync(from, { bigint: true }), fstatSync(to, { bigint: true })];
   if (source.dev === destination.dev && source.ino === destination.ino) {

@@ -16,7 +16,7 @@ const SENTENCES: Readonly<Record<string, string>> = {
 };
 const WINDOWS_PATH_LIMIT = 260;
 
-/** Says what the system reports in our own words, and without its private paths. Flags stay on the error. */
+/** Replaces a system error's message with our own sentence, without private paths. Keeps the flags. */
 export function toSafeFailure(failure: Error): Error {
   const code = codeOf(failure);
   const sentence = SENTENCES[code];

@@ -4,7 +4,7 @@ const MINUTE = 60_000;
 
 interface TimeLimit {
   readonly ms: number;
-  /** Whether each report of progress starts it anew. */
+  /** Whether each progress report restarts the limit. */
   readonly renews: boolean;
 }
 
@@ -25,7 +25,7 @@ const LIMITS: Readonly<Record<FileJobType | FileOperationType, TimeLimit>> = {
   selectedEvidenceExport: { ms: 20 * MINUTE, renews: false },
 };
 
-/** Null for work that may take as long as it must. */
+/** Returns null for work without a time limit. */
 export function timeLimitOf(
   type: FileJobType | FileOperationType,
   { timeoutMs = 0, resetTimeoutOnProgress, noOverallDeadline }: TimeLimitOptions,

@@ -1,7 +1,7 @@
 import type { CaptureCandidate, CaptureDescriptor } from '../capture/captures.ts';
 import type { FileJobs, FileJobType } from './job-types.ts';
 
-/** What a job knows of the worker that does it. */
+/** What the worker gives a running job. */
 export interface WorkerJob {
   /** Aborted by a cancel, for child processes and waits. */
   readonly signal: AbortSignal;
@@ -13,7 +13,7 @@ export interface WorkerJob {
   announceCandidates(candidates: readonly CaptureCandidate[]): void;
   /** Hands verified copies to the host, which publishes them once the whole job is done. */
   handOver(captures: readonly CaptureDescriptor[]): void;
-  /** Whole percent, for work without a count of bytes. Each report also keeps the job's time limit from running out. */
+  /** For work without a byte count. Each report also restarts the job's time limit. */
   reportPercent(progress: number): void;
   trackProgress(totalBytes: number): ProgressTracker;
 }
@@ -25,15 +25,15 @@ export interface FileProgress {
   readonly currentPath?: string;
 }
 
-/** Reports a job by its bytes: each new percent at once, the same one at most every 200 ms. */
+/** Reports progress by bytes: a new percent immediately, the same percent at most every 200 ms. */
 export interface ProgressTracker {
   add(bytes: number, file?: FileProgress): void;
-  /** A readback moves no percent, but it takes as long as its copy. */
+  /** Reports a readback. The percent doesn't change, but the report restarts the time limit. */
   verify(verifiedBytes: number, file?: FileProgress): void;
   finish(file?: FileProgress): void;
 }
 
-/** Does one kind of job. The host gets the answer, or the error thrown. */
+/** Implements one kind of job. Its result or error is sent to the host. */
 export type JobWork<Type extends FileJobType> = (
   payload: FileJobs[Type]['payload'],
   job: WorkerJob,

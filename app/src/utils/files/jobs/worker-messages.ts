@@ -17,12 +17,12 @@ export interface ProgressReport extends FileProgress {
   readonly progress: number;
   readonly transferred?: number;
   readonly totalBytes?: number;
-  /** While a copy is read back: how much of it. */
+  /** Set during a readback, with the bytes read so far. */
   readonly phase?: 'verifying';
   readonly verifiedBytes?: number;
 }
 
-/** What a worker tells its host. `done` or `error` comes once, and last. */
+/** What a worker sends. Each job ends with exactly one `done` or `error`. */
 export type WorkerMessage<Type extends FileJobType = FileJobType> =
   | { readonly kind: 'created'; readonly candidates: readonly CaptureCandidate[] }
   | { readonly kind: 'captured'; readonly captures: readonly CaptureDescriptor[] }
@@ -30,7 +30,7 @@ export type WorkerMessage<Type extends FileJobType = FileJobType> =
   | { readonly kind: 'done'; readonly result: FileJobs[Type]['result'] }
   | { readonly kind: 'error'; readonly error: SentError };
 
-/** An error as it crosses from one thread to the other. */
+/** An error in a form that can be posted between threads. */
 export interface SentError {
   readonly code: string;
   readonly message: string;

@@ -2,11 +2,11 @@ import { QelError } from '../../../shared/errors.ts';
 import { abortReason } from '../cancellation.ts';
 
 const MAX_ACTIVE = 8;
-const LONGEST_WAIT_MS = 15_000;
+const MAX_WAIT_MS = 15_000;
 
 /**
- * Lets in one request at a time, in their order, and none while all slots are taken. So two can never count on the
- * same free space.
+ * Admits requests one at a time, in order, and none while all slots are taken. Two requests can therefore never count
+ * on the same free space.
  */
 export function createAdmission(countActive: () => number) {
   const waiting: (() => void)[] = [];
@@ -20,7 +20,7 @@ export function createAdmission(countActive: () => number) {
     next?.();
   }
 
-  /** Waits for this request's turn, at most as long as its caller will. */
+  /** Waits for this request's turn, until its signal aborts or the wait times out. */
   function takeTurn(signal: AbortSignal | undefined): Promise<void> {
     return new Promise((resolve, reject) => {
       const enter = () => {
@@ -33,9 +33,9 @@ export function createAdmission(countActive: () => number) {
         reject(reason);
       };
       const stop = () => signal && giveUp(abortReason(signal, 'Staging admission was canceled.'));
-      const impatience = setTimeout(() => giveUp(busy()), LONGEST_WAIT_MS);
+      const timeout = setTimeout(() => giveUp(busy()), MAX_WAIT_MS);
       const endWait = () => {
-        clearTimeout(impatience);
+        clearTimeout(timeout);
         signal?.removeEventListener('abort', stop);
       };
       waiting.push(enter);

@@ -15,14 +15,14 @@ import { readPlainFile } from './read-plain-file.ts';
 import type { BuildFolder, PublicationJournalRecord, StagingOwnerRecord } from './staging-types.ts';
 
 export const MAX_BUILD_FOLDERS = 4;
-/** In each build folder, and the last file removed from it: without it nobody would remove the rest. */
+/** Marks a build folder as ours. Removed last, since the sweep never touches an unmarked folder. */
 export const BUILD_FOLDER_MARKER = '.qel-operation.json';
 const MAX_MARKER_BYTES = 4096;
 const BUILD_FOLDER_NAME = /^\..+\.partial-[\w-]+$/;
 
 export const hasBuildFolderName = (path: string): boolean => BUILD_FOLDER_NAME.test(basename(path));
 
-/** Keeps only what the path itself doesn't tell: four long paths must fit into an owner record. */
+/** Drops the component paths, so that four long paths fit into an owner record. */
 export const compactBuildFolder = ({ targetPath, parents }: ArtifactPathIdentity): BuildFolder => ({
   path: targetPath,
   identity: { chain: parents.map(({ dev, ino }) => [dev, ino]) },
@@ -54,7 +54,7 @@ export const markBuildFolder = (folder: BuildFolder, owner: StagingOwnerRecord):
 /** `gone`: removed from a folder that is still there. `unreachable`: its drive or a folder above is missing. */
 export type BuildFolderState = 'verified' | 'gone' | 'unreachable' | 'unverified';
 
-/** Only a verified one may be removed: it is the folder that this operation built in, and nothing in it is an output. */
+/** Only a `verified` folder may be removed: this operation built in it, and it holds no output. */
 export function judgeBuildFolder(
   folder: BuildFolder,
   owner: StagingOwnerRecord,

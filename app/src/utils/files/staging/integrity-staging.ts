@@ -48,7 +48,7 @@ import type {
 } from './staging-types.ts';
 
 const SPACE_MARGIN_BYTES = 64 * 1024 * 1024;
-/** Kept free in an owner record by its build folders, or no journal could be bound to it any more. */
+/** Build folders must leave this much of an owner record free, for the journal's pointer. */
 const POINTER_RESERVE_BYTES = 1024;
 
 let shared: IntegrityStaging | undefined;
@@ -66,7 +66,7 @@ export function createIntegrityStaging({
   readonly root?: string;
   readonly probe?: ProbeOwner;
 } = {}): IntegrityStaging {
-  /** The bytes that each operation of this process still counts on. */
+  /** The bytes reserved by each active operation of this process. */
   const reserved = new Map<string, number>();
   const admission = createAdmission(() => reserved.size);
   const sweepFolders = createStagingSweep({ root, probe, isActive: (id) => reserved.has(id) });
@@ -141,7 +141,7 @@ async function createOperation(root: string, reservedBytes: number): Promise<Sta
       identity: assertArtifactPathIdentity(identity),
     };
     writeOwner(owner);
-    flushFolder(root); // The files that its journal will tell of may lie on another volume.
+    flushFolder(root); // Must survive a power cut: the journal may describe files on another volume.
     return owner;
   } catch (error) {
     removeTreeSync(directory, { verify: () => assertArtifactPathIdentity(identity) });
@@ -184,7 +184,7 @@ function openOperation(first: StagingOwnerRecord, release: () => void): Integrit
       const folder = compactBuildFolder(found);
       const next = { ...owner, workspaces: [...known, folder] };
       assertOwnerFits(next, POINTER_RESERVE_BYTES, 'The build folder path is too long to register.');
-      markBuildFolder(folder, owner); // First, since the sweep removes no folder without its mark.
+      markBuildFolder(folder, owner); // Mark first: the sweep never removes an unmarked folder.
       replaceOwner(next);
     },
 
@@ -214,7 +214,7 @@ function isPublicationSettled(directory: string): boolean {
   );
 }
 
-/** The records that say whose folder it is go last: a crash on the way leaves something that the sweep knows. */
+/** Removes journal and owner record last, so that the sweep can still identify the folder after a crash. */
 async function removeOperation(identity: ArtifactPathIdentity): Promise<void> {
   const directory = identity.targetPath;
   const retry = verifyOnRetry(() => assertArtifactPathIdentity(identity));

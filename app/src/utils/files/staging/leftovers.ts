@@ -10,36 +10,36 @@ import { isSameFolder, isSameItem } from './places.ts';
 import { isIntake } from './read-journal.ts';
 import type { PublicationJournalEntry, PublicationJournalRecord, StagingAnswer } from './staging-types.ts';
 
-/** A file that an ended operation has left outside its folder, and that nobody needs. */
+/** A removable file that an ended operation left outside its staging folder. */
 export interface Leftover {
   readonly path: string;
   readonly recorded: ArtifactPathIdentity;
-  /** It stands at a final name. The copy that it was made from may still be its second name. */
+  /** The file is at its final name, and may still be hard-linked to its candidate. */
   readonly isOutput?: boolean;
 }
 
-interface Remains {
+interface EndedOperation {
   readonly directory: string;
   readonly journal: PublicationJournalRecord;
-  /** Proven build folders of the operation, which go as a whole. */
+  /** The operation's verified build folders, which are removed whole. */
   readonly buildFolders: readonly string[];
   readonly registration: StagingAnswer['registration'];
 }
 
-/** What may go with an operation's folder; null when the folder must stay, since an output may have no record yet. */
-export function findLeftovers(remains: Remains): readonly Leftover[] | null {
-  const { journal } = remains;
+/** The files to remove with an operation's folder. Returns null if the folder must stay: an output may be unrecorded. */
+export function findLeftovers(operation: EndedOperation): readonly Leftover[] | null {
+  const { journal } = operation;
   const found = journal.entries.map((entry) => {
     switch (journal.phase) {
       case 'declared':
       case 'abandoned':
-        return ofUnpublished(entry, remains);
+        return leftoversOfUnpublished(entry, operation);
       case 'complete':
         return isSettled(entry) ? [] : null;
       default:
-        if (isIntake(journal)) return ofIntake(entry, remains.registration);
+        if (isIntake(journal)) return leftoversOfIntake(entry, operation.registration);
         if (journal.phase === 'registered') return isSettled(entry) ? [] : null;
-        return journal.phase === 'prepared' && isStillStaged(entry, remains) ? [] : null;
+        return journal.phase === 'prepared' && isStillStaged(entry, operation) ? [] : null;
     }
   });
   return found.includes(null) ? null : found.flatMap((leftovers) => leftovers ?? []);
@@ -49,30 +49,35 @@ export function findLeftovers(remains: Remains): readonly Leftover[] | null {
 export const isSettled = ({ candidatePath, previousPath }: PublicationJournalEntry): boolean =>
   !isNameTaken(candidatePath) && !(previousPath && isNameTaken(previousPath));
 
-/** Whatever stands at the final name was put there by a later attempt or by somebody else. */
-function ofUnpublished(entry: PublicationJournalEntry, remains: Remains): readonly Leftover[] | null {
+/** Nothing was published, so a file at the final name belongs to someone else and is kept. */
+function leftoversOfUnpublished(
+  entry: PublicationJournalEntry,
+  operation: EndedOperation,
+): readonly Leftover[] | null {
   const { candidatePath: path, candidateIdentity: recorded, previousPath } = entry;
   if (previousPath && isNameTaken(previousPath)) return null;
   if (!isNameTaken(path)) return [];
-  if (entry.entryType) return isInBuildFolder(entry, remains) ? [] : null;
-  if (isDescendantPath(remains.directory, path)) return [];
+  if (entry.entryType) return isInBuildFolder(entry, operation) ? [] : null;
+  if (isDescendantPath(operation.directory, path)) return [];
   return CANDIDATE_NAME.test(basename(path)) ? [{ path, recorded }] : null;
 }
 
-const isInBuildFolder = ({ candidatePath }: PublicationJournalEntry, { buildFolders }: Remains): boolean =>
-  buildFolders.some((folder) => isDescendantPath(folder, candidatePath));
+const isInBuildFolder = (
+  { candidatePath }: PublicationJournalEntry,
+  { buildFolders }: EndedOperation,
+): boolean => buildFolders.some((folder) => isDescendantPath(folder, candidatePath));
 
-/** A folder that is where it was built never got its final name. */
-const isStillStaged = (entry: PublicationJournalEntry, remains: Remains): boolean =>
+/** A folder that is still in its build folder was never published. */
+const isStillStaged = (entry: PublicationJournalEntry, operation: EndedOperation): boolean =>
   entry.entryType === 'directory' &&
-  isInBuildFolder(entry, remains) &&
+  isInBuildFolder(entry, operation) &&
   isSameItem(captureArtifactPathIdentity(entry.candidatePath), entry.candidateIdentity);
 
 /**
- * An original is there, whole and registered, or it was never there: without its registration it goes from its final
- * name, too, if it still is the very file that was copied.
+ * A registered original is kept. An unregistered one is removed from its final name, but only if it is still the very
+ * file that was copied.
  */
-function ofIntake(
+function leftoversOfIntake(
   entry: PublicationJournalEntry,
   registration: StagingAnswer['registration'],
 ): readonly Leftover[] | null {
@@ -88,11 +93,11 @@ function ofIntake(
       ? [{ path: finalPath, recorded, isOutput: true }, ...candidate]
       : null;
   }
-  // A copy that still waits was never published; without it, nobody knows whose file this is.
+  // A remaining candidate proves that nothing was published; without one, the final file's owner is unknown.
   return candidate.length || !final.exists ? candidate : null;
 }
 
-/** Answers the size of what it has removed. */
+/** Returns the number of bytes removed. */
 export function removeLeftover({ path, recorded, isOutput = false }: Leftover): number {
   const assertOwn = () => {
     const now = captureArtifactPathIdentity(path, { allowHardLinks: isOutput });

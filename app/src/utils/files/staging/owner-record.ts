@@ -16,13 +16,13 @@ export const stagingUnavailable = (message: string): QelError =>
 
 export const isOperationId = (name: string): boolean => OPERATION_ID.test(name);
 
-/** Who owns what this process begins. The start time tells it from a later process with the same id. */
+/** This process, as owner records name it. The start time tells it from a later process with the same id. */
 export const thisOwner = Object.freeze({
   pid: process.pid,
   processStartedAt: new Date(performance.timeOrigin).toISOString(),
 });
 
-/** Refuses a record that would leave less than the reserve of what a reader accepts. */
+/** Refuses a record that would leave less than `reserveBytes` below the size that readers accept. */
 export function assertOwnerFits(owner: StagingOwnerRecord, reserveBytes: number, message: string): void {
   const bytes = Buffer.byteLength(`${JSON.stringify(owner)}\n`);
   if (bytes > MAX_OWNER_BYTES - reserveBytes) throw stagingUnavailable(message);
@@ -31,7 +31,7 @@ export function assertOwnerFits(owner: StagingOwnerRecord, reserveBytes: number,
 export const writeOwner = (owner: StagingOwnerRecord): void =>
   writeJsonAtomically(join(owner.identity.targetPath, OWNER_FILE), owner);
 
-/** Reads whose operation folder it is, and proves that it still is the folder that was created. */
+/** Reads an operation's owner record, and verifies that the folder is still the one that was created. */
 export function readOwner(directory: string): StagingOwnerRecord {
   const bytes = readPlainFile(join(directory, OWNER_FILE), MAX_OWNER_BYTES);
   const owner: unknown = bytes && JSON.parse(bytes.toString());

@@ -9,20 +9,20 @@ import {
 export const itemAt = ({ exists, parents }: ArtifactPathIdentity): PathComponentIdentity | undefined =>
   exists ? parents.at(-1) : undefined;
 
-/** The folders on the way to it. */
+/** The parent folders of the item. */
 export const folderOf = ({ exists, parents }: ArtifactPathIdentity): readonly PathComponentIdentity[] =>
   exists ? parents.slice(0, -1) : parents;
 
 export const isSameFolder = (one: ArtifactPathIdentity, other: ArtifactPathIdentity): boolean =>
   isDeepStrictEqual(folderOf(one), folderOf(other));
 
-/** Whether both paths led to one file or folder, which has kept its id when it was moved. */
+/** Whether both identities name the same file or folder, by device and file id. */
 export function isSameItem(one: ArtifactPathIdentity, other: ArtifactPathIdentity): boolean {
   const [item, otherItem] = [itemAt(one), itemAt(other)];
   return item !== undefined && item.dev === otherItem?.dev && item.ino === otherItem.ino;
 }
 
-/** Whether nothing is left where something was or would have been, in a folder that is still there. */
+/** Whether the path is free while its recorded folder is still there. */
 export function isGone(path: string, recorded: ArtifactPathIdentity): boolean {
   const now = captureArtifactPathIdentity(path, { allowHardLinks: true });
   return !now.exists && isSameFolder(now, recorded);

@@ -19,7 +19,7 @@ const runFile = promisify(execFile);
 export const probeOwner: ProbeOwner = async ({ pid, processStartedAt }) => {
   const state = probeProcess(pid);
   if (state !== 'alive') return state;
-  // Only Windows keeps the start as it was: elsewhere a clock that was set would make every process another.
+  // Only Windows stores the start time. Elsewhere it shifts when the clock is set, so it proves nothing.
   const isOwn = pid === thisOwner.pid;
   if (!isOwn && process.platform !== 'win32') return 'indeterminate';
   const startedAt = Date.parse(isOwn ? thisOwner.processStartedAt : await startOnWindows(pid));
@@ -27,7 +27,7 @@ export const probeOwner: ProbeOwner = async ({ pid, processStartedAt }) => {
   return Math.abs(startedAt - Date.parse(processStartedAt)) < TOLERANCE_MS ? 'alive' : 'reused';
 };
 
-/** Asks without holding up the host, which `processStartedAt` of the process identity would. '' when nobody answers. */
+/** Asynchronous, unlike `processStartedAt` in `process-identity.ts`. Returns '' if the start time can't be read. */
 async function startOnWindows(pid: number): Promise<string> {
   const command = `(Get-Process -Id ${pid} -ErrorAction Stop).StartTime.ToUniversalTime().ToString('o')`;
   try {

@@ -1,3 +1,22 @@
+/**
+ * The write-ahead journal (`publication.json`) of files that get their final names. Each phase is flushed to disk, and
+ * then the owner record is pointed at the journal's exact bytes. What holds after each phase, and what the staging sweep
+ * (`leftovers.ts`) does if the process ends there:
+ *
+ * - declared: the candidates' names are known; the candidates may be missing or partly written, and no final name has
+ *   been touched. Recovery removes the candidates.
+ * - prepared: every candidate is complete and verified, with identity, size and hash recorded. Each may or may not have
+ *   its final name yet. For an intake, recovery asks the database: a registered original stays, an unregistered one is
+ *   removed. Any other journal is kept and reported, unless its folder provably never left the build folder.
+ * - published: every output has its final name, and a replaced output waits under `previousPath`. The database record
+ *   may or may not be committed. Recovery acts as for `prepared`.
+ * - registered: the record is committed, and the receipt names it. Recovery removes the staging folder once no
+ *   candidate or replaced output is left; it removes an intake's candidate itself.
+ * - complete: no candidate or replaced output is left. Recovery removes the staging folder.
+ * - abandoned (from declared or prepared): nothing was published. Recovery acts as for `declared`.
+ *
+ * After a failed write the journal refuses every further step, and its operation is retained for recovery.
+ */
 import { createHash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
@@ -30,7 +49,7 @@ const PHASES: readonly PublicationPhase[] = ['declared', 'prepared', 'published'
 const invalid = (message = 'Publication journal input or transition is invalid.'): QelError =>
   new QelError('QEL_INTEGRITY_PUBLICATION_INVALID', message);
 
-/** Opens the one journal that an operation has in its life. */
+/** Creates the journal of a staging operation; each operation has at most one. */
 export function createIntegrityPublicationJournal(operation: IntegrityStagingOperation): PublicationJournal {
   const file = join(operation.directory, JOURNAL_FILE);
   let fileIdentity = captureArtifactPathIdentity(file);
@@ -66,7 +85,7 @@ export function createIntegrityPublicationJournal(operation: IntegrityStagingOpe
       const sha256 = createHash('sha256').update(text).digest('hex');
       operation.updatePublicationPointer({ file: JOURNAL_FILE, sha256, sizeBytes, phase: next.phase });
       isUncertain = false;
-      record = JSON.parse(text); // What the caller still holds may change.
+      record = JSON.parse(text); // A deep copy, since the caller may change its objects.
     } catch (cause) {
       throw incomplete('Publication journaling did not complete.', cause);
     }
@@ -79,8 +98,8 @@ export function createIntegrityPublicationJournal(operation: IntegrityStagingOpe
     return new QelError('QEL_INTEGRITY_PUBLICATION_INCOMPLETE', message, { cause, ...flags });
   }
 
-  /** Runs a step that writes down what has already happened: a failure can't undo it, and must say so. */
-  function afterTheFact(requires: PublicationPhase, facts: FailureFlags, step: () => void): void {
+  /** Records something that has already happened. If recording fails, the error's flags say what has happened. */
+  function recordOutcome(requires: PublicationPhase, facts: FailureFlags, step: () => void): void {
     const hasHappened = record && PHASES.indexOf(record.phase) >= PHASES.indexOf(requires);
     try {
       step();
@@ -111,20 +130,20 @@ export function createIntegrityPublicationJournal(operation: IntegrityStagingOpe
     },
 
     markPublished(values) {
-      afterTheFact('prepared', { filesystemCommitted: true }, () => {
+      recordOutcome('prepared', { filesystemCommitted: true }, () => {
         const current = recordIn('prepared');
         write({ ...current, phase: 'published', entries: withValues(current, values, finishEntry) });
       });
     },
 
     markRegistered({ receiptId, receiptHash = null }) {
-      afterTheFact('published', IN_DATABASE, () => {
+      recordOutcome('published', IN_DATABASE, () => {
         write({ ...recordIn('published'), phase: 'registered', receipt: { receiptId, receiptHash } });
       });
     },
 
     markComplete() {
-      afterTheFact('registered', IN_DATABASE, () => {
+      recordOutcome('registered', IN_DATABASE, () => {
         const current = recordIn('registered');
         for (const entry of current.entries) assertCleared(entry);
         write({ ...current, phase: 'complete', cleanupComplete: true });
@@ -259,7 +278,7 @@ function finishEntry(entry: PublicationJournalEntry, value: FinishedPublication)
   };
 }
 
-/** Proves that the path holds what was elsewhere before, not a copy of it. */
+/** Verifies that the path holds the moved item itself, not a copy of it. */
 function assertMoved(
   from: ArtifactPathIdentity,
   to: ArtifactPathIdentity,

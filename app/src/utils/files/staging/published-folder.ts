@@ -8,7 +8,7 @@ interface InventoryEntry {
   readonly sizeBytes: number;
 }
 
-/** Whether a published folder still holds exactly what its journal has summed up. Reads every file. */
+/** Whether a published folder still matches its journal's inventory. Hashes every file. */
 export async function compareDirectoryPublication(
   { finalPath, entryCount, inventorySha256, inventoryDigestScheme }: PublicationJournalEntry,
   hashFile: (path: string) => Promise<{ readonly hash: string; readonly sizeBytes: number }>,

@@ -23,8 +23,8 @@ export const isIntake = ({ context }: PublicationJournalRecord): boolean =>
   Object.hasOwn(INTAKE_KINDS, context.kind);
 
 /**
- * The journal of an operation folder, or null for one that its owner record doesn't vouch for. An intake's may be one
- * step ahead of that record, where a crash fell between the two: what to do with it doesn't hang on the phase alone.
+ * Returns an operation's journal, or null if it doesn't match the owner record's pointer. An intake's journal may be
+ * one phase ahead of the pointer after a crash; that is safe, because recovery asks the database about intakes.
  */
 export function inspectIntegrityPublicationJournal(directory: string): PublicationJournalRecord | null {
   try {

@@ -1,7 +1,7 @@
 import { lstatSync, readFileSync } from 'node:fs';
 import { assertArtifactPathIdentity, captureArtifactPathIdentity } from '../artifact-path-identity.ts';
 
-/** Reads a small record that a crashed process has left, or null for one that no process of ours has written. */
+/** Reads a small record. Returns null if it is too large or not a regular file. */
 export function readPlainFile(path: string, maxBytes: number): Buffer | null {
   const identity = captureArtifactPathIdentity(path);
   const stats = lstatSync(path);

@@ -8,7 +8,7 @@ import {
 } from '../artifact-path-identity.ts';
 import { removeEmptyFolderSync, removeFileSync, verifyOnRetry } from '../rename-remove.ts';
 
-/** How many entries go between two turns of the host's loop. */
+/** Entries removed per turn of the event loop. */
 const CHUNK = 32;
 
 /** How much one sweep may do. */
@@ -31,15 +31,15 @@ export class Budget {
     this.bytesRemoved += bytesRemoved;
   }
 
-  /** Gives others a turn after every few entries. */
-  async breathe(): Promise<void> {
+  /** Yields to the event loop after every `CHUNK` entries. */
+  async yieldIfDue(): Promise<void> {
     if (this.#entries % CHUNK === 0) await nextTurn();
   }
 }
 
 /**
- * Removes a folder with everything in it, or as much as the budget allows: then it answers false. The files named
- * last say whose folder it is, so that the next sweep knows what is left of it.
+ * Removes a folder tree; returns false if the budget ran out first. The files in `last` identify the folder's owner
+ * and are removed last, so that the next sweep can continue.
  */
 export async function removeWithinBudget(
   folder: string,
@@ -58,7 +58,7 @@ async function removeEntries(folder: string, kept: readonly string[], budget: Bu
   for (const name of readdirSync(folder)) {
     if (kept.includes(name)) continue;
     if (budget.isSpent) return false;
-    await budget.breathe();
+    await budget.yieldIfDue();
     const path = join(folder, name);
     const identity = captureArtifactPathIdentity(path);
     if (isExistingDirectoryIdentity(identity)) {

@@ -26,7 +26,7 @@ const NOTHING: StagingSweepResult = {
 const COUNTS = { removed: 0, preserved: 0, pendingPublications: 0, bytesRemoved: 0, unresolved: 0 };
 const OPEN = { db: {}, dataDir: '/data' };
 
-/** Runs one recovery over the given sweep, and answers what it has logged. */
+/** Runs one recovery over the given sweep, and returns what it has logged. */
 async function recover(
   sweep: (options: StagingSweepOptions) => Partial<StagingSweepResult> | Promise<Partial<StagingSweepResult>>,
   getContext: () => typeof OPEN | null = () => OPEN,

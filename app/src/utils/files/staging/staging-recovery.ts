@@ -34,7 +34,7 @@ export type RecoveryOutcome =
 
 const MAX_REASONS = 8;
 
-/** Puts right what ended processes have left in staging, as far as the open case database can vouch for it. */
+/** Cleans up what ended processes left in staging, after checking each folder against the open case database. */
 export function createIntegrityStagingRecovery<Db>({
   getContext,
   scanReferences,
@@ -53,7 +53,7 @@ export function createIntegrityStagingRecovery<Db>({
       async askDatabase(question) {
         const answer = await scanReferences(db, question, isSameWorkspace);
         const { journal } = question;
-        // An intake into another workspace is registered there, if anywhere.
+        // Only the intake's own workspace can tell whether it was registered.
         const isOurs = journal && isSamePath(journal.context.workspaceId, dataDir);
         return isOurs ? answer : { ...answer, registration: 'unknown' };
       },
@@ -62,7 +62,7 @@ export function createIntegrityStagingRecovery<Db>({
     return result;
   }
 
-  /** Counts and codes only: paths and ids are nobody else's business. */
+  /** Logs counts and codes only; paths and ids are private. */
   function report({
     removed,
     preserved,
@@ -85,7 +85,7 @@ export function createIntegrityStagingRecovery<Db>({
     }
   }
 
-  /** Never rejects: it runs on a timer, and what it leaves waits for the next run. */
+  /** Never rejects, since it runs on a timer. Whatever remains waits for the next run. */
   const run = singleFlight(async (): Promise<RecoveryOutcome> => {
     try {
       let outcome = await recover();

@@ -24,28 +24,28 @@ import type {
 /** How long an operation waits for the drive of its build folder to come back. */
 const UNREACHABLE_FOR_MS = 30 * 24 * 60 * 60 * 1000;
 
-/** Another process of this user may be making a folder just now. */
-const LONGEST_BEGIN_MS = 60_000;
+/** A younger folder without an owner record may be one that another process is creating right now. */
+const CREATION_GRACE_MS = 60_000;
 
-/** `pending`: kept, and something of it may be published without a record. */
+/** `pending`: kept, because a file may have been published without a record. */
 type Outcome = 'removed' | 'unfinished' | 'kept' | 'pending';
 
-interface Sweeping {
+interface SweepTarget {
   readonly root: string;
   readonly probe: ProbeOwner;
-  /** Whether this process is still at it. */
+  /** Whether the operation is still running in this process. */
   readonly isActive: (operationId: string) => boolean;
 }
 
-/** One sweep: what it may ask and do, and what it has to report. */
-interface Pass extends Sweeping, Pick<StagingSweepOptions, 'askDatabase'> {
+/** The state of one sweep. */
+interface Pass extends SweepTarget, Pick<StagingSweepOptions, 'askDatabase'> {
   readonly budget: Budget;
   readonly failures: SweepFailure[];
 }
 
 /** Removes what is proven to belong to ended operations, and keeps and reports the rest. */
-export function createStagingSweep(sweeping: Sweeping) {
-  /** The pass goes through the folders by name; each sweep begins where the one before has stopped. */
+export function createStagingSweep(sweeping: SweepTarget) {
+  /** Folders are visited in name order; each sweep resumes after this name. */
   let lastName = '';
 
   return async ({
@@ -88,19 +88,19 @@ export function createStagingSweep(sweeping: Sweeping) {
 
 async function sweepOne(name: string, pass: Pass): Promise<Outcome> {
   const directory = join(pass.root, name);
-  if (removeHusk(directory)) return 'removed';
+  if (removeOwnerlessFolder(directory)) return 'removed';
   const owner = readOwner(directory);
   const keep = owner.publication ? 'pending' : 'kept';
   if (pass.isActive(name) || owner.state === 'published' || owner.state === 'registered') return keep;
   if (!['dead', 'reused'].includes(await pass.probe(owner))) return keep;
 
-  const hoped = planRemoval(directory, owner, 'missing');
-  if (!hoped) return keep;
-  const candidates = hoped.leftovers.flatMap(({ path, isOutput }) => (isOutput ? [] : [path]));
-  const answer = await pass.askDatabase({ directory, candidates, journal: hoped.journal });
+  const widestPlan = planRemoval(directory, owner, 'missing');
+  if (!widestPlan) return keep;
+  const candidates = widestPlan.leftovers.flatMap(({ path, isOutput }) => (isOutput ? [] : [path]));
+  const answer = await pass.askDatabase({ directory, candidates, journal: widestPlan.journal });
   if (answer.isReferenced) return 'kept';
 
-  // From here to the first removal nobody else runs.
+  // No `await` from here to the first removal.
   if (!isDeepStrictEqual(readOwner(directory), owner)) {
     throw stagingUnavailable('Staging ownership changed during cleanup.');
   }
@@ -109,19 +109,19 @@ async function sweepOne(name: string, pass: Pass): Promise<Outcome> {
   }
   const plan = planRemoval(directory, owner, answer.registration);
   if (!plan) return keep;
-  const lost = plan.buildFolders.flatMap(({ folder, state }) => lossOf(owner, folder, state));
+  const lost = plan.buildFolders.flatMap(({ folder, state }) => failureOf(owner, folder, state));
   pass.failures.push(...lost);
   if (lost.some(({ reason }) => reason === 'workspace_unreachable')) return 'kept';
   return (await remove(directory, plan, pass.budget)) ? 'removed' : 'unfinished';
 }
 
 /**
- * A crash right after a folder was made or right before it was removed leaves it empty, or with a record that was never
- * finished. Answers whether it was such a folder.
+ * Removes a folder that a crash left without an owner record: empty, or with only temporary files. Returns whether it
+ * was such a folder.
  */
-function removeHusk(directory: string): boolean {
+function removeOwnerlessFolder(directory: string): boolean {
   const names = readdirSync(directory);
-  const isBeingMade = Date.now() - statSync(directory).mtimeMs < LONGEST_BEGIN_MS;
+  const isBeingMade = Date.now() - statSync(directory).mtimeMs < CREATION_GRACE_MS;
   if (isBeingMade || !names.every((name) => name.endsWith('.tmp'))) return false;
   for (const name of names) removeFileSync(join(directory, name));
   removeEmptyFolderSync(directory);
@@ -134,14 +134,14 @@ interface Removal {
   readonly leftovers: readonly Leftover[];
 }
 
-/** What would go with the folder, or null when it has to stay. */
+/** What to remove with the folder. Returns null if the folder must stay. */
 function planRemoval(
   directory: string,
   owner: StagingOwnerRecord,
   registration: StagingAnswer['registration'],
 ): Removal | null {
   const journal = inspectIntegrityPublicationJournal(directory);
-  // Only a removal leaves the owner record without its journal, and it had every right to go on.
+  // Only an interrupted removal leaves the owner record alone in its folder, so finish that removal.
   const isAlmostRemoved = isDeepStrictEqual(readdirSync(directory), [OWNER_FILE]);
   if (owner.publication && !journal && !isAlmostRemoved) return null;
   const buildFolders = (owner.workspaces ?? []).map((folder) => ({
@@ -153,7 +153,7 @@ function planRemoval(
   return leftovers && { journal, buildFolders, leftovers };
 }
 
-/** Answers false when the budget ends it. The folder itself goes last: it is what tells of the rest. */
+/** Returns false if the budget ran out. The staging folder goes last, since it lists everything else. */
 async function remove(
   directory: string,
   { journal, buildFolders, leftovers }: Removal,
@@ -161,11 +161,11 @@ async function remove(
 ): Promise<boolean> {
   for (const leftover of leftovers) {
     budget.spend(removeLeftover(leftover));
-    await budget.breathe();
+    await budget.yieldIfDue();
   }
   const outputs = journal?.entries.map(({ finalPath }) => finalPath) ?? [];
   for (const folder of new Set(outputs.map(dirname))) if (isNameTaken(folder)) removeProbes(folder);
-  flushNames(outputs); // After a power cut nothing must come back without the journal that knows it.
+  flushNames(outputs); // A power cut must not bring a file back after its journal is gone.
   for (const { folder, state } of buildFolders) {
     const isGone =
       state !== 'verified' || (await removeWithinBudget(folder.path, [BUILD_FOLDER_MARKER], budget));
@@ -174,8 +174,8 @@ async function remove(
   return removeWithinBudget(directory, [JOURNAL_FILE, OWNER_FILE], budget);
 }
 
-/** What is to be reported of a build folder that can't be removed. */
-function lossOf(
+/** The failure to report for a build folder that can't be removed. */
+function failureOf(
   { id: operationId, createdAt }: StagingOwnerRecord,
   { path }: BuildFolder,
   state: BuildFolderState,

@@ -18,7 +18,7 @@ export interface BuildFolder {
   readonly identity: { readonly chain: readonly (readonly [dev: string, ino: string])[] };
 }
 
-/** `owner.json`: whose operation folder it is. */
+/** `owner.json`: names the process that owns an operation folder. */
 export interface StagingOwnerRecord {
   readonly product: 'kestrune';
   readonly version: 1;
@@ -34,13 +34,13 @@ export interface StagingOwnerRecord {
   readonly outputId?: string;
 }
 
-/** A private folder for one capture or publication. It outlives a crash, and the sweep knows whose it was. */
+/** A private folder for one capture or publication. After a crash, the sweep finds it and cleans up. */
 export interface IntegrityStagingOperation {
   readonly id: string;
   readonly directory: string;
-  /** For the journal alone. */
+  /** Called only by the journal. */
   updatePublicationPointer(pointer: PublicationPointer): void;
-  /** Ties a hidden folder beside a destination to the operation: after a crash both go together. */
+  /** Registers a hidden build folder beside a destination, so that the sweep removes it after a crash. */
   registerWorkspace(directory: string): void;
   /** Frees the slot and keeps the folder for recovery. */
   retain(): void;
@@ -63,7 +63,7 @@ export interface IntegrityStaging {
 }
 
 export interface StagingSweepOptions {
-  /** Throws when nobody can tell: the folder is kept then. */
+  /** Throws if the database can't be checked; the folder is then kept. */
   readonly askDatabase: (question: StagingQuestion) => Promise<StagingAnswer>;
   readonly maxDirectories?: number;
   readonly maxEntries?: number;
@@ -73,16 +73,16 @@ export interface StagingSweepOptions {
 /** What the sweep asks before it removes the folder of an ended operation. */
 export interface StagingQuestion {
   readonly directory: string;
-  /** Hidden copies beside final names that would go, too. */
+  /** The candidates that would be removed with the folder. */
   readonly candidates: readonly string[];
-  /** There once the operation has one. */
+  /** Null if the operation never declared one. */
   readonly journal: PublicationJournalRecord | null;
 }
 
 export interface StagingAnswer {
   /** Whether a record names the folder, something in it or one of the candidates. */
   readonly isReferenced: boolean;
-  /** Whether the operation's intake was registered; `unknown` when this isn't the database that would know. */
+  /** Whether the intake was registered; `unknown` if this may not be the database that it was meant for. */
   readonly registration: 'found' | 'missing' | 'unknown';
   /** Whether the database is still the same and unchanged. */
   isCurrent(): boolean;
@@ -95,7 +95,7 @@ export interface StagingSweepResult {
   /** Kept folders with a journal: something may be published and not recorded. */
   readonly pendingPublications: number;
   readonly bytesRemoved: number;
-  /** Whether the next sweep goes on where this one has stopped. */
+  /** Whether folders remain for the next sweep. */
   readonly more: boolean;
   readonly failures: readonly SweepFailure[];
 }
@@ -107,7 +107,7 @@ export interface SweepFailure {
   readonly path?: string;
 }
 
-/** What is being published, for whoever finds the journal after a crash. */
+/** Describes the publication for recovery. */
 export interface PublicationContext {
   readonly kind: string;
   readonly workspaceId: string;
@@ -132,7 +132,7 @@ export interface PlannedPublication {
   readonly previousPath?: string | null;
 }
 
-/** What a folder holds, whatever its size: count, bytes and one digest over names, sizes and hashes. */
+/** A fixed-size summary of a folder: file count, bytes, and one digest over names, sizes and hashes. */
 export interface InventorySummary {
   readonly entryCount: number;
   readonly sizeBytes: number;
@@ -152,7 +152,7 @@ export interface FinishedPublication {
   readonly unstableFileIds?: boolean;
 }
 
-/** One publication's record ahead of its steps. Each step is on disk before the call returns. */
+/** The write-ahead journal of one publication. Each phase is on disk before its call returns. */
 export interface PublicationJournal {
   declare(plan: PublicationPlan): void;
   prepare(values: readonly PreparedPublication[]): void;
@@ -160,11 +160,11 @@ export interface PublicationJournal {
   markRegistered(receipt: { readonly receiptId: string; readonly receiptHash?: string | null }): void;
   /** Refuses while a candidate or a replaced output is still there. */
   markComplete(): void;
-  /** Says that nothing was published, and retains the operation. Nothing to say before the plan is declared. */
+  /** Records that nothing was published, and retains the operation. Does nothing before `declare`. */
   abandon(): void;
 }
 
-/** `publication.json`. Each step adds to the entries or replaces what it has found anew. */
+/** `publication.json`. Each phase adds to the entries or updates their identities. */
 export interface PublicationJournalRecord {
   readonly product: 'kestrune';
   readonly version: 1;
