@@ -30,6 +30,19 @@ const WITHOUT_NODE = ['app/src/shared', 'app/renderer', 'app/page-side', 'app/pa
 /** Inside `ipc`, the workspace is the ground floor: backup uses it, never the other way round. */
 const FORBIDDEN = [{ from: 'app/src/ipc/workspace', to: 'app/src/ipc/backup' }];
 
+/** Above its own floor, the file layer is imported only through its entry module. */
+const FILES = 'app/src/utils/files';
+const FILES_ENTRY = `${FILES}/index.ts`;
+
+/** Only `rename-remove.ts` renames and removes; the log and the write probe must not wait, and retry in their own way. */
+const MAY_RENAME = [
+  `${FILES}/rename-remove.ts`,
+  'app/src/utils/rolling-log.ts',
+  'app/src/utils/workspace/shared-data-path.ts',
+];
+const RENAME_OR_REMOVE =
+  /\b(rename|rm|rmdir|unlink)Sync\b|\b(fs|promises)\.(rename|rm|rmdir|unlink)\(|\b(rename|rm|rmdir|unlink)\b[^;'/]*\} from 'node:fs/;
+
 const isIn = (room, file) => file === room || file.startsWith(`${room}/`);
 
 /** Answers a sentence for each import that goes up. */
@@ -48,8 +61,8 @@ async function brokenIn(file) {
   const imports = [
     ...text.matchAll(/^(?:import|export|\}).*?from '([^']+)'|^import '([^']+)'|\bimport\('([^']+)'\)/gm),
   ];
-  return imports
-    .map((found) => found[1] ?? found[2] ?? found[3])
+  const wantedModules = imports.map((found) => found[1] ?? found[2] ?? found[3]);
+  const goingUp = wantedModules
     .filter((wanted) => {
       if (!wanted.startsWith('.')) return wanted.startsWith('node:') && WITHOUT_NODE.includes(room);
       const target = relative(root, resolve(root, dirname(file), wanted)).replaceAll('\\', '/');
@@ -57,4 +70,17 @@ async function brokenIn(file) {
       return isIn('app', target) && !FLOORS[room].some((floor) => isIn(floor, target));
     })
     .map((wanted) => `${file} may not import ${wanted}`);
+  return [...goingUp, ...brokenFileRules(file, text, wantedModules)];
+}
+
+function brokenFileRules(file, text, wantedModules) {
+  const isAbove = !DESK.some((room) => isIn(room, file));
+  const goesPastEntry = (wanted) => wanted.includes('/utils/files/') && !wanted.endsWith('/files/index.ts');
+  const broken = [];
+  if (isAbove && wantedModules.some(goesPastEntry))
+    broken.push(`${file} must import utils/files through ${FILES_ENTRY}`);
+  if (RENAME_OR_REMOVE.test(text) && !MAY_RENAME.includes(file)) {
+    broken.push(`${file} must rename and remove with the functions of ${FILES}/rename-remove.ts`);
+  }
+  return broken;
 }

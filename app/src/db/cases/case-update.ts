@@ -1,7 +1,7 @@
 import type { CaseOrganisation } from '../../shared/cases/case-bundle.ts';
 import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
-import { targetPathKey } from '../../utils/files/paths.ts';
+import { targetPathKey } from '../../utils/files/index.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import {

@@ -5,7 +5,7 @@ import { QelError } from '../../shared/errors.ts';
 import { ROLE_RANK, readRole, type SessionRecord } from '../../shared/session.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import type { PageRequest } from '../../shell/shell.ts';
-import { targetPathKey } from '../../utils/files/paths.ts';
+import { targetPathKey } from '../../utils/files/index.ts';
 import type { ChannelPolicy, IpcAuthContext } from './call.ts';
 
 interface Needs {

@@ -6,7 +6,7 @@ import {
   type FileJobAuthority,
   markFileJobAuthorityRefusal,
   runWithFileJobAuthority,
-} from '../../utils/files/file-job-authority.ts';
+} from '../../utils/files/index.ts';
 import type { AttachHandlers, Call, IpcAuthContext } from './call.ts';
 import type { IpcAuth } from './ipc-auth.ts';
 

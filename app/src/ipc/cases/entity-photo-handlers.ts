@@ -4,7 +4,7 @@ import { QelError } from '../../shared/errors.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { readId, readText } from '../../shared/values/read.ts';
-import { runIntakeOperation } from '../../utils/files/intake/intake-operation.ts';
+import { runIntakeOperation } from '../../utils/files/index.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { photoInvalid } from './decode-photo.ts';
 import { intakeEntityPhoto, removeEntityPhoto } from './entity-photo-intake.ts';

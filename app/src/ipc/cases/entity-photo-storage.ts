@@ -2,9 +2,11 @@ import { join } from 'node:path';
 import type { QelDb } from '../../db/qel-db.ts';
 import type { PhotoOwner } from '../../shared/cases/entity-photo.ts';
 import { messageOf } from '../../shared/errors.ts';
-import { captureArtifactPathIdentity } from '../../utils/files/artifact-path-identity.ts';
-import { removeOwnedDestination } from '../../utils/files/capture/candidates.ts';
-import { isDescendantPath } from '../../utils/files/paths.ts';
+import {
+  captureArtifactPathIdentity,
+  isDescendantPath,
+  removeOwnedDestination,
+} from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import { buildCaseEntityPhotoDirectory, sanitizeSegment } from '../../utils/storage/managed-storage.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';

@@ -3,7 +3,7 @@ import { basename, isAbsolute, join } from 'node:path';
 import { fileChannels } from '../../shared/channels/files.ts';
 import { readList, readRecord, readText } from '../../shared/values/read.ts';
 import type { FileFilter, OpenDialog, SaveDialog } from '../../shell/shell.ts';
-import { cancelFileJob, onFileJobEvent } from '../../utils/files/jobs/active-jobs.ts';
+import { cancelFileJob, onFileJobEvent } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { reviewCopyRegistry } from './review-copy-registry.ts';

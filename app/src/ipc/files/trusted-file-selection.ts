@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { Refusal } from '../../shared/channels/outcome.ts';
-import { targetPathKey } from '../../utils/files/paths.ts';
+import { targetPathKey } from '../../utils/files/index.ts';
 
 /** What the user has chosen a file for. */
 export type TrustPurpose = 'evidence_import' | 'package_verify' | 'db_restore' | 'branding_logo';

@@ -1,5 +1,5 @@
 import { scanIntegrityStagingReferences } from '../../db/staging-reference-scan.ts';
-import { createIntegrityStagingRecovery } from '../../utils/files/staging/staging-recovery.ts';
+import { createIntegrityStagingRecovery } from '../../utils/files/index.ts';
 import { startRetentionSweeps } from '../../utils/retention-sweep-scheduler.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 

@@ -8,7 +8,7 @@ import {
   bindFileJobResource,
   prepareFileJobResourceReplacement,
   type WorkspaceResource,
-} from '../../utils/files/file-job-authority.ts';
+} from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import { openManagedCaseDatabase } from './encryption/case-db-security.ts';
 import { closeFailed, closeLiveCaseDbHandles, type LiveCloseResult } from './live-case-db.ts';

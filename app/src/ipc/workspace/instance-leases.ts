@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { isoNow } from '../../shared/values/time.ts';
-import { readJson, writeJsonAtomically } from '../../utils/files/durable-json.ts';
+import { readJson, writeJsonAtomically } from '../../utils/files/index.ts';
 import type { CoordinationPaths } from './coordination-paths.ts';
 import {
   evaluateWorkspaceProcessRecord,

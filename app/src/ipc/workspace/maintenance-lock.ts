@@ -4,7 +4,7 @@ import { codeOf, QelError } from '../../shared/errors.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { isDiskFull, workspaceDiskFull } from '../../utils/disk-full.ts';
-import { readJson, writeJsonOnce } from '../../utils/files/durable-json.ts';
+import { readJson, writeJsonOnce } from '../../utils/files/index.ts';
 import type { CoordinationPaths } from './coordination-paths.ts';
 import {
   ageOf,

@@ -3,7 +3,7 @@ import type { RetentionSweepCounts } from '../../shared/cases/retention-sweep.ts
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
-import { hasActiveFileJobs } from '../../utils/files/jobs/active-jobs.ts';
+import { hasActiveFileJobs } from '../../utils/files/index.ts';
 import { runMaintenanceJobImmediately } from '../../utils/maintenance-jobs.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { CaseDatabase } from './case-database.ts';

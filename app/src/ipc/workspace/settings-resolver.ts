@@ -15,7 +15,7 @@ import {
   type UserPreferences,
 } from '../../shared/settings/user-preferences.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
-import { targetPathKey } from '../../utils/files/paths.ts';
+import { targetPathKey } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import {
   type ManagedPathValidation,

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { QelError } from '../../shared/errors.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
-import { readJson } from '../../utils/files/durable-json.ts';
+import { readJson } from '../../utils/files/index.ts';
 import { withMaintenanceQueuePaused } from '../../utils/maintenance-jobs.ts';
 import { getPaths } from './coordination-paths.ts';
 import { listActiveInstances, writeLease } from './instance-leases.ts';

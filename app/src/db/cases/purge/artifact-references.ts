@@ -2,7 +2,7 @@ import { lstatSync, readdirSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { codeOf, QelError } from '../../../shared/errors.ts';
-import { targetPathKey } from '../../../utils/files/paths.ts';
+import { targetPathKey } from '../../../utils/files/index.ts';
 import { PATH_COLUMNS } from '../../path-columns.ts';
 
 /** From so many references on, a folder is listed once instead of asked for each of them. */

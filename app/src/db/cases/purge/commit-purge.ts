@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { codeOf, messageOf } from '../../../shared/errors.ts';
 import { readRecord } from '../../../shared/values/read.ts';
-import { CasePurgeArtifactError } from '../../../utils/files/artifact-path-identity.ts';
+import { CasePurgeArtifactError } from '../../../utils/files/index.ts';
 import type { ArtifactReferenceIndex } from './artifact-references.ts';
 import { beginPurgeJournal, removePurgeJournal } from './purge-journal.ts';
 import type { PurgeArtifact } from './purge-manifest.ts';

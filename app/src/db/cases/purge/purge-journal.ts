@@ -8,11 +8,12 @@ import { isoNow } from '../../../shared/values/time.ts';
 import {
   type ArtifactPathIdentity,
   captureArtifactPathIdentity,
-} from '../../../utils/files/artifact-path-identity.ts';
-import { flushFolder, writeJsonAtomically } from '../../../utils/files/durable-json.ts';
-import { removeFileSync } from '../../../utils/files/index.ts';
-import { targetPathKey } from '../../../utils/files/paths.ts';
-import { isNameTaken } from '../../../utils/files/set-aside.ts';
+  flushFolder,
+  isNameTaken,
+  removeFileSync,
+  targetPathKey,
+  writeJsonAtomically,
+} from '../../../utils/files/index.ts';
 import { isMaintenanceJobRunning } from '../../../utils/maintenance-jobs.ts';
 import { type ArtifactReferenceIndex, createArtifactReferenceIndex } from './artifact-references.ts';
 import {

@@ -4,9 +4,10 @@ import {
   CasePurgeArtifactError,
   captureArtifactPathIdentity,
   isExistingDirectoryIdentity,
-} from '../../../utils/files/artifact-path-identity.ts';
-import { isInside, targetPathKey } from '../../../utils/files/paths.ts';
-import { isNameTaken } from '../../../utils/files/set-aside.ts';
+  isInside,
+  isNameTaken,
+  targetPathKey,
+} from '../../../utils/files/index.ts';
 import {
   classifyManagedEvidencePath,
   type EvidencePathClaim,

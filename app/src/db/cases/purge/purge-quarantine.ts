@@ -5,8 +5,6 @@ import {
   assertArtifactPathIdentity,
   CasePurgeArtifactError,
   captureArtifactPathIdentity,
-} from '../../../utils/files/artifact-path-identity.ts';
-import {
   findNameAside,
   flushNames,
   isNameTaken,

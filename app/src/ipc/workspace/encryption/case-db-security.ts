@@ -5,7 +5,7 @@ import { driverName, openSqliteDatabase, supportsEncryption } from '../../../db/
 import type { Refusal } from '../../../shared/channels/outcome.ts';
 import { QelError } from '../../../shared/errors.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
-import { readJson } from '../../../utils/files/durable-json.ts';
+import { readJson } from '../../../utils/files/index.ts';
 import { assertNoPendingRestore } from '../recovery/restore-recovery.ts';
 import { getCaseDbDeviceUnlockStatus } from './device-unlock.ts';
 

@@ -3,8 +3,7 @@ import { join } from 'node:path';
 import type { CorruptDbRecoveryState } from '../../../shared/channels/workspace.ts';
 import { codeOf, QelError } from '../../../shared/errors.ts';
 import { readList, readRecord, readText } from '../../../shared/values/read.ts';
-import { writeJsonAtomically, writeJsonOnce } from '../../../utils/files/durable-json.ts';
-import { removeFileSync } from '../../../utils/files/index.ts';
+import { removeFileSync, writeJsonAtomically, writeJsonOnce } from '../../../utils/files/index.ts';
 import { validateCanonicalManagedPath } from '../../../utils/storage/managed-path-checks.ts';
 
 const RECOVERY_MARKER_FILENAME = '.qel-corrupt-db-recovery.json';

@@ -1,7 +1,7 @@
 import { join, normalize } from 'node:path';
 import { APP_DATA_FOLDER_NAME } from '../../../shared/app-meta.ts';
 import { appLocalPaths } from '../../../utils/app-local-paths.ts';
-import { targetPathKey } from '../../../utils/files/paths.ts';
+import { targetPathKey } from '../../../utils/files/index.ts';
 import { getCaseDbSecurityFilePath, getCaseDbSecurityIntentPath } from '../encryption/case-db-security.ts';
 
 /** A file or folder that a reset removes if it exists. */

@@ -1,15 +1,17 @@
 import { basename, dirname, join } from 'node:path';
 import { messageOf, QelError } from '../../../shared/errors.ts';
 import { readList, readRecord } from '../../../shared/values/read.ts';
-import { flushFolder, readJson, writeJsonAtomically } from '../../../utils/files/durable-json.ts';
 import {
   findNameAside,
+  flushFolder,
   flushNames,
+  isInside,
   isNameTaken,
+  readJson,
   removeTreeSync,
   renamePathSync,
+  writeJsonAtomically,
 } from '../../../utils/files/index.ts';
-import { isInside } from '../../../utils/files/paths.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { withWorkspaceMaintenance } from '../workspace-maintenance-coordinator.ts';
 import type { WorkspaceResetEntry, WorkspaceResetManifest } from './workspace-reset-manifest.ts';
