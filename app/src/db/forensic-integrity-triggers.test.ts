@@ -93,14 +93,11 @@ const REFUSED: [rule: string, ...attempts: string[]][] = [
   [
     'audit log rows are append-only',
     'UPDATE logs SET message = message',
+    "INSERT OR REPLACE INTO logs (id, ts, level, category, message) VALUES (1, 't', 'Audit', 'Case', 'new')",
     "UPDATE sqlite_sequence SET seq = 0; REPLACE INTO logs (id, ts, level, category) VALUES (1, 't', 'l', 'c')",
     "INSERT INTO logs (id, ts, level, category) VALUES (1, 't', 'l', 'c') ON CONFLICT (id) DO UPDATE SET message = 'new'",
   ],
-  [
-    'audit log rows can be deleted only by authorized case purge',
-    'DELETE FROM logs',
-    "INSERT OR REPLACE INTO logs (id, ts, level, category, message) VALUES (1, 't', 'Audit', 'Case', 'new')",
-  ],
+  ['audit log rows can be deleted only by authorized case purge', 'DELETE FROM logs'],
   ['custody event rows are append-only', "UPDATE evidence_custody_events SET notes = 'new'"],
   [
     'custody events can be deleted only by authorized case purge',
