@@ -1,20 +1,13 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import fs from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { prepareCaseDatabase } from '../../app/src/db/case-database.ts';
 import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
-import { scanIntegrityStagingReferences } from '../../app/src/db/staging-reference-scan.ts';
-import { APP_DATA_FOLDER_NAME } from '../../app/src/shared/app-meta.ts';
-import { createIntegrityStaging } from '../../app/src/utils/files/staging/integrity-staging.ts';
-import { createIntegrityStagingRecovery } from '../../app/src/utils/files/staging/staging-recovery.ts';
 import { buildProgram } from '../build-program.ts';
+import { killAtEveryChange, recoverStaging } from '../killed-intake.ts';
 import { newFolder } from '../open-app.ts';
 import { BLUE, bytesOf, RED } from './photos.ts';
-
-const AT_ONCE = 16;
 
 const databaseIn = (dataDir: string) => openSqliteDatabase(join(dataDir, 'qel.sqlite'));
 const folderIn = (dataDir: string) => join(dataDir, 'evidence', 'CASE-1', '_entity-photos', 'person', '1');
@@ -34,19 +27,8 @@ function createWorkspace(template: string): string {
 
 /** What the next start does; then the colour that the person's record shows, and those of all files there are. */
 async function startAgain(dataDir: string): Promise<string> {
-  const root = join(dataDir, 'tmp', APP_DATA_FOLDER_NAME, 'staging', 'integrity');
-  // A folder without a record counts as being made for a minute; the user takes longer to come back.
-  for (const name of fs.existsSync(root) ? fs.readdirSync(root) : []) fs.utimesSync(join(root, name), 0, 0);
   const db = databaseIn(dataDir);
-  const staging = createIntegrityStaging({ root });
-  const { run } = createIntegrityStagingRecovery({
-    getContext: () => ({ db, dataDir }),
-    scanReferences: scanIntegrityStagingReferences,
-    getStaging: () => staging,
-    log: { info() {}, warn: (message, detail) => assert.fail(`${message} ${JSON.stringify(detail)}`) },
-  });
-  await run();
-  assert.deepEqual(fs.readdirSync(root), []);
+  await recoverStaging(db, dataDir);
   const original = db.prepare<[], string | null>('SELECT photo_original_path FROM case_people').pluck().get();
   db.close();
 
@@ -61,31 +43,13 @@ async function startAgain(dataDir: string): Promise<string> {
 test('a photo killed on its way in or out is the old one, the new one or none, and always whole', async () => {
   const program = await buildProgram('change-photo', "import './tests/cases/change-photo.ts';");
   const template = newFolder('photo');
-  fs.mkdirSync(join(template, 'tmp', APP_DATA_FOLDER_NAME, 'staging'), { recursive: true });
   const { unit } = prepareCaseDatabase(databaseIn(template));
   unit.db.prepare("INSERT INTO cases (case_no, status) VALUES ('CASE-1', 'Active')").run();
   unit.addLog({ category: 'Case', caseId: 1, message: 'Case created: CASE-1' });
   unit.db.close();
 
-  const ends = new Set<string>();
-  async function killAt(moment: number): Promise<boolean> {
-    const dataDir = createWorkspace(template);
-    const child = spawn(process.execPath, [program, dataDir, String(moment)], {
-      env: { ...process.env, XDG_CONFIG_HOME: join(dataDir, 'tmp') },
-      stdio: ['ignore', 'ignore', 'inherit'],
-    });
-    await once(child, 'close');
-    assert.ok(child.signalCode === 'SIGKILL' || child.exitCode === 0);
-    ends.add(await startAgain(dataDir));
-    return child.signalCode === 'SIGKILL';
-  }
-  for (let moment = 1, isOver = false; !isOver; moment += AT_ONCE) {
-    const killed = await Promise.all(
-      Array.from({ length: AT_ONCE }, (_none, index) => killAt(moment + index)),
-    );
-    isOver = killed.includes(false);
-  }
+  const ends = await killAtEveryChange(program, () => createWorkspace(template), startAgain);
   // A former original may outlive its record, but no record its original.
   const possible = ['blue of [blue,red]', 'blue of [blue]', 'none of []', 'none of [blue]', 'red of [red]'];
-  assert.deepEqual([...ends].sort(), possible);
+  assert.deepEqual(ends, possible);
 });

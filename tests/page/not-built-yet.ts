@@ -5,8 +5,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'evidence:usageCounts',
     'evidence:getImageDataUri',
     'evidence:logAccess',
-    'evidence:add',
-    'evidence:addByPaths',
     'evidence:addPhysicalItem',
     'evidence:attachImage',
     'evidence:attachFile',

@@ -10,7 +10,13 @@ export interface EvidenceAccessRow extends EvidenceRow {
   readonly case_no: string | null;
 }
 
+export type EvidenceNames = Readonly<Record<'originalName' | 'storedName' | 'path', string>>;
+
 export interface EvidenceLookups {
+  /** The names that the case's items occupy; '' for one that an item lacks. */
+  listEvidenceNames(caseId: number): EvidenceNames[];
+  /** The name of an item of the case that has this baseline. */
+  findEvidenceNameByHash(caseId: number, sha256: string): string | undefined;
   /** With a case id of 0 the item is found in whichever case it is. */
   getEvidenceAccessRow(key: EvidenceKey): EvidenceAccessRow | undefined;
   /** Finds the item only in the given case. */
@@ -22,12 +28,23 @@ export function createEvidenceLookups({ db }: Pick<CaseUnit, 'db'>): EvidenceLoo
     SELECT evidence.*, cases.case_no FROM evidence LEFT JOIN cases ON cases.id = evidence.case_id
     WHERE evidence.id = ?`);
 
+  const namesInCase = db.prepare<[caseId: number], EvidenceNames>(`
+    SELECT coalesce(original_name, '') AS originalName, coalesce(stored_name, '') AS storedName,
+      coalesce(path, '') AS path
+    FROM evidence WHERE case_id = ?`);
+  const nameByHash = db
+    .prepare<[caseId: number, sha256: string], string>(`
+      SELECT coalesce(nullif(stored_name, ''), original_name, '') FROM evidence WHERE case_id = ? AND sha256_hash = ?`)
+    .pluck();
+
   function getCustodyEvidenceRow({ caseId, evidenceId }: EvidenceKey): EvidenceAccessRow | undefined {
     const row = byId.get(evidenceId);
     return row?.case_id === caseId ? row : undefined;
   }
 
   return {
+    listEvidenceNames: (caseId) => namesInCase.all(caseId),
+    findEvidenceNameByHash: (caseId, sha256) => nameByHash.get(caseId, sha256),
     getCustodyEvidenceRow,
     getEvidenceAccessRow: (key) => (key.caseId > 0 ? getCustodyEvidenceRow(key) : byId.get(key.evidenceId)),
   };

@@ -1,6 +1,8 @@
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { registerEvidenceHandlers } from './evidence-handlers.ts';
+import { registerIntakeHandlers } from './intake/intake-handlers.ts';
 
 export function registerEvidenceArea(context: IpcHandlerContext): void {
+  registerIntakeHandlers(context);
   registerEvidenceHandlers(context);
 }

@@ -1,0 +1,70 @@
+/** The system message boxes of an import. */
+import type { BlockedImport } from '../../../shared/evidence/import-result.ts';
+import type { Shell } from '../../../shell/shell.ts';
+
+/** A system box can't scroll: with every name of a large selection its buttons would be off the screen. */
+const MAX_LISTED_NAMES = 15;
+
+export interface ImportPrompts {
+  showBlockedFiles(blocked: readonly BlockedImport[], limitBytes: number): Promise<void>;
+  askAboutDuplicateNames(names: readonly string[]): Promise<'import' | 'skip' | 'cancel'>;
+  /** Returns whether to import the file although the case has one with the same content. */
+  askAboutSameContent(existingName: string, newName: string, sha256: string): Promise<boolean>;
+}
+
+export const createImportPrompts = (shell: Pick<Shell, 'dialogs' | 'windows'>): ImportPrompts => ({
+  async showBlockedFiles(blocked, limitBytes) {
+    const files = blocked.map(
+      ({ originalName, sizeBytes }) => `• ${originalName} (${formatBytesShort(sizeBytes)})`,
+    );
+    await shell.dialogs.showMessageBox({
+      type: 'warning',
+      title: 'Files Skipped — Max File Size Exceeded',
+      message: 'Some files exceeded the configured Max File Size and were skipped.',
+      detail: `Configured limit: ${formatBytesShort(limitBytes)}\n\nSkipped:\n${shortened(files).join('\n')}`,
+      buttons: ['OK'],
+      defaultId: 0,
+      cancelId: 0,
+    });
+  },
+
+  async askAboutDuplicateNames(names) {
+    const pressed = await shell.dialogs.showMessageBox({
+      type: 'warning',
+      title: 'Possible Duplicate Files',
+      message: `The following file(s) appear to already exist in this case:\n\n${shortened(names).join(', ')}\n\nDo you want to import them anyway?`,
+      buttons: ['Import Anyway', 'Skip Duplicates', 'Cancel'],
+      defaultId: 0,
+      cancelId: 2,
+    });
+    return (['import', 'skip'] as const)[pressed] ?? 'cancel';
+  },
+
+  async askAboutSameContent(existingName, newName, sha256) {
+    const pressed = await shell.dialogs.showMessageBox(
+      {
+        type: 'warning',
+        title: 'Duplicate File Detected',
+        message: 'A file with identical content already exists in this case.',
+        detail: `Existing: ${existingName}\nNew: ${newName}\n\nSHA-256: ${sha256.slice(0, 32)}...`,
+        buttons: ['Import Anyway', 'Skip'],
+        defaultId: 1,
+        cancelId: 1,
+      },
+      shell.windows[0],
+    );
+    return pressed === 0;
+  },
+});
+
+function shortened(lines: readonly string[]): readonly string[] {
+  const more = lines.length - MAX_LISTED_NAMES;
+  return more > 0 ? [...lines.slice(0, MAX_LISTED_NAMES), `… and ${more} more`] : lines;
+}
+
+/** More exact than the page's `fmtBytes`, so that a file just over the limit reads as larger than the limit. */
+function formatBytesShort(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  const step = Math.min(Math.floor(Math.log2(bytes) / 10), 4);
+  return `${(bytes / 1024 ** step).toFixed(step > 2 ? 2 : 1)} ${' KMGT'[step]}B`;
+}

@@ -1,0 +1,66 @@
+import type { QelDb } from '../../../db/qel-db.ts';
+import { evidenceChannels } from '../../../shared/channels/evidence.ts';
+import { readId, readList, readText, sentText } from '../../../shared/values/read.ts';
+import { assertFileJobAuthority, runIntakeOperation } from '../../../utils/files/index.ts';
+import { consumeTrustedFileSelection } from '../../files/trusted-file-selection.ts';
+import type { IpcHandlerContext } from '../../handler-context.ts';
+import { createEvidenceIntakeService, type ImportOptions } from './evidence-intake-service.ts';
+import { createImportPrompts } from './import-prompts.ts';
+import { cancelledResultOf } from './import-tally.ts';
+
+type Needs = Pick<IpcHandlerContext, 'attach' | 'shell' | 'dataDir' | 'caseDb' | 'settings' | 'results'>;
+
+const ARCHIVED = 'Archived cases are read-only. Restore the case before adding evidence.';
+
+/** The two ways in for files. In both, the paths come from the host's own picker. */
+export function registerIntakeHandlers({ attach, shell, dataDir, caseDb, settings, results }: Needs): void {
+  const prompts = createImportPrompts(shell);
+  const { importEvidenceFiles } = createEvidenceIntakeService({ dataDir, settings, results, prompts });
+
+  function runImport(
+    db: QelDb,
+    payload: { readonly caseId?: unknown; readonly asEvidence?: unknown; readonly operationId?: unknown },
+    options: ImportOptions,
+  ) {
+    const operationId = readText(payload.operationId);
+    const asEvidence = payload.asEvidence === true;
+    return runIntakeOperation(
+      'evidenceIntake',
+      ({ signal, reportProgress }) =>
+        importEvidenceFiles(db, readId(payload.caseId), {
+          ...options,
+          asEvidence,
+          signal,
+          operationId,
+          reportProgress,
+        }),
+      { operationId },
+    );
+  }
+
+  attach(evidenceChannels, {
+    async 'evidence:add'(payload, { actor, request }) {
+      const db = caseDb.ensureDb();
+      db.assertCaseWritable(readId(payload.caseId), ARCHIVED);
+      const picker = { title: 'Add Evidence', choose: 'files' } as const;
+      const { filePaths } = await shell.dialogs.showOpenDialog(picker, request.window);
+      if (!filePaths.length) return cancelledResultOf();
+      assertFileJobAuthority(); // The session may have ended, and the database closed, while the picker was open.
+      return runImport(db, payload, {
+        filePaths,
+        actor,
+        promptOnDuplicateNames: true,
+        showBlockedDialog: true,
+      });
+    },
+
+    'evidence:addByPaths'(payload, { actor }) {
+      const requested = readList(payload.filePaths).map((path) => sentText(path) ?? '');
+      const selection = consumeTrustedFileSelection(requested, 'evidence_import');
+      if (!selection.ok) throw new Error(selection.error);
+      const db = caseDb.ensureDb();
+      db.assertCaseWritable(readId(payload.caseId), ARCHIVED);
+      return runImport(db, payload, { filePaths: selection.filePaths, actor });
+    },
+  });
+}
