@@ -25,7 +25,8 @@ if (!bundles.length) {
 
 // A folder without links in its path: the application refuses redirected folders.
 const temporary = await realpath(await mkdtemp(join(tmpdir(), 'kestrune-test-')));
-const environment = { ...process.env };
+// With the compile cache, only the first test and the first host compile the libraries.
+const environment = { ...process.env, NODE_COMPILE_CACHE: join(temporary, 'compile-cache') };
 for (const name of ['TMPDIR', 'TEMP', 'TMP', 'XDG_CONFIG_HOME', 'LOCALAPPDATA'])
   environment[name] = temporary;
 const script = fileURLToPath(new URL('run-tests.mjs', import.meta.url));

@@ -1,9 +1,10 @@
 import { readFileSync } from 'node:fs';
-import type { TestContext } from 'node:test';
+import { after, type TestContext } from 'node:test';
 import { pathToFileURL } from 'node:url';
-import puppeteer from 'puppeteer-core';
+import puppeteer, { type Browser } from 'puppeteer-core';
 import type { PushEvents } from '../../app/src/shared/channels/events.ts';
 import type { PageMessage, ShellMessage } from '../../app/src/shared/page-messages.ts';
+import { UNWANTED_FEATURES } from '../../app/src/shell/browser-flags.ts';
 import { findBrowser } from '../../app/src/shell/find-browser.ts';
 import { PORT_MARK } from '../../app/src/shell/page-link.ts';
 import { builtFile } from '../../app/src/utils/build-folder.ts';
@@ -22,18 +23,36 @@ const CONSTANTS = `
 
 export type FakeHost = Awaited<ReturnType<typeof openPageWith>>;
 
-/**
- * The page in a browser of its own, with a host that says what the test wants: for states of the computer that
- * a test can't bring about. The answers may change while the page runs.
- */
-export async function openPageWith(t: Pick<TestContext, 'after'>, answers: FakeAnswers) {
-  const browser = await puppeteer.launch({
+/** The tests of one file share a browser; each gets a context with storage of its own. */
+let browser: Promise<Browser> | undefined;
+after(async () => (await browser)?.close());
+
+const launchBrowser = () =>
+  puppeteer.launch({
     executablePath: findBrowser(),
-    args: ['--allow-file-access-from-files', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
+    waitForInitialPage: false,
+    args: [
+      '--allow-file-access-from-files',
+      '--no-startup-window',
+      `--disable-features=${UNWANTED_FEATURES}`,
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ],
   });
-  t.after(() => browser.close());
-  const page = await browser.newPage();
-  /** The channels on which the page has asked for something. */
+
+/**
+ * Opens the page with a fake host, for states that a test can't bring about in the real one. The answers may change
+ * while the page runs. The page's clock stands still, as with `openApp`.
+ */
+export async function openPageWith(
+  t: Pick<TestContext, 'after'>,
+  answers: FakeAnswers,
+  document = builtFile('renderer', 'index.html'),
+) {
+  browser ??= launchBrowser();
+  const context = await (await browser).createBrowserContext();
+  t.after(() => context.close());
+  const page = await context.newPage();
+  /** The channel of each request so far. */
   const asked: string[] = [];
 
   const send = (message: ShellMessage) =>
@@ -55,7 +74,7 @@ export async function openPageWith(t: Pick<TestContext, 'after'>, answers: FakeA
   const bridge = readFileSync(builtFile('page-bridge.js'), 'utf8');
   await page.evaluateOnNewDocument(`{ ${CONSTANTS} ${bridge} }`);
   await stopClock(page);
-  await page.goto(pathToFileURL(builtFile('renderer', 'index.html')).href);
+  await page.goto(pathToFileURL(document).href);
   return {
     page,
     asked,

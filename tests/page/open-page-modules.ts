@@ -1,7 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import type { TestContext } from 'node:test';
-import { pathToFileURL } from 'node:url';
 import type { Role } from '../../app/src/shared/channels/define.ts';
 import { builtFile } from '../../app/src/utils/build-folder.ts';
 import { buildProgram } from '../build-program.ts';
@@ -35,7 +34,6 @@ export async function openPageScript(
   const markup = readFileSync(builtFile('renderer', 'index.html'), 'utf8');
   writeFileSync(document, markup.replace('main.js', `${name}.js`));
 
-  const { page } = await openPageWith(t, answers);
-  await page.goto(pathToFileURL(document).href);
+  const { page } = await openPageWith(t, answers, document);
   return page;
 }

@@ -3,7 +3,7 @@ import { APP_SHORT_NAME } from '../shared/app-meta.ts';
 import { builtFile } from '../utils/build-folder.ts';
 import { WINDOW_LOOK } from './window-look.ts';
 
-const UNWANTED_FEATURES = [
+export const UNWANTED_FEATURES = [
   'Translate',
   'MediaRouter',
   'DialMediaRouteProvider',
@@ -13,6 +13,10 @@ const UNWANTED_FEATURES = [
   'CertificateTransparencyComponentUpdater',
   'NetworkTimeServiceQuerying',
   'PasswordManagerOnboarding',
+  // Preloading the address bar's popups and a spare renderer takes more than a third of the start's processor time.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'SpareRendererForSitePerProcess',
   'msForceBrowserSignIn',
   'msEdgeSidebarV2',
   'msImplicitSignin',
