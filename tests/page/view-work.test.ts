@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { settled } from '../open-app.ts';
 import { openPageScript } from './open-page-modules.ts';
 import type { ViewModules } from './view-modules.ts';
 
@@ -49,18 +50,19 @@ test('a view is filled for whoever still waits for it', async (t) => {
     });
   });
 
-  /** Goes there and answers what has happened since the last time. */
-  const happenedAt = (view: string, ended?: number) =>
-    page.evaluate(
-      async (name, index) => {
+  /** Switches to the view, or lets a waiting `enter` finish. Returns what has happened since the last call. */
+  async function happenedAt(view: string, ended?: number) {
+    await page.evaluate(
+      (name, index) => {
         if (name) viewModules.switchView(name);
         if (index !== undefined) finish[index]?.();
-        await new Promise((resolve) => setTimeout(resolve, 20));
-        return seen.splice(0);
       },
       view,
       ended,
     );
+    await settled(page);
+    return page.evaluate(() => seen.splice(0));
+  }
   const isCovered = () =>
     page.$eval('#view-timeline', (view) => view.classList.contains('qel-view-is-loading'));
 
