@@ -9,7 +9,7 @@ import { type Comparison, measure, timed } from './measure.ts';
 const folder = mkdtempSync(join(tmpdir(), 'archives-'));
 const [zipPath, unpacked] = [join(folder, 'a.zip'), join(folder, 'unpacked')];
 
-/** Half of each file shrinks. */
+/** Half of each file is compressible. */
 function makeFiles(name: string, count: number, bytes: number): string {
   const source = join(folder, name);
   mkdirSync(source);
@@ -19,7 +19,7 @@ function makeFiles(name: string, count: number, bytes: number): string {
   return source;
 }
 
-/** Each begins with nothing left to write: what ours writes is on the disk when it is done. */
+/** Each round starts after a sync, because our side flushes what it writes. */
 async function compare(ours: () => Promise<unknown>, reference: string, made: string): Promise<Comparison> {
   const run = async (work: () => unknown) => {
     rmSync(made, { recursive: true, force: true });

@@ -7,18 +7,18 @@ import { median, report, timed } from './measure.ts';
 
 const CASES = 10_000;
 const AUDIT_ROWS = 1_000_000;
-/** One case has worked harder than all others. */
+/** One case has far more rows than the others. */
 const BUSY_CASE = 5_000;
 const BUSY_ROWS = 100_000;
 const ROUNDS = 25;
-/** One case in so many has ended, and has the photo of a car. */
+/** Every nth case is closed and has a vehicle photo. */
 const ENDED = 20;
 
 const dbPath = join(mkdtempSync(join(tmpdir(), 'cases-')), 'qel.sqlite');
 fillWorkspace();
 const cases = openQelDb({ dbPath });
 
-/** The middle of many runs: every request after the first finds the database's pages in memory. */
+/** The median of many runs, with the database's pages cached. */
 async function measureRequest(name: string, limit: number, request: () => unknown): Promise<void> {
   const times: number[] = [];
   for (let round = 0; round < ROUNDS; round++) times.push(await timed(request));

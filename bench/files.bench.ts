@@ -16,7 +16,7 @@ const [large, small, copy] = ['large', 'small', 'copy'].map((name) => join(folde
   string,
 ];
 
-/** What another request would have felt at worst, in each run. */
+/** The longest event loop delay of each run. */
 const longestWaits: number[] = [];
 let mostMemory = 0;
 
@@ -46,7 +46,7 @@ async function watchingHost(work: () => Promise<unknown>): Promise<void> {
   longestWaits.push(longestWait);
 }
 
-/** The best of three: a virtual machine pays for each page of memory that it has given back in between. */
+/** The best of three: on a virtual machine, memory that was given back is slow to fault in again. */
 async function bestTime(work: () => unknown): Promise<number> {
   const times: number[] = [];
   for (let run = 0; run < 3; run++) {

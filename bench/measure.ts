@@ -1,6 +1,6 @@
 import { writeSync } from 'node:fs';
 
-/** The figures have a way out of their own: the measured code writes its log to the usual two. */
+/** Figures go to descriptor 3, because the measured code logs to stdout and stderr. */
 const FIGURES = 3;
 
 /** What a measurement compares: our time and that of a named reference, taken in the same run. */
@@ -16,7 +16,7 @@ interface Options {
   readonly rounds?: number;
 }
 
-/** The middle of several values; it doesn't care about one slow round. */
+/** The median, which ignores one slow round. */
 export function median(values: readonly number[]): number {
   const sorted = [...values].sort((one, other) => one - other);
   return sorted[Math.floor(sorted.length / 2)] ?? Number.NaN;
@@ -34,7 +34,7 @@ export async function measure(
   { reference, limit, rounds = 5 }: Options,
   round: () => Comparison | Promise<Comparison>,
 ): Promise<void> {
-  await round(); // The first one pays for caches.
+  await round(); // A warm-up round.
   const comparisons: Comparison[] = [];
   for (let count = 0; count < rounds; count++) comparisons.push(await round());
   const ratio = median(comparisons.map((one) => one.ours / one.reference));

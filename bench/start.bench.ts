@@ -13,7 +13,7 @@ import { measure, median, report } from './measure.ts';
 
 const CALLS = 1_000;
 
-/** A test's end, for an application that no test owns. */
+/** Cleans up an application that no test owns. */
 async function withApp<Result>(
   work: (app: RunningApp) => Promise<Result>,
   options: Parameters<typeof openApp>[1] = {},
@@ -27,7 +27,7 @@ async function withApp<Result>(
   }
 }
 
-/** Whoever drives a page slows its start; so both sides are left alone this long, and then asked when they painted. */
+/** A connected driver slows the start, so both sides run alone for this long before their paint time is read. */
 const ALONE_MILLISECONDS = 1500;
 const WHEN_PAINTED = `new Promise((done) => {
   new PerformanceObserver((list) => {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import { createAuthStartup, type LockedDatabase, type StartupNeeds } from './auth-startup.ts';
 
-mock.method(console, 'info', () => {}); // A start writes down how long it takes.
+mock.method(console, 'info', () => {}); // Silences the timing line that a start logs.
 
 const status = (configured: boolean, available = configured) => ({
   enabled: true,
@@ -24,7 +24,7 @@ interface Host {
   readonly opens: readonly unknown[];
 }
 
-/** Runs a start and answers what happened, in its order. */
+/** Runs a start and returns what happened, in its order. */
 function start({ status, autoUnlock, opens }: Host) {
   const happened: unknown[] = [];
   const answers = [...opens];

@@ -7,13 +7,13 @@ import type {
 import type { PageContext } from '../page/context.ts';
 import type { bootstrap } from '../page/workspace.ts';
 
-/** `canceled`: a newer start or the session's end has overtaken this one, and it has changed nothing since. */
+/** `canceled`: a newer start or the end of the session superseded this run. */
 export type StartupOutcome = 'opened' | 'locked' | 'canceled';
 
 export interface LockedDatabase {
-  /** The workspace has lost a damaged database, and an administrator has to say how it goes on. */
+  /** Set when a damaged database was quarantined and an administrator must acknowledge it. */
   readonly recovery: RecoveredWorkspace['recovery'] | null;
-  /** Why the passphrase that this device remembers didn't help. */
+  /** Why the passphrase remembered on this device failed. */
   readonly error: string;
 }
 
@@ -23,7 +23,7 @@ export interface StartupNeeds {
   readonly bootstrap: typeof bootstrap;
   readonly setStartupPhase: (phase: string) => void;
   readonly showUnlockScreen: (locked: LockedDatabase) => void;
-  /** Settles once an administrator has taken note. */
+  /** Resolves once an administrator has acknowledged the recovery. */
   readonly showRecoveryAcknowledgement: (recovery: RecoveredWorkspace['recovery']) => Promise<void>;
   readonly openDashboard: (opened: OpenedWorkspace, isCurrent: () => boolean) => void;
 }
@@ -47,14 +47,14 @@ export function createAuthStartup(needs: StartupNeeds) {
       needs.setStartupPhase(phase);
     }
 
-    /** Everything after a wait goes through here, so that an overtaken run ends at its first answer. */
+    /** Every await goes through here, so that a superseded run stops at its next step. */
     async function answerOf<Answer>(asked: Promise<Answer>): Promise<Answer> {
       const answer = await asked;
       if (!isCurrent()) throw new Error('The start was overtaken.');
       return answer;
     }
 
-    /** Answers whether the passphrase that this device remembers has opened the database. */
+    /** Returns whether the passphrase that this device remembers has opened the database. */
     async function autoUnlock(): Promise<boolean> {
       const asked = api.dbAutoUnlockEncryption().catch((): DbAutoUnlockResult | null => null);
       const answer = await answerOf(asked);
@@ -110,7 +110,7 @@ export function createAuthStartup(needs: StartupNeeds) {
 
   return {
     continueIntoAppAfterAuth,
-    /** Whatever is under way changes nothing any more. */
+    /** Cancels any start that is under way. */
     invalidateSession(): void {
       newestRun += 1;
     },
@@ -125,7 +125,7 @@ const recoveryOf = (opened: BootstrapResult): RecoveredWorkspace['recovery'] | n
 
 const SLOW_MS = 5000;
 
-/** Writes down how long each phase took: a slow start is looked into by its log. */
+/** Logs how long each phase took, to diagnose slow starts. */
 function watchPhases(runId: number) {
   const startedAt = performance.now();
   let phaseStartedAt = startedAt;

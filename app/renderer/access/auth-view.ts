@@ -4,7 +4,7 @@ import { qelModalAccessibility } from '../page/modal-accessibility.ts';
 const SCREEN_NAMES = ['login', 'setup', 'codes', 'recovery', 'changepw', 'dbunlock'] as const;
 export type ScreenName = (typeof SCREEN_NAMES)[number];
 
-/** Where typing begins. The codes have no field, so focus goes to the screen, which is then read out. */
+/** The field that gets the focus. The codes screen has none, so the screen itself is focused and read out. */
 const FIRST_FIELDS: Readonly<Record<ScreenName, string>> = {
   login: 'auth-login-user',
   setup: 'auth-setup-user',
@@ -15,22 +15,22 @@ const FIRST_FIELDS: Readonly<Record<ScreenName, string>> = {
 };
 
 const FADE_MS = 420;
-/** After this long the status line says that the work goes on. */
+/** After this delay the status line reports that the start is still running. */
 const STARTUP_SLOW_MS = 5000;
 
-/** The button whose work is under way, and what it says while it is idle. */
+/** The busy button and its idle label. */
 let running: { readonly button: HTMLButtonElement; readonly contents: readonly Node[] } | null = null;
 let leaving: ReturnType<typeof setTimeout> | undefined;
 let slowness: ReturnType<typeof setTimeout> | undefined;
 
-/** Covers the page with this screen. Work that another screen has begun may end, but no longer shows. */
+/** Shows this screen over the page. Work started by another screen may finish, but shows no result. */
 export function showScreen(name: ScreenName): void {
   clearTimeout(leaving);
   const overlay = el('auth-overlay');
   overlay.classList.remove('is-leaving');
   overlay.inert = false;
   for (const one of SCREEN_NAMES) el(`auth-screen-${one}`).hidden = one !== name;
-  qelModalAccessibility.open(overlay, { onEscape() {} }); // Nothing leads past it.
+  qelModalAccessibility.open(overlay, { onEscape() {} }); // Escape must not dismiss the sign-in.
   clearBanners();
   endAction();
   focusField(FIRST_FIELDS[name]);
@@ -49,14 +49,14 @@ export function hideOverlay(): void {
   }, FADE_MS);
 }
 
-/** Puts the caret there, with what was typed selected: the next keys replace it. */
+/** Focuses the field and selects its text, so that typing replaces it. */
 export function focusField(id: string): void {
   const field = el(id);
   field.focus();
   if (field instanceof HTMLInputElement) field.select();
 }
 
-/** Says what is wrong, and leads to the field where it can be put right. */
+/** Shows the error and focuses the field that needs correcting. */
 export function showError(message: string, fieldId?: string): void {
   showBanner('auth-error', message);
   if (fieldId) focusField(fieldId);
@@ -81,14 +81,14 @@ function clearBanners(): void {
 }
 
 export interface ScreenAction {
-  /** What the button says meanwhile. */
+  /** The button's label while it is busy. */
   readonly label: string;
   readonly work: () => Promise<void> | void;
-  /** What the user is told when the work fails without telling them itself. */
+  /** Shown when the work throws. */
   readonly failure: string;
 }
 
-/** Does what a button of a screen is for. Until that is done, no other press does anything. */
+/** Runs a button's action. Further presses are ignored until it has finished. */
 export async function runAction(
   button: HTMLButtonElement,
   { label, work, failure }: ScreenAction,
@@ -99,9 +99,9 @@ export async function runAction(
   button.disabled = true;
   button.ariaBusy = 'true';
   button.replaceChildren(make('span', { class: 'spinner' }), label);
-  // The last message goes, but keeps its place for the next one: otherwise the whole screen would jump twice.
+  // Hide the last message but keep its space, so that the screen doesn't jump twice.
   for (const banner of banners()) banner.classList.add('is-spent');
-  setStartupPhase(''); // The button says what it does; the line only speaks up when that takes long.
+  setStartupPhase(''); // The button's label is enough at first; the status line appears only if the work is slow.
   try {
     await work();
   } catch (error) {

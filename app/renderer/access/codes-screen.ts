@@ -17,7 +17,7 @@ declare module '../page/operations.ts' {
   }
 }
 
-/** What the screen is there for now. A password and codes are kept no longer than they are needed. */
+/** The screen's current job. The password and the codes are dropped as soon as it ends. */
 type Purpose =
   | { readonly kind: 'renew'; readonly password: string }
   | (RecoveryCodes & { readonly kind: 'save'; readonly isSettings: boolean });
@@ -63,7 +63,7 @@ export function initCodesScreen({ api, afterAuthSuccess, endIfGone }: Needs) {
     el('auth-codes-generate').focus();
   }
 
-  /** How many codes the user can go on with; 0 when they need new ones. */
+  /** Returns the number of unused codes; 0 means that the user needs new ones. */
   async function countUnused(): Promise<number> {
     const answer = await api.authRecoveryCount(sessionToken()).catch(() => ({ ok: false }) as const);
     return answer.ok && !answer.required ? answer.count : 0;
@@ -96,7 +96,7 @@ export function initCodesScreen({ api, afterAuthSuccess, endIfGone }: Needs) {
           'Could not confirm your saved recovery codes. Try again or sign in again to generate a new set.',
         );
       }
-      purpose = saved; // Another press only tries to go on again.
+      purpose = saved; // The codes are acknowledged: another press only retries opening the workspace.
       updateSession({ requireRecoveryRenewal: false });
     }
     if (saved.isSettings) {

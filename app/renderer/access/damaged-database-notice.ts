@@ -9,8 +9,8 @@ import type { SessionLife } from './session-life.ts';
 interface Needs extends Pick<PageContext, 'api' | 'showToast'>, Pick<SessionLife, 'returnToSignIn'> {}
 
 /**
- * Tells that a damaged database was set aside. Settles once an administrator has decided to go on with an empty
- * workspace; anyone else can only sign out.
+ * Reports that a damaged database was quarantined. Resolves once an administrator chooses to continue with an empty
+ * workspace; other users can only sign out.
  */
 export function showRecoveryAcknowledgement(needs: Needs, recovery: CorruptDbRecoveryState): Promise<void> {
   const { api, showToast, returnToSignIn } = needs;

@@ -3,16 +3,16 @@ import { showError } from './auth-view.ts';
 
 export const typedIn = (id: string): string => el<HTMLInputElement>(id).value;
 
-/** Passwords and codes don't stay in fields that nobody sees any more. */
+/** Clears passwords and codes from fields that are no longer shown. */
 export function emptyFields(...ids: readonly string[]): void {
   for (const id of ids) {
     const field = el<HTMLInputElement>(id);
     field.value = '';
-    field.dispatchEvent(new Event('input', { bubbles: true })); // For the strength meter beside it.
+    field.dispatchEvent(new Event('input', { bubbles: true })); // Updates the strength meter.
   }
 }
 
-/** Answers the new password, or nothing after telling what is wrong with it. */
+/** Returns the new password, or shows what is wrong with it and returns undefined. */
 export function readNewPassword(fieldId: string, confirmationId: string): string | undefined {
   const password = typedIn(fieldId);
   if (password.length < 8) showError('Password must be at least 8 characters.', fieldId);

@@ -19,7 +19,7 @@ interface Needs
 /** Long enough to read that the password has changed. */
 const SUCCESS_MS = 900;
 
-/** Where passwords are chosen: the first administrator's, and whichever must change at a sign-in. */
+/** The screens that set a password: first-run set-up, and a forced change at sign-in. */
 export function initNewPasswordScreens(needs: Needs) {
   const { api, setAuthResult, afterAuthSuccess, endIfGone, showRecoveryCodes, offerRecoveryRenewal } = needs;
   let renewsCodes = false;
@@ -33,7 +33,7 @@ export function initNewPasswordScreens(needs: Needs) {
     if (!password) return;
     const answer = await api.authSetup({ username, displayName, password });
     if (!answer.ok) {
-      // Another workstation may have been faster, or only the sign-in after it has failed.
+      // Another workstation may have finished set-up first, or only the sign-in after set-up failed.
       if ((await api.authStatus()).state === 'needs_login') {
         emptyFields('auth-setup-pass', 'auth-setup-confirm');
         showScreen('login');
@@ -76,7 +76,7 @@ export function initNewPasswordScreens(needs: Needs) {
   onMarkup('data-qel-input', { 'auth-password-strength': updatePasswordStrength });
 
   return {
-    /** A new password is needed before anything else; after it, perhaps new recovery codes. */
+    /** Forces a new password, optionally followed by new recovery codes. */
     askForNewPassword(reason: string, thenRenewsCodes: boolean): void {
       renewsCodes = thenRenewsCodes;
       el('auth-changepw-reason').textContent = reason;

@@ -1,6 +1,6 @@
 const LABELS = ['Too short', 'Weak', 'Fair', 'Good', 'Strong'] as const;
 
-/** From 0 (too short) to 4. It only advises: the host decides which passwords it takes. */
+/** From 0 (too short) to 4. Advisory only: the host enforces the password rules. */
 export function passwordStrength(password: string): number {
   if (password.length < 6) return 0;
   const merits = [

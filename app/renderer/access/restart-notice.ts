@@ -1,7 +1,7 @@
 import type { PageContext } from '../page/context.ts';
 import { showDbModal } from '../page/shared-dialog.ts';
 
-/** For a state in which nobody can sign in: only a new start of the application leads on. */
+/** Shown when nobody can sign in until the application is restarted. */
 export function askForRestart(
   api: Pick<PageContext['api'], 'appRelaunch'>,
   title: string,

@@ -60,7 +60,7 @@ test('work keeps the session alive with one touch in five minutes; without work 
 
 test('only the host ends a session', async (t) => {
   const { asked, host, ends, work, pass } = track(t);
-  // While a restore runs, the host refuses to be touched but still knows the session.
+  // During a restore the host refuses `auth:touch`, although the session is still valid.
   host.touch = () => {
     throw new Error('The workspace is held.');
   };

@@ -1,7 +1,7 @@
 import type { PublicSession } from '../../src/shared/channels/access.ts';
 import type { PageContext } from '../page/context.ts';
 
-/** The host ends a session that idles; it hears of the user's work no oftener than this. */
+/** The host ends idle sessions. Activity is reported to it at most this often. */
 const TOUCH_INTERVAL_MS = 5 * 60_000;
 const WORK = ['keydown', 'pointerdown', 'wheel', 'touchstart'];
 
@@ -9,11 +9,14 @@ interface Needs {
   readonly api: Pick<PageContext['api'], 'authTouch' | 'authGetSession'>;
   readonly session: Pick<PublicSession, 'idleExpiresAt'>;
   readonly onExpired: () => void;
-  /** Where the user's work is heard. */
+  /** The source of input events. */
   readonly events?: EventTarget;
 }
 
-/** Keeps the host's session alive while its user works, and notices when it has ended. Answers how to stop. */
+/**
+ * Keeps the session alive while the user works, and notices when it has ended. Returns a function that stops
+ * tracking.
+ */
 export function trackSessionActivity({ api, session, onExpired, events = window }: Needs): () => void {
   const stopped = new AbortController();
   const { signal } = stopped;
@@ -28,7 +31,7 @@ export function trackSessionActivity({ api, session, onExpired, events = window 
       if (answer.ok) checkAt(answer.idleExpiresAt);
       else expire();
     } catch {
-      // A workspace under repair refuses this channel, though the session lives.
+      // A workspace under recovery refuses this channel even for a valid session.
       await check();
     }
   }

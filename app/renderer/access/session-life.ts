@@ -24,7 +24,7 @@ const NOT_CLOSED = 'QEL could not safely close the case database. Restart QEL be
 
 export type SessionLife = ReturnType<typeof createSessionLife>;
 
-/** A session on this page: how it begins, what it leads to, and its three ways to end. */
+/** The life cycle of a session on this page: its start, opening the workspace, and the three ways it ends. */
 export function createSessionLife({ api, showToast }: Context, startup: AuthStartup) {
   /** Why the host couldn't open the case database with the passphrase that this device remembers. */
   let unlockError = '';
@@ -38,7 +38,7 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
   api.onAuthRequired(() => endInactiveSession('inactive'));
 
   function setAuthResult(signedIn: SignedIn, autoUnlockError = ''): void {
-    if (sessionToken()) clearAuthResult(); // Its workspace didn't open, so its user has signed in again.
+    if (sessionToken()) clearAuthResult(); // The previous session's workspace failed to open, so the user has signed in again.
     holdSession(signedIn);
     api.authSetSessionToken(signedIn.token);
     unlockError = autoUnlockError;
@@ -53,7 +53,7 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
     api.authClearSessionToken();
   }
 
-  /** Opens the workspace once the sign-in screens ask for nothing more. Answers whether the page went on. */
+  /** Opens the workspace once the sign-in screens are done. Returns whether it opened. */
   async function afterAuthSuccess(): Promise<boolean> {
     publishSession();
     try {
@@ -88,7 +88,7 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
     }
   }
 
-  /** The user signs out. Answers why that wasn't possible, or ''; they then stay signed in. */
+  /** Signs out. Returns '' on success; otherwise the reason, and the user stays signed in. */
   async function returnToSignIn(): Promise<string> {
     const error = await signOut();
     if (!error) {
@@ -98,7 +98,7 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
     return error;
   }
 
-  /** A screen was refused something. Answers whether that was because the host has ended the session meanwhile. */
+  /** Call after a refused request. Returns true if the host had ended the session. */
   async function endIfGone(): Promise<boolean> {
     const answer = await api.authGetSession().catch(() => null);
     if (answer?.ok !== false) return false;
@@ -117,7 +117,7 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
     startup.invalidateSession();
     stopTracking();
     if (reason === 'workstation_locked') await settleEdits().catch(() => {});
-    if (!sessionToken()) return; // The user was faster.
+    if (!sessionToken()) return; // The user has signed out meanwhile.
     const isSafe = (await signOut()) === '';
     clearAuthResult();
     showScreen('login');

@@ -20,7 +20,7 @@ type Context = Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView'>;
 const ADVICE =
   'Restart QEL. If that does not help, contact support with the application diagnostic log (app.log).';
 
-/** Brings the sign-in screens to life and shows the one to begin with. */
+/** Initialises the sign-in screens and shows the first one. */
 export function startSignIn(context: Context): void {
   const { api, state } = context;
   const startup = createAuthStartup({
@@ -47,10 +47,10 @@ export function startSignIn(context: Context): void {
   void showFirstScreen(api);
 }
 
-/** The login screen doesn't wait for the host, which only has to speak up when there is no user yet. */
+/** Shows the login screen at once, and switches to set-up if the host reports that no user exists. */
 async function showFirstScreen(api: PageContext['api']): Promise<void> {
   showScreen('login');
-  // A later screen leaves the user's other programs alone: what they type there must not land here.
+  // Only the first screen takes the focus: later, it would capture what the user types in other programs.
   if (!document.hasFocus()) api.appFocusWindow().catch(() => {});
   try {
     const status = await api.authStatus();
@@ -64,7 +64,7 @@ async function showFirstScreen(api: PageContext['api']): Promise<void> {
   }
 }
 
-/** Enter leads from field to field, and from the last one on. */
+/** Enter moves to the next field, and submits from the last one. */
 function goOnWithEnter(field: HTMLElement, event: KeyboardEvent): void {
   if (event.key !== 'Enter') return;
   event.preventDefault();
@@ -87,7 +87,7 @@ function openDashboard(
     );
   }
   switchView('dashboard');
-  // The dashboard is there before the open case begins to load.
+  // Deferred, so that the dashboard is painted before the open case loads.
   setTimeout(() => {
     if (isCurrent() && state.activeCaseId !== null) perform('loadActiveCaseBundle')?.catch(() => {});
   });

@@ -91,7 +91,7 @@ function deviceNote(status: CaseDbEncryptionStatus | null, isRemembered: boolean
 export function initUnlockScreen(needs: Needs): void {
   const { api, state, showToast, returnToSignIn, continueIntoAppAfterAuth } = needs;
 
-  /** Answers the passphrase as it was typed, or nothing after telling what is wrong with it. */
+  /** Returns the passphrase as typed, or shows what is wrong with it and returns undefined. */
   function readPassphrase(): string | undefined {
     const passphrase = typedIn('auth-dbunlock-pass');
     const isNew = !el('auth-dbunlock-confirm-field').hidden;
@@ -115,7 +115,7 @@ export function initUnlockScreen(needs: Needs): void {
 
     const { checked, disabled } = el<HTMLInputElement>('auth-dbunlock-remember');
     const isRemembering = checked && !disabled;
-    // The passphrase of a database that doesn't exist yet can't be proven before the start-up has made it.
+    // The passphrase of a new database can't be verified until the start-up has created the file.
     const isDeferred = isRemembering && answer.recoveryPrepared === true;
     let saveError = isRemembering && !isDeferred ? await remember(passphrase) : '';
     emptyFields('auth-dbunlock-pass', 'auth-dbunlock-confirm');
@@ -131,7 +131,7 @@ export function initUnlockScreen(needs: Needs): void {
     if (answer.status.recoveryWarning) showToast(answer.status.recoveryWarning, 'warning', 12_000);
   }
 
-  /** The passphrase was right: what fails now says so itself. */
+  /** The passphrase was accepted; later failures show their own messages. */
   async function goOn(): Promise<StartupOutcome | 'failed'> {
     try {
       return await continueIntoAppAfterAuth();
@@ -142,7 +142,7 @@ export function initUnlockScreen(needs: Needs): void {
     }
   }
 
-  /** Answers why this device couldn't keep the passphrase, or ''. */
+  /** Returns why this device couldn't keep the passphrase, or ''. */
   async function remember(passphrase: string): Promise<string> {
     try {
       const answer = await api.dbRememberUnlock(passphrase);

@@ -1,7 +1,7 @@
 import { hostMessageOf } from './host-message.ts';
 import { qelRoleActions } from './role-actions.ts';
 
-/** How the sentence about a failure goes on after the action's name. The first that fits what the host said holds. */
+/** The ending that follows the action's name. The first pattern that matches the host's message wins. */
 const ENDINGS: readonly (readonly [said: RegExp, ending: string])[] = [
   [/^cancell?ed$/i, 'was cancelled.'],
   [
@@ -37,8 +37,8 @@ const ENDINGS: readonly (readonly [said: RegExp, ending: string])[] = [
 ];
 
 /**
- * What the user is told when something failed. `action` names it as the sentence's subject: "Saving notes",
- * "Importing digital evidence". The fallback is for an error that says nothing.
+ * Words a failure for the user. `action` is the sentence's subject, such as "Saving notes". The fallback is used for
+ * an error without a message.
  */
 export function formatActionError(
   action: string,

@@ -5,7 +5,7 @@ import { caseNotFound } from '../../src/shared/errors.ts';
 import { createAutosave, hasRefusedEdits } from './autosave.ts';
 import { forgetSession, holdSession, publishSession } from './session.ts';
 
-/** A host that stores, refuses or keeps one waiting as the test says. */
+/** A fake host that stores, refuses or delays a save, as the test chooses. */
 function startAutosave() {
   const sent: [caseId: number, text: string][] = [];
   const failures: unknown[] = [];

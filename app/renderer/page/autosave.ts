@@ -110,7 +110,7 @@ export function createAutosave<Draft>({ pauseMs, save, onFailed }: Options<Draft
       updateRefusals();
     },
     waiting: (): readonly [key: number, draft: Draft][] => [...drafts],
-    /** What the user has typed and the host not yet stored. */
+    /** Text that the user has typed and the host hasn't stored yet. */
     draftOf: (key: number): Draft | undefined => drafts.get(key),
     /** Whether the last attempt to save this record's draft failed. */
     isRefused: (key: number): boolean => refused.has(key),

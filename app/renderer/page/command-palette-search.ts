@@ -34,7 +34,7 @@ const QUICK_ACTIONS: readonly PaletteItem[] = [
   { icon: 'gear', title: 'Settings', detail: 'Open application settings', action: showView('settings') },
 ];
 
-/** What the user may mean: in all cases, and in the evidence and the tasks of the open one. */
+/** Searches all cases, and the evidence and tasks of the open case. */
 export function searchPalette(
   typed: string,
   { cases, bundle }: Pick<PageState, 'cases' | 'bundle'>,

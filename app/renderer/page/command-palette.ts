@@ -47,7 +47,7 @@ function openCmdPalette(): void {
   search();
   context.modals.open(overlay(), {
     initialFocus: '#cmd-palette-input',
-    onClose: () => el('cmd-palette-results').replaceChildren(), // Nothing of a case stays behind in the page.
+    onClose: () => el('cmd-palette-results').replaceChildren(), // Leave no case data in the DOM.
   });
 }
 

@@ -1,4 +1,4 @@
-/** Runs the function once no call has come for a while, with what the last call gave. */
+/** Runs the function with the latest arguments once the calls have paused. */
 export function debounce<Given extends unknown[], Answer>(run: (...given: Given) => Answer, ms: number) {
   let pending: Given | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -14,6 +14,6 @@ export function debounce<Given extends unknown[], Answer>(run: (...given: Given)
     pending = given;
     timer = setTimeout(flush, ms);
   }
-  /** `flush` runs a waiting call now and answers what it answers. */
+  /** `flush` runs a pending call now and returns its result. */
   return Object.assign(later, { flush });
 }

@@ -1,7 +1,7 @@
 import { el, make } from './elements.ts';
 import { type DbModal, hideDbModal, showDbModal } from './shared-dialog.ts';
 
-/** Shows the dialog and waits for what the user gives with its confirmation; null if they leave it otherwise. */
+/** Shows the dialog and resolves to the confirmed value, or to null if it is dismissed. */
 export const ask = <Answer>(
   dialog: Omit<DbModal, 'onConfirm' | 'onHidden'>,
   readAnswer: () => Answer,
@@ -17,11 +17,11 @@ export const ask = <Answer>(
     });
   });
 
-/** Asks before a step that the user should think about. Only their Confirm answers true. */
+/** Asks for confirmation. Resolves to true only on Confirm. */
 export const confirmAsync = async (title: string, detail = ''): Promise<boolean> =>
   (await ask({ title, body: detail, tone: 'warning', confirmLabel: 'Confirm' }, () => true)) ?? false;
 
-/** Asks for one line of text and answers it as it was typed; null when the user cancels. */
+/** Asks for one line of text and returns it as it was typed; null when the user cancels. */
 export function showPrompt(title: string, value = ''): Promise<string | null> {
   const field = make('input', {
     type: 'text',
@@ -31,7 +31,7 @@ export function showPrompt(title: string, value = ''): Promise<string | null> {
   });
   field.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter') return;
-    event.preventDefault(); // Or the key would also press what has the focus next.
+    event.preventDefault(); // Otherwise Enter would also press the control that gets the focus next.
     el('db-modal-confirm').click();
   });
   const answer = ask({ title, body: [field], confirmLabel: 'OK' }, () => field.value);

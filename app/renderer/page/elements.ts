@@ -1,13 +1,13 @@
 type Attributes = Readonly<Record<string, string | number | boolean | null | undefined>>;
 
-/** The element that the page's own markup holds under this id. */
+/** Returns the element with this id, or throws. */
 export function el<Kind extends HTMLElement = HTMLElement>(id: string): Kind {
   const found = document.getElementById(id);
   if (!found) throw new Error(`The page has no #${id}.`);
   return found as Kind;
 }
 
-/** A new element. Texts among the children stay texts; an attribute that is false or absent isn't set. */
+/** Creates an element. String children become text nodes; false or missing attributes are not set. */
 export function make<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   attributes: Attributes = {},
@@ -21,7 +21,7 @@ export function make<Tag extends keyof HTMLElementTagNameMap>(
   return made;
 }
 
-/** An icon that only repeats what the text beside it says. */
+/** A decorative icon, hidden from screen readers. */
 export const icon = (name: string): HTMLElement =>
   make('i', { class: `fa-solid fa-${name}`, 'aria-hidden': 'true' });
 

@@ -5,7 +5,7 @@ import { currentSession } from './session.ts';
 
 declare module './operations.ts' {
   interface PageOperations {
-    /** Makes a user someone to whom cases can be assigned, or takes that back. */
+    /** Adds a user to the investigators to whom cases can be assigned, or removes them. */
     setUserInvestigatorAssociation(
       link: {
         readonly userId: number;
@@ -19,14 +19,14 @@ declare module './operations.ts' {
   }
 }
 
-/** Names the first administrator, from the set-up until cases can be assigned to them. */
+/** Holds the first administrator from set-up until they have been added to the investigators. */
 const FIRST_ADMINISTRATOR_KEY = 'qel_initial_setup_investigator';
 
 export function rememberFirstAdministrator({ initialSetup }: FirstSignIn['session']): void {
   localStorage.setItem(FIRST_ADMINISTRATOR_KEY, JSON.stringify(initialSetup));
 }
 
-/** The first administrator is an investigator too: once, and at their own sign-in. */
+/** Adds the first administrator to the investigators, once, at their own sign-in. */
 export async function associateInitialSetupInvestigator(
   settings: Readonly<Record<string, unknown>>,
   isCurrent: () => boolean,
@@ -49,7 +49,7 @@ function readMarker() {
   try {
     marker = JSON.parse(localStorage.getItem(FIRST_ADMINISTRATOR_KEY) ?? 'null');
   } catch {
-    // A marker that can't be read names nobody.
+    // An unreadable marker counts as absent.
   }
   const { userId, username, displayName } = readRecord(marker);
   return { userId: Number(userId), username: nameOf(username), displayName: readText(displayName) };

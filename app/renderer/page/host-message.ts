@@ -1,6 +1,6 @@
 import { messageOf } from '../../src/shared/errors.ts';
 
-/** What the host said when it refused a request, without the frame that the bridge puts around it. */
+/** The host's error message, without the prefix that the bridge adds. */
 export const hostMessageOf = (error: unknown): string =>
   messageOf(error)
     .replace(/^Error invoking remote method '[^']*': /i, '')

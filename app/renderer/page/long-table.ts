@@ -1,12 +1,12 @@
-/** More rows than any window shows, so that nobody sees the table grow at first. */
+/** More rows than any window shows, so that the first screen is drawn complete. */
 const FIRST_ROWS = 60;
 const ROWS_AHEAD = 60;
 
 const observers = new WeakMap<Element, IntersectionObserver>();
 
 /**
- * Fills a table, or a list, whose rows are all of one height. Only rows that the user has come near to are drawn; a last row stands
- * for the others, as high as they will be.
+ * Fills a table or list whose rows have one height. Rows are drawn as they scroll near; a spacer row stands in for
+ * the rest.
  */
 export function fillTable<Item>(
   body: HTMLElement,

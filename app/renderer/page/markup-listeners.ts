@@ -6,8 +6,8 @@ import { GUARDED_EVENTS, guardControl } from './role-actions.ts';
 import { answerShortcut } from './shortcuts.ts';
 
 /**
- * Turns what happens in the document into what the markup there asks for. Who listens first can keep an event from
- * the others: the roles' guard, then the open dialog, then controls within something that can itself be pressed.
+ * Installs the delegated listeners. Order matters, because an earlier one can stop the event: the role guard, then
+ * the open dialog, then controls nested in a clickable element.
  */
 export function listenToMarkup(): void {
   for (const type of GUARDED_EVENTS) document.addEventListener(type, guardControl, true);
@@ -23,8 +23,8 @@ export function listenToMarkup(): void {
   document.addEventListener('change', (event) => answerTarget('data-qel-change', event));
   document.addEventListener('beforeinput', (event) => answerTarget('data-qel-beforeinput', event));
   document.addEventListener('input', (event) => answerTarget('data-qel-input', event));
-  document.addEventListener('blur', (event) => answerTarget('data-qel-blur', event), true); // It doesn't bubble,
-  document.addEventListener('error', replaceImage, true); // and neither does this.
+  document.addEventListener('blur', (event) => answerTarget('data-qel-blur', event), true); // `blur` doesn't bubble,
+  document.addEventListener('error', replaceImage, true); // and neither does `error`.
 }
 
 function answerTarget<Attribute extends keyof MarkupEvents>(
@@ -42,7 +42,10 @@ function answerNearest<Attribute extends keyof MarkupEvents>(
   if (element) answerMarkup(attribute, element, event);
 }
 
-/** What lies around the control doesn't hear of its click, nor of one that misses the controls of a group. */
+/**
+ * Stops the click from reaching the clickable element around the control, also when it lands between the controls of
+ * a group.
+ */
 function answerInnerControl(event: MouseEvent): void {
   if (!(event.target instanceof Element)) return;
   const control = event.target.closest<HTMLElement>('[data-bridge-action]');
@@ -52,7 +55,7 @@ function answerInnerControl(event: MouseEvent): void {
   answerMarkup('data-bridge-action', control, event);
 }
 
-/** Enter and Space press what only looks like a button. Keys for a field or a button inside it are theirs. */
+/** Enter and Space click an element that acts as a button. Keys pressed in a control nested in it are left alone. */
 function activateByKey(event: KeyboardEvent): void {
   const { key, target } = event;
   if ((key !== 'Enter' && key !== ' ') || !(target instanceof HTMLElement)) return;
@@ -61,7 +64,7 @@ function activateByKey(event: KeyboardEvent): void {
   target.click();
 }
 
-/** An image that can't be shown makes place for what its markup names instead. */
+/** Hides an image that fails to load, and shows its fallback. */
 function replaceImage({ target }: Event): void {
   if (!(target instanceof HTMLImageElement)) return;
   const { qelHideOnError, qelImageFallback } = target.dataset;

@@ -1,7 +1,7 @@
-/** What markup can ask for: each attribute names what is to happen at its event. */
+/** The attributes with which markup names a handler, and the event of each. */
 export interface MarkupEvents {
   'data-qel-action': MouseEvent;
-  /** For controls inside something that is pressable itself: the click goes no further. */
+  /** For controls nested in a clickable element: the click doesn't propagate. */
   'data-bridge-action': MouseEvent;
   'data-qel-mousedown': MouseEvent;
   'data-qel-keydown': KeyboardEvent;
@@ -9,16 +9,19 @@ export interface MarkupEvents {
   /** On a select, a keyboard choice counts on Enter or on leaving the field: see `keyboard-choices.ts`. */
   'data-qel-change': Event;
   'data-qel-input': Event;
-  /** Before something gets into an editor: typed, pasted or dropped. */
+  /** Before typed, pasted or dropped content enters an editor. */
   'data-qel-beforeinput': InputEvent;
 }
 
-/** Gets the element that carries the attribute, and the event. Written as a method so that it may name its element's kind. */
+/**
+ * Receives the element that carries the attribute, and the event. Declared as a method so that a handler may narrow
+ * the element's type.
+ */
 type MarkupAnswer<Happened> = { answer(element: HTMLElement, event: Happened): unknown }['answer'];
 
 const answers = new Map<string, MarkupAnswer<never>>();
 
-/** Gives names in markup their meaning. Each name has one for the life of the page. */
+/** Registers handlers for names in markup. A name can be registered only once. */
 export function onMarkup<Attribute extends keyof MarkupEvents>(
   attribute: Attribute,
   meanings: Readonly<Record<string, MarkupAnswer<MarkupEvents[Attribute]>>>,
@@ -30,11 +33,11 @@ export function onMarkup<Attribute extends keyof MarkupEvents>(
   }
 }
 
-/** Whether anything happens at this name. A control for which nothing does isn't shown. */
+/** Whether the name has a handler. A top bar button without one isn't shown. */
 export const isAnswered = (attribute: keyof MarkupEvents, name: string): boolean =>
   answers.has(`${attribute}=${name}`);
 
-/** Does what the element's attribute asks for. What fails without telling the user leaves its trace in the log. */
+/** Runs the handler that the element's attribute names. An uncaught failure is logged. */
 export async function answerMarkup<Attribute extends keyof MarkupEvents>(
   attribute: Attribute,
   element: HTMLElement,

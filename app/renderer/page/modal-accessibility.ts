@@ -1,13 +1,13 @@
 import { onSessionEnd } from './session.ts';
 
 interface ModalOptions {
-  /** Selects where the user begins. The first control, if left out. */
+  /** Selector of the element to focus first. Defaults to the first control. */
   readonly initialFocus?: string;
-  /** Where they go on afterwards. What had the focus before, if left out. */
+  /** The element to focus after closing. Defaults to the one focused before. */
   readonly returnFocus?: HTMLElement;
   /** The id of the dialog's title. */
   readonly labelledBy?: string;
-  /** Instead of closing the dialog. */
+  /** Called instead of closing the dialog. */
   readonly onEscape?: () => void;
   readonly onClose?: (reason: string) => void;
 }
@@ -19,15 +19,15 @@ interface OpenModal extends ModalOptions {
 
 /** In the order in which they were opened: the last one is on top. */
 let openModals: readonly OpenModal[] = [];
-/** What the dialog on top has taken out of reach. */
+/** The elements made inert behind the top dialog. */
 const isolated = new Set<HTMLElement>();
 
 const TAB_STOPS =
   ':is(:is(button, input, select, textarea):enabled, a[href], summary, [contenteditable="true"], [tabindex]):not([tabindex="-1"])';
 
 /**
- * Dialogs as people need them who use the keyboard or a screen reader: nothing outside can be reached, Tab stays
- * inside, Escape closes the one on top, and the focus goes back to where it came from.
+ * Accessible dialogs: the page behind is inert, Tab stays inside, Escape closes the top one, and the focus returns to
+ * where it was.
  */
 export const qelModalAccessibility = Object.freeze({
   init(): void {
@@ -42,7 +42,7 @@ export const qelModalAccessibility = Object.freeze({
   getActiveModal: (): HTMLElement | null => openModals.at(-1)?.modal ?? null,
 });
 
-/** Shows a dialog, a child of the body, on top of the others. Answers what closes it. */
+/** Shows a dialog, a child of the body, on top of the others. Returns a function that closes it. */
 function openModal(modal: HTMLElement, options: ModalOptions = {}): () => void {
   if (!openModals.some((one) => one.modal === modal)) {
     const { returnFocus = document.activeElement as HTMLElement } = options;
@@ -58,12 +58,12 @@ function openModal(modal: HTMLElement, options: ModalOptions = {}): () => void {
   return () => void closeModal(modal);
 }
 
-/** Answers false for a dialog that isn't open. */
+/** Returns false for a dialog that isn't open. */
 function closeModal(modal: HTMLElement, { reason = 'close', restoreFocus = true } = {}): boolean {
   const closed = openModals.find((one) => one.modal === modal);
   if (!closed) return false;
   openModals = openModals.filter((one) => one !== closed);
-  // A hidden field would keep the focus until the next frame, and take the next shortcut for typing.
+  // A hidden field would keep the focus until the next frame and swallow the next shortcut.
   if (modal.contains(document.activeElement)) (document.activeElement as HTMLElement).blur();
   modal.hidden = true;
   isolateTopModal();
@@ -74,17 +74,17 @@ function closeModal(modal: HTMLElement, { reason = 'close', restoreFocus = true 
   }
   if (restoreFocus) {
     const { returnFocus } = closed;
-    // What was drawn anew meanwhile goes by its id.
+    // If the element was redrawn meanwhile, find it by its id.
     const target = returnFocus.isConnected ? returnFocus : document.getElementById(returnFocus.id);
     target?.focus({ preventScroll: true });
-    // Or it is gone, or can't be pressed now: then the dialog beneath begins anew.
+    // If it is gone or disabled, focus the dialog beneath.
     const top = openModals.at(-1);
     if (top && !top.modal.contains(document.activeElement)) focusFirst(top.modal, top.initialFocus);
   }
   return true;
 }
 
-/** Toasts stay, or a screen reader wouldn't read them out while a dialog is open. */
+/** Toasts are not made inert, so that screen readers still announce them. */
 function isolateTopModal(): void {
   for (const element of isolated) element.inert = false;
   isolated.clear();
@@ -107,7 +107,7 @@ const tabStopsOf = (modal: HTMLElement): readonly HTMLElement[] =>
     (one) => one.checkVisibility({ visibilityProperty: true }) && !one.closest('[inert]'),
   );
 
-/** Hears of every key before the page does. */
+/** Runs in the capture phase, before the page's key listeners. */
 export function keepKeysInModal(event: KeyboardEvent): void {
   const top = openModals.at(-1);
   if (!top) return;
@@ -125,7 +125,7 @@ export function keepKeysInModal(event: KeyboardEvent): void {
   (stops.at(event.shiftKey ? -1 : 0) ?? top.modal).focus();
 }
 
-/** No other listener of the page hears of it either. */
+/** Stops the event for all other listeners. */
 function consume(event: Event): void {
   event.preventDefault();
   event.stopImmediatePropagation();

@@ -47,7 +47,7 @@ export function onCaseSections(
   loaded.on(listener);
 }
 
-/** Counts the cases that were left, so that late answers can tell. */
+/** Incremented whenever a case is left, so that late answers can be dropped. */
 let visit = 0;
 let newestOpening = 0;
 let loadedAt = 0;
@@ -65,16 +65,16 @@ export const qelOpenCase = Object.freeze({
   },
 });
 
-/** Ask what it answers after each wait: whether the same case is still open, in the same session. */
+/** Returns a check to call after each await: whether the same case is still open, in the same session. */
 export function followCase(): () => boolean {
   const thisVisit = visit;
   return () => visit === thisVisit;
 }
 
 /**
- * Opens the case; the shown view stays. Until the new one is there, the page keeps the case that is open, so that
- * nothing is ever typed into one and saved in the other. False: edits couldn't be saved, the case couldn't be opened,
- * or the user has chosen another meanwhile; they know why.
+ * Opens the case without changing the view. The previous case stays open until the new one has loaded, so that no
+ * edit is saved into the wrong case. Returns false if edits couldn't be saved, the case couldn't be opened, or
+ * another was chosen meanwhile.
  */
 export async function setActiveCase(caseId: number): Promise<boolean> {
   try {
@@ -104,7 +104,7 @@ async function openCase(caseId: number): Promise<boolean> {
   return true;
 }
 
-/** Whether the page has just loaded the case, so that nobody needs to ask for it again. */
+/** Whether the case was loaded so recently that a reload can be skipped. */
 export const isCaseFresh = (): boolean =>
   context.state.bundle !== null && performance.now() - loadedAt < 1000;
 
@@ -123,8 +123,8 @@ export async function leaveCase(): Promise<void> {
 }
 
 /**
- * Asks for the open case and the lists of all cases again. Who is overtaken by a newer load waits for that one. Answers
- * null when no case is open, or no longer that one.
+ * Reloads the open case and the case lists. A call superseded by a newer one resolves with that one. Returns null if
+ * no case is open, or another case by now.
  */
 export async function loadActiveCaseBundle(): Promise<CaseBundle | null> {
   const { state } = context;
@@ -170,7 +170,7 @@ export async function storeInCase<Answer extends MutationResult>(
   return answer;
 }
 
-/** Reads again if a change was stored meanwhile: the page never goes back to an older state. */
+/** Repeats the read if a change was stored meanwhile, so that the page never shows an older state. */
 async function readUndisturbed<Read>(read: () => Promise<Read>): Promise<Read> {
   const before = changes;
   const answer = await read();

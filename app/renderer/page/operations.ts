@@ -1,7 +1,7 @@
 import { createEvent } from './event.ts';
 
 /**
- * What a module can be asked to do by name, by modules that it knows nothing of. It declares its operations here,
+ * Operations that modules call by name, without importing each other. A module adds its own by declaration merging,
  * beside the code that provides them.
  */
 // biome-ignore lint/suspicious/noEmptyInterface: modules fill it
@@ -23,7 +23,7 @@ export function provide(operations: Partial<PageOperations>): void {
   }
 }
 
-/** Whether anything happens when it is performed. What would do nothing isn't offered. */
+/** Whether the operation has a provider. Controls for one without are not shown. */
 export const isProvided = (name: Name): boolean => provided.has(name);
 
 /** Runs the operation. Until a module provides it, nothing happens. */
@@ -45,7 +45,7 @@ export function before<Operation extends Name>(
   hooksOf('before', name).on(hook as (...given: unknown[]) => void);
 }
 
-/** Runs the hook each time the operation has returned; what it has promised may still be under way. */
+/** Runs the hook each time the operation has returned. A returned promise may still be pending. */
 export function after<Operation extends Name>(
   name: Operation,
   hook: (answer: Answer<Operation>, ...given: Arguments<Operation>) => void,

@@ -3,7 +3,7 @@ import { onMarkup } from './markup.ts';
 import { perform, provide } from './operations.ts';
 
 declare module './operations.ts' {
-  /** What else is to happen at a switch hooks in `before` or `after` it. */
+  /** Other modules react to a switch with `before` or `after` hooks. */
   interface PageOperations {
     /** Shows a pane of the case workspace: notes, coc, evidence or loss. */
     centerTab(tab: string): void;
@@ -29,7 +29,7 @@ export const qelPanesUi = Object.freeze({
   },
 });
 
-/** A pane that isn't shown can't be reached either. */
+/** A hidden pane is also inert. */
 export function setPaneState(pane: HTMLElement, isActive: boolean, display = 'flex'): void {
   const focused = document.activeElement;
   if (!isActive && focused instanceof HTMLElement && pane.contains(focused)) focused.blur();
@@ -56,7 +56,7 @@ function centerTab(tab: string): void {
     workspace.classList.add('right-collapsed');
     workspace.dataset.autoCollapsed = 'coc';
   } else if (workspace.dataset.autoCollapsed === 'coc') {
-    // What the user has folded away stays so.
+    // A panel that the user collapsed stays collapsed.
     delete workspace.dataset.autoCollapsed;
     workspace.classList.remove('right-collapsed');
   }

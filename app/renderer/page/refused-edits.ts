@@ -47,7 +47,7 @@ export async function saveOrOfferToDiscard<Draft>(
   onDiscarded = () => {},
 ): Promise<boolean> {
   if (await autosave.flush()) return true;
-  if (autosave.waiting().length) void offer(); // Not awaited: a workstation that locks can't wait for an answer.
+  if (autosave.waiting().length) void offer(); // Not awaited: a workstation lock can't wait for the user's reply.
   return false;
 
   async function offer(): Promise<void> {

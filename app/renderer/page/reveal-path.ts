@@ -32,7 +32,7 @@ async function revealPathWithFeedback(
   }
 }
 
-/** Asks whether to show a file that was just written. Answers whether there was something to ask. */
+/** Asks whether to show a file that was just written. Returns whether the prompt was shown. */
 function offerRevealPromptForPath(path: string, message: string): boolean {
   if (!path.trim() || isUnsupportedRevealPromptPath(path)) return false;
   void confirmAsync(message).then((isWanted) => {

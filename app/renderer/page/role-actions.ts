@@ -12,8 +12,8 @@ const LABELS: Readonly<Record<Role, string>> = {
 };
 
 /**
- * Offers each control only to the roles from which the host takes what it asks for. Markup names the lowest one in
- * `data-qel-min-role`; the host still judges every request by itself.
+ * Hides or disables controls that the user's role may not use. Markup names the minimum role in `data-qel-min-role`;
+ * the host checks every request regardless.
  */
 export const qelRoleActions = Object.freeze({
   init(): void {
@@ -24,7 +24,7 @@ export const qelRoleActions = Object.freeze({
   },
   can,
   message,
-  /** Answers whether the role suffices, and tells the user if it doesn't. `action`: "add files". */
+  /** Returns whether the role suffices, and tells the user if it doesn't. `action`: "add files". */
   require(minimum: Role, action?: string): boolean {
     if (can(minimum)) return true;
     showToast(message(action), 'warning');
@@ -46,7 +46,7 @@ function message(action = 'perform this action'): string {
 
 const GATED = '[data-qel-min-role]';
 
-/** Nobody may use a control whose lowest role is no role. */
+/** An unknown minimum role denies everyone. */
 function mayUse({ dataset }: HTMLElement): boolean {
   const minimum = readRole(dataset.qelMinRole ?? '');
   return minimum !== undefined && can(minimum);
@@ -60,7 +60,7 @@ function refresh(root: Element = document.documentElement): void {
   }
 }
 
-/** What a module draws is gated before it is seen for the first time. */
+/** Gates newly added elements before they are painted. */
 function gateWhatAppears(): void {
   const observer = new MutationObserver((changes) => {
     for (const { type, target, addedNodes } of changes) {
@@ -88,7 +88,7 @@ export const GUARDED_EVENTS = [
   'dragstart',
 ] as const;
 
-/** Refuses what the user does with a control that their role may only look at. */
+/** Blocks input on a control that is read-only for the user's role. */
 export function guardControl(event: Event): void {
   const control = event.target instanceof Element && event.target.closest<HTMLElement>(GATED);
   if (!control || mayUse(control) || isReading(control, event)) return;
@@ -100,7 +100,7 @@ export function guardControl(event: Event): void {
 
 const isPress = ({ type }: Event): boolean => type === 'mousedown' || type === 'pointerdown';
 
-/** To move on, to select and to copy, no role is needed. */
+/** Navigating, selecting and copying need no role. */
 function isReading(control: HTMLElement, event: Event): boolean {
   if (event instanceof KeyboardEvent) {
     const isCopying = (event.ctrlKey || event.metaKey) && /^[ac]$/i.test(event.key) && isField(control);

@@ -1,6 +1,6 @@
 type Attributes = readonly (readonly [name: string, value: string | null])[];
 
-/** What the attributes of withheld controls were before. */
+/** The original attributes of gated controls, to restore them later. */
 const ownAttributes = new WeakMap<HTMLElement, Attributes>();
 
 /** Shows a value and opens its editor when it is pressed. */
@@ -13,7 +13,7 @@ export const isTextField = (control: HTMLElement): boolean =>
     'select, [data-qel-role-value], [type="checkbox"], [type="radio"], [type="range"], [type="color"]',
   );
 
-/** A control that may not be used goes, unless it also shows something: that can still be read. */
+/** Hides a control that the role may not use, or makes it read-only if it also shows a value. */
 export function offerControl(control: HTMLElement, isAllowed: boolean): void {
   const { classList, dataset } = control;
   classList.toggle('qel-role-readonly', !isAllowed && isField(control));

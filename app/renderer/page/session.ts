@@ -3,9 +3,9 @@ import type { Role } from '../../src/shared/channels/define.ts';
 import { readRole } from '../../src/shared/session.ts';
 import { createEvent } from './event.ts';
 
-/** From the host's answer to a sign-in until its end. The page keeps the session here and nowhere else. */
+/** Set from sign-in until the session ends. The page keeps the session nowhere else. */
 let held: SignedIn | null = null;
-/** The sign-in screens ask for nothing more, so the workspace may open. */
+/** True once the sign-in screens are done and the workspace may open. */
 let isPublished = false;
 let lastUser = '';
 
@@ -13,7 +13,7 @@ const started = createEvent<[session: PublicSession]>();
 const ended = createEvent();
 const otherUser = createEvent();
 
-/** Who works at this page now; null until the sign-in screens have let them through. */
+/** The signed-in user; null until the sign-in screens are done. */
 export const currentSession = (): PublicSession | null => (isPublished && held ? held.session : null);
 export const currentRole = (): Role | undefined => readRole(currentSession()?.role ?? '');
 /** The acting user's name, as records and the page show it. */
@@ -23,9 +23,9 @@ export const sessionToken = (): string => held?.token ?? '';
 
 /** Runs after each sign-in, before the workspace opens. */
 export const onSessionStart = started.on;
-/** Here a module forgets what belongs to the session that has just ended. The page stays. */
+/** Runs when a session ends without a page reload. Modules clear their session state here. */
 export const onSessionEnd = ended.on;
-/** And here what outlasts a locked workstation, but is nobody else's business. */
+/** Runs when a different user signs in. Modules clear drafts that survive a workstation lock here. */
 export const onOtherUser = otherUser.on;
 
 /** Keeps a session whose user may still have to choose a password or to save recovery codes. */

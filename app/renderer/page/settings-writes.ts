@@ -30,7 +30,7 @@ const ADMIN_REQUIRED = {
   code: 'ADMIN_REQUIRED',
 } as const;
 
-/** The bridge with one way to write a setting: to the user's own preferences, or to those that all share. */
+/** Wraps the bridge so that a setting is written to the user's preferences or to the shared settings, by its key. */
 export function withSettingsWrites(api: QelApi, tell: typeof showToast): QelApi {
   return {
     ...api,

@@ -4,15 +4,15 @@ import { qelModalAccessibility } from './modal-accessibility.ts';
 
 export interface DbModal {
   readonly title: string;
-  /** A text stands as one paragraph; its line breaks stay. */
+  /** A string is shown as one paragraph with its line breaks. */
   readonly body?: string | readonly HTMLElement[];
   readonly tone?: keyof typeof ICONS;
   readonly confirmLabel: string;
-  /** The dialog stays until this hides it or shows the next one. Until it is done, no other press counts. */
+  /** Must hide the dialog or show the next one. Further presses are ignored while it runs. */
   readonly onConfirm: () => unknown;
-  /** Runs once, when this dialog goes: however it is hidden, and also when another one takes its place. */
+  /** Runs once when the dialog is hidden or replaced by another. */
   readonly onHidden?: () => void;
-  /** Whether Cancel, Escape and a press beside the dialog hide it. */
+  /** Whether Cancel, Escape and a click on the backdrop hide it. */
   readonly dismissible?: boolean;
   readonly showCancel?: boolean;
   readonly restoreFocus?: boolean;
@@ -24,10 +24,10 @@ const ICONS = { accent: [], warning: ['triangle-exclamation'], danger: ['circle-
 let shown: DbModal | null = null;
 const hidden = createEvent<[reason: string]>();
 
-/** Runs when the page's shared dialog has gone. Every reason but `confirmed` is a dismissal. */
+/** Runs when the shared dialog is hidden. Every reason but `confirmed` is a dismissal. */
 export const onDbModalHidden = hidden.on;
 
-/** The one dialog for questions, notices and small editors. It takes the place of the one that is shown. */
+/** Shows the shared dialog for questions, notices and small editors, replacing the one on screen. */
 export function showDbModal(dialog: DbModal): void {
   const replaced = shown;
   shown = dialog;
@@ -62,7 +62,7 @@ function addOverlay(): HTMLElement {
   overlay.addEventListener('mousedown', (event) => {
     // The second half of a double click lands here when the first one has opened the dialog.
     if (event.target !== overlay || event.detail > 1) return;
-    event.preventDefault(); // Or the press would take away the focus that now returns.
+    event.preventDefault(); // Otherwise the click would take the focus from the element that it returns to.
     dismiss();
   });
   document.body.append(overlay);
@@ -74,7 +74,7 @@ function boxOf(dialog: DbModal): HTMLElement {
   const canCancel = dismissible && showCancel;
   const cancel = make('button', { type: 'button', class: 'btn btn-ghost', hidden: !canCancel }, 'Cancel');
   cancel.addEventListener('click', () => hideDbModal());
-  // Red is for what can't be undone, and not for reading about a failure.
+  // The red button is for irreversible actions, not for acknowledging a failure.
   const look = tone === 'danger' && canCancel ? 'btn-danger' : 'btn-primary';
   const confirm = make(
     'button',
@@ -101,7 +101,7 @@ function boxOf(dialog: DbModal): HTMLElement {
   );
 }
 
-/** Presses count again when what the first one began is done. */
+/** Ignores further presses until the work has finished. */
 export async function runOnce(button: HTMLElement, work: () => unknown): Promise<void> {
   if (button.ariaBusy) return;
   button.ariaBusy = 'true';

@@ -43,14 +43,14 @@ export const qelShortcutsUi = Object.freeze({
   },
 });
 
-/** Hears of every key that the page doesn't need for something else. */
+/** Handles the keys that no other listener has consumed. */
 export function answerShortcut(event: KeyboardEvent): void {
   const { key, ctrlKey, metaKey } = event;
   if (!currentSession()) return;
   const isCommand = ctrlKey || metaKey;
   const shortcut = SHORTCUTS.find(({ keys }) => keys.toLowerCase() === (isCommand ? `ctrl+${key}` : key));
   if (!shortcut) return;
-  if (isCommand) event.preventDefault(); // In a field too: the browser would load the page anew.
+  if (isCommand) event.preventDefault(); // Also inside a field, where the browser would reload the page.
   // The search opens from everywhere, also while the user types, and closes itself the same way.
   if (shortcut !== QUICK_SEARCH && (isTyping(event) || context.modals.getActiveModal())) return;
   shortcut.press();

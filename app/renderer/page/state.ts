@@ -15,7 +15,7 @@ export interface PageState {
   /** The first of the overdue tasks of all cases. */
   overdue: readonly object[];
   overdueCount: number;
-  /** The case that is open, also before the page has loaded it. What is to be saved belongs to `bundle.case.id`. */
+  /** The open case's id, set before the case has loaded. Saves must use `bundle.case.id` instead. */
   activeCaseId: number | null;
   /** The open case as the page shows it; its id is always the active one. */
   bundle: CaseBundle | null;

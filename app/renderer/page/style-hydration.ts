@@ -1,7 +1,7 @@
-/** Carries an element's style in markup that was written as text: the page's policy allows no style attributes there. */
+/** Carries an element's style in HTML text, where the content security policy forbids style attributes. */
 const STYLE = 'data-qel-style';
 
-/** Gives the styles to their elements, now and whenever such markup comes into the page. */
+/** Applies those styles, now and whenever such markup is added. */
 export function startStyleHydration(): void {
   hydrateStyles(document.documentElement);
   const observer = new MutationObserver((changes) => {

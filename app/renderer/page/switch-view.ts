@@ -6,18 +6,18 @@ import { type TopbarButton, VIEW_NAMES, VIEWS, type ViewName } from './view-tabl
 import { enterView, leaveView } from './view-work.ts';
 
 let currentView: ViewName | null = null;
-/** Counts the switches, so that late work can tell whether it still serves the newest one. */
+/** Incremented at each switch, so that late work can tell that it was superseded. */
 let newestSwitch = 0;
 
 const switching = createEvent<[next: ViewName, previous: ViewName | null]>();
 const switched = createEvent<[view: ViewName]>();
 
 export const getCurrentView = (): ViewName | null => currentView;
-/** Runs before the shown view goes, also when it is to be shown again. */
+/** Runs before the current view is left, also when the same view is entered again. */
 export const beforeSwitchView = switching.on;
 export const afterSwitchView = switched.on;
 
-/** Shows the view and answers true, or answers false and leaves everything as it is. */
+/** Shows the view and returns true, or returns false and leaves everything as it is. */
 export function switchView(wanted: string): boolean {
   const name = VIEW_NAMES.find((one) => one === wanted);
   if (!name) return false;
@@ -46,11 +46,11 @@ export async function redrawView(): Promise<void> {
   if (currentView) await fillView(currentView, currentView);
 }
 
-/** Answers whether the user still waits for it when it is done. A view that fails leaves the others in order. */
+/** Loads and draws the view. Returns whether it is still the current one. A failure affects no other view. */
 async function fillView(name: ViewName, previous: ViewName | null): Promise<boolean> {
   const thisSwitch = newestSwitch;
   const isCurrent = () => newestSwitch === thisSwitch;
-  await null; // The caller's own steps come first; then the view is filled before the next frame, if it has its data.
+  await null; // Yield one microtask: the caller finishes first, and the view is still filled before the next frame.
   try {
     await enterView(name, { previous, isCurrent });
   } catch (error) {
@@ -78,7 +78,7 @@ function show(name: ViewName): void {
   nameView(name);
 }
 
-/** Writes the view's name wherever the page says where the user is. */
+/** Updates the view's title wherever the page shows it. */
 export function nameView(name: ViewName, title = VIEWS[name].title, label = VIEWS[name].label): void {
   el('topbar-title').textContent = title;
   el('page-label').textContent = `View: ${label ?? title}`;
@@ -86,7 +86,7 @@ export function nameView(name: ViewName, title = VIEWS[name].title, label = VIEW
   document.title = `${title} | ${qelMeta.shortName}`;
 }
 
-/** Marks the one item of the sidebar that stands for what is shown. */
+/** Marks the active item of the sidebar. */
 export function markNavItem(id: string): void {
   for (const item of document.querySelectorAll<HTMLElement>('.nav-item')) {
     const isShown = item.id === id;
@@ -96,7 +96,7 @@ export function markNavItem(id: string): void {
   requestAnimationFrame(moveHighlight);
 }
 
-/** The highlight slides from item to item of the list; the items below it have a ground of their own. */
+/** The highlight slides between the items of the main list; the footer's items have their own background. */
 export function moveHighlight(): void {
   const list = document.querySelector<HTMLElement>('.sidebar-nav');
   const item = list?.querySelector<HTMLElement>('.nav-item.active');

@@ -13,7 +13,7 @@ const SAVED_SHOWS_MS = 2000;
 let context: Pick<PageContext, 'api' | 'showToast'>;
 let hideTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** What the user has done to the tags: true for those that they have added, false for those that are to go. */
+/** Pending tag changes: true for added, false for removed. */
 type Changes = ReadonlyMap<string, boolean>;
 
 const autosave = createAutosave<Changes>({
@@ -22,7 +22,7 @@ const autosave = createAutosave<Changes>({
     const tags = withChanges((await storedCase(caseId)).tags, changes); // Others may have added some.
     await storeInCase(caseId, context.api.caseTagsSet(caseId, tags), withCase({ tags }));
     if (caseId === shownCase()) showRefSaved();
-    loadActiveCaseBundle().catch(redrawCase); // The host has put repeated tags together.
+    loadActiveCaseBundle().catch(redrawCase); // The host has merged duplicate tags.
   },
   onFailed: (error) => context.showToast(formatActionError('Saving tags', error), 'error'),
 });
@@ -41,16 +41,16 @@ export const qelTagChipsUi = Object.freeze({
     onMarkup('data-qel-keydown', { 'tag-input': handleTagKey });
     onMarkup('data-qel-blur', { 'add-tag': takeTag });
   },
-  /** Shows the case's tags, or what the user has made of them and the host not yet stored. */
+  /** Shows the case's tags with the user's pending changes. */
   draw(caseId: number, tags: readonly string[]): void {
     el('tags-field').dataset.caseId = String(caseId);
     const wanted = withChanges(tags, autosave.draftOf(caseId) ?? new Map());
     const shown = tagChips().map(({ textContent }) => textContent);
-    if (JSON.stringify(shown) === JSON.stringify(wanted)) return; // Or the user would lose their place among them.
+    if (JSON.stringify(shown) === JSON.stringify(wanted)) return; // A needless redraw would lose the focus.
     for (const chip of tagChips()) chip.remove();
     for (const tag of wanted) addTag(tag);
   },
-  /** Sends at once what still waits for a pause; answers whether everything is stored. */
+  /** Saves pending changes now; returns whether everything is stored. */
   flush: () => saveOrOfferToDiscard(autosave, 'tags'),
 });
 
@@ -76,7 +76,7 @@ function addTag(label: string): void {
   el('tag-input').before(make('span', { class: 'tag-chip' }, label, remove));
 }
 
-/** Says for a moment that the host has stored the case's tags or references. */
+/** Briefly confirms that the case's tags or references were saved. */
 export function showRefSaved(): void {
   const sign = el('refs-saved');
   sign.hidden = false;

@@ -32,7 +32,7 @@ export const qelThemeUi = Object.freeze({
   },
 });
 
-/** The sheets draw everything from the root's theme. */
+/** The style sheets take all colours from the root element's theme. */
 export function setTheme(mode: string): void {
   const isDark = mode === 'dark';
   document.documentElement.dataset.theme = mode;
@@ -50,7 +50,7 @@ function showCompactCases(isCompact: boolean): void {
   el('allcases-table').classList.toggle('compact', isCompact);
 }
 
-/** What the user chose holds for this page even if the host can't keep it. */
+/** The choice applies to this page even if the host fails to store it. */
 async function keepPreference(key: 'theme' | 'compact_cases', value: string | boolean): Promise<void> {
   const { api, state } = context;
   if (state.settings[key] === value) return;

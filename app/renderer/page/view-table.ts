@@ -30,21 +30,21 @@ export interface TopbarButton {
   readonly action?: string;
   readonly view?: ViewName;
   readonly look?: 'primary' | 'ghost';
-  /** What the button asks of the host; only roles that may do so see it. */
+  /** The channel that the button calls; only roles allowed to call it see the button. */
   readonly channel?: ChannelTable[string];
   readonly title?: string;
 }
 
 export interface View {
   readonly title: string;
-  /** Where the page label says it in other words than the title. */
+  /** The page label, where it differs from the title. */
   readonly label?: string;
   readonly navItem: string;
-  /** The lowest role that sees the view, and what a lower one is told that it can't do. */
+  /** The minimum role for the view, and the action named in the refusal. */
   readonly gate?: { readonly minimum: Role; readonly action: string };
   /** The top bar names the open case beside the title. */
   readonly showsCaseNumber?: true;
-  /** What a view says while it waits for its data. */
+  /** The text shown while the view loads. */
   readonly loading?: string;
   readonly buttons: readonly TopbarButton[];
 }

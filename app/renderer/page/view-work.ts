@@ -4,16 +4,16 @@ import { VIEWS, type ViewName } from './view-table.ts';
 
 export interface ViewEntry {
   readonly previous: ViewName | null;
-  /** Whether the user still waits for this entry. After every wait ask it before drawing. */
+  /** Whether this is still the current view entry. Check it after every await, before drawing. */
   readonly isCurrent: () => boolean;
 }
 
-/** What a view does when it comes and goes. */
+/** A view's enter and leave hooks. */
 export interface ViewWork {
   /** Without an open case the user is sent to choose one; with one, its bundle is fresh when `enter` runs. */
   readonly needsCase?: true;
   enter?(entry: ViewEntry): void | Promise<void>;
-  /** Lets go of what only the shown view needs: map renderers, players, pending loads. */
+  /** Releases what only the shown view needs: map renderers, players, pending loads. */
   leave?(): void;
 }
 
@@ -21,20 +21,20 @@ declare module './operations.ts' {
   interface PageOperations {
     /** False after telling the user to choose a case first. */
     ensureActiveCaseOrRedirect(): boolean;
-    /** Puts the open case as the host knows it now into the page's state. */
+    /** Reloads the open case into the page's state. */
     loadActiveCaseBundle(): Promise<unknown>;
   }
 }
 
 const works = new Map<ViewName, ViewWork>();
 
-/** Brings a view to life. Without its work, a view shows what its fragment says. */
+/** Registers a view's hooks. A view without any shows its fragment as it is. */
 export function provideView(name: ViewName, work: ViewWork): void {
   if (works.has(name)) throw new Error(`Two modules provide the view ${name}.`);
   works.set(name, work);
 }
 
-/** What fails to let go doesn't hold the user. */
+/** A failing `leave` hook doesn't block the switch. */
 export function leaveView(name: ViewName): void {
   try {
     works.get(name)?.leave?.();
@@ -43,7 +43,7 @@ export function leaveView(name: ViewName): void {
   }
 }
 
-/** Loads and draws the view, behind a cover that says so where that may take a while. */
+/** Loads and draws the view, behind a loading cover if it has a loading text. */
 export async function enterView(name: ViewName, entry: ViewEntry): Promise<void> {
   const work = works.get(name);
   if (!work?.enter) return;
@@ -62,7 +62,7 @@ export async function enterView(name: ViewName, entry: ViewEntry): Promise<void>
 
 const newestCover = new Map<ViewName, symbol>();
 
-/** Nothing of an earlier case shows through while the view loads. Only the newest entry takes the cover away. */
+/** The cover hides the previous case's data while the view loads. Only the newest entry removes it. */
 function coverWhileLoading(name: ViewName): () => void {
   const { loading } = VIEWS[name];
   if (!loading) return () => {};

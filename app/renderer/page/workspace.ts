@@ -9,10 +9,13 @@ import { redrawView } from './switch-view.ts';
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 const stateLoaded = createEvent();
 
-/** Runs whenever the host has filled the page's state anew. Who shows some of it outside the views redraws it here. */
+/** Runs whenever the page's state has been reloaded from the host. Redraw anything outside the views here. */
 export const onStateLoaded = stateLoaded.on;
 
-/** Opens the workspace for the signed-in user. What a newer start or a session's end overtakes changes nothing. */
+/**
+ * Opens the workspace for the signed-in user. A run superseded by a newer one, or by the session's end, changes
+ * nothing.
+ */
 export async function bootstrap({
   isCurrent,
 }: {
@@ -84,7 +87,7 @@ export function adoptSettings(stored: PageState['settings']): void {
 
 type Lists = Pick<PageState, 'cases' | 'archivedCount' | 'overdue' | 'overdueCount'>;
 
-/** What the page shows of all cases. A list that can't be had stays as it is. */
+/** Reads the case lists. A list that fails to load keeps its current value. */
 export async function readLists(): Promise<Partial<Lists>> {
   const { api } = context;
   const requests: { readonly [List in keyof Lists]: Promise<Lists[List]> } = {

@@ -14,12 +14,12 @@ interface CaseDatabase {
   readonly packageVersions: PackageVersionIntegrity;
 }
 
-/** Makes an open connection ready for the repositories: its file has the present shape and its guards stand. */
+/** Prepares an open connection for the repositories: migrates the schema and installs the integrity triggers. */
 export function prepareCaseDatabase(db: Database): CaseDatabase {
   db.function('qel_unicode_includes', { deterministic: true }, (haystack, needle) =>
     Number(searchForm(haystack).includes(searchForm(needle))),
   );
-  // Before the migration: its writes fire triggers that ask for the authorisation.
+  // Before the migration, whose writes fire triggers that call `qel_purge_authorized`.
   const purge = createPurgeAuthorization(db);
   prepareConnection(db);
   migrateDatabase(db);
@@ -32,7 +32,7 @@ export function prepareCaseDatabase(db: Database): CaseDatabase {
   return { unit: createCaseUnit(db, prepareStatements(db), purge), packageVersions };
 }
 
-/** Letters compare equal however they are composed and in whatever case. */
+/** Ignores letter case and Unicode composition. */
 const searchForm = (value: unknown): string =>
   String(value ?? '')
     .normalize('NFC')

@@ -216,7 +216,7 @@ describe('the database refuses', () => {
       for (const attempt of attempts) {
         const refusal = { message: `QEL integrity rule: ${rule}` };
         assert.throws(() => db.exec(attempt), refusal, attempt);
-        // A purge in another session opens nothing here.
+        // A purge on another connection authorises nothing on this one.
         other.purge.run(() => assert.throws(() => db.exec(attempt), refusal, attempt));
         assert.throws(() => foreign.exec(attempt), /^SqliteError: QEL integrity rule: /, attempt);
       }

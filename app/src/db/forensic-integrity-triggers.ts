@@ -25,8 +25,8 @@ const refusal = (
 const OUTSIDE_PURGE = 'qel_purge_authorized() <> 1';
 
 /**
- * Refuse to change a row whose OLD and NEW values meet the condition. `INSERT OR REPLACE` changes one without an update,
- * so the second trigger looks for the row that stands in its way.
+ * Refuses to change a row whose OLD and NEW values meet the condition. `INSERT OR REPLACE` bypasses update triggers,
+ * so a second trigger checks the row that would be replaced.
  */
 const changeTriggers = (
   name: string,
@@ -64,8 +64,8 @@ const isTaken = (table: string, unique: readonly string[]): string =>
   `EXISTS (SELECT 1 FROM ${table} WHERE ${unique.map((column) => `${column} = NEW.${column}`).join(' AND ')})`;
 
 /**
- * Only a purge takes a row away. `OR REPLACE` does it unseen on a connection without recursive triggers, so nobody may
- * put a row in another's place either.
+ * Only a purge may delete a row. `OR REPLACE` deletes without firing the trigger when recursive triggers are off, so
+ * replacing is refused too.
  */
 const appendOnlyDeleteTriggers = (
   name: string,
@@ -214,7 +214,7 @@ export const FORENSIC_TRIGGER_DEFINITIONS: readonly TriggerDefinition[] = Object
     'evidence_custody_events',
     KEPT_CUSTODY,
   ),
-  // The foreign key says the same, but a connection can turn it off: the events would then tell of another item.
+  // Repeats the foreign key, which a connection can turn off; the events could then attach to another item.
   refusal(
     'qel_custody_events_keep_their_evidence',
     'DELETE ON evidence',
@@ -344,7 +344,7 @@ export const FORENSIC_TRIGGER_DEFINITIONS: readonly TriggerDefinition[] = Object
 ]);
 
 export interface TriggerInstallation {
-  /** Whether the set was built anew. */
+  /** Whether the set was built again. */
   readonly installed: boolean;
   readonly version: string;
   readonly triggerCount: number;
@@ -352,7 +352,7 @@ export interface TriggerInstallation {
   readonly repairedMissingTriggers?: readonly string[];
 }
 
-/** Builds the whole set anew when the stored version is another one or a trigger is missing. */
+/** Builds the whole set again when the stored version is another one or a trigger is missing. */
 export function installForensicIntegrityTriggers(db: Database): TriggerInstallation {
   const state = {
     version: FORENSIC_TRIGGER_SCHEMA_VERSION,
@@ -368,7 +368,7 @@ export function installForensicIntegrityTriggers(db: Database): TriggerInstallat
     ).run(FORENSIC_TRIGGER_META_KEY, FORENSIC_TRIGGER_SCHEMA_VERSION);
     return { installed: true, ...state, repairedMissingTriggers: missing };
   };
-  // Looked at without the write lock first: most opens find nothing to do and need not wait for a writer.
+  // Checked without the write lock first: most opens have nothing to do and needn't wait for a writer.
   if (isCurrentVersion(db) && !missingTriggers(db).length) return { installed: false, ...state };
   return db.transaction(install).immediate();
 }

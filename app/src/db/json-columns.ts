@@ -9,5 +9,5 @@ export function readJsonValue(text: string | null): unknown {
   }
 }
 
-/** A column that holds a JSON list. Nothing, text that is no JSON, and any other value read as an empty list. */
+/** Reads a JSON list column. Returns an empty list for null, invalid JSON or any other value. */
 export const readJsonList = (text: string | null): readonly unknown[] => readList(readJsonValue(text));

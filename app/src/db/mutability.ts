@@ -14,9 +14,9 @@ export interface OwnerRow {
   readonly case_id: number;
 }
 
-/** Which records may change. Each check answers what it has read, and throws for a record that doesn't exist. */
+/** Which records may change. Each check returns what it has read, and throws for a record that doesn't exist. */
 export interface MutabilityRules {
-  /** Only that the case exists and that its flag and its status agree on whether it is archived. */
+  /** Checks only that the case exists and that its archive flag and status agree. */
   assertCaseArchiveStateConsistent(caseId: number): CaseLifecycleRow;
   assertCaseMutable(caseId: number, options?: CaseMutability): CaseLifecycleRow;
   assertEvidenceMutable(evidenceId: number): OwnerRow;
@@ -55,7 +55,7 @@ export function createMutabilityRules(db: Database, statements: Statements): Mut
     return found;
   }
 
-  /** The check of a record by its id, once its case is known. */
+  /** Builds the check for a kind of record that belongs to a case. */
   function ownedBy(tables: string, name: string) {
     const owner = db.prepare<[id: number], OwnerRow>(`SELECT case_id FROM ${tables}`);
     return (id: number): OwnerRow => {

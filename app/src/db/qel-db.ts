@@ -29,7 +29,7 @@ import { createTasks } from './workstream/tasks.ts';
 
 const log = logFor('db');
 
-/** A repository joins the open database with its line here; its operations keep their own names. */
+/** Add a repository with one line here. Its operations become members of `QelDb` under their own names. */
 export const createRepositories = (unit: CaseUnit) => {
   const caseNumbers = createCaseNumbers(unit);
   const settings = createSettings(unit, caseNumbers);
@@ -103,7 +103,7 @@ export function openQelDb({ dbPath, openDatabase = openSqliteDatabase }: OpenQel
     log.info('SQLite database initialized.', { dbPath });
     return qelDb;
   } catch (error) {
-    db.close(); // An open file could be neither moved aside nor restored.
+    db.close(); // On Windows an open file can be neither quarantined nor restored.
     throw error;
   }
 }

@@ -1,7 +1,7 @@
 import Database from 'better-sqlite3-multiple-ciphers';
 import { codeOf, QelError } from '../shared/errors.ts';
 
-/** Whether this build of the engine can encrypt: one that can't ignores the question for its cipher. */
+/** Whether this SQLite build can encrypt. One that can't returns nothing for `PRAGMA cipher`. */
 export const supportsEncryption = answersForCipher();
 
 export const driverName = supportsEncryption ? 'sqlite-encrypting' : 'sqlite-plain';
@@ -18,9 +18,9 @@ function answersForCipher(): boolean {
 export interface OpenOptions {
   readonly readonly?: boolean;
   readonly fileMustExist?: boolean;
-  /** The passphrase. An empty text is one, too. */
+  /** The passphrase. An empty string counts as a key. */
   readonly key?: string | null | undefined;
-  /** False leaves a file that was opened without a key unread. */
+  /** When false, a file opened without a key is not read to validate it. */
   readonly validate?: boolean;
 }
 
@@ -48,8 +48,8 @@ export function applyDatabaseKey(db: Database.Database, passphrase: string): Dat
 }
 
 /**
- * Encrypts the file anew, or with an empty passphrase decrypts it. The caller has moved the journal
- * mode to DELETE before, since the engine can't do it beside a write-ahead log.
+ * Re-encrypts the file, or decrypts it with an empty passphrase. The journal mode must be DELETE: rekeying fails in
+ * WAL mode.
  */
 export function rekeySqliteDatabase(db: Database.Database, passphrase = ''): Database.Database {
   requireEncryption();
@@ -68,7 +68,7 @@ export function validateDatabaseOpen(db: Database.Database): Database.Database {
  * `INSERT OR REPLACE` would pass the guards that forbid to delete a record.
  */
 export function prepareConnection(db: Database.Database): void {
-  db.pragma(`busy_timeout = ${LONGEST_WAIT_MS}`); // Another session may be writing, already now.
+  db.pragma(`busy_timeout = ${LONGEST_WAIT_MS}`); // First, because another session may already be writing.
   useWriteAheadLog(db);
   db.pragma('synchronous = NORMAL');
   db.pragma('temp_store = MEMORY');
@@ -80,7 +80,7 @@ export function prepareConnection(db: Database.Database): void {
 
 const LONGEST_WAIT_MS = 10_000;
 
-/** The engine doesn't wait by itself when several sessions move a file to the write-ahead log at one moment. */
+/** Retries, because SQLite's busy timeout doesn't cover several sessions switching to WAL at once. */
 function useWriteAheadLog(db: Database.Database): void {
   const deadline = performance.now() + LONGEST_WAIT_MS;
   for (;;) {
@@ -94,7 +94,7 @@ function useWriteAheadLog(db: Database.Database): void {
   }
 }
 
-/** SQL text ends at a zero byte, and the error for the rest of it would show the passphrase. */
+/** SQL text ends at a zero byte, and the resulting syntax error would show the passphrase. */
 export function escapePragmaString(value: string): string {
   if (value.includes('\0')) throw new Error('A database passphrase must not contain a zero character.');
   return `'${value.replaceAll("'", "''")}'`;

@@ -31,7 +31,7 @@ export function createConsistentSqliteSnapshot(db: Database, destination: string
     try {
       removeDatabase(filePath);
     } catch {
-      // What stands in the way is told by the first error.
+      // The first error is the one to report.
     }
     throw new QelError(
       'QEL_SQLITE_SNAPSHOT_FAILED',

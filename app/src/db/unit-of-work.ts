@@ -25,13 +25,13 @@ export interface Unchanged<Result> {
 
 export interface ChangeOptions extends CaseMutability {
   readonly category: AuditCategory;
-  /** `Audit` without one. */
+  /** Defaults to `Audit`. */
   readonly level?: AuditLevel | undefined;
 }
 
 /**
- * Run synchronous work as one: a throw undoes all of it. Inside another unit it becomes a part of that
- * one, which alone decides when the write lock is taken.
+ * Each runs synchronous work in one transaction; a throw rolls it back. A nested call joins the outer transaction,
+ * which decides when the write lock is taken.
  */
 export interface Transactions {
   /** Takes the write lock at the first write. */
@@ -39,8 +39,8 @@ export interface Transactions {
   /** Takes the write lock at once, so that what the work reads stays true until it writes. */
   runImmediateTransaction<Result>(work: () => Result): Result;
   /**
-   * For the registration of a file, which everyone relies on once it is reported: a power cut can't undo it any more.
-   * Other changes may lose their last moments. It can't be a part of another unit.
+   * Commits with a full sync, so that a power cut can't undo the registration of a file. Other transactions may lose
+   * their last commits. It can't be nested.
    */
   runDurableTransaction<Result>(work: () => Result): Result;
   /** May delete what the integrity triggers otherwise keep. */
@@ -53,8 +53,8 @@ export interface CaseUnit extends Transactions, MutabilityRules, AuditLog {
   readonly db: Database;
   readonly statements: Statements;
   /**
-   * Runs one change of a case in one transaction: refuses a case that may not change, does the work,
-   * moves the case's time of change and writes the audit row. A throw leaves nothing behind.
+   * Runs one change of a case in one transaction: refuses a read-only case, does the work, updates the case's
+   * `updated_at` and writes the audit row. A throw rolls everything back.
    */
   changeCase<Result>(
     caseId: number,
@@ -94,7 +94,7 @@ export function createCaseUnit(db: Database, statements: Statements, purge: Purg
 }
 
 function createTransactions(db: Database, purge: PurgeAuthorization): Transactions {
-  // One wrapper for all work: making one takes longer than a small change.
+  // One reusable wrapper: creating one takes longer than a small change.
   const run = db.transaction((work: () => unknown) => work());
   const runTransaction = run.deferred as Transactions['runTransaction'];
   return {

@@ -9,8 +9,8 @@ import type { SettingsResolver } from './workspace/settings-resolver.ts';
 import type { createWorkspaceBootstrap } from './workspace/workspace-bootstrap.ts';
 
 /**
- * What the host offers its request handlers, a group for each job. A register function names the groups that it
- * uses: `({ attach, caseDb }: Pick<IpcHandlerContext, 'attach' | 'caseDb'>)`.
+ * The services that handlers share. A register function names those that it uses: `({ attach, caseDb }:
+ * Pick<IpcHandlerContext, 'attach' | 'caseDb'>)`.
  */
 export interface IpcHandlerContext {
   readonly attach: AttachHandlers;

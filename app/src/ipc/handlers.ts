@@ -42,9 +42,9 @@ const log = logFor('ipc');
 
 type Needs = Pick<IpcHandlerContext, 'shell' | 'dataDir' | 'localStateDir' | 'quit'>;
 
-/** What the start and the end of the process need of the services behind the channels. */
+/** What the process needs to start and stop the host's services. */
 export interface HostServices {
-  /** Answers the function that ends it. */
+  /** Returns a function that stops it. */
   startBackgroundWork(): () => void;
   /** Stops what the areas have registered with `beforeQuit`. */
   stopPendingWork(): Promise<unknown>;
@@ -54,7 +54,7 @@ export interface HostServices {
   closeAuthDb(): void;
 }
 
-/** Gives every request channel its handler, behind the one door. No database but the users' opens here. */
+/** Registers a handler for every request channel. Only the user database is opened here. */
 export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Needs): HostServices {
   log.info('Registering IPC handlers.');
   const recovery = createCorruptDbRecovery(dataDir);
@@ -72,7 +72,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
     getSession: authDb.getSession,
   });
 
-  /** Holds a channel back while the workspace can't be used; a sign-in channel has no session yet. */
+  /** Blocks a channel while the workspace is unusable. Sign-in channels pass no `auth`. */
   function assertChannelAccess(channel: string, auth?: IpcAuthContext): void {
     caseDb.assertNotEnding();
     assertRestoreChannelAccess(dataDir, channel);

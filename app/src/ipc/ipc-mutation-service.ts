@@ -25,15 +25,15 @@ interface SettingsChange extends Pick<MutationTrace, 'actor' | 'meta' | 'throttl
 }
 
 export interface IpcMutationService {
-  /** Writes a diagnostic row. Answers whether it did; it never throws. */
+  /** Writes a diagnostic row. Returns whether it did; it never throws. */
   writeTraceLog(trace: Trace): boolean;
-  /** Writes how a change ended, and answers its result. */
+  /** Logs the outcome of a change and returns its result. */
   traceMutationResult<Result extends MutationResult>(
     action: string,
     result: Result,
     trace?: MutationTrace,
   ): Result;
-  /** Records a change of a setting as far as anyone must know of it, and answers its result. */
+  /** Writes the audit row of a settings change and returns its result. */
   logSettingsMutationResult<Result extends MutationResult>(
     key: string,
     result: Result,
@@ -67,7 +67,7 @@ const AUDITED_SETTINGS: ReadonlySet<string> = new Set([
   'teams',
 ]);
 
-/** Logs what the channels change. What it can't write is lost; the change itself stands either way. */
+/** Logs what the channels change. A failure to log never fails the change. */
 export function createIpcMutationService({ ensureDb, logger }: Needs): IpcMutationService {
   const lastTraces = new Map<string, number>();
 

@@ -8,7 +8,7 @@ import { createMainWindow } from './workspace/main-window.ts';
 import { recoverInterruptedWorkspaceReset } from './workspace/recovery/workspace-reset.ts';
 import { registerWorkspaceInstance } from './workspace/workspace-maintenance-coordinator.ts';
 
-/** What has to be undone at the end. */
+/** What has to be shut down at the end. */
 export type HostPart =
   'background work' | 'pending work' | 'case database' | 'system log' | 'user database' | 'workspace lease';
 
@@ -19,7 +19,7 @@ interface Needs {
   readonly atEnd: (part: HostPart, undo: () => unknown) => void;
 }
 
-/** Proves the workspace, answers the page's requests and opens the window. Each step needs the ones before it. */
+/** Probes the workspace, registers the handlers and opens the window, in that order. */
 export async function startHost({ shell, local, quit, atEnd }: Needs): Promise<ShellWindow> {
   const dataDir = await initSharedDataPath();
   atEnd('workspace lease', registerWorkspaceInstance(dataDir, { version: APP_VERSION }));
@@ -37,7 +37,7 @@ export async function startHost({ shell, local, quit, atEnd }: Needs): Promise<S
   atEnd('case database', services.closeDb);
   atEnd('system log', services.closeSystemLogDb);
   atEnd('user database', services.closeAuthDb);
-  // Starting the watch holds the host up: better now, while the browser starts, than when the page asks for its files.
+  // Starting the watch blocks the host briefly, so do it while the browser is still starting.
   shell.onWorkstationLocked(() => {
     for (const open of shell.windows) open.send('auth:workstationLocked', undefined);
   });

@@ -6,7 +6,7 @@ const MAX_TEXT = 180;
 const MAX_ENTRIES = 8;
 const MAX_MEMBERS = 12;
 
-/** Cuts a value of any size to what a short diagnostic row can hold. */
+/** Truncates a value to fit a short diagnostic row. */
 export function compactTraceValue(value: unknown, depth = 0): unknown {
   if (depth > MAX_DEPTH) return '[max-depth]';
   if (value == null) return null;
@@ -52,7 +52,7 @@ const summarizeEntityRefs = (refs: readonly EntityRef[]) =>
     ...(Array.isArray(fields) ? { fields: fields.slice(0, MAX_ENTRIES) } : {}),
   }));
 
-/** What the log shows of a setting's new value, still uncut. The value may be anything that the page has sent. */
+/** The log's summary of a setting's new value, before truncation. The value is untrusted. */
 export function summarizeSettingsForTrace(key: string, value: unknown): unknown {
   const given = readRecord(value);
   switch (key) {

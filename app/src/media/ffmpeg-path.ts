@@ -9,6 +9,6 @@ function findProgram(name: string): string | null {
   const { platform, arch } = process;
   const fileName = platform === 'win32' ? `${name}.exe` : name;
   const places = [builtFile('resources', 'ffmpeg', `${platform}-${arch}`, fileName)];
-  if (platform === 'linux') places.push(`/usr/bin/${name}`); // There the system's packages bring them.
+  if (platform === 'linux') places.push(`/usr/bin/${name}`); // On Linux they come from the system's packages.
   return places.find((path) => existsSync(path)) ?? null;
 }

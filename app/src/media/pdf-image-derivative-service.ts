@@ -16,7 +16,7 @@ export interface ImageProfile {
 
 interface ImageOptions {
   readonly signal?: AbortSignal;
-  /** The folder for everything temporary, when it isn't the application's usual one. */
+  /** Overrides the application's temporary folder. */
   readonly tempRoot?: string;
   /** Tried in their order until the image is small enough. */
   readonly profiles?: readonly ImageProfile[];
@@ -40,7 +40,7 @@ const execute = promisify(execFile);
 export const supportsPdfImageSource = (path: string): boolean =>
   /^\.(jpe?g|png|webp|gif|bmp)$/i.test(extname(path));
 
-/** Makes a JPEG data address of a photo, without anything that the camera has written into it. */
+/** Converts a photo to a JPEG data URI, without its metadata. */
 export async function createPdfImageDataUri(
   sourcePath: string,
   {
@@ -67,7 +67,7 @@ export async function createPdfImageDataUri(
   }
 }
 
-/** Answers the program that can convert it. */
+/** Returns the path of FFmpeg, or throws if the file can't be converted. */
 function assertConvertible(path: string): string {
   if (!path.trim()) throw new Error('The evidence photo path is missing. Reattach the photo and try again.');
   if (!supportsPdfImageSource(path)) {

@@ -141,7 +141,7 @@ const LEGACY_FOLDERS: readonly { id: string; names: readonly string[]; accepts: 
   { id: 'r5', names: ['other'], accepts: 'unmatched' },
 ];
 
-/** Whether the rules are the default set of earlier versions, which whoever reads them replaces by the current one. */
+/** Whether the rules are the default set of earlier versions, which readers replace with the current one. */
 export function isLegacyDefaultExportFolderRules(rules: unknown): boolean {
   const given = readList(rules);
   return (

@@ -20,7 +20,7 @@ export function codeOf(error: unknown): string {
   return typeof code === 'string' ? code : '';
 }
 
-/** What an error says, or the text of anything else that was thrown. */
+/** The error's message, or the text of any other thrown value. */
 export const messageOf = (error: unknown): string =>
   error instanceof Error ? error.message : String(error ?? '');
 

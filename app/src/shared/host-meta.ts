@@ -4,7 +4,7 @@ export interface OfflineMapConfiguration {
   readonly [detail: string]: unknown;
 }
 
-/** What the page knows of the application from its first line on. */
+/** The application's metadata, available before the page's first script runs. */
 export interface HostMeta {
   readonly version: string;
   readonly productName: string;
@@ -19,7 +19,7 @@ export interface HostLink {
   readonly meta: unknown;
   /** Rejects with the host's refusal; only its message crosses. */
   request(channel: string, payload: unknown): Promise<unknown>;
-  /** Calls the listener with each notice's data; answers the remover. */
+  /** Calls the listener with each notice's data; returns the remover. */
   subscribe(event: string, listener: (data: unknown) => void): () => void;
   /** Where a chosen or dropped file lies on this computer, or '' when the shell can't tell. */
   pathOfFile(file: unknown): Promise<string>;

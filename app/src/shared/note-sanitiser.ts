@@ -6,26 +6,26 @@ export const ALLOWED_TAGS: ReadonlySet<string> = new Set(
   'b br div em h1 h2 h3 i li ol p s span strong u ul'.split(' '),
 );
 
-/** These go with everything inside them. */
+/** These are removed together with their content. */
 export const DROP_WITH_CONTENT: ReadonlySet<string> = new Set(
   'button embed form iframe input link math meta noscript object option script select style svg textarea'.split(
     ' ',
   ),
 );
-/** Those of them that have no content. */
+/** The void elements among them. */
 const DROPPED_ALONE: ReadonlySet<string> = new Set(['embed', 'input', 'link', 'meta']);
 
 /** Held by a span in `data-note-size`. */
 export const NOTE_SIZES = ['small', 'normal', 'large'] as const;
 
 const TAG = /<\s*(?<closing>\/\s*)?(?<name>[a-z][a-z\d:-]*)(?<rest>\s[^<>]*|\/\s*)?>/gi;
-/** An ampersand that begins a character reference stays one. */
+/** An ampersand that begins a character reference is left as it is. */
 const UNSAFE_TEXT = /&(?!(?:#\d+|#x[\da-f]+|[a-z][a-z\d]*);)|[<>"']/gi;
 const EMPTY_BLOCK = /<(div|p)>(?:\s|&nbsp;|<br>)*<\/\1>/g;
 
 /**
- * The note as documents print it: allowed tags without attributes, all other text escaped. Whatever comes in,
- * nothing else comes out, for every tag in the result is written here.
+ * Sanitises a note for printing: allowed tags without attributes, everything else escaped. Every tag in the result is
+ * generated here, never copied.
  */
 export function sanitizeNoteHtmlForPdf(html: string | null | undefined): string {
   const note = QelNoteTemplateScaffold.unwrapTemplateScaffoldSpans(html);

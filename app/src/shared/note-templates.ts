@@ -4,7 +4,7 @@ const MARKED_SPAN = new RegExp(
   'gi',
 );
 
-/** One walk over the text, however many openings lack their end: a note may be long and damaged. */
+/** A single pass, even with many unclosed tags: a note may be long and malformed. */
 function replaceBetween(
   html: string,
   opening: RegExp,
@@ -40,7 +40,7 @@ function hasSubstantiveConclusion(html: string | null | undefined): boolean {
   return /[^\s\u200b-\u200d]/.test(text);
 }
 
-/** The guide text that note templates insert stands in marked spans, so that nobody takes it for the user's. */
+/** Template prompts are wrapped in marked spans, so that they don't count as the user's text. */
 export const QelNoteTemplateScaffold = Object.freeze({
   MARKER_ATTRIBUTE,
   stripTemplateScaffoldContent,

@@ -1,15 +1,15 @@
 /**
- * What page and shell tell each other. It travels as JSON: an absent value stays absent, a date arrives as its
- * ISO text, and bytes don't survive, so that whoever has some sends them as text.
+ * Messages between page and shell, sent as JSON: undefined members vanish, dates become ISO strings, and binary data
+ * must be sent as text.
  */
 export type PageMessage =
   | { readonly kind: 'request'; readonly id: number; readonly channel: string; readonly payload: unknown }
-  /** The next piece of such a request's JSON, for one that would take too long at once. */
+  /** One chunk of a request too large to send at once. */
   | { readonly kind: 'part'; readonly id: number; readonly text: string; readonly isLast: boolean }
-  /** Asks where the file lies that the page holds under this id. */
+  /** Asks for the local path of the File that the page holds under this id. */
   | { readonly kind: 'path'; readonly id: number }
   | { readonly kind: 'focus'; readonly isFocused: boolean }
-  /** Offers a text for the user to keep. */
+  /** Offers a text for the user to save. */
   | { readonly kind: 'file'; readonly name: string; readonly text: string }
   | { readonly kind: 'denied'; readonly url: string }
   | { readonly kind: 'broken'; readonly message: string; readonly stack: string | null };

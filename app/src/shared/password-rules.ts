@@ -1,5 +1,5 @@
 export const MIN_PASSWORD_CHARACTERS = 8;
-/** What bcrypt reads of a password; it would drop the rest without a word. */
+/** bcrypt silently ignores anything longer. */
 export const MAX_PASSWORD_UTF8_BYTES = 72;
 
 /** Why a password can't be stored, or null for one that can. Blanks are a part of it. */

@@ -14,7 +14,7 @@ export const VALID_ROLES = Object.freeze(Object.keys(ROLE_RANK)) as readonly Rol
 export const readRole = (text: string): Role | undefined =>
   VALID_ROLES.find((role) => role === text.toLowerCase());
 
-/** A signed-in user. Every look-up answers the same object, refreshed, so that it is the session's identity. */
+/** A signed-in user. Every lookup returns the same object, refreshed, so sessions compare by identity. */
 export interface SessionRecord {
   readonly userId: number;
   readonly username: string;

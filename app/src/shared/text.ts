@@ -6,7 +6,7 @@ const ENTITIES: Readonly<Record<string, string>> = {
   "'": '&#39;',
 };
 
-/** Text as it may stand in HTML, in a quoted attribute too. Nothing becomes ''. */
+/** Escapes text for HTML, including quoted attributes. Returns '' for null or undefined. */
 export const escapeHtml = (value: unknown): string =>
   String(value ?? '').replace(/[&<>"']/g, (character) => ENTITIES[character] as string);
 
@@ -21,7 +21,7 @@ export function fmtBytes(bytes: unknown): string {
   return `${step > 0 && amount < 10 ? amount.toFixed(1) : Math.round(amount)} ${SIZE_UNITS[Math.max(step, 0)]}`;
 }
 
-/** "SL" for "Sara Maria Lee", "SA" for "sara"; "??" for nobody. */
+/** "SL" for "Sara Maria Lee", "SA" for "sara"; "??" for an empty name. */
 export function initials(name: string): string {
   const words = name.trim().split(/\s+/);
   const letters = words.length > 1 ? `${words[0]?.[0]}${words.at(-1)?.[0]}` : words[0]?.slice(0, 2);

@@ -4,10 +4,10 @@ import { readText } from './values/read.ts';
 export type TimeValue = Date | number | string | null | undefined;
 
 export interface TimeFormatOptions {
-  /** Stands for an invalid value; without it the value's own text does. */
+  /** Shown for an invalid value. Defaults to the value's own text. */
   readonly fallback?: string;
   readonly includeSeconds?: boolean;
-  /** False leaves the date alone. */
+  /** When false, only the date is shown. */
   readonly includeTime?: boolean;
 }
 

@@ -19,9 +19,9 @@ export interface AppLocalPaths {
 
 export interface LocalRootOptions {
   readonly platform?: NodeJS.Platform;
-  /** Decides on Windows. */
+  /** Used on Windows. */
   readonly localAppData?: string | undefined;
-  /** Decides on every other system. */
+  /** Used on other systems. */
   readonly userData?: string;
 }
 
@@ -48,7 +48,7 @@ export function resolveAppLocalRoot({
 export const getAppLocalPaths = (options: LocalRootOptions = {}): AppLocalPaths =>
   foldersBelow(resolveAppLocalRoot(options), rulesOf(options.platform ?? process.platform));
 
-/** The folders of this process, wherever its start has put them. Creates nothing. */
+/** The local folders of this process, honouring `--local`. Creates nothing. */
 export const appLocalPaths = (): AppLocalPaths =>
   foldersBelow(resolveLinks(nodePath.resolve(launchOptions.local ?? resolveAppLocalRoot())), nodePath);
 

@@ -31,7 +31,7 @@ export function createFatalProcessHandlers({
     const shown = attempt(() => showFatalError(error));
     if (hasTerminationStarted) return;
     hasTerminationStarted = true;
-    // The box may stand for hours, and the databases must not stay open behind it.
+    // Close the databases now: the error box may stay open for hours.
     await attempt(closeSystemLogDb);
     await attempt(closeDb);
     await shown;
@@ -45,7 +45,7 @@ export function createFatalProcessHandlers({
   });
 }
 
-/** No step on the way out may keep the next one from happening. */
+/** A failing shutdown step must not stop the next one. */
 async function attempt(step: () => unknown): Promise<void> {
   try {
     await step();

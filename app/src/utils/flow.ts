@@ -1,4 +1,4 @@
-/** Lets one run go on at a time: a call during a run gets that run's answer. */
+/** Runs one call at a time: a call made during a run shares that run's result. */
 export function singleFlight<Args extends unknown[], Result>(
   work: (...args: Args) => Promise<Result>,
 ): (...args: Args) => Promise<Result> {
@@ -11,7 +11,7 @@ export function singleFlight<Args extends unknown[], Result>(
   };
 }
 
-/** As `Promise.all`, but a failure waits until all have ended: nothing goes on with what is then closed or removed. */
+/** Like `Promise.all`, but rejects only after all have settled, so that clean-up can't race unfinished work. */
 export async function allEnded<const Work extends readonly unknown[]>(work: Work) {
   await Promise.allSettled(work);
   return Promise.all(work);

@@ -1,6 +1,6 @@
 /**
- * Gives a record members that no copy, answer or log line takes along, for private paths and file identities.
- * A spread drops them too: pass the record itself on.
+ * Adds non-enumerable members, for private paths and file identities, which JSON and logs then omit. A spread drops
+ * them too: pass the record itself.
  */
 export const withHidden = <Target extends object, Members extends object>(
   target: Target,

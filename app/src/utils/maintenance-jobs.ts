@@ -12,11 +12,11 @@ const log = logFor('maintenance');
 /** The case database that a job works on, with a connection of its own. */
 interface Workspace {
   readonly dbPath: string;
-  /** Neither logged nor told to a window. */
+  /** Never logged or sent to a window. */
   readonly passphrase: string | null;
 }
 
-/** What can be done while the workspace is held for maintenance, always in a thread of its own. */
+/** The jobs that run in a worker under the maintenance lock. */
 export interface MaintenanceJobs {
   readonly purgeCase: {
     readonly payload: Workspace & { readonly caseId: number; readonly actor: string };
@@ -37,7 +37,7 @@ export type MaintenanceJobStart = {
   };
 }[MaintenanceJobType];
 
-/** The one thing that a worker says, last. It counts only when the worker then ends without a fault. */
+/** The worker's only message. It counts only if the worker then exits with code 0. */
 export type MaintenanceJobMessage =
   | { readonly kind: 'done'; readonly result: object }
   | {
@@ -58,7 +58,7 @@ let tellWindows: (event: MaintenanceJobStatusEvent) => void = () => {};
 let jobsBegun = 0;
 let running = 0;
 
-/** Set at start-up: `utils` knows no windows. */
+/** Set at start-up, because `utils` can't import the windows. */
 export function onMaintenanceJobStatus(listener: typeof tellWindows): void {
   tellWindows = listener;
 }
@@ -66,7 +66,7 @@ export function onMaintenanceJobStatus(listener: typeof tellWindows): void {
 /** Whether any maintenance worker of this process is at work. */
 export const isMaintenanceJobRunning = (): boolean => running > 0;
 
-/** Has a job done now. The caller holds the workspace for maintenance. */
+/** Runs a job now. The caller holds the maintenance lock. */
 export async function runMaintenanceJobImmediately<Type extends MaintenanceJobType>(
   type: Type,
   payload: MaintenanceJobs[Type]['payload'],
@@ -117,7 +117,7 @@ function runWorker(type: MaintenanceJobType, payload: object): Promise<object> {
 
 const queue = createMaintenanceQueue();
 
-/** Has a job done when its turn comes. One that already waits or goes on isn't done twice. */
+/** Queues a job. A duplicate of a queued or running job shares its result. */
 export function enqueueMaintenanceJob<Type extends MaintenanceJobType>(
   type: Type,
   payload: MaintenanceJobs[Type]['payload'],

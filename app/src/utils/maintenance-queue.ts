@@ -2,11 +2,11 @@ import { QelError } from '../shared/errors.ts';
 
 const LONGEST_WAIT_MS = 30_000;
 
-/** Does one job at a time, in the order in which they came, and none while someone needs quiet. */
+/** Runs one job at a time, in order, and none while the queue is paused. */
 export interface MaintenanceQueue {
-  /** A job with the key of one that waits or goes on is that one. */
+  /** A job with the key of a queued or running one shares its result. */
   add<Result>(key: string, work: () => Promise<Result>): Promise<Result>;
-  /** Runs the work between two jobs. Fails if the one that goes on takes too long. */
+  /** Runs the work between two jobs. Fails if the running job takes too long. */
   withPaused<Result>(work: () => Promise<Result>, options?: { readonly timeoutMs?: number }): Promise<Result>;
 }
 

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { codeOf } from '../shared/errors.ts';
 import { getWindowsSystemBinary } from './windows-system.ts';
 
-/** `indeterminate`: nobody can tell, and nobody may take the process for dead. */
+/** `indeterminate` must be treated as alive. */
 export type ProcessState = 'alive' | 'dead' | 'indeterminate';
 
 /** Ids come from records on disk; 0 and negative ones would ask about a whole group of processes. */

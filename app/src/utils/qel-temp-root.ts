@@ -4,9 +4,9 @@ import { appLocalPaths } from './app-local-paths.ts';
 
 /** The folder for everything temporary, created when it is missing. */
 export function getQelTempRoot(): string {
-  // In the system's own temporary folder, the first user of a computer would shut out all others.
+  // Not the system's temporary folder: there, the first user's folder would lock out all others.
   const folder = join(appLocalPaths().root, 'staging');
-  // Copies of evidence lie here: on a shared computer they are nobody else's business.
+  // Private to the user, because it holds copies of evidence.
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   return folder;
 }

@@ -7,11 +7,11 @@ export interface ConsoleClass {
   readonly benign: boolean;
 }
 
-/** The words by which the complaints that mean nothing are known. */
+/** Words that identify harmless console messages. */
 const BENIGN = [
-  // A policy in the document can't say who may frame it.
+  // `frame-ancestors` is ignored in a meta element.
   ['frame-ancestors', 'ignored', 'meta'],
-  // The browser's own editing tries to style what it moves or pastes. A note keeps no styles anyway.
+  // The browser's editing adds inline styles to moved or pasted text. Notes keep no styles anyway.
   ['inline style', 'style-src-attr'],
 ] as const;
 

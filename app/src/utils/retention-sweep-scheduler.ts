@@ -2,7 +2,7 @@ import { messageOf } from '../shared/errors.ts';
 import { singleFlight } from './flow.ts';
 import { logFor } from './rolling-log.ts';
 
-/** The window comes first. */
+/** Lets the window open first. */
 const FIRST_SWEEP_MS = 2000;
 const INTERVAL_MS = 4 * 3_600_000;
 /** How long to wait when a sweep was put off. */
@@ -16,7 +16,7 @@ interface SweepOptions {
   readonly startup: boolean;
 }
 
-/** Sweeps soon after the start and then every few hours, one sweep at a time. Answers the function that ends it. */
+/** Sweeps soon after the start and then every few hours, one sweep at a time. Returns a function that stops it. */
 export function startRetentionSweeps(
   runSweep: (options: SweepOptions) => Promise<{ readonly deferred?: boolean }>,
 ): () => void {

@@ -45,7 +45,7 @@ export function createLogger(moduleName: string, options: LogFileOptions = {}): 
         rotate(currentLog, maxBytes, maxFiles);
         appendFileSync(currentLog, line);
       } catch {
-        // The work that is being logged matters more than its line.
+        // A failure to log must not fail the work.
       }
     }
     echo(level, `[${moduleName}] ${message}`, detail);
@@ -69,7 +69,7 @@ export function resolveLogsDir(): string {
   return process.platform === 'win32' ? logs : join(root, 'qel-data', 'logs');
 }
 
-/** Loggers are made while modules load, before anyone could tell the user that the folder is missing. */
+/** Loggers are created while modules load, too early to report a missing folder. */
 function logsDirOrNone(): string {
   try {
     return resolveLogsDir();
@@ -112,7 +112,7 @@ function rotate(log: string, maxBytes: number, maxFiles: number): void {
   }
 }
 
-/** Repeats log lines on a console until nobody listens there any more. */
+/** Echoes log lines to the console until it is closed. */
 export function createConsoleEcho(output: Writable, errors: Writable) {
   let isBroken = false;
   const noticeBreak = (error: unknown) => {

@@ -7,7 +7,7 @@ const SYSTEM_BINARIES = new Map([
   ['taskkill', 'taskkill.exe'],
 ]);
 
-/** Where Windows keeps one of its own programs, so that no copy on the search path can take its place. */
+/** The absolute path of a Windows system program, so that no copy on PATH can replace it. */
 export function getWindowsSystemBinary(name: string, environment: NodeJS.ProcessEnv = process.env): string {
   const program = SYSTEM_BINARIES.get(
     name

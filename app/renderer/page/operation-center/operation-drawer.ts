@@ -75,12 +75,12 @@ function drawDetail(operation: Operation): void {
 function stepLine({ label, state = 'pending' }: OperationStep): HTMLElement {
   const mark = STEP_ICONS[state];
   const sign = mark ? icon(mark) : make('i', { class: 'fa-regular fa-circle', 'aria-hidden': 'true' });
-  // The reason of a failure has to be read to its end.
+  // The reason for a failure is never truncated.
   const text = make('span', { class: state === 'error' ? '' : 'truncate' }, label);
   return make('li', { class: state, title: label }, sign, text);
 }
 
-/** The user goes on in the same row, else in the drawer, else where the drawer is opened. */
+/** When the focused control disappears, focus its row, else the drawer, else the drawer's button. */
 function moveFocusFrom(gone: Element | null): void {
   const places = [
     ...(gone?.closest('.operation-row')?.querySelectorAll<HTMLElement>('button') ?? []),

@@ -8,7 +8,7 @@ const MARKS = {
   cancelled: ['minus', 'tone-neutral', 'Cancelled'],
 } as const;
 
-/** How the operation stands, as a sign that can also be read out. */
+/** The status icon, with a label for screen readers. */
 export function statusMark(status: OperationStatus): HTMLElement {
   if (status === 'active') return make('span', { class: 'spinner', role: 'img', 'aria-label': 'Running' });
   const [name, tone, label] = MARKS[status];
@@ -31,10 +31,7 @@ export function fillBar(bar: HTMLElement, { status, percent }: Operation): void 
   fill.style.width = percent === null ? '' : `${percent}%`;
 }
 
-/**
- * One operation in the list. The row stays the same element while the operation changes, so that the focus stays
- * where the user has it.
- */
+/** One row of the list. The element is reused across updates, so that it keeps the focus. */
 export function createRow(id: string) {
   const mark = make('span', { class: 'operation-mark' });
   const title = make('span', { class: 'list-row-title truncate' });
@@ -69,7 +66,7 @@ export function createRow(id: string) {
     element.classList.toggle('active', isSelected);
     element.classList.toggle('minimized', isMinimized);
     element.ariaCurrent = isSelected ? 'true' : null;
-    if (status !== shownStatus) mark.replaceChildren(statusMark(status)); // Or its spinner would start anew each time.
+    if (status !== shownStatus) mark.replaceChildren(statusMark(status)); // Replacing the icon would restart its spinner.
     shownStatus = status;
     title.textContent = operation.title;
     currentStep.textContent = operation.currentStep;

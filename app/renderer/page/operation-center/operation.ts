@@ -2,7 +2,7 @@ export type OperationStatus = 'active' | 'success' | 'error' | 'cancelled';
 
 export interface OperationStep {
   readonly label: string;
-  /** Still to come, if left out. */
+  /** Defaults to `pending`. */
   readonly state?: OperationStatus | 'done' | 'pending';
 }
 
@@ -14,25 +14,25 @@ export interface ResultAction {
 }
 
 export interface OperationOptions {
-  /** Says in the id what the operation is: "file-import". */
+  /** The prefix of the id, such as "file-import". */
   readonly kind?: string;
   readonly title?: string;
   readonly currentStep?: string;
   readonly steps?: readonly (string | OperationStep)[];
-  /** The host's jobs can end before the work does: only its caller knows the outcome. */
+  /** Keeps the operation active after its file jobs end, until the caller reports the outcome. */
   readonly waitForResult?: boolean;
-  /** Shown only once something happens: the user may still close the dialog that comes first. */
+  /** Hidden until the first progress, because the user may still cancel the dialog that comes first. */
   readonly deferred?: boolean;
 }
 
 export interface OperationPatch {
   readonly currentStep?: string;
   readonly steps?: readonly (string | OperationStep)[];
-  /** From 0 to 100; null when nobody knows how much is left. */
+  /** From 0 to 100; null for indeterminate progress. */
   readonly percent?: number | null;
 }
 
-/** Work that takes long enough to be watched. */
+/** Long-running work whose progress is shown. */
 export interface Operation {
   readonly id: string;
   readonly kind: string;
@@ -46,7 +46,7 @@ export interface Operation {
   readonly isVisible: boolean;
   readonly isMinimized: boolean;
   readonly waitsForResult: boolean;
-  /** The host's jobs that still work for it; they can be cancelled. */
+  /** The host's running file jobs, which can be cancelled. */
   readonly jobIds: readonly string[];
   readonly resultAction: ResultAction | null;
 }

@@ -5,7 +5,7 @@ import { labelForFileJob } from './file-job-label.ts';
 import { formatElapsed, type Operation } from './operation.ts';
 import { createOperations, type ShownOperations } from './operations.ts';
 
-/** Operations, and what the user sees of them. The host cancels the jobs that the test names. */
+/** The operations and their drawn state. The fake host cancels the jobs in `cancellable`. */
 function startOperations({ cancellable = [] as readonly string[] } = {}) {
   let shown: ShownOperations = { operations: [], selected: undefined, isOpen: true };
   const operations = createOperations({
@@ -21,7 +21,7 @@ function startOperations({ cancellable = [] as readonly string[] } = {}) {
     ...operations,
     shown: () => shown,
     titles: () => shown.operations.map(({ title }) => title),
-    /** The host tells of a job. */
+    /** Sends a progress event from the host. */
     tell: (event: Partial<FileJobProgressEvent>) =>
       operations.onFileJobProgress({
         jobId: 'job',

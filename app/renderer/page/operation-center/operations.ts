@@ -33,8 +33,8 @@ interface Surroundings {
 type Outcome = Pick<Operation, 'status' | 'currentStep'> & Partial<Operation>;
 
 /**
- * Follows work from its begin until the user has had time to read its outcome. An id that is gone, because the user
- * closed its row or the session ended, does nothing: whoever does the work need not care.
+ * Tracks each operation from its start until its outcome has been shown. Calls with an unknown id (row closed,
+ * session ended) are ignored.
  */
 export function createOperations({ draw, cancelFileJob }: Surroundings) {
   const operations = new Map<string, Operation>();
@@ -52,7 +52,7 @@ export function createOperations({ draw, cancelFileJob }: Surroundings) {
     const selected = shown.find(({ id }) => id === selectedId) ?? shown.at(-1);
     selectedId = selected?.id;
     if (shown.some(({ status }) => status === 'active')) {
-      refreshTimer ??= setInterval(update, REFRESH_MS); // The time that it takes is shown too.
+      refreshTimer ??= setInterval(update, REFRESH_MS); // Refresh regularly, because the elapsed time is shown.
     } else {
       clearInterval(refreshTimer);
       refreshTimer = undefined;
@@ -107,7 +107,7 @@ export function createOperations({ draw, cancelFileJob }: Surroundings) {
   function finish(id: string, outcome: Outcome): void {
     if (operations.get(id)?.isVisible === false) activate(id);
     change(id, { ...outcome, finishedAt: Date.now() });
-    if (outcome.status !== 'error') prune(); // Failures in a row don't push each other out.
+    if (outcome.status !== 'error') prune(); // A new failure doesn't evict earlier ones.
     pruneLater();
   }
 
@@ -158,7 +158,7 @@ export function createOperations({ draw, cancelFileJob }: Surroundings) {
     );
   }
 
-  /** Makes place soon after the last success, unless there is something to watch or to read. */
+  /** Collapses the drawer soon after the last success, unless an operation is running or has failed. */
   function collapseWhenIdle(): void {
     clearTimeout(collapseTimer);
     if (!visible().length || visible().some(needsAttention)) return;
@@ -202,15 +202,15 @@ export function createOperations({ draw, cancelFileJob }: Surroundings) {
   function operationOf({ operationId, jobId, kind }: FileJobProgressEvent): Operation | undefined {
     if (operationId) return operations.get(operationId);
     const operation = all().find(({ jobIds }) => jobIds.includes(jobId));
-    // A cancelled job tells of it twice: the user may have closed its row in between.
+    // A cancel is reported twice, and the user may have closed the row in between.
     if (operation || !jobId || kind === 'cancelled') return operation;
     const selectedBefore = selectedId;
     const id = begin({ kind: 'file-job', title: 'Processing files' });
-    if (selectedBefore) select(selectedBefore); // Nobody asked to see this one.
+    if (selectedBefore) select(selectedBefore); // A job that no page action started doesn't take over the selection.
     return operations.get(id);
   }
 
-  /** The operation goes on until the host's jobs, or whoever began it, tell its end. */
+  /** The operation stays active until its jobs, or its caller, report the end. */
   async function requestCancel(id: string): Promise<void> {
     const { status, jobIds = [] } = operations.get(id) ?? {};
     if (status !== 'active' || !jobIds.length) return;

@@ -28,7 +28,7 @@ export interface UserDatabase extends UserStatements {
   readonly db: Database;
   /** Runs synchronous work under the write lock, so that what it reads stays true; a throw undoes it. */
   runImmediateTransaction<Result>(work: () => Result): Result;
-  /** Never fails what it reports. */
+  /** Never throws. */
   logAuthEvent(event: AuthEvent): void;
 }
 

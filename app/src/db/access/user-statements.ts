@@ -40,7 +40,7 @@ export function prepareUserStatements(db: Database) {
     ]),
     stmtUpdateUser: users.update({ by: ['id'], set: ['display_name', 'role', 'is_active', 'updated_at'] }),
     stmtRecordSignIn: users.update({ by: ['id'], set: ['last_login_at', 'updated_at'] }),
-    /** Answers the new credential version. */
+    /** Returns the new credential version. */
     stmtStorePassword: db
       .prepare<[Pick<UserRow, 'id' | 'password_hash' | 'is_first_login' | 'updated_at'>], number>(`
         UPDATE users

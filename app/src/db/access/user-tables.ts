@@ -7,10 +7,10 @@ export interface UserRow {
   readonly display_name: string;
   readonly role: string;
   readonly password_hash: string;
-  /** Grows with every new password, which ends the sessions of the old one in every process. */
+  /** Incremented with every new password, which ends the old password's sessions in every process. */
   readonly credential_version: number;
   readonly recovery_renewal_required: number;
-  /** Names the set of recovery codes that the user has yet to say they kept. */
+  /** Identifies the set of recovery codes that the user hasn't yet confirmed as saved. */
   readonly recovery_generation: string | null;
   readonly is_active: number;
   readonly is_first_login: number;
@@ -80,7 +80,7 @@ const ADDED_USER_COLUMNS = {
   recovery_generation: 'TEXT',
 };
 
-/** Brings a user database of any age to the present shape. Needs the write lock, since other hosts may do the same. */
+/** Migrates a user database to the current schema. Call it under the write lock, since other hosts may do the same. */
 export function createUserTables(db: Database): void {
   db.exec(TABLES);
   const present = new Set(db.prepare("SELECT name FROM pragma_table_info('users')").pluck().all());

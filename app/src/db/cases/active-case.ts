@@ -2,7 +2,7 @@ import { readId } from '../../shared/values/read.ts';
 import type { Settings } from '../settings/settings.ts';
 
 export interface ActiveCase {
-  /** The case that opens at the next start, or none. It is not looked up. */
+  /** Stores the case to open at the next start, or none. The id is not validated. */
   setActiveCase(caseId: number | null): void;
   getActiveCaseId(): number | null;
 }

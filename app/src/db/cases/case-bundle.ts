@@ -26,9 +26,9 @@ import { readCaseLossImpact } from './loss-impact.ts';
 import { normalizeVehicleIdentities } from './vehicle-identity.ts';
 
 export interface CaseBundleOptions {
-  /** The map sheet to include; the case's first one without it. */
+  /** The map workspace to include. Defaults to the case's first one. */
   readonly mapWorkspaceId?: string | null;
-  /** False only tells which parties have a photo. */
+  /** When false, parties carry only a flag that they have a photo. */
   readonly includeEntityPhotos?: boolean;
   /** Every audit row and every snapshot of the map, instead of the last month's rows. */
   readonly fullHistory?: boolean;
@@ -137,7 +137,7 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
   return { getCaseBundle };
 }
 
-/** A vehicle as lists carry it, since a thumbnail can be larger than all the rest. */
+/** A vehicle without its thumbnail, which can be larger than the rest of the list. */
 export const withoutPhoto = ({ photo, ...vehicle }: CaseVehicle): CaseVehicle => ({
   ...vehicle,
   hasPhoto: Boolean(photo || vehicle.photoOriginalPath),

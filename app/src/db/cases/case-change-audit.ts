@@ -94,7 +94,7 @@ export function collectCasePatchChanges(row: CaseRow, patch: AuditedCasePatch): 
 const scalarText = (value: unknown): string =>
   typeof value === 'object' ? JSON.stringify(value) : String(value);
 
-/** An old record gets its identity with the next save, which is no change that anyone has made. */
+/** An old record is given its identity at the next save; that doesn't count as a change. */
 function withoutIdentity(entry: unknown): unknown {
   if (typeof entry !== 'object' || entry === null) return entry;
   const { _qelEntityId, ...rest } = entry as { readonly _qelEntityId?: unknown };
@@ -103,7 +103,7 @@ function withoutIdentity(entry: unknown): unknown {
 
 const VEHICLE_TEXTS = ['_qelEntityId', 'plate', 'make', 'model', 'year', 'color', 'type', 'notes'];
 
-/** Vehicles as the audit log keeps them: with the proof of their photo, not with the photo. */
+/** Vehicles for the audit log: with the photo's hash instead of the photo. */
 function compactVehicleAuditSnapshot(vehicles: readonly unknown[]): unknown[] {
   return vehicles.map((entry) => {
     if (typeof entry !== 'object') return compactAuditText(entry);
@@ -157,7 +157,7 @@ function describeAmongOthers(change: CaseFieldChange): string {
     : `${name} ${before} → ${after}`;
 }
 
-/** Losses go by their field, everything else by its label. */
+/** Loss figures are named by their field, everything else by its label. */
 const prettyCaseFieldName = ({ field, label }: CaseFieldChange): string =>
   field.startsWith('lossImpact.') ? field : label;
 

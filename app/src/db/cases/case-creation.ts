@@ -12,9 +12,9 @@ import type { CaseUnit } from '../unit-of-work.ts';
 import type { ActiveCase } from './active-case.ts';
 import { refuseArchivedStatus, refuseReversedIncident } from './case-rules.ts';
 
-/** What the page tells of a new case. */
+/** A new case as the page submits it. */
 export interface NewCase {
-  /** Who creates it; the page has no say in it. */
+  /** Set by the host, never by the page. */
   readonly actor?: string;
   readonly caseNo: string;
   readonly title?: unknown;
@@ -38,7 +38,7 @@ interface NumberedCase {
 }
 
 export interface CaseCreation {
-  /** Answers the id. The new case has its notes and its first incident map, and is the active one. */
+  /** Returns the id. The new case has its notes and its first incident map, and is the active one. */
   createCase(given: NewCase): number;
   /** Before files go into the case's folder: refuses a case that would share it with another. */
   assertCaseStorageIdentityUnique(caseId: number): NumberedCase;
@@ -51,7 +51,7 @@ export function createCaseCreation(
   const numberedCase = db.prepare<[id: number], NumberedCase>(
     "SELECT id, coalesce(case_no, '') AS case_no FROM cases WHERE id = ?",
   );
-  // The database compares plain letters itself; numbers with others are few, and compared here.
+  // SQLite compares only ASCII without case. The few numbers with other letters are compared here.
   const similarCases = db.prepare<[key: string], NumberedCase>(`
     SELECT id, case_no FROM cases
     WHERE lower(trim(case_no, char(9, 10, 11, 12, 13, 32))) = ? OR octet_length(case_no) > length(case_no)`);

@@ -6,7 +6,7 @@ import { alarmRecord, assetRecord, personRecord, placeRecord } from './party-rec
 import { alarmValues, assetValues, personValues, placeValues } from './party-values.ts';
 
 interface ListOptions {
-  /** False only tells which parties have a photo. */
+  /** When false, parties carry only a flag that they have a photo. */
   readonly includePhotos?: boolean;
 }
 
@@ -149,6 +149,6 @@ const listWith =
   (caseId: number, { includePhotos = true }: ListOptions = {}): Listed[] =>
     (includePhotos ? whole : withoutPhotos).all(caseId).map(toRecord);
 
-/** The photo of an alarm or device comes by its own way alone, which checks the file. */
+/** The photo of an alarm or device may be set only through the photo intake, which verifies the file. */
 const withoutPhoto = (given: Readonly<Record<string, unknown>>) =>
   Object.fromEntries(Object.entries(given).filter(([key]) => !/^(hasPhoto|photo(Original\w+)?)$/.test(key)));

@@ -10,7 +10,7 @@ import type { CaseRow } from './case-statements.ts';
 const log = logFor('db');
 
 export interface CaseLifecycle {
-  /** Works out anew when the retention sweep archives and purges a case. No such case is no error. */
+  /** Recomputes when the retention sweep archives and purges a case. An unknown case is ignored. */
   updateRetentionDueDates(caseId: number): void;
   /** The same for every case, after the retention periods have changed. */
   recalculateAllRetentionDueDates(): void;
@@ -18,7 +18,7 @@ export interface CaseLifecycle {
   setRetentionHold(caseId: number, hold: boolean, reason: string, actor: string): void;
   /** Archives a closed case. One that is archived already stays as it is. */
   archiveCase(caseId: number, actor: string): void;
-  /** Makes an archived case a closed one again, with a whole archive period ahead. */
+  /** Returns an archived case to Closed and restarts its archive period. */
   restoreCase(caseId: number, actor: string): void;
   countArchivedCases(): number;
 }

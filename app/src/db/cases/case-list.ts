@@ -5,7 +5,7 @@ import type { CaseTags } from './case-tags.ts';
 import type { LegacyEntities } from './legacy-entities.ts';
 
 export interface CaseList {
-  /** The last changed case first. */
+  /** Most recently changed first. */
   listCases(options?: { readonly includeArchived?: unknown }): CaseSummary[];
 }
 
@@ -41,16 +41,16 @@ export function createCaseList(
 ): CaseList {
   const textOf = (query: string) => db.prepare<[], string>(query).pluck();
 
-  // Only the ids are sorted: to sort the rows takes as long as to read them.
+  // Sort only the ids: sorting whole rows takes as long as reading them.
   const lastChangedFirst = textOf(
     'SELECT json_group_array(id) FROM (SELECT id FROM cases ORDER BY updated_at DESC, id)',
   );
 
-  // Each row comes as one JSON text: ten thousand of them take half the time that their columns would.
+  // Each row is read as one JSON text, which halves the time for ten thousand rows.
   const everyCase = textOf(`SELECT json_array(id, archived, ${TEXTS}) FROM cases`);
   const unarchivedCases = textOf(`SELECT json_array(id, archived, ${TEXTS}) FROM cases WHERE archived = 0`);
 
-  // Found in its index: in a row it stands behind the vehicles, whose photos can be hundreds of kilobytes.
+  // Read from an index: in the row, this column comes after the vehicles, whose photos can be hundreds of kilobytes.
   const closingTimes = textOf(
     'SELECT json_group_object(id, closed_at) FROM cases WHERE closed_at IS NOT NULL',
   );
@@ -65,7 +65,7 @@ export function createCaseList(
     };
   };
   const countEvidence = countIn('evidence');
-  // Most evidence has no custody event, so only what has one is looked at.
+  // Starts from the custody events, since most evidence has none.
   const countInCustody = countIn(`evidence
     WHERE id IN (SELECT evidence_id FROM evidence_custody_events)
       AND item_type IN ('evidence_file', 'physical') AND 'in_custody' = (

@@ -5,12 +5,11 @@ import type { CaseUnit } from '../unit-of-work.ts';
 
 export interface CaseNotes {
   /**
-   * Takes any of the three notes as HTML; they stay editable under review and on hold. `expected` names the texts that
-   * the new ones replace: what another user has changed in them meanwhile stays. Answers the notes that are
-   * therefore stored otherwise than they were given.
+   * Updates any of the three notes, as HTML; they stay editable under review and on hold. `expected` holds the texts
+   * being replaced, so that another user's changes are merged in. Returns the notes that a merge has changed.
    */
   updateNotes(caseId: number, patch: unknown): Partial<CaseBundle['notes']>;
-  /** Puts a remark of the user's own among the case's audit rows. */
+  /** Adds a user's annotation to the case's audit log. */
   addManualAnnotation(caseId: number, message: string, actor: string): void;
 }
 

@@ -3,17 +3,20 @@ import type { CaseNumberingSettings } from '../../shared/settings/case-numbering
 import type { CaseUnit } from '../unit-of-work.ts';
 
 export interface CaseNumbers {
-  /** One above the highest sequence in use, or an administrator's choice when that is higher; a yearly restart ends it. */
+  /**
+   * One above the highest sequence in use, or the administrator's next number if that is higher. A yearly restart
+   * discards that number.
+   */
   nextCaseSequence(numbering: CaseNumberingSettings): number;
   /**
-   * The number that the next case would get; it reserves nothing. `minSeq` leads past a number that
-   * another case turned out to have.
+   * The number that the next case would get; nothing is reserved. `minSeq` skips past a number that turned out to be
+   * taken.
    */
   generateCaseNumber(numbering: CaseNumberingSettings, options?: { readonly minSeq?: number }): string;
 }
 
 export function createCaseNumbers({ db }: CaseUnit): CaseNumbers {
-  // Wildcards in the pattern may let other numbers through: their form decides.
+  // Wildcards in the pattern may match other numbers, so each match is parsed.
   const numbersLike = db
     .prepare<[pattern: string], string>('SELECT case_no FROM cases WHERE case_no LIKE ?')
     .pluck();
@@ -26,7 +29,7 @@ export function createCaseNumbers({ db }: CaseUnit): CaseNumbers {
 
   function highestSequence({ start, sequenceOf, write }: CaseNumberForm): number {
     const pattern = `${start}%`;
-    // The database finds the highest number much faster than we read them all, but may take "0100A" for one.
+    // SQLite finds the highest number much faster than a scan, but may accept one like "0100A".
     const { caseNo, sequence } = highestLike.get({ pattern, lead: write(0).length - 1 }) ?? {};
     if (caseNo && sequenceOf(caseNo) === sequence) return sequence;
     return numbersLike.all(pattern).reduce((highest, number) => Math.max(highest, sequenceOf(number)), 0);

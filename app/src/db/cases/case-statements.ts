@@ -20,7 +20,7 @@ export interface CaseRow {
   readonly legal_ref: string | null;
   readonly complaint_ref: string | null;
   readonly other_ref: string | null;
-  /** Like the assets, people and places below: a list of older databases, since copied to a table of its own. */
+  /** Legacy list, like the assets, people and places below; since copied to a table of its own. */
   readonly tags_json: string | null;
   readonly assets_json: string | null;
   readonly people_json: string | null;
@@ -66,7 +66,7 @@ export interface TagRow {
   readonly updated_at: string | null;
 }
 
-/** What a case's own record holds, from its creation on; its lifecycle has columns of its own. */
+/** The case's own columns, apart from those of its lifecycle. */
 const CASE_FIELDS = [
   'title',
   'description',

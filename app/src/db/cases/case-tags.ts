@@ -6,11 +6,11 @@ export interface CaseTags {
   listCaseTags(caseId: number): string[];
   /** The tags of many cases in one query. Every case has its list, an empty one too. */
   listCaseTagsByCaseIds(caseIds: readonly unknown[]): Map<number, string[]>;
-  /** Answers the tags that the case now has. */
+  /** Returns the tags that the case now has. */
   setCaseTags(caseId: number, tags: unknown, actor: string): string[];
 }
 
-/** The tags of cases. All cases share a tag, so it is spelled and coloured as last given. */
+/** Tags are shared by all cases, so a tag keeps the spelling and colour that it was last given. */
 export function createCaseTags({ db, statements, changeCase }: CaseUnit): CaseTags {
   /** One row a tag, since there are far more cases than tags. */
   const taggedCases = db.prepare<[], { readonly name: string; readonly caseIds: string }>(`

@@ -28,7 +28,7 @@ interface DroppedPhoto {
 export interface CaseUpdateResult {
   /** Photos that no vehicle has any more; their files are still there. */
   readonly droppedVehiclePhotos: readonly DroppedPhoto[];
-  /** The lists that this update has stored, now that all have their identities. */
+  /** The stored lists, with the identities that this update assigned. */
   readonly vehicles?: readonly StoredVehicle[];
   readonly vehiclesRevision?: string;
   readonly orgs?: readonly CaseOrganisation[];
@@ -42,7 +42,7 @@ export interface CaseUpdate {
 
 type Patch = Readonly<Record<string, unknown>>;
 
-/** Even a look at these in a patch needs a case that is neither under review nor on hold. */
+/** A patch that contains any of these, even unchanged, is refused for a case under review or on hold. */
 const PROTECTED_MEMBERS = ['vehicles', 'orgs', 'lossImpact', 'refs'];
 
 export function createCaseUpdate(
@@ -164,7 +164,7 @@ export function createCaseUpdate(
     };
   }
 
-  /** A closed case says how it ended, and has no statement that could still change. */
+  /** A case can be closed only with a conclusion and without draft statements. */
   function refuseUnfinished(caseId: number): void {
     const conclusion = statements.stmtGetNotes.get(caseId)?.conclusion;
     if (!QelNoteTemplateScaffold.hasSubstantiveConclusion(conclusion)) {
@@ -185,7 +185,7 @@ function readStoredVehicles({ vehicles_json }: CaseRow): readonly unknown[] {
     const vehicles: unknown = JSON.parse(vehicles_json || '[]');
     if (Array.isArray(vehicles)) return nameOldTexts(vehicles);
   } catch {
-    // Saving over them would lose them.
+    // Refused below: saving over unreadable vehicles would lose them.
   }
   throw new Error('Stored vehicle details are invalid. Contact support before saving.');
 }

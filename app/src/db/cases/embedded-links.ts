@@ -36,7 +36,7 @@ export function createEmbeddedLinks(db: Database) {
   const nodeId = (caseId: number, id: string | number) => `${caseId}_${id}`;
 
   return {
-    /** Links that name a record by its place in the list go over to its identity. */
+    /** Rewrites links that name a record by its list position to name its identity. */
     nameByIdentity(kind: Kind, caseId: number, identities: ReadonlyMap<number, string>): void {
       if (!identities.size) return;
       const ids = [...identities].map(([place, id]) => [nodeId(caseId, place), nodeId(caseId, id)]);

@@ -14,14 +14,14 @@ export const isEmbeddedRecord = (entry: unknown): entry is EmbeddedRecord =>
 export const identityOf = (entry: unknown): string =>
   isEmbeddedRecord(entry) ? readText(entry._qelEntityId) : '';
 
-/** The oldest cases keep some as no more than a text, which is then their name. */
+/** The oldest cases store some entries as plain strings, which become their names. */
 export const nameOldTexts = (entries: readonly unknown[]): readonly unknown[] =>
   entries.map((entry) => (typeof entry === 'string' ? { name: entry } : entry));
 
-/** The record's content in one form, in whatever order its members came. */
+/** A canonical text of the record, independent of key order. */
 export const contentOf = ({ _qelEntityId, ...record }: EmbeddedRecord): string => orderedText(record);
 
-/** Tells whether a list is still the one that somebody has seen. */
+/** A hash of the list, to detect that it has changed since it was read. */
 export const revisionOf = (entries: readonly unknown[]): string =>
   sha256(
     `[${entries.map((entry) => (isEmbeddedRecord(entry) ? orderedText(entry) : JSON.stringify(entry)))}]`,
@@ -29,7 +29,7 @@ export const revisionOf = (entries: readonly unknown[]): string =>
 
 export const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');
 
-/** Written by hand, since an object would put members with numbers for names first. */
+/** Serialised by hand, because objects put integer-like keys first. */
 function orderedText(record: object): string {
   const members = Object.entries(record)
     .filter(([, value]) => value !== undefined)

@@ -14,7 +14,7 @@ export interface EntityPhotoUpdate extends EntityPhoto {
   readonly verifiedIntake: VerifiedIntake;
 }
 
-/** An original without a recorded hash, as an administrator has found it. */
+/** The first observed hash of an original that had none recorded. */
 export interface PhotoObservation {
   readonly caseId: number;
   readonly entityType: EntityPhotoType;
@@ -47,11 +47,11 @@ export interface EntityPhotos {
     actor: string,
   ): { readonly previousPath: string };
   /**
-   * Whether any record names the file of an original. Its name alone is looked for, since it is a random one: to
-   * resolve the recorded paths takes a second where there are many.
+   * Whether any record names this original. Only its random file name is searched for: resolving all recorded paths
+   * can take a second.
    */
   isOriginalInUse(filePath: string): boolean;
-  /** Records the hash of an original that has none. Answers the id of the audit row. */
+  /** Records the hash of an original that has none. Returns the id of the audit row. */
   recordEntityPhotoFirstObservation(observation: PhotoObservation): number;
 }
 
@@ -115,7 +115,7 @@ export function createEntityPhotos({
       return runImmediateTransaction(() => {
         const place = places[entityType];
         const photo = place.read(caseId, entityKey);
-        // In a row an empty text is a recorded value; a vehicle has one until its photo gets a hash.
+        // In a table row only NULL means "no hash"; in a vehicle record an empty string does, too.
         const lacksHash = entityType === 'vehicle' ? !photo?.originalHash : photo?.originalHash === null;
         if (!photo || photo.originalPath?.trim() !== filePath || !lacksHash) {
           throw new QelError(
@@ -158,7 +158,7 @@ export function createEntityPhotos({
   };
 }
 
-/** The proof as the audit row keeps it. One that no reader would accept must not get there: rows stay as they are. */
+/** Validates the intake record before it is written: an audit row can't be corrected later. */
 function readVerifiedEntityIntake(update: EntityPhotoUpdate): VerifiedIntake {
   const { originalHash: sha256, originalSize: sizeBytes, originalPath, verifiedIntake } = update;
   const sourceKind = 'received_upload_bytes';
@@ -178,7 +178,7 @@ const originalOf = (
   baselineOrigin: BaselineOrigin,
 ) => ({ originalPath, originalName, originalHash, originalMime, originalSize, baselineOrigin });
 
-/** The audit log would replace larger metadata by a note, and the history of the photo would be lost. */
+/** The audit log would replace oversized metadata with an omission record, and the photo's history would be lost. */
 function assertKeptWhole(meta: object, refusal: string): void {
   if (Buffer.byteLength(JSON.stringify(meta)) > MAX_AUDIT_METADATA_BYTES) throw new Error(refusal);
 }

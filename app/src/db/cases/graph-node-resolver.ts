@@ -23,7 +23,7 @@ const byRowId =
     return (id) => owners.all(readId(id));
   };
 
-/** People who share a phone number or an address. One who has none shares nothing. */
+/** People who share a phone number or an address. Empty values never match. */
 const byContact =
   (column: 'phone' | 'email', keyOf: (text: string) => string) =>
   (db: Database): FindCases => {
@@ -79,8 +79,8 @@ export function normalizeNodeType(value: unknown): string {
 export const normalizeNodeId = (value: unknown): string => readText(value).slice(0, 320);
 
 /**
- * Answers the function that finds the record a link's end names, in whatever case it is. For many ends at one moment:
- * a contact is looked for among the people of all cases, who are read only once.
+ * Returns a function that resolves a link's end to its record, in any case. Use it for many ends at once: the people
+ * of all cases are read only once.
  */
 export function createGraphNodeResolver({ db }: { readonly db: Database }) {
   const finders = new Map<string, FindCases>();

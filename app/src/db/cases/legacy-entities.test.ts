@@ -53,7 +53,7 @@ test('two sessions that open an old database together copy its people once', () 
   const late = createLegacyEntities({
     ...unit,
     runImmediateTransaction(work) {
-      // Between this session's look and its lock the other one copies the person, and its user deletes her.
+      // Between this session's check and its lock, the other session copies the person and deletes her.
       assert.equal(other.ensureNormalizedEntitiesReady(), true);
       other.db.exec('DELETE FROM case_people');
       return unit.runImmediateTransaction(work);

@@ -12,7 +12,7 @@ const READY_KEY = 'normalized_entities_v1_ready';
 export interface LegacyEntities {
   /**
    * Copies the tags, assets, people and places that older databases keep as lists inside each case into
-   * their own tables, once per database. Answers whether this call has copied any.
+   * their own tables, once per database. Returns whether this call has copied any.
    */
   ensureNormalizedEntitiesReady(): boolean;
 }
@@ -82,6 +82,6 @@ export function createLegacyEntities({ db, statements, runImmediateTransaction }
   return { ensureNormalizedEntitiesReady };
 }
 
-/** The parties in an old list. The oldest ones are no more than a text, which stands for the main field. */
+/** The parties in a legacy list. The oldest are plain strings, which become the main field. */
 const readParties = (json: string | null, mainField: string) =>
   readJsonList(json).map((entry) => (typeof entry === 'object' ? readRecord(entry) : { [mainField]: entry }));

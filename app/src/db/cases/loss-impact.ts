@@ -1,14 +1,14 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { readRecord } from '../../shared/values/read.ts';
 
-/** What a case has cost, as its people entered it; only `assetCalc` is worked out here. */
+/** The loss figures that users entered; only `assetCalc` is computed. */
 export interface LossImpactRecord {
   readonly [field: string]: unknown;
   /** The sum of the values of the case's assets. */
   readonly assetCalc: number;
 }
 
-/** The record, or its JSON text, with this sum of assets in place of any other. */
+/** Returns the record, parsed if it is JSON text, with `assetCalc` set to the total. */
 export function withAssetTotal(value: unknown, total: number): LossImpactRecord {
   const record = readRecord(typeof value === 'string' ? JSON.parse(value || '{}') : value);
   return { ...record, assetCalc: Number(total.toFixed(2)) };

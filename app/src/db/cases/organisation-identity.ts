@@ -3,7 +3,7 @@ import { contentOf, identityOf, isEmbeddedRecord } from './embedded-records.ts';
 
 export interface AssignedOrganisations {
   readonly values: readonly unknown[];
-  /** The identities of the stored organisations in their order, with those that they get only now. */
+  /** The identities of the stored organisations in their order, including newly assigned ones. */
   readonly storedIds: readonly string[];
   readonly removedIds: readonly string[];
 }
@@ -11,7 +11,7 @@ export interface AssignedOrganisations {
 const newId = () => `organization-${randomUUID()}`;
 const contentIfRecord = (entry: unknown) => (isEmbeddedRecord(entry) ? contentOf(entry) : undefined);
 
-/** Finds out which stored organisation each one of a save is, so that the links stay with it. */
+/** Matches each submitted organisation to a stored one, so that it keeps its links. */
 export function assignOrganisationIdentities(
   submitted: readonly unknown[],
   stored: readonly unknown[],
@@ -30,7 +30,7 @@ export function assignOrganisationIdentities(
     return id;
   };
 
-  // Each rule goes over all of them before the next one: a new one must not take what belongs to a later one.
+  // Each rule runs over the whole list before the next, so that a new entry can't take a later entry's identity.
   const ids = submitted.map((entry) => take((position) => storedIds[position] === identityOf(entry)));
   const recognise = (rule: (entry: unknown, position: number) => string | undefined) => {
     for (const [position, entry] of submitted.entries()) {

@@ -4,7 +4,7 @@ import type { CaseUnit } from '../unit-of-work.ts';
 
 type Given = Readonly<Record<string, unknown>>;
 
-/** What one kind of party has of its own. Its values are named as its columns. */
+/** What differs between the kinds of party. Values are keyed by column name. */
 export interface PartyKind<Row, Values> {
   readonly noun: string;
   /** The noun in the audit log, where it differs. */
@@ -22,10 +22,10 @@ export interface PartyKind<Row, Values> {
   };
   readonly toRecord: (row: Row) => object;
   readonly toValues: (given: Given) => Values;
-  /** Takes out of a payload or patch what only other ways may set. */
+  /** Strips the members that a payload or patch may not set. */
   readonly accept?: (given: Given) => Given;
   readonly nameOf: (values: Values) => string;
-  /** The name after an update; `nameOf` of the new values without it. */
+  /** The name after an update. Defaults to `nameOf` the new values. */
   readonly nameOfUpdated?: (values: Values, before: Values) => string;
   /** Runs within each change. */
   readonly afterChange?: (caseId: number) => void;
@@ -35,7 +35,7 @@ export interface PartyOperations {
   readonly add: (caseId: number, payload: unknown, actor: string) => number;
   /** Members that the patch lacks stay as they are. */
   readonly update: (caseId: number, id: number, patch: unknown, actor: string) => true;
-  /** Answers false when the case has no such party. */
+  /** Returns false when the case has no such party. */
   readonly remove: (caseId: number, id: number, actor: string) => boolean;
 }
 

@@ -1,7 +1,7 @@
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from '../../shared/cases/parties.ts';
 import type { CaseAlarmRow, CaseAssetRow, CasePersonRow, CasePlaceRow } from './party-statements.ts';
 
-/** A row of a list: with its photo, or only with the news that there is one. */
+/** A listed row: with its photo, or only with a flag that it has one. */
 type Listed<Row> = Omit<Row, 'case_id' | 'photo'> & {
   readonly photo?: string | null;
   readonly has_photo?: 0 | 1;

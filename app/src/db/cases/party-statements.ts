@@ -9,7 +9,7 @@ interface PartyRow {
   readonly updated_at: string | null;
 }
 
-/** The thumbnail as a data address, and the stored original it was made of. */
+/** The thumbnail as a data URI, and the stored original that it was made from. */
 interface PhotoColumns {
   readonly photo: string | null;
   readonly photo_original_path: string | null;
@@ -120,7 +120,7 @@ export function preparePartyStatements(db: Database) {
   };
 }
 
-/** The statements of one kind of party. Writes find a row by its case as well, so that they never reach another's. */
+/** The statements of one kind of party. Writes also match the case id, so that they can't reach another case's row. */
 function prepareParty<Table extends keyof PartyTables, Field extends keyof PartyTables[Table] & string>(
   db: Database,
   table: Table,
@@ -131,7 +131,7 @@ function prepareParty<Table extends keyof PartyTables, Field extends keyof Party
   const writes = writesTo<Row>(db, table);
   return {
     list: db.prepare<[case_id: number], Row>(`SELECT * FROM ${table} WHERE case_id = ? ORDER BY ${order}`),
-    /** A thumbnail can be larger than all the rest, so lists only learn whether there is one. */
+    /** Thumbnails are large, so lists carry only a flag. */
     listWithoutPhotos: () =>
       db.prepare<[case_id: number], Omit<Row, 'case_id' | 'photo'> & { readonly has_photo: 0 | 1 }>(`
         SELECT id, ${fields.filter((field) => field !== 'photo').join(', ')}, created_at, updated_at,

@@ -46,7 +46,7 @@ export const alarmValues = (given: Given) => ({
   photo: readText(given.photo),
 });
 
-/** Nothing and what is no number give no value, which sums leave out. */
+/** Returns null for empty or non-numeric input. */
 function readAmount(value: unknown): number | null {
   const amount = value == null || value === '' ? Number.NaN : Number(value);
   return Number.isFinite(amount) ? amount : null;

@@ -8,7 +8,7 @@ import { normalizeVehicleIdentities, type StoredVehicle } from './vehicle-identi
 
 /** A reference photo and the file that it was made of. */
 export interface EntityPhoto {
-  /** As a JPEG data address. */
+  /** A JPEG data URI. */
   readonly thumbnail: string;
   readonly originalPath: string;
   readonly originalName: string;
@@ -17,7 +17,7 @@ export interface EntityPhoto {
   readonly originalSize: number;
 }
 
-/** The same as it is stored, in whatever form nothing was written. */
+/** As stored: any member may be null or empty. */
 export type StoredPhoto = { readonly [Member in keyof EntityPhoto]: EntityPhoto[Member] | null };
 
 /** Where one kind of entity keeps its photos. */
@@ -79,7 +79,7 @@ function placeInVehicles(db: Database): PhotoPlace {
   );
   const listOf = (caseId: number) => readJsonList(findList.get(caseId) ?? null);
 
-  /** Stores the identities of all vehicles, too: one that has none is known by its content, photo included. */
+  /** Also stores the identities of all vehicles: a vehicle without one is identified by its content, photo included. */
   function change(caseId: number, key: number | string, members: EmbeddedRecord): void {
     const stored = listOf(caseId);
     const vehicles = normalizeVehicleIdentities(stored);

@@ -12,7 +12,7 @@ const log = logFor('db');
 export interface RetentionSweep extends Pick<SweepClock, 'recordRetentionSweepTime'> {
   /** Whether a run would find a case to archive or to purge. */
   isRetentionSweepDue(): boolean;
-  /** Archives and purges every case whose time has come. One that fails never stops the others. */
+  /** Archives and purges every case that is due. A failure doesn't stop the others. */
   runRetentionSweep(): RetentionSweepCounts;
 }
 
@@ -47,7 +47,7 @@ export function createRetentionSweep(unit: CaseUnit, { archiveCase, purgeCase }:
   const dueForPurge = dueCases("archived = 1 AND lower(trim(status)) = 'archived' AND purge_due_at");
   const casesToPurge = (now: string) => (isAutomaticPurgePaused() ? [] : dueForPurge.all(now));
 
-  /** Answers how many of the cases went through. */
+  /** Returns how many of the cases succeeded. */
   function handleEach(
     caseIds: readonly number[],
     handle: (caseId: number) => void,

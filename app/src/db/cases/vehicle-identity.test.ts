@@ -22,7 +22,7 @@ test('a vehicle without an identity has the same one on every read, of its own i
   assert.match(first ?? '', /^vehicle-legacy-0-[0-9a-f]{24}$/);
   assert.equal(second, first?.replace('-0-', '-1-'));
   assert.notDeepEqual(ids([{ plate: 'B' }]), ids([{ plate: 'A' }]));
-  // Stored links hold such identities, so they may never come out differently.
+  // Stored links contain these identities, so they must never change.
   assert.deepEqual(ids([{ plate: 'A', make: 'É', 9: 2, 10: 1 }]), [
     'vehicle-legacy-0-fcb83355bd9f6a425962ddec',
   ]);

@@ -26,15 +26,15 @@ export interface ReconciledVehicles {
   readonly removedIds: readonly string[];
 }
 
-/** All that a save may change. A photo comes and goes together with its file. */
+/** The fields that a save may change. A photo changes only together with its file. */
 const EDITABLE = ['plate', 'make', 'model', 'year', 'color', 'type', 'notes'];
 
-/** The page knows this sentence, and then shows the case anew. */
+/** The page matches this sentence and reloads the case. */
 const refuse = (fault: string): never => {
   throw new Error(`${fault} Reload the case before saving.`);
 };
 
-/** Stands for a vehicle without an identity until the next save stores it. */
+/** A derived identity for a vehicle that has none, until the next save stores it. */
 export const legacyVehicleId = (vehicle: EmbeddedRecord, position: number): string =>
   `vehicle-legacy-${position}-${sha256(contentOf(vehicle)).slice(0, 24)}`;
 
@@ -53,8 +53,8 @@ export const vehicleCollectionRevision = (vehicles: readonly unknown[]): string 
   revisionOf(normalizeVehicleIdentities(vehicles));
 
 /**
- * The vehicles to store for a list from the page, which may come from a view that others have since changed:
- * nothing is removed that it doesn't name, and no photo changes hands.
+ * Returns the vehicles to store for a submitted list, which may be stale: only vehicles named in the patch are
+ * removed, and no photo moves to another vehicle.
  */
 export function reconcileVehiclePatch(
   submitted: unknown,

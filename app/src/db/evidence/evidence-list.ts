@@ -10,7 +10,7 @@ export function createEvidenceList({ db, statements }: Pick<CaseUnit, 'db' | 'st
   const readConditions = prepareIntakeConditions(db);
   return (caseId: number): EvidenceItem[] => {
     const rows = statements.stmtListEvidence.all(caseId);
-    // They stand in the audit log, which can be long; only physical items have one.
+    // The conditions are read from the audit log, which can be long; only physical items have one.
     const conditions = rows.some((row) => row.item_type === 'physical') ? readConditions(caseId) : undefined;
     return rows.map((row) => evidenceItem(row, conditions?.get(row.id) ?? null));
   };

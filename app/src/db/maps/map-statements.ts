@@ -87,7 +87,7 @@ export interface MapArtifactRow {
   readonly id: string;
   readonly case_id: number;
   readonly workspace_id: string | null;
-  /** Counts the locks of the whole case, while the predecessor is of the same workspace. */
+  /** Counts locks across the whole case, whereas the predecessor belongs to the same workspace. */
   readonly lock_sequence: number;
   readonly predecessor_id: string | null;
   readonly scene_json: string;

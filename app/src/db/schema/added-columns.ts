@@ -1,8 +1,8 @@
 import type { TableName } from './tables.ts';
 
 /**
- * Columns that a table gains at its end when it lacks them, in this order: those of tables from earlier
- * versions, and in new databases the ones that `tables.ts` doesn't name. A stored column is never declared anew.
+ * Columns appended to a table that lacks them, in this order. New databases get them the same way. An existing column
+ * is never redeclared.
  */
 export const ADDED_COLUMNS: { readonly [table in TableName]?: string } = {
   cases: `

@@ -3,7 +3,7 @@ import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { isoNow } from '../../shared/values/time.ts';
 import { FORENSIC_TRIGGER_DEFINITIONS } from '../forensic-integrity-triggers.ts';
 
-/** Looks at what the database lacks, and answers the work that gives it, if there is any. */
+/** Inspects the database and returns the work to do, or undefined if there is none. */
 export type Step = (db: Database) => (() => void) | undefined;
 
 /** Changes the rows that meet the condition. */
@@ -27,7 +27,7 @@ const takeFirstWorkspace = (table: string): string => `workspace_id = (
   SELECT id FROM case_map_workspaces AS workspaces WHERE workspaces.case_id = ${table}.case_id
   ORDER BY sort_order, id LIMIT 1)`;
 
-/** What rows of earlier versions lack, in an order in which each finds what it needs. */
+/** Backfills for rows of earlier versions, in dependency order. */
 export const BACKFILLS: readonly Step[] = [
   fill('evidence', "path IS NULL AND item_type = 'file'", "item_type = 'physical'"),
 
@@ -37,7 +37,7 @@ export const BACKFILLS: readonly Step[] = [
     'closed_at = updated_at',
   ),
 
-  // A sequence is never behind the versions that a case's packages bear. Earlier tables may keep packages of deleted cases.
+  // Raises each sequence to the case's highest package version. Old tables may hold packages of deleted cases.
   add(
     'INSERT INTO package_version_sequences (case_id, last_version)',
     `SELECT case_id, version FROM packages LEFT JOIN package_version_sequences USING (case_id)
@@ -54,7 +54,7 @@ export const BACKFILLS: readonly Step[] = [
 
   clearLegacyLocks,
 
-  // The map state of a case becomes that of its first workspace. One that the table refuses is left behind.
+  // Copies a case's map state to its first workspace. A state that violates a constraint is skipped.
   add(
     `INSERT OR IGNORE INTO case_map_workspace_state (
        workspace_id, case_id, is_locked, locked_lat, locked_lng, locked_zoom, locked_width, locked_height,
@@ -101,7 +101,7 @@ function addDefaultWorkspaces(db: Database) {
   };
 }
 
-/** Sets the guards that refuse every change of a retained map record aside for a step's work. */
+/** Drops the triggers that protect retained map records while the step runs. */
 function besideGuards(step: Step): Step {
   const guards = FORENSIC_TRIGGER_DEFINITIONS.filter(({ name }) =>
     /^qel_map_(artifacts|plan_revisions)_append_only_update$/.test(name),
@@ -113,7 +113,7 @@ function besideGuards(step: Step): Step {
       const isPresent = db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'trigger' AND name = ?");
       const present = guards.filter(({ name }) => isPresent.get(name));
       for (const { name } of present) db.exec(`DROP TRIGGER ${name}`);
-      work(); // A failure rolls the whole stage back, and brings the guards back with it.
+      work(); // A failure rolls back the whole stage, including the dropped triggers.
       for (const { sql } of present) db.exec(sql);
     };
   };

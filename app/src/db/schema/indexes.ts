@@ -1,4 +1,4 @@
-/** What each index covers. `idx_packages_case_version_unique` has a keeper of its own. */
+/** The columns of each index. `idx_packages_case_version_unique` is installed separately. */
 export const INDEXES = {
   idx_cases_closed_at: 'cases (closed_at)',
   idx_logs_case_ts: 'logs (case_id, ts)',
@@ -43,5 +43,5 @@ export const INDEXES = {
   idx_cases_last_changed: 'cases (updated_at DESC)',
 } as const;
 
-/** The one index that also refuses a second row with equal values. */
+/** The only unique index. */
 export const UNIQUE_INDEX = 'idx_tags_normalized_name';

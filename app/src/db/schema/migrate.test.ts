@@ -74,7 +74,7 @@ const openInChild = (file: string, { at = 0, dieAt = 0 }): ChildProcess =>
     stdio: ['ignore', 'ignore', 'inherit'],
   });
 
-/** Every object and row of a database, with the ids and times of this moment made alike. */
+/** Every object and row of a database, with random ids and current times normalised. */
 function contentsOf(db: Database.Database): Record<string, string[]> {
   const schema = db.prepare('SELECT type, name, sql FROM sqlite_master ORDER BY type, name').all();
   const tables = db.prepare<[], string>("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all();

@@ -17,14 +17,14 @@ const STAGES: readonly (readonly Step[])[] = [
 ];
 
 /**
- * Brings a case database of any age to the present shape, and creates it in an empty file. Nothing is
- * remembered between opens: every step judges by what it finds, and an up-to-date database is only read.
- * The connection needs `qel_purge_authorized`, since some steps write where integrity triggers watch.
+ * Migrates a case database to the current schema, or creates it in an empty file. No version is stored: each step
+ * inspects the database, and an up-to-date one is only read. The connection needs `qel_purge_authorized`, because
+ * some steps fire integrity triggers.
  */
 export function migrateDatabase(db: Database): void {
   for (const steps of STAGES) {
     if (!steps.some((step) => step(db))) continue;
-    // Under the write lock every step looks again: another session may have done the work meanwhile.
+    // Each step checks again under the write lock: another session may have done the work meanwhile.
     db.transaction(() => {
       for (const step of steps) step(db)?.();
     }).immediate();
@@ -43,7 +43,7 @@ function createTables(db: Database) {
   };
 }
 
-/** Earlier versions declared the time of a setting in ways that break later writes, or not at all. */
+/** Earlier versions declared `updated_at` in ways that break later writes, or not at all. */
 function rebuildSettings(db: Database) {
   const declared = db
     .prepare("SELECT sql FROM sqlite_master WHERE name = 'settings'")
@@ -123,7 +123,7 @@ function renewTaxonomies(db: Database) {
   };
 }
 
-/** The stored list, or nothing for a value that is none: that one is left as it is. */
+/** Returns the stored list, or undefined for any other value, which is then left alone. */
 function parseList(json: string | null | undefined): readonly unknown[] | undefined {
   try {
     const value: unknown = JSON.parse(json || '[]');

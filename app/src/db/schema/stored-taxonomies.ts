@@ -4,7 +4,7 @@ import { readRecord, readText } from '../../shared/values/read.ts';
 import { DEFAULT_LOCATIONS } from './default-settings.ts';
 
 /**
- * Brings a stored list up to date with its defaults, and answers the same list when it is.
+ * Brings a stored list up to date with its defaults, and returns the same list when it is.
  * An entry that the user made stays as it was stored.
  */
 type Renewal = (stored: readonly unknown[]) => readonly unknown[];

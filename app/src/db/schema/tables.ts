@@ -376,7 +376,7 @@ export const TABLES = {
     case_id INTEGER PRIMARY KEY REFERENCES cases (id) ON DELETE CASCADE,
     last_version INTEGER NOT NULL DEFAULT 0`,
 
-  // No foreign key: what was recorded about a case stays when the case goes.
+  // No foreign key: audit rows outlive their case.
   logs: `
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     ts TEXT NOT NULL,
@@ -387,7 +387,7 @@ export const TABLES = {
     message TEXT,
     meta_json TEXT`,
 
-  // `case_id` is text here: bind it as text, for a number would be kept as '12.0'.
+  // `case_id` is text here. Bind it as text: a number would be stored as '12.0'.
   case_entity_links: `
     id TEXT PRIMARY KEY,
     case_id TEXT NOT NULL REFERENCES cases (id) ON DELETE CASCADE,

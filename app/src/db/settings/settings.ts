@@ -10,7 +10,7 @@ import {
   normalizeExportFolderRuleSettings,
 } from './taxonomies.ts';
 
-/** What a setting reads as when nothing readable is stored. */
+/** The value of a setting that is missing or unreadable. */
 const DEFAULTS = {
   storage: DEFAULT_SETTINGS.storage,
   case_numbering: DEFAULT_SETTINGS.case_numbering,

@@ -18,7 +18,7 @@ export function buildAuditActivityBuckets(
   endDate: string,
 ): AuditActivity {
   const countOf = new Map(counts.map(({ day, count }) => [day, count]));
-  // Reckoned in UTC, where every date has 24 hours.
+  // Computed in UTC, where every day has 24 hours.
   const [start, end] = [Date.parse(startDate), Date.parse(endDate)];
   const dateCount = (end - start) / DAY_MS + 1;
   const longUnit = dateCount <= AUDIT_TIMELINE_WEEK_UNIT_MAX_DATES ? 'week' : 'month';

@@ -32,11 +32,11 @@ export type AuditCategory =
   | 'Workstream';
 
 export interface AuditLogEntry {
-  /** `Info` without one. */
+  /** Defaults to `Info`. */
   readonly level?: AuditLevel | undefined;
-  /** `System` without one. */
+  /** Defaults to `System`. */
   readonly category?: AuditCategory | undefined;
-  /** None for what concerns the whole workspace. */
+  /** Omitted for events of the whole workspace. */
   readonly caseId?: number | null | undefined;
   /** `System` for work without a user. */
   readonly actor?: string | null | undefined;
@@ -46,13 +46,13 @@ export interface AuditLogEntry {
 
 /** An event that may be reported again after a crash or a retry. */
 export interface RepeatableAuditLogEntry extends AuditLogEntry {
-  /** With the category the event's identity: the same keys and values in the same order each time. */
+  /** With the category, this identifies the event: pass the same keys and values in the same order each time. */
   readonly meta: object;
   readonly timestamp?: string | undefined;
 }
 
 export interface AuditLog {
-  /** Appends a row and answers its id. Inside a transaction it stands or falls with the caller's change. */
+  /** Appends a row and returns its id. Inside a transaction it commits or rolls back with the caller's change. */
   addLog(entry: AuditLogEntry): number;
   /** The same, unless the event is already recorded: `id` is then the first row's. */
   addLogOnce(entry: RepeatableAuditLogEntry): { readonly id: number; readonly inserted: boolean };

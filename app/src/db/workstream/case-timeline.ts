@@ -44,7 +44,7 @@ interface Feed extends Domain {
   readonly to: string;
 }
 
-/** Traces of the application's own work are no events of a case. */
+/** Trace rows are diagnostics, not events of the case. */
 const DOMAIN = `
   case_id = :caseId AND ts BETWEEN :start AND :end AND id <= :maxId
   AND lower(trim(category)) <> 'trace' AND trim(coalesce(message, '')) NOT LIKE '% mutation processed'`;

@@ -87,7 +87,7 @@ export function createTasks({ db, statements, changeCase }: CaseUnit): Tasks {
   };
 }
 
-/** A calendar date without blanks, which would keep the database from reading it; '' for none. */
+/** Returns a trimmed calendar date (SQLite can't parse one with blanks), or '' for none. */
 function readDueDate(value: unknown): string {
   const date = QelTimeFormat.normalizeDateOnly(value);
   if (date === null) throw new Error('Task due date must be a valid date in YYYY-MM-DD format.');

@@ -4,7 +4,7 @@ import { readRole } from '../../shared/session.ts';
 import { readText } from '../../shared/values/read.ts';
 import { refusal } from './refusal.ts';
 
-/** Readers for what the page says about an account: each answers the value as it is stored, or refuses it. */
+/** Readers for account fields from the page. Each returns the value to store, or throws a refusal. */
 
 export const normalizeUsername = (given: unknown): string => readText(given).toLowerCase();
 

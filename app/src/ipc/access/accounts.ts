@@ -19,13 +19,13 @@ export interface AccountPatch {
   readonly isActive?: boolean | undefined;
 }
 
-/** What administrators do with accounts. Each change asks for the administrator again, under the write lock. */
+/** Account administration. Each change re-checks the administrator under the write lock. */
 export interface Accounts {
   hasAnyUsers(): boolean;
   listUsers(): readonly UserSummary[];
-  /** Needs no administrator, but refuses as soon as there is an active account. Answers the new id. */
+  /** Needs no administrator, but refuses as soon as there is an active account. Returns the new id. */
   createInitialAdmin(account: NewAccount): Promise<number>;
-  /** The new user has to choose a password of their own at the first sign-in. Answers the new id. */
+  /** The new user has to choose a password of their own at the first sign-in. Returns the new id. */
   createUser(adminToken: string, account: NewAccount & { readonly role: Role }): Promise<number>;
   /** This and the following answer the account as it was before. */
   updateUser(adminToken: string, userId: number, patch: AccountPatch): UserSummary;

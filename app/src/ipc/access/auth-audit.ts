@@ -15,7 +15,7 @@ type AuthEntry = Pick<AuditLogEntry, 'level' | 'actor' | 'message' | 'meta'>;
 export interface AuthAudit {
   /** Never throws. During maintenance the row waits, and is written with `occurredAt` when the lock ends. */
   writeAuthSystemLog(entry: AuthEntry): void;
-  /** Whoever moves or replaces the database calls this first; the next row opens it again. */
+  /** Call before moving or replacing the database; the next row reopens it. */
   closeSystemLogDb(): void;
 }
 

@@ -11,7 +11,7 @@ export interface AuthCryptoService {
   compareMany(entries: readonly HashedValue[]): Promise<readonly boolean[]>;
   hash(value: string, rounds: number): Promise<string>;
   hashMany(values: readonly string[], rounds: number): Promise<readonly string[]>;
-  /** Fails what is pending. The next request starts anew. */
+  /** Rejects pending requests. The next request starts a new worker. */
   close(): Promise<void>;
 }
 
@@ -21,7 +21,7 @@ interface Pending {
   readonly timer: NodeJS.Timeout;
 }
 
-/** Asks the hashing thread, which starts with the first request and works them off in their order. */
+/** Sends requests to the hashing worker, which starts on first use and handles them in order. */
 export function createAuthCryptoService({ timeoutMs = 30_000 } = {}): AuthCryptoService {
   const pending = new Map<number, Pending>();
   let worker: Worker | undefined;
@@ -35,7 +35,7 @@ export function createAuthCryptoService({ timeoutMs = 30_000 } = {}): AuthCrypto
       discard(started, 'Authentication crypto worker failed.');
     });
     started.on('exit', () => discard(started, 'Authentication crypto worker stopped.'));
-    started.unref(); // Last: a new listener would keep the process alive again.
+    started.unref(); // Must come last: adding a listener would keep the process alive again.
     return started;
   }
 
@@ -52,14 +52,14 @@ export function createAuthCryptoService({ timeoutMs = 30_000 } = {}): AuthCrypto
 
   function settle(reply: HashReply): void {
     const waiting = pending.get(reply.id);
-    if (!waiting) return; // From a thread that was given up.
+    if (!waiting) return; // A late answer from a discarded worker.
     pending.delete(reply.id);
     clearTimeout(waiting.timer);
     if (reply.ok) waiting.resolve(reply.results);
     else waiting.reject(new Error('Authentication crypto operation failed.'));
   }
 
-  /** A thread that hangs or fails takes all that waits for it along; the next request gets another. */
+  /** When the worker hangs or fails, all its pending requests are rejected; the next request starts another. */
   async function discard(discarded: Worker | undefined, reason: string): Promise<void> {
     if (!discarded || discarded !== worker) return;
     worker = undefined;

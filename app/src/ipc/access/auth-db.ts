@@ -5,7 +5,7 @@ import { createRecoveryCodeRules, type RecoveryCodeRules } from './recovery-code
 import { createSessions, type Sessions } from './sessions.ts';
 import { createUserFile, type UserFile } from './user-file.ts';
 
-/** The users of the workspace and who of them is signed in here. */
+/** The workspace's users, and the sessions of this process. */
 export interface AuthDb
   extends Omit<Sessions, 'openSession' | 'endSessionsOf' | 'continueWithNewPassword' | 'endAll'>,
     Omit<Passwords, 'forgetPasswordChanges'>,
@@ -38,7 +38,7 @@ export function createAuthDb({ password = 12, recoveryCode = 10 }: HashCosts = {
     ...createAccounts(userFile, sessions, hashPassword),
     ...createRecoveryCodeRules(userFile, sessions, crypto, recoveryCode),
     closeAuthDb({ keepSessions = false } = {}) {
-      // Whoever waits for a hash is refused here, so nobody goes on with a file that is closed.
+      // Rejects pending hashes, so that no request continues against the closed file.
       void crypto.close();
       userFile.close();
       passwords.forgetPasswordChanges();

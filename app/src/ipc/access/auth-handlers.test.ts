@@ -15,7 +15,7 @@ const ADMINISTRATION = [
   'auth:getDbPath',
 ];
 
-/** Everything in the user database that lets somebody in. */
+/** Every credential in the user database. */
 function credentials(dataDir: string): unknown {
   const db = new Database(`${dataDir}/qel-auth.sqlite`, { readonly: true });
   try {
@@ -239,7 +239,7 @@ describe('a session that is held', () => {
     'auth:acknowledgeRecovery',
   ];
 
-  /** The channels that let a token in. */
+  /** The channels that accept a token. */
   async function openTo(
     ask: (channel: string, payload: object) => Promise<unknown>,
     token: string,

@@ -13,12 +13,12 @@ export interface AuthHandlerNeeds extends SignInDoorNeeds, AutoUnlockNeeds, Sign
   readonly authAudit: AuthAudit;
 }
 
-/** Opens the user database and answers every channel that leads to a session or manages the accounts. */
+/** Opens the user database and registers the sign-in and account channels. */
 export function registerAuthHandlers(needs: AuthHandlerNeeds): void {
   try {
     needs.authDb.initAuthDb(needs.dataDir);
   } catch (error) {
-    // The channels then tell the user so, which a host that doesn't start could not.
+    // The host still starts, so that the channels can tell the user.
     logFor('auth').error('Failed to init auth DB.', error);
   }
   const attach = createSignInDoor(needs);

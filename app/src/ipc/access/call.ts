@@ -8,7 +8,7 @@ export interface ChannelPolicy {
   readonly minimumRole: Role | null;
 }
 
-/** What is known of a request once every check has let it pass. */
+/** A request that has passed every access check. */
 export interface IpcAuthContext {
   readonly session: SessionRecord | null;
   /** The user as audit rows name them, whatever the page has sent; '' for a request without a session. */
@@ -22,9 +22,9 @@ export interface IpcAuthContext {
 export interface Call extends IpcAuthContext {
   readonly channel: string;
   readonly request: PageRequest;
-  /** Checks again, now, that this request may go on; call it right before a step that can't be taken back. */
+  /** Repeats the access checks synchronously. Call it right before an irreversible step. */
   assertCurrent(): IpcAuthContext;
-  /** The same after long work, where the check may wait. */
+  /** Repeats the access checks after long work; may wait. */
   revalidate(): Promise<IpcAuthContext>;
 }
 

@@ -9,7 +9,7 @@ import { targetPathKey } from '../../utils/files/index.ts';
 import type { ChannelPolicy, IpcAuthContext } from './call.ts';
 
 interface Needs {
-  /** The application's own page: the one document that may ask for anything. */
+  /** The application's page: the only document allowed to send requests. */
   readonly documentPath: string;
   readonly getSession: (token: string) => SessionRecord | null;
   readonly pathRules?: PlatformPath;
@@ -17,11 +17,11 @@ interface Needs {
 
 export interface IpcAuth {
   requireTrustedSender(request: PageRequest, channel: string): void;
-  /** Answers what the request may be trusted with, or throws the refusal. */
+  /** Returns the request's session, actor and cleaned payload, or throws the refusal. */
   resolveAuthContext(channel: string, request: PageRequest, sent: unknown): IpcAuthContext;
 }
 
-/** These hand their payload on as it came and take the actor from the call alone. */
+/** These pass their payload on unchanged and take the actor from the call. */
 const CHANNELS_WITHOUT_INJECTED_ACTOR = channelSet(
   'evidence:custodyPrepare',
   'evidence:custodyCommit',
@@ -49,7 +49,7 @@ export function createIpcAuth({ documentPath, getSession, pathRules = nodePath }
 
     const { token: sentToken, ...payload } = given;
     const token = typeof sentToken === 'string' ? sentToken.trim() : '';
-    // When a sign-out can't close the database, "Restart QEL" is the one button left, and the token is gone.
+    // After a failed sign-out, "Restart QEL" is the only button left, and the page has no token.
     if (!token && channel === 'app:relaunch') return { session: null, actor: '', payload, policy };
 
     const session = token ? getSession(token) : null;
@@ -66,7 +66,7 @@ export function createIpcAuth({ documentPath, getSession, pathRules = nodePath }
   return Object.freeze({ requireTrustedSender, resolveAuthContext });
 }
 
-/** The sign-in channels have none: they judge their callers themselves. */
+/** Throws for the sign-in channels, which check their callers themselves. */
 export function getChannelPolicy(channel: string): ChannelPolicy {
   const access = accessByChannel.get(channel);
   if (access === 'open') return { auth: false, minimumRole: null };
@@ -79,7 +79,7 @@ export function getChannelPolicy(channel: string): ChannelPolicy {
 export const getActorLabel = ({ username, displayName }: SessionRecord): string =>
   username.trim() || displayName.trim() || 'User';
 
-/** The key of the file that an address shows, or '' for an address that names none. */
+/** The path key of the file that a URL names, or '' if it names none. */
 function documentOf(url: string, pathRules: PlatformPath): string {
   try {
     return targetPathKey(fileURLToPath(url, { windows: pathRules.sep === '\\' }), pathRules);
@@ -103,7 +103,7 @@ export function refuseHeldSession({ requirePasswordChange, requireRecoveryRenewa
   }
 }
 
-/** Puts the signed-in user wherever a handler might look for one, so that the page can't name another. */
+/** Overwrites every `actor` in the payload, so that the page can't name another user. */
 function injectActor(payload: IpcAuthContext['payload'], actor: string): IpcAuthContext['payload'] {
   const injected: Record<string, unknown> = { ...payload, actor };
   for (const part of ['patch', 'payload']) {

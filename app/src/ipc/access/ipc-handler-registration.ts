@@ -13,13 +13,13 @@ import type { IpcAuth } from './ipc-auth.ts';
 interface Needs {
   readonly channelHost: ChannelHost;
   readonly resolveAuthContext: IpcAuth['resolveAuthContext'];
-  /** Throws for a channel that is held back now; runs before each handler and in `revalidate`. */
+  /** Throws for a channel that is currently blocked; runs before each handler and in `revalidate`. */
   readonly beforeInvoke?: (
     channel: string,
     auth: IpcAuthContext,
     request: PageRequest,
   ) => void | Promise<void>;
-  /** The same for `assertCurrent`, which can't wait. */
+  /** The synchronous form, for `assertCurrent`. */
   readonly assertBeforeInvoke?: (channel: string, auth: IpcAuthContext, request: PageRequest) => void;
 }
 
@@ -54,7 +54,7 @@ export function createAuthenticatedIpcRegistrar(needs: Needs): IpcRegistrar {
   } satisfies IpcRegistrar);
 }
 
-/** Lets a request in, with the means to ask later whether it would still be let in. */
+/** Checks a request, and builds the functions that repeat the check later. */
 function admit(
   { resolveAuthContext, beforeInvoke, assertBeforeInvoke }: Needs,
   channel: string,
@@ -104,7 +104,7 @@ function admit(
   return { call, authority };
 }
 
-/** An async function passes for one that answers nothing, and its refusal would come too late. */
+/** TypeScript accepts an async function as returning void, but its refusal would come too late. */
 function refusePromise(answer: unknown): void {
   if (!(answer instanceof Promise)) return;
   answer.catch(() => {});

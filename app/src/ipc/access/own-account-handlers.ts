@@ -13,7 +13,10 @@ export function attachOwnAccountHandlers(
   attach: AttachSignInHandlers,
   { authDb, authAudit, pendingChecks }: AuthHandlerNeeds,
 ): void {
-  /** A session that must change its password was let in without one, or with one that somebody else has set. */
+  /**
+   * Skipped for a forced change: the user signed in with a recovery code, or with a password that an administrator
+   * set.
+   */
   async function checkCurrentPassword(session: SessionRecord, given: unknown): Promise<void> {
     const password = readPassword(given);
     if (!password && session.requirePasswordChange) return;

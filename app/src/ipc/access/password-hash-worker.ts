@@ -1,4 +1,4 @@
-/** Runs bcrypt on a thread of its own: one password takes a quarter of a second, in which nothing else would run. */
+/** Runs bcrypt in a worker: one hash takes a quarter of a second and would block the host. */
 import { parentPort } from 'node:worker_threads';
 import bcrypt from 'bcrypt';
 import { fitsPasswordHash } from '../../shared/password-rules.ts';
@@ -8,7 +8,7 @@ export interface HashedValue {
   readonly hash: string;
 }
 
-/** What the thread is asked; it answers one result per entry, in their order. */
+/** A request to the worker, which returns one result per entry, in order. */
 export type HashRequest =
   | { readonly action: 'compare'; readonly entries: readonly HashedValue[] }
   | { readonly action: 'hash'; readonly entries: readonly string[]; readonly rounds: number };
@@ -23,7 +23,7 @@ parentPort?.on('message', ({ id, request }: { id: number; request: HashRequest }
   parentPort?.postMessage(reply(id, request));
 });
 
-/** A failure says no more than that, since the hasher's own words may hold what it was given. */
+/** Failures carry no details, because bcrypt's messages may contain the password. */
 function reply(id: number, request: HashRequest): HashReply {
   try {
     return { id, ok: true, results: perform(request) };
@@ -36,7 +36,7 @@ function perform(request: HashRequest): readonly unknown[] {
   if (request.entries.length > MAX_BATCH_SIZE) throw new RangeError('Invalid bcrypt batch.');
   if (request.action === 'compare') return request.entries.map(matches);
   const { entries, rounds } = request;
-  // The hasher would quietly take another cost than an impossible one.
+  // bcrypt would silently substitute another cost for an invalid one.
   if (!Number.isInteger(rounds) || rounds < 4 || rounds > 15)
     throw new RangeError('Invalid bcrypt work factor.');
   return entries.map((value) => {
@@ -45,6 +45,6 @@ function perform(request: HashRequest): readonly unknown[] {
   });
 }
 
-/** A longer text only begins like the stored one, but takes the same time to refuse. */
+/** bcrypt ignores bytes past the 72nd, so a longer value is refused, after the same amount of work. */
 const matches = ({ value, hash }: HashedValue): boolean =>
   bcrypt.compareSync(value, hash) && fitsPasswordHash(value);

@@ -10,15 +10,15 @@ import { NOT_OPEN, type UserFile } from './user-file.ts';
 
 const HOUR_MS = 60 * 60_000;
 const MAX_CHANGES_PER_HOUR = 3;
-/** Of a value that nobody knows: an unknown name must take as long as a wrong password. */
+/** Compared for unknown names, so that they take as long as a wrong password. */
 const DUMMY_LOGIN_HASH = '$2b$12$LD6w5dId9dyidNQD9vb41O5wmqaDUfgjr/oMqtA0DKVOdEddFv.wq';
 
 /** What a user does with their own password. */
 export interface Passwords {
-  /** One sentence refuses every wrong attempt, so that it tells nobody which names exist. */
+  /** Every failure gives the same sentence, so that it doesn't reveal which names exist. */
   verifyLogin(username: string, password: string): Promise<Outcome<SignedIn>>;
   verifyPasswordOnlyForUser(userId: number, password: string): Promise<boolean>;
-  /** The caller has made sure that this is the user. */
+  /** The caller has already authenticated the user. */
   changePassword(token: string, newPassword: string): Promise<void>;
   forgetPasswordChanges(): void;
 }
@@ -30,7 +30,7 @@ export function createPasswords(
   hashPassword: (password: string) => Promise<string>,
 ): Passwords {
   const takeTurns = createTurns();
-  /** By user: when they have changed their password, in epoch milliseconds. */
+  /** Recent password changes by user, in epoch milliseconds. */
   const changes = new Map<number, readonly number[]>();
 
   async function signIn(username: string, password: string): Promise<Outcome<SignedIn>> {

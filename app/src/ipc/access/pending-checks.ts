@@ -5,7 +5,7 @@ const log = logFor('auth');
 
 type Cancelled = Promise<{ readonly cleanupIncomplete?: boolean }>;
 
-/** File checks that wait for their user's word, and end with the session or when the account changes. */
+/** File checks that wait for the user's confirmation. They end with the session, or when the account changes. */
 export interface PendingChecks {
   cancelSession(session: SessionRecord): Cancelled;
   cancelUser(userId: number): Cancelled;

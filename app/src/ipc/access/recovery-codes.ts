@@ -12,12 +12,12 @@ import { createTurns } from './turns.ts';
 import { NOT_OPEN, type UserFile } from './user-file.ts';
 
 const RECOVERY_CODE_COUNT = 5;
-/** Of a value that no code takes: a name without codes must take as long as any other. */
+/** Compared for names without codes, so that they take as long as any other. */
 const DUMMY_RECOVERY_HASH = '$2b$10$6BaC.5GXSVmpLxcIJvBN3.hHPd3NsqMIIYairnariAWLoKeXnj3vu';
 
 /**
- * Codes that let a user in once without a password. Whoever has used up a set must make another one and say
- * that they have kept it; only that ends the renewal.
+ * Single-use codes that sign a user in without the password. A user who has used up a set must generate a new one and
+ * confirm having saved it.
  */
 export interface RecoveryCodeRules {
   /** Replaces the unused codes. Refuses when the password has changed since the given version. */
@@ -102,7 +102,7 @@ export function createRecoveryCodeRules(
   };
 }
 
-/** Uses a code up, once and for all hosts. Answers the account as it is then, or nothing when it came too late. */
+/** Marks a code as used, for all hosts. Returns the updated account, or undefined if the code was used meanwhile. */
 function consume(users: UserDatabase, found: UserRow, code: RecoveryCodeRow): UserRow | undefined {
   return users.runImmediateTransaction(() => {
     const user = users.stmtGetUser.get(found.id);

@@ -7,32 +7,32 @@ import type { UserFile } from './user-file.ts';
 
 const SESSION_IDLE_TIMEOUT_MS = 60 * 60_000;
 
-/** What the sign-in channels know of a session beyond what every request is told. */
+/** A session with the state that only the sign-in channels need. */
 export interface LiveSession extends SessionRecord {
   credentialVersion: number;
   /** Opened by a recovery code: the password must change, whatever the account says. */
   recoveryPasswordChangeRequired: boolean;
   /** In epoch milliseconds. */
   lastActivityAt: number;
-  /** How much running work keeps it from idling out. */
+  /** The number of running operations that suspend the idle timeout. */
   keptAwakeBy: number;
 }
 
 /** The signed-in users of this process. They live in memory alone, and only the page holds their tokens. */
 export interface Sessions {
-  /** Reads the account anew, so that what an administrator revokes ends here, in whatever process they did it. */
+  /** Re-reads the account, so that a revocation in any process ends the session. */
   getSession(token: string): LiveSession | null;
   requireSession(token: string): LiveSession;
   requireAdmin(token: string): LiveSession;
   getSessionInfo(token: string): PublicSession | null;
-  /** Nothing else counts as activity. */
+  /** The only call that counts as activity. */
   touchSession(token: string): PublicSession | null;
   openSession(user: UserRow, by: 'password' | 'recovery code'): SignedIn;
   destroySession(token: string): void;
   endSessionsOf(userId: number): void;
-  /** Lets a session go on under its user's new password and ends the user's others. */
+  /** Keeps this session valid after a password change, and ends the user's other sessions. */
   continueWithNewPassword(session: LiveSession, credentialVersion: number): void;
-  /** Work that may take longer than a session idles, such as a restore, and that must not lose its user. */
+  /** Suspends the idle timeout during long work, such as a restore. */
   keepSessionAwake<Result>(session: SessionRecord, work: () => Promise<Result>): Promise<Result>;
   endAll(): void;
 }
@@ -48,11 +48,11 @@ export function createSessions(userFile: UserFile): Sessions {
     return null;
   }
 
-  /** Answers whether the session may go on. */
+  /** Returns whether the session may go on. */
   function refresh(session: LiveSession): boolean {
     if (idleExpiresAt(session) <= Date.now()) return false;
     const users = userFile.current;
-    if (!users) return true; // A restore is replacing the file, in the name of this session.
+    if (!users) return true; // The user database is closed while this session's restore replaces it.
     const user = users.stmtGetUser.get(session.userId);
     if (user?.is_active !== 1 || !readRole(user.role)) return false;
     if (user.credential_version !== session.credentialVersion) return false;

@@ -12,7 +12,7 @@ const log = logFor('auth');
 
 /** A sign-in request while its handler runs. */
 export interface SignInCall {
-  /** What the page calls its session, true or not; '' for none. Handlers ask the sessions for it. */
+  /** The token that the page sent, unverified; '' for none. */
   readonly token: string;
 }
 
@@ -21,7 +21,7 @@ export type AttachSignInHandlers = Attach<SignInCall>;
 export interface SignInDoorNeeds {
   readonly channelHost: ChannelHost;
   readonly requireTrustedSender: IpcAuth['requireTrustedSender'];
-  /** Throws for a channel that an unfinished restore or recovery of the workspace holds back. */
+  /** Throws for a channel that is blocked by an unfinished restore or recovery. */
   readonly assertCorruptDbRecoveryIpcAccess: (channel: string) => void;
   readonly authDb: Pick<Sessions, 'getSession'>;
 }
@@ -38,7 +38,7 @@ const RECOVERY_RENEWAL_ALLOWED_CHANNELS = channelSet(
   'auth:acknowledgeRecovery',
 );
 
-/** For these a failure must not pass for an answer: the page would take it for the end of the session. */
+/** These rethrow failures: the page would take `ok: false` for the end of the session. */
 const CHANNELS_THAT_FAIL = channelSet('auth:getSession', 'auth:touch', 'auth:logout');
 
 /** The door of the sign-in channels, which may be called without a session. */

@@ -15,7 +15,7 @@ import { refusal, refused } from './refusal.ts';
 import type { AttachSignInHandlers } from './sign-in-door.ts';
 import { performAuthenticatedLogout } from './sign-out.ts';
 
-/** The ways into a session and out of it. */
+/** Set-up, sign-in, recovery and sign-out. */
 export function attachSignInHandlers(attach: AttachSignInHandlers, needs: AuthHandlerNeeds): void {
   const { authDb, authAudit } = needs;
 
@@ -63,7 +63,7 @@ export function attachSignInHandlers(attach: AttachSignInHandlers, needs: AuthHa
         }
         const dbAutoUnlock = await tryAutoUnlockCaseDbAfterAuth(needs);
         const { session } = result;
-        // After the unlock: into a locked database no row can be written.
+        // After the unlock, because a locked database takes no rows.
         authAudit.writeAuthSystemLog({
           actor: session.username,
           message: 'User logged in',

@@ -22,7 +22,7 @@ type SignOutAnswer = (typeof accessChannels.authLogout)['answer'];
 const SAFE_LOGOUT_ERROR =
   'QEL could not safely sign out because the case database did not close. Restart QEL and try again.';
 
-/** Leaves the workspace closed behind the user. While its database can't be closed, the session stays. */
+/** Closes the workspace, then ends the session. If the database can't be closed, the user stays signed in. */
 export async function performAuthenticatedLogout(needs: SignOutNeeds, token: string): Promise<SignOutAnswer> {
   const { authDb, authAudit, pendingChecks } = needs;
   const session = authDb.getSession(token);
@@ -35,7 +35,7 @@ export async function performAuthenticatedLogout(needs: SignOutNeeds, token: str
     }
     const { username, displayName, role } = session;
     const meta = { username, displayName, role };
-    // Before the database closes; the row would open it again.
+    // Written before the database closes; afterwards the row would reopen it.
     authAudit.writeAuthSystemLog({ actor: getActorLabel(session), message: 'User sign-out requested', meta });
   }
   try {
@@ -64,8 +64,8 @@ interface LiveCaseDb {
 }
 
 /**
- * Only a connection that stays open keeps its user. That the journal couldn't be folded in is no reason: SQLite can't
- * do it while another Windows user works on the same file.
+ * Fails only if a connection stays open. A failed checkpoint is tolerated: SQLite can't do one while another Windows
+ * user has the file open.
  */
 export function closeAndLockDatabaseForLogout({
   closeLiveCaseDb,

@@ -54,7 +54,7 @@ export function openHost(given: Partial<AuthHandlerNeeds> = {}) {
     ask,
     authDb,
     dataDir: needs.dataDir,
-    /** Signs a user in and answers the token. */
+    /** Signs a user in and returns the token. */
     signIn: async (username: string, password = PASSWORD): Promise<string> =>
       (await ask('auth:login', { username, password })).token,
     /** The messages of the audit log with their levels and actors, oldest first. */

@@ -1,6 +1,6 @@
 export type TakeTurns = <Result>(key: string, work: () => Promise<Result>) => Promise<Result>;
 
-/** Runs work of one key in turn, so that a flood under one user name holds up no other name. */
+/** Serialises work per key, so that a flood of attempts for one user name delays no other. */
 export function createTurns(): TakeTurns {
   const latest = new Map<string, Promise<unknown>>();
   return (key, work) => {

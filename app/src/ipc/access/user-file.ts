@@ -3,9 +3,9 @@ import { openUserDatabase, type UserDatabase } from '../../db/access/user-databa
 import { createConsistentSqliteSnapshot, type SqliteSnapshotResult } from '../../db/sqlite-snapshot.ts';
 import { refusal } from './refusal.ts';
 
-/** The open user database. A restore closes it, and the sessions go on without. */
+/** The open user database. A restore closes it while the sessions continue. */
 export interface UserFile {
-  /** None before the first opening, after one that failed, and after a close. */
+  /** Undefined before the first open, after a failed one, and after a close. */
   readonly current: UserDatabase | undefined;
   /** Throws the refusal while there is none. */
   requireUsers(): UserDatabase;

@@ -8,7 +8,7 @@ import { createCaseWithGeneratedNumberRetry } from './create-numbered-case.ts';
 import { removeManagedEntityPhoto } from './entity-photo-storage.ts';
 import { readPatch } from './record-handlers.ts';
 
-/** To list and create cases, to open one, and to change its own record. */
+/** Listing, creating, opening and updating cases. */
 export function registerCaseHandlers(
   context: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'settings'>,
 ): void {
@@ -50,7 +50,7 @@ export function registerCaseHandlers(
       const patch = readPatch(given.patch);
       const db = caseDb.ensureDb();
       const update = () => db.updateCase(caseId, { ...patch, actor });
-      // The photos of removed vehicles are deleted next: no power cut may bring their records back.
+      // The photos of removed vehicles are deleted next, so the commit must survive a power cut.
       const { droppedVehiclePhotos, vehicles, ...stored } = patch.removedVehicleIds
         ? db.runDurableTransaction(update)
         : update();

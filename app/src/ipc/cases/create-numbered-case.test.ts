@@ -7,7 +7,7 @@ import { createCaseWithGeneratedNumberRetry, type NumberedCaseRequest } from './
 
 const numbering = normalizeCaseNumberingSettings({ yearFormat: 'none' });
 
-/** A database whose numbers are taken, but don't count: only storing a case finds the collision. */
+/** A database whose taken numbers the numbering doesn't count, so that only the insert finds the collision. */
 function create(request: NumberedCaseRequest, ...taken: string[]) {
   const { unit, audit } = openTestDatabase(...taken.map((number) => ({ case_no: ` ${number}` })));
   const cases = createRepositories(unit);

@@ -5,7 +5,7 @@ import { codeOf, messageOf } from '../../shared/errors.ts';
 import type { CaseNumberingSettings } from '../../shared/settings/case-numbering.ts';
 import { readText } from '../../shared/values/read.ts';
 
-/** What the page tells of a new case, and whether the host chooses or changes its number. */
+/** A submitted case, and whether the host chooses or may change its number. */
 export interface NumberedCaseRequest extends Omit<NewCase, 'caseNo'> {
   readonly caseNo?: unknown;
   readonly autoCaseNumber?: unknown;
@@ -15,7 +15,7 @@ export interface NumberedCaseRequest extends Omit<NewCase, 'caseNo'> {
 export interface NumberedCase {
   readonly caseId: number;
   readonly caseNo: string;
-  /** Whether it isn't the number that was tried first. */
+  /** Whether the first number tried was taken. */
   readonly renumbered: boolean;
 }
 

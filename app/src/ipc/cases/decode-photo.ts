@@ -8,19 +8,19 @@ export interface DecodedPhoto {
 
 export const MAX_ENTITY_PHOTO_BYTES = 25 * 1024 * 1024;
 
-/** What the page may send, and how such a file begins. */
+/** The accepted formats and their magic bytes. */
 const FORMATS: Readonly<Record<string, { readonly extension: string; readonly signature: RegExp }>> = {
   'image/jpeg': { extension: '.jpg', signature: /^ffd8ff/ },
   'image/png': { extension: '.png', signature: /^89504e470d0a1a0a/ },
   'image/webp': { extension: '.webp', signature: /^52494646.{8}57454250/ },
 };
 
-/** Line breaks and what stands before the data. */
+/** Room for line breaks and the data URI's prefix. */
 const MARGIN = 4096 + 64;
 
 export const photoInvalid = (message: string): QelError => new QelError('ENTITY_PHOTO_INVALID', message);
 
-/** Takes the image out of a data address from the page. */
+/** Decodes the image in a data URI from the page. */
 export function decodeEntityPhotoDataUrl(value: unknown): DecodedPhoto {
   const refuse = (fault: string) => photoInvalid(`Original entity photo ${fault}`);
   const url = typeof value === 'string' ? value : '';
@@ -34,7 +34,7 @@ export function decodeEntityPhotoDataUrl(value: unknown): DecodedPhoto {
 
   const text = url.slice(comma + 1).replace(/[\r\n]/g, '');
   const bytes = Buffer.from(text, 'base64');
-  // The decoder passes over whatever it can't read; written again, only the proper form gives the same text.
+  // The decoder skips invalid characters, so check that re-encoding gives the same text.
   if (!bytes.length || bytes.toString('base64') !== text) throw refuse('contains invalid image data.');
   if (bytes.length > MAX_ENTITY_PHOTO_BYTES) throw refuse('exceeds the allowed size.');
   if (!format.signature.test(bytes.toString('hex', 0, 12))) {

@@ -11,7 +11,7 @@ import { intakeEntityPhoto, removeEntityPhoto } from './entity-photo-intake.ts';
 
 type GivenOwner = { readonly [Key in keyof PhotoOwner]?: unknown };
 
-/** The reference photos of a case's people, assets, devices and vehicles. Its bundle only tells who has one. */
+/** The reference photos of a case's people, assets, devices and vehicles. The bundle carries only a flag for each. */
 export function registerEntityPhotoHandlers({
   attach,
   dataDir,

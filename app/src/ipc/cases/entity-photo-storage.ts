@@ -21,7 +21,10 @@ export const entityPhotoFolder = (
 ): string =>
   join(buildCaseEntityPhotoDirectory(evidenceRoot, caseNo), entityType, sanitizeSegment(String(entityKey)));
 
-/** Deletes an original that its owner doesn't name any more. Refuses one that may be another's, or another file. */
+/**
+ * Deletes an original that its entity no longer names. Refuses a file that was replaced, or that another record may
+ * use.
+ */
 export function removeFormerOriginal(
   { isOriginalInUse }: Pick<QelDb, 'isOriginalInUse'>,
   folder: string,
@@ -34,8 +37,8 @@ export function removeFormerOriginal(
 }
 
 /**
- * The same after a committed change, which stands whatever becomes of the file. The change has to be durable: after a
- * power cut no record may name a file that has gone.
+ * The same after a committed change; a failure doesn't undo the change. The commit must be durable, or a power cut
+ * could bring back a record of the deleted file.
  */
 export function removeManagedEntityPhoto(
   { caseDb, settings }: Pick<IpcHandlerContext, 'caseDb' | 'settings'>,

@@ -8,8 +8,8 @@ import type { CaseDatabase } from '../workspace/case-database.ts';
 type Given = Readonly<Record<string, unknown>>;
 
 /**
- * The handlers for changes of one kind of record that a case has many of. A `task` comes with its id as `taskId`; the
- * given function chooses the operation of the open database.
+ * Builds the add, update and delete handlers for one kind of record. A `task` sends its id as `taskId`; `choose`
+ * picks the database operation.
  */
 export function recordHandlers(
   { ensureDb }: Pick<CaseDatabase, 'ensureDb'>,

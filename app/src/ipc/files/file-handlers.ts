@@ -9,7 +9,7 @@ import type { IpcHandlerContext } from '../handler-context.ts';
 import { reviewCopyRegistry } from './review-copy-registry.ts';
 import { registerTrustedFileSelection } from './trusted-file-selection.ts';
 
-/** The dialogs in which the user chooses files, and the way to stop what is done with them. */
+/** The file dialogs, and the cancelling of file jobs. */
 export function registerFileHandlers({
   attach,
   shell,
@@ -65,7 +65,7 @@ const readLine = (value: unknown): string =>
 
 function readSuggestedPath(value: unknown): string {
   const path = readLine(value);
-  // To look into a network folder, Windows would tell that computer who the user is.
+  // Opening a network folder would send the user's Windows credentials to that computer.
   if (!path || /^[\\/]{2}/.test(path)) return '';
   return isAbsolute(path) ? path : join(homedir(), 'Downloads', basename(path));
 }

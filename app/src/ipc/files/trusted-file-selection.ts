@@ -8,7 +8,7 @@ export type TrustPurpose = 'evidence_import' | 'package_verify' | 'db_restore' |
 
 const TRUST_TTL_MS = 15 * 60_000;
 
-/** The page may name only files that the user has chosen in a dialog of the host, once each. */
+/** The page may name only files that the user picked in a host dialog, once each. */
 const selections = new Map<string, { readonly purpose: string; readonly expiresAt: number }>();
 
 export function registerTrustedFileSelection(filePaths: readonly string[], purpose: string): void {
@@ -17,7 +17,7 @@ export function registerTrustedFileSelection(filePaths: readonly string[], purpo
   for (const path of filePaths) selections.set(keyOf(path), { purpose, expiresAt });
 }
 
-/** Answers the paths as they were given. If one of them wasn't chosen for this purpose, all stay as they were. */
+/** Returns the paths as given. If any of them wasn't picked for this purpose, none is consumed. */
 export function consumeTrustedFileSelection(
   filePaths: readonly string[],
   purpose: TrustPurpose,

@@ -3,11 +3,11 @@ import { createIntegrityStagingRecovery } from '../../utils/files/index.ts';
 import { startRetentionSweeps } from '../../utils/retention-sweep-scheduler.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 
-/** How often to look whether someone has opened the workspace; at the start, the sign-in comes first. */
+/** How often to check whether the workspace has been opened; it stays closed until the first sign-in. */
 const UNTIL_OPEN_MS = 5000;
 const RECOVERY_INTERVAL_MS = 15 * 60_000;
 
-/** What the host does without being asked, as far as a workspace is open. Answers the function that ends it. */
+/** Starts the staging recovery and the retention sweeps. Returns a function that stops them. */
 export function startBackgroundWork({
   dataDir,
   caseDb,
@@ -26,7 +26,7 @@ export function startBackgroundWork({
     stopSweeps();
   };
 
-  /** What a crash has left half done is put right soon after the workspace opens, however late that is. */
+  /** Recovers interrupted file work soon after the workspace opens, however late that is. */
   async function recover(): Promise<void> {
     const outcome = await stagingRecovery.run();
     if (hasEnded) return;

@@ -24,12 +24,12 @@ const log = logFor('ipc');
 
 const RECONCILIATION_INTERVAL_MS = 5 * 60_000;
 
-/** The one open case database of this process. It opens with its first use and, once closed, with the next. */
+/** This process's case database. It opens on first use, and again after a close. */
 export interface CaseDatabase {
   readonly dbPath: string;
   /**
-   * Answers the open database. Refuses while a restore, a recovery or someone's maintenance has the workspace, and
-   * refuses a request that has used a database which another request has closed since.
+   * Returns the open database. Throws during a restore, a recovery or another's maintenance, and for a request whose
+   * database has been closed since it first used it.
    */
   ensureDb(options?: { readonly allowPendingRecovery?: boolean }): QelDb;
   /** The database if it is open. */
@@ -44,7 +44,7 @@ export interface CaseDatabase {
     readonly strict?: boolean;
     readonly resourceReplacement?: boolean;
   }): LiveCloseResult;
-  /** Closes the database as it is, as one must that is damaged. With `strict` a failure is thrown. */
+  /** Closes the database without a checkpoint, as a damaged one requires. With `strict` a failure is thrown. */
   closeAndResetDbRef(options?: { readonly strict?: boolean }): void;
   /** The next use looks again for purges that were interrupted; a maintenance job may have died in one. */
   lookForInterruptedPurges(): void;

@@ -2,7 +2,7 @@ import { join, resolve } from 'node:path';
 
 export const COORDINATION_DIR_NAME = '.qel-coordination';
 
-/** Where the processes that share a directory tell each other of themselves. */
+/** The files through which processes that share a directory coordinate. */
 export interface CoordinationPaths {
   readonly dataDir: string;
   /** One lease file for each running instance. */
@@ -10,7 +10,7 @@ export interface CoordinationPaths {
   /** The lock: a folder, since only one process can create it. */
   readonly maintenance: string;
   readonly maintenanceOwner: string;
-  /** What a process left behind when it ended without notice; kept for a day. */
+  /** Stale leases and locks of crashed processes; kept for a day. */
   readonly stale: string;
 }
 

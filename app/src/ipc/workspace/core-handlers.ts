@@ -4,7 +4,7 @@ import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { type OpeningContext, openWorkspace, provenanceOf } from './open-workspace.ts';
 
-/** The page gets its answer before the application goes. */
+/** Lets the answer reach the page before the application quits. */
 const RELAUNCH_DELAY_MS = 80;
 
 type Needs = OpeningContext & Pick<IpcHandlerContext, 'attach' | 'shell' | 'localStateDir' | 'quit'>;

@@ -14,7 +14,7 @@ import {
 } from './process-record.ts';
 import { pruneStaleRecords, quarantinePath } from './record-quarantine.ts';
 
-/** Writes this process's lease and answers its file. */
+/** Writes this process's lease and returns its file. */
 export function writeLease({ instances, stale }: CoordinationPaths, version: string): string {
   quarantineOwnLeases(instances, stale);
   const token = randomUUID();
@@ -33,7 +33,7 @@ export function writeLease({ instances, stale }: CoordinationPaths, version: str
   return file;
 }
 
-/** A lease that is there before this process has written one is of an earlier process with the same id. */
+/** An existing lease with our pid belongs to an earlier process. */
 function quarantineOwnLeases(instances: string, stale: string): void {
   mkdirSync(instances, { recursive: true });
   for (const name of readdirSync(instances)) {
@@ -43,7 +43,7 @@ function quarantineOwnLeases(instances: string, stale: string): void {
   }
 }
 
-/** The instances that live, or may live; the leases of those that don't are put away. */
+/** Lists the instances that are or may be alive, and quarantines the leases of the others. */
 export function listActiveInstances(
   { instances, stale }: CoordinationPaths,
   exceptLease?: string,
@@ -58,7 +58,7 @@ export function listActiveInstances(
     const instance = sanitizeRecord(record, evaluation);
     const hasGone = evaluation.staleReason
       ? quarantinePath(stale, file, { reason: evaluation.staleReason, evaluation: instance })
-      : !existsSync(file); // It ended while we looked.
+      : !existsSync(file); // The instance exited while its lease was being read.
     return hasGone ? [] : [instance];
   });
 }

@@ -9,7 +9,10 @@ export interface LiveCloseResult {
   readonly failures: readonly { readonly stage: CloseStage; readonly error: unknown }[];
 }
 
-/** Closes every handle on the case database and leaves one whole file behind. Tries each step, whatever fails. */
+/**
+ * Closes every handle on the case database and checkpoints it into one file. Each step is tried even if an earlier
+ * one fails.
+ */
 export function closeLiveCaseDbHandles(
   caseDb: Database | undefined,
   closeSystemLogDb: () => void,
@@ -25,7 +28,7 @@ export function closeLiveCaseDbHandles(
   attempt('auth_audit_close', closeSystemLogDb);
   if (caseDb) {
     attempt('wal_checkpoint', () => {
-      caseDb.pragma('busy_timeout = 500'); // Others may be at work for long, and this host would stand still.
+      caseDb.pragma('busy_timeout = 500'); // A short timeout: another user's long transaction would freeze this host.
       caseDb.pragma('wal_checkpoint(TRUNCATE)');
     });
     // SQLite refuses it while another Windows user has the database open.

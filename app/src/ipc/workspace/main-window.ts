@@ -9,7 +9,7 @@ export const mainDocument = builtFile('renderer', 'index.html');
 
 const log = logFor('main');
 
-/** Opens the application's window and writes down what happens to it. */
+/** Opens the main window and logs its events. */
 export async function createMainWindow(shell: Shell): Promise<ShellWindow> {
   const window = await shell.createWindow({
     documentPath: mainDocument,

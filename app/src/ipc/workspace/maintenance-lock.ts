@@ -15,7 +15,7 @@ import {
 } from './process-record.ts';
 import { pruneStaleRecords, quarantinePath, removePath } from './record-quarantine.ts';
 
-/** A lock gets its owner record at once; one that has none for so long was left by a crash. */
+/** A lock gets its owner record at once; one without a record for this long was left by a crash. */
 const OWNERLESS_MAINTENANCE_STALE_MS = 30_000;
 
 export const maintenanceActive = (message: string, details: object): QelError =>
@@ -54,12 +54,12 @@ export function takeLock(paths: CoordinationPaths, { token, version, operation }
   }
 }
 
-/** Gives up the lock if it is still the one of this token: another process may have judged us dead. */
+/** Releases the lock if this token still owns it: another process may have judged this one dead and taken over. */
 export function releaseLock({ maintenance, maintenanceOwner }: CoordinationPaths, token: string): void {
   if (tokenIn(readJson(maintenanceOwner)) === token) removePath(maintenance);
 }
 
-/** Whether maintenance has the directory, once a lock that nobody holds any more is out of the way. */
+/** Clears a stale lock, then returns whether a lock remains. */
 export function isMaintenanceActive(paths: CoordinationPaths): boolean {
   clearStaleMaintenanceLock(paths);
   return existsSync(paths.maintenance);

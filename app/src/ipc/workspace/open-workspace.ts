@@ -17,7 +17,7 @@ export type OpeningContext = Pick<
   'dataDir' | 'caseDb' | 'damagedWorkspace' | 'runBootstrapOnce' | 'settings'
 >;
 
-/** Opens the workspace for the signed-in user, or answers what keeps it closed. */
+/** Opens the workspace for the signed-in user, or returns why it stays closed. */
 export async function openWorkspace(context: OpeningContext, call: IpcAuthContext): Promise<BootstrapResult> {
   const { dataDir, damagedWorkspace, runBootstrapOnce, settings } = context;
   const by = provenanceOf(call);

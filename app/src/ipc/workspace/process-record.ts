@@ -25,7 +25,7 @@ export interface WorkspaceProcessRecord {
 export const thisProcess = Object.freeze({
   pid: process.pid,
   windowsUser: userName(),
-  // From the clock as it was at the start, so that a clock set later doesn't make us another process.
+  // Uses the clock as it was at the start, so that a later clock change doesn't alter this process's identity.
   processStartedAt: new Date(performance.timeOrigin).toISOString(),
 });
 
@@ -66,8 +66,8 @@ export interface PublicProcessRecord {
 }
 
 /**
- * The one rule for whether a record's owner has gone. The file's time of change is the owner's heartbeat.
- * In doubt the owner lives: taking its work away costs data, waiting for it only time.
+ * Decides whether a record's owner is gone. The file's modification time is the owner's heartbeat. In doubt the owner
+ * counts as alive: a wrong takeover loses data, waiting loses only time.
  */
 export function evaluateWorkspaceProcessRecord(file: string, record: unknown): WorkspaceRecordEvaluation {
   const pid = pidOf(record);
@@ -107,7 +107,7 @@ function identify(pid: number, record: unknown): Identity {
   return { processIdentityState, observedProcessStartedAt: observed };
 }
 
-/** Linux dates every start by the clock as it is now: once that was set, all processes seem to be others. */
+/** Linux derives start times from the current clock, so after a clock change no start time matches its record. */
 function wasClockSet(): boolean {
   if (process.platform !== 'linux') return false;
   const observed = processStartedAt(process.pid);
@@ -139,7 +139,7 @@ export function pidOf(record: unknown): number | null {
   return typeof pid === 'number' && Number.isSafeInteger(pid) && pid > 0 ? pid : null;
 }
 
-/** How long ago the file or folder was changed, or null if it can't be told; 0 once the clock has been set back. */
+/** The time since the last modification; null if unknown, 0 if the clock has been set back. */
 export function ageOf(path: string): number | null {
   try {
     return Math.max(0, Date.now() - statSync(path).mtimeMs);

@@ -6,7 +6,7 @@ const LEASE_HEARTBEAT_INTERVAL_MS = 60_000;
 
 const log = logFor('workspace-coordination');
 
-/** Keeps a record's time of change fresh until the answered function is called. */
+/** Touches the record regularly. Returns a function that stops the heartbeat. */
 export function startHeartbeat(path: string): () => void {
   let failures = 0;
   const timer = setInterval(() => {
@@ -14,7 +14,7 @@ export function startHeartbeat(path: string): () => void {
       const now = new Date();
       utimesSync(path, now, now);
     } catch (error) {
-      if (codeOf(error) === 'ENOENT') return; // Removed by hand, and that is to hold.
+      if (codeOf(error) === 'ENOENT') return; // Someone removed the record by hand: don't recreate it.
       failures++;
       if (failures === 1 || failures % 5 === 0) {
         const detail = { path, failures, errorCode: codeOf(error), error: messageOf(error) };

@@ -17,7 +17,7 @@ interface QuarantineDetail {
   readonly evaluation?: PublicProcessRecord;
 }
 
-/** Moves a record or folder out of the way and keeps it for a day. Answers whether it has gone. */
+/** Moves a record or folder out of the way and keeps it for a day. Returns whether it has gone. */
 export function quarantinePath(
   staleFolder: string,
   sourcePath: string,
@@ -67,7 +67,7 @@ function namesIn(folder: string): string[] {
   }
 }
 
-/** Deletes a coordination file or folder and answers whether it has gone; waits for a program that holds it. */
+/** Deletes a coordination file or folder and returns whether it has gone; waits for a program that holds it. */
 export function removePath(path: string): boolean {
   try {
     removeTreeSync(path);

@@ -31,7 +31,7 @@ export type RetentionSweepResult = Partial<RetentionSweepCounts> & {
 };
 
 export interface RetentionSweepStatus {
-  /** Whether a sweep is owed. */
+  /** Whether a deferred sweep is still due. */
   readonly pending: boolean;
   readonly reason: DeferralReason | null;
   readonly lastAttemptAt: string | null;
@@ -39,7 +39,7 @@ export interface RetentionSweepStatus {
 }
 
 export interface RetentionSweepService {
-  /** An automatic sweep waits for a better moment; one that an administrator wants fails with what is in its way. */
+  /** An automatic sweep is deferred when the workspace is busy; a manual one fails with the reason. */
   run(options?: { readonly automatic?: boolean; readonly startup?: boolean }): Promise<RetentionSweepResult>;
   getStatus(): RetentionSweepStatus;
 }
@@ -60,7 +60,7 @@ export function createRetentionSweepService({ dataDir, caseDb, recoveryHold }: N
     lastAttemptAt: null,
     lastSuccessAt: null,
   };
-  /** One row for each stretch of contention: a retry finds the same every quarter of an hour. */
+  /** One audit row per period of contention, not one for every retry. */
   let wasContentionRecorded = false;
 
   function defer(reason: DeferralReason): RetentionSweepResult {
@@ -113,7 +113,7 @@ export function createRetentionSweepService({ dataDir, caseDb, recoveryHold }: N
         settle();
         return { ...NOTHING_DONE, disabled: true };
       }
-      // Whoever works in the workspace is refused while a sweep has it, so none begins without need.
+      // A sweep locks users out of the workspace, so none starts unless something is due.
       if (automatic && !db.isRetentionSweepDue()) {
         settle(isoNow());
         return NOTHING_DONE;

@@ -33,12 +33,12 @@ export interface SettingsSource {
 
 export interface EvidenceRootInfo {
   readonly storage: StorageSettings;
-  /** The root in force, safe or not. */
+  /** The configured root, which may be unsafe. */
   readonly root: string;
   readonly defaultRoot: string;
   readonly managedStorageBase: string;
   readonly validation: ManagedPathValidation;
-  /** Whether a folder of the user's own is in force that managed storage can't use. */
+  /** Whether the configured root is a custom folder outside managed storage. */
   readonly legacyExternalRoot: boolean;
   /** Where such a folder is to be copied. */
   readonly migrationTarget: string | null;
@@ -58,7 +58,7 @@ export function createSettingsResolver({
   readonly getDefaultEvidenceRoot: () => string;
   readonly getDataDir?: () => string;
 }) {
-  /** A database that is locked or held back must not keep the host from its default rules. */
+  /** Falls back to the defaults when the database is locked or blocked. */
   function readSettings(): Settings {
     try {
       return ensureDb().getSettings();
@@ -85,7 +85,7 @@ export function createSettingsResolver({
 
   const getStorageSettingsSafe = (): StorageSettings => normalizeStorageSettings(readSettings().storage);
 
-  /** Pass the storage settings that someone wants to store, to judge them first. */
+  /** Pass `stored` to validate storage settings before they are saved. */
   function getConfiguredEvidenceRootInfo(stored?: unknown): EvidenceRootInfo {
     const storage = stored === undefined ? getStorageSettingsSafe() : normalizeStorageSettings(stored);
     const managedStorageBase = getDataDir();
@@ -107,7 +107,7 @@ export function createSettingsResolver({
     };
   }
 
-  /** The evidence root in force; throws for one that is unsafe. */
+  /** The configured evidence root; throws if it is unsafe. */
   const getConfiguredEvidenceRoot = (): string => safeRootOf(getConfiguredEvidenceRootInfo());
 
   /** The same for work that deletes or replaces the evidence. */

@@ -16,9 +16,9 @@ interface Needs {
   readonly settings: SettingsResolver;
 }
 
-/** Opens the case database, makes the workspace's folders ready and answers what the page shows first. */
+/** Opens the case database, makes the workspace's folders ready and returns what the page shows first. */
 export function createWorkspaceBootstrap({ dataDir, caseDb, settings }: Needs) {
-  /** From the database itself: were it unreadable, the usual defaults would name the wrong folder. */
+  /** Read from the database directly: the resolver's fallback to defaults would name the wrong folder. */
   const readRoots = () => settings.getConfiguredEvidenceRootInfo(caseDb.ensureDb().getSettings().storage);
 
   function makeRoot(root: string): void {
@@ -28,8 +28,8 @@ export function createWorkspaceBootstrap({ dataDir, caseDb, settings }: Needs) {
   }
 
   /**
-   * Earlier versions let evidence lie anywhere. It is copied into the workspace before that is used, and by one host
-   * alone: a second copy would replace files that the first host's user already works with.
+   * Earlier versions allowed an evidence root anywhere. Copy it into the workspace under the maintenance lock: a
+   * second host's copy would replace files already in use.
    */
   const migrateRoot = () =>
     withWorkspaceMaintenance(dataDir, 'evidence-root-migration', async () => {

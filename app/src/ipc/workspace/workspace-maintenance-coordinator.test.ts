@@ -200,7 +200,7 @@ describe('instances that share a data directory', () => {
     const takeOver = () => writeFileSync(owner, JSON.stringify({ pid: process.ppid, token: 'new' }));
     const isStillTheirs = () => readFileSync(owner, 'utf8').includes('new');
 
-    // This computer slept between making the lock and signing it.
+    // The computer slept between creating the lock and writing its owner.
     justBefore(t, 'linkSync', dirname(owner), takeOver);
     await assert.rejects(
       withWorkspaceMaintenance(dir, 'reset', () => assert.fail('ran')),

@@ -39,7 +39,7 @@ interface CoordinatorOptions {
  */
 export class WorkspaceMaintenanceCoordinator {
   readonly #withQueuePaused: RunWork;
-  /** The token of the maintenance that the running code belongs to, with all that it awaits. */
+  /** The maintenance token of the current async context. */
   readonly #heldToken = new AsyncLocalStorage<string>();
   #lease: { readonly file: string; readonly version: string } | undefined;
 
@@ -47,7 +47,7 @@ export class WorkspaceMaintenanceCoordinator {
     this.#withQueuePaused = withMaintenanceQueuePaused;
   }
 
-  /** Announces this process to the others; answers the function that takes it back. */
+  /** Writes this process's lease. Returns a function that releases it. */
   registerInstance(dir: string, { version }: { readonly version: string }): () => void {
     const paths = getPaths(dir);
     const { dataDir } = paths;
@@ -86,7 +86,7 @@ export class WorkspaceMaintenanceCoordinator {
     };
   }
 
-  /** Refuses while someone else's maintenance has the directory. With nobody's it costs one look at the disk. */
+  /** Throws while another's maintenance holds the lock. Without a lock it costs one `stat`. */
   assertDatabaseAccess(dir: string): void {
     const paths = getPaths(dir);
     if (!existsSync(paths.maintenance)) return;

@@ -4,7 +4,7 @@ import type { EvidenceItem } from './evidence-item.ts';
 import type { MapArtifact, MapItem, MapPlanRevision, MapWorkspace } from './map-records.ts';
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from './parties.ts';
 
-/** A whole case, as `case:getBundle` answers it. A text that something lacks is ''. */
+/** A whole case, as `case:getBundle` returns it. Missing texts are ''. */
 export interface CaseBundle {
   readonly case: CaseBundleCase;
   /** As HTML. */
@@ -19,7 +19,7 @@ export interface CaseBundle {
   readonly mapState: CaseBundleMapState;
   readonly evidence: readonly EvidenceItem[];
   readonly packages: readonly CasePackage[];
-  /** The last ones first. */
+  /** Newest first. */
   readonly logs: readonly LogRow[];
 }
 
@@ -58,7 +58,7 @@ export interface CaseBundleCase extends Listed {
 
 export interface CaseVehicle {
   readonly _qelEntityId: string;
-  /** Only without photos; `photo` is then missing. */
+  /** Set in place of `photo` when photos are left out. */
   readonly hasPhoto?: boolean;
   readonly [member: string]: unknown;
 }
@@ -114,7 +114,7 @@ export interface CasePackage {
   readonly purpose: string | null;
 }
 
-/** All about a map sheet that isn't drawn on it. */
+/** The state of a map workspace, apart from its items. */
 export interface CaseBundleMapState {
   readonly workspaceId: string;
   readonly locked: boolean;

@@ -2,7 +2,7 @@ import type { MutationResult } from '../mutation-result.ts';
 import type { CaseBundleCase, CaseOrganisation, CaseVehicle } from './case-bundle.ts';
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from './parties.ts';
 
-/** What the page sends to change cases, and what it learns of the change. */
+/** The payloads and results of case changes. */
 
 type CaseTexts = Partial<
   Pick<
@@ -47,7 +47,7 @@ export interface CasePatch extends CaseTexts {
 export interface CreatedCase extends MutationResult {
   readonly caseId: number;
   readonly caseNo: string;
-  /** Whether it isn't the number that was tried first, because another case has that one. */
+  /** Whether the first number tried was taken. */
   readonly renumbered: boolean;
 }
 
@@ -63,7 +63,7 @@ export interface AddedRecord extends MutationResult {
   readonly id: number;
 }
 
-/** Names what it has deleted here, and leaves `removed` empty. */
+/** Lists the record in `deleted` and leaves `removed` empty. */
 export interface DeletedRecord extends MutationResult {
   readonly deleted: MutationResult['removed'];
 }
@@ -75,7 +75,7 @@ export interface PurgedCase extends DeletedRecord {
   readonly preservedArtifacts: readonly object[];
 }
 
-/** What the page can tell of a party. A photo comes by its own way. */
+/** The fields of a party that the page may set. Photos have their own channel. */
 type Details<Party> = {
   readonly [Member in Exclude<
     keyof Party,

@@ -4,7 +4,7 @@ import type { CaseNumberingSettings } from '../settings/case-numbering.ts';
 export interface CaseNumberForm {
   /** Every number whose sequence counts begins with it, in upper or lower case. */
   readonly start: string;
-  /** The sequence in a case number: the digits after all the rest, however many. 0 for a number of another form. */
+  /** The trailing sequence digits of a case number; 0 for a number of another form. */
   sequenceOf(caseNo: string): number;
   write(sequence: number): string;
 }
@@ -25,7 +25,7 @@ export function caseNumberForm(
     start,
     sequenceOf(caseNo) {
       const sequence = Number(pattern.exec(caseNo)?.[1] ?? 0);
-      return Number.isSafeInteger(sequence + 1) ? sequence : 0; // Nobody can count on from a longer one.
+      return Number.isSafeInteger(sequence + 1) ? sequence : 0; // Ignore a sequence too large to increment.
     },
     write: (sequence) => join(prefix, yearText, String(sequence).padStart(digits, '0')),
   };

@@ -1,4 +1,4 @@
-/** A case as the lists show it. A text that the case lacks is ''. */
+/** A case as the lists show it. Missing texts are ''. */
 export interface CaseSummary {
   readonly id: number;
   readonly caseNo: string;

@@ -16,7 +16,7 @@ export interface PhotoOwner {
 
 /** Sets a photo, or removes it. */
 export interface PhotoChange extends PhotoOwner {
-  /** The whole chosen file as a base64 data address. */
+  /** The whole file as a base64 data URI. */
   readonly originalDataUrl?: string;
   readonly originalName?: string;
   readonly remove?: boolean;

@@ -1,4 +1,4 @@
-/** A file or a physical item as the page sees it. A text that it lacks is ''. */
+/** A file or a physical item as the page sees it. Missing texts are ''. */
 export interface EvidenceItem {
   readonly id: number;
   /** What was written down when a physical item came in. */

@@ -1,23 +1,23 @@
 import { ALLOWED_TAGS } from '../note-sanitiser.ts';
 
-/** From where a block or a line break begins to its last text. The tags around it let it stand behind any other line. */
+/**
+ * One line of a note: from a block's start or a line break to its last text. It carries its surrounding tags, so that
+ * it can follow any other line.
+ */
 interface Line {
   readonly openBefore: readonly string[];
   readonly html: string;
   readonly openAfter: readonly string[];
 }
 
-/** What stands between two places of the lines before the change, and what has taken its place. */
+/** A range of the original lines, and the lines that replace it. */
 interface Change {
   readonly from: number;
   readonly to: number;
   readonly lines: readonly Line[];
 }
 
-/**
- * Two users' changes of the same note, put together. What both have changed stands there in both versions: nobody's
- * text is lost.
- */
+/** Three-way merge of a note. Where both users changed the same lines, both versions are kept. */
 export function mergeNotes(before: string, theirs: string, mine: string): string {
   if (theirs === before || theirs === mine) return mine;
   if (mine === before) return theirs;
@@ -43,7 +43,7 @@ function mergeLines(
       ...before.slice(second.to),
     ];
   }
-  // What the two still have in common at their ends stands there once.
+  // A common prefix and suffix are kept once.
   const [start, end] = sameEnds(theirs, mine, isSameLine);
   return [...theirs.slice(0, theirs.length - end), ...mine.slice(start)];
 }
@@ -56,7 +56,7 @@ function changeOf(before: readonly Line[], after: readonly Line[]): Change {
 const isSameLine = (one: Line, other: Line): boolean =>
   one.html === other.html && one.openBefore.join('') === other.openBefore.join('');
 
-/** How many items are the same at the start of both lists, and how many of the others at their end. */
+/** The lengths of the common prefix and, of the rest, the common suffix. */
 export function sameEnds<Item>(
   one: readonly Item[],
   other: readonly Item[],
@@ -73,7 +73,7 @@ export function sameEnds<Item>(
 const TAG = /(<\/?[a-z][^<>]*>)/i;
 const BLOCK = /^<\/?(?:div|p|h[1-3]|ul|ol|li)\b/i;
 const BREAK = /^<br\b/i;
-/** No editor nests deeper. It bounds the work for a note that none has written. */
+/** Deeper than any editor nests; bounds the work on hostile input. */
 const MAX_DEPTH = 64;
 
 const nameOf = (tag: string): string => /^<\/?([a-z\d]+)/i.exec(tag)?.[1]?.toLowerCase() ?? '';

@@ -7,7 +7,7 @@ interface Party {
 }
 
 interface PartyPhoto {
-  /** The thumbnail as a data address; '' in a list without photos. */
+  /** The thumbnail as a data URI; '' in a list without photos. */
   readonly photo: string;
   /** Only in a list without photos. */
   readonly hasPhoto?: boolean;

@@ -41,7 +41,7 @@ export interface CaseDbEncryptionStatus {
   readonly recoveryWarning?: string | null;
 }
 
-/** What became of the case database's remembered passphrase at a sign-in. */
+/** The outcome of unlocking the case database with its remembered passphrase at sign-in. */
 export interface DbAutoUnlockResult {
   readonly attempted: boolean;
   /** The case database can be used without asking for the passphrase. */
@@ -80,7 +80,7 @@ export interface FirstSignIn extends SignedIn {
 
 export interface RecoveryCodes {
   readonly codes: readonly string[];
-  /** To be sent back once the user has kept the codes; only while a renewal is required. */
+  /** Sent back to confirm that the codes were saved; present only while a renewal is required. */
   readonly generation?: string;
 }
 

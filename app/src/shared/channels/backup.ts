@@ -2,7 +2,7 @@ import type { CaseDbEncryptionStatus, DbAutoUnlockResult } from './access.ts';
 import { answers, channel, ifGiven, nothing } from './define.ts';
 import type { Outcome } from './outcome.ts';
 
-/** Names a managed original without a recorded hash, and says why its present one may count. */
+/** A managed original without a recorded hash, and the reason for accepting its current hash as the baseline. */
 interface FirstObservedRequest {
   readonly reason: string;
   readonly kind: string;
@@ -15,7 +15,7 @@ interface FirstObservedRequest {
 }
 
 interface RestoreRequest {
-  /** The sign-in database comes back too. */
+  /** Also restores the user database. */
   readonly restoreAuthDb?: boolean;
   readonly zipPath?: string;
   readonly passphrase?: string;

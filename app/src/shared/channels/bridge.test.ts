@@ -36,7 +36,7 @@ function openBridge() {
   });
   bridge.onAuthRequired(() => notices++);
 
-  /** Starts a request and answers it as the link got it. */
+  /** Starts a request and returns it as the link got it. */
   function send(start: () => Promise<unknown>): Sent {
     start().catch(() => {});
     return sent.at(-1) as Sent;

@@ -13,9 +13,9 @@ type Subscribe<Event extends keyof PushEvents> = (listener: Listener<Event>) => 
 interface BridgeMembers {
   authSetSessionToken(token?: string): { readonly ok: true };
   authClearSessionToken(): { readonly ok: true };
-  /** Tells, once per session, that the host no longer knows the session. */
+  /** Fires once per session, when the host no longer knows the session. */
   onAuthRequired(listener: () => void): Unsubscribe;
-  /** Answers '' for a file that lies nowhere on this computer. */
+  /** Returns '' for a file that lies nowhere on this computer. */
   getPathForDroppedFile(file: unknown): Promise<string>;
 
   readonly onMapsChanged: Subscribe<'maps:changed'>;
@@ -44,7 +44,7 @@ export function createBridge(link: HostLink): QelApi {
     <Event extends keyof PushEvents>(event: Event): Subscribe<Event> =>
     (listener) =>
       link.subscribe(event, (data) => listener(data as PushEvents[Event]));
-  /** A display of progress that fails is no failure of the work that it shows. */
+  /** A failing progress listener must not fail the work. */
   const subscribeQuietlyTo =
     <Event extends keyof PushEvents>(event: Event): Subscribe<Event> =>
     (listener) =>
@@ -120,11 +120,11 @@ function callQuietly(listener: () => void): void {
   try {
     listener();
   } catch {
-    // What the listener does is the page's own affair.
+    // A listener's failure must not break the bridge.
   }
 }
 
-/** For notices whose listeners all go at once. */
+/** For events whose listeners are all removed at once. */
 function endedTogether<Event extends keyof PushEvents>(subscribe: Subscribe<Event>) {
   const subscriptions: Unsubscribe[] = [];
   return {

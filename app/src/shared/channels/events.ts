@@ -1,6 +1,6 @@
 import type { OfflineMapConfiguration } from '../host-meta.ts';
 
-/** How far a file job is. What else a job or an operation reports comes along under its own names. */
+/** The progress of a file job. Jobs may add members of their own. */
 export interface FileJobProgressEvent {
   /** Cancels the job; empty for a notice that belongs to none. */
   readonly jobId: string;
@@ -57,7 +57,7 @@ export interface PlaybackProgressEvent {
   readonly strategy: 'remux' | 'transcode';
 }
 
-/** What the host tells the page without being asked, and what each notice carries. */
+/** The events that the host pushes to the page, with their payloads. */
 export interface PushEvents {
   'auth:workstationLocked': undefined;
   'maps:changed': OfflineMapConfiguration;

@@ -1,4 +1,4 @@
-/** The refusal of something that the user can put right. */
+/** A refusal that the user can act on. */
 export interface Refusal {
   readonly ok: false;
   /** A whole sentence for the user. */

@@ -101,7 +101,7 @@ export const reconChannels = {
   })),
 } as const;
 
-/** The host knows these channels, to refuse them in its own words, and the bridge has no member for them. */
+/** Registered only so that the host refuses them with its own sentence; the bridge has no member for them. */
 export const closedReconChannels = {
   reconSourceAddByPath: channel('recon:sourceAddByPath', 'investigator', nothing),
 } as const;

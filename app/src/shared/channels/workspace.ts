@@ -9,7 +9,7 @@ export interface WorkspacePaths {
   readonly dbPath: string;
 }
 
-/** What became of a damaged case database, until an administrator has taken note of it. */
+/** The recovery of a damaged case database, until an administrator acknowledges it. */
 export interface CorruptDbRecoveryState {
   readonly recoveredFromCorruptDb: true;
   readonly markerId: string;
@@ -65,7 +65,7 @@ export type BootstrapResult = OpenedWorkspace | LockedWorkspace | RecoveredWorks
 export interface RecoveryAcknowledgement {
   readonly ok: true;
   readonly markerId: string;
-  /** An earlier attempt had been interrupted; its administrator and time stand. */
+  /** An interrupted acknowledgement was completed; its administrator and time are kept. */
   readonly recoveredAcknowledgement?: boolean;
   readonly alreadyAcknowledged?: true;
   readonly markerCleanupPending?: boolean;

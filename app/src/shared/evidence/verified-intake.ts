@@ -13,7 +13,7 @@ export interface VerifiedIntake {
   readonly sourceKind: 'selected_source_file' | 'received_upload_bytes';
 }
 
-/** The record if it is whole and about this original, else null: the original's baseline is then of unknown origin. */
+/** Returns the record if it is valid and matches this original. Otherwise null: the baseline's origin is unknown. */
 export function readVerifiedIntake(
   value: unknown,
   original: Pick<VerifiedIntake, 'sha256' | 'sizeBytes' | 'sourceKind'>,

@@ -66,7 +66,7 @@ export const FILE_NAMING_TEMPLATE_ALIASES: ReadonlyMap<string, FileNamePart> = n
   ['initials', 'initials'],
 ]);
 
-/** Members that it doesn't know stay as they were stored. */
+/** Unknown members are kept as stored. */
 export function normalizeFileNamingSettings(stored: unknown): FileNamingSettings {
   const given = readRecord(stored);
   const defaults = DEFAULT_FILE_NAMING_SETTINGS;

@@ -4,6 +4,6 @@ import { readText } from '../values/read.ts';
 export const firstCharacterOf = (value: unknown): string =>
   [...(typeof value === 'string' ? value : readText(value))][0] ?? '';
 
-/** The number that the value begins with, at least 1. Zero and what is no number give the usual one. */
+/** The leading whole number of the value, at least 1. Returns the default for zero or non-numeric input. */
 export const wholeNumberOf = (value: unknown, usual: number): number =>
   Math.max(1, Number.parseInt(readText(value), 10) || usual);

@@ -53,7 +53,7 @@ export function parseMaxFileSizeToBytes(size: unknown): number {
 
 function sizeTextOf({ maxFileSize, maxFileSizeMb }: Readonly<Record<string, unknown>>): string {
   if (maxFileSize === undefined) return DEFAULT_STORAGE_SETTINGS.maxFileSize;
-  // The older member counts megabytes: as a bare number it would be a limit of some bytes.
+  // The legacy member counts megabytes; read as a bare number it would mean bytes.
   const older = readText(maxFileSizeMb).replace(/^[\d.]+$/, '$& MB');
   return readText(maxFileSize) || older || DEFAULT_STORAGE_SETTINGS.maxFileSize;
 }

@@ -19,7 +19,7 @@ export interface UpdateSettings<Installer> {
   readonly lastDownloadedInstaller: Installer | null;
 }
 
-/** The installer's record is read by whoever can look at the file that it names. */
+/** The caller supplies the reader of the installer's record, because that needs file access. */
 export function normalizeUpdateSettings<Installer>(
   stored: unknown,
   readInstaller: (stored: unknown) => Installer | null,

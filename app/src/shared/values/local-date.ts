@@ -8,7 +8,7 @@ export const localDateOf = (time: Date): string =>
     .map((part) => String(part).padStart(2, '0'))
     .join('-');
 
-/** The first moment of a date; `days` counts on from it, whatever the clocks do in between. */
+/** Local midnight of a date, `days` calendar days later, regardless of daylight saving. */
 export function startOfLocalDate(date: string, days = 0): Date {
   const [year = 0, month = 0, day = 0] = date.split('-').map(Number);
   return new Date(year, month - 1, day + days);
@@ -40,7 +40,7 @@ export const formatLocalDateStamp = (value: Date | number | string = new Date())
 /** What a date field holds: the same form. */
 export const formatLocalDateInput = formatLocalDateStamp;
 
-/** What a field for date and time holds: "2024-03-05T09:07". */
+/** The value of a datetime-local input: "2024-03-05T09:07". */
 export function formatLocalDateTimeInput(value: Date | number | string): string {
   const { date, time } = toLocalParts(value);
   return date && `${date}T${time.slice(0, 5)}`;

@@ -51,7 +51,7 @@ export interface AuditTimelineWindow {
   readonly toDate: string;
 }
 
-/** Sent back with the next request, it keeps the rows the same however many have been written since. */
+/** Sent back with the next request, so that paging ignores rows written since. */
 export interface AuditTimelineSnapshot {
   readonly maxId: number;
   readonly endIso: string;
@@ -81,7 +81,7 @@ export interface AuditTimelinePage {
   readonly activity: AuditActivity;
 }
 
-/** The first that matches a row's category and, on the next line, its message decides. */
+/** The first rule that matches "<category>\n<message>" wins. */
 const TYPE_RULES: readonly (readonly [pattern: RegExp, type: AuditTimelineType])[] = [
   [/^.*(manual|annotation)/, 'manual'],
   [/^.*comment/, 'comments'],

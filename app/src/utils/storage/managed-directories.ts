@@ -31,7 +31,7 @@ export function ensureManagedDirectory(folder: string): string {
     removeFileSync(marker); // Writing over a marker that is a link would change another file.
     writeFileSync(marker, `managed=${isoNow()}\n`, { flag: 'wx' });
   } catch {
-    // The folder can be used; without its marker nobody deletes it.
+    // The folder is usable without its marker; it just won't be deleted.
   }
   return path;
 }

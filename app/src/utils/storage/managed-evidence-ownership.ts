@@ -15,7 +15,7 @@ import { isBlockedExternalRoot, validateCanonicalManagedPath } from './managed-p
 
 /** A case's claim to a file. */
 export interface EvidencePathClaim {
-  /** Exactly as it was recorded: a normalised path would hide that it once led upwards. */
+  /** Exactly as recorded: normalising would hide a "..". */
   readonly filePath: string | null;
   readonly caseNo: string;
   readonly role: 'primary' | 'custody' | 'entity';
@@ -46,7 +46,7 @@ export function classifyManagedEvidencePath(claim: EvidencePathClaim): ManagedEv
   return onDisk.ok ? ownership : { ok: false, reason: 'unsafe_path', detail: onDisk.reason };
 }
 
-/** The same as far as names can tell. */
+/** The same check on the path's text alone. */
 export function classifyByFolders(
   { filePath, caseNo, role, evidenceId = 0, managedStorageBase = getSharedDataDir() }: EvidencePathClaim,
   rules: PlatformPath = nodePath,
@@ -82,7 +82,7 @@ export function classifyByFolders(
     for (const ownerIn of ownersIn[role]) {
       for (const impliedRoot of roots) {
         const owner = ownerIn(impliedRoot);
-        // Answers the folder as the record spells it, which may differ in letter case.
+        // Returns the folder as the record spells it, which may differ in letter case.
         if (isOwnedBy(owner)) return { ok: true, impliedRoot, ownerDirectory: path.slice(0, owner.length) };
       }
     }

@@ -1,7 +1,7 @@
 import nodePath, { type PlatformPath } from 'node:path';
 import { QelError } from '../../shared/errors.ts';
 
-/** Forbidden in Windows names; the second half stands for the control characters, all that come before the blank. */
+/** Characters forbidden in Windows names; the second class matches control characters. */
 const UNSTORABLE = /[<>:"/\\|?*]|[^ -\uffff]/g;
 /** The longest name of a file or folder. */
 const MAX_NAME_LENGTH = 255;
@@ -25,9 +25,9 @@ export const sanitizeSegment = (text: string, fallback = 'item'): string =>
     .replace(/[\s_]+/g, '_')
     .replace(/^_|_$/g, '')
     .slice(0, 120)
-    .replace(/[\ud800-\udbff]$/, '') || fallback; // The cut may leave half a character, which no database keeps.
+    .replace(/[\ud800-\udbff]$/, '') || fallback; // The cut may split a surrogate pair, which the database can't store.
 
-/** Whether Windows keeps a file or folder under just this name. */
+/** Whether Windows stores a file or folder under exactly this name. */
 export const isStorableName = (name: string): boolean =>
   name.search(UNSTORABLE) < 0 && !DEVICE_NAME.test(name) && !/[. ]$/.test(name);
 
@@ -64,7 +64,7 @@ function faultOf(caseNo: string): string | null {
   if (/[ .]$/.test(caseNo)) return 'Case number cannot end with a space or period.';
   if (!segment) return 'Case number is required.';
   if (segment === '.' || segment === '..') return 'Case number cannot be a relative storage path.';
-  // A tab or line break may have stood behind the period.
+  // A tab or line break may have followed the period.
   if (segment.endsWith('.')) return 'Case number cannot end with a space or period.';
   if (segment.length > MAX_NAME_LENGTH || segment.search(UNSTORABLE) >= 0 || DEVICE_NAME.test(segment)) {
     return 'Case number contains characters or a name that Windows cannot store safely.';

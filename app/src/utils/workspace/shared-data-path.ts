@@ -19,7 +19,7 @@ export const AUTHORIZED_GROUP_NAME = 'Kestrune Users';
 const DATA_FOLDER = 'qel-data';
 /** How long to wait before each attempt. */
 const PROBE_RETRY_DELAYS_MS = [0, 125, 300];
-/** Conditions that pass by themselves, such as a virus scanner that reads the probe. */
+/** Transient errors, such as a virus scanner reading the probe. */
 const TRANSIENT_PROBE_CODES = new Set(['EBUSY', 'EMFILE', 'ENFILE', 'ETXTBSY']);
 
 let sharedDataDir: string | undefined;
@@ -42,7 +42,7 @@ function locateSharedDataDir(): string {
   return dataDirOnWindows(() => resolveLinks(resolveWindowsWorkspaceRoot({ isPackaged: IS_PACKAGED })));
 }
 
-/** A root that this account may not even look at is a refusal that the operator can do something about. */
+/** Turns a permission error on the root into a refusal that the operator can act on. */
 export function dataDirOnWindows(resolveRoot: () => string): string {
   try {
     return win32.join(resolveRoot(), DATA_FOLDER);
@@ -88,7 +88,7 @@ function makeFolder(folder: string): void {
   try {
     fs.mkdirSync(folder, { recursive: true });
   } catch {
-    fs.mkdirSync(folder); // Only this one tells a read-only drive from a missing folder.
+    fs.mkdirSync(folder); // Only the non-recursive call distinguishes a read-only drive from a missing folder.
   }
 }
 
@@ -96,7 +96,7 @@ function removeQuietly(file: string): void {
   try {
     removeFileSync(file);
   } catch {
-    // The step that failed before tells more.
+    // The earlier error is the one to report.
   }
 }
 

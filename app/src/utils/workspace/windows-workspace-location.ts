@@ -14,7 +14,7 @@ export const DEFAULT_WINDOWS_ROOT = 'C:\\Windows';
 const DEFAULT_PROGRAM_DATA_ROOT = 'C:\\ProgramData';
 const PROFILE_LIST_KEY = 'HKLM\\SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion\\ProfileList';
 
-/** What the rules ask of the disk. */
+/** The file access that the rules need. */
 export interface LocationFiles {
   /** Doesn't follow links; a link or junction is neither file nor directory. */
   lstat(path: string): Pick<Stats, 'isFile' | 'isDirectory'>;
@@ -87,7 +87,7 @@ export function assertSafeWorkspaceRoot(value: string): string {
   return root;
 }
 
-/** The machine's own ProgramData folder. The environment has no say in it: any user can set that. */
+/** The machine's ProgramData folder, from the registry: any user can change the environment. */
 export function resolveRegistryProgramDataRoot(queryRegistry: () => string = queryProgramData): string {
   let output: string;
   try {

@@ -22,7 +22,7 @@ export const MEMBERSHIP_QUERY = [
   '@{ enrolled = $members -contains $user.User.Value; tokenHasGroup = $token -contains $group.SID.Value } | ConvertTo-Json -Compress',
 ].join('; ');
 
-/** Runs a program to its end and answers its output; rejects if it fails or takes more than 5 s. */
+/** Runs a program to its end and returns its output; rejects if it fails or takes more than 5 s. */
 type RunProgram = (
   program: string,
   args: readonly string[],
@@ -35,10 +35,7 @@ const runProgram: RunProgram = async (program, args, env = process.env) => {
   return stdout;
 };
 
-/**
- * Whether Windows confirms that this user is in the group and only the present sign-in doesn't know of it yet.
- * Whatever goes wrong is no proof of that.
- */
+/** Whether the user is in the group but their current Windows sign-in predates that. Returns false on any failure. */
 export async function needsWorkspaceSessionRefresh(
   platform: NodeJS.Platform = process.platform,
   run: RunProgram = runProgram,
@@ -55,7 +52,7 @@ export async function needsWorkspaceSessionRefresh(
   }
 }
 
-/** Windows takes variables that differ in letter case for one, and would choose between them. */
+/** Windows treats variable names without regard to case, so remove every spelling first. */
 function withSystemModulesOnly(powershellFolder: string): NodeJS.ProcessEnv {
   const others = Object.entries(process.env).filter(([name]) => name.toLowerCase() !== 'psmodulepath');
   return { ...Object.fromEntries(others), PSModulePath: win32.join(powershellFolder, 'Modules') };
@@ -74,7 +71,7 @@ interface RecoveryOptions {
   readonly restart?: () => Promise<void>;
 }
 
-/** Tells the operator what to do about a refused workspace. Answers false, without a word, for other errors. */
+/** Tells the operator what to do about a refused workspace. For other errors it shows nothing and returns false. */
 export async function showWorkspaceAccessRecovery(
   error: unknown,
   {

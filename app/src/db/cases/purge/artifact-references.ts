@@ -5,12 +5,12 @@ import { codeOf, QelError } from '../../../shared/errors.ts';
 import { targetPathKey } from '../../../utils/files/index.ts';
 import { PATH_COLUMNS } from '../../path-columns.ts';
 
-/** From so many references on, a folder is listed once instead of asked for each of them. */
+/** With this many references in one folder, listing the folder is faster than an lstat for each. */
 const LIST_FOLDER_MIN_REFERENCES = 16;
 
 /** What the records used on disk when the index was built. */
 export interface ArtifactReferenceIndex {
-  /** Refuses a path that is something a record uses, holds it or lies in it. What doesn't exist is no matter. */
+  /** Throws if a path equals, contains or lies inside something that a record uses. Missing paths are ignored. */
   assertNoOverlap(paths: readonly string[]): void;
 }
 
@@ -32,7 +32,7 @@ export function createArtifactReferenceIndex(db: Database, caseId: number): Arti
     .all({ caseId, dataDir: dirname(db.name) })
     .filter((path): path is string => typeof path === 'string' && !!path.trim());
 
-  /** The recorded path of each reference by the key of its real one, and by the key of each folder above. */
+  /** Recorded paths, keyed by their real path and by each folder above it. */
   const used = new Map<string, string>();
   const holding = new Map<string, string>();
   for (const [realPath, path] of locate(paths)) {
@@ -40,7 +40,7 @@ export function createArtifactReferenceIndex(db: Database, caseId: number): Arti
     if (used.has(key)) continue;
     used.set(key, path);
     for (const folder of foldersAbove(key)) {
-      if (holding.has(folder)) break; // Then the folders above it are known, too.
+      if (holding.has(folder)) break; // Its ancestors are already indexed.
       holding.set(folder, path);
     }
   }
@@ -91,7 +91,7 @@ export function foldersAbove(path: string): string[] {
   return folders;
 }
 
-/** The real path of each recorded one that exists, beside the recorded one. */
+/** Yields each existing recorded path with its real path. */
 function* locate(paths: readonly string[]): Generator<[realPath: string, path: string]> {
   const byFolder = new Map<string, string[]>();
   for (const path of paths) {
@@ -106,7 +106,7 @@ function* locate(paths: readonly string[]): Generator<[realPath: string, path: s
     const listed = recorded.length < LIST_FOLDER_MIN_REFERENCES ? undefined : linksByName(realFolder);
     for (const path of recorded) {
       const place = join(realFolder, basename(resolve(path)));
-      // A name that isn't listed may still exist: systems know some files under more names than one.
+      // An unlisted name may still exist: file systems accept aliases, such as another letter case.
       const isLink = listed?.get(basename(place)) ?? isLinkAt(place);
       const realPath = isLink ? realPathOf(place) : place;
       if (isLink !== undefined && realPath !== null) yield [realPath, path];
@@ -127,7 +127,7 @@ function linksByName(folder: string): ReadonlyMap<string, boolean> | undefined {
 const isLinkAt = (path: string): boolean | undefined =>
   lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink();
 
-/** Null for a path that leads to nothing. */
+/** Null if the path doesn't exist. */
 function realPathOf(path: string): string | null {
   try {
     return realpathSync(path);

@@ -34,11 +34,11 @@ export interface CasePurge {
   /** Refuses for a case that is not archived, or that is on hold. */
   assertCasePurgeable(caseId: number): void;
   /**
-   * Removes an archived case for good, its files and its records. It belongs into a maintenance job: it takes long,
-   * and nobody else may use the workspace meanwhile.
+   * Permanently removes an archived case with its files and records. Run it in a maintenance job: it is slow and
+   * needs the workspace alone.
    */
   purgeCase(caseId: number, actor: string, options?: { readonly automatic?: boolean }): CasePurgeResult;
-  /** Gives the space of purged cases back to the disk. It rewrites the whole database, so once after all purges. */
+  /** Shrinks the database file. It rewrites the whole database, so call it once after all purges. */
   reclaimPurgedSpace(caseId: number | null): void;
 }
 
@@ -120,7 +120,7 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
     );
   }
 
-  /** What is recorded once the purge has happened can't undo it any more. */
+  /** Never throws: the purge is already committed. */
   function recordWarning(message: string, meta: object): void {
     const entry: AuditLogEntry = { level: 'Warn', category: 'Purge', message, meta };
     try {
@@ -207,7 +207,7 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
     },
 
     reclaimPurgedSpace(caseId) {
-      // The file shrinks only with the checkpoint, since the new one is written to the log first.
+      // VACUUM writes to the WAL, so the file shrinks only at the checkpoint.
       const steps = { VACUUM: 'VACUUM', 'WAL checkpoint': 'PRAGMA wal_checkpoint(TRUNCATE)' };
       for (const [name, sql] of Object.entries(steps)) {
         try {

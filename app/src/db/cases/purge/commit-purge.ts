@@ -17,15 +17,17 @@ import {
 interface PurgeOptions {
   readonly caseId: number;
   readonly journalDir: string;
-  /** The case's own folder, which goes if nothing else is left in it. */
+  /** The case's own folder, removed if it ends up empty. */
   readonly managedCaseDirectory: string;
   readonly references: ArtifactReferenceIndex;
 }
 
 /**
- * Removes the files and the records of a case together: the files first get hidden names, then the records go, and
- * only then are the files deleted. A failure before the records are gone puts everything back. Answers what could
- * not be deleted after that; its journal stays, so that the next start tries again.
+ * Removes a case's files and records together, under a journal:
+ * 1. The files are renamed to hidden names. After a failure or crash they are restored.
+ * 2. The records are deleted in one transaction.
+ * 3. The files are deleted. After a crash the next start finishes this.
+ * Returns what could not be deleted in step 3.
  */
 export function commitCasePurgeWithArtifacts(
   artifacts: readonly PurgeArtifact[],
@@ -75,7 +77,7 @@ export function commitCasePurgeWithArtifacts(
   return folderLeft.length ? folderLeft : discard(journalPath);
 }
 
-/** A journal that stays does no harm: the next start finds nothing left to do for it. */
+/** A leftover journal is harmless: the next start finds nothing to do for it. */
 function discard(journalPath: string): object[] {
   try {
     removePurgeJournal(journalPath);

@@ -25,8 +25,8 @@ import {
 } from './purge-quarantine.ts';
 
 /**
- * Stands on disk from before the first rename of a purge until all of it is done or undone. Whether its case still
- * exists tells which of the two is left to do.
+ * Exists from before a purge's first rename until the purge is finished or undone. If its case still exists, recovery
+ * undoes the purge; otherwise it finishes it.
  */
 export interface CasePurgeJournal {
   readonly version: 1 | 2 | 3;
@@ -37,13 +37,13 @@ export interface CasePurgeJournal {
   readonly processStartedAt: string;
   readonly createdAt: string;
   readonly managedCaseDirectory: string | null;
-  /** Without what is in the folder; null if there was none. */
+  /** Not recursive; null if the folder didn't exist. */
   readonly managedCaseIdentity: ArtifactPathIdentity | null;
   readonly entries: readonly PurgeQuarantineEntry[];
 }
 
 export interface CasePurgeReconcileResult {
-  /** How many interrupted purges were finished, undone, and left alone because they may still go on. */
+  /** The numbers of interrupted purges that were finished, undone, and skipped because they may still be running. */
   readonly cleaned: number;
   readonly restored: number;
   readonly active: number;
@@ -98,7 +98,7 @@ export function reconcileCasePurgeJournals({
   const unresolved: { journalPath: string; error: string }[] = [];
   const caseExists = db.prepare<[id: number]>('SELECT 1 FROM cases WHERE id = ?');
 
-  /** The host's own journal outlives its purge when only the worker's thread has died. */
+  /** A journal of this process is abandoned when only its worker thread has died. */
   const isAbandoned = (journalPath: string, record: CasePurgeJournal) =>
     record.pid === process.pid ? !isMaintenanceJobRunning() : evaluateOwner(journalPath, record).stale;
 
@@ -126,7 +126,7 @@ export function reconcileCasePurgeJournals({
   return { ...outcomes, unresolved };
 }
 
-/** Deletes what the purge had still to delete, or throws. */
+/** Deletes the purge's remaining files, or throws. */
 function finishPurge(
   { entries, managedCaseDirectory, managedCaseIdentity }: CasePurgeJournal,
   references: ArtifactReferenceIndex,
@@ -147,7 +147,7 @@ function journalsIn(
     if (!isNameTaken(journalDir)) return [];
     const files = readdirSync(journalDir, { withFileTypes: true }).filter((entry) => entry.isFile());
     const paths = files.map(({ name }) => join(journalDir, name));
-    // A journal that was never finished: its purge had not begun.
+    // A half-written journal means that its purge never began.
     const unfinished = isMaintenanceJobRunning() ? [] : paths.filter((path) => path.endsWith('.tmp'));
     for (const path of unfinished) removeFileSync(path);
     return paths.filter((path) => /\.json$/i.test(path));
@@ -157,7 +157,7 @@ function journalsIn(
   }
 }
 
-/** A journal decides what is deleted, so nothing in it is believed that a purge wouldn't have written. */
+/** A journal decides what is deleted, so anything that a purge wouldn't have written is rejected. */
 export function readPurgeJournal(journalPath: string): CasePurgeJournal {
   const record = readRecord(JSON.parse(readFileSync(journalPath, 'utf8')));
   const isKnown = [1, 2, 3].includes(Number(record.version)) && record.kind === 'case-purge';

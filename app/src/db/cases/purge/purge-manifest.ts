@@ -24,7 +24,7 @@ interface Artifact {
   readonly targetPath: string;
 }
 
-/** A file or folder that goes with its case. */
+/** A file or folder that is removed with its case. */
 export interface PurgeArtifact extends Artifact {
   /** With everything beneath it. */
   readonly identity: ArtifactPathIdentity;
@@ -38,7 +38,7 @@ const NOTES = {
 
 type PreservationReason = keyof typeof NOTES;
 
-/** A file that the case names and that stays, since it isn't where the case's files belong. */
+/** A file that the case names but that is kept, because it lies outside the case's storage. */
 export interface PreservedArtifact extends Artifact {
   readonly reason: PreservationReason;
   readonly note: string;
@@ -49,7 +49,7 @@ export interface CasePurgeArtifactManifest {
   readonly preserved: readonly PreservedArtifact[];
 }
 
-/** All that the records of a case say of files. */
+/** Every path that a case's records name. */
 export interface CaseArtifacts {
   readonly evidenceRows: readonly {
     readonly id: number;
@@ -59,7 +59,7 @@ export interface CaseArtifacts {
   }[];
   readonly packagePaths: readonly string[];
   readonly entityPhotoPaths: readonly string[];
-  /** The folders that only this case uses, and that go whole. */
+  /** Folders that only this case uses; they are removed whole. */
   readonly folders: readonly { readonly label: string; readonly path: string }[];
 }
 
@@ -82,7 +82,7 @@ export function buildCasePurgeArtifactManifest(
 ): CasePurgeArtifactManifest {
   const { caseNo, dataRoot } = context;
 
-  /** Judges the path as it was recorded, since a normalised one would hide that it leads upwards. */
+  /** Checks the path as recorded: normalising would hide a "..". */
   function claim(
     label: string,
     filePath: string | null,
@@ -131,7 +131,7 @@ export function buildCasePurgeArtifactManifest(
   };
 }
 
-/** An item's own media folder goes whole, unless a file that the item names in it isn't the item's. */
+/** An item's media folder is removed whole, unless a file recorded in it fails the ownership check. */
 function mediaFoldersOf(evidenceId: number, media: readonly Candidate[]): Candidate[] {
   return media
     .map(({ targetPath }) => dirname(targetPath))
@@ -144,18 +144,20 @@ function mediaFoldersOf(evidenceId: number, media: readonly Candidate[]): Candid
     });
 }
 
-/** Judges the name alone: the files in the folder are judged one by one. */
+/** Checks only the folder's name; its files are checked one by one. */
 export const isManagedEvidenceMediaDirectory = (evidenceId: number, folder: string): boolean =>
   getPhysicalEvidenceDir(dirname(dirname(folder)), evidenceId).toLowerCase() === folder.toLowerCase();
 
-/** A package goes wherever it was saved. A record that names anything of the workspace itself stops the purge. */
+/**
+ * A package is removed wherever it was saved. A record that points into the workspace's own folders stops the purge.
+ */
 function exportedPackage(recordedPath: string, { dataRoot, evidenceRoot }: PurgeOwnershipContext): Candidate {
   const targetPath = normalize(recordedPath.trim());
   const key = targetPathKey(resolve(targetPath));
   const holdsWorkspace = [dataRoot, evidenceRoot].some(
     (root) => targetPathKey(resolve(root)) === key || isInside(targetPath, root),
   );
-  // The other managed folders keep files of every case, and no index knows them.
+  // The other managed folders hold files of all cases, which the reference index doesn't cover.
   const isManaged =
     isInManagedDataFolder(dataRoot, targetPath) && !isInside(join(dataRoot, 'exports'), targetPath);
   if (holdsWorkspace || isManaged || isBlockedExternalRoot(targetPath)) {
@@ -175,7 +177,7 @@ function exportedPackage(recordedPath: string, { dataRoot, evidenceRoot }: Purge
   };
 }
 
-/** What the audit row may say of preserved files: their list could outgrow its metadata. */
+/** The share of the audit metadata that the list of preserved files may take. */
 const PRESERVED_ARTIFACT_AUDIT_BYTES = 32 * 1024;
 
 /** As many preserved files as fit into the audit row, and how many there were. */

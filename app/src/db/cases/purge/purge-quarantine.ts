@@ -84,7 +84,7 @@ export function quarantineCasePurgeArtifacts(
       );
     }
   }
-  // Without their new names, a purge that a power cut interrupts after its commit would never find them.
+  // Flush the renames, so that recovery finds the hidden names after a power cut.
   flushNames(plan.map(({ targetPath }) => targetPath));
 }
 
@@ -139,7 +139,7 @@ export function cleanupQuarantinedCasePurgeArtifacts(
   return errors;
 }
 
-/** Removes the case's own folder if the purge has left it empty. Answers what kept it, if anything. */
+/** Removes the case's own folder if the purge has left it empty. Returns what kept it, if anything. */
 export function removeEmptyManagedCaseDirectory(
   targetPath: string,
   identity: ArtifactPathIdentity | null,
@@ -173,5 +173,5 @@ function assertUntouched(
   options: { readonly allowMissingChildren?: boolean } = {},
 ): void {
   if (identity) assertArtifactPathIdentity(identity, path, { ...options, recursive: true });
-  else captureArtifactPathIdentity(path, { recursive: true }); // At least no link may be in it.
+  else captureArtifactPathIdentity(path, { recursive: true }); // Without a recorded identity, at least refuse links.
 }

@@ -4,7 +4,7 @@ import { createGraphNodeResolver } from '../graph-node-resolver.ts';
 
 const OF_EVIDENCE = ['evidence_custody_events', 'evidence_notes'];
 const OF_SESSIONS = ['recon_events', 'recon_sources', 'recon_clips', 'recon_map_clips'];
-/** A locked map state must go before its snapshot; all that isn't named here goes with the case's own row. */
+/** Order matters: a locked map state must be deleted before its snapshot. Other tables cascade from the case's row. */
 const OF_CASE = [
   'evidence',
   'recon_sessions',
@@ -34,11 +34,11 @@ interface Link {
 }
 
 export interface PurgeRecords {
-  /** Deletes every record of a case, its audit rows too, and answers how many graph links went with it. */
+  /** Deletes every record of a case, its audit rows too, and returns how many graph links went with it. */
   deleteCaseRecords(caseId: number): number;
 }
 
-/** Runs only in a purge transaction: the integrity rules keep most of these records from any other. */
+/** Runs only in a purge transaction; the integrity triggers refuse these deletions elsewhere. */
 export function createPurgeRecords({ db }: Pick<CaseUnit, 'db'>): PurgeRecords {
   const deleteFrom = (table: string, condition: string) =>
     db.prepare<[caseId: number]>(`DELETE FROM ${table} WHERE ${condition}`);
@@ -66,7 +66,7 @@ export function createPurgeRecords({ db }: Pick<CaseUnit, 'db'>): PurgeRecords {
     'case_id = ? AND id NOT IN (SELECT supersedes_id FROM case_statements WHERE supersedes_id IS NOT NULL)',
   );
 
-  /** A link goes when its case does, or when one of its ends is a record that only this case has. */
+  /** Deletes the case's links, and links that end at a record that only this case has. */
   function deleteLinks(caseId: number): number {
     const resolve = createGraphNodeResolver({ db });
     const isOnlyHere = (type: string, id: string) => {

@@ -25,12 +25,12 @@ interface CaseDbFile {
   readonly dbPath: string;
 }
 
-/** What this process was unlocked with. It never leaves the memory. */
+/** The passphrase that unlocked this process. It is kept in memory only. */
 let runtimePassphrase: string | null = null;
 
 export const getRuntimeCaseDbPassphrase = (): string | null => runtimePassphrase;
 
-/** Forgets the passphrase. Whoever calls it has closed the database before. */
+/** Forgets the passphrase. Close the database first. */
 export function lockCaseDatabaseSession(): void {
   runtimePassphrase = null;
 }

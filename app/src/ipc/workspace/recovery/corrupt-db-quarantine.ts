@@ -8,7 +8,7 @@ import { logFor } from '../../../utils/rolling-log.ts';
 import { mayBeEncrypted } from '../encryption/case-db-security.ts';
 import { RECOVERY_DATABASE_FILES } from './corrupt-db-recovery.ts';
 
-/** Whether the error says that the case database is damaged, rather than locked, busy or out of reach. */
+/** Whether the error means that the case database is damaged, as opposed to locked, busy or inaccessible. */
 export function isSqliteCorruptError(error: unknown, dataDir: string): boolean {
   const code = codeOf(error);
   // A damaged header reads like a missing key.
@@ -16,7 +16,7 @@ export function isSqliteCorruptError(error: unknown, dataDir: string): boolean {
   return code.startsWith('SQLITE_CORRUPT') || /database disk image is malformed/i.test(messageOf(error));
 }
 
-/** Moves the closed case database into the folder of its recovery. Answers the names of the files it moved. */
+/** Moves the closed case database into the folder of its recovery. Returns the names of the files it moved. */
 export function quarantineCorruptLocalDatabase(
   dataDir: string,
   { quarantineDir }: CorruptDbRecoveryState,

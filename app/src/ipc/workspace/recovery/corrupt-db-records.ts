@@ -11,16 +11,16 @@ const RECOVERY_RECEIPT_FILENAME = 'recovery-acknowledgement.json';
 
 const STATUSES = ['quarantine_pending', 'acknowledgement_required', 'acknowledged'] as const;
 
-/** Who took note of a recovery, and of which. Written once, beside the damaged files. */
+/** Who acknowledged which recovery. Written once, beside the damaged files. */
 export interface AcknowledgementReceipt
   extends Pick<
     CorruptDbRecoveryState,
     'markerId' | 'acknowledgedAt' | 'acknowledgedBy' | 'acknowledgedRole' | 'quarantineDir' | 'moved'
   > {}
 
-/** The files in which every process of the workspace reads how far the recovery of a damaged database is. */
+/** The files that record, for all processes, the progress of a damaged database's recovery. */
 export interface CorruptDbRecords {
-  /** Null without a recovery. Throws for a marker that can't be trusted, so that nothing goes on without it. */
+  /** Null if no recovery is pending. Throws for an invalid marker, which keeps the workspace closed. */
   readMarker(): CorruptDbRecoveryState | null;
   writeMarker(state: CorruptDbRecoveryState): CorruptDbRecoveryState;
   removeMarker(): void;
@@ -28,7 +28,7 @@ export interface CorruptDbRecords {
   newQuarantineDir(time: string): string;
   /** Null without one. Throws for one that belongs to another recovery. */
   readReceipt(state: CorruptDbRecoveryState): AcknowledgementReceipt | null;
-  /** Answers the receipt that stands in the end: an earlier one is never replaced. */
+  /** Returns the stored receipt; an earlier one is never replaced. */
   writeReceipt(state: CorruptDbRecoveryState, receipt: AcknowledgementReceipt): AcknowledgementReceipt;
 }
 

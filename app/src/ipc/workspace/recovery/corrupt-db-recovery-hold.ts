@@ -26,7 +26,7 @@ const RECOVERY_HOLD_ALLOWED_CHANNELS = channelSet(
   'fileJob:cancel',
 );
 
-/** With these an administrator makes the database usable in which the acknowledgement is recorded. */
+/** An administrator needs these to unlock the database in which the acknowledgement is recorded. */
 const RECOVERY_HOLD_ADMIN_CHANNELS = channelSet('db:autoUnlockEncryption', 'db:unlockEncryption');
 
 /** Keeps everyone out of the workspace while a recovery is pending. */

@@ -9,7 +9,7 @@ import { type AcknowledgementReceipt, createCorruptDbRecords } from './corrupt-d
 /** What is set aside, in this order. */
 export const RECOVERY_DATABASE_FILES = ['qel.sqlite', 'qel.sqlite-wal', 'qel.sqlite-shm'] as const;
 
-/** Who asks, as audit rows name them, and their role. */
+/** The acting user, as audit rows name them, and their role. */
 export interface Provenance {
   readonly actor: string;
   readonly role: string;
@@ -19,15 +19,15 @@ export interface Provenance {
 export type RecordRecoveryAudit = (record: CorruptDbRecoveryState, receipt: AcknowledgementReceipt) => void;
 
 /**
- * Leads a damaged case database from its discovery to an administrator's word that a new one may take its place.
- * Whoever moves the state on holds the maintenance lock.
+ * Takes a damaged case database from detection, through quarantine, to an administrator's acknowledgement. Callers
+ * that advance the state hold the maintenance lock.
  */
 export interface CorruptDbRecovery {
-  /** None, too, once this process has made sure that the acknowledgement stands in the audit log. */
+  /** Also null once this process has verified that the acknowledgement is in the audit log. */
   getPendingState(): CorruptDbRecoveryState | null;
-  /** Comes before the first file is moved. A recovery that was interrupted goes on into the same folder. */
+  /** Call before the first file is moved. An interrupted recovery continues into the same folder. */
   begin(reason: unknown, by: Provenance): CorruptDbRecoveryState;
-  /** Comes once the files have been moved; `moved` names those of this attempt. */
+  /** Call after the files have been moved; `moved` names those of this attempt. */
   complete(markerId: string, moved: readonly string[]): CorruptDbRecoveryState;
   acknowledge(markerId: string, by: Provenance, recordAudit: RecordRecoveryAudit): RecoveryAcknowledgement;
   /** Ends a recovery that another process, or this one before its restart, has acknowledged. */

@@ -6,9 +6,9 @@ import { withWorkspaceMaintenance } from '../workspace-maintenance-coordinator.t
 import { quarantineCorruptLocalDatabase } from './corrupt-db-quarantine.ts';
 import type { CorruptDbRecovery, Provenance, RecordRecoveryAudit } from './corrupt-db-recovery.ts';
 
-/** Takes a workspace whose case database is damaged through its recovery, alone with it. */
+/** Runs the recovery of a damaged case database under the maintenance lock. */
 export interface DamagedWorkspace {
-  /** Goes on where an earlier process was interrupted. Answers the recovery that still keeps the workspace closed. */
+  /** Resumes an interrupted recovery. Returns the state that still keeps the workspace closed, or null. */
   resumePendingCorruptDbRecovery(by: Provenance): Promise<CorruptDbRecoveryState | null>;
   /** Moves the damaged files aside. */
   setAside(damage: unknown, by: Provenance): Promise<CorruptDbRecoveryState>;
@@ -29,7 +29,9 @@ export function createDamagedWorkspace({ dataDir, caseDb, recovery }: Needs): Da
     return recovery.complete(state.markerId, moved);
   }
 
-  /** Made from the records alone, so that a repeated call finds the same row. It creates the new database. */
+  /**
+   * Built only from the stored records, so that a repeated call finds the same row. It also creates the new database.
+   */
   const recordRecoveryAudit: RecordRecoveryAudit = (record, receipt) => {
     const { markerId, acknowledgedAt, acknowledgedBy, acknowledgedRole, quarantineDir } = receipt;
     caseDb.ensureDb({ allowPendingRecovery: true }).addLogOnce({
@@ -54,7 +56,7 @@ export function createDamagedWorkspace({ dataDir, caseDb, recovery }: Needs): Da
   };
 
   return Object.freeze({
-    // Requests that come at the same time share one run, since the lock is refused to the second.
+    // Concurrent requests share one run, since the second would be refused the lock.
     resumePendingCorruptDbRecovery: singleFlight(async ({ role }) => {
       const state = recovery.getPendingState();
       if (state?.status === 'quarantine_pending') {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { channelSet } from '../../../shared/channels/index.ts';
 import { QelError } from '../../../shared/errors.ts';
 
-/** Stands in the data folder from before a restore changes anything until it is complete or undone. */
+/** Exists in the data folder from before a restore's first change until the restore is complete or undone. */
 const MARKER_FILE = '.qel-restore-recovery.json';
 
 const ADMITTED_CHANNELS = channelSet(
@@ -40,7 +40,7 @@ export function assertNoPendingRestore(dataDir: string): void {
   if (hasPendingRestore(dataDir)) throw recoveryError();
 }
 
-/** Lets no other channel work on a workspace that is only half restored. */
+/** Blocks all but a few channels while a restore is unfinished. */
 export function assertRestoreChannelAccess(dataDir: string, channel: string): void {
   if (!ADMITTED_CHANNELS.has(channel)) assertNoPendingRestore(dataDir);
 }

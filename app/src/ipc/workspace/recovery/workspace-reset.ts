@@ -23,15 +23,20 @@ interface QuarantinedEntry extends WorkspaceResetEntry {
 }
 
 /**
- * What a reset has moved aside. It stands on disk from before the first rename until all of it is put back or
- * deleted, and tells the next start which of the two is left to do.
+ * The journal of a reset. It exists from before the first rename until everything is restored or deleted; its phase
+ * tells the next start which.
  */
 export interface QuarantinedWorkspace {
   readonly dataDir: string;
-  /** Once `committed`, the new workspace holds and the old one goes; `undoing`, nobody may use either. */
+  /**
+   * `resetting`: recovery restores the old workspace. `committed`: recovery deletes it. `undoing`: a restore is
+   * incomplete, and the workspace stays closed.
+   */
   readonly phase: 'resetting' | 'committed' | 'undoing';
   readonly entries: readonly QuarantinedEntry[];
-  /** What didn't exist before the reset. A log of the new database beside the old one would damage it. */
+  /**
+   * Paths that didn't exist before the reset. An undo removes them: the new database's WAL would damage the old one.
+   */
   readonly absent: readonly string[];
 }
 
@@ -111,7 +116,7 @@ export function restoreQuarantinedWorkspaceResetEntries(quarantined: Quarantined
     ...tryEach([journalEntry(dataDir)], () => writeJsonAtomically(journalOf(dataDir), undoing)),
     ...tryEach(added, ({ targetPath }) => removeTreeSync(targetPath)),
   ];
-  // Beside a log of the new database, the old one is safer in quarantine.
+  // While the new database's WAL remains, the old database is safer in quarantine.
   if (failures.length) return failures;
   const left = tryEach(entries.toReversed(), ({ targetPath, quarantinePath }) => {
     if (!isNameTaken(quarantinePath)) return;
@@ -121,7 +126,7 @@ export function restoreQuarantinedWorkspaceResetEntries(quarantined: Quarantined
   return closeJournal(undoing, left);
 }
 
-/** Deletes the old workspace, once the new one is open. Throws when it can't record that before. */
+/** Deletes the old workspace once the new one is open. Throws if the commit can't be journalled first. */
 export function cleanupQuarantinedWorkspaceResetEntries(quarantined: QuarantinedWorkspace): ResetFailure[] {
   const committed = { ...quarantined, phase: 'committed' } as const;
   writeJsonAtomically(journalOf(quarantined.dataDir), committed);
@@ -182,13 +187,13 @@ function tryEach<Entry extends Pick<ResetFailure, 'targetPath' | 'quarantinePath
 
 const journalEntry = (dataDir: string) => ({ targetPath: journalOf(dataDir), quarantinePath: null });
 
-/** Leaves only what failed for the next start: the rest is in use again by then. */
+/** Keeps only the failed entries in the journal: the other paths will be in use again by the next start. */
 function closeJournal(
   { dataDir, phase, entries }: QuarantinedWorkspace,
   failures: ResetFailure[],
 ): ResetFailure[] {
   const left = entries.filter((entry) => failures.some(({ targetPath }) => targetPath === entry.targetPath));
-  // Another user's remembered unlock may be out of reach. It keeps nobody from the workspace, and can go.
+  // Another user's remembered unlock may be inaccessible. It doesn't block the workspace.
   const isWhole = left.every(({ targetPath }) => !isInside(dataDir, targetPath));
   const rest: QuarantinedWorkspace = {
     dataDir,
