@@ -1,21 +1,10 @@
 /** What is named already and has no answer yet. This list only shrinks: remove a name when you build it. */
 export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations', readonly string[]>> = {
   channels: [
-    'evidence:library',
-    'evidence:usageCounts',
     'evidence:getImageDataUri',
-    'evidence:logAccess',
     'evidence:addPhysicalItem',
     'evidence:attachImage',
     'evidence:attachFile',
-    'evidence:update',
-    'evidence:rename',
-    'evidence:remove',
-    'evidence:noteSet',
-    'evidence:lock',
-    'evidence:unlock',
-    'evidence:setFlags',
-    'evidence:hash',
     'evidence:package',
     'evidence:saveAs',
     'evidence:copyForReview',

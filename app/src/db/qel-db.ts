@@ -14,6 +14,7 @@ import { createLegacyEntities } from './cases/legacy-entities.ts';
 import { createCasePurge } from './cases/purge/case-purge.ts';
 import { createRetentionSweep } from './cases/retention-sweep.ts';
 import { createEvidenceCustodyRepository } from './evidence/evidence-custody-repository.ts';
+import { createPackageSearchRepository } from './evidence/package-search-repository.ts';
 import { createIntakeTransaction } from './intake-transaction.ts';
 import { mergeMembers } from './merge-members.ts';
 import { createPackagePaths } from './packages/package-paths.ts';
@@ -50,6 +51,7 @@ export const createRepositories = (unit: CaseUnit) => {
     purge,
     createRetentionSweep(unit, { ...lifecycle, ...purge }),
     createEvidenceCustodyRepository(unit),
+    createPackageSearchRepository(unit),
     createTasks(unit),
     createFindings(unit),
     createComments(unit),

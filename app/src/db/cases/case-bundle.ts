@@ -4,7 +4,6 @@ import type {
   CaseComment,
   CaseFinding,
   CaseOrganisation,
-  CasePackage,
   CaseTask,
   CaseVehicle,
 } from '../../shared/cases/case-bundle.ts';
@@ -12,8 +11,8 @@ import { isoNow } from '../../shared/values/time.ts';
 import type { LogRow } from '../../shared/workstream/audit-timeline.ts';
 import type { CommentRow, FindingRow, TaskRow } from '../../shared/workstream/case-work.ts';
 import { createEvidenceList } from '../evidence/evidence-list.ts';
-import type { PackageRow } from '../evidence/evidence-statements.ts';
 import { readJsonList } from '../json-columns.ts';
+import { packageRecord } from '../packages/package-records.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { CaseEntities } from './case-entities.ts';
 import type { CaseMapReader } from './case-maps.ts';
@@ -172,17 +171,4 @@ const commentRecord = (row: CommentRow): CaseComment => ({
   body: row.body ?? '',
   createdAt: row.created_at,
   replyTo: row.reply_to || null,
-});
-
-const packageRecord = (row: PackageRow): CasePackage => ({
-  id: row.id,
-  name: row.name ?? '',
-  createdAt: row.created_at,
-  filePath: row.file_path ?? '',
-  evidenceIds: readJsonList(row.evidence_ids_json),
-  sizeBytes: row.size_bytes ?? 0,
-  packageHash: row.package_hash || null,
-  version: row.version || null,
-  actor: row.actor || null,
-  purpose: row.purpose || null,
 });

@@ -1,3 +1,4 @@
+import { targetPathKey } from '../../utils/files/index.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { EvidenceRow } from './evidence-statements.ts';
 
@@ -21,12 +22,23 @@ export interface EvidenceLookups {
   getEvidenceAccessRow(key: EvidenceKey): EvidenceAccessRow | undefined;
   /** Finds the item only in the given case. */
   getCustodyEvidenceRow(key: EvidenceKey): EvidenceAccessRow | undefined;
+  /** As `getEvidenceAccessRow`, but throws for an item that doesn't exist. */
+  requireEvidence(key: EvidenceKey): EvidenceAccessRow;
+  /** As `getCustodyEvidenceRow`, but throws for an item that isn't in the case. */
+  requireEvidenceInCase(key: EvidenceKey): EvidenceAccessRow;
+  /** Whether any item records this path as its file, photo or attachment. Links are not resolved. */
+  isEvidencePathRecorded(path: string): boolean;
 }
 
 export function createEvidenceLookups({ db }: Pick<CaseUnit, 'db'>): EvidenceLookups {
   const byId = db.prepare<[id: number], EvidenceAccessRow>(`
     SELECT evidence.*, cases.case_no FROM evidence LEFT JOIN cases ON cases.id = evidence.case_id
     WHERE evidence.id = ?`);
+  const similarPaths = db
+    .prepare<[path: string], (string | null)[]>(`
+      SELECT path, image_path, attachment_path FROM evidence
+      WHERE ? COLLATE NOCASE IN (path, image_path, attachment_path)`)
+    .raw();
 
   const namesInCase = db.prepare<[caseId: number], EvidenceNames>(`
     SELECT coalesce(original_name, '') AS originalName, coalesce(stored_name, '') AS storedName,
@@ -42,11 +54,32 @@ export function createEvidenceLookups({ db }: Pick<CaseUnit, 'db'>): EvidenceLoo
     return row?.case_id === caseId ? row : undefined;
   }
 
+  const getEvidenceAccessRow = (key: EvidenceKey): EvidenceAccessRow | undefined =>
+    key.caseId > 0 ? getCustodyEvidenceRow(key) : byId.get(key.evidenceId);
+
   return {
     listEvidenceNames: (caseId) => namesInCase.all(caseId),
     findEvidenceNameByHash: (caseId, sha256) => nameByHash.get(caseId, sha256),
     getCustodyEvidenceRow,
-    getEvidenceAccessRow: (key) => (key.caseId > 0 ? getCustodyEvidenceRow(key) : byId.get(key.evidenceId)),
+    getEvidenceAccessRow,
+
+    requireEvidence(key) {
+      const row = getEvidenceAccessRow(key);
+      if (!row) throw new Error('Evidence not found');
+      return row;
+    },
+
+    requireEvidenceInCase(key) {
+      const row = getCustodyEvidenceRow(key);
+      if (!row) throw new Error('Evidence not found in the requested case.');
+      return row;
+    },
+
+    isEvidencePathRecorded: (path) =>
+      similarPaths
+        .all(path)
+        .flat()
+        .some((recorded) => targetPathKey(recorded ?? '') === targetPathKey(path)),
   };
 }
 

@@ -96,6 +96,8 @@ export interface EvidenceRecords {
   ): void;
 }
 
+const FILE_CHANGE = { level: 'Info', category: 'File' } as const;
+
 const ADDED_AS: Readonly<Record<EvidenceItemType, string>> = {
   file: 'File',
   evidence_file: 'Evidence file',
@@ -106,14 +108,11 @@ export function createEvidenceRecords(unit: CaseUnit): EvidenceRecords {
   const { statements, addLog, assertCaseMutable, assertEvidenceMutable, runImmediateTransaction } = unit;
 
   function addEvidence(caseId: number, item: NewEvidence): number {
-    return runImmediateTransaction(() => {
-      assertCaseMutable(caseId);
-      const row = newRow(caseId, item);
-      const id = Number(statements.stmtInsertEvidence.run(row).lastInsertRowid);
-      const message = `${ADDED_AS[row.item_type]} added: ${row.original_name}`;
-      addLog({ level: 'Info', category: 'File', caseId, actor: row.imported_by || 'User', message });
-      return id;
-    });
+    const row = newRow(caseId, item);
+    return unit.changeCase(caseId, row.imported_by || 'User', FILE_CHANGE, () => ({
+      result: Number(statements.stmtInsertEvidence.run(row).lastInsertRowid),
+      message: `${ADDED_AS[row.item_type]} added: ${row.original_name}`,
+    }));
   }
 
   function addPhysicalEvidence(caseId: number, item: NewPhysicalEvidence): number {
@@ -212,13 +211,11 @@ export function createEvidenceRecords(unit: CaseUnit): EvidenceRecords {
     },
 
     removeEvidenceWithAudit(caseId, evidenceId, { actor, originalName }) {
-      runImmediateTransaction(() => {
-        assertCaseMutable(caseId);
+      unit.changeCase(caseId, actor || 'User', FILE_CHANGE, () => {
         assertNoCustodyHistory(evidenceId);
         const { changes } = statements.stmtDeleteEvidence.run(evidenceId, caseId);
         if (changes !== 1) throw new Error('Evidence not found in the requested case');
-        const message = `Evidence removed: ${originalName || evidenceId}`;
-        addLog({ level: 'Info', category: 'File', caseId, actor: actor || 'User', message });
+        return { result: undefined, message: `Evidence removed: ${originalName || evidenceId}` };
       });
     },
   };

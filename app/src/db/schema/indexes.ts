@@ -1,3 +1,5 @@
+import { LIBRARY_INDEX_COLUMNS } from '../evidence/library-terms.ts';
+
 /** The columns of each index. `idx_packages_case_version_unique` is installed separately. */
 export const INDEXES = {
   idx_cases_closed_at: 'cases (closed_at)',
@@ -7,6 +9,7 @@ export const INDEXES = {
   idx_findings_case: 'findings (case_id, status)',
   idx_comments_case: 'comments (case_id)',
   idx_evidence_case_upd: 'evidence (case_id, updated_at)',
+  idx_evidence_library: `evidence (${LIBRARY_INDEX_COLUMNS})`,
   idx_custody_events_evidence: 'evidence_custody_events (evidence_id, created_at)',
   idx_case_map_items_case_upd: 'case_map_items (case_id, updated_at)',
   idx_tags_normalized_name: 'tags (normalized_name)',

@@ -1,12 +1,129 @@
+import { existsSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import type { EvidenceKey } from '../../db/evidence/evidence-lookups.ts';
+import type { Untrusted } from '../../shared/channels/define.ts';
 import { evidenceChannels } from '../../shared/channels/evidence.ts';
-import { readId } from '../../shared/values/read.ts';
+import type { EvidenceLibraryItem, LocatedLibraryItem } from '../../shared/evidence/library.ts';
+import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
+import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
+import { readId, readText } from '../../shared/values/read.ts';
+import { hashFileWithWorker } from '../../utils/files/index.ts';
+import { resolveEvidencePath } from '../../utils/storage/managed-storage.ts';
+import type { Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { sanitizeEvidencePatchForRenderer } from './evidence-patch.ts';
+import { removeEvidence } from './evidence-removal.ts';
+import { renameEvidence } from './evidence-rename.ts';
 
-export function registerEvidenceHandlers({
-  attach,
-  caseDb,
-}: Pick<IpcHandlerContext, 'attach' | 'caseDb'>): void {
+const refreshHints = REFRESH_HINTS.evidence;
+
+/** Listing, editing, checking, renaming and removing the items that are already in a case. */
+export function registerEvidenceHandlers(
+  context: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'dataDir' | 'settings'>,
+): void {
+  const { attach, caseDb, dataDir, settings } = context;
+
+  const setLock =
+    (isLocked: boolean) =>
+    (given: Untrusted<EvidenceKey>, { actor }: Call) => {
+      const key = readKey(given);
+      caseDb.ensureDb().editEvidenceLock(key, isLocked, actor);
+      return updated(key, ['locked_at']);
+    };
+
   attach(evidenceChannels, {
     'evidence:list': ({ caseId }) => caseDb.ensureDb().listEvidence(readId(caseId)),
+
+    'evidence:usageCounts': () => caseDb.ensureDb().getEvidenceUsageCounts(),
+
+    'evidence:library': async (options) => {
+      const page = caseDb.ensureDb().listEvidenceLibrary(options);
+      return { ...page, items: await Promise.all(page.items.map(locate)) };
+    },
+
+    'evidence:logAccess': (given, { actor }) => {
+      const action = readText(given.action).toLowerCase();
+      return { ok: true, caseId: caseDb.ensureDb().recordEvidenceAccess(readKey(given), action, actor) };
+    },
+
+    'evidence:update': (given, { actor }) => {
+      const patch = sanitizeEvidencePatchForRenderer(given.patch);
+      const key = readKey(given);
+      caseDb.ensureDb().editEvidenceMetadata(key, patch, actor);
+      return updated(key, Object.keys(patch));
+    },
+
+    'evidence:noteSet': (given, { actor }) => {
+      const key = readNumericKey(given);
+      caseDb.ensureDb().editEvidenceNote(key, given.note, actor);
+      const note = entityRef('evidenceNote', key.evidenceId, { caseId: key.caseId });
+      return mutationResult({ updated: [note], refreshHints });
+    },
+
+    'evidence:setFlags': (given, { actor }) => {
+      const key = readNumericKey(given);
+      caseDb.ensureDb().editEvidenceFlags(key, given.flags, actor);
+      return updated(key, ['flags']);
+    },
+
+    'evidence:lock': setLock(true),
+    'evidence:unlock': setLock(false),
+
+    'evidence:rename': (given, { actor }) => {
+      const key = readKey(given);
+      const hasLocation = 'namingLocationCode' in given;
+      const { storedName, path } = renameEvidence({
+        ...key,
+        db: caseDb.ensureDb(),
+        dataDir,
+        actor,
+        newName: readText(given.newName),
+        namingLocationCode: hasLocation ? readText(given.namingLocationCode) : undefined,
+      });
+      const fields = ['stored_name', 'path', ...(hasLocation ? ['naming_location_code'] : [])];
+      return { ...updated(key, fields), storedName, path };
+    },
+
+    'evidence:remove': (given, { actor }) => {
+      const key = readKey(given);
+      const db = caseDb.ensureDb();
+      const { root, defaultRoot } = settings.getConfiguredEvidenceRootInfo();
+      const cleanupWarning = removeEvidence({ ...key, db, dataDir, root, defaultRoot, actor });
+      const removed = [entityRef('evidence', key.evidenceId, { caseId: key.caseId })];
+      return mutationResult({ removed, refreshHints, cleanupWarning });
+    },
+
+    'evidence:hash': async (given, call) => {
+      const key = readKey(given);
+      const row = caseDb.ensureDb().getCustodyEvidenceRow(key);
+      if (!row) throw new Error('Evidence not found');
+      const path = resolveEvidencePath(row);
+      if (!existsSync(path)) throw new Error('File not found on disk');
+      const hash = await hashFileWithWorker(path);
+      const { actor } = call.assertCurrent();
+      const verification = caseDb.ensureDb().recordEvidenceHash(key, { path, hash }, actor);
+      const fields = verification.baselineCreated
+        ? ['sha256_hash']
+        : ['verified_at', 'last_verified_hash', 'last_verify_result'];
+      return { ...updated(key, fields), ...verification };
+    },
   });
+}
+
+const readKey = ({ caseId, evidenceId }: Untrusted<EvidenceKey>): EvidenceKey => ({
+  caseId: readId(caseId),
+  evidenceId: readId(evidenceId),
+});
+
+/** For the channels that don't accept an id sent as text: such a key finds no item. */
+const readNumericKey = (given: Untrusted<EvidenceKey>): EvidenceKey =>
+  readKey(typeof given.caseId === 'number' && typeof given.evidenceId === 'number' ? given : {});
+
+const updated = ({ caseId, evidenceId }: EvidenceKey, fields: readonly string[]) =>
+  mutationResult({ updated: [entityRef('evidence', evidenceId, { caseId, fields })], refreshHints });
+
+async function locate(item: EvidenceLibraryItem): Promise<LocatedLibraryItem> {
+  const path = resolveEvidencePath(item);
+  const fileExists = path !== '' && (await stat(path).catch(() => null)) !== null;
+  return { ...item, path, fileExists };
 }

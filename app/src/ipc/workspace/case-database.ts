@@ -10,6 +10,7 @@ import {
   type WorkspaceResource,
 } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
+import { reconcileEvidenceJournals } from '../evidence/reconcile-journals.ts';
 import { openManagedCaseDatabase } from './encryption/case-db-security.ts';
 import { closeFailed, closeLiveCaseDbHandles, type LiveCloseResult } from './live-case-db.ts';
 import type { CorruptDbRecoveryHold } from './recovery/corrupt-db-recovery-hold.ts';
@@ -65,6 +66,7 @@ export function createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb }: 
   const dbPath = join(dataDir, 'qel.sqlite');
   let current: QelDb | undefined;
   let isEnding = false;
+  let areEvidenceJournalsReconciled = false;
   /** When to look for interrupted purges again, on the monotonic clock. */
   let nextReconciliation = 0;
 
@@ -118,10 +120,13 @@ export function createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb }: 
       assertAvailable(allowPendingRecovery);
       if (!current) {
         current = open();
+        areEvidenceJournalsReconciled = false;
         nextReconciliation = 0;
         log.info('Main database ready.', { dbPath });
       }
       bindFileJobResource(getCurrent(), getCurrent);
+      if (!areEvidenceJournalsReconciled) reconcileEvidenceJournals(current, dataDir);
+      areEvidenceJournalsReconciled = true;
       reconcilePurges(current);
       return current;
     },

@@ -1,0 +1,47 @@
+import { existsSync } from 'node:fs';
+import { dirname, extname, join } from 'node:path';
+import type { EvidenceKey } from '../../db/evidence/evidence-lookups.ts';
+import type { EvidenceRow } from '../../db/evidence/evidence-statements.ts';
+import { safeName, withoutTrailingDots } from '../../shared/safe-name.ts';
+import { uniquePath } from '../../utils/files/index.ts';
+import { isStorableName, resolveEvidencePath } from '../../utils/storage/managed-storage.ts';
+import { type FileRename, type RenamedFile, renameEvidenceFileAtomically } from './rename-journal.ts';
+import { requireUnlockedItem } from './unlocked-item.ts';
+
+export interface RenameRequest extends EvidenceKey, Omit<FileRename, 'row' | 'destPath'> {
+  /** As the user typed it. */
+  readonly newName: string;
+}
+
+/** Renames an item's stored file. A name that is taken gets a number. */
+export function renameEvidence(request: RenameRequest): RenamedFile {
+  const { db, caseId, newName, namingLocationCode } = request;
+  const row = requireUnlockedItem(db, request, 'renaming');
+  const path = resolveEvidencePath(row);
+  if (!existsSync(path)) throw new Error('Evidence file not found on disk');
+  const destPath = uniquePath(join(dirname(path), storedNameFor(newName, row)));
+  db.assertCaseMutable(caseId);
+  return renameEvidenceFileAtomically({
+    ...request,
+    row,
+    destPath,
+    namingLocationCode: namingLocationCode && cleanLocationCode(namingLocationCode),
+  });
+}
+
+/** The typed name in a form that Windows can store and open. Without an extension it keeps the original's. */
+function storedNameFor(typed: string, row: EvidenceRow): string {
+  const keptExtension = extname(row.original_name || row.stored_name || row.path || '');
+  const wanted = withoutTrailingDots(typed.trim());
+  const name = withoutTrailingDots(safeName(extname(wanted) ? wanted : wanted + keptExtension));
+  if (!wanted || !isStorableName(name)) throw new Error('New name required');
+  return name;
+}
+
+const cleanLocationCode = (code: string): string =>
+  code
+    .trim()
+    .replace(/\s+/g, '_')
+    .replace(/[^\w-]+/g, '_')
+    .replace(/^_+|_+$/g, '')
+    .slice(0, 64);
