@@ -1,3 +1,4 @@
+import { getEvidenceCode } from '../../src/shared/evidence/item-types.ts';
 import type { PageState } from './state.ts';
 import type { ViewName } from './view-table.ts';
 
@@ -59,13 +60,13 @@ export function searchPalette(
   }
 
   const foundEvidence = firstWith(bundle?.evidence, (one) => [
-    referenceOf(one.id),
+    getEvidenceCode(one),
     one.storedName,
     one.originalName,
     one.docType,
   ]).map((one) => ({
     icon: 'file',
-    title: joined(referenceOf(one.id), one.storedName || one.originalName || 'Evidence item'),
+    title: joined(getEvidenceCode(one), one.storedName || one.originalName || 'Evidence item'),
     detail: one.docType,
     action: showView('intake'),
   }));
@@ -81,7 +82,5 @@ export function searchPalette(
     { label: 'Tasks', items: foundTasks },
   ];
 }
-
-const referenceOf = (evidenceId: number): string => `EV-${String(evidenceId).padStart(4, '0')}`;
 
 const joined = (...parts: readonly string[]): string => parts.filter(Boolean).join(' - ');
