@@ -1,6 +1,9 @@
+import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
+import { openSqliteDatabase } from '../app/src/db/sqlite-driver.ts';
 import type { QelApi } from '../app/src/shared/channels/bridge.ts';
 import { addSampleCases, openCase } from '../tests/cases/sample-cases.ts';
+import { settled } from '../tests/settled.ts';
 import { openSignedIn } from '../tests/signed-in.ts';
 import { median, report } from './measure.ts';
 
@@ -8,15 +11,23 @@ declare const qelApi: QelApi;
 
 const PARTIES = 500;
 const LETTERS = 200_000;
+const EVIDENCE_ROWS = 5000;
 const KEYS = 40;
 const ROUNDS = 5;
 
 const ends: (() => unknown)[] = [];
-const { page } = await openSignedIn({ after: (end) => ends.push(end as () => unknown) });
-const { accident, fraud } = await addSampleCases(page);
+const { page, workspace } = await openSignedIn({ after: (end) => ends.push(end as () => unknown) });
+const { accident, burglary, fraud } = await addSampleCases(page);
 await page.evaluate(fill, accident, fraud, PARTIES, LETTERS);
 report('a key in a long note', median(await typeInto(page)), 16, `ms in a note of ${LETTERS} letters`);
 report('a case on screen', median(await openAgain(page)), 200, `ms with ${PARTIES} people and assets each`);
+addEvidence(burglary);
+report(
+  'a change of status on screen',
+  median(await changeStatus(page)),
+  100,
+  `ms with ${EVIDENCE_ROWS} evidence rows`,
+);
 for (const end of ends) await end();
 
 async function fill(noted: number, busy: number, parties: number, letters: number): Promise<void> {
@@ -67,6 +78,39 @@ async function openAgain(page: Page): Promise<number[]> {
         return performance.now() - start;
       }, fraud),
     );
+  }
+  return times;
+}
+
+function addEvidence(caseId: number): void {
+  const db = openSqliteDatabase(join(workspace, 'qel-data', 'qel.sqlite'));
+  const add = db.prepare("INSERT INTO evidence (case_id, item_type, original_name) VALUES (?, 'file', ?)");
+  db.transaction(() => {
+    for (let number = 0; number < EVIDENCE_ROWS; number += 1) add.run(caseId, `camera-${number}.jpg`);
+  })();
+  db.close();
+}
+
+/** Milliseconds from the choice of a status until the frame after the one that shows it in the sidebar. */
+async function changeStatus(page: Page): Promise<number[]> {
+  await openCase(page, 'Warehouse');
+  const times: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    await settled(page);
+    const time = await page.$eval(
+      'select#case-status-select',
+      async (select, status) => {
+        const start = performance.now();
+        select.value = status;
+        select.dispatchEvent(new Event('change', { bubbles: true }));
+        while (!document.querySelector(`#sidebar-case .status-${status}`))
+          await new Promise(requestAnimationFrame);
+        await new Promise(requestAnimationFrame);
+        return performance.now() - start;
+      },
+      round % 2 ? 'active' : 'hold',
+    );
+    times.push(time);
   }
   return times;
 }

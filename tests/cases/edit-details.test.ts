@@ -75,7 +75,7 @@ test('the details of a case', async (t) => {
     assert.equal((await details()).title, '');
   });
 
-  await t.test('a workstation that locks takes along what was typed', async () => {
+  await t.test('a workstation that locks keeps what was typed as a draft, and stores nothing', async () => {
     await openDialog();
     await page.click('#ecd-desc', { count: 3 });
     await page.keyboard.type('Burglary and arson');
@@ -84,8 +84,13 @@ test('the details of a case', async (t) => {
     await page.type('#auth-login-pass', user.password);
     await page.keyboard.press('Enter');
     await page.waitForSelector('#view-dashboard.active');
+    assert.equal((await details()).title, '');
+    await page.click('#nav-case');
+    await page.waitForSelector('#case-workspace:not([hidden])');
+    await openDialog();
+    await page.waitForSelector('#ecd-draft', { visible: true });
+    await save();
     assert.equal((await details()).title, 'Burglary and arson');
-    await openCase(page, 'Burglary');
   });
 
   await t.test('what another user has archived meanwhile is refused, and what was typed stays', async () => {

@@ -17,11 +17,18 @@ test('the figures of a loss stay with their case until they are saved', async (t
   };
   const damage = () => page.$eval('#li-damage', (field) => (field as HTMLInputElement).value);
   const net = () => page.$eval('#li-net-loss', ({ textContent }) => textContent);
+  const message = () => page.$eval('#li-message', (one) => (one.checkVisibility() ? one.textContent : ''));
   const stored = () =>
     page.evaluate(async (id) => (await qelApi.caseGetBundle(id))?.case.lossImpact, burglary);
 
   await open('Warehouse');
-  assert.deepEqual([await damage(), await net()], ['2400', '$26,129.50']);
+  assert.deepEqual([await damage(), await net()], ['2400.00', '$26,129.50']);
+  assert.equal(await message(), '');
+  await page.click('#li-damage', { count: 3 });
+  await page.keyboard.type('3400,75');
+  await page.click('[data-qel-action="loss-save"]');
+  assert.equal(await damage(), '3400,75');
+  assert.match(await message(), /^Enter a plain number/);
   await page.click('#li-damage', { count: 3 });
   await page.keyboard.type('3000');
   assert.equal(await net(), '$26,729.50');
@@ -36,6 +43,7 @@ test('the figures of a loss stay with their case until they are saved', async (t
   await page.waitForSelector('#view-dashboard.active');
   await open('Warehouse');
   assert.deepEqual([await damage(), await net()], ['3000', '$26,729.50']);
+  assert.equal(await message(), 'These figures are not saved yet.');
 
   // Another user has entered the vendor's bill meanwhile.
   const before = await stored();
@@ -45,6 +53,7 @@ test('the figures of a loss stay with their case until they are saved', async (t
   });
   await page.click('[data-qel-action="loss-save"]');
   await page.waitForSelector('.toast.success');
+  assert.deepEqual([await damage(), await message()], ['3000.00', '']);
   const figures = { laborHours: 14.5, laborRate: 62, damage: 3000, vendor: 900, recovered: 0 };
   assert.deepEqual(await stored(), { ...figures, assetLoss: 0, replacement: 0, assetCalc: 22_050.5 });
 });

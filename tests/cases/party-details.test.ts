@@ -145,7 +145,20 @@ test('the details of people and assets', async (t) => {
     assert.equal((await record()).vehicles[0]?.hasPhoto, false);
   });
 
-  await t.test('a workstation that locks in the middle of a sentence takes it along', async () => {
+  await t.test('a value that is not plainly a number is refused, and keeps its characters', async () => {
+    await openDetails(page, 'assets', 'Forklift battery');
+    assert.equal(await shownIn(page, 'value'), '3650.50');
+    await fill(page, 'value', '3400,75');
+    await save(page);
+    await page.waitForSelector('#pa-detail-value[aria-invalid="true"]');
+    assert.equal(await shownIn(page, 'value'), '3400,75');
+    await fill(page, 'value', '3400.75');
+    await save(page);
+    await isClosed(page);
+    assert.ok((await record()).assets.some(({ value }) => value === 3400.75));
+  });
+
+  await t.test('a workstation that locks keeps what was typed as a draft, and stores nothing', async () => {
     await openDetails(page, 'people', 'Nils');
     await fill(page, 'notes', 'Says that he had lent the');
     lock();
@@ -154,6 +167,11 @@ test('the details of people and assets', async (t) => {
     await page.type('#auth-login-pass', user.password);
     await page.keyboard.press('Enter');
     await page.waitForSelector('#view-dashboard.active');
+    assert.equal((await record()).people.at(-1)?.notes, 'Has a key.');
+    await openCase(page, 'Warehouse');
+    await openDetails(page, 'people', 'Nils');
+    await save(page);
+    await isClosed(page);
     assert.equal((await record()).people.at(-1)?.notes, 'Says that he had lent the');
   });
 });

@@ -40,13 +40,13 @@ test('a case page saves what its user asks for, and says what is not saved', asy
     await page.focus('#case-status-select');
     await press('l', 'Escape'); // "Legal Hold", by its first letter.
     assert.equal(await page.$eval('select#case-status-select', ({ value }) => value), 'intake');
-    await press('ArrowUp', 'ArrowUp', 'ArrowUp');
+    await press('ArrowUp', 'ArrowUp', 'ArrowUp', 'ArrowUp'); // The first may only open the list.
     assert.equal(await status(), 'Intake');
     await press('Enter');
     assert.equal(await status(), 'Active');
     assert.equal((await stored(accident)).logs.length, logs.length + 1);
-    await press('ArrowDown', 'Tab');
-    assert.equal(await status(), 'In Review');
+    await press('l', 'Tab');
+    assert.equal(await status(), 'Legal Hold');
   });
 
   await t.test('a year is not stored digit by digit', async () => {
@@ -57,6 +57,15 @@ test('a case page saves what its user asks for, and says what is not saved', asy
     await press('ArrowRight', 'ArrowRight', '2', '0', '2', '4', 'Enter');
     const after = await stored(burglary);
     assert.deepEqual([after.case.reportedAt.slice(0, 4), after.logs.length], ['2024', logs.length + 1]);
+  });
+
+  await t.test('a refused change of a reference keeps nobody in the case', async () => {
+    await page.select('#case-status-select', 'hold');
+    await settled(page);
+    await page.click('#ref-complaint-chips .tag-remove');
+    await page.waitForSelector('.toast.warning');
+    await openCase(page, 'Invoice');
+    assert.equal((await stored(burglary)).case.refs.complaint, 'C-5531');
   });
 
   await t.test('a refused note stays marked, holds the window, and is saved by itself later', async () => {
@@ -88,5 +97,29 @@ test('a case page saves what its user asks for, and says what is not saved', asy
     await page.select('#case-status-select', 'hold');
     await page.waitForSelector('#view-all-cases.active');
     assert.deepEqual(await toasts(), ['This case no longer exists.']);
+  });
+});
+
+test('a closing page keeps the tags and references that another user has added', async (t) => {
+  const app = await openSignedIn(t);
+  const { page } = app;
+  const { accident } = await addSampleCases(page);
+  await openCase(page, 'Forklift');
+  await page.click('#case-facts summary');
+  await page.evaluate(async (id) => {
+    await qelApi.caseTagsSet(id, ['theirs']);
+    await qelApi.caseUpdate(id, { refs: { police: 'Theirs' } });
+  }, accident);
+  await page.type('#tag-input', 'mine,');
+  await page.type('#ref-police-add', 'Mine');
+  await app.close();
+
+  const { page: next } = await openSignedIn(t, { ...app, role: 'viewer' });
+  const record = (await next.evaluate((id) => qelApi.caseGetBundle(id), accident))?.case;
+  assert.deepEqual([record?.tags, record?.refs.police], [['mine', 'theirs'], 'Theirs, Mine']);
+
+  await t.test("and a viewer's case title is no tab stop", async () => {
+    await openCase(next, 'Forklift');
+    assert.equal(await next.$eval('span#case-title-display', ({ tabIndex }) => tabIndex), -1);
   });
 });

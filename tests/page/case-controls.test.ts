@@ -61,7 +61,6 @@ test('the tags of a case', async (t) => {
   const sent: unknown[] = [];
   let refusal = '';
   const { page, signInAs } = await openPageTools(t, {
-    'case:getBundle': () => ({ case: { tags: ['night shift', 'white van', 'theirs'] } }),
     'caseTags:set': ({ caseId, tags }) => {
       sent.push([caseId, tags]);
       if (refusal) throw new Error(refusal);
@@ -91,7 +90,7 @@ test('the tags of a case', async (t) => {
   await page.click('.tag-remove');
   assert.equal(await saysSaved(), false);
   assert.equal(await save(), true);
-  assert.deepEqual(sent, [[7, ['white van', 'theirs', 'urgent']]]);
+  assert.deepEqual(sent, [[7, { add: ['urgent'], remove: [', <b>seized</b>', 'night shift'] }]]);
   assert.equal(await saysSaved(), true);
 
   refusal = 'Case is view-only.';

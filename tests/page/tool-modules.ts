@@ -1,4 +1,5 @@
 import { showScreen } from '../../app/renderer/access/auth-view.ts';
+import { qelAllCasesUi } from '../../app/renderer/cases/all-cases.ts';
 import { qelCaseChanges } from '../../app/renderer/cases/case-changes.ts';
 import { qelCommandPalette } from '../../app/renderer/page/command-palette.ts';
 import { listenToMarkup } from '../../app/renderer/page/markup-listeners.ts';
@@ -41,6 +42,7 @@ const modules = [
   qelNavigationUi,
   qelOpenCase,
   qelCaseChanges,
+  qelAllCasesUi,
   qelOperations,
   qelThemeUi,
   qelPanesUi,

@@ -1,5 +1,6 @@
 import type { CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
 import type { CaseSummary } from '../../src/shared/cases/case-summary.ts';
+import { UNTITLED_CASE } from '../../src/shared/cases/case-title.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon, make } from '../page/elements.ts';
 import { onCaseLeft, onCaseLoaded } from '../page/open-case.ts';
@@ -45,7 +46,7 @@ function linesOf(
   const meta = [shown.investigator, lookupLocationName(shown.locationCode, settings)].filter(Boolean);
   return [
     make('span', { class: 'sidebar-case-num' }, shown.caseNo),
-    make('span', { class: 'sidebar-case-title' }, shown.title),
+    make('span', { class: 'sidebar-case-title', 'data-placeholder': UNTITLED_CASE }, shown.title),
     make(
       'span',
       { class: 'sidebar-case-chips' },

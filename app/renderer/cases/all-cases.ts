@@ -1,4 +1,5 @@
 import type { CaseSummary } from '../../src/shared/cases/case-summary.ts';
+import { shownCaseTitle } from '../../src/shared/cases/case-title.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
 import { fillTable } from '../page/long-table.ts';
@@ -33,7 +34,7 @@ export const qelAllCasesUi = Object.freeze({
       'load-all-cases': renderAllCasesView,
     });
     onMarkup('data-qel-action', { 'load-all-cases': renderAllCasesView });
-    onStateLoaded(offerFilters);
+    onStateLoaded(fillFilters);
     onSessionEnd(() => {
       newestLoad += 1;
       listed = null;
@@ -45,7 +46,7 @@ export const qelAllCasesUi = Object.freeze({
 const chosenIn = (id: string): string => el<HTMLSelectElement | HTMLInputElement>(id).value;
 const isArchivedMode = (): boolean => chosenIn('ac-status') === 'Archived';
 
-function offerFilters(): void {
+function fillFilters(): void {
   const { settings } = context.state;
   const offer = (id: string, choices: Parameters<typeof setSelectWithBlank>[1], blank: string) => {
     const select = el<HTMLSelectElement>(id);
@@ -124,7 +125,7 @@ const rowOf = (one: CaseSummary): HTMLElement =>
   caseRow(
     one,
     cell(one.caseNo, 'mono'),
-    cell(one.title || 'Untitled Case', 'wide'),
+    cell(shownCaseTitle(one), 'wide'),
     cell(one.type),
     cell(priorityMark(one.priority)),
     cell(statusBadge(one.status)),

@@ -1,31 +1,30 @@
 import type { CaseBundle, CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
-import type { UpdatedCase } from '../../src/shared/cases/case-changes.ts';
 import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { followCase, loadActiveCaseBundle, redrawCase, refreshCase, storeInCase } from '../page/open-case.ts';
-import { isPageClosing, onSettleEdits } from '../page/pending-edits.ts';
+import { onSettleEdits } from '../page/pending-edits.ts';
 import { statusOf } from './case-state.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
-/** Each answers whether it was stored. */
-const underWay = new Set<Promise<boolean>>();
+/** The running saves; each resolves to whether it was stored. */
+const runningSaves = new Set<Promise<boolean>>();
 
 export const qelCaseChanges = Object.freeze({
   init(given: typeof context): void {
     context = given;
-    onSettleEdits(async () => (await Promise.all(underWay)).every(Boolean));
+    onSettleEdits(async () => (await Promise.all(runningSaves)).every(Boolean));
   },
 });
 
-/** Why the open case may only be read; undefined while it can be edited. */
+/** The status that makes the open case read-only; undefined while the case can be edited. */
 export function lockOfCase(): 'Archived' | 'In Review' | 'Legal Hold' | undefined {
   const { bundle } = context.state;
   const status = bundle && statusOf(bundle.case);
   return status === 'Archived' || status === 'In Review' || status === 'Legal Hold' ? status : undefined;
 }
 
-/** Answers whether the open case may be edited, and tells the user if it may not. */
+/** Returns whether the open case may be edited, and shows a warning if not. */
 export function assertCaseEditable({ allowInReview = false } = {}): boolean {
   const lock = lockOfCase();
   if (!lock || (allowInReview && lock === 'In Review')) return true;
@@ -38,19 +37,19 @@ export function assertCaseEditable({ allowInReview = false } = {}): boolean {
 }
 
 interface CaseChange<Answer> {
-  /** What the user is told has failed: "Saving the title". */
+  /** The subject of the error message: "Saving the title". */
   readonly action: string;
   readonly send: (caseId: number) => Promise<Answer>;
-  /** Puts what is now stored into the case that the page has, without waiting for a load. */
+  /** Applies the stored change to the page's bundle, so that it shows without waiting for a reload. */
   readonly adopt?: (bundle: CaseBundle, answer: Answer) => CaseBundle;
-  /** Whether the case's state allows it, if that is another question than whether the case may be edited. */
+  /** Replaces the default check, `assertCaseEditable`. */
   readonly isAllowed?: () => boolean;
 }
 
 /**
- * Changes the case that the page shows. Answers what the host has answered once the change is stored; undefined after
- * telling the user why it isn't, so that the caller can keep what they typed. In both cases everything that shows the
- * case is then drawn anew by itself.
+ * Saves a change of the open case and returns the host's answer. On failure it shows the reason and returns undefined,
+ * so that the caller can keep the user's input. Either way the case is redrawn, and then reloaded in the
+ * background.
  */
 export async function saveToCase<Answer extends MutationResult>(
   change: CaseChange<Answer>,
@@ -68,7 +67,7 @@ export async function saveToCase<Answer extends MutationResult>(
     () => true,
     () => false,
   );
-  underWay.add(isStored);
+  runningSaves.add(isStored);
   try {
     const answer = await storing;
     if (isCurrent()) void reloadAfterChange();
@@ -81,7 +80,7 @@ export async function saveToCase<Answer extends MutationResult>(
     refreshCase(); // Another user's change may be the reason for the refusal.
     return undefined;
   } finally {
-    underWay.delete(isStored);
+    runningSaves.delete(isStored);
   }
 }
 
@@ -98,38 +97,13 @@ async function reloadAfterChange(): Promise<void> {
   }
 }
 
-/** The case's own record as it is now, with what others have changed since the page has loaded it. */
-export async function storedCase(caseId: number): Promise<CaseBundleCase> {
-  const { bundle: shown } = context.state;
-  if (isPageClosing() && shown?.case.id === caseId) return shown.case;
-  const bundle = await context.api.caseGetBundle(caseId);
-  if (!bundle) throw new Error('The case no longer exists.');
-  return bundle.case;
-}
-
-/** Changes members that hold more than one thing: what others have put into them stays. */
-export function saveWithinCase(
-  action: string,
-  change: (stored: CaseBundleCase) => Partial<CaseBundleCase>,
-): Promise<UpdatedCase | undefined> {
-  let changed: Partial<CaseBundleCase> = {};
-  return saveToCase({
-    action,
-    async send(caseId) {
-      changed = change(await storedCase(caseId));
-      return context.api.caseUpdate(caseId, changed);
-    },
-    adopt: (bundle) => withCase(changed)(bundle),
-  });
-}
-
-/** What the user has changed. Only this is sent: the rest may be another user's by now. */
+/** The members that differ from `before`. Only these are sent, so that other users' changes are kept. */
 export const changedMembers = <Members extends object>(now: Members, before: Members): Partial<Members> =>
   Object.fromEntries(
     Object.entries(now).filter(([name, value]) => value !== before[name as keyof Members]),
   ) as Partial<Members>;
 
-/** For `adopt`: these members of the case's own record are now stored. */
+/** For `adopt`: sets members of the bundle's case record. */
 export const withCase =
   (stored: Partial<CaseBundleCase>) =>
   (bundle: CaseBundle): CaseBundle => ({ ...bundle, case: { ...bundle.case, ...stored } });

@@ -12,8 +12,8 @@ import { PRIORITIES, priorityChipClass } from './case-state.ts';
 
 type Chosen = Pick<CaseBundleCase, 'locationCode' | 'type' | 'priority' | 'classificationCode'>;
 
-/** What the forms for a new case and for an existing one ask alike: offers what can be chosen, and marks what is. */
-export function offerCaseChoices(
+/** Fills the choices that the New Case and Edit Case Details forms share, and selects the given values. */
+export function fillCaseChoices(
   form: HTMLFormElement,
   settings: PageState['settings'],
   { locationCode, type, priority, classificationCode }: Chosen,
@@ -58,6 +58,6 @@ function createClassificationRow(
 const radio = (name: keyof Chosen, value: string, chosen: string): HTMLElement =>
   Object.assign(make('input', { type: 'radio', name, value }), { checked: value === chosen });
 
-/** What stands in the fields, by their names: those of a case's own members. */
+/** The form's trimmed values by field name. The names are members of the case record. */
 export const textsIn = (form: HTMLFormElement): Readonly<Record<string, string>> =>
   Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value).trim()]));

@@ -1,4 +1,5 @@
 import type { CaseBundle, CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
+import { UNTITLED_CASE } from '../../src/shared/cases/case-title.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
 import { isBeingChosen } from '../page/keyboard-choices.ts';
@@ -17,7 +18,7 @@ import { formatDueDate } from './due-date.ts';
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 let titleSave = Promise.resolve();
 
-/** What a case is called and who works on it, at the top of its view. */
+/** The title, number, priority and investigators at the top of the case view. */
 export const qelCaseHeroUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
@@ -38,6 +39,8 @@ export const qelCaseHeroUi = Object.freeze({
 function draw({ case: record }: CaseBundle): void {
   const { settings } = context.state;
   el('case-title-display').textContent = record.title;
+  el('case-title-display').dataset.placeholder = UNTITLED_CASE;
+  titleInput().placeholder = UNTITLED_CASE;
   el('case-number-display').textContent = record.caseNo;
   el('case-meta-investigator').textContent = record.investigator || 'Unassigned';
   el('case-meta-location').textContent = lookupLocationName(record.locationCode, settings) || '-';
@@ -92,14 +95,14 @@ async function handleTitleKey(input: HTMLElement, event: KeyboardEvent): Promise
     setEditing(input, display, false);
     display.focus();
   } else if (event.key === 'Enter') {
-    event.preventDefault(); // Or the same key would press the title, once that has the focus.
+    event.preventDefault(); // Otherwise this Enter would activate the title when the focus moves there.
     input.blur();
     await titleSave;
     if (document.activeElement === document.body) (input.hidden ? display : input).focus();
   }
 }
 
-/** The field closes once the title is stored; until then it keeps what was typed. */
+/** The input closes once the title is stored; after a failure it keeps the typed text. */
 async function caseSaveTitle(input: HTMLInputElement): Promise<void> {
   if (input.hidden) return;
   const display = el('case-title-display');
@@ -112,7 +115,7 @@ async function caseSaveTitle(input: HTMLInputElement): Promise<void> {
     });
     if (!saved) return;
     display.textContent = title;
-    if (input === document.activeElement || input.value.trim() !== title) return; // The user goes on writing.
+    if (input === document.activeElement || input.value.trim() !== title) return; // The user is still typing.
   }
   setEditing(input, display, false);
 }

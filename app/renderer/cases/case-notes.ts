@@ -24,13 +24,13 @@ const EDITORS: Readonly<Record<Field, string>> = {
   conclusion: 'conclusion-textarea',
 };
 const FIELDS = Object.keys(EDITORS) as Field[];
-/** The editors in which the user has changed something. What stands in them is read when it is sent. */
+/** The editors that have unsaved changes. Their content is read when the draft is sent. */
 type Draft = { readonly [Edited in Field]?: HTMLElement };
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
-/** The stored note from which the text in an editor has come. */
+/** The stored note that each editor's text is based on. */
 const storedNotes = new WeakMap<HTMLElement, string>();
-/** What has been sent of an editor and not yet answered. The host takes requests in their order. */
+/** Each editor's note that was sent but not yet confirmed. The host handles requests in order. */
 const sentNotes = new WeakMap<HTMLElement, string>();
 
 const autosave = createAutosave<Draft>({
@@ -46,7 +46,7 @@ const autosave = createAutosave<Draft>({
   },
 });
 
-/** The three notes of a case. They have no save button: each pause of the user is one. */
+/** The three notes of a case, which are saved at each pause in typing. */
 export const qelCaseNotesUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
@@ -71,9 +71,10 @@ function draw({ case: { id }, notes }: CaseBundle): void {
     if (unsaved ? unsaved === editor : storedNotes.get(editor) === notes[field]) continue;
     showNote(editor, unsaved ? noteIn(unsaved) : notes[field]);
     storedNotes.set(editor, (unsaved && storedNotes.get(unsaved)) ?? notes[field]);
-    // It was typed before the case was left, and goes on here.
+    // The draft was typed before the case was left: move it to the new editor.
     if (unsaved) autosave.queue(id, { ...autosave.draftOf(id), [field]: editor });
   }
+  for (const field of FIELDS) showPlaceholder(el(EDITORS[field]));
   if (draft.conclusion) renderConclusionValidationState(noteIn(draft.conclusion), { editing: true });
   else renderConclusionValidationState(notes.conclusion);
   showRefusal();
@@ -84,15 +85,22 @@ function showRefusal(): void {
   el('notes-not-saved').hidden = !bundle || !autosave.isRefused(bundle.case.id);
 }
 
-/** Runs at every key, and so it only remembers that there is something to save. */
+/** Runs at every key, so it only queues the editor and doesn't read the note. */
 function noteChanged(editor: HTMLElement): void {
   const { bundle } = context.state;
   if (!bundle) return;
   const { id } = bundle.case;
   const field = FIELDS.find((one) => EDITORS[one] === editor.id) as Field;
   savedSignOf(editor).hidden = true;
+  showPlaceholder(editor);
   autosave.queue(id, { ...autosave.draftOf(id), [field]: editor });
-  if (paneOf(editor).hidden) perform('notesTab', field); // An undo reaches other notes, too: the user has to see it.
+  if (paneOf(editor).hidden) perform('notesTab', field); // An undo can change a hidden note: show that note.
+}
+
+/** An empty note still holds an empty line, so `:empty` doesn't match it. */
+function showPlaceholder(editor: HTMLElement): void {
+  const isEmpty = editor.childElementCount <= 1 && !editor.textContent && !editor.querySelector('li');
+  editor.classList.toggle('is-empty', isEmpty);
 }
 
 const paneOf = (editor: HTMLElement) => editor.closest('.note-pane') as HTMLElement;
@@ -108,7 +116,7 @@ interface Edited {
   readonly field: Field;
   readonly editor: HTMLElement;
   readonly note: string;
-  /** The stored note that it replaces. */
+  /** The stored note that `note` replaces. */
   readonly expected: string;
 }
 
@@ -152,7 +160,7 @@ async function storeNotes(caseId: number, changed: readonly Edited[]): Promise<v
     const both = merged[field];
     storedNotes.set(editor, both ?? note);
     if (both === undefined) continue;
-    showNote(editor, mergeNotes(note, both, noteIn(editor))); // The user may have typed on.
+    showNote(editor, mergeNotes(note, both, noteIn(editor))); // Keeps text typed during the save.
     showToast('Another user has changed this note, too. It now holds both texts.', 'info', 7000);
   }
 }

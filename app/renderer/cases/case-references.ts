@@ -1,4 +1,5 @@
 import type { CaseBundle, CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
+import { type ListChange, splitReferences } from '../../src/shared/cases/list-change.ts';
 import { caseChannels } from '../../src/shared/channels/cases.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon, make } from '../page/elements.ts';
@@ -6,42 +7,32 @@ import { onMarkup } from '../page/markup.ts';
 import { followCase, onCaseLoaded } from '../page/open-case.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
 import { qelTagChipsUi, showRefSaved } from '../page/tag-chips.ts';
-import { saveWithinCase } from './case-changes.ts';
+import { saveToCase, withCase } from './case-changes.ts';
 
 type Field = keyof CaseBundleCase['refs'];
-/** Those that have a row. */
+/** `other` has no row in the header. */
 const FIELDS: readonly Field[] = ['police', 'legal', 'complaint'];
 
-let context: Pick<PageContext, 'state'>;
-/** One change after the other, so that each builds on the one before. */
-let lastChange = Promise.resolve(true);
+let context: Pick<PageContext, 'api'>;
 
-/** Under which numbers others know the case, and its tags. */
+/** The case's external reference numbers and its tags. */
 export const qelCaseReferencesUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onCaseLoaded(draw);
-    onSettleEdits(() => lastChange);
     onSettleEdits(qelTagChipsUi.flush);
     onMarkup('data-qel-action', {
-      'remove-ref': ({ dataset: { refField, ref } }) =>
-        changeReferences(refField as Field, (all) => all.filter((one) => one !== ref)),
+      'remove-ref': ({ dataset: { refField, ref = '' } }) =>
+        saveReferences(refField as Field, { remove: [ref] }),
     });
     onMarkup('data-qel-keydown', { 'ref-input': handleRefKey });
     onMarkup('data-qel-blur', { 'add-ref': addReference });
   },
 });
 
-/** A field holds its references in one text. */
-const referencesIn = (text: string): readonly string[] =>
-  text
-    .split(',')
-    .map((one) => one.trim())
-    .filter(Boolean);
-
 function draw({ case: { id, refs, tags } }: CaseBundle): void {
   for (const field of FIELDS) {
-    const references = referencesIn(refs[field]);
+    const references = splitReferences(refs[field]);
     const chips = [...el(`ref-${field}-chips`).querySelectorAll('.tag-chip')];
     if (chips.map(({ textContent }) => textContent).join() === references.join()) continue;
     for (const chip of chips) chip.remove();
@@ -77,38 +68,23 @@ function handleRefKey(input: HTMLInputElement, event: KeyboardEvent): void {
   addReference(input);
 }
 
-/** The field is free for the next one at once; what can't be stored comes back. */
+/** Clears the field at once for the next reference, and puts the text back if the save fails. */
 async function addReference(input: HTMLInputElement): Promise<void> {
-  const reference = input.value.trim();
+  const text = input.value.trim();
   input.value = '';
-  if (!reference) return;
+  if (!text) return;
   const isCurrent = followCase();
-  const isStored = await changeReferences(input.dataset.refField as Field, (all) =>
-    all.includes(reference) ? all : [...all, reference],
-  );
-  if (!isStored && isCurrent()) input.value = [reference, input.value].filter(Boolean).join(', ');
+  const isStored = await saveReferences(input.dataset.refField as Field, { add: splitReferences(text) });
+  if (!isStored && isCurrent()) input.value = [text, input.value].filter(Boolean).join(', ');
 }
 
-function changeReferences(
-  field: Field,
-  change: (all: readonly string[]) => readonly string[],
-): Promise<boolean> {
+async function saveReferences(field: Field, change: ListChange): Promise<boolean> {
   const isCurrent = followCase();
-  lastChange = lastChange.then(() => isCurrent() && saveReferences(field, change));
-  return lastChange;
-}
-
-async function saveReferences(
-  field: Field,
-  change: (all: readonly string[]) => readonly string[],
-): Promise<boolean> {
-  const refs = context.state.bundle?.case.refs;
-  if (!refs) return false;
-  const before = referencesIn(refs[field]);
-  if (change(before).length === before.length) return true;
-  const saved = await saveWithinCase('Saving the references', (stored) => ({
-    refs: { ...stored.refs, [field]: change(referencesIn(stored.refs[field])).join(', ') },
-  }));
-  if (saved) showRefSaved();
+  const saved = await saveToCase({
+    action: 'Saving the references',
+    send: (caseId) => context.api.caseUpdate(caseId, { refs: { [field]: change } }),
+    adopt: (bundle, { refs }) => withCase({ refs: { ...bundle.case.refs, ...refs } })(bundle),
+  });
+  if (saved && isCurrent()) showRefSaved();
   return saved !== undefined;
 }

@@ -4,7 +4,7 @@ import { parseLocalDateValue } from '../../src/shared/values/local-date.ts';
 import { icon, make } from '../page/elements.ts';
 import { priorityChip, priorityChipClass } from './case-state.ts';
 
-/** The local day of a time that a case has stored: "Dec 26, 2026". */
+/** Formats a stored time as its local day: "Dec 26, 2026". */
 export const localCaseDate = (stored: string): string =>
   QelTimeFormat.formatLocalDateTime(parseLocalDateValue(stored), {
     includeTime: false,
@@ -30,6 +30,6 @@ export const caseRow = ({ id }: CaseSummary, ...cells: readonly HTMLTableCellEle
 export const cell = (content: Node | string | number, style?: string): HTMLTableCellElement =>
   make('td', { class: style }, content instanceof Node ? content : String(content));
 
-/** The only row of a table that has none to show. */
+/** A full-width row that shows a message in place of data. */
 export const messageRow = (columns: number, ...message: readonly (Node | string)[]): HTMLElement =>
   make('tr', {}, make('td', { class: 'muted', colspan: columns }, ...message));

@@ -1,7 +1,7 @@
 import type { CaseBundleCase, CaseTask } from '../../src/shared/cases/case-bundle.ts';
 import { make } from '../page/elements.ts';
 
-/** The states of a case's life, in the order in which lists show them; stored statuses are free text. */
+/** The known statuses, in display order. A stored status is free text. */
 export const CASE_STATUSES = ['Intake', 'Active', 'In Review', 'Legal Hold', 'Closed', 'Archived'] as const;
 export type CaseStatus = (typeof CASE_STATUSES)[number];
 
@@ -20,13 +20,13 @@ const STATUS_WORDS: Readonly<Record<string, CaseStatus>> = {
   archived: 'Archived',
 };
 
-/** The status in the application's own words; one that it doesn't know stays as it is. */
+/** Returns the standard label for a stored status; an unknown status is returned as it is. */
 export function normalizeCaseStatusLabel(status: string): string {
   const text = status.trim();
   return STATUS_WORDS[text.toLowerCase()] ?? text;
 }
 
-/** An archived case is archived whatever status is stored with it. */
+/** The `archived` flag overrides the stored status. */
 export const statusOf = ({ archived, status }: Pick<CaseBundleCase, 'archived' | 'status'>): string =>
   archived ? 'Archived' : normalizeCaseStatusLabel(status);
 
@@ -63,6 +63,6 @@ const DONE_STATUSES: ReadonlySet<string> = new Set(['done', 'completed', 'comple
 export const isTaskOpen = ({ completedAt, status }: Pick<CaseTask, 'completedAt' | 'status'>): boolean =>
   !completedAt && !DONE_STATUSES.has(status.trim().toLowerCase());
 
-/** The state as tables and lists show it: a dot and the word. */
+/** A status as tables and lists show it: a dot and the label. */
 export const statusBadge = (status: string): HTMLElement =>
   make('span', { class: `chip ${statusChipClass(status)}` }, make('span', { class: 'dot' }), status);

@@ -11,7 +11,7 @@ import { hideDbModal, runOnce, showDbModal } from '../page/shared-dialog.ts';
 import { saveToCase, withCase } from './case-changes.ts';
 import { type CaseStatus, statusOf } from './case-state.ts';
 
-/** What the options of the select stand for. */
+/** The status for each option value of the select. */
 const STATUSES: Readonly<Record<string, CaseStatus>> = {
   active: 'Active',
   review: 'In Review',
@@ -23,7 +23,7 @@ const STATUSES: Readonly<Record<string, CaseStatus>> = {
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 
-/** The select that leads a case through its life. It works in every state: it is the way out of the locked ones. */
+/** The status select. It also works in a locked case, because changing the status is how a case is unlocked. */
 export const qelCaseStatusUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
@@ -36,14 +36,14 @@ function draw({ case: record }: CaseBundle): void {
   const status = statusOf(record);
   const value = Object.keys(STATUSES).find((one) => STATUSES[one] === status) ?? 'active';
   const select = el<HTMLSelectElement>('case-status-select');
-  if (select.ariaBusy || isBeingChosen(select)) return; // It holds a choice that is still to be stored.
+  if (select.ariaBusy || isBeingChosen(select)) return; // Keep a choice that isn't stored yet.
   const archived = select.options.namedItem('case-status-archived');
   if (archived) archived.hidden = status !== 'Closed' && status !== 'Archived';
   select.value = value;
   select.className = `case-inline-select status-select status-${value}`;
 }
 
-/** One change at a time, each from what is stored by then. Of those chosen meanwhile, the last one follows. */
+/** Saves one change at a time. Of the statuses chosen during a save, only the last is saved next. */
 async function caseStatusChanged(select: HTMLSelectElement): Promise<void> {
   const isCurrent = followCase();
   await runOnce(select, async () => {
@@ -80,15 +80,15 @@ async function sendStatus(caseId: number, current: string, wanted: CaseStatus) {
   const { api } = context;
   if (wanted === 'Archived') return api.caseArchive(caseId);
   if (current !== 'Archived') return api.caseUpdate(caseId, { status: wanted });
-  const restored = await api.caseRestore(caseId); // It is closed then.
+  const restored = await api.caseRestore(caseId); // Restoring sets the status to Closed.
   return wanted === 'Closed' ? restored : api.caseUpdate(caseId, { status: wanted });
 }
 
-/** Counts what the user has just typed, too. */
+/** Saves pending edits first, so that a conclusion just typed counts. Shows a dialog if there is none. */
 async function hasConclusion(): Promise<boolean> {
   const focused = document.activeElement as HTMLElement | null;
   const areStored = settleEdits();
-  focused?.focus(); // That has taken it away, and the next key may be another choice.
+  focused?.focus(); // `settleEdits` has blurred the select.
   if (!(await areStored)) return false;
   const { bundle } = context.state;
   if (QelNoteTemplateScaffold.hasSubstantiveConclusion(bundle?.notes.conclusion)) return true;

@@ -22,8 +22,8 @@ const PANEL_KEY = 'qel-right-panel-collapsed';
 let context: Pick<PageContext, 'state' | 'showToast' | 'switchView'>;
 
 /**
- * The view of the open case. Each case gets markup of its own: nothing typed, chosen or undone in one shows in the next,
- * and nothing of it stays behind in the page.
+ * The view of the open case. Its markup is rebuilt for each case, so that no input, selection or undo history carries
+ * over to the next one.
  */
 export const qelCaseWorkspaceUi = Object.freeze({
   init(given: typeof context): void {
@@ -97,12 +97,12 @@ function ensureActiveCaseOrRedirect(): boolean {
   return false;
 }
 
-/** On a small window the panel waits until it is asked for. */
+/** In a small window the panel is folded by default. */
 const isPanelFolded = (): boolean =>
   (localStorage.getItem(PANEL_KEY) ?? (matchMedia('(max-width: 1450px)').matches ? '1' : '0')) === '1';
 
 function toggleCaseRightPanel(): void {
   const workspace = el('case-workspace');
-  delete workspace.dataset.autoCollapsed; // From now on it is as the user wants it.
+  delete workspace.dataset.autoCollapsed; // The user's choice overrides automatic folding.
   localStorage.setItem(PANEL_KEY, workspace.classList.toggle('right-collapsed') ? '1' : '0');
 }

@@ -12,7 +12,7 @@ import { statusOf } from './case-state.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView'>;
 
-/** Closing a case from its conclusion is the end of the work on it: the user leaves it, too. */
+/** The Close Case button below the conclusion: closes the case and returns to the dashboard. */
 export const qelCloseCaseUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
@@ -41,7 +41,7 @@ async function closeActiveCaseFromConclusion(): Promise<void> {
   if (!isSure || !isCurrent()) return;
   const saved = await saveToCase({
     action: 'Closing the case',
-    isAllowed: () => true, // As with the status itself: it is the way out of the locked states.
+    isAllowed: () => true, // Like the status select, this works in a locked case.
     send: (caseId) => api.caseUpdate(caseId, { status: 'Closed' }),
     adopt: withCase({ status: 'Closed' }),
   });

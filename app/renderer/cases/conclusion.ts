@@ -7,10 +7,10 @@ import { settleEdits } from '../page/pending-edits.ts';
 import { assertCaseEditable } from './case-changes.ts';
 import { isCaretIn } from './notes-toolbar.ts';
 
-/** The user writes it now, though there may be nothing in it yet. */
+/** True while the conclusion's editor is shown for writing, even if it is still empty. */
 let isWriting = false;
 
-/** A case can't be closed without a conclusion: the page says so until there is one. */
+/** Shows warnings until the case has the conclusion that closing requires. */
 export const qelConclusionUi = Object.freeze({
   init({ switchView }: Pick<PageContext, 'switchView'>): void {
     onMarkup('data-qel-action', {
@@ -26,21 +26,21 @@ export const qelConclusionUi = Object.freeze({
   },
 });
 
-/** Draws what depends on the conclusion. Who empties one to write another keeps its editor. */
+/** Draws the warnings and the empty state. The editor stays visible if the user empties it while writing. */
 export function renderConclusionValidationState(conclusion: string, { editing = isWriting } = {}): void {
   isWriting = editing;
-  const isThere = QelNoteTemplateScaffold.hasSubstantiveConclusion(conclusion);
-  for (const id of WARNINGS) el(id).hidden = isThere;
-  el('conclusion-empty').hidden = isThere || isWriting;
-  for (const id of EDITOR_PARTS) el(id).hidden = !isThere && !isWriting;
+  const isWritten = QelNoteTemplateScaffold.hasSubstantiveConclusion(conclusion);
+  for (const id of WARNINGS) el(id).hidden = isWritten;
+  el('conclusion-empty').hidden = isWritten || isWriting;
+  for (const id of EDITOR_PARTS) el(id).hidden = !isWritten && !isWriting;
 
   const editor = el('conclusion-textarea');
-  editor.ariaInvalid = String(!isThere);
-  if (isThere) editor.removeAttribute('aria-describedby');
+  editor.ariaInvalid = String(!isWritten);
+  if (isWritten) editor.removeAttribute('aria-describedby');
   else editor.setAttribute('aria-describedby', 'conclusion-warn conclusion-block-banner');
   const close = el('conclusion-close-btn');
-  close.ariaDisabled = String(!isThere);
-  close.title = isThere ? 'Close this case' : 'Write a conclusion before closing this case';
+  close.ariaDisabled = String(!isWritten);
+  close.title = isWritten ? 'Close this case' : 'Write a conclusion before closing this case';
 }
 
 const WARNINGS = [
@@ -60,7 +60,7 @@ function startConclusion(): void {
   getSelection()?.collapseToEnd();
 }
 
-/** A conclusion is one text with line breaks. Lists and headings go on as everywhere. */
+/** Enter inserts a line break instead of a paragraph, except in lists and headings. */
 function breakLine(_editor: HTMLElement, event: KeyboardEvent): void {
   const { key, ctrlKey, metaKey, altKey, isComposing } = event;
   if (key !== 'Enter' || ctrlKey || metaKey || altKey || isComposing || isCaretIn('li, h1, h2, h3')) return;

@@ -1,4 +1,5 @@
 import type { CaseSummary } from '../../src/shared/cases/case-summary.ts';
+import { shownCaseTitle } from '../../src/shared/cases/case-title.ts';
 import {
   formatLocalDateInput,
   parseLocalDateValue,
@@ -39,7 +40,7 @@ export const qelDashboardCasesUi = Object.freeze({
   },
 });
 
-/** Shows what the page knows, and a moment later what other users have changed since. */
+/** Draws the lists that the page has, then reloads them and redraws if they have changed. */
 function enter({ isCurrent }: ViewEntry): void {
   const { state } = context;
   renderDashboard();
@@ -123,7 +124,7 @@ const openCaseRow = (one: CaseSummary): HTMLElement =>
   caseRow(
     one,
     cell(one.caseNo, 'mono'),
-    cell(one.title || 'Untitled Case', 'wide'),
+    cell(shownCaseTitle(one), 'wide'),
     cell(one.investigator),
     cell(statusBadge(one.status)),
     cell(priorityMark(one.priority)),
@@ -166,7 +167,7 @@ const recentLine = ({ id, title, caseNo, status }: CaseSummary): HTMLElement =>
     make(
       'span',
       { class: 'list-row-body' },
-      make('span', { class: 'list-row-title truncate block' }, title || 'Untitled Case'),
+      make('span', { class: 'list-row-title truncate block' }, shownCaseTitle({ title })),
       make('span', { class: 'list-row-meta' }, make('span', { class: 'mono' }, caseNo)),
     ),
     make('span', {

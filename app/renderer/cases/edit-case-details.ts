@@ -3,16 +3,19 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLeft } from '../page/open-case.ts';
-import { onSettleEdits } from '../page/pending-edits.ts';
+import { onOtherUser } from '../page/session.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { assertCaseEditable, changedMembers, saveToCase, withCase } from './case-changes.ts';
-import { offerCaseChoices, textsIn } from './case-form.ts';
+import { fillCaseChoices, textsIn } from './case-form.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'modals'>;
-/** What the fields held when the dialog opened. */
+/** The stored values, as the fields showed them when the dialog opened. */
 let shown: ReturnType<typeof textsIn> = {};
 
-/** Corrects what was said of a case when it was created. */
+/** The edits in a dialog that was closed by the end of a session, by case id. */
+const drafts = new Map<number, Partial<CaseBundleCase>>();
+
+/** The Edit Case Details dialog. It writes only on Save. */
 export const qelEditCaseDetailsUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
@@ -22,24 +25,34 @@ export const qelEditCaseDetailsUi = Object.freeze({
       'ecd-close': closeEditCaseDetails,
     });
     onCaseLeft(closeEditCaseDetails);
-    // A workstation that locks closes the dialog.
-    onSettleEdits(async () => el('edit-case-modal').hidden !== false || saveEditCaseDetails());
+    onOtherUser(() => drafts.clear());
   },
 });
 
 const form = (): HTMLFormElement => el<HTMLFormElement>('edit-case-form');
+const readEdits = (): Partial<CaseBundleCase> => changedMembers(textsIn(form()), shown);
 
 function openEditCaseDetails(): void {
   const { state, modals } = context;
   if (!state.bundle || !assertCaseEditable()) return;
   const { case: record } = state.bundle;
-  el<HTMLInputElement>('ecd-desc').value = record.title || record.description;
-  offerCaseChoices(form(), state.settings, record);
+  const fill = (values: CaseBundleCase) => {
+    el<HTMLInputElement>('ecd-desc').value = values.title;
+    fillCaseChoices(form(), state.settings, values);
+  };
+  const stored = { ...record, title: record.title || record.description };
+  fill(stored);
   shown = textsIn(form());
+  const draft = drafts.get(record.id);
+  drafts.delete(record.id);
+  if (draft) fill({ ...stored, ...draft });
+  el('ecd-draft').hidden = !draft;
   modals.open(el('edit-case-modal'), {
     labelledBy: 'edit-case-modal-title',
     initialFocus: '#ecd-desc',
-    onClose() {
+    onClose(reason) {
+      const edits = readEdits();
+      if (reason === 'session-end' && Object.keys(edits).length) drafts.set(record.id, edits);
       shown = {};
       form().reset();
     },
@@ -50,9 +63,8 @@ function closeEditCaseDetails(): void {
   context.modals.close(el('edit-case-modal'));
 }
 
-/** Answers whether everything is stored. */
-async function saveEditCaseDetails(): Promise<boolean> {
-  const edited: Partial<CaseBundleCase> = changedMembers(textsIn(form()), shown);
+async function saveEditCaseDetails(): Promise<void> {
+  const edited = readEdits();
   if (edited.title !== undefined) Object.assign(edited, { description: edited.title });
   if (Object.keys(edited).length) {
     const saved = await saveToCase({
@@ -60,9 +72,8 @@ async function saveEditCaseDetails(): Promise<boolean> {
       send: (caseId) => context.api.caseUpdate(caseId, edited),
       adopt: withCase(edited),
     });
-    if (!saved) return false;
+    if (!saved) return;
     context.showToast('Case details updated.', 'success');
   }
   closeEditCaseDetails();
-  return true;
 }

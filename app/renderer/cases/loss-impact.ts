@@ -1,22 +1,23 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
+import { caseNotFound } from '../../src/shared/errors.ts';
 import { readText } from '../../src/shared/values/read.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { onCaseLoaded } from '../page/open-case.ts';
-import { saveWithinCase } from './case-changes.ts';
+import { onCaseSections } from '../page/open-case.ts';
+import { amountText, NOT_AN_AMOUNT, readAmount } from './amounts.ts';
+import { saveToCase, withCase } from './case-changes.ts';
 import { createFieldDrafts } from './field-drafts.ts';
-import { showHalfTyped } from './half-typed.ts';
 import { formatAmount, type LossFigures, sumLoss } from './loss-sums.ts';
 
-let context: Pick<PageContext, 'state' | 'showToast'>;
+let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 const drafts = createFieldDrafts();
 
-/** What an incident has cost. The value of the case's assets comes from the host. */
+/** The Loss & Impact pane. The value of the case's assets comes from the host. */
 export const qelLossImpactUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
-    onCaseLoaded(draw);
+    onCaseSections(({ case: { lossImpact } }) => [lossImpact], draw);
     onMarkup('data-qel-input', { 'loss-recalc': keepDraft });
     onMarkup('data-qel-action', { 'loss-save': save });
   },
@@ -26,9 +27,25 @@ const fields = (): readonly HTMLInputElement[] => [
   ...el('center-loss').querySelectorAll<HTMLInputElement>('[data-loss-figure]'),
 ];
 const keyOf = ({ dataset }: HTMLInputElement): string => dataset.lossFigure as string;
+const isInvalid = ({ value }: HTMLInputElement): boolean => readAmount(value) === undefined;
 
 function draw({ case: { id, lossImpact } }: CaseBundle): void {
-  for (const field of fields()) drafts.show(id, field, readText(lossImpact[keyOf(field)] || ''));
+  for (const field of fields()) {
+    const key = keyOf(field);
+    drafts.show(
+      id,
+      field,
+      key === 'laborHours' ? readText(lossImpact[key] || '') : amountText(lossImpact[key]),
+    );
+    field.ariaInvalid = isInvalid(field) ? 'true' : null;
+    field.classList.toggle('unsaved', field.id in drafts.typedIn(id));
+  }
+  const isStored = !Object.keys(drafts.typedIn(id)).length;
+  const message = el('li-message');
+  const text = fields().some(isInvalid) ? NOT_AN_AMOUNT : 'These figures are not saved yet.';
+  if (message.textContent !== text) message.textContent = text; // A screen reader would repeat it at every key.
+  message.hidden = isStored;
+  el('ctab-loss-unsaved').hidden = isStored;
   showSums(lossImpact.assetCalc);
 }
 
@@ -36,11 +53,11 @@ function keepDraft(field: HTMLInputElement): void {
   const { bundle } = context.state;
   if (!bundle) return;
   drafts.keep(bundle.case.id, field);
-  showSums(bundle.case.lossImpact.assetCalc);
+  draw(bundle);
 }
 
 const readFigures = (): LossFigures =>
-  Object.fromEntries(fields().map((field) => [keyOf(field), Number(field.value)])) as LossFigures;
+  Object.fromEntries(fields().map((field) => [keyOf(field), readAmount(field.value) ?? 0])) as LossFigures;
 
 function showSums(assetValue: number): void {
   const figures = readFigures();
@@ -53,18 +70,28 @@ function showSums(assetValue: number): void {
 }
 
 async function save(): Promise<void> {
-  const { bundle } = context.state;
-  if (!bundle || showHalfTyped(el('center-loss'))) return;
-  const { id } = bundle.case;
+  const { api, state, showToast } = context;
+  if (!state.bundle) return;
+  const { id } = state.bundle.case;
   const typed = drafts.typedIn(id);
-  const saved = await saveWithinCase('Saving Loss & Impact', ({ lossImpact }) => {
-    const figures = fields().map((field) => {
-      const key = keyOf(field);
-      return [key, Number(typed[field.id] ?? lossImpact[key]) || 0];
-    });
-    return { lossImpact: { ...lossImpact, ...Object.fromEntries(figures) } };
+  const invalid = fields().find((field) => field.id in typed && isInvalid(field));
+  if (invalid) return invalid.focus();
+
+  const figures = fields().map((field) => [keyOf(field), typed[field.id]] as const);
+  const saved = await saveToCase({
+    action: 'Saving Loss & Impact',
+    async send() {
+      // The record is stored whole: read it again, so that figures which another user has entered are kept.
+      const stored = (await api.caseGetBundle(id))?.case.lossImpact;
+      if (!stored) throw caseNotFound();
+      const merged = figures.map(([key, text]) => [key, Number(text ?? stored[key]) || 0]);
+      const lossImpact = { ...stored, ...Object.fromEntries(merged) };
+      return { ...(await api.caseUpdate(id, { lossImpact })), lossImpact };
+    },
+    adopt: (bundle, { lossImpact }) => withCase({ lossImpact })(bundle),
   });
   if (!saved) return;
   drafts.forget(id, typed);
-  context.showToast('Loss & Impact saved', 'success');
+  if (state.bundle) draw(state.bundle);
+  showToast('Loss & Impact saved', 'success');
 }

@@ -1,4 +1,4 @@
-/** What an incident has cost, as its people enter it. */
+/** The figures that the user enters in Loss & Impact. */
 export type LossFigures = Readonly<
   Record<'laborHours' | 'laborRate' | 'assetLoss' | 'damage' | 'replacement' | 'vendor' | 'recovered', number>
 >;
@@ -10,7 +10,7 @@ export function sumLoss(figures: LossFigures, assetValue: number) {
   return { labor, gross, net: Math.max(gross - recovered, 0) };
 }
 
-/** Made on first need: it loads the language's tables, which would hold up the page's start. */
+/** Created on first use: loading the locale data would slow the page's start. */
 let amounts: Intl.NumberFormat | undefined;
 
 /** "$1,234.50". */

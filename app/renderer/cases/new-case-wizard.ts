@@ -10,18 +10,18 @@ import { hideDbModal, runOnce, showDbModal } from '../page/shared-dialog.ts';
 import { redrawView } from '../page/switch-view.ts';
 import { readLists, refreshSettings } from '../page/workspace.ts';
 import { asChoice, getAssignableUserOptions, setSelectWithBlank } from '../settings/settings-options.ts';
-import { offerCaseChoices, textsIn } from './case-form.ts';
+import { fillCaseChoices, textsIn } from './case-form.ts';
 import { readIncidentTimes } from './incident-times.ts';
 
-const NOTHING_CHOSEN = { locationCode: '', type: '', priority: 'MED', classificationCode: 'PUB' };
+const DEFAULT_CHOICES = { locationCode: '', type: '', priority: 'MED', classificationCode: 'PUB' };
 const LAST_STEP = 4;
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView' | 'roles' | 'modals'>;
 let step = 1;
-/** The request whose answer the wizard waits for, to show which number the case will probably get. */
+/** The latest request for the case number preview; answers to older ones are ignored. */
 let preview: Promise<unknown> | null = null;
 
-/** Creates a case in four steps. Nothing is written, and no number used, before the last one. */
+/** The New Case wizard. Nothing is written, and no case number is used, before the last of its four steps. */
 export const qelCaseWizardUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
@@ -32,7 +32,7 @@ export const qelCaseWizardUi = Object.freeze({
       'ncw-close': closeNewCaseWizard,
       'ncw-back': () => ncwSetStep(step - 1),
       'ncw-next': ncwNext,
-      // This button takes the place of Next, where a double click or a held key may still go on.
+      // Create appears where Next was: ignore the rest of a double click or a held key.
       'ncw-create'(button, { detail }) {
         if (detail < 2) return runOnce(button, createNewCaseFromWizard);
       },
@@ -54,10 +54,10 @@ function openNewCaseWizard(): void {
   const { state, roles, modals } = context;
   if (!roles.require('officer', 'create cases')) return;
   const people = getAssignableUserOptions(state.settings).map(asChoice);
-  const { investigator = '', ...entered } = textsIn(form()); // Something, if the workstation has locked meanwhile.
+  const { investigator = '', ...entered } = textsIn(form()); // A draft, if the workstation was locked.
   setSelectWithBlank(el<HTMLSelectElement>('ncw-investigator'), people, investigator, '');
-  offerCaseChoices(form(), state.settings, { ...NOTHING_CHOSEN, ...entered }, '');
-  readTimes(); // Takes away what was wrong with the last ones.
+  fillCaseChoices(form(), state.settings, { ...DEFAULT_CHOICES, ...entered }, '');
+  readTimes(); // Clears the validation marks of the last use.
   ncwSetStep(1);
   modals.open(wizard(), {
     labelledBy: 'new-case-modal-title',
@@ -71,7 +71,7 @@ function openNewCaseWizard(): void {
   void showNextCaseNumber();
 }
 
-/** Not while the case is being created: its user has to see what becomes of it. */
+/** Does nothing while the case is being created, so that the user sees the outcome. */
 function closeNewCaseWizard(): void {
   if (!createButton().ariaBusy) context.modals.close(wizard());
 }
@@ -92,8 +92,8 @@ async function showNextCaseNumber(): Promise<void> {
 
 function ncwSetStep(next: number): void {
   step = next;
-  for (const [place, item] of [...el('ncw-steps').children].entries()) {
-    const number = place + 1;
+  for (const [index, item] of [...el('ncw-steps').children].entries()) {
+    const number = index + 1;
     item.classList.toggle('active', number === step);
     item.classList.toggle('done', number < step);
     item.ariaCurrent = number === step ? 'step' : null;
@@ -140,7 +140,7 @@ const fieldsOf = (pair: string) =>
 async function createNewCaseFromWizard(): Promise<void> {
   const { api, state, showToast, switchView, modals } = context;
   const areStored = await settleEdits();
-  createButton().focus(); // It has lost the focus to that.
+  createButton().focus(); // `settleEdits` has blurred the button.
   if (!areStored) {
     showToast(
       'Changes to the open case could not be saved. Resolve the save error before creating another case.',
@@ -152,7 +152,7 @@ async function createNewCaseFromWizard(): Promise<void> {
   const { title = '', ...details } = textsIn(form());
   const created = await api
     .caseCreate({
-      ...NOTHING_CHOSEN,
+      ...DEFAULT_CHOICES,
       ...details,
       ...readTimes(),
       title,
@@ -160,7 +160,7 @@ async function createNewCaseFromWizard(): Promise<void> {
       status: 'Intake',
       autoCaseNumber: true,
     })
-    .catch(tellFailure);
+    .catch(showCreateFailure);
   if (!created || !currentSession()) return;
 
   const { caseId, caseNo } = created;
@@ -172,11 +172,11 @@ async function createNewCaseFromWizard(): Promise<void> {
   const isOpen = await setActiveCase(caseId);
   modals.close(wizard());
   if (isOpen) switchView('case');
-  else await redrawView(); // So that the case is at least listed.
+  else await redrawView(); // The case could not be opened: at least list it.
 }
 
-/** What was entered stays in the wizard. */
-function tellFailure(error: unknown): undefined {
+/** The wizard stays open with the user's input. */
+function showCreateFailure(error: unknown): undefined {
   console.error('Create case failed.', error);
   if (!currentSession()) return;
   showDbModal({

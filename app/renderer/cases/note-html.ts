@@ -1,17 +1,17 @@
 import { ALLOWED_TAGS, DROP_WITH_CONTENT, NOTE_SIZES } from '../../src/shared/note-sanitiser.ts';
 import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
 
-/** The note with its text and its formatting, and nothing else of what an editor or another program has put into it. */
+/** Reduces HTML to the text and formatting that a note allows. */
 export const normalizeNoteHtml = (html: string | null | undefined): string => noteIn(parseHtml(html));
 
-/** The note that stands in an editor. The editor itself stays as it is, or its undo would no longer fit. */
+/** Returns an editor's content as clean note HTML. The editor isn't modified, which would break its undo history. */
 export function noteIn(editor: Node): string {
   const clean = document.createElement('div');
   copyChildren(editor, clean);
   return clean.innerHTML.replace(/<(div|p)>(?:\s|&nbsp;|<br>)*<\/\1>/g, '<div><br></div>');
 }
 
-/** In here nothing runs and nothing is fetched. */
+/** Parses into an inert template: no script runs and nothing is fetched. */
 export function parseHtml(html: string | null | undefined): DocumentFragment {
   const template = document.createElement('template');
   template.innerHTML = html ?? '';
@@ -37,7 +37,7 @@ function copyElement(source: Element, target: Node): void {
   if (name !== 'br') copyChildren(source, copy);
 }
 
-/** A note has no tables: a row is a line, with a bar between its cells. */
+/** Notes have no tables: a row becomes a line, with a bar between its cells. */
 function copyCell(cell: Element, line: Node): void {
   if (cell.previousElementSibling?.matches(CELLS)) line.appendChild(new Text(' | '));
   const content = document.createDocumentFragment();
@@ -49,7 +49,7 @@ function copyCell(cell: Element, line: Node): void {
 }
 
 function copyOf(source: Element, name: string): Element {
-  // Editors put lists into paragraphs, and the next parser would take them apart into empty ones.
+  // The editor puts lists inside <p>, which the HTML parser would split into empty paragraphs.
   const copy = document.createElement(name === 'p' && source.querySelector(BLOCKS) ? 'div' : name);
   if (name === 'span') copyMarks(source, copy);
   return copy;
@@ -57,9 +57,9 @@ function copyOf(source: Element, name: string): Element {
 
 export const BLOCKS = 'div, p, h1, h2, h3, ul, ol, li';
 const CELLS = 'td, th';
-/** Blocks that a note doesn't know stay lines of their own, or their words would run together. */
+/** Unsupported block elements become <div>, so that their words don't run together. */
 const OTHER_BLOCKS = ['tr', 'h4', 'h5', 'h6', 'blockquote', 'pre', 'dt', 'dd'];
-/** What the editors' size and strikethrough commands make, or a paste brings, and what it is in a note. */
+/** Maps the tags that editor commands or a paste produce to those of a note. */
 const NAMES: Readonly<Record<string, string>> = {
   font: 'span',
   strike: 's',

@@ -1,14 +1,14 @@
 import { sameEnds } from '../../src/shared/cases/note-merge.ts';
 import { BLOCKS, normalizeNoteHtml, parseHtml } from './note-html.ts';
 
-/** A note's paragraphs, headings and lists. Text that stands outside of them gets a paragraph of its own. */
+/** Splits a note into its top-level blocks. Text outside any block is wrapped in a <div>. */
 export function linesOf(html: string): readonly string[] {
   const lines: Element[] = [];
   let isOpen = false;
   for (const node of [...parseHtml(html).childNodes]) {
     const isBlock = node instanceof Element && node.matches(BLOCKS);
     if (!isOpen && !isBlock) {
-      if (!node.textContent?.trim()) continue; // Only how the HTML is written.
+      if (!node.textContent?.trim()) continue; // Whitespace between blocks.
       lines.push(document.createElement('div'));
     }
     if (isBlock) lines.push(node);
@@ -22,27 +22,27 @@ export function linesOf(html: string): readonly string[] {
 export const asShown = (note: string): string =>
   linesOf(normalizeNoteHtml(note)).join('') || '<div><br></div>';
 
-/** Puts the note into the editor. The lines that are there already stay, with the caret that may stand in them. */
+/** Shows the note in the editor. Unchanged lines keep their nodes, so that the caret stays where it is. */
 export const showNote = (editor: HTMLElement, note: string): void =>
-  takeChildren(editor, parseHtml(asShown(note)));
+  syncChildren(editor, parseHtml(asShown(note)));
 
-function takeChildren(shown: Node, wanted: Node): void {
-  shown.normalize(); // Typing leaves a text in pieces.
+function syncChildren(shown: Node, wanted: Node): void {
+  shown.normalize(); // Typing splits text nodes.
   const [before, after] = [[...shown.childNodes], [...wanted.childNodes]];
   const [start, end] = sameEnds(before, after, (one, other) => one.isEqualNode(other));
-  const gone = before.slice(start, before.length - end);
-  const come = after.slice(start, after.length - end);
-  const [old, fresh] = [gone[0], come[0]];
-  // A list or a conclusion has its lines within one element.
+  const removed = before.slice(start, before.length - end);
+  const added = after.slice(start, after.length - end);
+  const [old, fresh] = [removed[0], added[0]];
+  // A list or a conclusion has all its lines in one element: compare inside that element.
   if (
-    gone.length === 1 &&
-    come.length === 1 &&
+    removed.length === 1 &&
+    added.length === 1 &&
     old instanceof Element &&
     fresh?.cloneNode().isEqualNode(old.cloneNode())
   ) {
-    takeChildren(old, fresh);
+    syncChildren(old, fresh);
     return;
   }
-  for (const node of gone) node.remove();
-  for (const node of come) shown.insertBefore(node, before[before.length - end] ?? null);
+  for (const node of removed) node.remove();
+  for (const node of added) shown.insertBefore(node, before[before.length - end] ?? null);
 }

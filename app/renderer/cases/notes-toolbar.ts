@@ -1,7 +1,7 @@
 import { onMarkup } from '../page/markup.ts';
 import { noteIn, parseHtml } from './note-html.ts';
 
-/** What formats the notes. The browser's own commands do it, so that each of them can be undone. */
+/** The notes' formatting toolbar. It uses `execCommand`, so that every step can be undone. */
 export const qelNotesToolbarUi = Object.freeze({
   init(): void {
     onMarkup('data-qel-mousedown', { 'keep-note-selection': (_buttons, event) => event.preventDefault() });
@@ -14,20 +14,20 @@ export const qelNotesToolbarUi = Object.freeze({
   },
 });
 
-/** Formats what is selected in the editor that the toolbar belongs to. */
+/** Formats the selection in the toolbar's editor. */
 function notesExecCommand(control: HTMLElement, command: string, value?: string): void {
   const editor = control.closest('.note-pane')?.querySelector<HTMLElement>('.note-editor');
   if (!editor) return;
   editor.focus({ preventScroll: true });
-  // Outside a list, a note keeps no indent.
+  // A note stores indentation only in lists.
   if (/^(in|out)dent$/.test(command) && !isCaretIn('li')) return;
   const caret = command.endsWith('List') ? lettersBeforeCaret(editor) : undefined;
   document.execCommand(command, false, value);
-  // The browser builds a list's line anew, and may leave the caret at its start.
+  // The browser rebuilds the line for a list command, and may leave the caret at its start.
   if (caret !== undefined && caret !== lettersBeforeCaret(editor)) putCaretAfter(editor, caret);
 }
 
-/** Undefined while something is selected. */
+/** Returns undefined while text is selected. */
 function lettersBeforeCaret(editor: HTMLElement): number | undefined {
   const selection = getSelection();
   if (!selection?.isCollapsed || !selection.anchorNode) return undefined;
@@ -50,7 +50,7 @@ function putCaretAfter(editor: HTMLElement, letters: number): void {
   }
 }
 
-/** In a closed list, the first step would already be the choice. */
+/** Arrow keys open the list, so that the user sees the formats before applying one. */
 function openChoices(select: HTMLSelectElement, event: KeyboardEvent): void {
   if (!/^(Arrow|Page|Home$|End$)/.test(event.key) || event.altKey) return;
   event.preventDefault();
@@ -59,7 +59,7 @@ function openChoices(select: HTMLSelectElement, event: KeyboardEvent): void {
 
 function applyFormat(select: HTMLSelectElement): void {
   const { value } = select;
-  select.value = ''; // The same choice can be made again for another line.
+  select.value = ''; // Lets the same option be chosen again.
   notesExecCommand(select, select.dataset.noteCommand ?? '', value);
 }
 
@@ -68,11 +68,11 @@ export function isCaretIn(selector: string): boolean {
   return Boolean((node instanceof Element ? node : node?.parentElement)?.closest(selector));
 }
 
-/** What is pasted or dropped comes in as a note: no other program's looks, and nothing that the page would fetch. */
+/** Reduces pasted or dropped HTML to note HTML: no foreign styles, and nothing that the page would fetch. */
 function cleanInsertion(_editor: HTMLElement, event: InputEvent): void {
   const { dataTransfer: given } = event;
   const html = given?.getData('text/html');
-  if (!html && !given?.files.length) return; // A plain text comes in as it is.
+  if (!html && !given?.files.length) return; // The browser inserts plain text itself.
   event.preventDefault();
   const note = noteIn(parseHtml(html));
   if (note) document.execCommand('insertHTML', false, note);

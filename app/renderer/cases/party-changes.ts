@@ -6,14 +6,14 @@ import { hostMessageOf } from '../page/host-message.ts';
 import { saveToCase, withCase } from './case-changes.ts';
 import { keyOf, type Party, type PartyKind } from './party-kinds.ts';
 
-/** How the host stores one kind. */
+/** The requests that change one kind of party. */
 interface Store {
   add(caseId: number, details: Party): Promise<UpdatedCase>;
   update(caseId: number, key: string, details: Party): Promise<UpdatedCase>;
   remove(caseId: number, key: string): Promise<UpdatedCase>;
 }
 
-/** For the controls that change people and assets. */
+/** The role attributes of controls that change people and assets. */
 export const PARTY_GATE = {
   'data-qel-min-role': caseChannels.caseUpdate.access,
   'data-qel-channel': caseChannels.caseUpdate.name,
@@ -47,7 +47,7 @@ const inRows = (
   remove: (caseId, key) => remove(caseId, Number(key)),
 });
 
-/** These are stored as a whole. The revision makes the host refuse a list that lacks what others have changed. */
+/** Vehicles and organisations are saved as whole lists. With the revision, the host refuses an outdated list. */
 function inList(kind: 'vehicles' | 'orgs'): Store {
   function save(caseId: number, list: readonly Party[], removedVehicleIds: readonly string[] = []) {
     const { vehiclesRevision, orgsRevision } = (context.state.bundle as CaseBundle).case;
@@ -63,45 +63,68 @@ function inList(kind: 'vehicles' | 'orgs'): Store {
     update: (caseId, key, details) =>
       save(
         caseId,
-        partiesOf(kind).map((one, place) => (keyOf(one, place) === key ? { ...one, ...details } : one)),
+        partiesOf(kind).map((one, index) => (keyOf(one, index) === key ? { ...one, ...details } : one)),
       ),
     remove: (caseId, key) =>
       save(
         caseId,
-        partiesOf(kind).filter((one, place) => keyOf(one, place) !== key),
+        partiesOf(kind).filter((one, index) => keyOf(one, index) !== key),
         [key],
       ),
   };
 }
 
-/** Those of the open case, as the page has them. */
+/** The open case's parties of one kind, from the page's bundle. */
 export const partiesOf = (kind: PartyKind): readonly Party[] =>
   (context.state.bundle?.case[kind] ?? []) as readonly object[] as readonly Party[];
 
 export const findParty = (kind: PartyKind, key: string): Party | undefined =>
-  partiesOf(kind).find((party, place) => keyOf(party, place) === key);
+  partiesOf(kind).find((party, index) => keyOf(party, index) === key);
 
-/** Answers whether it is stored; if it isn't, the user knows why. */
+/** Returns whether the party was stored; a failure has been shown to the user. */
 export const addParty = (kind: PartyKind, details: Party): Promise<boolean> =>
-  save((caseId) => stores[kind].add(caseId, details));
+  save(
+    kind,
+    (caseId) => stores[kind].add(caseId, details),
+    (rows, { id }) => [...rows, { ...details, id }],
+  );
 
-/** Members that are left out stay as they are. */
+/** Members missing from `details` keep their values. */
 export const updateParty = (kind: PartyKind, key: string, details: Party): Promise<boolean> =>
-  save((caseId) => stores[kind].update(caseId, key, details));
+  save(
+    kind,
+    (caseId) => stores[kind].update(caseId, key, details),
+    (rows) => rows.map((row) => (row.id === Number(key) ? { ...row, ...details } : row)),
+  );
 
 export const removeParty = (kind: PartyKind, key: string): Promise<boolean> =>
-  save((caseId) => stores[kind].remove(caseId, key));
+  save(
+    kind,
+    (caseId) => stores[kind].remove(caseId, key),
+    (rows) => rows.filter(({ id }) => id !== Number(key)),
+  );
 
-async function save(send: (caseId: number) => Promise<UpdatedCase>): Promise<boolean> {
+/**
+ * The host returns vehicles and organisations as stored. For the other kinds `changeRows` shows the change at once, with
+ * only the members that the user entered; the reload completes the row.
+ */
+async function save(
+  kind: PartyKind,
+  send: (caseId: number) => Promise<UpdatedCase>,
+  changeRows: (rows: readonly Party[], answer: UpdatedCase & { readonly id?: number }) => readonly Party[],
+): Promise<boolean> {
   const saved = await saveToCase({
     action: 'Saving people and assets',
-    send: (caseId) => send(caseId).catch(refuseInWords),
-    adopt: adoptLists,
+    send: (caseId) => send(caseId).catch(throwWithAdvice),
+    adopt: (bundle, answer) =>
+      kind === 'vehicles' || kind === 'orgs'
+        ? adoptLists(bundle, answer)
+        : withCase({ [kind]: changeRows(partiesOf(kind), answer) })(bundle),
   });
   return saved !== undefined;
 }
 
-/** So that the next change of a list builds on what is now stored. */
+/** Adopts the stored lists and their revisions, which the next change must send. */
 function adoptLists(bundle: CaseBundle, stored: UpdatedCase): CaseBundle {
   const { case: before } = bundle;
   const {
@@ -113,8 +136,8 @@ function adoptLists(bundle: CaseBundle, stored: UpdatedCase): CaseBundle {
   return withCase({ vehicles, vehiclesRevision, orgs, orgsRevision })(bundle);
 }
 
-/** The page loads the case anew by itself; what is left to the user is to look at what has changed. */
-function refuseInWords(error: unknown): never {
+/** Replaces the host's advice to reload, since the page reloads the case by itself. */
+function throwWithAdvice(error: unknown): never {
   const advice = 'Reopen the selected record and review its current details before saving.';
   const message = hostMessageOf(error).replace(/Reload the case before saving\.?/i, advice);
   throw new Error(message, { cause: error });

@@ -1,12 +1,11 @@
 import type { PageContext } from '../page/context.ts';
-import { icon, make } from '../page/elements.ts';
+import { el, icon, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLeft } from '../page/open-case.ts';
-import { onSettleEdits } from '../page/pending-edits.ts';
+import { onOtherUser } from '../page/session.ts';
 import { changedMembers } from './case-changes.ts';
-import { showHalfTyped } from './half-typed.ts';
 import { findParty, PARTY_GATE, updateParty } from './party-changes.ts';
-import { fieldOf, readFields, showRoleDescription } from './party-fields.ts';
+import { fieldOf, readFields, reportInvalidField, showRoleDescription } from './party-fields.ts';
 import { PARTY_KINDS, type Party, type PartyKind } from './party-kinds.ts';
 import { createPhotoField, type PhotoField } from './party-photo.ts';
 
@@ -15,23 +14,24 @@ interface Details {
   readonly key: string;
   readonly dialog: HTMLElement;
   readonly body: HTMLElement;
-  /** Only for those that can have a photo. */
+  /** Undefined for kinds without a photo. */
   readonly photo: PhotoField | undefined;
-  /** The record as the user has seen or last saved it, and what its fields held then. */
+  /** The record and its field values when the dialog was opened or last saved. */
   party: Party;
   values: Party;
 }
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'modals' | 'operations'>;
 let details: Details | null = null;
+/** Edited dialogs that were closed by the end of a session. Each is shown again when its record is opened. */
+const drafts = new Map<string, Details>();
 
-/** Everything about one of a case's people or things, in a dialog. */
+/** The detail dialog of a person, vehicle, asset and so on. It writes only on Save. */
 export const qelPartyDetailsUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onCaseLeft(closeDetails);
-    // A workstation that locks closes the dialog.
-    onSettleEdits(async () => !details || (!showHalfTyped(details.body) && saveFields(details)));
+    onOtherUser(() => drafts.clear());
     onMarkup('data-qel-action', { 'pa-close-modal': closeDetails, 'pa-save-detail': saveDetails });
     onMarkup('data-qel-mousedown', { 'pa-leave-modal': leaveDetails });
     onMarkup('data-qel-input', { 'pa-role-select': showRoleDescription });
@@ -41,6 +41,25 @@ export const qelPartyDetailsUi = Object.freeze({
 export function openPartyDetails(kind: PartyKind, key: string): void {
   const party = findParty(kind, key);
   if (!party) return;
+  const draftKey = `${context.state.activeCaseId} ${kind} ${key}`;
+  const draft = drafts.get(draftKey);
+  drafts.delete(draftKey);
+  if (draft) document.body.append(draft.dialog);
+  const opened = draft ?? addDialog(kind, key, party);
+  details = opened;
+  el('pa-detail-draft').hidden = !draft;
+  context.modals.open(opened.dialog, {
+    labelledBy: 'pa-detail-title',
+    initialFocus: '.field > input',
+    onClose(reason) {
+      if (reason === 'session-end' && isEdited(opened)) drafts.set(draftKey, opened);
+      opened.dialog.remove();
+      details = null;
+    },
+  });
+}
+
+function addDialog(kind: PartyKind, key: string, party: Party): Details {
   const { fields } = PARTY_KINDS[kind];
   const photo = photoOf(kind, key, party);
   const body = make(
@@ -55,15 +74,7 @@ export function openPartyDetails(kind: PartyKind, key: string): void {
     make('div', { class: 'modal-box' }, headerOf(kind, party), body, footer()),
   );
   document.body.append(dialog);
-  context.modals.open(dialog, {
-    labelledBy: 'pa-detail-title',
-    initialFocus: '.field > input',
-    onClose() {
-      dialog.remove();
-      details = null;
-    },
-  });
-  details = { kind, key, dialog, body, photo, party, values: readFields(fields) };
+  return { kind, key, dialog, body, photo, party, values: readFields(fields) };
 }
 
 function photoOf(kind: PartyKind, key: string, party: Party): PhotoField | undefined {
@@ -102,6 +113,7 @@ const footer = (): HTMLElement =>
   make(
     'footer',
     { class: 'modal-footer' },
+    make('span', { class: 'field-error', id: 'pa-detail-draft' }, 'Your changes are not saved yet.'),
     make('button', { type: 'button', class: 'btn btn-ghost', 'data-qel-action': 'pa-close-modal' }, 'Cancel'),
     make(
       'button',
@@ -114,18 +126,21 @@ function closeDetails(): void {
   if (details) context.modals.close(details.dialog);
 }
 
-/** A press beside the dialog leaves it only while nothing would be lost. */
+/** A click on the backdrop closes the dialog only if it has no edits. */
 function leaveDetails(dialog: HTMLElement, event: MouseEvent): void {
-  // The second half of a double click on a row lands here.
+  // The second click of a double click on a row hits the backdrop.
   if (!details || event.target !== dialog || event.detail > 1) return;
-  event.preventDefault(); // Or the press would take away the focus that now returns.
-  if (!details.photo?.isChanged() && !Object.keys(editsIn(details)).length) closeDetails();
+  event.preventDefault(); // Otherwise the mousedown would blur the element that gets the focus back.
+  if (!isEdited(details)) closeDetails();
 }
+
+const isEdited = (shown: Details): boolean =>
+  shown.photo?.isChanged() === true || Object.keys(editsIn(shown)).length > 0;
 
 const editsIn = ({ kind, values }: Details): Party =>
   changedMembers(readFields(PARTY_KINDS[kind].fields), values);
 
-/** The dialog stays until everything is stored, and keeps what couldn't be. */
+/** The dialog closes once fields and photo are stored; after a failure it keeps the user's input. */
 async function saveDetails(button: HTMLElement): Promise<void> {
   if (!details || button.ariaBusy) return;
   const { dialog, body, photo } = details;
@@ -133,7 +148,7 @@ async function saveDetails(button: HTMLElement): Promise<void> {
     context.showToast('Wait for the photo preview to finish before saving.');
     return;
   }
-  if (showHalfTyped(body)) return;
+  if (reportInvalidField(body)) return;
   const spinner = make('span', { class: 'spinner' });
   button.prepend(spinner);
   button.ariaBusy = 'true';
@@ -160,6 +175,6 @@ async function saveFields(saved: Details): Promise<boolean> {
   return true;
 }
 
-/** What is stored as a list is protected from changes that its user hasn't seen; elsewhere the last change holds. */
+/** Vehicles and organisations are refused if they changed since the dialog opened; for other kinds the last save wins. */
 const isOutdated = ({ party: seen }: Details, party: Party): boolean =>
   party.id === undefined && JSON.stringify(party) !== JSON.stringify(seen);

@@ -2,6 +2,7 @@ import { formatLocalDateTimeInput } from '../../src/shared/values/local-date.ts'
 import { readText } from '../../src/shared/values/read.ts';
 import { el, make } from '../page/elements.ts';
 import { asChoice, setSelectWithBlank } from '../settings/settings-options.ts';
+import { amountText, NOT_AN_AMOUNT, readAmount } from './amounts.ts';
 import { PARTY_GATE } from './party-changes.ts';
 import type { Party, PartyField } from './party-kinds.ts';
 
@@ -37,15 +38,16 @@ function controlOf(field: PartyField, value: string): Control {
     setSelectWithBlank(select, options.map(asChoice), value, '— Select —');
     return select;
   }
+  if (control === 'amount')
+    return make('input', { ...attributes, inputmode: 'decimal', value: amountText(value) });
   return make('input', {
     ...attributes,
     type: control,
     value: control === 'datetime-local' ? formatLocalDateTimeInput(value) : value,
-    ...(control === 'number' && { min: 0, step: 0.01 }),
   });
 }
 
-/** A role in the user's own words stands beside "Other". */
+/** A role that isn't among the options is shown as "Other" with a text field. */
 function roleControls(field: PartyField, value: string): readonly HTMLElement[] {
   const { options = [] } = field;
   const isDescribed = value !== '' && !options.includes(value);
@@ -66,7 +68,19 @@ export function showRoleDescription({ id, value }: HTMLSelectElement): void {
   el(`${id}-custom`).hidden = value !== OTHER;
 }
 
-/** What the controls hold now, by the keys of their fields. */
+/** Points the user to the first half-typed date or unreadable amount. Returns whether there is one. */
+export function reportInvalidField(body: Element): boolean {
+  const inputs = [...body.querySelectorAll('input')];
+  for (const input of inputs.filter(({ inputMode }) => inputMode === 'decimal')) {
+    input.setCustomValidity(readAmount(input.value) === undefined ? NOT_AN_AMOUNT : '');
+    input.ariaInvalid = input.validity.customError ? 'true' : null;
+  }
+  const invalid = inputs.find(({ validity }) => validity.badInput || validity.customError);
+  invalid?.reportValidity();
+  return invalid !== undefined;
+}
+
+/** The controls' current values by field key. */
 export const readFields = (fields: readonly PartyField[]): Party =>
   Object.fromEntries(fields.map((field) => [field.key, readField(field)]));
 

@@ -2,32 +2,32 @@ import type { EntityPhotoType } from '../../src/shared/cases/entity-photo.ts';
 import { QelTimeFormat } from '../../src/shared/time-format.ts';
 import { readText } from '../../src/shared/values/read.ts';
 
-/** The lists of a case's people and things, by their names in its record. */
+/** The case record's members that list its people and things. */
 export type PartyKind = 'people' | 'vehicles' | 'assets' | 'orgs' | 'places' | 'alarms';
 
 /** A record of any of these lists. */
 export type Party = Readonly<Record<string, unknown>>;
 
-/** Finds a party again, whatever has moved meanwhile. Until an organisation has an identity, it is known by its place. */
-export const keyOf = ({ _qelEntityId, id }: Party, place: number): string =>
-  String(_qelEntityId ?? id ?? place);
+/** A party's stable key. An organisation that has no id yet is identified by its index. */
+export const keyOf = ({ _qelEntityId, id }: Party, index: number): string =>
+  String(_qelEntityId ?? id ?? index);
 
 export interface PartyField {
   readonly key: string;
   readonly label: string;
-  /** One line of text, if left out. A `role` that isn't among its options is described in words. */
-  readonly control?: 'textarea' | 'number' | 'datetime-local' | 'checkbox' | 'select' | 'role';
+  /** A one-line text input by default. `role` is a select with a text field for "Other". */
+  readonly control?: 'textarea' | 'amount' | 'datetime-local' | 'checkbox' | 'select' | 'role';
   readonly placeholder?: string;
   readonly options?: readonly string[];
 }
 
 interface KindOfParty {
-  /** One of them. */
+  /** The kind's name in the singular. */
   readonly name: string;
   readonly iconOf: (party: Party) => string;
   readonly titleOf: (party: Party) => string;
   readonly detailOf: (party: Party) => string;
-  /** Only for those that can have a reference photo. */
+  /** Set for kinds that can have a reference photo. */
   readonly photoType?: EntityPhotoType;
   readonly fields: readonly PartyField[];
 }
@@ -108,7 +108,7 @@ export const PARTY_KINDS: Readonly<Record<PartyKind, KindOfParty>> = {
   vehicles: {
     name: 'Vehicle',
     iconOf: () => 'car',
-    // The oldest cases have no more than a name.
+    // Vehicles of the oldest cases have only a name.
     titleOf: ({ make, model, plate, name }) =>
       join([make, model], ' ') || readText(plate) || readText(name) || '(no vehicle)',
     detailOf: ({ plate, color, type }) => join([plate, color, type]),
@@ -142,7 +142,7 @@ export const PARTY_KINDS: Readonly<Record<PartyKind, KindOfParty>> = {
       { key: 'type', label: 'Type', placeholder: 'Camera, Laptop, Badge Reader…' },
       { key: 'serial', label: 'Serial #' },
       { key: 'location', label: 'Location' },
-      { key: 'value', label: 'Value ($)', control: 'number' },
+      { key: 'value', label: 'Value ($)', control: 'amount' },
       { key: 'condition', label: 'Condition', placeholder: 'Good, Damaged, Missing…' },
       { key: 'isStolen', label: 'Asset reported stolen', control: 'checkbox' },
       NOTES,

@@ -8,7 +8,7 @@ import { saveToCase } from './case-changes.ts';
 
 const TYPES = ['image/jpeg', 'image/png', 'image/webp'];
 const MAX_BYTES = 25 * 1024 * 1024;
-/** A multiple of three: only then do the parts' texts make up that of the whole. */
+/** A multiple of three, so that the chunks' base64 texts can be concatenated. */
 const PART_BYTES = 3 * 1024 * 1024;
 const ACTION = 'Saving the reference photo';
 
@@ -26,7 +26,7 @@ export interface PhotoField {
   /** Whether the chosen file is still being read. */
   readonly isReading: () => boolean;
   readonly isChanged: () => boolean;
-  /** Stores what the user has chosen. Answers whether it is stored; if it isn't, they know why. */
+  /** Stores the chosen photo or removal. Returns whether it was stored; a failure has been shown to the user. */
   readonly save: () => Promise<boolean>;
 }
 
@@ -49,17 +49,17 @@ export function createPhotoField(owner: PhotoOwner, hasPhoto: boolean, context: 
   });
   file.addEventListener('change', () => {
     const [chosen] = file.files ?? [];
-    file.value = ''; // So that the same file can be chosen once more.
-    if (chosen) void take(chosen);
+    file.value = ''; // Lets the same file be chosen again.
+    if (chosen) void readChosen(chosen);
   });
 
-  function show(isThere: boolean, image?: HTMLImageElement): void {
+  function show(isPresent: boolean, image?: HTMLImageElement): void {
     preview.replaceChildren(image ?? icon('image'));
-    choose.textContent = isThere ? 'Change photo' : 'Upload photo';
-    remove.hidden = !isThere;
+    choose.textContent = isPresent ? 'Change photo' : 'Upload photo';
+    remove.hidden = !isPresent;
   }
 
-  async function take(chosen: File): Promise<void> {
+  async function readChosen(chosen: File): Promise<void> {
     if (!TYPES.includes(chosen.type) || chosen.size > MAX_BYTES) {
       showToast('Choose a JPEG, PNG, or WebP image no larger than 25 MB.', 'warning');
       return;
@@ -114,7 +114,7 @@ export function createPhotoField(owner: PhotoOwner, hasPhoto: boolean, context: 
   };
 }
 
-/** Shows in the operation centre how far the host is: a large photo takes a few seconds. */
+/** Sends the change and tracks it in the operation centre: a large photo takes a few seconds. */
 async function sendPhoto(
   change: PhotoChange,
   { api, showToast, operations }: Context,
@@ -127,6 +127,7 @@ async function sendPhoto(
     title,
     currentStep,
     waitForResult: true,
+    quiet: true,
   });
   try {
     const answer = await api.caseEntityPhotoSet({ ...change, operationId });
@@ -146,7 +147,7 @@ async function readPhoto(file: File) {
   const url = URL.createObjectURL(file);
   const image = make('img', { src: url, alt: 'Photo' });
   try {
-    await image.decode(); // Beside the page's own work, however large it is.
+    await image.decode(); // Decodes off the main thread.
     return { originalDataUrl, image };
   } catch (cause) {
     throw new Error('Photo could not be decoded.', { cause });
@@ -155,7 +156,7 @@ async function readPhoto(file: File) {
   }
 }
 
-/** In parts: the page would stand still while a large file becomes one text. */
+/** Reads in chunks: encoding a large file at once would freeze the page. */
 async function readDataUrl(file: File): Promise<string> {
   let url = `data:${file.type};base64,`;
   for (let start = 0; start < file.size; start += PART_BYTES) {

@@ -15,12 +15,12 @@ declare module '../page/operations.ts' {
   }
 }
 
-/** It stays when another case is opened. */
+/** The selected tab, kept when another case is opened. */
 let shownKind: PartyKind = 'people';
 /** What the list element shows, so that an unchanged list isn't drawn again. */
 const drawn = new WeakMap<HTMLElement, { readonly kind: PartyKind; readonly parties: readonly Party[] }>();
 
-/** The people and things of a case, beside whatever else of it is shown. */
+/** The People & Assets lists in the case's side panel. */
 export const qelPeopleAssetsUi = Object.freeze({
   init(): void {
     provide({ paTab });
@@ -61,12 +61,12 @@ function draw(): void {
 
   const focused = [...list.children].findIndex((row) => row.contains(document.activeElement));
   if (parties.length) fillTable(list, [...parties.entries()], rowOf);
-  else list.replaceChildren(nothingYet());
+  else list.replaceChildren(emptyMessage());
   const next = list.children[Math.min(focused, parties.length - 1)];
   if (next instanceof HTMLElement) next.focus({ preventScroll: true });
 }
 
-const nothingYet = (): HTMLElement =>
+const emptyMessage = (): HTMLElement =>
   make(
     'p',
     { class: 'pa-empty muted' },
@@ -74,9 +74,9 @@ const nothingYet = (): HTMLElement =>
     make('span', PARTY_GATE, 'Use the quick-add bar below.'),
   );
 
-function rowOf([place, party]: readonly [number, Party]): HTMLElement {
+function rowOf([index, party]: readonly [number, Party]): HTMLElement {
   const { iconOf, titleOf, detailOf } = PARTY_KINDS[shownKind];
-  const key = keyOf(party, place);
+  const key = keyOf(party, index);
   return make(
     'div',
     {
@@ -114,11 +114,11 @@ function rowOf([place, party]: readonly [number, Party]): HTMLElement {
 }
 
 async function removeItem({ dataset }: HTMLElement, { detail }: MouseEvent): Promise<void> {
-  // The second half of a double click may already meet the next row.
+  // The second click of a double click may hit the next row's button.
   if (detail <= 1) await removeParty(shownKind, dataset.paKey as string);
 }
 
-/** The first field has the focus at once, so that the next one can be typed while this one is on its way. */
+/** Focuses the first field at once, so that the next party can be typed during the save. */
 async function quickAdd(): Promise<void> {
   const zone = el('pa-quick-add-zone');
   const fields = [...zone.querySelectorAll<HTMLInputElement>('[data-pa-kind]:not([hidden]) input')];

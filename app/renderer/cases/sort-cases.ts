@@ -4,7 +4,7 @@ export type SortColumn = 'caseNo' | 'title' | 'investigator' | 'status' | 'prior
 
 const PRIORITY_RANKS: Readonly<Record<string, number>> = { CRIT: 0, HIGH: 1, MED: 2, LOW: 3 };
 
-/** Cases that are alike in the column keep their order. */
+/** A stable sort: cases with equal keys keep their order. */
 export function sortCases(
   cases: readonly CaseSummary[],
   column: SortColumn,

@@ -1,10 +1,10 @@
 import { QelTimeFormat } from '../../src/shared/time-format.ts';
 
-/** A local date and time as cases store it, '' for neither; or what is wrong, and with which field. */
+/** A local date and time in stored form ('' if both fields are empty), or the invalid field and the reason. */
 export type TimePair =
   { readonly value: string } | { readonly field: HTMLInputElement; readonly message: string };
 
-/** Reads what stands in two fields that belong together. A time that it accepts is then written in full: 08:30. */
+/** Reads a date field with its time field. A valid time is rewritten in its full form: 08:30. */
 export function readTimePair(date: HTMLInputElement, time: HTMLInputElement): TimePair {
   const timeOfDay = QelTimeFormat.normalizeTimeOfDay(time.value);
   if (timeOfDay === null) {

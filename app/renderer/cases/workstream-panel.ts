@@ -7,7 +7,7 @@ import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseSections } from '../page/open-case.ts';
 import { setTabState } from '../page/panes.ts';
-import { onOtherUser } from '../page/session.ts';
+import { getCurrentUser, onOtherUser } from '../page/session.ts';
 import { assertCaseEditable, saveToCase } from './case-changes.ts';
 import { isTaskOpen, priorityChip, priorityChipClass, severityBadge } from './case-state.ts';
 
@@ -15,7 +15,7 @@ const TABS = ['findings', 'tasks', 'comments'] as const;
 type Tab = (typeof TABS)[number];
 
 let context: Pick<PageContext, 'api'>;
-/** Replies that are being written, by the comment they answer. They wait while another case is open, or the workstation locked. */
+/** Open reply forms by comment id. They are kept while another case is open or the workstation is locked. */
 const replyForms = new Map<number, HTMLElement>();
 
 /** The findings, open tasks and comments beside the case. */
@@ -49,7 +49,7 @@ function renderWorkstreamSidebar({ findings, tasks, comments }: CaseBundle): voi
   showCount('tasks', openTasks.length);
 }
 
-/** Who writes a reply meanwhile goes on writing. */
+/** Restores the focus to a reply that is being written. */
 function fill(tab: Tab, rows: readonly HTMLElement[], none: string): void {
   const list = el(`ws-${tab}`).querySelector('.ws-list') as HTMLElement;
   const focused = document.activeElement as HTMLElement;
@@ -63,7 +63,7 @@ function showCount(tab: Tab, count: number): void {
   badge.hidden = count === 0;
 }
 
-/** Pressed, it leads to all of its kind. */
+/** A row that opens its tab of the Workstream view. */
 const row = (tab: Tab, look: string, ...lines: readonly HTMLElement[]): HTMLElement =>
   make(
     'button',
@@ -156,7 +156,7 @@ const GATE = {
 const replyButton = (label: string, action: string, attributes: Parameters<typeof make>[1]): HTMLElement =>
   make('button', { type: 'button', 'data-bridge-action': action, ...GATE, ...attributes }, label);
 
-/** What was typed stays until it is sent or cancelled. */
+/** A hidden form keeps its text until the reply is sent or cancelled. */
 function toggleReplyForm(button: HTMLElement): void {
   const id = Number(button.dataset.commentId);
   const form = replyForms.get(id) ?? newReplyForm(button.dataset);
@@ -187,16 +187,19 @@ async function sendReply(button: HTMLElement): Promise<void> {
   const text = form.querySelector('textarea') as HTMLTextAreaElement;
   const body = text.value.trim();
   if (!body) return text.focus();
-  form.inert = true; // It is sent once, and as it is now.
+  form.inert = true; // Prevents edits and a second send during the save.
+  const reply = { body, context: form.dataset.about ?? '', replyTo: Number(form.dataset.commentId) };
   const saved = await saveToCase({
     action: 'Adding the reply',
     isAllowed: () => assertCaseEditable({ allowInReview: true }),
-    send: (caseId) =>
-      context.api.commentsAdd(caseId, {
-        body,
-        context: form.dataset.about ?? '',
-        replyTo: Number(form.dataset.commentId),
-      }),
+    send: (caseId) => context.api.commentsAdd(caseId, reply),
+    adopt: (bundle, { id }) => ({
+      ...bundle,
+      comments: [
+        ...bundle.comments.filter((one) => one.id !== id),
+        { ...reply, id, author: getCurrentUser(), createdAt: new Date().toISOString() },
+      ],
+    }),
   });
   form.inert = false;
   if (saved) closeReplyForm(form);

@@ -94,7 +94,7 @@ async function openCase(caseId: number): Promise<boolean> {
   const thisOpening = newestOpening;
   const token = sessionToken();
   if (state.bundle && state.bundle.case.id !== caseId && !(await settleEdits())) return false;
-  const bundle = await readUndisturbed(() => readBundle(caseId));
+  const bundle = await readUntilCurrent(() => readBundle(caseId));
   if (!bundle) throw caseNotFound();
   if (thisOpening !== newestOpening || sessionToken() !== token) return false;
   await api.caseSetActive(caseId);
@@ -115,7 +115,7 @@ export function redrawCase(): void {
   if (bundle) loaded.emit(bundle);
 }
 
-/** Closes the open case, here and for the next start. */
+/** Leaves the open case, and tells the host not to open it at the next start. */
 export async function leaveCase(): Promise<void> {
   const isCurrent = followCase();
   await context.api.caseSetActive(null);
@@ -131,7 +131,7 @@ export async function loadActiveCaseBundle(): Promise<CaseBundle | null> {
   const caseId = state.activeCaseId;
   if (caseId === null) return null;
   const isCurrent = followCase();
-  const load = readUndisturbed(() => Promise.all([readBundle(caseId), readLists()])).then(
+  const load = readUntilCurrent(() => Promise.all([readBundle(caseId), readLists()])).then(
     ([bundle, lists]): CaseBundle | null | typeof newestLoad => {
       if (load !== newestLoad) return newestLoad;
       if (!isCurrent()) return null;
@@ -171,10 +171,10 @@ export async function storeInCase<Answer extends MutationResult>(
 }
 
 /** Repeats the read if a change was stored meanwhile, so that the page never shows an older state. */
-async function readUndisturbed<Read>(read: () => Promise<Read>): Promise<Read> {
+async function readUntilCurrent<Read>(read: () => Promise<Read>): Promise<Read> {
   const before = changes;
   const answer = await read();
-  return changes === before ? answer : readUndisturbed(read);
+  return changes === before ? answer : readUntilCurrent(read);
 }
 
 async function readBundle(caseId: number): Promise<CaseBundle | null> {

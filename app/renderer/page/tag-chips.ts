@@ -1,11 +1,12 @@
+import { applyListChange, type ListChange } from '../../src/shared/cases/list-change.ts';
 import { channels } from '../../src/shared/channels/index.ts';
-import { assertCaseEditable, storedCase, withCase } from '../cases/case-changes.ts';
+import { assertCaseEditable, withCase } from '../cases/case-changes.ts';
 import { formatActionError } from './action-error.ts';
 import { createAutosave } from './autosave.ts';
 import type { PageContext } from './context.ts';
 import { el, icon, make } from './elements.ts';
 import { onMarkup } from './markup.ts';
-import { loadActiveCaseBundle, redrawCase, storeInCase } from './open-case.ts';
+import { redrawCase, refreshCase, storeInCase } from './open-case.ts';
 import { saveOrOfferToDiscard } from './refused-edits.ts';
 
 const SAVED_SHOWS_MS = 2000;
@@ -19,10 +20,11 @@ type Changes = ReadonlyMap<string, boolean>;
 const autosave = createAutosave<Changes>({
   pauseMs: 450,
   async save(caseId, changes) {
-    const tags = withChanges((await storedCase(caseId)).tags, changes); // Others may have added some.
-    await storeInCase(caseId, context.api.caseTagsSet(caseId, tags), withCase({ tags }));
+    await storeInCase(caseId, context.api.caseTagsSet(caseId, asListChange(changes)), (bundle, { tags }) =>
+      withCase({ tags })(bundle),
+    );
     if (caseId === shownCase()) showRefSaved();
-    loadActiveCaseBundle().catch(redrawCase); // The host has merged duplicate tags.
+    refreshCase();
   },
   onFailed: (error) => context.showToast(formatActionError('Saving tags', error), 'error'),
 });
@@ -44,7 +46,7 @@ export const qelTagChipsUi = Object.freeze({
   /** Shows the case's tags with the user's pending changes. */
   draw(caseId: number, tags: readonly string[]): void {
     el('tags-field').dataset.caseId = String(caseId);
-    const wanted = withChanges(tags, autosave.draftOf(caseId) ?? new Map());
+    const wanted = applyListChange(tags, asListChange(autosave.draftOf(caseId) ?? new Map()));
     const shown = tagChips().map(({ textContent }) => textContent);
     if (JSON.stringify(shown) === JSON.stringify(wanted)) return; // A needless redraw would lose the focus.
     for (const chip of tagChips()) chip.remove();
@@ -54,10 +56,10 @@ export const qelTagChipsUi = Object.freeze({
   flush: () => saveOrOfferToDiscard(autosave, 'tags'),
 });
 
-const withChanges = (tags: readonly string[], changes: Changes): readonly string[] => [
-  ...tags.filter((tag) => changes.get(tag) !== false),
-  ...[...changes].flatMap(([tag, isWanted]) => (isWanted && !tags.includes(tag) ? [tag] : [])),
-];
+function asListChange(changes: Changes): ListChange {
+  const tags = [...changes.keys()];
+  return { add: tags.filter((tag) => changes.get(tag)), remove: tags.filter((tag) => !changes.get(tag)) };
+}
 
 /** Adds a chip after the others. */
 function addTag(label: string): void {

@@ -23,6 +23,8 @@ export interface OperationOptions {
   readonly waitForResult?: boolean;
   /** Hidden until the first progress, because the user may still cancel the dialog that comes first. */
   readonly deferred?: boolean;
+  /** For work that is usually quick: the drawer opens only if it fails or takes longer than two seconds. */
+  readonly quiet?: boolean;
 }
 
 export interface OperationPatch {
@@ -45,6 +47,7 @@ export interface Operation {
   readonly finishedAt: number | null;
   readonly isVisible: boolean;
   readonly isMinimized: boolean;
+  readonly isQuiet: boolean;
   readonly waitsForResult: boolean;
   /** The host's running file jobs, which can be cancelled. */
   readonly jobIds: readonly string[];
@@ -69,6 +72,7 @@ export function newOperation(options: OperationOptions): Operation {
     finishedAt: null,
     isVisible: !options.deferred,
     isMinimized: false,
+    isQuiet: options.quiet ?? false,
     waitsForResult: options.waitForResult ?? false,
     jobIds: [],
     resultAction: null,

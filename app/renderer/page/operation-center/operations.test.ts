@@ -96,6 +96,20 @@ describe('operations', () => {
   });
   afterEach(() => mock.timers.reset());
 
+  test('a quiet operation opens the drawer only when it takes long or fails', () => {
+    const { begin, complete, fail, shown } = startOperations();
+    complete(begin({ quiet: true }));
+    mock.timers.tick(2000);
+    assert.equal(shown().isOpen, false);
+    fail(begin({ quiet: true }));
+    assert.equal(shown().isOpen, true);
+
+    const slow = startOperations();
+    slow.begin({ quiet: true });
+    mock.timers.tick(2000);
+    assert.equal(slow.shown().isOpen, true);
+  });
+
   test('the three newest outcomes stay, each for its time', () => {
     const { begin, complete, titles } = startOperations();
     for (const title of ['a', 'b', 'c', 'd']) {

@@ -15,6 +15,7 @@ const MAX_RETAINED_FINISHED = 3;
 const FINISHED_RETENTION_MS = 20_000;
 const ERROR_RETENTION_MS = 120_000;
 const SUCCESS_AUTO_COLLAPSE_MS = 3000;
+const QUIET_MS = 2000;
 const REFRESH_MS = 1000;
 const SHORTEST_PRUNE_MS = 50;
 
@@ -80,10 +81,14 @@ export function createOperations({ draw, cancelFileJob }: Surroundings) {
 
   function begin(options: OperationOptions = {}): string {
     const operation = newOperation(options);
+    const isDrawerShown = isOpen && visible().length > 0;
     operations.set(operation.id, operation);
     if (operation.isVisible) {
       selectedId = operation.id;
-      setOpen(true);
+      setOpen(isDrawerShown || !operation.isQuiet);
+    }
+    if (operation.isQuiet) {
+      setTimeout(() => operations.get(operation.id)?.status === 'active' && setOpen(true), QUIET_MS);
     }
     return operation.id;
   }
@@ -120,6 +125,7 @@ export function createOperations({ draw, cancelFileJob }: Surroundings) {
   function fail(id: string, error?: unknown): void {
     const currentStep = hostMessageOf(error) || 'Operation failed';
     finish(id, { status: 'error', currentStep, steps: [], percent: null });
+    if (operations.get(id)?.isQuiet) setOpen(true);
     collapseWhenIdle();
   }
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { UNTITLED_CASE } from '../../shared/cases/case-title.ts';
 import { caseNotFound, QelError } from '../../shared/errors.ts';
 import { readText, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
@@ -70,7 +71,7 @@ export function createCaseCreation(
 
   function createCase(given: NewCase): number {
     const { caseNo } = normalizeManagedCaseIdentity(given.caseNo);
-    const title = readText(given.title || given.description) || 'Untitled Case';
+    const title = readText(given.title || given.description) || UNTITLED_CASE;
     const investigator = readText(given.investigator);
     const status = readText(given.status) || 'Active';
     refuseArchivedStatus(status);

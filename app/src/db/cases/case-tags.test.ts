@@ -41,6 +41,13 @@ describe('the tags of a case', () => {
     assert.equal(db.prepare('SELECT color FROM tags').pluck().get(), 'red');
   });
 
+  test('a change keeps the tags that others have added, and removes a tag in any spelling', () => {
+    const { tags } = openTags();
+    tags.setCaseTags(1, ['Night', 'Theirs'], 'Bo');
+    tags.setCaseTags(1, { add: ['Mine', 'theirs'], remove: ['night'] }, 'Ana');
+    assert.deepEqual(tags.listCaseTags(1), ['Mine', 'Theirs']);
+  });
+
   test('a case on hold keeps its tags, and the log says nothing', () => {
     const { tags, audit } = openTags();
     assert.throws(() => tags.setCaseTags(3, ['Urgent'], 'Ana'), /view-only/);

@@ -1,12 +1,13 @@
+import { applyListChange, readListChange } from '../../shared/cases/list-change.ts';
 import { readId } from '../../shared/values/read.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { distinctTags, type Tag } from './tag-list.ts';
+import { distinctTags, type Tag, tagKey } from './tag-list.ts';
 
 export interface CaseTags {
   listCaseTags(caseId: number): string[];
   /** The tags of many cases in one query. Every case has its list, an empty one too. */
   listCaseTagsByCaseIds(caseIds: readonly unknown[]): Map<number, string[]>;
-  /** Returns the tags that the case now has. */
+  /** `tags` is the whole new list or a `ListChange`. Returns the tags that the case now has. */
   setCaseTags(caseId: number, tags: unknown, actor: string): string[];
 }
 
@@ -42,10 +43,11 @@ export function createCaseTags({ db, statements, changeCase }: CaseUnit): CaseTa
   }
 
   function setCaseTags(caseId: number, given: unknown, actor: string): string[] {
-    const tags = distinctTags(given);
-    const names = tags.map((tag) => tag.name);
+    const change = readListChange(given);
     return changeCase(caseId, actor, { category: 'Case', requireEditable: true }, (now) => {
       const before = listCaseTags(caseId);
+      const tags = distinctTags(change ? applyListChange(before, change, tagKey) : given);
+      const names = tags.map((tag) => tag.name);
       statements.stmtDeleteCaseTags.run(caseId);
       for (const tag of tags) statements.stmtInsertCaseTag.run(caseId, keepTag(tag, now), now);
       return {

@@ -45,6 +45,14 @@ describe('a case update', () => {
     assert.equal(db.prepare('SELECT actor FROM logs').pluck().get(), 'Bo');
   });
 
+  test('applies a change of references to the stored ones', () => {
+    const { cases, audit, row } = openCase({ police_ref: 'P-1, Theirs', legal_ref: 'L-1' });
+    const change = { refs: { police: { add: ['P-2', 'Theirs'], remove: ['P-1'] } } };
+    assert.deepEqual(cases.updateCase(1, change).refs, { police: 'Theirs, P-2' });
+    cases.updateCase(1, change);
+    assert.deepEqual([row().police_ref, row().legal_ref, audit().length], ['Theirs, P-2', 'L-1', 1]);
+  });
+
   test('closes a case that is finished, and opens it again', () => {
     const { db, cases, row } = openCase();
     cases.setSetting('retention', { closed_to_archive_days: 30 });

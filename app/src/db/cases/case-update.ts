@@ -1,4 +1,5 @@
-import type { CaseOrganisation } from '../../shared/cases/case-bundle.ts';
+import type { CaseBundleCase, CaseOrganisation } from '../../shared/cases/case-bundle.ts';
+import { applyListChange, readListChange, splitReferences } from '../../shared/cases/list-change.ts';
 import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import { targetPathKey } from '../../utils/files/index.ts';
@@ -28,6 +29,8 @@ interface DroppedPhoto {
 export interface CaseUpdateResult {
   /** Photos that no vehicle has any more; their files are still there. */
   readonly droppedVehiclePhotos: readonly DroppedPhoto[];
+  /** The stored text of each reference field that was sent as a `ListChange`. */
+  readonly refs?: Partial<CaseBundleCase['refs']>;
   /** The stored lists, with the identities that this update assigned. */
   readonly vehicles?: readonly StoredVehicle[];
   readonly vehiclesRevision?: string;
@@ -68,7 +71,8 @@ export function createCaseUpdate(
       const vehicles = changeVehicles(row, patch);
       const orgs = changeOrganisations(row, patch);
       const fields = sentTexts(CASE_PATCH_FIELDS, patch);
-      const refs = sentTexts(CASE_PATCH_REFERENCES, readRecord(patch.refs));
+      const mergedRefs = mergeReferences(row, readRecord(patch.refs));
+      const refs = sentTexts(CASE_PATCH_REFERENCES, { ...readRecord(patch.refs), ...mergedRefs });
 
       const wasClosed = statusKey(row.status) === 'closed';
       const isClosed = statusKey(fields.status ?? row.status) === 'closed';
@@ -96,7 +100,12 @@ export function createCaseUpdate(
         orgs_json: orgs ? JSON.stringify(orgs.result.orgs) : null,
         loss_impact_json: lossImpact && JSON.stringify(lossImpact),
       };
-      const result = { droppedVehiclePhotos: [], ...vehicles?.result, ...orgs?.result };
+      const result = {
+        droppedVehiclePhotos: [],
+        ...(mergedRefs && { refs: mergedRefs }),
+        ...vehicles?.result,
+        ...orgs?.result,
+      };
       // A difference that the summary has no words for, such as a new order, still needs its audit row.
       const message = buildCaseUpdateLogMessage(changes) || (differs(before, columns) && 'Case updated');
       if (!message) return { result };
@@ -178,6 +187,15 @@ export function createCaseUpdate(
   }
 
   return { updateCase };
+}
+
+/** Returns the new text of each reference field that was sent as a `ListChange`; undefined if there is none. */
+function mergeReferences(row: CaseRow, given: Patch): Partial<CaseBundleCase['refs']> | undefined {
+  const merged = CASE_PATCH_REFERENCES.flatMap(([field, column]) => {
+    const change = readListChange(given[field]);
+    return change ? [[field, applyListChange(splitReferences(row[column] ?? ''), change).join(', ')]] : [];
+  });
+  return merged.length ? Object.fromEntries(merged) : undefined;
 }
 
 function readStoredVehicles({ vehicles_json }: CaseRow): readonly unknown[] {

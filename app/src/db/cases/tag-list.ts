@@ -7,6 +7,8 @@ export interface Tag {
   readonly color: string | null;
 }
 
+export const tagKey = (name: string): string => name.replace(/\s+/g, ' ').toLocaleLowerCase();
+
 /** The tags in a list from the page or an old case: blank ones left out, and of two with one key the first kept. */
 export function distinctTags(given: unknown): Tag[] {
   const byKey = new Map<string, Tag>();
@@ -14,7 +16,7 @@ export function distinctTags(given: unknown): Tag[] {
     const record = readRecord(entry);
     const label = typeof entry === 'object' ? record.name || record.label || record.title : entry;
     const name = readText(label).replace(/\s+/g, ' ');
-    const key = name.toLocaleLowerCase();
+    const key = tagKey(name);
     if (key && !byKey.has(key)) byKey.set(key, { name, key, color: readText(record.color) || null });
   }
   return [...byKey.values()];

@@ -67,10 +67,12 @@ export function registerCaseHandlers(
 
     'caseTags:set': (given, { actor }) => {
       const caseId = readId(given.caseId);
-      caseDb.ensureDb().setCaseTags(caseId, given.tags, actor);
+      const db = caseDb.ensureDb();
+      db.setCaseTags(caseId, given.tags, actor);
       return mutationResult({
         updated: [entityRef('caseTags', caseId, { caseId })],
         refreshHints: REFRESH_HINTS.activeCase,
+        tags: db.listCaseTags(caseId),
       });
     },
 

@@ -1,5 +1,6 @@
 import type { MutationResult } from '../mutation-result.ts';
 import type { CaseBundleCase, CaseOrganisation, CaseVehicle } from './case-bundle.ts';
+import type { ListChange } from './list-change.ts';
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from './parties.ts';
 
 /** The payloads and results of case changes. */
@@ -33,7 +34,8 @@ export interface NewCase extends CaseTexts {
 
 /** Members that are left out stay as they are; a list replaces the whole stored one. */
 export interface CasePatch extends CaseTexts {
-  readonly refs?: Partial<CaseBundleCase['refs']>;
+  /** A text replaces the field's references; a change is applied to the stored ones. */
+  readonly refs?: { readonly [Field in keyof CaseBundleCase['refs']]?: string | ListChange };
   readonly lossImpact?: Readonly<Record<string, unknown>>;
   /** New ones have no identity yet. */
   readonly vehicles?: readonly Partial<CaseVehicle>[];
@@ -53,6 +55,7 @@ export interface CreatedCase extends MutationResult {
 
 /** Has the lists that the patch has changed, as they are now stored. */
 export interface UpdatedCase extends MutationResult {
+  readonly refs?: Partial<CaseBundleCase['refs']>;
   readonly vehicles?: readonly CaseVehicle[];
   readonly vehiclesRevision?: string;
   readonly orgs?: readonly CaseOrganisation[];

@@ -13,6 +13,7 @@ import type {
 } from '../cases/case-changes.ts';
 import type { CaseSummary } from '../cases/case-summary.ts';
 import type { PhotoChange, PhotoChangeResult, PhotoOwner } from '../cases/entity-photo.ts';
+import type { ListChange } from '../cases/list-change.ts';
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from '../cases/parties.ts';
 import type { MutationResult } from '../mutation-result.ts';
 import { ofCase } from './common-payloads.ts';
@@ -56,8 +57,12 @@ export const caseChannels = {
   caseTagsSet: channel(
     'caseTags:set',
     'investigator',
-    (caseId: number, tags: readonly (string | TagInput)[], actor?: string) => ({ caseId, tags, actor }),
-    answersChange,
+    (caseId: number, tags: readonly (string | TagInput)[] | ListChange, actor?: string) => ({
+      caseId,
+      tags,
+      actor,
+    }),
+    answers<MutationResult & { readonly tags: readonly string[] }>(),
   ),
   caseAddAnnotation: channel(
     'case:addAnnotation',
