@@ -3,7 +3,7 @@ import type { TestContext } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { createAuthDb } from '../app/src/ipc/access/auth-db.ts';
 import type { Role } from '../app/src/shared/channels/define.ts';
-import { newFolder, openApp, type RunningApp } from './open-app.ts';
+import { newFolder, openApp, type RunningApp, settled } from './open-app.ts';
 
 export interface TestUser {
   readonly username: string;
@@ -33,6 +33,7 @@ export async function openSignedIn(
   await addUser(workspace, user);
   const app = await openApp(t, { ...options, workspace });
   await signIn(app.page, user);
+  await settled(app.page);
   return { ...app, user };
 }
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { settled } from '../open-app.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
@@ -8,12 +9,12 @@ declare const qelApi: QelApi;
 
 test('a case is closed from its conclusion', async (t) => {
   const { page } = await openSignedIn(t, { role: 'investigator' });
-  const { burglary } = await addSampleCases(page);
-  const stored = () =>
+  const { burglary, accident } = await addSampleCases(page);
+  const stored = (caseId = burglary) =>
     page.evaluate(async (id) => {
       const bundle = await qelApi.caseGetBundle(id);
       return [bundle?.case.status, bundle?.notes.conclusion];
-    }, burglary);
+    }, caseId);
   const openConclusion = async () => {
     await openCase(page, 'Warehouse');
     await page.click('#ntab-conclusion');
@@ -30,11 +31,14 @@ test('a case is closed from its conclusion', async (t) => {
     );
   });
 
-  await t.test('only when its user confirms it', async () => {
+  await t.test('which is stored first if it was just typed, and only when its user confirms it', async () => {
     await page.click('#conclusion-textarea');
     await page.keyboard.type('The van was found.');
-    await page.click('#conclusion-close-btn');
-    await page.waitForSelector('#db-modal');
+    // The clock stands still and the editor keeps the focus, so only the button can save the text.
+    await page.$eval('button#conclusion-close-btn', (button) => button.click());
+    await settled(page);
+    assert.deepEqual(await stored(), ['Active', '<div>The van was found.</div>']);
+    assert.ok(await page.$('#db-modal'));
     await page.keyboard.press('Escape');
     assert.equal((await stored())[0], 'Active');
   });
@@ -50,5 +54,15 @@ test('a case is closed from its conclusion', async (t) => {
     assert.equal(status, 'Closed');
     assert.match(conclusion ?? '', /The van was found\. Nobody was hurt\./);
     assert.match(await page.$eval('#sidebar-case', ({ textContent }) => textContent ?? ''), /No active case/);
+  });
+
+  await t.test('or by its status, which also waits for a conclusion that was just typed', async () => {
+    await openCase(page, 'Forklift');
+    await page.click('#ntab-conclusion');
+    await page.click('[data-qel-action="start-conclusion"]');
+    await page.keyboard.type('A mirror was put up.');
+    await page.select('#case-status-select', 'closed');
+    await settled(page);
+    assert.deepEqual(await stored(accident), ['Closed', '<div>A mirror was put up.</div>']);
   });
 });

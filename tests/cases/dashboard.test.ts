@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
@@ -25,7 +26,7 @@ test('the lists of cases', async (t) => {
 
   await t.test('the dashboard shows what is open, sorted as the user wants it', async () => {
     await page.click('#nav-dashboard');
-    await page.waitForFunction(() => document.querySelector('.figure-value.tone-danger')); // The newest figures.
+    await settled(page);
     assert.deepEqual(await textsOf(page, '.figure-value'), ['3', '3', '0', '2']);
     assert.deepEqual(await titles(page, '#dashboard-cases'), [ACCIDENT, FRAUD, BURGLARY]);
     const sortByPriority = () => page.click('[data-column="priority"]');
@@ -41,6 +42,7 @@ test('the lists of cases', async (t) => {
     await page.waitForSelector('#view-case.active');
     await openCase(page, 'Invoice');
     await page.click('#nav-dashboard');
+    await settled(page);
     assert.deepEqual(await textsOf(page, '#dash-recent-list .list-row-title'), [FRAUD, BURGLARY]);
     assert.deepEqual(await textsOf(page, '#dash-recent-list .active .list-row-title'), [FRAUD]);
   });
@@ -79,6 +81,7 @@ test('the lists of cases', async (t) => {
       document.getElementById('allcases-count')?.textContent?.includes('1 archived excluded'),
     );
     await page.click('#nav-dashboard');
+    await settled(page);
     assert.deepEqual((await textsOf(page, '.status-line')).at(-1), 'Archived1 case');
   });
 
@@ -89,6 +92,7 @@ test('the lists of cases', async (t) => {
       await page.setViewport({ width, height: 700 });
       for (const view of ['dashboard', 'case', 'cases']) {
         await page.click(`#nav-${view}`);
+        await settled(page);
         assert.deepEqual(await findFlaws(page), [], `${view}, ${width}`);
       }
     }

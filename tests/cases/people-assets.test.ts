@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { PartyKind } from '../../app/renderer/cases/party-kinds.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { settled } from '../open-app.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
@@ -11,17 +12,9 @@ declare const qelApi: QelApi;
 const titlesOf = (page: Page) =>
   page.$$eval('#pa-content .list-row-title', (titles) => titles.map(({ textContent }) => textContent));
 
-/** Waits until the list shows these. */
+/** Once the host has answered, the list shows these titles. */
 async function lists(page: Page, expected: readonly string[]) {
-  await page
-    .waitForFunction(
-      (wanted) =>
-        [...document.querySelectorAll('#pa-content .list-row-title')].map((one) => one.textContent).join() ===
-        wanted,
-      { timeout: 30_000 },
-      expected.join(),
-    )
-    .catch(() => {});
+  await settled(page);
   assert.deepEqual(await titlesOf(page), expected);
 }
 

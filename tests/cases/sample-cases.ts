@@ -1,5 +1,6 @@
 import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { settled } from '../open-app.ts';
 
 declare const qelApi: QelApi;
 
@@ -17,6 +18,7 @@ export async function addSampleCases(page: Page): Promise<SampleCases> {
   const cases = await page.evaluate(makeCases);
   await page.click('#nav-cases'); // Here the page learns of them.
   await page.waitForSelector('#allcases-tbody [data-case-id]');
+  await settled(page);
   return cases;
 }
 
@@ -161,6 +163,8 @@ export async function openCase(page: Page, title: string): Promise<void> {
     {},
     title,
   );
+  await settled(page); // The sidebar may have shown this case already.
   await page.click('#nav-case');
   await page.waitForSelector('#view-case.active #case-workspace:not([hidden])');
+  await settled(page);
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
+import { settled } from '../open-app.ts';
 import { openPageTools } from './open-page-tools.ts';
 
 /** Fills the case's view with the parts of the workspace that the test needs. */
@@ -133,6 +134,7 @@ test('the theme is the user’s own, and the page keeps it until they sign in', 
   assert.notEqual(light, dark);
   assert.equal(await page.$eval('[aria-pressed="true"]', ({ textContent }) => textContent), 'Light');
   assert.equal(await page.$eval('#allcases-table', ({ className }) => className), 'compact');
+  await settled(page);
   assert.deepEqual(saved, [
     ['theme', 'light'],
     ['compact_cases', true],

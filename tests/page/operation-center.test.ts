@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { FileJobProgressEvent } from '../../app/src/shared/channels/events.ts';
+import { settled } from '../open-app.ts';
 import { inBothThemes } from '../pictures.ts';
 import { findFlaws } from './find-flaws.ts';
 import { openPageTools } from './open-page-tools.ts';
@@ -53,6 +54,7 @@ test('the user follows long work from anywhere in the page', async (t) => {
     await pressWithKeys('[data-qel-action="operation-cancel"]');
     await tell({ progress: 60 });
     assert.equal(await focused(), 'Cancel Importing <b>files</b>');
+    await settled(page);
     assert.deepEqual(cancelled, ['job']);
     await tell({ kind: 'cancelled' });
     await page.evaluate((id) => tools.qelOperations.complete(id, '12 files imported'), importing);

@@ -99,6 +99,7 @@ for (const [what, message, answers, end] of ends) {
     await signIn(page, USER);
     await end(host);
     assert.equal(await messageOn(page), message);
+    await settled(page);
     assert.equal(asked.filter((channel) => channel === 'auth:logout').length, 1);
     assert.equal(await page.evaluate('document.activeElement.id'), 'auth-login-user');
     await page.keyboard.type('bob');

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
@@ -29,7 +29,7 @@ const readCodes = (page: Page): Promise<string[]> =>
 
 test('a new user sets up the application, keeps the codes, and comes back with one of them', async (t) => {
   const file = join(newFolder('codes'), 'my codes.txt');
-  const { page, shownDialogs } = await openApp(t, { dialogs: [file] });
+  const { page } = await openApp(t, { dialogs: [file] });
   await showsScreen(page, 'setup');
   await fillIn(page, ' Ada ', 'Ada Lovelace', 'engine-1843', 'engine-184');
   assert.equal(await nextMessage(page), 'Passwords do not match.');
@@ -39,7 +39,7 @@ test('a new user sets up the application, keeps the codes, and comes back with o
   const codes = await readCodes(page);
   assert.equal(new Set(codes).size, 5);
   await page.click('#auth-codes-download');
-  await waitFor('the save dialog', () => shownDialogs().length);
+  await waitFor('the saved codes', () => existsSync(file) && readFileSync(file).length);
   await page.click('#auth-codes-done');
   await showsDashboard(page);
   const [heading, line, advice, ...rest] = readFileSync(file, 'utf8').split('\n');

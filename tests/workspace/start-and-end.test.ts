@@ -44,7 +44,7 @@ test('a second launch leaves the running application alone', async (t) => {
   const second = launchHost(first);
   assert.equal(await second.ended, 0);
   assert.equal(leasesIn(first.workspace).length, 1);
-  assert.match(first.output(), /Second instance launch blocked/);
+  await waitFor('the log entry', () => first.output().includes('Second instance launch blocked'));
 });
 
 test('a start that is broken off ends without a word', async () => {

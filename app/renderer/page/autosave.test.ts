@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
 import type { SignedIn } from '../../src/shared/channels/access.ts';
 import { caseNotFound } from '../../src/shared/errors.ts';
 import { createAutosave, hasRefusedEdits } from './autosave.ts';
 import { forgetSession, holdSession, publishSession } from './session.ts';
 
 /** A fake host that stores, refuses or delays a save, as the test chooses. */
-function startAutosave() {
+function startAutosave(t: TestContext) {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const sent: [caseId: number, text: string][] = [];
   const failures: unknown[] = [];
   const host: { answer: (text: string) => Promise<void> } = { answer: async () => {} };
@@ -18,15 +20,19 @@ function startAutosave() {
     },
     onFailed: (error) => failures.push(error),
   });
-  return { autosave, sent, failures, host };
+  async function pause() {
+    t.mock.timers.tick(5);
+    await turn();
+  }
+  return { autosave, sent, failures, host, pause };
 }
 
-test('a pause sends the last draft once, to the case it was typed in', async () => {
-  const { autosave, sent } = startAutosave();
+test('a pause sends the last draft once, to the case it was typed in', async (t) => {
+  const { autosave, sent, pause } = startAutosave(t);
   autosave.queue(1, 'a');
   autosave.queue(1, 'ab');
   autosave.queue(2, 'other');
-  await new Promise((resolve) => setTimeout(resolve, 30));
+  await pause();
   assert.deepEqual(sent, [
     [1, 'ab'],
     [2, 'other'],
@@ -35,8 +41,8 @@ test('a pause sends the last draft once, to the case it was typed in', async () 
   assert.equal(sent.length, 2);
 });
 
-test('a refused draft stays until it is stored', async () => {
-  const { autosave, sent, failures, host } = startAutosave();
+test('a refused draft stays until it is stored', async (t) => {
+  const { autosave, sent, failures, host } = startAutosave(t);
   host.answer = async () => {
     throw new Error('busy');
   };
@@ -51,8 +57,8 @@ test('a refused draft stays until it is stored', async () => {
   assert.equal(autosave.draftOf(1), undefined);
 });
 
-test('what is typed during a save is saved after it', async () => {
-  const { autosave, sent, host } = startAutosave();
+test('what is typed during a save is saved after it', async (t) => {
+  const { autosave, sent, host } = startAutosave(t);
   host.answer = async (text) => {
     if (text === 'first') autosave.queue(1, 'second');
   };
@@ -64,8 +70,8 @@ test('what is typed during a save is saved after it', async () => {
   );
 });
 
-test('who types on during a save is saved at the next pause', async () => {
-  const { autosave, sent, host } = startAutosave();
+test('text typed during a save is saved at the next pause', async (t) => {
+  const { autosave, sent, host, pause } = startAutosave(t);
   host.answer = async (text) => {
     for (let key = 0; text === 'first' && key < 3; key += 1) {
       autosave.queue(1, `typed ${key}`);
@@ -73,18 +79,17 @@ test('who types on during a save is saved at the next pause', async () => {
     }
   };
   autosave.queue(1, 'first');
-  while (!sent.length) await new Promise(setImmediate);
-  await new Promise(setImmediate);
+  await pause();
   assert.equal(sent.length, 1);
-  await new Promise((resolve) => setTimeout(resolve, 30));
+  await pause();
   assert.deepEqual(sent, [
     [1, 'first'],
     [1, 'typed 2'],
   ]);
 });
 
-test('nothing of an ended session is sent or told later', async () => {
-  const { autosave, sent, failures, host } = startAutosave();
+test('nothing of an ended session is sent or told later', async (t) => {
+  const { autosave, sent, failures, host } = startAutosave(t);
   let refuse = (_error: Error) => {};
   host.answer = () =>
     new Promise((_resolve, reject) => {
@@ -108,13 +113,12 @@ function signIn(username: string): void {
 }
 
 test('a refused draft is retried without a new message, after a lock too, but never for another user', async (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
   const waitForRetry = async () => {
     t.mock.timers.tick(15_000);
     await new Promise(setImmediate);
   };
   signIn('ana');
-  const { autosave, sent, failures, host } = startAutosave();
+  const { autosave, sent, failures, host } = startAutosave(t);
   const refuse = () => Promise.reject(new Error('The disk is full.'));
   host.answer = refuse;
   autosave.queue(1, 'kept');
@@ -138,8 +142,8 @@ test('a refused draft is retried without a new message, after a lock too, but ne
   assert.deepEqual([sent.length, hasRefusedEdits(), autosave.draftOf(1)], [4, false, undefined]);
 });
 
-test('the draft of a purged case is reported and dropped', async () => {
-  const { autosave, failures, host } = startAutosave();
+test('the draft of a purged case is reported and dropped', async (t) => {
+  const { autosave, failures, host } = startAutosave(t);
   host.answer = () => Promise.reject(caseNotFound());
   autosave.queue(1, 'late');
   assert.deepEqual([await autosave.flush(), failures.length, hasRefusedEdits()], [true, 1, false]);

@@ -57,7 +57,7 @@ test('a conclusion has substance when its user has written something', () => {
 });
 
 test('a damaged note of a million signs is read in no time', () => {
-  const start = performance.now();
+  const start = process.cpuUsage(); // Processor time, which other programs don't add to.
   for (const piece of [
     '<',
     '<!--',
@@ -71,5 +71,5 @@ test('a damaged note of a million signs is read in no time', () => {
     QelNoteTemplateScaffold.hasSubstantiveConclusion(note);
     sanitizeNoteHtmlForPdf(note);
   }
-  assert.ok(performance.now() - start < 60_000);
+  assert.ok(process.cpuUsage(start).user < 30_000_000);
 });

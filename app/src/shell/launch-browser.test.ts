@@ -5,29 +5,17 @@ import { mkdtemp, readlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { waitFor } from '../../../tests/wait-for.ts';
+import { probeProcess } from '../utils/process-identity.ts';
 import { quietBrowserFlags, windowFlags } from './browser-flags.ts';
 import { findBrowser } from './find-browser.ts';
 import { launchBrowser } from './launch-browser.ts';
 
 /** The process that holds a profile; the browser names it in a link that leads nowhere. */
 async function holderOf(profileFolder: string): Promise<number> {
-  for (;;) {
-    const name = await readlink(join(profileFolder, 'SingletonLock')).catch(() => '');
-    if (name) return Number(name.split('-').at(-1));
-    await sleep(20);
-  }
-}
-
-async function ended(pid: number): Promise<void> {
-  try {
-    for (;;) {
-      process.kill(pid, 0);
-      await sleep(20);
-    }
-  } catch {
-    // Nobody is left to get a signal.
-  }
+  const lock = join(profileFolder, 'SingletonLock');
+  const name = await waitFor("the profile's lock", () => readlink(lock).catch(() => ''));
+  return Number(name.split('-').at(-1));
 }
 
 const KILLS = 'a killed host leaves no browser behind, and after a kill of either the profile opens again';
@@ -50,7 +38,7 @@ test(KILLS, { timeout: 120_000 }, async () => {
 
   const options = { profileFolder, headless: true, devtools: false };
   const second = await launchBrowser(options);
-  await ended(orphan);
+  await waitFor("the end of the killed host's browser", () => probeProcess(orphan) === 'dead');
   process.kill(await holderOf(profileFolder), 'SIGKILL');
   await second.connection.closed;
   const third = await launchBrowser(options);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { copyFileSync, mkdtempSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readFileSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { before, describe, test } from 'node:test';
@@ -55,10 +55,11 @@ function bringUpToDate(db: Database.Database): Database.Database {
   return db;
 }
 
-// Started as a child by the tests below: opens the file at a given moment, and may die at a given statement.
-const { OPEN_FILE, OPEN_AT, DIE_AT } = process.env;
+// Started as a child by the tests below: opens the file once its input ends, and may die at a given statement.
+const { OPEN_FILE, DIE_AT } = process.env;
 if (OPEN_FILE) {
-  while (Date.now() < Number(OPEN_AT));
+  writeSync(1, 'ready');
+  readFileSync(0);
   let statements = 0;
   const dieOnTime = (): void => {
     statements += 1;
@@ -68,11 +69,19 @@ if (OPEN_FILE) {
   process.exit();
 }
 
-const openInChild = (file: string, { at = 0, dieAt = 0 }): ChildProcess =>
-  spawn(process.execPath, [fileURLToPath(import.meta.url)], {
-    env: { ...process.env, OPEN_FILE: file, OPEN_AT: `${at}`, DIE_AT: `${dieAt}` },
-    stdio: ['ignore', 'ignore', 'inherit'],
+/** Starts a child and waits until it is ready. The returned function lets it open the file, and waits for its exit. */
+async function prepareChild(file: string, dieAt = 0): Promise<() => Promise<unknown[]>> {
+  const child = spawn(process.execPath, [fileURLToPath(import.meta.url)], {
+    env: { ...process.env, OPEN_FILE: file, DIE_AT: `${dieAt}` },
+    stdio: ['pipe', 'pipe', 'inherit'],
   });
+  const exit = once(child, 'exit');
+  await Promise.race([once(child.stdout, 'data'), exit]);
+  return () => {
+    child.stdin.end();
+    return exit;
+  };
+}
 
 /** Every object and row of a database, with random ids and current times normalised. */
 function contentsOf(db: Database.Database): Record<string, string[]> {
@@ -201,7 +210,8 @@ describe('an earlier database', () => {
       moments.map(async (dieAt) => {
         const file = join(folder, `killed-${dieAt}.sqlite`);
         copyFileSync(earlier, file);
-        assert.deepEqual(await once(openInChild(file, { dieAt }), 'exit'), [null, 'SIGKILL']);
+        const open = await prepareChild(file, dieAt);
+        assert.deepEqual(await open(), [null, 'SIGKILL']);
         const db = bringUpToDate(new Database(file));
         assert.deepEqual(contentsOf(db), expected, `killed at statement ${dieAt} of ${statements}`);
         db.close();
@@ -213,8 +223,8 @@ describe('an earlier database', () => {
     const whole = new Database(upgraded);
     const file = join(folder, 'shared.sqlite');
     copyFileSync(earlier, file);
-    const at = Date.now() + 600;
-    const exits = [1, 2, 3, 4].map(() => once(openInChild(file, { at }), 'exit'));
+    const children = await Promise.all([1, 2, 3, 4].map(() => prepareChild(file)));
+    const exits = children.map((open) => open());
     assert.deepEqual(await Promise.all(exits), Array(4).fill([0, null]));
     const db = new Database(file);
     assert.deepEqual(contentsOf(db), contentsOf(whole));
@@ -239,6 +249,7 @@ test('an up-to-date database is only read', () => {
 });
 
 test('a setting without a time is dated by the open, the others keep theirs', () => {
+  const startOfSecond = Math.floor(Date.now() / 1000) * 1000;
   const db = new Database(':memory:');
   db.exec(`
     CREATE TABLE settings (key TEXT PRIMARY KEY, value TEXT, updated_at TEXT);
@@ -248,6 +259,7 @@ test('a setting without a time is dated by the open, the others keep theirs', ()
     .prepare("SELECT updated_at FROM settings WHERE key IN ('a', 'b')")
     .pluck()
     .all() as string[];
-  assert.ok(Math.abs(Date.parse(times[0] ?? '') - Date.now()) < 60_000);
+  const dated = Date.parse(times[0] ?? '');
+  assert.ok(startOfSecond <= dated && dated <= Date.now(), times[0]);
   assert.equal(times[1], '2021-01-01T00:00:00.000Z');
 });

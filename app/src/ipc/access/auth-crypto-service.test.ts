@@ -26,10 +26,15 @@ test('a request that fails says nothing of its secret and stops no other', async
   assert.deepEqual(await compareMany(entries), [false, true, false]);
 });
 
-test('a thread that hangs is given up with all that waits for it, and the next request gets another', async () => {
-  const { hash, hashMany } = createAuthCryptoService({ timeoutMs: 6000 });
+test('a thread that hangs is given up with all that waits for it, and the next request gets another', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { hash, hashMany, close } = createAuthCryptoService({ timeoutMs: 6000 });
+  // The worker is unreferenced and a mocked timer keeps no process alive.
+  const keepAlive = setInterval(() => {}, 1000);
+  t.after(() => close().finally(() => clearInterval(keepAlive)));
   const waiting = [hashMany(new Array(16).fill('a'), 15), hash('c', 4)];
   const timedOut = { message: 'Authentication crypto operation timed out.' };
+  t.mock.timers.tick(6000);
   await Promise.all(waiting.map((request) => assert.rejects(request, timedOut)));
   assert.match(await hash('d', 4), /^\$2b\$04\$/);
 });

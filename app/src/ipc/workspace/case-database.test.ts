@@ -101,12 +101,19 @@ describe('closing beside another Windows user', () => {
     return { ...workspace, other };
   };
 
-  test('succeeds for a sign-out, and says what it left undone', () => {
+  test('succeeds for a sign-out, and says what it left undone', (t) => {
     const { caseDb, closed, other } = openTwice();
     other.db.exec('BEGIN IMMEDIATE'); // The other user is saving something large.
-    const startedAt = performance.now();
+    const { db } = caseDb.ensureDb();
+    const pragma = db.pragma.bind(db);
+    const waitLimits: number[] = [];
+    t.mock.method(db, 'pragma', (source: string) => {
+      if (!source.startsWith('busy_timeout'))
+        waitLimits.push(Number(pragma('busy_timeout', { simple: true })));
+      return pragma(source);
+    });
     const { caseDbClosed, failures } = caseDb.closeLiveCaseDb();
-    assert.ok(performance.now() - startedAt < 5000);
+    assert.deepEqual(waitLimits, [500, 500], 'no step waits long for the other user');
     assert.deepEqual([caseDbClosed, failures.map(({ stage }) => stage)], [true, ['journal_mode_delete']]);
     assert.deepEqual(closed, ['system log']);
     other.db.close();

@@ -17,6 +17,7 @@ import { dirname, join } from 'node:path';
 import { describe, type TestContext, test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import { build } from 'esbuild';
+import { waitFor } from '../../../../tests/wait-for.ts';
 import { codeOf, QelError } from '../../shared/errors.ts';
 import { builtFile } from '../../utils/build-folder.ts';
 import {
@@ -234,7 +235,8 @@ describe('instances that share a data directory', () => {
       );
       assertWorkspaceDatabaseAccess(dir);
     });
-    await wait(0); // It waits for a pause of the queued jobs first.
+    // Maintenance pauses the queued jobs before it takes the lock.
+    await waitFor('the lock', () => getWorkspaceMaintenanceStatus(dir).maintenanceActive);
     assert.throws(() => assertWorkspaceDatabaseAccess(dir), ACTIVE);
     goOn();
     await maintenance;

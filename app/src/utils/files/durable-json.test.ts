@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import fs, { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
 import { readJson, writeJsonAtomically, writeJsonOnce } from './durable-json.ts';
 
@@ -25,6 +26,35 @@ describe('a durable record', () => {
     assert.throws(() => writeJsonOnce(file, { token: 2 }), { code: 'EEXIST' });
     assert.deepEqual([readJson(file), readdirSync(folder)], [{ token: 1 }, ['receipt.json']]);
   });
+
+  for (const write of [writeJsonAtomically, writeJsonOnce]) {
+    test(`from ${write.name} is flushed before it gets its name, and its folders are flushed too`, (t) => {
+      const file = join(folder, 'owner.json');
+      const flushes: { id: bigint; size: bigint; isPublished: boolean }[] = [];
+      t.mock.method(fs, 'fsyncSync', (descriptor: number) => {
+        const { ino, size } = fs.fstatSync(descriptor, { bigint: true });
+        flushes.push({ id: ino, size, isPublished: fs.existsSync(file) });
+      });
+      syncBuiltinESMExports();
+      t.after(() => {
+        t.mock.restoreAll();
+        syncBuiltinESMExports();
+      });
+      write(file, { token: 1 });
+
+      const flushOf = (path: string, isPublished: boolean) => {
+        const { ino, size } = fs.statSync(path, { bigint: true });
+        return { id: ino, size, isPublished };
+      };
+      const parents = [dirname(folder), dirname(dirname(folder))].map((parent) => flushOf(parent, false));
+      const record = flushOf(file, false);
+      // Windows can't flush a folder.
+      assert.deepEqual(
+        flushes,
+        process.platform === 'win32' ? [record] : [...parents, record, flushOf(folder, true)],
+      );
+    });
+  }
 
   test('that cannot take its place says so and leaves nothing behind', () => {
     mkdirSync(join(folder, 'owner.json'), { recursive: true });

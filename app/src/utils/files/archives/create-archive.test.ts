@@ -5,6 +5,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
+import { waitFor } from '../../../../../tests/wait-for.ts';
 import { runFileJob } from '../jobs/file-jobs.ts';
 import { zipDirectory } from './create-archive.ts';
 import { idleJob } from './idle-job.ts';
@@ -95,17 +96,28 @@ test('an archive may take its time as long as it grows; then its job ends and le
   });
   process.env.PATH = `${at('bin')}:${PATH}`;
   fs.mkdirSync(at('bin'));
+  // Writes 20 bytes at a time, and goes on when the test creates the next file in `bin`.
   const slowZip = `#!/bin/sh
-    if [ -e stuck ]; then exec sleep 60; fi
+    if [ -e stuck ]; then exec sleep 600; fi
     PATH=$\{PATH#*:}
-    zip "$@" | { for part in 1 2 3 4; do head -c 20; sleep 2.7; done; cat; }`;
+    zip "$@" | { for part in 1 2; do head -c 20; until [ -e '${at('bin')}'/$part ]; do sleep 0.05; done; done; cat; }`;
   fs.writeFileSync(at('bin/zip'), slowZip, { mode: 0o755 });
-  const limit = { timeoutMs: 7500, resetTimeoutOnProgress: true };
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let reports = 0;
   const pack = (name: string) => {
     fs.mkdirSync(at(name));
     fs.writeFileSync(at(name, name), '');
-    return runFileJob('zipDirectory', { sourceDir: at(name), destZipPath: at('out', name) }, limit);
+    const options = { timeoutMs: 60_000, resetTimeoutOnProgress: true, onProgress: () => reports++ };
+    return runFileJob('zipDirectory', { sourceDir: at(name), destZipPath: at('out', name) }, options);
   };
-  await Promise.all([pack('slow'), assert.rejects(pack('stuck'), { code: 'FILE_JOB_TIMEOUT' })]);
+  const slow = pack('slow');
+  const stuck = assert.rejects(pack('stuck'), { code: 'FILE_JOB_TIMEOUT' });
+  for (const part of [1, 2]) {
+    await waitFor(`the report of part ${part}`, () => reports >= part);
+    assert.equal(reports, part, 'only growth is reported');
+    t.mock.timers.tick(40_000);
+    fs.writeFileSync(at('bin', String(part)), '');
+  }
+  await Promise.all([slow, stuck]);
   assert.deepEqual(fs.readdirSync(at('out')), ['slow']);
 });

@@ -157,9 +157,11 @@ describe('in chunks, others run meanwhile, and a stop takes back every chunk', (
     test(when, async () => {
       fs.writeFileSync(at('0'), 'old');
       const captures = Array.from({ length: COUNT }, (_none, index) => captured(String(index), index));
-      let turns = 0;
+      let hasYielded = false;
       let calls = 0;
-      const timer = setInterval(() => turns++, 0).unref();
+      setImmediate(() => {
+        hasYielded = true;
+      });
       const beforeChunk = () => {
         if (++calls === call) throw new Error('Stopped.');
       };
@@ -167,10 +169,9 @@ describe('in chunks, others run meanwhile, and a stop takes back every chunk', (
         assert.equal(publicationOf(error)?.remainingCandidates.length, remaining);
         return /Stopped/.test(String(error));
       });
-      clearInterval(timer);
       for (const { candidatePath } of captures) fs.rmSync(candidatePath, { force: true });
       assert.deepEqual(contents(), { 0: 'old', source: 'new' });
-      assert.ok(turns > 0);
+      assert.ok(hasYielded);
     });
   }
 });

@@ -51,6 +51,11 @@ export function beginJob(
   const limit = timeLimitOf(type, options);
   let clock: NodeJS.Timeout | undefined;
 
+  function startClock(): void {
+    clearTimeout(clock);
+    if (limit) clock = setTimeout(timeOut, limit.ms);
+  }
+
   const eventOf = (report: Report): FileJobProgressEvent => ({
     jobId,
     type,
@@ -66,12 +71,10 @@ export function beginJob(
     jobId,
     authority: getFileJobAuthority(),
     signal: controller.signal,
-    startClock() {
-      if (limit) clock = setTimeout(timeOut, limit.ms);
-    },
+    startClock,
     reportProgress(report) {
       if (!active.has(jobId)) return;
-      if (limit?.renews) clock?.refresh();
+      if (limit?.renews && clock) startClock();
       if (options.onProgress) emit(options.onProgress, eventOf(report));
       announce(report);
     },

@@ -184,20 +184,26 @@ describe('an operation of the host', () => {
     ['stands still', true, 'The evidenceIntake job made no progress for 1 seconds.'],
   ];
   for (const [when, resetTimeoutOnProgress, message] of limits) {
-    test(`is stopped when it ${when}`, async () => {
-      const order: string[] = [];
+    test(`is stopped when it ${when}`, async (t) => {
+      t.mock.timers.enable({ apis: ['setTimeout'] });
+      const stoppedAt: boolean[] = [];
       const work = runAbortableFileOperation(
         'evidenceIntake',
         async ({ signal, reportProgress }) => {
-          setTimeout(() => reportProgress({}), 500);
-          setTimeout(() => order.push('limit passed'), 1250);
-          signal.addEventListener('abort', () => order.push('stopped'));
-          return untilAborted(signal);
+          const aborted = untilAborted(signal);
+          t.mock.timers.tick(500);
+          reportProgress({});
+          // To 999, 1000, 1499 and 1500 ms.
+          for (const step of [499, 1, 499, 1]) {
+            t.mock.timers.tick(step);
+            stoppedAt.push(signal.aborted);
+          }
+          return aborted;
         },
         { timeoutMs: 1000, resetTimeoutOnProgress },
       );
       await assert.rejects(work, { code: 'FILE_JOB_TIMEOUT', message });
-      assert.equal(order[0], resetTimeoutOnProgress ? 'limit passed' : 'stopped');
+      assert.deepEqual(stoppedAt, [false, !resetTimeoutOnProgress, !resetTimeoutOnProgress, true]);
       assert.deepEqual(kinds(), ['progress', 'timeout']);
     });
   }
