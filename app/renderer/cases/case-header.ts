@@ -23,7 +23,6 @@ export const qelCaseHeroUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onCaseSections(({ case: record }) => [record, context.state.settings], draw);
-    onCaseSections(({ evidence }) => [evidence], drawFileCount);
     onMarkup('data-qel-action', { 'case-edit-title': caseEditTitle });
     onMarkup('data-qel-keydown', { 'case-title': handleTitleKey });
     onMarkup('data-qel-blur', {
@@ -53,12 +52,6 @@ function draw({ case: record }: CaseBundle): void {
     if (isBeingChosen(select)) continue;
     setSelectWithBlank(select, names, record[select.dataset.caseField as InvestigatorField], 'None');
   }
-}
-
-function drawFileCount({ evidence }: CaseBundle): void {
-  const files = evidence.filter(({ itemType }) => !itemType || itemType === 'file');
-  for (const count of document.querySelectorAll('.center-tab-count'))
-    count.textContent = String(files.length);
 }
 
 function drawPriority(priority: string): void {

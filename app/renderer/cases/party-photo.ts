@@ -1,6 +1,7 @@
 import type { PhotoChange, PhotoChangeResult, PhotoOwner } from '../../src/shared/cases/entity-photo.ts';
 import { caseChannels } from '../../src/shared/channels/cases.ts';
 import { messageOf } from '../../src/shared/errors.ts';
+import { qelEntityPhotos } from '../evidence/entity-photos.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { icon, make } from '../page/elements.ts';
@@ -32,7 +33,7 @@ export interface PhotoField {
 
 /** Shows the reference photo of a party, and lets the user choose another one or remove it. */
 export function createPhotoField(owner: PhotoOwner, hasPhoto: boolean, context: Context): PhotoField {
-  const { api, showToast } = context;
+  const { showToast } = context;
   let choice: Choice | undefined;
   let reading: Promise<unknown> | undefined;
 
@@ -82,7 +83,7 @@ export function createPhotoField(owner: PhotoOwner, hasPhoto: boolean, context: 
   async function showStored(): Promise<void> {
     const isCurrent = () => preview.isConnected && !choice && !reading;
     try {
-      const { dataUri } = await api.caseEntityPhotoGet(owner);
+      const dataUri = await qelEntityPhotos.get(owner);
       if (dataUri && isCurrent()) show(true, make('img', { src: dataUri, alt: 'Photo' }));
     } catch (error) {
       console.error('The photo could not be loaded.', error);

@@ -1,6 +1,6 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import { formatActionError } from '../page/action-error.ts';
-import { createAutosave } from '../page/autosave.ts';
+import { createAutosave, onRefusalsChanged } from '../page/autosave.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
@@ -17,8 +17,8 @@ interface NoteDraft {
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 
-/** How the last save of each item's note ended. */
-const outcomes = new Map<number, 'saved' | 'refused'>();
+/** The items whose note was saved in this session and not edited since. */
+const savedIds = new Set<number>();
 
 /** Keyed by evidence id, so that a note goes to the file it was typed for. */
 const autosave = createAutosave<NoteDraft>({
@@ -35,8 +35,9 @@ export const qelEvidenceNotes = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onMarkup('data-qel-input', { 'evidence-note': queueNote });
-    onSettleEdits(() => saveOrOfferToDiscard(autosave, 'notes', () => outcomes.clear()));
-    onSessionEnd(() => outcomes.clear());
+    onSettleEdits(() => saveOrOfferToDiscard(autosave, 'file notes'));
+    onRefusalsChanged(showAllOutcomes);
+    onSessionEnd(() => savedIds.clear());
   },
 });
 
@@ -55,29 +56,32 @@ export function showEvidenceNote(box: HTMLTextAreaElement, item: EvidenceItem | 
 function queueNote(box: HTMLTextAreaElement): void {
   const id = Number(box.dataset.evidenceId);
   autosave.queue(id, { caseId: Number(box.dataset.caseId), note: box.value });
-  if (outcomes.get(id) === 'saved') outcomes.delete(id);
+  savedIds.delete(id);
   showOutcome(box);
 }
 
 async function saveNote(id: number, draft: NoteDraft): Promise<void> {
   const { caseId, note } = draft;
-  try {
-    await storeInCase(caseId, context.api.evidenceNoteSet(caseId, id, note), withEvidence([id], { note }));
-    if (autosave.draftOf(id) === draft) outcomes.set(id, 'saved');
-    else outcomes.delete(id); // Newer text is waiting.
-  } catch (error) {
-    outcomes.set(id, 'refused');
-    throw error;
-  } finally {
-    document.querySelectorAll<HTMLTextAreaElement>('[data-qel-input="evidence-note"]').forEach(showOutcome);
+  const { bundle } = context.state;
+  // The host would refuse this note for ever, and an unsaved note keeps its case open.
+  if (bundle?.case.id === caseId && !bundle.evidence.some((item) => item.id === id)) {
+    return context.showToast('The file has been removed, so its last note was not saved.', 'warning', 7000);
   }
+  await storeInCase(caseId, context.api.evidenceNoteSet(caseId, id, note), withEvidence([id], { note }));
+  if (autosave.draftOf(id) === draft) savedIds.add(id); // Otherwise newer text is waiting.
+  showAllOutcomes();
+}
+
+function showAllOutcomes(): void {
+  document.querySelectorAll<HTMLTextAreaElement>('[data-qel-input="evidence-note"]').forEach(showOutcome);
 }
 
 function showOutcome(box: HTMLTextAreaElement): void {
   const status = el(box.getAttribute('aria-describedby') ?? '');
-  const outcome = outcomes.get(Number(box.dataset.evidenceId));
-  if (status.dataset.outcome === (outcome ?? '')) return; // A screen reader would announce it again.
-  status.dataset.outcome = outcome ?? '';
+  const id = Number(box.dataset.evidenceId);
+  const outcome = autosave.isRefused(id) ? 'refused' : savedIds.has(id) ? 'saved' : '';
+  if (status.dataset.outcome === outcome) return; // A screen reader would announce it again.
+  status.dataset.outcome = outcome;
   status.className = outcome === 'refused' ? 'note-status tone-danger tone-text' : 'note-status muted';
   if (outcome === 'refused') status.replaceChildren(icon('circle-exclamation'), ' Not saved');
   else if (outcome === 'saved') status.replaceChildren(icon('floppy-disk'), ' Auto-saved');

@@ -1,5 +1,25 @@
 import type { PageModule } from '../page/context.ts';
+import { qelEvidenceDetailUi } from './detail-popup.ts';
+import { qelEntityPhotos } from './entity-photos.ts';
 import { qelEvidenceNotes } from './evidence-notes.ts';
+import { qelExportSelectionUi } from './export-selection.ts';
+import { qelFileDrawerUi } from './file-drawer.ts';
+import { qelFileHashPaneUi } from './file-hash-pane.ts';
+import { qelFileRemovalUi } from './file-removal.ts';
+import { qelFilesListUi } from './files-list.ts';
+import { qelEvidenceLibraryUi } from './library.ts';
+import { qelTabHintsUi } from './tab-hints.ts';
 
 /** The Files tab, File Intake and the Evidence Library. */
-export const evidenceModules: readonly PageModule[] = [qelEvidenceNotes];
+export const evidenceModules: readonly PageModule[] = [
+  qelEvidenceNotes,
+  qelEvidenceDetailUi,
+  qelFileDrawerUi,
+  qelFileHashPaneUi,
+  qelFilesListUi,
+  qelExportSelectionUi,
+  qelFileRemovalUi,
+  qelTabHintsUi,
+  qelEvidenceLibraryUi,
+  qelEntityPhotos,
+];

@@ -14,6 +14,15 @@ export interface PhotoOwner {
   readonly entityKey: number | string;
 }
 
+/** Names a photo to read. */
+export interface PhotoReference {
+  readonly caseId: number;
+  readonly entityType: EntityPhotoType;
+  /** Absent for a vehicle that has no stable id; the host then finds it by `index`. */
+  readonly entityKey?: number | string | undefined;
+  readonly index?: number | undefined;
+}
+
 /** Sets a photo, or removes it. */
 export interface PhotoChange extends PhotoOwner {
   /** The whole file as a base64 data URI. */

@@ -12,7 +12,7 @@ import type {
   UpdatedCase,
 } from '../cases/case-changes.ts';
 import type { CaseSummary } from '../cases/case-summary.ts';
-import type { PhotoChange, PhotoChangeResult, PhotoOwner } from '../cases/entity-photo.ts';
+import type { PhotoChange, PhotoChangeResult, PhotoReference } from '../cases/entity-photo.ts';
 import type { ListChange } from '../cases/list-change.ts';
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from '../cases/parties.ts';
 import type { MutationResult } from '../mutation-result.ts';
@@ -168,8 +168,7 @@ export const caseChannels = {
   caseEntityPhotoGet: channel(
     'caseEntityPhoto:get',
     'viewer',
-    /** A vehicle without a key is found by its place in the list. */
-    asGiven<PhotoOwner & { readonly index?: number }>,
+    asGiven<PhotoReference>,
     answers<{ readonly dataUri: string }>(),
   ),
 

@@ -1,0 +1,61 @@
+import { formatActionError } from '../page/action-error.ts';
+import type { PageContext } from '../page/context.ts';
+import { confirmAsync } from '../page/dialogs.ts';
+import { onMarkup } from '../page/markup.ts';
+import { loadActiveCaseBundle, storeInCase } from '../page/open-case.ts';
+import { getCurrentUser } from '../page/session.ts';
+import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
+import { activeCaseFilesItem } from './case-files.ts';
+
+let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles'>;
+
+/** The Remove button of a row of the Files tab. */
+export const qelFileRemovalUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onMarkup('data-bridge-action', {
+      'evidence-remove': ({ dataset }) => confirmRemoval(Number(dataset.evidenceId)),
+    });
+  },
+});
+
+async function confirmRemoval(id: number): Promise<void> {
+  const { state, roles } = context;
+  const removable = () =>
+    (roles.require('investigator', 'remove files') && activeCaseFilesItem(state, id)) || null;
+  const item = removable();
+  if (!item || !(await confirmAsync('Remove file?', item.originalName))) return;
+  if (removable() && state.bundle) await removeFile(state.bundle.case.id, id);
+}
+
+async function removeFile(caseId: number, id: number): Promise<void> {
+  const { api, state, showToast } = context;
+  try {
+    const removal = api.evidenceRemove(caseId, id, getCurrentUser());
+    const { cleanupWarning } = await storeInCase(caseId, removal, (bundle) => ({
+      ...bundle,
+      evidence: bundle.evidence.filter((item) => item.id !== id),
+    }));
+    if (cleanupWarning) showToast(cleanupWarning, 'warning', 8000);
+  } catch (error) {
+    return showRefusal(
+      formatActionError('Removing the file', error, { fallback: 'The file could not be removed.' }),
+    );
+  }
+  if (state.intake.selectedEvidenceId === id) state.intake.selectedEvidenceId = null;
+  // The case lists count the files too.
+  await loadActiveCaseBundle().catch((error) =>
+    showToast(formatActionError('Refreshing the file list', error), 'warning'),
+  );
+}
+
+function showRefusal(message: string): void {
+  showDbModal({
+    title: /file is locked/i.test(message) ? 'File is Locked' : 'Cannot Remove File',
+    body: message,
+    tone: 'warning',
+    confirmLabel: 'OK',
+    showCancel: false,
+    onConfirm: () => hideDbModal('confirmed'),
+  });
+}

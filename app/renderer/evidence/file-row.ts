@@ -1,0 +1,91 @@
+import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
+import { evidenceChannels } from '../../src/shared/channels/evidence.ts';
+import { fmtBytes } from '../../src/shared/text.ts';
+import { formatLocalDateLabel } from '../../src/shared/values/local-date.ts';
+import { icon, make } from '../page/elements.ts';
+import type { PageState } from '../page/state.ts';
+import { flagChips, integrityShield } from './badges.ts';
+
+const gateOf = ({ access, name }: { readonly access: string; readonly name: string }) => ({
+  'data-qel-min-role': access,
+  'data-qel-channel': name,
+});
+
+const outlineIcon = (name: string): HTMLElement =>
+  make('i', { class: `fa-regular fa-${name}`, 'aria-hidden': 'true' });
+
+/** One row of the Files tab. Its controls carry only the file's id, which their handlers look up again. */
+export function buildEvidenceRow(item: EvidenceItem, state: PageState): HTMLElement {
+  const isOpen = state.caseWorkspace.selectedEvidenceId === item.id;
+  const attributes = {
+    class: isOpen ? 'list-row active' : 'list-row',
+    role: 'listitem',
+    tabindex: 0,
+    'aria-current': isOpen && 'true',
+    'data-qel-activatable': 'true',
+    'data-qel-action': 'evidence-open',
+    'data-evidence-id': item.id,
+  };
+  return make('div', attributes, exportCheckbox(item), lockMark(item), names(item), actions(item, state));
+}
+
+const exportCheckbox = ({ id, exportSelected }: EvidenceItem): HTMLElement =>
+  make('button', {
+    type: 'button',
+    class: 'checkbox',
+    role: 'checkbox',
+    'aria-checked': String(exportSelected === 1),
+    'aria-label': 'Select for export',
+    'data-bridge-action': 'evidence-toggle-export',
+    'data-evidence-id': id,
+    ...gateOf(evidenceChannels.evidenceUpdate),
+  });
+
+const lockMark = ({ lockedAt }: EvidenceItem): HTMLElement =>
+  make('i', {
+    class: `fa-solid lock-mark ${lockedAt ? 'fa-lock tone-warning tone-text' : 'fa-lock-open muted'}`,
+    role: 'img',
+    title: lockedAt ? 'Locked — filename frozen' : 'Unlocked — filename editable',
+  });
+
+function names({ originalName, storedName, sizeBytes, eventAt, createdAt, flags }: EvidenceItem) {
+  const meta = [fmtBytes(sizeBytes), formatLocalDateLabel(eventAt || createdAt)].filter(Boolean).join(' · ');
+  return make(
+    'div',
+    { class: 'list-row-body ev-names' },
+    make('span', { class: 'list-row-title truncate', title: originalName }, originalName),
+    make('span', { class: 'mono truncate', title: storedName }, storedName),
+    make(
+      'span',
+      { class: 'list-row-meta' },
+      flags.length ? `${meta} ·` : meta,
+      ...flagChips(flags, 'chip chip-plain'),
+    ),
+  );
+}
+
+function actions(item: EvidenceItem, state: PageState): HTMLElement {
+  const button = (title: string, look: string, glyph: HTMLElement, attributes: Record<string, string>) =>
+    make(
+      'button',
+      { type: 'button', class: `icon-btn ${look}`, title, 'data-evidence-id': item.id, ...attributes },
+      glyph,
+    );
+  const openFlags = { 'data-bridge-action': 'intake-open-flag-popup' };
+  return make(
+    'span',
+    { class: 'row-actions row-slots' },
+    integrityShield(item, state, 'hash-btn'),
+    item.note.trim() &&
+      button('View note', 'ev-note', outlineIcon('comment-dots'), {
+        'data-bridge-action': 'evidence-view-note',
+      }),
+    item.flags.length
+      ? button('View flags', 'tone-warning', icon('flag'), openFlags)
+      : button('View flags', 'on-hover', outlineIcon('flag'), openFlags),
+    button('Remove', 'danger on-hover', outlineIcon('trash-can'), {
+      'data-bridge-action': 'evidence-remove',
+      ...gateOf(evidenceChannels.evidenceRemove),
+    }),
+  );
+}

@@ -1,0 +1,213 @@
+import type {
+  EvidenceLibraryPage,
+  EvidenceLibrarySummary,
+  LibraryCase,
+  LocatedLibraryItem,
+} from '../../src/shared/evidence/library.ts';
+import { fmtBytes } from '../../src/shared/text.ts';
+import { formatActionError } from '../page/action-error.ts';
+import type { PageContext } from '../page/context.ts';
+import { debounce } from '../page/debounce.ts';
+import { el, icon } from '../page/elements.ts';
+import { onMarkup } from '../page/markup.ts';
+import { onOtherUser, onSessionEnd } from '../page/session.ts';
+import { getCurrentView } from '../page/switch-view.ts';
+import { provideView } from '../page/view-work.ts';
+import { createWindowedList, type WindowedList } from '../page/windowed-list.ts';
+import { openEvDetailPopup } from './detail-popup.ts';
+import { caseFilterItem, libraryCard, libraryRow } from './library-items.ts';
+import { createLibraryState, type FilterGroup, type LibraryFilters, libraryQuery } from './library-state.ts';
+
+let context: Pick<PageContext, 'api' | 'showToast'>;
+let library = createLibraryState();
+/** The page on screen. */
+let shown: EvidenceLibraryPage<LocatedLibraryItem> | undefined;
+let newestRequest = 0;
+let rows: WindowedList<LocatedLibraryItem>;
+let caseItems: WindowedList<LibraryCase>;
+
+/** The Evidence Library: the items of all cases that aren't archived, one page at a time. */
+export const qelEvidenceLibraryUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    rows = createWindowedList(el('lib-tbody'), {
+      scroller: el('lib-list-view'),
+      keyOf: ({ id }) => id,
+      drawRow: (item) => libraryRow(item, library.selectedIds.has(item.id)),
+    });
+    caseItems = createWindowedList(el('lib-case-filters'), {
+      keyOf: ({ id }) => id,
+      drawRow: (one) => caseFilterItem(one, library.filters.caseId === String(one.id)),
+    });
+    provideView('library', { enter: renderEvidenceLibraryView });
+    answerControls();
+    onSessionEnd(forgetPage);
+    onOtherUser(forgetFilters);
+  },
+});
+
+const fieldValue = (id: string): string => el<HTMLInputElement>(id).value;
+
+function answerControls(): void {
+  onMarkup('data-qel-input', {
+    'lib-search': debounce(() => changeFilters({ search: fieldValue('lib-search') }), 200),
+    'lib-dates': () =>
+      changeFilters({ dateFrom: fieldValue('lib-date-from'), dateTo: fieldValue('lib-date-to') }),
+  });
+  onMarkup('data-qel-action', {
+    'lib-filter'({ dataset: { group, value } }) {
+      const isActive = library.filters[group as FilterGroup] === value;
+      return changeFilters({ [group as FilterGroup]: isActive ? 'all' : value });
+    },
+    'lib-toggle-sort': () => changeFilters({ sortDate: library.filters.sortDate === 'asc' ? 'desc' : 'asc' }),
+    'lib-toggle-view'({ dataset }) {
+      library.viewMode = dataset.mode === 'grid' ? 'grid' : 'list';
+      drawControls();
+      drawItems();
+    },
+    'lib-toggle-section'(toggle) {
+      const section = el('lib-case-filters');
+      section.hidden = !section.hidden;
+      toggle.ariaExpanded = String(!section.hidden);
+    },
+    'lib-previous': () => loadPage(library.pageCursors.slice(0, -1)),
+    'lib-next': () => library.nextCursor && loadPage([...library.pageCursors, library.nextCursor]),
+    'lib-retry': renderEvidenceLibraryView,
+    'lib-select-all': () => toggleSelection(shown?.items.map(({ id }) => id) ?? []),
+    'lib-open-item'({ dataset }) {
+      const item = shown?.items.find(({ id }) => id === Number(dataset.evidenceId));
+      if (item) openEvDetailPopup(item);
+    },
+  });
+  onMarkup('data-bridge-action', {
+    'lib-select-item': ({ dataset }) => toggleSelection([Number(dataset.evidenceId)]),
+  });
+}
+
+function changeFilters(change: Partial<LibraryFilters>): Promise<void> {
+  library.filters = { ...library.filters, ...change };
+  library.pageCursors = [];
+  library.nextCursor = null;
+  return renderEvidenceLibraryView();
+}
+
+function renderEvidenceLibraryView(): Promise<void> {
+  drawControls();
+  return loadPage(library.pageCursors);
+}
+
+/** Paging moves only when the page has come, so that a failed Next can be pressed again. */
+async function loadPage(cursors: readonly string[]): Promise<void> {
+  if (getCurrentView() !== 'library') return;
+  newestRequest += 1;
+  const request = newestRequest;
+  const isCurrent = () => request === newestRequest && getCurrentView() === 'library';
+  try {
+    const page = await context.api.evidenceLibrary(libraryQuery(library.filters, cursors.at(-1)));
+    if (!isCurrent()) return;
+    library.pageCursors = cursors;
+    library.nextCursor = page.nextCursor;
+    showPage(page);
+  } catch (error) {
+    if (!isCurrent()) return;
+    const message = formatActionError('Loading the evidence library', error);
+    // After a failed paging step the rows are still right. Otherwise they may not match the filters.
+    if (cursors !== library.pageCursors) return context.showToast(message, 'error', 7000);
+    el('lib-failure').hidden = false;
+    el('lib-failure-text').textContent = message;
+    drawPagerButtons();
+  }
+}
+
+function showPage(page: NonNullable<typeof shown>): void {
+  const isOtherPage = page.items[0]?.id !== shown?.items[0]?.id;
+  shown = page;
+  el('lib-failure').hidden = true;
+  el('lib-page-status').textContent =
+    `Page ${library.pageCursors.length + 1} · ${page.total.toLocaleString()} matching`;
+  drawPagerButtons();
+  drawSummary(page.summary);
+  if (isOtherPage) for (const area of ['lib-list-view', 'lib-grid-view']) el(area).scrollTop = 0;
+  drawItems();
+}
+
+/** The search and date fields are only read: writing an answer's filters back would undo what was typed since. */
+function drawControls(): void {
+  const { filters, viewMode } = library;
+  for (const item of el('view-library').querySelectorAll<HTMLElement>('.lib-filter')) {
+    item.ariaPressed = String(filters[item.dataset.group as FilterGroup] === item.dataset.value);
+  }
+  const isAscending = filters.sortDate === 'asc';
+  el('lib-sort').replaceChildren(icon('sort'), isAscending ? 'Sort: Date ↑' : 'Sort: Date ↓');
+  el('lib-sort').title = isAscending ? 'Oldest first' : 'Newest first';
+  for (const mode of ['list', 'grid']) el(`lib-view-${mode}`).ariaPressed = String(mode === viewMode);
+}
+
+function drawPagerButtons(): void {
+  const offer = (id: string, isPossible: boolean, whyNot: string) =>
+    Object.assign(el(id), { disabled: !isPossible, title: isPossible ? '' : whyNot });
+  offer('lib-previous', library.pageCursors.length > 0, 'This is the first page');
+  offer('lib-next', library.nextCursor !== null, 'This is the last page');
+}
+
+function drawSummary({
+  total,
+  totalSizeBytes,
+  flagged,
+  hasComments,
+  coc,
+  fileTypes,
+  cases,
+}: EvidenceLibrarySummary): void {
+  el('lib-total').textContent = total.toLocaleString();
+  el('lib-flagged').textContent = flagged.toLocaleString();
+  el('lib-size').textContent = fmtBytes(totalSizeBytes);
+  // Of the items with the value "all", only "All Cases" has a count.
+  for (const [value, count] of Object.entries({
+    all: cases.length,
+    coc,
+    flagged,
+    hasComments,
+    ...fileTypes,
+  })) {
+    const badge = el('view-library').querySelector(`[data-value="${value}"] > .lib-count`);
+    badge?.replaceChildren(count.toLocaleString());
+  }
+  caseItems.show(cases);
+}
+
+function drawItems(): void {
+  const items = shown?.items ?? [];
+  const isGrid = library.viewMode === 'grid';
+  el('lib-empty').hidden = !shown || items.length > 0;
+  el('lib-list-view').hidden = isGrid || !items.length;
+  el('lib-grid-view').hidden = !isGrid || !items.length;
+  el('lib-grid-view').replaceChildren(...(isGrid ? items.map(libraryCard) : []));
+  rows.show(items);
+  const { selectedIds } = library;
+  el('lib-selected').textContent = `${items.length ? selectedIds.size : 0} selected`;
+  el('lib-select-all').ariaChecked = String(items.length > 0 && items.every(({ id }) => selectedIds.has(id)));
+}
+
+/** Deselects the items when all of them are selected, else selects them. */
+function toggleSelection(ids: readonly number[]): void {
+  const { selectedIds } = library;
+  const areSelected = ids.every((id) => selectedIds.has(id));
+  for (const id of ids) {
+    if (areSelected) selectedIds.delete(id);
+    else selectedIds.add(id);
+  }
+  drawItems();
+}
+
+function forgetPage(): void {
+  newestRequest += 1;
+  shown = undefined;
+  caseItems.show([]);
+  drawItems();
+}
+
+function forgetFilters(): void {
+  library = createLibraryState();
+  for (const field of el('view-library').querySelectorAll('input')) field.value = '';
+}

@@ -1,0 +1,151 @@
+import assert from 'node:assert/strict';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { test } from 'node:test';
+import { addSampleCases, openCase } from '../cases/sample-cases.ts';
+import { findFlaws } from '../page/find-flaws.ts';
+import { passTime } from '../page-clock.ts';
+import { settled } from '../settled.ts';
+import { openSignedIn } from '../signed-in.ts';
+import { inDatabase, numberedItems, storeItems } from './stored-items.ts';
+
+test('the Files tab and its drawer', async (t) => {
+  const { page, workspace } = await openSignedIn(t);
+  const { burglary, fraud } = await addSampleCases(page);
+  const [, old, log, clip] = storeItems(workspace, burglary, [
+    { original_name: 'Crowbar', item_type: 'physical', path: null },
+    { original_name: 'old.pdf', content: 'old', created_at: '2020-01-01T10:00:00.000Z', sha256_hash: null },
+    {
+      original_name: '<b>log.csv',
+      stored_name: 'log.csv',
+      content: 'log',
+      flags_json: '["Sensitive"]',
+      locked_at: '2026-01-01',
+      note: 'Gap',
+    },
+    { original_name: 'clip.mp4', content: 'clip', note: '  ' },
+  ]) as [number, number, number, number];
+  const photos = storeItems(workspace, fraud, numberedItems(60));
+
+  const query = (sql: string) => inDatabase(workspace, (db) => db.prepare(sql).pluck().all());
+  const run = (sql: string) => inDatabase(workspace, (db) => db.exec(sql));
+  const refuse = (change: string) =>
+    run(`CREATE TRIGGER refuse BEFORE ${change} BEGIN SELECT RAISE(ABORT, 'Busy.'); END`);
+  const pathOf = (id: number) => query(`SELECT path FROM evidence WHERE id = ${id}`)[0] as string;
+  const noteOf = (id: number) => query(`SELECT note FROM evidence_notes WHERE evidence_id = ${id}`)[0];
+  const row = (id: number) => `#ev-list > [data-evidence-id="${id}"]`;
+  const text = (selector: string) => page.$eval(selector, (one) => one.textContent?.trim());
+  const names = () => page.$$eval('#ev-list .list-row-title', (all) => all.map((one) => one.textContent));
+  const note = () => page.$eval('textarea#drawer-note', (box) => box.value);
+  const toast = () => text('#toast-container > :last-child');
+  const press = async (selector: string) => {
+    await page.click(selector);
+    await settled(page);
+  };
+  await openCase(page, 'Warehouse');
+
+  await t.test('the tabs count their items and explain themselves', async () => {
+    assert.deepEqual([await text('#ctab-coc'), await text('#ctab-evidence')], ['Evidence 1', 'Files 3']);
+    await page.hover('#ctab-evidence');
+    await page.waitForSelector('#files-tab-hint', { visible: true });
+    await press('#ctab-evidence');
+    assert.ok(await page.$('#files-tab-hint[hidden]'));
+  });
+
+  await t.test('lists the files, and logs only those that the user opens', async () => {
+    assert.deepEqual(await names(), ['clip.mp4', '<b>log.csv', 'old.pdf']);
+    assert.equal((await page.$$('[title="View note"]')).length, 1);
+    assert.deepEqual(await findFlaws(page), []);
+    await press('[data-evidence-filter="new"]');
+    assert.deepEqual(await names(), ['clip.mp4', '<b>log.csv']);
+    await press('[data-evidence-filter="flagged"]');
+    assert.deepEqual([await text('#drawer-filename'), await text('#ev-count')], ['log.csv', '3 items']);
+    await press('[data-evidence-filter="all"]');
+    await press(row(clip));
+    assert.deepEqual(query(`SELECT message FROM logs WHERE category = 'Access'`), [
+      'Evidence viewed: clip.mp4',
+    ]);
+  });
+
+  await t.test('a note survives a redraw, and goes to the file it was typed for', async () => {
+    await page.type('#drawer-note', 'Van');
+    await press(`${row(clip)} .checkbox`);
+    assert.ok(await page.$(`${row(clip)} [aria-checked="true"]`));
+    assert.deepEqual([await note(), await text('#drawer-note-status')], ['  Van', '']);
+    await press(row(log));
+    assert.deepEqual([noteOf(clip), await note()], ['  Van', 'Gap']);
+  });
+
+  await t.test('a refused note stays, and is called saved only once it is', async () => {
+    refuse('UPDATE ON evidence_notes');
+    await page.focus('#drawer-note');
+    await page.keyboard.press('End');
+    await page.keyboard.type(' at 22:00');
+    await passTime(page, 350);
+    assert.equal(await toast(), 'Saving the file note failed: Busy.');
+    await press(row(clip));
+    await press(row(log));
+    assert.deepEqual([await note(), await text('#drawer-note-status')], ['Gap at 22:00', 'Not saved']);
+    run('DROP TRIGGER refuse');
+    await page.focus('#drawer-note');
+    await page.keyboard.type('.');
+    await passTime(page, 350);
+    assert.deepEqual([noteOf(log), await text('#drawer-note-status')], ['Gap at 22:00.', 'Auto-saved']);
+  });
+
+  await t.test('a check tells a match, a change, a lost file and a new baseline apart', async () => {
+    const reverify = async () => {
+      await passTime(page, 10_000); // Toasts would cover the button.
+      await press('#drawer-reverify-btn');
+      return text('#drawer-ver-integrity');
+    };
+    await press('[data-drawer-tab="verify"]');
+    assert.equal(await reverify(), 'Last check matched the recorded baseline');
+    writeFileSync(pathOf(log), 'altered');
+    assert.equal(await reverify(), 'Last check differed from the recorded baseline');
+    assert.notEqual(await text('#drawer-ver-current-hash'), await text('#drawer-ver-intake-hash'));
+    assert.ok(await page.$(`#hash-btn-${log}.tone-danger`));
+    assert.deepEqual(await findFlaws(page), []);
+    rmSync(pathOf(log));
+    assert.match((await reverify()) ?? '', /^Latest check could not be completed at /);
+    await press(row(old));
+    assert.equal(await text('#drawer-ver-intake-hash'), 'Not yet computed');
+    assert.equal(await reverify(), 'Baseline hash stored — re-verify later to compare');
+  });
+
+  await t.test('removes a file after asking, but not a locked one', async () => {
+    const path = pathOf(old);
+    await press(`${row(log)} [title="Remove"]`);
+    await press('#db-modal-confirm');
+    assert.equal(await text('#db-modal-title'), 'File is Locked');
+    await press('#db-modal-confirm');
+    await press(`${row(old)} [title="Remove"]`);
+    await press('#db-modal-confirm');
+    assert.deepEqual([await names(), existsSync(path)], [['clip.mp4', '<b>log.csv'], false]);
+    assert.equal(await text('#drawer-filename'), 'HO_clip.mp4');
+  });
+
+  await t.test('the filter outlasts the case, the selection does not', async () => {
+    await press('[data-evidence-filter="flagged"]');
+    await openCase(page, 'Invoice');
+    await press('#ctab-evidence');
+    assert.deepEqual(
+      [await text('#ev-empty'), await text('#drawer-filename')],
+      ['No flagged files.', 'No file selected'],
+    );
+    await press('[data-evidence-filter="all"]');
+  });
+
+  await t.test('"Select all" also takes the rows that are not drawn, and says how far it came', async () => {
+    const ticked = () => query(`SELECT id FROM evidence WHERE case_id = ${fraud} AND export_selected`).length;
+    assert.ok((await names()).length < 40);
+    refuse(`UPDATE ON evidence WHEN NEW.id = ${photos.at(-3)}`);
+    await press('#ev-select-all');
+    assert.equal(await toast(), 'Changing export selection failed: Busy. 2 of 60 files changed.');
+    assert.equal((await page.$$('#ev-list [aria-checked="true"]')).length, 2);
+    run('DROP TRIGGER refuse');
+    await press('#ev-select-all');
+    assert.equal(ticked(), 60);
+    await press('#ev-select-all');
+    assert.equal(ticked(), 0);
+  });
+});

@@ -1,0 +1,56 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import Database from 'better-sqlite3-multiple-ciphers';
+import type { EvidenceRow } from '../../app/src/db/evidence/evidence-statements.ts';
+
+export interface StoredItem extends Partial<EvidenceRow> {
+  readonly original_name: string;
+  /** Written to the stored file, and hashed for its baseline. Without it the item's file is missing. */
+  readonly content?: string;
+  readonly note?: string;
+}
+
+/** Runs SQL on the case database of a running application, as another user's process would. */
+export function inDatabase<Result>(workspace: string, work: (db: Database.Database) => Result): Result {
+  const db = new Database(join(workspace, 'qel-data', 'qel.sqlite'));
+  try {
+    return db.transaction(work).immediate(db);
+  } finally {
+    db.close();
+  }
+}
+
+/** Puts items into a case without an import, which is much faster and allows any state. Returns their ids. */
+export function storeItems(workspace: string, caseId: number, items: readonly StoredItem[]): number[] {
+  const folder = join(workspace, 'qel-data', 'evidence', `case-${caseId}`);
+  mkdirSync(folder, { recursive: true });
+  return inDatabase(workspace, (db) =>
+    items.map(({ content, note, ...given }) => {
+      const storedName = given.stored_name ?? `HO_${given.original_name}`;
+      const path = join(folder, storedName);
+      if (content) writeFileSync(path, content);
+      const row = {
+        case_id: caseId,
+        item_type: 'file',
+        stored_name: storedName,
+        path,
+        size_bytes: content?.length ?? 0,
+        sha256_hash: createHash('sha256')
+          .update(content ?? storedName)
+          .digest('hex'),
+        export_selected: 0,
+        created_at: new Date().toISOString(),
+        ...given,
+      };
+      const columns = Object.keys(row);
+      const insert = `INSERT INTO evidence (${columns}) VALUES (${columns.map((column) => `:${column}`)})`;
+      const id = Number(db.prepare(insert).run(row).lastInsertRowid);
+      if (note) db.prepare('INSERT INTO evidence_notes (evidence_id, note) VALUES (?, ?)').run(id, note);
+      return id;
+    }),
+  );
+}
+
+export const numberedItems = (count: number): StoredItem[] =>
+  Array.from({ length: count }, (_, index) => ({ original_name: `photo-${index + 1}.jpg` }));
