@@ -19,6 +19,7 @@ import { createIntakeTransaction } from './intake-transaction.ts';
 import { mergeMembers } from './merge-members.ts';
 import { createPackagePaths } from './packages/package-paths.ts';
 import { purgeCasePlaybackCache } from './recon/case-playback-cache.ts';
+import { createCaseUsage } from './settings/case-usage.ts';
 import { createSettings } from './settings/settings.ts';
 import { createSharedSettings } from './settings/shared-settings.ts';
 import { openSqliteDatabase } from './sqlite-driver.ts';
@@ -38,6 +39,7 @@ export const createRepositories = (unit: CaseUnit) => {
   const purge = createCasePurge(unit, { ...settings, purgeCasePlaybackCache });
   const repositories = mergeMembers(
     settings,
+    createCaseUsage(unit),
     createSharedSettings(unit, { ...settings, ...lifecycle }),
     caseNumbers,
     createLegacyEntities(unit),

@@ -45,7 +45,7 @@ test('a change touches only its own entry of the stored list', () => {
 });
 
 test('usage adds cases and files, and a missing source is never shown as 0', () => {
-  const one = { type: 'fraud ', locationCode: 'ho', priority: 'HIGH', classificationCode: '' };
+  const one = { type: 'fraud ', locationCode: 'ho', priority: 'HIGH', classificationCode: '', count: 1 };
   const cases = tallyCases([one, { ...one, locationCode: 'Head Office' }]);
   const files = { docTypes: {}, priorities: { HIGH: 1 }, classifications: {} };
   assert.deepEqual(describeUsage(PRIORITY_TAGS, entry('High', 'high'), { cases, files }), {

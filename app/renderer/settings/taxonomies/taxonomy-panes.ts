@@ -47,19 +47,18 @@ function forgetVisit(): void {
 }
 
 async function refreshSettingsUsageCounters(): Promise<void> {
-  const { api, state } = context;
+  const { api } = context;
   const unavailable = (error: unknown) => {
     console.error('Usage counts could not be read.', error);
     return null;
   };
   const request = Promise.all([
-    api.casesList({ includeArchived: false }).catch(unavailable),
+    api.settingsCaseUsage().catch(unavailable),
     api.evidenceUsageCounts().catch(unavailable),
   ]);
   usageRequest = request;
   const [cases, files] = await request;
   if (usageRequest !== request) return;
-  state.cases = cases ?? state.cases;
   usage = { cases: cases && tallyCases(cases), files };
   openList?.draw(usage);
 }

@@ -1,9 +1,9 @@
-import type { CaseSummary } from '../../../src/shared/cases/case-summary.ts';
 import type { EvidenceUsageCounts } from '../../../src/shared/evidence/library.ts';
+import type { CaseUsageGroup } from '../../../src/shared/settings/case-usage.ts';
 import { countOf } from '../../../src/shared/text.ts';
 import type { Entry, Taxonomy } from './taxonomy-table.ts';
 
-type CaseMember = 'type' | 'locationCode' | 'priority' | 'classificationCode';
+type CaseMember = Exclude<keyof CaseUsageGroup, 'count'>;
 
 /** How often each value is used, by its usage key. A source that couldn't be read is null. */
 export interface Usage {
@@ -36,12 +36,12 @@ const UNAVAILABLE = { text: 'Unavailable', title: 'Usage counts unavailable. Ref
 
 const normalizeUsageKey = (value: string): string => value.trim().toUpperCase();
 
-export function tallyCases(cases: readonly Pick<CaseSummary, CaseMember>[]): Usage['cases'] {
+export function tallyCases(groups: readonly CaseUsageGroup[]): Usage['cases'] {
   function tally(member: CaseMember): Map<string, number> {
     const counts = new Map<string, number>();
-    for (const one of cases) {
-      const key = normalizeUsageKey(one[member]);
-      counts.set(key, (counts.get(key) ?? 0) + 1);
+    for (const group of groups) {
+      const key = normalizeUsageKey(group[member]);
+      counts.set(key, (counts.get(key) ?? 0) + group.count);
     }
     return counts;
   }

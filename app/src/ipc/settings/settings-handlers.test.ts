@@ -158,6 +158,15 @@ test('a custom evidence root must be a usable folder of its own in the data fold
   assert.equal(setRoot('').value.useCustomEvidenceRoot, false);
 });
 
+test('usage counts leave out archived cases, and take a missing priority as MED', (t) => {
+  const { ask, db } = openHost(t);
+  db.exec(`INSERT INTO cases (case_no, type, priority, archived)
+    VALUES ('A', 'Fraud', '', 0), ('B', 'Fraud', 'MED', 0), ('C', 'Fraud', 'MED', 1)`);
+  assert.deepEqual(ask('settings:caseUsage'), [
+    { type: 'Fraud', locationCode: '', priority: 'MED', classificationCode: '', count: 2 },
+  ]);
+});
+
 test('no stored value keeps the settings from being read', (t) => {
   const { ask, set } = openHost(t);
   const keys = Object.keys(ask('settings:get')).filter((key) => key !== 'retention');

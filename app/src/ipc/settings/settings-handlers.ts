@@ -17,6 +17,7 @@ export function registerSettingsHandlers({ attach, caseDb, settings, results }: 
   attach(settingsChannels, {
     'settings:get': (_payload, call) => settings.getMergedSettingsForUsername(usernameOf(call)),
     'settings:getResolved': () => settings.getResolvedSettingsSnapshot(),
+    'settings:caseUsage': () => caseDb.ensureDb().getCaseUsageCounts(),
     'settings:userPrefsGet': (_payload, call) => {
       const { theme, current_user, compact_cases } = settings.getMergedSettingsForUsername(usernameOf(call));
       return { theme, current_user, compact_cases };

@@ -4,14 +4,14 @@ import { accessByChannel, channels } from './index.ts';
 import { closedReconChannels } from './recon.ts';
 
 test('every channel stands in the table once, and no right has been given away', () => {
-  assert.equal(Object.keys(channels).length, 221);
-  assert.equal(accessByChannel.size, 221 + Object.keys(closedReconChannels).length);
+  assert.equal(Object.keys(channels).length, 222);
+  assert.equal(accessByChannel.size, 222 + Object.keys(closedReconChannels).length);
 
   const counts = new Map<string, number>();
   for (const access of accessByChannel.values()) counts.set(access, (counts.get(access) ?? 0) + 1);
   assert.deepEqual(Object.fromEntries(counts), {
     open: 3,
-    viewer: 60,
+    viewer: 61,
     officer: 43,
     investigator: 74,
     admin: 25,

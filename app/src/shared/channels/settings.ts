@@ -1,4 +1,5 @@
 import type { MutationResult } from '../mutation-result.ts';
+import type { CaseUsageGroup } from '../settings/case-usage.ts';
 import type { ResolvedSettings } from '../settings/resolved-settings.ts';
 import type { UserPreferences } from '../settings/user-preferences.ts';
 import { answers, asGiven, channel, nothing } from './define.ts';
@@ -19,6 +20,7 @@ const keyed = (key: string, value: unknown) => ({ key, value });
 export const settingsChannels = {
   settingsGet: channel('settings:get', 'viewer', nothing, answers<Readonly<Record<string, unknown>>>()),
   settingsGetResolved: channel('settings:getResolved', 'viewer', nothing, answers<ResolvedSettings>()),
+  settingsCaseUsage: channel('settings:caseUsage', 'viewer', nothing, answers<readonly CaseUsageGroup[]>()),
   settingsSet: channel('settings:set', 'admin', keyed, answersChange),
   settingsUserPrefsGet: channel(
     'settings:userPrefsGet',
