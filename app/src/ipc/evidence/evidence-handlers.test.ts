@@ -135,12 +135,12 @@ test('opening an item is recorded under its own case, also in an archived one', 
   }
 });
 
-test('the library tells which files exist now', async () => {
+test('the library tells which files exist now', () => {
   const { ask, addFile, db } = openEvidenceWorkspace();
   addFile('here.pdf');
   rmSync(db().requireEvidence({ caseId: 1, evidenceId: addFile('gone.pdf') }).path ?? '');
   db().addPhysicalEvidence(1, { originalName: 'Knife' });
-  const { items } = await ask('library', { sortDate: 'asc' });
+  const { items } = ask('library', { sortDate: 'asc' });
   assert.deepEqual(
     items.map((item: { fileExists: boolean }) => item.fileExists),
     [true, false, false],

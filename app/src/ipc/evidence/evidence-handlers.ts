@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { stat } from 'node:fs/promises';
 import type { EvidenceKey } from '../../db/evidence/evidence-lookups.ts';
 import type { Untrusted } from '../../shared/channels/define.ts';
 import { evidenceChannels } from '../../shared/channels/evidence.ts';
@@ -36,9 +35,9 @@ export function registerEvidenceHandlers(
 
     'evidence:usageCounts': () => caseDb.ensureDb().getEvidenceUsageCounts(),
 
-    'evidence:library': async (options) => {
+    'evidence:library': (options) => {
       const page = caseDb.ensureDb().listEvidenceLibrary(options);
-      return { ...page, items: await Promise.all(page.items.map(locate)) };
+      return { ...page, items: page.items.map(locate) };
     },
 
     'evidence:logAccess': (given, { actor }) => {
@@ -122,8 +121,8 @@ const readNumericKey = (given: Untrusted<EvidenceKey>): EvidenceKey =>
 const updated = ({ caseId, evidenceId }: EvidenceKey, fields: readonly string[]) =>
   mutationResult({ updated: [entityRef('evidence', evidenceId, { caseId, fields })], refreshHints });
 
-async function locate(item: EvidenceLibraryItem): Promise<LocatedLibraryItem> {
+/** Synchronous: a page's 250 checks take about a millisecond, and many times that through the thread pool. */
+function locate(item: EvidenceLibraryItem): LocatedLibraryItem {
   const path = resolveEvidencePath(item);
-  const fileExists = path !== '' && (await stat(path).catch(() => null)) !== null;
-  return { ...item, path, fileExists };
+  return { ...item, path, fileExists: existsSync(path) };
 }
