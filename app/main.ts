@@ -90,7 +90,7 @@ async function start(): Promise<void> {
 function prepareLocalState(): AppLocalPaths {
   try {
     const local = appLocalPaths();
-    mkdirSync(local.sessionData, { recursive: true });
+    mkdirSync(local.sessionData, { recursive: true, mode: 0o700 });
     const temporary = getQelTempRoot();
     for (const name of ['TMPDIR', 'TEMP', 'TMP']) process.env[name] = temporary;
     return local;

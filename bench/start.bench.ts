@@ -53,7 +53,7 @@ async function startOfABrowser(): Promise<number> {
   const profileFolder = newFolder('bare');
   prepareProfile(profileFolder);
   const flags = [
-    ...quietBrowserFlags(profileFolder),
+    ...(await quietBrowserFlags(profileFolder)),
     ...windowFlags(false, 'data:text/html,Kestrune'),
     '--remote-debugging-port=0', // The application has one too while it is measured.
   ];

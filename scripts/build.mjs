@@ -118,6 +118,9 @@ async function buildFrom(sources) {
       writeFile(join(renderer, 'index.html'), text),
     ),
     cp(join(root, 'app/assets'), join(buildFolder, 'assets'), { recursive: true }),
+    ...['index.aff', 'index.dic', 'license'].map((name) =>
+      cp(join(root, 'node_modules/dictionary-en', name), join(buildFolder, 'dictionary', name)),
+    ),
   ]);
 }
 

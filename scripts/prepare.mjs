@@ -20,7 +20,13 @@ const TO_RUN = {
   zip: 'zip',
   unzip: 'unzip',
 };
-const TO_TEST = { 'xvfb-run': 'xvfb', pdftoppm: 'poppler-utils', '7z': 'p7zip-full' };
+const TO_TEST = {
+  'xvfb-run': 'xvfb',
+  xdotool: 'xdotool',
+  openbox: 'openbox',
+  pdftoppm: 'poppler-utils',
+  '7z': 'p7zip-full',
+};
 
 const isOnPath = (program) =>
   process.env.PATH.split(delimiter).some((folder) => folder && existsSync(join(folder, program)));

@@ -1,16 +1,21 @@
-/** The shell runs the bridge script with these constants in scope; the page's other scripts don't see them. */
+/** The shell runs the bridge script with these constants in scope; the page's other scripts can't see them. */
 declare global {
   const hostMeta: unknown;
-  const hostSizes: { readonly minimumWidth: number; readonly minimumHeight: number };
-  /** Takes a `PageMessage` as JSON. */
+  const hostWindow: {
+    readonly minimumWidth: number;
+    readonly minimumHeight: number;
+    /** True only when the application was started with `--devtools`. */
+    readonly allowsDevtools: boolean;
+  };
+  /** Sends a `PageMessage`, as JSON, to the shell. */
   const hostBinding: (message: string) => void;
-  /** The object on which the shell calls the page. */
+  /** The object whose methods the shell calls to reach the page. */
   const hostPort: HostPort;
 }
 
 interface HostPort {
-  /** Takes the next part of a `ShellMessage`: a long one arrives faster in parts. */
-  take?(part: string, isLast: boolean): void;
+  /** Receives the next part of a `ShellMessage`: a long message arrives faster in parts. */
+  receive?(part: string, isLast: boolean): void;
   fileOf?(id: number): unknown;
   /** How many requests wait for their answer. Only a debugger can reach this; the tests' `settled` does. */
   countOpenRequests?(): number;

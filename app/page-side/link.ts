@@ -1,51 +1,55 @@
 import { QelError } from '../src/shared/errors.ts';
 import type { HostLink } from '../src/shared/host-meta.ts';
-import type { PageMessage, ShellMessage } from '../src/shared/page-messages.ts';
+import type { PageMessage, ShellMessage, SpellingSuggestions } from '../src/shared/page-messages.ts';
 import './host-constants.ts';
-import { keepWindowManners } from './window-manners.ts';
 
 type Listener = (data: unknown) => void;
 
+/** A message that the shell answers, before it gets its id. */
 type Question =
   | { readonly kind: 'request'; readonly channel: string; readonly payload: unknown }
+  | { readonly kind: 'spelling' | 'add-word'; readonly word: string }
   | { readonly kind: 'path' };
 
-interface Asked {
+interface PendingQuestion {
   readonly resolve: (answer: unknown) => void;
   readonly reject: (refusal: Error) => void;
   readonly file?: unknown;
 }
 
-/** The page stands still while a text goes to the host; a photo's would hold it up for half a second. */
+/** The link as the bridge script sees it; `qelApi` exposes only the `HostLink` part. */
+export interface ShellLink extends HostLink {
+  send(message: PageMessage): void;
+  checkSpelling(word: string): Promise<SpellingSuggestions>;
+  addToDictionary(word: string): Promise<unknown>;
+}
+
+/** The page is blocked while a text goes to the host; a whole photo would block it for half a second. */
 const PART_LENGTH = 1_000_000;
 
-/** Opens the page's one way to the host. The bridge script calls it once, before any script of the page runs. */
-export function openHostLink(): HostLink {
-  const asked = new Map<number, Asked>();
+/** Opens the page's only connection to the host. Called once, before any script of the page runs. */
+export function openHostLink(): ShellLink {
+  const pending = new Map<number, PendingQuestion>();
   const listeners = new Map<string, Set<Listener>>();
   let lastId = 0;
-  let unfinished = '';
+  let received = '';
 
-  hostPort.take = (part, isLast) => {
-    unfinished += part;
+  hostPort.receive = (part, isLast) => {
+    received += part;
     if (!isLast) return;
-    const message: ShellMessage = JSON.parse(unfinished);
-    unfinished = '';
+    const message: ShellMessage = JSON.parse(received);
+    received = '';
     if (message.kind === 'notice') notify(message.event, message.data);
     else settle(message);
   };
-  hostPort.fileOf = (id) => asked.get(id)?.file;
-  hostPort.countOpenRequests = () => asked.size;
-  keepWindowManners(tell);
+  hostPort.fileOf = (id) => pending.get(id)?.file;
+  hostPort.countOpenRequests = () => pending.size;
 
-  function settle(message: Exclude<ShellMessage, { kind: 'notice' }>): void {
-    const question = asked.get(message.id);
-    asked.delete(message.id);
-    if (message.kind === 'answer') question?.resolve(message.answer);
-    else
-      question?.reject(
-        message.code ? new QelError(message.code, message.message) : new Error(message.message),
-      );
+  function settle(reply: Exclude<ShellMessage, { kind: 'notice' }>): void {
+    const question = pending.get(reply.id);
+    pending.delete(reply.id);
+    if (reply.kind === 'answer') question?.resolve(reply.answer);
+    else question?.reject(reply.code ? new QelError(reply.code, reply.message) : new Error(reply.message));
   }
 
   function notify(event: string, data: unknown): void {
@@ -53,7 +57,7 @@ export function openHostLink(): HostLink {
       try {
         listener(data);
       } catch (error) {
-        reportError(error); // The other listeners still have to hear of it.
+        reportError(error); // One failing listener must not keep the event from the others.
       }
     }
   }
@@ -61,30 +65,34 @@ export function openHostLink(): HostLink {
   function ask(question: Question, file?: unknown): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const id = ++lastId;
-      void tellInParts(id, JSON.stringify({ ...question, id }));
-      asked.set(id, { resolve, reject, file });
+      void sendInParts(id, JSON.stringify({ ...question, id }));
+      pending.set(id, { resolve, reject, file });
     });
   }
 
   return {
     meta: hostMeta,
+    send,
     request: (channel, payload) => ask({ kind: 'request', channel, payload }),
     subscribe(event, listener) {
-      const those = listeners.get(event) ?? new Set();
-      listeners.set(event, those.add(listener));
-      return () => those.delete(listener);
+      const subscribed = listeners.get(event) ?? new Set();
+      listeners.set(event, subscribed.add(listener));
+      return () => subscribed.delete(listener);
     },
     pathOfFile: async (file) => String(await ask({ kind: 'path' }, file)),
+    offerFile: ({ title, name, text }) => send({ kind: 'file', title, name, text }),
+    checkSpelling: (word) => ask({ kind: 'spelling', word }) as Promise<SpellingSuggestions>,
+    addToDictionary: (word) => ask({ kind: 'add-word', word }),
   };
 }
 
-const tell = (message: PageMessage): void => hostBinding(JSON.stringify(message));
+const send = (message: PageMessage): void => hostBinding(JSON.stringify(message));
 
-async function tellInParts(id: number, text: string): Promise<void> {
+async function sendInParts(id: number, text: string): Promise<void> {
   if (text.length <= PART_LENGTH) return hostBinding(text);
   for (let start = 0; start < text.length; start += PART_LENGTH) {
     const end = start + PART_LENGTH;
-    tell({ kind: 'part', id, text: text.slice(start, end), isLast: end >= text.length });
-    await new Promise((resolve) => setTimeout(resolve)); // The user's turn.
+    send({ kind: 'part', id, text: text.slice(start, end), isLast: end >= text.length });
+    await new Promise((resolve) => setTimeout(resolve)); // Lets the page handle input between parts.
   }
 }

@@ -17,7 +17,7 @@ const CONSTANTS = `
   const hostPort = globalThis.hostPort = {};
   console.debug('${PORT_MARK}', hostPort);
   const hostBinding = (message) => void tellHost(message);
-  const hostSizes = { minimumWidth: 0, minimumHeight: 0 };
+  const hostWindow = { minimumWidth: 0, minimumHeight: 0, allowsDevtools: false };
   const hostMeta = { version: '1.0.0', productName: 'Kestrune', shortName: 'Kestrune', buildLabel: '' };
 `;
 
@@ -56,7 +56,7 @@ export async function openPageWith(
   const asked: string[] = [];
 
   const send = (message: ShellMessage) =>
-    page.evaluate(`hostPort.take(${JSON.stringify(JSON.stringify(message))}, true)`);
+    page.evaluate(`hostPort.receive(${JSON.stringify(JSON.stringify(message))}, true)`);
   await page.exposeFunction('tellHost', async (text: string) => {
     const message: PageMessage = JSON.parse(text);
     if (message.kind !== 'request') return;

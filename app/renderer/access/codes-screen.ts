@@ -4,7 +4,6 @@ import { QelTimeFormat } from '../../src/shared/time-format.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { offerFile } from '../page/offer-file.ts';
 import { provide } from '../page/operations.ts';
 import { onSessionEnd, sessionToken, updateSession } from '../page/session.ts';
 import { hideOverlay, runAction, showError, showScreen, showSuccess } from './auth-view.ts';
@@ -157,7 +156,12 @@ export function initCodesScreen({ api, afterAuthSuccess, endIfGone }: Needs) {
         failure: 'Could not continue. Your recovery codes are still shown; please try again.',
       }),
     'auth-codes-copy': copyAll,
-    'auth-codes-download': () => offerFile('qel-recovery-codes.txt', recoveryCodesText(shownCodes())),
+    'auth-codes-download': () =>
+      api.offerFile({
+        title: 'Save Recovery Codes',
+        name: 'qel-recovery-codes.txt',
+        text: recoveryCodesText(shownCodes()),
+      }),
   });
   return { showRecoveryCodes, offerRecoveryRenewal };
 }

@@ -110,7 +110,8 @@ const tabStopsOf = (modal: HTMLElement): readonly HTMLElement[] =>
 /** Runs in the capture phase, before the page's key listeners. */
 export function keepKeysInModal(event: KeyboardEvent): void {
   const top = openModals.at(-1);
-  if (!top) return;
+  // The open list of a select has the focus on an option, and handles Escape and Tab itself.
+  if (!top || event.target instanceof HTMLOptionElement) return;
   if (event.key === 'Escape') {
     if (top.onEscape) top.onEscape();
     else closeModal(top.modal, { reason: 'escape' });

@@ -1,3 +1,5 @@
+import type { OfferedFile } from './page-messages.ts';
+
 /** Whether maps come from an installed package; the offline map store adds what it knows of the package. */
 export interface OfflineMapConfiguration {
   readonly enabled: boolean;
@@ -17,10 +19,11 @@ export interface HostMeta {
 export interface HostLink {
   /** The host's `HostMeta`, or whatever came in its place. */
   readonly meta: unknown;
-  /** Rejects with the host's refusal; only its message crosses. */
+  /** Rejects with the host's refusal; only its code and message cross. */
   request(channel: string, payload: unknown): Promise<unknown>;
   /** Calls the listener with each notice's data; returns the remover. */
   subscribe(event: string, listener: (data: unknown) => void): () => void;
   /** Where a chosen or dropped file lies on this computer, or '' when the shell can't tell. */
   pathOfFile(file: unknown): Promise<string>;
+  offerFile(file: OfferedFile): void;
 }

@@ -1,6 +1,7 @@
 import { pathToFileURL } from 'node:url';
 import { APP_SHORT_NAME } from '../shared/app-meta.ts';
 import { builtFile } from '../utils/build-folder.ts';
+import { deadProxyPort } from './dead-proxy.ts';
 import { WINDOW_LOOK } from './window-look.ts';
 
 export const UNWANTED_FEATURES = [
@@ -31,6 +32,7 @@ export function windowFlags(headless: boolean, address = PLAIN_PAGE): string[] {
   const { width, height } = WINDOW_LOOK;
   return [
     `--window-size=${width},${height}`,
+    '--allow-file-access-from-files',
     `--class=${APP_SHORT_NAME}`,
     '--force-dark-mode', // What the browser itself shows until a page has painted would flash white.
     ...(headless ? ['--headless=new', `--screen-info={${width}x${height}}`, address] : [`--app=${address}`]),
@@ -38,12 +40,11 @@ export function windowFlags(headless: boolean, address = PLAIN_PAGE): string[] {
 }
 
 /** Keeps the browser quiet: nothing of its own on screen, nothing sent anywhere. */
-export function quietBrowserFlags(profileFolder: string): string[] {
+export async function quietBrowserFlags(profileFolder: string): Promise<string[]> {
   const runsAsRoot = process.getuid?.() === 0;
   return [
     `--user-data-dir=${profileFolder}`,
     '--remote-debugging-pipe',
-    '--allow-file-access-from-files',
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',
@@ -66,9 +67,9 @@ export function quietBrowserFlags(profileFolder: string): string[] {
     '--password-store=basic',
     `--disable-features=${UNWANTED_FEATURES.join(',')}`,
     // No address is reachable, loopback included: also for WebSockets and workers, which the page's wall can't see.
-    '--proxy-server=http://127.0.0.1:9',
+    `--proxy-server=http://127.0.0.1:${await deadProxyPort()}`,
     '--proxy-bypass-list=<-loopback>',
-    '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+    '--webrtc-ip-handling-policy=disable_non_proxied_udp', // WebRTC would otherwise bypass the proxy.
     ...(process.platform === 'win32' ? ['--edge-skip-compat-layer-relaunch', '--do-not-de-elevate'] : []),
     // The browser's sandbox can't start as root; without `--test-type` it would say so in a bar above the page.
     ...(runsAsRoot ? ['--no-sandbox', '--test-type'] : []),

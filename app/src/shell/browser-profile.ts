@@ -9,7 +9,8 @@ const FIRST_PREFERENCES = {
   profile: { password_manager_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
-  browser: { enable_spellchecking: true },
+  // On Linux, a title bar drawn by the browser would carry the browser's menu.
+  browser: { enable_spellchecking: true, custom_chrome_frame: false },
   spellcheck: { dictionaries: ['en-US'], use_spelling_service: false },
 };
 

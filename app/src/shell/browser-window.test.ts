@@ -1,11 +1,16 @@
 import assert from 'node:assert/strict';
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
 import { cp, mkdir, mkdtemp, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { documentLoaded } from '../../../tests/document-loaded.ts';
+import { waitFor } from '../../../tests/wait-for.ts';
+import { quietBrowserFlags } from './browser-flags.ts';
 import { openWindow } from './browser-window.ts';
 import { createChannels } from './channel-host.ts';
 import { launchBrowser } from './launch-browser.ts';
@@ -13,7 +18,7 @@ import type { WindowNotices } from './shell.ts';
 
 /** A window in a real browser, whose page has one picture beside it that may be granted and one that is private. */
 async function showWindow(t: TestContext) {
-  const folder = await mkdtemp(join(tmpdir(), 'window-'));
+  const folder = await mkdtemp(join(tmpdir(), 'window ü;,%#-'));
   const application = join(folder, 'application');
   await mkdir(application);
   await writeFile(join(application, 'index.html'), '<!doctype html><title>Kestrune</title>');
@@ -111,25 +116,93 @@ test('a page stays at its document and opens no window, and the host hears of ea
   ]);
 });
 
-test('no key closes the window or opens something of the browser, and the others do their work', async (t) => {
-  const { run } = await showWindow(t);
-  const passes = (key: string, ctrlKey: boolean) =>
-    run(`dispatchEvent(new KeyboardEvent('keydown', ${JSON.stringify({ key, ctrlKey, cancelable: true })}))`);
-  for (const key of ['w', 'F4', 'n']) assert.equal(await passes(key, true), false, key);
-  for (const key of ['b', 'a']) assert.equal(await passes(key, true), true, key);
-  assert.equal(await passes('w', false), true);
+test('a page can neither run nor download a file outside its folder', async (t) => {
+  const { folder, browser, window, run, addressOf } = await showWindow(t);
+  await writeFile(
+    join(folder, 'private.js'),
+    'self.postMessage?.(1); self.onconnect = (e) => e.ports[0].postMessage(1);',
+  );
+  await writeFile(join(folder, 'private.txt'), 'secret');
+  const outcomeOf = (kind: string, name: string) =>
+    run(`new Promise((done) => {
+      const worker = new ${kind}('${addressOf(name)}');
+      (worker.port ?? worker).onmessage = () => done('ran');
+      worker.onerror = (event) => done(event.message ?? 'refused');
+    })`);
+  assert.equal(await outcomeOf('Worker', 'private.js'), 'refused');
+  assert.equal(await outcomeOf('Worker', 'private.txt'), 'refused');
+  assert.equal(await outcomeOf('SharedWorker', 'private.js'), 'refused');
+  const worklet = `new OfflineAudioContext(1, 1, 8000).audioWorklet.addModule('${addressOf('private.js')}')`;
+  assert.equal(await run(`${worklet}.then(() => 'ran', () => 'refused')`), 'refused');
+
+  // From a frame, where the bridge script doesn't run.
+  const downloads: unknown[] = [];
+  browser.page.on('Page.downloadWillBegin', (download) => downloads.push(download));
+  await run(`{
+    const link = document.body.appendChild(document.createElement('iframe')).contentDocument.createElement('a');
+    Object.assign(link, { download: 'a.txt', href: '${addressOf('private.txt')}' }).click();
+  }`);
+  await window.reload(); // A download that had begun would be reported before this ends.
+  assert.deepEqual(downloads, []);
 });
 
-test('a text that the page offers as a file comes to the host, and nothing else is downloaded', async (t) => {
-  const { run, next, addressOf } = await showWindow(t);
-  const download = (address: string) =>
-    run(`void Object.assign(document.createElement('a'), { download: 'a.txt', href: '${address}' }).click()`);
-  const offered = next('fileOffered');
-  await download(`data:text/plain,${encodeURIComponent('100 %, "ä"\n')}`);
-  assert.deepEqual(await offered, { name: 'a.txt', text: '100 %, "ä"\n' });
+test('WebRTC sends nothing, and no other program can become the proxy', async (t) => {
+  const { run } = await showWindow(t);
+  const server = createSocket('udp4').bind(0);
+  t.after(() => server.close());
+  await once(server, 'listening');
+  const candidates = run(`new Promise(async (done) => {
+    const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${server.address().port}' }] });
+    peer.onicecandidate = ({ candidate }) => done(candidate?.candidate ?? 'none');
+    peer.createDataChannel('');
+    await peer.setLocalDescription();
+  })`);
+  assert.equal(await Promise.race([candidates, once(server, 'message').then(() => 'a packet')]), 'none');
+
+  const [, port] = /--proxy-server=\S+:(\d+)/.exec((await quietBrowserFlags('')).join(' ')) ?? [];
+  await assert.rejects(once(createServer().listen(Number(port), '127.0.0.1').unref(), 'listening'), {
+    code: 'EADDRINUSE',
+  });
+});
+
+test('developer tools are closed as they open, and F12 does not reach the browser', async (t) => {
+  const { browser, run, next } = await showWindow(t);
+  const { browser: session } = browser.connection;
   const denied = next('denied');
-  await download(addressOf('private.svg'));
-  assert.deepEqual(await denied, { kind: 'navigation', url: addressOf('private.svg') });
+  session.send('Target.openDevTools', { targetId: browser.targetId }).catch(() => {}); // Closed before it answers.
+  assert.match((await denied).url, /^devtools:/);
+  await waitFor(
+    'the tools to close',
+    async () => !JSON.stringify(await session.send('Target.getTargets')).includes('devtools:'),
+  );
+  assert.equal(
+    await run(`dispatchEvent(new KeyboardEvent('keydown', { key: 'F12', cancelable: true }))`),
+    false,
+  );
+});
+
+test('the link survives malformed messages and a cleared console', async (t) => {
+  const { browser, channels, run } = await showWindow(t);
+  channels.handle('settings:get', () => 'alive');
+  const malformed = [
+    '{',
+    'null',
+    '{"kind":"constructor"}',
+    '{"kind":"part","id":1,"text":"{","isLast":true}',
+    '{"kind":"request","id":1,"channel":{"toString":0}}',
+    '{"kind":"file","title":"","name":7,"text":""}',
+  ];
+  await run(`{
+    const { stringify } = JSON;
+    for (const text of ${JSON.stringify(malformed)}) {
+      JSON.stringify = () => text;
+      qelApi.settingsGet();
+    }
+    JSON.stringify = stringify;
+  }`);
+  await browser.page.send('Runtime.discardConsoleEntries');
+  await run('console.clear()');
+  assert.equal(await run('qelApi.settingsGet()'), 'alive');
 });
 
 test('requests, refusals and notices cross whole and in order, each to the document that is meant', async (t) => {

@@ -2,18 +2,21 @@ import { EventEmitter } from 'node:events';
 import { pathToFileURL } from 'node:url';
 import { APP_PRODUCT_NAME } from '../shared/app-meta.ts';
 import { messageOf, QelError } from '../shared/errors.ts';
-import type { ShellMessage } from '../shared/page-messages.ts';
 import { targetPathKey } from '../utils/files/paths.ts';
-import type { Channels } from './channel-host.ts';
+import type { BrowserSession } from './browser-connection.ts';
+import { type Channels, replyWith, toJson } from './channel-host.ts';
 import { watchConsole } from './console-notices.ts';
 import type { LaunchedBrowser } from './launch-browser.ts';
 import { watchForCrashes, watchForHangs } from './page-health.ts';
-import { type Letter, openPageLink } from './page-link.ts';
+import { type IncomingMessage, openPageLink } from './page-link.ts';
 import { buildPageWall } from './page-wall.ts';
 import type { ShellWindow, WindowNotices, WindowOptions } from './shell.ts';
+import { createSpellChecker } from './spelling/spell-checker.ts';
 import { dressWindow, keepOnlyWindow } from './window-frame.ts';
 import { WINDOW_LOOK } from './window-look.ts';
 import { buildWorkerWall } from './worker-wall.ts';
+
+const CTRL = 2;
 
 export interface BrowserWindow extends ShellWindow {
   readonly isFocused: boolean;
@@ -30,6 +33,7 @@ export async function openWindow(
   const address = pathToFileURL(documentPath).href;
   const notices = new EventEmitter();
   const granted = new Set<string>();
+  const spellChecker = createSpellChecker(browser.profileFolder);
   let url = address;
   let isClosed = false;
   let isFocused = false;
@@ -50,7 +54,7 @@ export async function openWindow(
       notices.on(notice, listener);
       return () => notices.off(notice, listener);
     },
-    send: (event, data) => link.send(textOf({ kind: 'notice', event, data })),
+    send: (event, data) => link.send(toJson({ kind: 'notice', event, data })),
     grantFile: (path) => void granted.add(targetPathKey(path)),
     async focus() {
       await page.send('Page.bringToFront');
@@ -70,7 +74,7 @@ export async function openWindow(
     },
   };
 
-  const link = openPageLink(page, targetId, hear);
+  const link = openPageLink(page, targetId, handleMessage);
   // The browser takes orders one after the other; asking for all at once spares waiting for each answer.
   const prepared = [
     link.opened,
@@ -81,7 +85,7 @@ export async function openWindow(
       frame: targetId,
       isGranted: (path) => granted.has(targetPathKey(path)),
       admitDocument(next) {
-        if (!link.useBridge()) {
+        if (!link.consumeBridge()) {
           load();
           return false;
         }
@@ -126,7 +130,10 @@ export async function openWindow(
   }
 
   function provideBridge(): Promise<void> {
-    return link.provideBridge({ hostMeta: readMeta(), hostSizes: WINDOW_LOOK });
+    return link.provideBridge({
+      hostMeta: readMeta(),
+      hostWindow: { ...WINDOW_LOOK, allowsDevtools: browser.devtools },
+    });
   }
 
   async function showDocument(bridge = Promise.resolve()): Promise<void> {
@@ -145,7 +152,7 @@ export async function openWindow(
     notices.emit(notice, detail);
   }
 
-  function hear({ message, reply, pathOfFile }: Letter): void {
+  function handleMessage({ message, reply, pathOfFile }: IncomingMessage): void {
     switch (message.kind) {
       case 'request': {
         const { id, channel, payload } = message;
@@ -153,21 +160,29 @@ export async function openWindow(
         break;
       }
       case 'path':
-        pathOfFile(message.id)
-          .catch(() => '') // The file was made in the page.
-          .then((path) => reply(textOf({ kind: 'answer', id: message.id, answer: path })));
+        // A file that was made in the page has no path.
+        replyWith(message.id, message.kind, () => pathOfFile(message.id).catch(() => '')).then(reply);
+        break;
+      case 'spelling':
+        replyWith(message.id, message.kind, () => spellChecker.check(message.word)).then(reply);
+        break;
+      case 'add-word':
+        replyWith(message.id, message.kind, () => spellChecker.add(message.word)).then(reply);
+        break;
+      case 'paste':
+        paste(page, message.isPlainText).catch(() => {}); // The window has closed.
         break;
       case 'focus':
         isFocused = message.isFocused;
         break;
       case 'file':
-        tell('fileOffered', { name: message.name, text: message.text });
+        tell('fileOffered', { title: message.title, name: message.name, text: message.text });
         break;
       case 'denied':
         tell('denied', { kind: 'navigation', url: message.url });
         break;
       case 'broken':
-        tell('bridgeFailed', { message: message.message, stack: message.stack });
+        tell('bridgeFailed', { message: message.message, stack: message.stack || null });
     }
   }
 }
@@ -179,4 +194,10 @@ export const hasWindow = ({ connection, targetId }: LaunchedBrowser): Promise<bo
     () => false,
   );
 
-const textOf = (message: ShellMessage): string => JSON.stringify(message);
+/** Presses Ctrl+V in the page: unlike the clipboard API, a key press needs no permission. */
+async function paste(page: BrowserSession, isPlainText: boolean): Promise<void> {
+  const key = { key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86, modifiers: CTRL };
+  const commands = [isPlainText ? 'pasteAndMatchStyle' : 'paste'];
+  await page.send('Input.dispatchKeyEvent', { ...key, type: 'rawKeyDown', commands });
+  await page.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
+}

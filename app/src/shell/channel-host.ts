@@ -16,18 +16,24 @@ export function createChannels(): Channels {
       answerers.set(channel, answer);
     },
 
-    async answer(id, channel, payload, request) {
-      try {
+    answer: (id, channel, payload, request) =>
+      replyWith(id, channel, () => {
         const answerer = answerers.get(channel);
         if (!answerer) throw new QelError('UNKNOWN_CHANNEL', 'Nothing here answers this request.');
-        return toText({ kind: 'answer', id, answer: await answerer(request, payload) });
-      } catch (error) {
-        // Only the code and the message leave the host: other fields and the stack can hold private paths.
-        const message = `Error invoking remote method '${channel}': Error: ${messageOf(error)}`;
-        return toText({ kind: 'refusal', id, code: codeOf(error), message });
-      }
-    },
+        return answerer(request, payload);
+      }),
   };
 }
 
-const toText = (message: ShellMessage): string => JSON.stringify(message);
+/** Runs the work and returns the reply for the page, as JSON: its result, or its error. Never rejects. */
+export async function replyWith(id: number, method: string, work: () => unknown): Promise<string> {
+  try {
+    return toJson({ kind: 'answer', id, answer: await work() });
+  } catch (error) {
+    // Only the code and the message leave the host: other fields and the stack can hold private paths.
+    const message = `Error invoking remote method '${method}': Error: ${messageOf(error)}`;
+    return toJson({ kind: 'refusal', id, code: codeOf(error), message });
+  }
+}
+
+export const toJson = (message: ShellMessage): string => JSON.stringify(message);

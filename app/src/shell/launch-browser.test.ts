@@ -29,7 +29,7 @@ test(KILLS, { timeout: 120_000 }, async () => {
     setInterval(() => {}, 1000);`,
     findBrowser(),
     '--',
-    ...quietBrowserFlags(profileFolder),
+    ...(await quietBrowserFlags(profileFolder)),
     ...windowFlags(true),
   ]);
   const orphan = await holderOf(profileFolder);

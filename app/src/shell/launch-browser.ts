@@ -17,11 +17,13 @@ export interface BrowserOptions {
 }
 
 /** A running browser and the one page that it shows. */
-export interface LaunchedBrowser {
+export interface BrowserPage {
   readonly connection: BrowserConnection;
   readonly page: BrowserSession;
   readonly targetId: string;
 }
+
+export type LaunchedBrowser = BrowserPage & BrowserOptions;
 
 /** A browser that says nothing for so long has been forbidden to listen. */
 const SILENCE_MILLISECONDS = 30_000;
@@ -36,7 +38,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<LaunchedBr
   const portFile = join(profileFolder, 'DevToolsActivePort');
   if (devtools) await removeFile(portFile);
   const flags = [
-    ...quietBrowserFlags(profileFolder),
+    ...(await quietBrowserFlags(profileFolder)),
     ...(devtools ? ['--remote-debugging-port=0'] : []),
     ...windowFlags(headless),
   ];
@@ -46,7 +48,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<LaunchedBr
     const connection = new BrowserConnection(executable, flags);
     const browser = await reachPage(connection);
     if (browser && devtools) printAddress(connection, portFile);
-    if (browser) return browser;
+    if (browser) return { ...options, ...browser };
     const exitCode = await connection.closed;
     if (!PROFILE_IN_USE.includes(exitCode) || performance.now() > deadline) {
       throw new QelError(
@@ -59,7 +61,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<LaunchedBr
 }
 
 /** Answers undefined when the browser has ended by itself. */
-export async function reachPage(connection: BrowserConnection): Promise<LaunchedBrowser | undefined> {
+export async function reachPage(connection: BrowserConnection): Promise<BrowserPage | undefined> {
   let isForbidden = false;
   const silence = setTimeout(() => {
     isForbidden = true;

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
-import type { PageMessage } from '../shared/page-messages.ts';
+import { type PageMessage, parsePageMessage } from '../shared/page-messages.ts';
 import { builtFile } from '../utils/build-folder.ts';
+import { logFor } from '../utils/rolling-log.ts';
 import type { BrowserSession } from './browser-connection.ts';
 
 interface Context {
@@ -13,80 +14,85 @@ interface ConsoleCall {
   readonly args: readonly { readonly value?: unknown; readonly objectId?: string }[];
 }
 
-/** What a document of the window says. A reply goes to that document, or nowhere once another has its place. */
-export interface Letter {
+/** A message of the window's document. The reply is dropped if another document has loaded meanwhile. */
+export interface IncomingMessage {
   readonly message: PageMessage;
   readonly reply: (text: string) => void;
-  /** Where the file lies that the document holds under this id. Rejects when it lies nowhere. */
+  /** The local path of the `File` that the document holds under this id. Rejects if the file isn't on disk. */
   readonly pathOfFile: (id: number) => Promise<string>;
 }
 
 export interface PageLink {
-  /** Settles once the browser tells what its documents say. */
+  /** Resolves once the browser forwards the documents' messages. */
   readonly opened: Promise<unknown>;
-  /** Texts arrive whole and in order; one for a window that has no document yet is dropped. */
+  /** Texts arrive whole and in order. They are dropped while the window has no document. */
   send(text: string): void;
-  /**
-   * Gives the next document its bridge, with these constants in scope. That can't be done any more while the
-   * document is on its way.
-   */
+  /** Registers the bridge script, with these constants in scope. Must be done before the document starts to load. */
   provideBridge(constants: Readonly<Record<string, unknown>>): Promise<void>;
-  /** Uses the bridge for a document, and answers whether there was one for it. */
-  useBridge(): boolean;
+  /** Returns whether a bridge was provided since the last call: each document needs fresh constants. */
+  consumeBridge(): boolean;
 }
 
-/** Marks the console call with which a document hands over its port: a binding carries nothing but text. */
+/** Marks the console call with which a document hands over its port object: a binding carries only text. */
 export const PORT_MARK = 'kestrune-port';
 
-/** A long text arrives in less than half the time when it travels in parts. */
+/** A long text arrives in less than half the time when it is sent in parts. */
 const PART_LENGTH = 64_000;
+/** Far above any real request, and below the length at which joining strings throws. */
+const MAX_BUFFERED_LENGTH = 400_000_000;
 
-/** Speaks with the bridge script of the window's own document; frames inside it get no answer. */
+const log = logFor('shell');
+
+/** Connects to the bridge script of the window's top document. Frames inside it get no answer. */
 export function openPageLink(
   page: BrowserSession,
   frame: string,
-  onLetter: (letter: Letter) => void,
+  onMessage: (incoming: IncomingMessage) => void,
 ): PageLink {
   const bridge = readFileSync(builtFile('page-bridge.js'), 'utf8');
   let contextId: number | undefined;
   let port: Promise<string> | undefined;
   let scriptId: string | undefined;
   let isProvided = false;
-  /** Requests of which only the first parts have arrived, by their ids. */
-  const unfinished = new Map<number, string>();
+  /** The parts received so far of long requests, by request id. */
+  const partial = new Map<number, string>();
 
   page.on('Runtime.executionContextCreated', ({ context }: { context: Context }) => {
     if (!context.auxData.isDefault || context.auxData.frameId !== frame) return;
     contextId = context.id;
     port = undefined;
-    unfinished.clear();
+    partial.clear();
   });
   page.on('Runtime.consoleAPICalled', ({ executionContextId, args: [mark, given] }: ConsoleCall) => {
     if (mark?.value !== PORT_MARK || !given?.objectId || executionContextId !== contextId || port) return;
-    // Whoever clears the console would take the port away with it, were there no second hold on it.
     port = callOn(given.objectId, 'function () { return this; }');
-    port.catch(() => {}); // The document has gone already.
+    port.catch(() => {}); // The document has already been replaced.
   });
   page.on('Runtime.bindingCalled', (call: { executionContextId: number; payload: string }) => {
-    const asker = port;
-    if (!asker || call.executionContextId !== contextId) return;
-    const message = wholeMessage(JSON.parse(call.payload));
+    const sender = port;
+    if (!sender || call.executionContextId !== contextId) return;
+    const message = readMessage(call.payload);
     if (!message) return;
-    onLetter({
+    onMessage({
       message,
-      reply: (text) => deliver(asker, text),
-      pathOfFile: (id) => pathOfFile(asker, id),
+      reply: (text) => deliver(sender, text),
+      pathOfFile: (id) => pathOfFile(sender, id),
     });
   });
 
-  function wholeMessage(message: PageMessage): PageMessage | undefined {
-    if (message.kind !== 'part') return message;
+  /** Returns undefined for a malformed message, and until the last part of a long one has arrived. */
+  function readMessage(json: string): PageMessage | undefined {
+    const message = parsePageMessage(json);
+    if (!message) log.warn('Dropped a malformed message from the page.', { length: json.length });
+    if (message?.kind !== 'part') return message;
     const { id, text, isLast } = message;
-    const soFar = (unfinished.get(id) ?? '') + text;
-    unfinished.set(id, soFar);
+    const buffered = [...partial.values()].reduce((sum, { length }) => sum + length, text.length);
+    // What is left of an oversized request is dropped as malformed.
+    const joined = buffered > MAX_BUFFERED_LENGTH ? '' : (partial.get(id) ?? '') + text;
+    partial.set(id, joined);
     if (!isLast) return undefined;
-    unfinished.delete(id);
-    return JSON.parse(soFar);
+    partial.delete(id);
+    return readMessage(joined);
   }
 
   async function callOn(objectId: string, body: string, ...values: unknown[]): Promise<string> {
@@ -94,6 +100,8 @@ export function openPageLink(
       objectId,
       functionDeclaration: body,
       arguments: values.map((value) => ({ value })),
+      // The result would otherwise join the console's group, which is released when the console is cleared.
+      objectGroup: PORT_MARK,
     });
     return result.objectId;
   }
@@ -104,12 +112,12 @@ export function openPageLink(
       const parts: Promise<unknown>[] = [];
       for (let start = 0; start < text.length; start += PART_LENGTH) {
         const end = start + PART_LENGTH;
-        const take = 'function (part, isLast) { this.take(part, isLast); }';
-        parts.push(callOn(objectId, take, text.slice(start, end), end >= text.length));
+        const receive = 'function (part, isLast) { this.receive(part, isLast); }';
+        parts.push(callOn(objectId, receive, text.slice(start, end), end >= text.length));
       }
       await Promise.all(parts);
     } catch {
-      // The document has gone, and whoever waited in it.
+      // The document has been replaced, so nothing waits for this text.
     }
   }
 
@@ -129,15 +137,15 @@ export function openPageLink(
     },
 
     async provideBridge(constants) {
-      const last = scriptId;
+      const previous = scriptId;
       const source = wrapBridge(bridge, constants);
       const added = page.send<{ identifier: string }>('Page.addScriptToEvaluateOnNewDocument', { source });
       scriptId = (await added).identifier;
-      if (last) await page.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: last });
+      if (previous) await page.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: previous });
       isProvided = true;
     },
 
-    useBridge() {
+    consumeBridge() {
       const wasProvided = isProvided;
       isProvided = false;
       return wasProvided;
@@ -145,7 +153,7 @@ export function openPageLink(
   };
 }
 
-/** Every document loses the binding before its scripts run; only the window's own, which is a file, gets a bridge. */
+/** Removes the binding from every document before its scripts run. Only the top `file:` document gets the bridge. */
 function wrapBridge(bridge: string, constants: Readonly<Record<string, unknown>>): string {
   const declarations = Object.entries(constants).map(
     ([name, value]) => `const ${name} = ${JSON.stringify(value)};`,
@@ -160,7 +168,7 @@ function wrapBridge(bridge: string, constants: Readonly<Record<string, unknown>>
       try {
         ${bridge}
       } catch (error) {
-        const { message = String(error), stack = null } = error ?? {};
+        const { message = String(error), stack = '' } = error ?? {};
         hostBinding(JSON.stringify({ kind: 'broken', message, stack }));
       }
     }

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import { messageOf } from '../shared/errors.ts';
 import { isDescendantPath, targetPathKey } from '../utils/files/paths.ts';
 import type { BrowserSession } from './browser-connection.ts';
@@ -24,8 +24,14 @@ export interface WallOptions {
   readonly onFailed: (url: string, reason: string) => void;
 }
 
-/** The page may open no window, whatever a script in it tries. */
-const DOCUMENT_POLICY = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads';
+/**
+ * Stops what never reaches the request filter: new windows, downloads, and workers started from a file outside the
+ * page's folder. `'self'` wouldn't do for workers: on a `file:` page it matches every file.
+ */
+function documentPolicy(pageFolder: string): string {
+  const path = pathToFileURL(pageFolder).pathname.replace(/[;,]/g, encodeURIComponent);
+  return `sandbox allow-scripts allow-same-origin allow-forms allow-modals; worker-src file://*${path}/`;
+}
 
 /** Stands between a page and everything else: its own files and what the host has granted pass, nothing more. */
 export async function buildPageWall(page: BrowserSession, options: WallOptions): Promise<void> {
@@ -59,7 +65,7 @@ export async function buildPageWall(page: BrowserSession, options: WallOptions):
       responseCode: 200,
       responseHeaders: [
         { name: 'Content-Type', value: 'text/html; charset=utf-8' },
-        { name: 'Content-Security-Policy', value: DOCUMENT_POLICY },
+        { name: 'Content-Security-Policy', value: documentPolicy(home) },
       ],
       body: document.toString('base64'),
     });

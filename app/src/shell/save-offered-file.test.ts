@@ -9,6 +9,6 @@ test('a file that finds no place is not taken for saved', async () => {
     showSaveDialog: async () => ({ canceled: false, filePath: '/missing/folder/codes.txt' }),
     showErrorBox: async (title, text) => void errors.push(`${title}: ${text}`),
   } satisfies Partial<SystemDialogs>;
-  await saveOfferedFile({ name: 'codes.txt', text: 'a' }, dialogs as never, {} as ShellWindow);
+  await saveOfferedFile({ title: 'Save', name: 'codes.txt', text: 'a' }, dialogs as never, {} as ShellWindow);
   assert.match(errors.join(), /^codes\.txt was not saved: ENOENT/);
 });

@@ -1,20 +1,47 @@
-import { writeFile } from 'node:fs/promises';
-import { extname } from 'node:path';
-import { messageOf } from '../shared/errors.ts';
-import type { ShellWindow, SystemDialogs, WindowNotices } from './shell.ts';
+import { existsSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, extname, join } from 'node:path';
+import { codeOf, messageOf } from '../shared/errors.ts';
+import type { OfferedFile } from '../shared/page-messages.ts';
+import type { ShellWindow, SystemDialogs } from './shell.ts';
 
-/** Lets the user choose where a text goes that the page has written for them. Until then no disk sees it. */
+const OWNER_ONLY = 0o600;
+
+/** Asks where to save a text that the page offers. Nothing is written before the user has chosen. */
 export async function saveOfferedFile(
-  { name, text }: WindowNotices['fileOffered'],
+  file: OfferedFile,
   dialogs: SystemDialogs,
   window: ShellWindow,
 ): Promise<void> {
+  const name = basename(file.name);
   try {
     const extension = extname(name).slice(1);
     const filters = [{ name: extension.toUpperCase(), extensions: [extension] }];
-    const { canceled, filePath } = await dialogs.showSaveDialog({ defaultPath: name, filters }, window);
-    if (!canceled) await writeFile(filePath, text);
+    const dialog = { title: file.title, defaultPath: join(startFolder(), name), filters };
+    const { canceled, filePath } = await dialogs.showSaveDialog(dialog, window);
+    if (!canceled) await writePrivateFile(filePath, file.text);
   } catch (error) {
     await dialogs.showErrorBox(`${name} was not saved`, messageOf(error));
+  }
+}
+
+function startFolder(): string {
+  const downloads = join(homedir(), 'Downloads');
+  return existsSync(downloads) ? downloads : homedir();
+}
+
+/** The text may be recovery codes. On Windows the file inherits the folder's permissions instead. */
+async function writePrivateFile(path: string, text: string): Promise<void> {
+  const file = await open(path, 'w', OWNER_ONLY);
+  try {
+    // A file that is overwritten would keep its mode.
+    await file.chmod(OWNER_ONLY).catch((error) => {
+      if (!['EPERM', 'ENOSYS', 'ENOTSUP'].includes(codeOf(error))) throw error; // A FAT stick has no modes.
+    });
+    await file.writeFile(text);
+    await file.sync();
+  } finally {
+    await file.close();
   }
 }

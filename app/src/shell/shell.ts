@@ -1,5 +1,6 @@
 import type { PushEvents } from '../shared/channels/events.ts';
 import type { HostMeta } from '../shared/host-meta.ts';
+import type { OfferedFile } from '../shared/page-messages.ts';
 
 /** One request of a page, as the door sees it: who asks, and from which document. */
 export interface PageRequest {
@@ -38,7 +39,7 @@ export interface WindowNotices {
   loadFailed: { readonly url: string; readonly reason: string };
   bridgeFailed: { readonly message: string; readonly stack: string | null };
   /** The page has written a file for the user to keep. */
-  fileOffered: { readonly name: string; readonly text: string };
+  fileOffered: OfferedFile;
   /** The page wanted to go somewhere or to open a window, and was not let. */
   denied: { readonly kind: 'new-window' | 'navigation'; readonly url: string };
 }

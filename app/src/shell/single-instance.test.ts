@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { connect, createServer, Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { buildProgram } from '../../../tests/build-program.ts';
+import { type SecondLaunch, takeSingleInstance } from './single-instance.ts';
 
 const SOURCE = `
   import { takeSingleInstance } from './app/src/shell/single-instance.ts';
@@ -58,3 +60,56 @@ test('a launch during the end of the first takes its place', async () => {
   assert.equal(await next.say(), 'first');
   next.child.kill();
 });
+
+/** Takes the lock in this process, and learns its address as any local user could. */
+async function takeLock(t: TestContext, folder: string) {
+  const listen = t.mock.method(Server.prototype, 'listen');
+  const launches: SecondLaunch[] = [];
+  const release = await takeSingleInstance({
+    folder,
+    onSecondLaunch: (launch) => void launches.push(launch),
+  });
+  listen.mock.restore();
+  assert.ok(release);
+  t.after(release);
+  return { release, launches, address: String(listen.mock.calls.at(-1)?.arguments[0]) };
+}
+
+test('a stranger who connects is dropped unheard, however much they send', async (t) => {
+  const { folder, launch } = await prepareLaunches();
+  const { address, launches } = await takeLock(t, folder);
+  if (process.platform !== 'win32') assert.equal(statSync(join(folder, 'instance')).mode & 0o077, 0);
+  for (const message of ['guess\0/bin/x\0/\n', '\n', 'x'.repeat(1_000_000)]) {
+    const socket = connect(address).on('error', () => {});
+    socket.resume().write(message);
+    await new Promise((closed) => socket.on('close', closed));
+  }
+  assert.deepEqual(launches, []);
+  assert.equal(await launch().say(), 'second');
+  assert.equal(launches.length, 1);
+});
+
+const SQUATTERS: [what: string, onConnection: (socket: Socket) => void, isOwnerIdInUse: boolean][] = [
+  ['stays silent', () => {}, false],
+  ['echoes, while a live process has the id of a crashed owner', (socket) => socket.pipe(socket), true],
+];
+for (const [what, onConnection, isOwnerIdInUse] of SQUATTERS) {
+  test(`a stranger who listens first and ${what} neither stops the start nor allows two`, async (t) => {
+    const { folder, launch } = await prepareLaunches();
+    const { address, release } = await takeLock(t, folder);
+    const ownerFile = join(folder, 'instance', 'owner.json');
+    const owner = readFileSync(ownerFile);
+    release();
+    if (isOwnerIdInUse) writeFileSync(ownerFile, owner);
+    const squatter = createServer((socket) => onConnection(socket.on('error', () => {})));
+    await once(squatter.listen(address).unref(), 'listening');
+
+    const first = launch();
+    t.after(() => first.child.kill());
+    let said = await first.say();
+    while (said !== undefined && !/^(first|second)$/.test(said)) said = await first.say(); // Skips its log lines.
+    assert.equal(said, 'first');
+    squatter.close();
+    assert.equal(await launch().say(), 'second');
+  });
+}

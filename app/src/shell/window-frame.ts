@@ -41,17 +41,22 @@ export async function dressWindow(
 
 /** Closes every other window that the browser opens, and tells of each that was wanted. */
 export async function keepOnlyWindow(
-  { connection, page, targetId }: LaunchedBrowser,
+  { connection, page, targetId, devtools }: LaunchedBrowser,
   onDenied: (url: string) => void,
 ): Promise<void> {
   // The document's own policy stops most of them before they exist.
   page.on('Page.windowOpen', ({ url }: { url: string }) => onDenied(url));
-  connection.browser.on('Target.targetCreated', ({ targetInfo }: { targetInfo: Target }) => {
-    if (targetInfo.type !== 'page' || targetInfo.targetId === targetId) return;
-    onDenied(targetInfo.url);
-    const other = { targetId: targetInfo.targetId };
-    connection.browser.send('Target.closeTarget', other).catch(() => {}); // It has closed already.
-  });
+  const closing = new Set<string>();
+  function closeIfForeign({ targetInfo: target }: { targetInfo: Target }): void {
+    // Developer tools have the type "other", and may get their address only after they were created.
+    const isForeign = target.url.startsWith('devtools://') ? !devtools : target.type === 'page';
+    if (!isForeign || target.targetId === targetId || closing.has(target.targetId)) return;
+    closing.add(target.targetId);
+    onDenied(target.url);
+    connection.browser.send('Target.closeTarget', { targetId: target.targetId }).catch(() => {}); // Already closed.
+  }
+  connection.browser.on('Target.targetCreated', closeIfForeign);
+  connection.browser.on('Target.targetInfoChanged', closeIfForeign);
   await connection.browser.send('Target.setDiscoverTargets', { discover: true });
 }
 

@@ -28,6 +28,7 @@ function openBridge() {
       listeners.set(event, members.add(listener));
       return () => members.delete(listener);
     },
+    offerFile() {},
     pathOfFile: () => Promise.reject(new Error('gone')),
   });
   let notices = 0;
@@ -92,6 +93,7 @@ test('a refusal reaches the caller as it is', async () => {
     meta: {},
     request: () => Promise.reject(refusal),
     subscribe: () => () => {},
+    offerFile() {},
     pathOfFile: () => Promise.resolve(''),
   });
   bridge.authSetSessionToken('abc');

@@ -1,5 +1,6 @@
 import { messageOf } from '../errors.ts';
 import type { HostLink } from '../host-meta.ts';
+import type { OfferedFile } from '../page-messages.ts';
 import { readText } from '../values/read.ts';
 import type { ChannelTable } from './define.ts';
 import type { PushEvents } from './events.ts';
@@ -17,6 +18,8 @@ interface BridgeMembers {
   onAuthRequired(listener: () => void): Unsubscribe;
   /** Returns '' for a file that lies nowhere on this computer. */
   getPathForDroppedFile(file: unknown): Promise<string>;
+  /** Asks the user where to save a text. The page can't download: a download link can open any local file. */
+  offerFile(file: OfferedFile): void;
 
   readonly onMapsChanged: Subscribe<'maps:changed'>;
   readonly onWorkstationLocked: Subscribe<'auth:workstationLocked'>;
@@ -56,6 +59,7 @@ export function createBridge(link: HostLink): QelApi {
     ...(Object.fromEntries(requests) as QelBridge),
     ...session,
     getPathForDroppedFile: (file: unknown) => link.pathOfFile(file).catch(() => ''),
+    offerFile: (file: OfferedFile) => link.offerFile(file),
     onMapsChanged: subscribeTo('maps:changed'),
     onWorkstationLocked: subscribeTo('auth:workstationLocked'),
     onGlobalHeatMapExportProgress: subscribeQuietlyTo('globalHeatMap:exportProgress'),
