@@ -32,7 +32,7 @@ test('a control is for the roles from which the host takes what it asks for', as
       await page.click(`#${id}`);
       await page.keyboard.press('End');
       await page.keyboard.type('C');
-      await page.keyboard.press('Escape');
+      await page.keyboard.press('Tab');
     }
     await page.click('#switch');
     return page.evaluate(() => ({

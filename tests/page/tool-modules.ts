@@ -23,7 +23,7 @@ import type { FileJobProgressEvent } from '../../app/src/shared/channels/events.
 import { signInAs } from './sign-in-as.ts';
 
 declare const qelApi: QelApi;
-declare const hostPort: { take(message: string, isTrusted: boolean): void };
+declare const hostPort: { receive(part: string, isLast: boolean): void };
 
 // The frame with its tools, and without the views' own modules: a test brings what it needs of them.
 const state = createPageState();
@@ -55,7 +55,7 @@ showScreen('login');
 
 /** As if the host told of a file job. */
 const tellOfFileJob = (data: FileJobProgressEvent): void =>
-  hostPort.take(JSON.stringify({ kind: 'notice', event: 'file-job:progress', data }), true);
+  hostPort.receive(JSON.stringify({ kind: 'notice', event: 'file-job:progress', data }), true);
 
 const tools = {
   state,

@@ -60,7 +60,8 @@ function openChoices(select: HTMLSelectElement, event: KeyboardEvent): void {
 function applyFormat(select: HTMLSelectElement): void {
   const { value } = select;
   select.value = ''; // Lets the same option be chosen again.
-  notesExecCommand(select, select.dataset.noteCommand ?? '', value);
+  // After this event the list closes and focuses the select, which would take the focus from the editor again.
+  setTimeout(() => notesExecCommand(select, select.dataset.noteCommand ?? '', value));
 }
 
 export function isCaretIn(selector: string): boolean {

@@ -36,6 +36,7 @@ export function cancelKeyboardChoice(): void {
 function handleKey(event: KeyboardEvent): void {
   const { key, target } = event;
   step = undefined;
+  if (key === 'Tab' && target instanceof HTMLOptionElement) chooseOption(target);
   if (!(target instanceof Element) || !target.matches(SAVES_ON_CHANGE)) return;
   if (key !== 'Enter' && key !== 'Escape') {
     const field = target as Choice['field'];
@@ -50,6 +51,14 @@ function handleKey(event: KeyboardEvent): void {
     if (key === 'Enter') confirmChoice();
     else cancelKeyboardChoice();
   }
+}
+
+/** Leaving an open list with Tab chooses the highlighted option, in any select; the browser would discard it. */
+function chooseOption(option: HTMLOptionElement): void {
+  if (option.selected) return;
+  option.selected = true;
+  for (const type of ['input', 'change'])
+    option.closest('select')?.dispatchEvent(new Event(type, { bubbles: true }));
 }
 
 function holdChange(event: Event): void {

@@ -9,7 +9,7 @@
  */
 import { createHmac, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -17,6 +17,7 @@ import { codeOf, messageOf } from '../shared/errors.ts';
 import { readId, readRecord, readText } from '../shared/values/read.ts';
 import { readJson, writeJsonAtomically, writeJsonOnce } from '../utils/files/durable-json.ts';
 import { targetPathKey } from '../utils/files/paths.ts';
+import { removeFileSync } from '../utils/files/rename-remove.ts';
 import { probeProcess, processStartedAt } from '../utils/process-identity.ts';
 import { logFor } from '../utils/rolling-log.ts';
 
@@ -60,7 +61,7 @@ export async function takeSingleInstance(options: SingleInstanceOptions): Promis
       if (readJson(keyFile) === key) {
         serve(server, secrets, options.onSecondLaunch);
         return () => {
-          rmSync(ownerFile, { force: true });
+          removeFileSync(ownerFile);
           server.close();
         };
       }
@@ -159,7 +160,7 @@ async function givesWayToOwner(ownerFile: string, secrets: Secrets): Promise<boo
 
   // After a crash, a younger process may have been given the owner's id.
   if (Date.parse(processStartedAt(pid) ?? '') > Number(owner.lockedAt)) {
-    rmSync(ownerFile, { force: true });
+    removeFileSync(ownerFile);
     return false;
   }
   log.warn('The running application could not be told of this launch.', { pid });
