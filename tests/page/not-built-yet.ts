@@ -133,9 +133,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
   ],
   markup: [
     'open-verify-zip-modal',
-    'case-add-files',
-    'evidence-verify-hash',
-    'intake-open-flag-popup',
     'print-timeline-pdf',
     'maps-export-report-pdf-topbar',
     'maps-fit-items-topbar',
@@ -150,5 +147,5 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'case-export-package',
     'recon-new-session',
   ],
-  operations: ['evidenceOpenInIntake', 'evidenceToggleFilenameLock', 'setUserInvestigatorAssociation'],
+  operations: ['setUserInvestigatorAssociation'],
 };

@@ -13,6 +13,7 @@ import { qelDashboardCasesUi } from './dashboard.ts';
 import { qelEditCaseDetailsUi } from './edit-case-details.ts';
 import { qelIncidentTimingUi } from './incident-timing.ts';
 import { qelLossImpactUi } from './loss-impact.ts';
+import { qelNewCaseFilesUi } from './new-case-files.ts';
 import { qelCaseWizardUi } from './new-case-wizard.ts';
 import { qelNotesToolbarUi } from './notes-toolbar.ts';
 import { qelPartyChanges } from './party-changes.ts';
@@ -39,6 +40,7 @@ export const caseModules: readonly PageModule[] = [
   qelPeopleAssetsUi,
   qelLossImpactUi,
   qelCaseWizardUi,
+  qelNewCaseFilesUi,
   qelEditCaseDetailsUi,
   qelCloseCaseUi,
   qelPurgeCaseUi,

@@ -3,7 +3,7 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { setActiveCase } from '../page/open-case.ts';
-import { provide } from '../page/operations.ts';
+import { perform, provide } from '../page/operations.ts';
 import { settleEdits } from '../page/pending-edits.ts';
 import { currentSession, onOtherUser } from '../page/session.ts';
 import { hideDbModal, runOnce, showDbModal } from '../page/shared-dialog.ts';
@@ -12,6 +12,7 @@ import { readLists, refreshSettings } from '../page/workspace.ts';
 import { asChoice, getAssignableUserOptions, setSelectWithBlank } from '../settings/settings-options.ts';
 import { fillCaseChoices, textsIn } from './case-form.ts';
 import { readIncidentTimes } from './incident-times.ts';
+import { getNcwFilePaths, setNcwFilePaths } from './new-case-files.ts';
 
 const DEFAULT_CHOICES = { locationCode: '', type: '', priority: 'MED', classificationCode: 'PUB' };
 const LAST_STEP = 4;
@@ -65,6 +66,7 @@ function openNewCaseWizard(): void {
     onEscape: closeNewCaseWizard,
     onClose(reason) {
       preview = null;
+      setNcwFilePaths([]);
       if (reason !== 'session-end') form().reset();
     },
   });
@@ -148,6 +150,7 @@ async function createNewCaseFromWizard(): Promise<void> {
     );
     return;
   }
+  const files = getNcwFilePaths();
   const expected = caseNumber().value;
   const { title = '', ...details } = textsIn(form());
   const created = await api
@@ -170,6 +173,8 @@ async function createNewCaseFromWizard(): Promise<void> {
   void refreshSettings(); // The next case number has moved on.
   Object.assign(state, await readLists());
   const isOpen = await setActiveCase(caseId);
+  if (files.length) await importQueuedFiles(caseId, files);
+  if (!currentSession()) return;
   modals.close(wizard());
   if (isOpen) switchView('case');
   else await redrawView(); // The case could not be opened: at least list it.
@@ -187,4 +192,16 @@ function showCreateFailure(error: unknown): undefined {
     showCancel: false,
     onConfirm: () => hideDbModal('confirmed'),
   });
+}
+
+/** The wizard stays open meanwhile. Its own controls can't change anything now, but the import's Cancel can. */
+async function importQueuedFiles(caseId: number, files: readonly string[]): Promise<void> {
+  const controls = [...form().querySelectorAll<HTMLButtonElement>('button:not(#ncw-create-btn)')];
+  for (const control of controls) control.disabled = true;
+  el('operation-drawer').inert = false;
+  try {
+    await perform('importNewCaseFiles', caseId, files);
+  } finally {
+    for (const control of controls) control.disabled = false;
+  }
 }

@@ -1,6 +1,7 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import { evidenceChannels } from '../../src/shared/channels/evidence.ts';
 import { icon, make } from '../page/elements.ts';
+import { gateOf } from '../page/role-gates.ts';
 import type { PageState } from '../page/state.ts';
 import { evidenceFlagTone, integrityMarkOf } from './evidence-marks.ts';
 
@@ -20,8 +21,7 @@ export function integrityShield(
     disabled: isPending,
     'data-bridge-action': 'evidence-verify-hash',
     'data-evidence-id': item.id,
-    'data-qel-min-role': evidenceChannels.evidenceHash.access,
-    'data-qel-channel': evidenceChannels.evidenceHash.name,
+    ...gateOf(evidenceChannels.evidenceHash),
   };
   return make('button', attributes, isPending ? make('span', { class: 'spinner' }) : icon(mark.icon));
 }

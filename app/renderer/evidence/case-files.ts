@@ -1,5 +1,6 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
+import { redrawCase } from '../page/open-case.ts';
 import type { PageState } from '../page/state.ts';
 
 type OpenCase = Pick<PageState, 'bundle'>;
@@ -31,3 +32,10 @@ export const withEvidence =
       evidence: bundle.evidence.map((item) => (changed.has(item.id) ? { ...item, ...stored } : item)),
     };
   };
+
+/** Selects the item in the Files tab and in File Intake. */
+export function selectEverywhere({ caseWorkspace, intake }: PageState, id: number): void {
+  caseWorkspace.selectedEvidenceId = id;
+  intake.selectedEvidenceId = id;
+  redrawCase();
+}

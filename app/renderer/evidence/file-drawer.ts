@@ -12,13 +12,6 @@ import {
 } from './file-display.ts';
 import { drawHashPane } from './file-hash-pane.ts';
 
-declare module '../page/operations.ts' {
-  interface PageOperations {
-    evidenceOpenInIntake(id: number): void;
-    evidenceToggleFilenameLock(id: number): Promise<void>;
-  }
-}
-
 let context: Pick<PageContext, 'state'>;
 /** Undefined until the drawer is first drawn; null while it is cleared. */
 let drawnItem: EvidenceItem | null | undefined;

@@ -7,28 +7,32 @@ import { getCurrentUser } from '../page/session.ts';
 import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
 import { activeCaseFilesItem } from './case-files.ts';
 
+type TellRefusal = (message: string) => void;
+
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles'>;
 
-/** The Remove button of a row of the Files tab. */
+/** The Remove buttons of the Files tab and of File Intake. */
 export const qelFileRemovalUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onMarkup('data-bridge-action', {
-      'evidence-remove': ({ dataset }) => confirmRemoval(Number(dataset.evidenceId)),
+      'evidence-remove': ({ dataset }) => confirmRemoval(Number(dataset.evidenceId), showRefusal),
+      'intake-remove-file': ({ dataset }) =>
+        confirmRemoval(Number(dataset.evidenceId), (message) => context.showToast(message, 'error')),
     });
   },
 });
 
-async function confirmRemoval(id: number): Promise<void> {
+async function confirmRemoval(id: number, tellRefusal: TellRefusal): Promise<void> {
   const { state, roles } = context;
   const removable = () =>
     (roles.require('investigator', 'remove files') && activeCaseFilesItem(state, id)) || null;
   const item = removable();
   if (!item || !(await confirmAsync('Remove file?', item.originalName))) return;
-  if (removable() && state.bundle) await removeFile(state.bundle.case.id, id);
+  if (removable() && state.bundle) await removeFile(state.bundle.case.id, id, tellRefusal);
 }
 
-async function removeFile(caseId: number, id: number): Promise<void> {
+async function removeFile(caseId: number, id: number, tellRefusal: TellRefusal): Promise<void> {
   const { api, state, showToast } = context;
   try {
     const removal = api.evidenceRemove(caseId, id, getCurrentUser());
@@ -38,7 +42,7 @@ async function removeFile(caseId: number, id: number): Promise<void> {
     }));
     if (cleanupWarning) showToast(cleanupWarning, 'warning', 8000);
   } catch (error) {
-    return showRefusal(
+    return tellRefusal(
       formatActionError('Removing the file', error, { fallback: 'The file could not be removed.' }),
     );
   }

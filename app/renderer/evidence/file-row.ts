@@ -2,17 +2,10 @@ import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import { evidenceChannels } from '../../src/shared/channels/evidence.ts';
 import { fmtBytes } from '../../src/shared/text.ts';
 import { formatLocalDateLabel } from '../../src/shared/values/local-date.ts';
-import { icon, make } from '../page/elements.ts';
+import { icon, make, outlineIcon } from '../page/elements.ts';
+import { gateOf } from '../page/role-gates.ts';
 import type { PageState } from '../page/state.ts';
 import { flagChips, integrityShield } from './badges.ts';
-
-const gateOf = ({ access, name }: { readonly access: string; readonly name: string }) => ({
-  'data-qel-min-role': access,
-  'data-qel-channel': name,
-});
-
-const outlineIcon = (name: string): HTMLElement =>
-  make('i', { class: `fa-regular fa-${name}`, 'aria-hidden': 'true' });
 
 /** One row of the Files tab. Its controls carry only the file's id, which their handlers look up again. */
 export function buildEvidenceRow(item: EvidenceItem, state: PageState): HTMLElement {

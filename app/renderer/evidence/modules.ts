@@ -5,8 +5,15 @@ import { qelEvidenceNotes } from './evidence-notes.ts';
 import { qelExportSelectionUi } from './export-selection.ts';
 import { qelFileDrawerUi } from './file-drawer.ts';
 import { qelFileHashPaneUi } from './file-hash-pane.ts';
+import { qelFileImport } from './file-import.ts';
 import { qelFileRemovalUi } from './file-removal.ts';
 import { qelFilesListUi } from './files-list.ts';
+import { qelFlagEditorUi } from './flag-editor.ts';
+import { qelFilenameLock } from './intake/filename-lock.ts';
+import { qelIntakeDetailUi } from './intake/intake-detail.ts';
+import { qelIntakeController } from './intake/intake-view.ts';
+import { qelIntakeDrafts } from './intake/naming-drafts.ts';
+import { qelIntegrityCheckUi } from './integrity-check.ts';
 import { qelEvidenceLibraryUi } from './library.ts';
 import { qelTabHintsUi } from './tab-hints.ts';
 
@@ -22,4 +29,11 @@ export const evidenceModules: readonly PageModule[] = [
   qelTabHintsUi,
   qelEvidenceLibraryUi,
   qelEntityPhotos,
+  qelFileImport,
+  qelFlagEditorUi,
+  qelIntegrityCheckUi,
+  qelIntakeDrafts,
+  qelFilenameLock,
+  qelIntakeDetailUi,
+  qelIntakeController,
 ];

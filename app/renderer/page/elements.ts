@@ -25,6 +25,9 @@ export function make<Tag extends keyof HTMLElementTagNameMap>(
 export const icon = (name: string): HTMLElement =>
   make('i', { class: `fa-solid fa-${name}`, 'aria-hidden': 'true' });
 
+export const outlineIcon = (name: string): HTMLElement =>
+  make('i', { class: `fa-regular fa-${name}`, 'aria-hidden': 'true' });
+
 /** Sets a `.toggle` for the eye and for screen readers. */
 export function setSwitch(toggle: HTMLElement, isOn: boolean): void {
   toggle.classList.toggle('on', isOn);

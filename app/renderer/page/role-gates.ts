@@ -56,3 +56,9 @@ export function setAttributes(control: HTMLElement, attributes: Attributes): voi
     else control.setAttribute(name, value);
   }
 }
+
+/** The attributes that offer a control only to the roles that may call its channel. */
+export const gateOf = ({ access, name }: { readonly access: string; readonly name: string }) => ({
+  'data-qel-min-role': access,
+  'data-qel-channel': name,
+});

@@ -19,9 +19,15 @@ export interface DbModal {
 }
 
 /** `warning` is for a step to think about, `danger` for a failure or for what can't be undone. */
-const ICONS = { accent: [], warning: ['triangle-exclamation'], danger: ['circle-exclamation'] } as const;
+const ICONS = {
+  accent: [],
+  success: ['circle-check'],
+  warning: ['triangle-exclamation'],
+  danger: ['circle-exclamation'],
+} as const;
 
 let shown: DbModal | null = null;
+const waitingForHidden: (() => void)[] = [];
 const hidden = createEvent<[reason: string]>();
 
 /** Runs when the shared dialog is hidden. Every reason but `confirmed` is a dismissal. */
@@ -43,9 +49,17 @@ export function showDbModal(dialog: DbModal): void {
       shown = null;
       gone?.onHidden?.();
       hidden.emit(reason);
+      for (const wake of waitingForHidden.splice(0)) wake();
     },
   });
   replaced?.onHidden?.();
+}
+
+/** Resolves when no shared dialog is shown, also not one that follows the present one at once. */
+export async function whenDbModalIsFree(): Promise<void> {
+  while (shown) {
+    await new Promise((resolve) => waitingForHidden.push(() => setTimeout(resolve)));
+  }
 }
 
 export function hideDbModal(reason = 'dismissed'): void {

@@ -95,6 +95,16 @@ export const locationChoices = (settings: Settings): readonly Choice[] =>
     label: labelWithCode(code, name),
   }));
 
+/** A stored list of document types, priority tags or classifications, as "CODE — Name". */
+export const codeChoices = (stored: unknown): readonly Choice[] =>
+  readList(stored)
+    .map(readRecord)
+    .map(({ code, name, label, value }) => ({
+      value: firstText(code, name, label, value),
+      label: labelWithCode(readText(code), firstText(name, label)) || readText(value),
+    }))
+    .filter(({ value }) => value);
+
 /** Offers the choices after a blank one, and the current value too when it is none of them. An open list stays open. */
 export function setSelectWithBlank(
   select: HTMLSelectElement,

@@ -9,7 +9,7 @@ import {
   sanitizeToken,
   splitExtension,
 } from '../../../shared/evidence/name-template.ts';
-import { safeName } from '../../../shared/safe-name.ts';
+import { safeName, withoutTrailingDots } from '../../../shared/safe-name.ts';
 import type { FileNamingSettings } from '../../../shared/settings/file-naming.ts';
 
 const MAX_NAME_LENGTH = 255;
@@ -60,8 +60,7 @@ export function resolveImportedStoredName(request: StoredNameRequest): string {
   return chooseName(request, ['', safeName(stem), request.fileNaming.separator + stamp], extension);
 }
 
-/** Trailing dots and blanks are dropped first: Windows can't open a file whose name ends in one. */
-const splitOriginalName = (name: string) => splitExtension(name.replace(/[. ]+$/, ''));
+const splitOriginalName = (name: string) => splitExtension(withoutTrailingDots(name));
 
 const toAscii = (text: string): string =>
   [...text]

@@ -1,0 +1,109 @@
+import type { EvidenceItem } from '../../../src/shared/cases/evidence-item.ts';
+import { assertCaseEditable } from '../../cases/case-changes.ts';
+import type { PageContext } from '../../page/context.ts';
+import { answerDrops } from '../../page/drop-zone.ts';
+import { el, setSwitch } from '../../page/elements.ts';
+import { onMarkup } from '../../page/markup.ts';
+import { loadActiveCaseBundle, onCaseLeft, onCaseLoaded } from '../../page/open-case.ts';
+import { perform } from '../../page/operations.ts';
+import { getCurrentView } from '../../page/switch-view.ts';
+import { provideView } from '../../page/view-work.ts';
+import { createWindowedList, type WindowedList } from '../../page/windowed-list.ts';
+import { activeCaseFiles } from '../case-files.ts';
+import { addEvidenceFromCaseWorkspace } from '../file-import.ts';
+import { renderIntakeDetail } from './intake-detail.ts';
+import { intakeRow } from './intake-row.ts';
+import { currentNameProposals, persistSelectedIntakeDraft, showDraftOf } from './naming-drafts.ts';
+import { setNamingFormLocked } from './naming-form.ts';
+
+let context: Pick<PageContext, 'state' | 'showToast'>;
+let list: WindowedList<EvidenceItem>;
+let listedNameOf: (item: EvidenceItem) => string;
+/** The selection that the list was last scrolled to. */
+let revealedId: number | null = null;
+
+/** File Intake: the naming form with its preview, beside the files of the open case. */
+export const qelIntakeController = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    list = createWindowedList(el('intake-file-list'), {
+      keyOf: ({ id }) => id,
+      drawRow: (item) => intakeRow(item, listedNameOf(item), context.state),
+    });
+    provideView('intake', { needsCase: true, enter: renderIntakeView });
+    onCaseLoaded(() => {
+      if (getCurrentView() === 'intake') renderIntakeView();
+    });
+    onCaseLeft(() => {
+      search().value = '';
+      renderIntakeView();
+    });
+    answerDrops(el('intake-drop-zone'), 'Click the drop zone to select files securely.');
+    onMarkup('data-qel-input', {
+      'intake-preview': intakeUpdatePreview,
+      'intake-filter-files': renderIntakeView,
+    });
+    onMarkup('data-qel-action', {
+      'intake-drop-zone-click': intakeDropZoneClick,
+      'intake-select-file': ({ dataset }) => intakeSelectFile(Number(dataset.evidenceId)),
+      'intake-switch'(toggle) {
+        setSwitch(toggle, toggle.ariaChecked !== 'true');
+        intakeUpdatePreview();
+      },
+    });
+  },
+});
+
+const search = () => el<HTMLInputElement>('intake-search');
+
+function renderIntakeView(): void {
+  const { state } = context;
+  const files = activeCaseFiles(state);
+  const selected = files.find(({ id }) => id === state.intake.selectedEvidenceId) ?? files[0];
+  state.intake.selectedEvidenceId = selected?.id ?? null;
+  if (state.bundle) showDraftOf(selected);
+  setNamingFormLocked(Boolean(selected?.lockedAt));
+
+  const filter = search().value.trim().toLowerCase();
+  const listed = files.filter(({ originalName, storedName }) =>
+    `${originalName} ${storedName}`.toLowerCase().includes(filter),
+  );
+  const proposals = currentNameProposals();
+  listedNameOf = proposals.namesIn(listed);
+  el('intake-file-count').textContent = listed.length === 1 ? '1 File' : `${listed.length} Files`;
+  el('intake-file-list').hidden = !listed.length;
+  el('intake-list-empty').hidden = listed.length > 0;
+  el('intake-list-empty').textContent = emptyText(files);
+  list.show(listed);
+  if (selected && selected.id !== revealedId) list.reveal(selected.id);
+  revealedId = state.intake.selectedEvidenceId;
+
+  const name = selected ? proposals.nameOf(selected) : '';
+  el('intake-preview-val').textContent = name;
+  el('intake-preview-locked').hidden = !selected?.lockedAt;
+  el('intake-lock-btn').classList.toggle('btn-primary', selected?.lockedAt === null);
+  renderIntakeDetail(selected, name);
+}
+
+function emptyText(files: readonly EvidenceItem[]): string {
+  if (!context.state.bundle) return 'Open a case to use File Intake.';
+  return files.length ? 'No files match this search.' : 'No files in intake. Click the drop zone to add.';
+}
+
+function intakeUpdatePreview(): void {
+  persistSelectedIntakeDraft();
+  renderIntakeView();
+}
+
+async function intakeSelectFile(evidenceId: number): Promise<void> {
+  context.state.intake.selectedEvidenceId = evidenceId;
+  renderIntakeView();
+  await loadActiveCaseBundle(); // Another user may have locked or renamed it.
+}
+
+async function intakeDropZoneClick(): Promise<void> {
+  if (!perform('ensureActiveCaseOrRedirect') || !assertCaseEditable()) return;
+  await addEvidenceFromCaseWorkspace().catch(() =>
+    context.showToast('File import failed. Please try again.', 'error', 7000),
+  );
+}

@@ -1,0 +1,106 @@
+/**
+ * One draft of naming values per file, so that they come back when the user returns to it. The form always holds the
+ * values of one file, `formItem`; drafts last until the case is left.
+ */
+import type { EvidenceItem } from '../../../src/shared/cases/evidence-item.ts';
+import { sanitizeToken } from '../../../src/shared/evidence/name-template.ts';
+import {
+  deriveEvidenceDateTime,
+  type IntakeConfig,
+  qelGetMergedFileNamingSettings,
+  splitSourceName,
+} from '../../../src/shared/evidence/proposed-name.ts';
+import type { PageContext } from '../../page/context.ts';
+import { onCaseLeft } from '../../page/open-case.ts';
+import { getNormalizedLocations, matchLocationEntry } from '../../settings/settings-options.ts';
+import { createNameProposals, type NameProposals } from './name-proposals.ts';
+import { defaultDocumentType, fillNamingForm, getIntakeConfigFromForm } from './naming-form.ts';
+
+let context: Pick<PageContext, 'state'>;
+const drafts = new Map<number, IntakeConfig>();
+let isFormOfThisCase = false;
+let formItem: EvidenceItem | undefined;
+
+export const qelIntakeDrafts = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onCaseLeft(() => {
+      drafts.clear();
+      isFormOfThisCase = false;
+      formItem = undefined;
+    });
+  },
+});
+
+/** Puts the file's values into the form, unless the form already holds them: what is being typed stays. */
+export function showDraftOf(item: EvidenceItem | undefined): void {
+  const { settings } = context.state;
+  if (!isFormOfThisCase) fillNamingForm(caseDefaults(), settings);
+  isFormOfThisCase = true;
+  const isShown = (['id', 'storedName', 'lockedAt'] as const).every((key) => item?.[key] === formItem?.[key]);
+  if (isShown) return;
+  if (formItem?.id !== item?.id) persistSelectedIntakeDraft();
+  formItem = item;
+  if (item) fillNamingForm(drafts.get(item.id) ?? derivedDraft(item), settings);
+}
+
+/** Saves the form as the draft of the file whose values it holds. */
+export function persistSelectedIntakeDraft(): void {
+  if (formItem) drafts.set(formItem.id, getIntakeConfigFromForm());
+}
+
+/** Changes a file's draft, and the form too only if it still holds that file. */
+export function changeDraft(item: EvidenceItem, changes: Partial<IntakeConfig>): void {
+  const isInForm = formItem?.id === item.id;
+  const base = isInForm ? getIntakeConfigFromForm() : (drafts.get(item.id) ?? derivedDraft(item));
+  drafts.set(item.id, { ...base, ...changes });
+  if (isInForm) fillNamingForm({ ...base, ...changes }, context.state.settings);
+}
+
+/** The names that the open case's files would get with the form and the drafts as they are now. */
+export const currentNameProposals = (): NameProposals =>
+  createNameProposals({
+    evidence: context.state.bundle?.evidence ?? [],
+    naming: qelGetMergedFileNamingSettings(context.state.settings),
+    form: getIntakeConfigFromForm(),
+    formItemId: formItem?.id,
+    drafts,
+  });
+
+function caseDefaults(): IntakeConfig {
+  const { settings, bundle } = context.state;
+  const { defaultInitials, includeTime, autoSequence, autoFolders } =
+    qelGetMergedFileNamingSettings(settings);
+  return {
+    location: '',
+    caseFolder: bundle?.case.caseNo.trim() ?? '',
+    desc: '',
+    date: '',
+    time: '',
+    docType: defaultDocumentType(settings),
+    initials: defaultInitials,
+    priority: '',
+    classification: '',
+    includeTime,
+    autoSequence,
+    autoFolders,
+  };
+}
+
+/** The values of a file without a draft: its own record, with the initials and switches that the form has now. */
+function derivedDraft(item: EvidenceItem): IntakeConfig {
+  const form = getIntakeConfigFromForm();
+  const defaults = caseDefaults();
+  const locations = getNormalizedLocations(context.state.settings);
+  return {
+    ...form,
+    ...deriveEvidenceDateTime(item),
+    location: matchLocationEntry(item.namingLocationCode, locations)?.code ?? item.namingLocationCode,
+    caseFolder: sanitizeToken(defaults.caseFolder),
+    desc: sanitizeToken(splitSourceName(item).stem),
+    initials: form.initials || sanitizeToken(defaults.initials),
+    docType: item.docType,
+    priority: item.priorityTag,
+    classification: item.classificationCode,
+  };
+}
