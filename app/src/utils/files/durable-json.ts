@@ -5,10 +5,14 @@ import { removeFileSync, renamePathSync } from './rename-remove.ts';
 
 /** Writes or replaces a record. A power cut leaves the old one or the new one, never a part of either. */
 export const writeJsonAtomically = (file: string, value: unknown): void =>
-  publish(file, value, renamePathSync);
+  writeFileAtomically(file, asLine(value));
+
+/** The same for a small file of any content. */
+export const writeFileAtomically = (file: string, content: string | Uint8Array): void =>
+  publish(file, content, renamePathSync);
 
 /** Writes a record that is never replaced: throws `EEXIST` if there is one already. */
-export const writeJsonOnce = (file: string, value: unknown): void => publish(file, value, linkSync);
+export const writeJsonOnce = (file: string, value: unknown): void => publish(file, asLine(value), linkSync);
 
 /** Returns the parsed file, or null if it is missing or invalid. */
 export function readJson(file: string): unknown {
@@ -30,12 +34,18 @@ export function flushFolder(folder: string): void {
   }
 }
 
-function publish(file: string, value: unknown, moveInPlace: (from: string, to: string) => void): void {
+const asLine = (value: unknown): string => `${JSON.stringify(value)}\n`;
+
+function publish(
+  file: string,
+  content: string | Uint8Array,
+  moveInPlace: (from: string, to: string) => void,
+): void {
   const folder = dirname(file);
   makeFolder(folder);
   const temporary = join(folder, `.${basename(file)}.${process.pid}.${randomUUID()}.tmp`);
   try {
-    writeFlushed(temporary, `${JSON.stringify(value)}\n`);
+    writeFlushed(temporary, content);
     moveInPlace(temporary, file);
   } finally {
     removeFileSync(temporary);
@@ -43,10 +53,10 @@ function publish(file: string, value: unknown, moveInPlace: (from: string, to: s
   flushFolder(folder);
 }
 
-function writeFlushed(file: string, text: string): void {
+function writeFlushed(file: string, content: string | Uint8Array): void {
   const descriptor = openSync(file, 'wx');
   try {
-    writeFileSync(descriptor, text);
+    writeFileSync(descriptor, content);
     fsyncSync(descriptor);
   } finally {
     closeSync(descriptor);
