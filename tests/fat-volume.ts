@@ -4,10 +4,12 @@ import type { TestContext } from 'node:test';
 
 /**
  * Until the test's end, files behave as on FAT: none can have a second name, and a file's id belongs to its entry in
- * the folder. Renamed onto another file, it takes over that one's id.
+ * the folder. Renamed onto another file, it takes over that one's id. Worker threads still see the real ids,
+ * so a file that a worker reads must not have been renamed before its identity is compared with the host's.
  */
 export function pretendFatVolume(t: TestContext): void {
   const ids = new Map<bigint, bigint>();
+  const held: number[] = [];
   let lastId = 2n ** 60n;
   const { lstatSync, renameSync } = fs;
   const idAt = (path: PathLike) => {
@@ -29,10 +31,14 @@ export function pretendFatVolume(t: TestContext): void {
   t.mock.method(fs, 'renameSync', (from: PathLike, to: PathLike) => {
     const [moved, replaced] = [idAt(from), idAt(to)];
     renameSync(from, to);
-    if (moved) ids.set(moved.file, replaced?.id ?? ++lastId);
+    if (!moved) return;
+    ids.set(moved.file, replaced?.id ?? ++lastId);
+    // Kept open, or the system could give its real id to a new file, which would inherit the pretended one.
+    if (process.platform !== 'win32') held.push(fs.openSync(to, 'r'));
   });
   syncBuiltinESMExports();
   t.after(() => {
+    for (const file of held) fs.closeSync(file);
     t.mock.restoreAll();
     syncBuiltinESMExports();
   });

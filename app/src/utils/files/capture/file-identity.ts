@@ -77,3 +77,13 @@ export const inspectFileIdentity: FileIdentities['inspect'] = (path, options) =>
 
 export const assertFileIdentity: FileIdentities['assert'] = (record, path) =>
   identitiesOfNow().assert(record, path);
+
+/** As `assertFileIdentity`, as a question. A file that can't be inspected counts as changed. */
+export function isFileUnchanged(record: FileIdentityRecord): boolean {
+  try {
+    assertFileIdentity(record);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,83 @@
+/** Where an output may be written: never inside the workspace, where it could overwrite case files. */
+import { realpathSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import type { SaveDialog } from '../../shell/shell.ts';
+import {
+  type FileIdentityRecord,
+  inspectFileIdentity,
+  isDescendantPath,
+  isSamePath,
+} from '../../utils/files/index.ts';
+import type { Call } from '../access/call.ts';
+import { type DialogShell, showSaveDialogForEvent } from './dialog-owner.ts';
+
+/** The destination as the user approved it: absent, or the existing file that they agreed to replace. */
+export interface DestinationApproval {
+  readonly identity: FileIdentityRecord;
+  readonly replaceExisting: boolean;
+}
+
+export interface ApprovedDestination {
+  readonly filePath: string;
+  readonly destinationApproval: DestinationApproval;
+}
+
+export interface DestinationContext {
+  readonly shell: DialogShell;
+  readonly dataDir: string;
+  readonly settings: { getConfiguredEvidenceRoot(): string };
+}
+
+export function assertExportDestinationOutsideManagedRoot(candidatePath: string, rootPath: string): void {
+  const [candidate, root] = [canonicalPath(resolve(candidatePath)), canonicalPath(resolve(rootPath))];
+  if (isSamePath(root, candidate) || isDescendantPath(root, candidate)) {
+    throw new Error(
+      'Choose a destination outside the QEL-managed workspace. Retained case artifacts cannot be overwritten.',
+    );
+  }
+}
+
+/** Follows links, junctions and short names as far as the path exists. */
+function canonicalPath(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return path === dirname(path) ? path : join(canonicalPath(dirname(path)), basename(path));
+  }
+}
+
+/** For outputs that publish by themselves; checks only the data folder. Returns null if the user cancels. */
+export async function showExportSaveDialogForEvent(
+  { shell, dataDir }: Pick<DestinationContext, 'shell' | 'dataDir'>,
+  call: Call,
+  options: SaveDialog,
+): Promise<{ readonly filePath: string } | null> {
+  const { canceled, filePath } = await showSaveDialogForEvent(shell, call.request, options);
+  if (canceled || !filePath) return null;
+  await call.revalidate();
+  call.assertCurrent();
+  assertExportDestinationOutsideManagedRoot(filePath, dataDir);
+  return { filePath };
+}
+
+/** Asks for a destination and records what stands there. Returns null if the user cancels. */
+export async function showApprovedExportSaveDialogForEvent(
+  { shell, dataDir, settings }: DestinationContext,
+  call: Call,
+  options: SaveDialog,
+): Promise<ApprovedDestination | null> {
+  const chosen = await showSaveDialogForEvent(shell, call.request, options);
+  if (chosen.canceled || !chosen.filePath) return null;
+  if (!isAbsolute(chosen.filePath)) throw new Error('Choose an absolute export destination.');
+  const filePath = resolve(chosen.filePath);
+  const evidenceRoot = settings.getConfiguredEvidenceRoot();
+  for (const root of [dataDir, evidenceRoot]) assertExportDestinationOutsideManagedRoot(filePath, root);
+  // Taken before any await: a file that another program puts there later was not approved.
+  const destinationApproval = { identity: inspectFileIdentity(filePath), replaceExisting: true };
+  await call.revalidate();
+  call.assertCurrent();
+  if (settings.getConfiguredEvidenceRoot() !== evidenceRoot) {
+    throw new Error('The workspace changed while choosing the export destination. Try again.');
+  }
+  return { filePath, destinationApproval };
+}

@@ -1,0 +1,74 @@
+import { isAbsolute, resolve } from 'node:path';
+import { createIntegrityResult, type IntegrityFacts } from '../../../shared/custody/integrity-result.ts';
+import type { ExportOriginalCheck } from '../../../shared/outputs/original-check.ts';
+import type { ExportOriginalDescriptor, SelectionPolicy } from './capture-types.ts';
+
+const LABEL = /^[a-z][a-z0-9_]{0,63}$/;
+const CONTROL_CHARACTERS = /\p{Cc}/gu;
+const MAX_NAME_LENGTH = 256;
+
+const isRowId = (id: number): boolean => Number.isSafeInteger(id) && id > 0;
+
+const isArtifactId = (id: number | string): boolean =>
+  typeof id === 'number' ? isRowId(id) : !!id.trim() && id.length <= 160 && !id.match(CONTROL_CHARACTERS);
+
+/** Throws for a descriptor that doesn't identify its original. Returns a normalised copy. */
+export function normalizeDescriptor(descriptor: ExportOriginalDescriptor): ExportOriginalDescriptor {
+  const { artifactId, revisionId = null, caseId, role, ownership, sourcePath, displayName } = descriptor;
+  const hasSafePath = sourcePath === null || (isAbsolute(sourcePath) && !sourcePath.includes('\0'));
+  if (!isRowId(caseId) || !LABEL.test(role) || !LABEL.test(ownership) || !hasSafePath) {
+    throw new TypeError('Export requires an identified, main-owned original file.');
+  }
+  if (!isArtifactId(artifactId) || (revisionId !== null && !isArtifactId(revisionId))) {
+    throw new TypeError('A bounded export artifact identity is required.');
+  }
+  return {
+    ...descriptor,
+    sourcePath: sourcePath && resolve(sourcePath),
+    // The name comes from a file, and an odd one must not make a whole case impossible to export.
+    displayName: displayName?.replace(CONTROL_CHARACTERS, ' ').slice(0, MAX_NAME_LENGTH) ?? null,
+  };
+}
+
+/** The check of an original from the facts of one read of it. Reads no file. */
+export function describeOriginalRead(
+  descriptor: ExportOriginalDescriptor,
+  facts: NonNullable<IntegrityFacts['read']>,
+  operationId: string | null = null,
+): ExportOriginalCheck {
+  const original = normalizeDescriptor(descriptor);
+  const { artifactId, caseId, revisionId = null, role, ownership, sourcePath, displayName = null } = original;
+  const { baseline, read, comparison } = createIntegrityResult({
+    operationId,
+    identity: { caseId, itemId: artifactId, revisionId, role, sourceLocator: sourcePath, ownership },
+    baseline: original.baseline,
+    read: facts,
+  });
+  return Object.freeze({
+    artifactId,
+    caseId,
+    revisionId,
+    role,
+    displayName,
+    baselineHash: baseline.hash,
+    baselineOrigin: baseline.origin,
+    baselineStatus: baseline.status,
+    observedHash: read.hash,
+    observedSize: read.size,
+    readOutcome: read.outcome,
+    comparison,
+    reasonCode: read.reasonCode,
+    startedAt: read.startedAt,
+    completedAt: read.completedAt,
+  });
+}
+
+/** An original that wasn't read has the comparison `not_checked`, which no policy admits. */
+const ADMITTED: Readonly<Record<SelectionPolicy, readonly ExportOriginalCheck['comparison'][]>> = {
+  strict_match: ['match'],
+  qualified_baseline_absent: ['match', 'baseline_absent'],
+  review_copy: ['match', 'baseline_absent', 'mismatch'],
+};
+
+export const isAdmitted = (check: ExportOriginalCheck, policy: SelectionPolicy): boolean =>
+  ADMITTED[policy].includes(check.comparison);
