@@ -113,6 +113,14 @@ async function buildFrom(sources) {
       loader: { '.woff2': 'file', '.svg': 'file' },
       plugins: [usedIconsOnly],
     }),
+    // A printed document can load no file, so it carries the page's fonts as data URIs.
+    build({
+      ...page,
+      entryPoints: ['app/renderer/styles/fonts.css'],
+      outfile: join(buildFolder, 'print-fonts.css'),
+      loader: { '.woff2': 'dataurl' },
+      minify: true,
+    }),
     cp(join(root, 'app/renderer/images'), join(renderer, 'images'), { recursive: true }),
     assemble(join(root, 'app/renderer/index.html')).then((text) =>
       writeFile(join(renderer, 'index.html'), text),

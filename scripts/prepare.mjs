@@ -28,6 +28,13 @@ const TO_TEST = {
   '7z': 'p7zip-full',
 };
 
+/** Debian package by a font that it brings. Without them a PDF prints Arabic, CJK or emoji as boxes. */
+const FONTS = {
+  '/usr/share/fonts/truetype/noto/NotoSansArabic-Regular.ttf': 'fonts-noto-core',
+  '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc': 'fonts-noto-cjk',
+  '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf': 'fonts-noto-color-emoji',
+};
+
 const isOnPath = (program) =>
   process.env.PATH.split(delimiter).some((folder) => folder && existsSync(join(folder, program)));
 
@@ -48,11 +55,15 @@ function fail(sentence) {
 }
 
 async function installPrograms(programs) {
-  const missing = Object.keys(programs).filter((program) => !isOnPath(program));
-  if (!missing.length || process.platform !== 'linux') return;
-  const packages = missing.map((program) => programs[program]);
+  if (process.platform !== 'linux') return;
+  const lacking = (table, isThere) => Object.keys(table).flatMap((key) => (isThere(key) ? [] : table[key]));
+  const missing = lacking(programs, isOnPath);
+  const packages = [...missing, ...(isOnPath('apt-get') ? lacking(FONTS, existsSync) : [])];
+  if (!packages.length) return;
   if (process.getuid() !== 0 || !isOnPath('apt-get')) {
-    fail(`Some programs are missing. Install them with: sudo apt-get install ${packages.join(' ')}`);
+    const advice = `Install them with: sudo apt-get install ${packages.join(' ')}`;
+    if (missing.length) fail(`Some programs are missing. ${advice}`);
+    return console.error(`Some fonts are missing, so PDFs may show boxes for letters. ${advice}`);
   }
   process.env.DEBIAN_FRONTEND = 'noninteractive';
   await run('apt-get', ['update', '-q']);

@@ -14,6 +14,7 @@ import { registerEvidenceArea } from './evidence/register.ts';
 import { registerFileHandlers } from './files/file-handlers.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
+import { createPdfPrinter } from './reports/pdf-printer.ts';
 import { registerSettingsArea } from './settings/register.ts';
 import { startBackgroundWork } from './workspace/background-work.ts';
 import { createCaseDatabase } from './workspace/case-database.ts';
@@ -124,6 +125,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
     runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings }),
     damagedWorkspace: createDamagedWorkspace({ dataDir, caseDb, recovery }),
     results: createIpcMutationService({ ensureDb: caseDb.ensureDb, logger: log }),
+    printer: createPdfPrinter(shell, localStateDir),
     retentionSweep: createRetentionSweepService({ dataDir, caseDb, recoveryHold }),
   };
   // One line for each area, which builds its private services itself.

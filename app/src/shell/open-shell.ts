@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { startBrowser } from './browser.ts';
 import { openPath, revealPath } from './desktop.ts';
+import { createPrintBrowser } from './print/print-browser.ts';
 import { relaunchAtExit } from './relaunch.ts';
 import { saveOfferedFile } from './save-offered-file.ts';
 import type { Shell, SystemDialogs, Unsubscribe } from './shell.ts';
@@ -19,6 +20,7 @@ export interface ShellOptions {
 export function openShell({ headless, devtools, dialogs, localFolder }: ShellOptions): Shell {
   const profileFolder = join(localFolder, 'session-data');
   const browser = startBrowser({ profileFolder, headless, devtools });
+  const printBrowser = createPrintBrowser(join(localFolder, 'print-profile'));
   const watches: Unsubscribe[] = [];
   return {
     channels: browser.channels,
@@ -34,6 +36,7 @@ export function openShell({ headless, devtools, dialogs, localFolder }: ShellOpt
       window.on('fileOffered', (file) => saveOfferedFile(file, dialogs, window));
       return window;
     },
+    openPrintWindow: printBrowser.openPrintWindow,
     openPath: (path) => openPath(path),
     revealPath: (path) => revealPath(path),
     onWorkstationLocked(listener) {
@@ -44,7 +47,7 @@ export function openShell({ headless, devtools, dialogs, localFolder }: ShellOpt
     relaunchAtExit,
     async close() {
       for (const stop of watches) stop();
-      await browser.close();
+      await Promise.all([browser.close(), printBrowser.close()]);
     },
   };
 }

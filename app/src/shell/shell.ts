@@ -71,6 +71,25 @@ export interface WindowOptions {
   readonly readMeta: () => HostMeta;
 }
 
+export interface PrintSettings {
+  readonly landscape: boolean;
+  /** HTML that is repeated on every page; '' for none. */
+  readonly headerTemplate: string;
+  readonly footerTemplate: string;
+  readonly isTagged: boolean;
+  /** In inches. */
+  readonly margins: { readonly top: number; readonly bottom: number; readonly sides: number };
+}
+
+/** A hidden window that runs no script and loads nothing but its document. */
+export interface PrintWindow {
+  /** Also true after a crash. */
+  readonly isClosed: boolean;
+  /** Prints an HTML file to an A4 PDF. One print at a time; close the window after a failure. */
+  print(htmlPath: string, settings: PrintSettings): Promise<Buffer>;
+  close(): Promise<void>;
+}
+
 export interface MessageBox {
   readonly type: 'info' | 'warning' | 'error' | 'question';
   readonly title: string;
@@ -124,6 +143,7 @@ export interface Shell {
   readonly windows: readonly ShellWindow[];
   readonly focusedWindow: ShellWindow | undefined;
   createWindow(options: WindowOptions): Promise<ShellWindow>;
+  openPrintWindow(): Promise<PrintWindow>;
   /** Opens a file with the program that its kind belongs to. */
   openPath(path: string): Promise<void>;
   /** Shows a file selected in the file manager. */

@@ -1,0 +1,142 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { messageOf, QelError } from '../../shared/errors.ts';
+import type { PrintSettings, PrintWindow, Shell } from '../../shell/shell.ts';
+import {
+  assertFileJobAuthority,
+  type FileJobAuthority,
+  getFileJobAuthority,
+  removeFile,
+  removeTree,
+  revalidateFileJobAuthority,
+} from '../../utils/files/index.ts';
+import { logFor } from '../../utils/rolling-log.ts';
+
+export interface PdfRenderOptions {
+  readonly landscape?: boolean;
+  /** From `buildStandardPdfFooterTemplate`. */
+  readonly footerTemplate?: string;
+  readonly headerTemplate?: string;
+  /** Tags serve screen readers. Switch them off for long logs and manifests, which they make many times larger. */
+  readonly isTagged?: boolean;
+}
+
+/** Prints A4 PDFs. A print is refused, also afterwards, if the request that asked for it has lost its authority. */
+interface PdfRenderer {
+  generatePdf(htmlPath: string, options?: PdfRenderOptions): Promise<Buffer>;
+  /** The same for a document in memory, which is written to a private file for the time of the print. */
+  printHtml(document: string, options?: PdfRenderOptions): Promise<Buffer>;
+}
+
+/** Prints one document after another in one hidden window. */
+export interface PdfRenderSession extends PdfRenderer {
+  /** Refuses the prints that haven't started, waits for the running one and closes the window. */
+  dispose(): Promise<void>;
+}
+
+/** Each print has a window of its own. For many documents, use a session. */
+export interface PdfPrinter extends PdfRenderer {
+  createPdfRenderSession(): PdfRenderSession;
+}
+
+const log = logFor('print');
+
+export function createPdfPrinter(shell: Pick<Shell, 'openPrintWindow'>, localStateDir: string): PdfPrinter {
+  const folder = join(localStateDir, 'print-documents');
+  const warn = (error: unknown) =>
+    log.warn('A printed document could not be removed.', { error: messageOf(error) });
+  // A crash during a print leaves the document, which holds case data in plain text.
+  const cleared = removeTree(folder).catch(warn);
+
+  const fromMemory =
+    (print: PdfRenderer['generatePdf']): PdfRenderer['printHtml'] =>
+    async (document, options) => {
+      const path = join(folder, `${randomUUID()}.html`);
+      await cleared;
+      await mkdir(folder, { recursive: true, mode: 0o700 });
+      try {
+        await writeFile(path, document, { flag: 'wx', mode: 0o600 });
+        return await print(path, options);
+      } finally {
+        await removeFile(path).catch(warn);
+      }
+    };
+
+  async function generatePdf(htmlPath: string, options?: PdfRenderOptions): Promise<Buffer> {
+    const session = openSession(shell);
+    const pdf = await session.generatePdf(htmlPath, options).finally(session.dispose);
+    await checkAuthority(getFileJobAuthority());
+    return pdf;
+  }
+
+  return {
+    generatePdf,
+    printHtml: fromMemory(generatePdf),
+    createPdfRenderSession() {
+      const session = openSession(shell);
+      return { ...session, printHtml: fromMemory(session.generatePdf) };
+    },
+  };
+}
+
+function openSession(shell: Pick<Shell, 'openPrintWindow'>): Omit<PdfRenderSession, 'printHtml'> {
+  let window: PrintWindow | undefined;
+  let isClosed = false;
+  let queue: Promise<unknown> = Promise.resolve();
+
+  function assertOpen(): void {
+    if (isClosed) throw new QelError('QEL_PDF_SESSION_CLOSED', 'PDF render session is closed.');
+  }
+
+  async function closeWindow(): Promise<void> {
+    const closing = window?.close();
+    window = undefined;
+    await closing;
+  }
+
+  async function render(htmlPath: string, options: PdfRenderOptions, authority: FileJobAuthority | null) {
+    assertOpen();
+    await checkAuthority(authority);
+    assertOpen();
+    try {
+      if (window?.isClosed) await closeWindow();
+      window ??= await shell.openPrintWindow();
+      const pdf = await window.print(htmlPath, printSettingsOf(options));
+      await checkAuthority(authority);
+      return pdf;
+    } catch (error) {
+      await closeWindow();
+      throw error;
+    }
+  }
+
+  return {
+    generatePdf(htmlPath, options = {}) {
+      const authority = getFileJobAuthority();
+      const job = queue.then(() => render(htmlPath, options, authority));
+      queue = job.catch(() => {}); // The job's caller gets the failure; the jobs behind it still run.
+      return job;
+    },
+    async dispose() {
+      isClosed = true;
+      await queue;
+      await closeWindow();
+    },
+  };
+}
+
+async function checkAuthority(authority: FileJobAuthority | null): Promise<void> {
+  await revalidateFileJobAuthority(authority);
+  assertFileJobAuthority(authority);
+}
+
+function printSettingsOf(options: PdfRenderOptions): PrintSettings {
+  const { landscape = false, headerTemplate = '', footerTemplate = '', isTagged = true } = options;
+  const margins = {
+    top: headerTemplate ? 0.82 : 0.5,
+    bottom: headerTemplate || footerTemplate ? 0.65 : 0.5,
+    sides: 0.6,
+  };
+  return { landscape, headerTemplate, footerTemplate, isTagged, margins };
+}

@@ -1,0 +1,121 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { pathToFileURL } from 'node:url';
+import {
+  buildExportHeaderHtml,
+  buildPdfDocument,
+  buildStandardPdfFooterTemplate,
+} from '../../app/src/ipc/reports/export-style.ts';
+import { createPdfPrinter } from '../../app/src/ipc/reports/pdf-printer.ts';
+import { html } from '../../app/src/shared/reports/html.ts';
+import { createPrintBrowser } from '../../app/src/shell/print/print-browser.ts';
+import { builtFile } from '../../app/src/utils/build-folder.ts';
+import { newFolder } from '../open-app.ts';
+import { HOSTILE_NAMES, openPrinter, readPdfPages, readPdfText } from './printed-pdf.ts';
+
+const inspect = (tool: string, pdf: Buffer, ...args: string[]) =>
+  execFileSync(tool, args, { input: pdf }).toString();
+
+test('a document prints on A4 in our fonts, with its footer on every page', async (t) => {
+  const printer = openPrinter(t);
+  const body = html`${buildExportHeaderHtml({ title: 'Report', classificationLabel: 'Secret' })}
+    ${HOSTILE_NAMES.map((name) => html`<p>${name} on 2031-04-05</p>`)}
+    <p class="export-mono" style="break-before:page">Last</p>`;
+  const document = buildPdfDocument({ title: 'Report', body });
+  const footerTemplate = buildStandardPdfFooterTemplate({ left: 'CASE-7 <b>', right: 'SECRET' });
+  const pdf = await printer.printHtml(document, { footerTemplate });
+
+  const [first = '', second] = readPdfPages(pdf);
+  assert.ok(first.includes(HOSTILE_NAMES[0]));
+  assert.match(first, /invoice\[U\+202E\]gpj\.exe on 2031-04-05/);
+  assert.match(first, /Пётр Иванов, Γιώργος, 山田太郎/);
+  assert.equal(first.match(/W/g)?.length, 240, 'a long word wraps instead of leaving the page');
+  assert.equal(second, 'Last CASE-7 <b> SECRET Vardane Systems Inc. · Kestrune · Page 2 of 2');
+  assert.match(inspect('pdffonts', pdf, '-'), /IBMPlexSans.*IBMPlexMono/s);
+  assert.match(inspect('pdfinfo', pdf, '-'), /Tagged: +yes.*Page size: +59\d\S* x 84\d\S* pts \(A4\)/s);
+
+  const plain = await printer.printHtml('<p>Only this</p>', { landscape: true, isTagged: false });
+  assert.equal(readPdfText(plain), 'Only this');
+  assert.match(inspect('pdfinfo', plain, '-'), /Tagged: +no.*Page size: +84\d\S* x 59\d/s);
+});
+
+test('a document runs no script and loads no other file', async (t) => {
+  const folder = newFolder('secrets');
+  const fileAt = (name: string, content: string | Buffer) => {
+    writeFileSync(join(folder, name), content);
+    return pathToFileURL(join(folder, name)).href;
+  };
+  const secret = fileAt('secret.html', 'LEAKED');
+  const sheet = fileAt('secret.css', 'body::after { content: "LEAKED" }');
+  const image = fileAt(
+    'secret.svg',
+    readFileSync(builtFile('assets', 'qel-logo-full.svg'), 'utf8').replace(
+      '</svg>',
+      '<text y="20">LEAKED</text></svg>',
+    ),
+  );
+  const script = "<script>document.write('RAN')</script>";
+  fileAt(
+    'document.html',
+    `<link rel="stylesheet" href="${sheet}"><meta http-equiv="refresh" content="0;url=${secret}"><p>Safe</p>
+    ${script}<img src="${image}"><iframe src="${secret}"></iframe><object data="${secret}"></object>
+    <iframe sandbox="allow-scripts" srcdoc="${script}"></iframe><iframe src="data:text/html,${script}"></iframe>`,
+  );
+  assert.equal(readPdfText(await openPrinter(t).generatePdf(join(folder, 'document.html'))), 'Safe');
+});
+
+test('printing goes on after a missing file, a hang, a crashed page and a crashed browser', {
+  skip: process.platform !== 'linux',
+}, async (t) => {
+  const local = newFolder('print');
+  const profile = join(local, 'profile');
+  const browser = createPrintBrowser(profile);
+  t.after(() => browser.close());
+  const session = createPdfPrinter(browser, local).createPdfRenderSession();
+  const assertPrints = async (text: string) => assert.equal(readPdfText(await session.printHtml(text)), text);
+
+  await assert.rejects(session.generatePdf(join(local, 'missing.html')), { code: 'QEL_PDF_LOAD_FAILED' });
+  await assertPrints('One');
+  await assertPrints('Two');
+
+  /** Stops the processes, so that the next print can't end, and waits until that print is under way. */
+  async function printWhileStopped(type: RegExp) {
+    const ids = processesOf(profile, type);
+    for (const id of ids) process.kill(id, 'SIGSTOP');
+    const printing = session.generatePdf(builtFile('assets', 'plain-page.html'));
+    await new Promise(setImmediate);
+    return { ids, printing };
+  }
+
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const hung = await printWhileStopped(/--type=renderer/);
+  t.mock.timers.tick(10 * 60_000);
+  t.mock.timers.reset();
+  for (const id of hung.ids) process.kill(id, 'SIGCONT');
+  await assert.rejects(hung.printing, /took too long/);
+  await assertPrints('Three');
+
+  for (const type of [/--type=renderer/, /^(?!.*--type=)/s]) {
+    const { ids, printing } = await printWhileStopped(type);
+    for (const id of ids) process.kill(id, 'SIGKILL');
+    await assert.rejects(printing, { code: 'QEL_PDF_RENDER_PROCESS_GONE' });
+    await assertPrints('Again');
+  }
+
+  assert.deepEqual(readdirSync(join(local, 'print-documents')), []);
+  const [main] = processesOf(profile, /^(?!.*--type=)/s);
+  await browser.close();
+  assert.ok(main && !existsSync(`/proc/${main}`));
+  await assert.rejects(session.printHtml('Late'), { code: 'QEL_PDF_PRINTER_CLOSED' });
+});
+
+/** The ids of this test's own browser processes. */
+function processesOf(profile: string, type: RegExp): number[] {
+  const lines = execFileSync('ps', ['-eww', '-o', 'pid=,args=']).toString().split('\n');
+  return lines
+    .filter((line) => line.includes(`--user-data-dir=${profile}`) && type.test(line))
+    .map((line) => Number.parseInt(line, 10));
+}
