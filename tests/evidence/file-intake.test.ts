@@ -153,6 +153,18 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     assert.ok(await page.$('#intakef-1.active'));
   });
 
+  await t.test('a file added in the case is unlocked from its drawer and opened in File Intake', async () => {
+    app.answerDialogs(newFiles('plan.pdf'));
+    await press(page, '#nav-case', '#topbar-actions [data-qel-action="case-add-files"]');
+    await press(page, '[data-qel-action="operation-result"]');
+    await clearNotices();
+    await press(page, '#drawer-toggle-lock-btn');
+    assert.equal(await textOf(page, '#drawer-toggle-lock-btn'), 'Lock Filename');
+    await press(page, '#drawer-open-intake-btn');
+    assert.match(await preview(), /_plan_EVD\.pdf$/);
+    assert.ok(await page.$('#view-intake.active #in-desc:enabled'));
+  });
+
   await t.test('a case on hold takes no file from here, and an archived one none at all', async () => {
     const shown = app.shownDialogs().length;
     await page.evaluate((id) => qelApi.caseUpdate(id, { status: 'Legal Hold' }), accident);

@@ -2,7 +2,7 @@ import '../../app/renderer/main.ts';
 import { confirmAsync, showPrompt } from '../../app/renderer/page/dialogs.ts';
 import { isAnswered, onMarkup } from '../../app/renderer/page/markup.ts';
 import { qelModalAccessibility } from '../../app/renderer/page/modal-accessibility.ts';
-import { isProvided } from '../../app/renderer/page/operations.ts';
+import { isProvided, perform } from '../../app/renderer/page/operations.ts';
 import { qelRevealPathUi } from '../../app/renderer/page/reveal-path.ts';
 import { qelRoleActions } from '../../app/renderer/page/role-actions.ts';
 import { forgetSession } from '../../app/renderer/page/session.ts';
@@ -16,6 +16,7 @@ const pageModules = {
   isAnswered,
   isProvided,
   onMarkup,
+  perform,
   qelModalAccessibility,
   qelRevealPathUi,
   qelRoleActions,

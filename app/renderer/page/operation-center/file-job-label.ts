@@ -5,8 +5,10 @@ import { readText } from '../../../src/shared/values/read.ts';
 /** What a file job is doing, as one line. */
 export function labelForFileJob(event: FileJobProgressEvent): string {
   const { type, currentStep, fileIndex, fileCount, currentPath, transferred, totalBytes } = event;
-  if (type === 'evidenceIntake' && Number(fileCount) > 1)
-    return `${currentStep} (${fileIndex} of ${fileCount})`;
+  if (type === 'evidenceIntake') {
+    const place = Number(fileCount) > 1 ? ` (${fileIndex} of ${fileCount})` : '';
+    return `${currentStep ?? 'Copying files'}${place}`;
+  }
   if (currentStep) return currentStep;
   if (fileIndex && fileCount) {
     const name = readText(currentPath).split(/[\\/]/).at(-1);

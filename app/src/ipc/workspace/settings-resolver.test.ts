@@ -11,7 +11,10 @@ const defaultRoot = join(dataRoot, 'evidence');
 /** A resolver over these settings and preference rows. */
 const resolverOf = (settings: Record<string, unknown>, rows: Record<string, unknown> = {}) =>
   createSettingsResolver({
-    ensureDb: () => ({ getSettings: () => settings, getSetting: (key) => rows[key] ?? null }),
+    ensureDb: () => ({
+      getSettings: () => settings,
+      getSetting: (key) => ({ ...settings, ...rows })[key] ?? null,
+    }),
     getDefaultEvidenceRoot: () => defaultRoot,
     getDataDir: () => dataRoot,
   });

@@ -59,9 +59,9 @@ export function createSettingsResolver({
   readonly getDataDir?: () => string;
 }) {
   /** Falls back to the defaults when the database is locked or blocked. */
-  function readSettings(): Settings {
+  function readSettings(read = (db: SettingsSource): Settings => db.getSettings()): Settings {
     try {
-      return ensureDb().getSettings();
+      return read(ensureDb());
     } catch (error) {
       log.warn('The settings cannot be read; the defaults apply.', { reason: messageOf(error) });
       return {};
@@ -83,7 +83,9 @@ export function createSettingsResolver({
     };
   }
 
-  const getStorageSettingsSafe = (): StorageSettings => normalizeStorageSettings(readSettings().storage);
+  /** Reads only its own row: an import asks several times for each file, and reading all settings scans the cases. */
+  const getStorageSettingsSafe = (): StorageSettings =>
+    normalizeStorageSettings(readSettings((db) => ({ storage: db.getSetting('storage') })).storage);
 
   /** Pass `stored` to validate storage settings before they are saved. */
   function getConfiguredEvidenceRootInfo(stored?: unknown): EvidenceRootInfo {

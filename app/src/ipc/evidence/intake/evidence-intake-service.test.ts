@@ -9,7 +9,12 @@ import { openQelDb } from '../../../db/qel-db.ts';
 import { QelError } from '../../../shared/errors.ts';
 import { readVerifiedIntake } from '../../../shared/evidence/verified-intake.ts';
 import type { MessageBox, Shell } from '../../../shell/shell.ts';
-import { canceled } from '../../../utils/files/index.ts';
+import {
+  canceled,
+  createFileJobAuthority,
+  markFileJobAuthorityRefusal,
+  runWithFileJobAuthority,
+} from '../../../utils/files/index.ts';
 import type { ImportOptions } from './evidence-intake-service.ts';
 import { describeInterruption } from './import-failure.ts';
 import { createImportPrompts } from './import-prompts.ts';
@@ -228,12 +233,35 @@ test('a failure of the second file ends the import and says why', async (t) => {
   }
 });
 
+test('after a sign-out the import reports its files and writes nothing more', async () => {
+  const { db, source, run, imported } = openCase();
+  const changes = () => db.db.prepare('SELECT total_changes()').pluck().get();
+  let changesAtSignOut: unknown;
+  function assertCurrent() {
+    if (changesAtSignOut) throw markFileJobAuthorityRefusal(new Error('Unauthorized'));
+    return { actor: 'Ben' };
+  }
+  const request = { channel: 'evidence:add', request: { window: {}, frame: '' }, session: null };
+  const authority = createFileJobAuthority({
+    ...request,
+    assertCurrent,
+    revalidate: async () => assertCurrent(),
+  });
+  const signOut = atStep(2, 'Publishing original', () => {
+    changesAtSignOut = changes();
+  });
+  const result = await runWithFileJobAuthority(authority, () => run([source('a'), source('b')], signOut));
+  assert.deepEqual([result.partial, result.added.length, imported()], [true, 1, ['a']]);
+  assert.equal(db.listEvidence(1)[0]?.importedBy, 'Ben');
+  assert.equal(changes(), changesAtSignOut);
+});
+
 test('a file that grows while it is copied is refused in plain words', async () => {
   const { source, run, imported } = openCase();
-  const path = source('recording', 'x'.repeat(32 * 1024 ** 2));
-  const writer = setInterval(() => fs.appendFileSync(path, 'x'), 1);
-  const refused = assert.rejects(run([path]), { message: 'The file changed while it was being copied.' });
-  await refused.finally(() => clearInterval(writer));
+  const path = source('recording');
+  // The capture has looked at its source by the time the microtask runs.
+  const grow = atStep(1, 'Capturing original', () => queueMicrotask(() => fs.appendFileSync(path, 'x')));
+  await assert.rejects(run([path], grow), { message: 'The file changed while it was being copied.' });
   assert.deepEqual(imported(), []);
 });
 

@@ -5,6 +5,7 @@
  */
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { QelDb } from '../../../db/qel-db.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { EvidenceImportResult } from '../../../shared/evidence/import-result.ts';
@@ -160,6 +161,7 @@ async function withoutDuplicateNames({ allowed, names, options, prompts, tally, 
 async function importEach(run: ImportRun, files: readonly SelectedFile[]): Promise<void> {
   const { tally, trace } = run;
   for (const [index, file] of files.entries()) {
+    await nextTurn(); // The end of one file and the start of the next both wait for the disk on the host's thread.
     try {
       await run.recheck();
       const created = await importFile(run, file, { fileIndex: index + 1, fileCount: files.length });

@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openQelDb } from '../../app/src/db/qel-db.ts';
+import { newFolder, settled } from '../open-app.ts';
+import type { FakeAnswers } from '../page/fake-host.ts';
+import { openPageModules } from '../page/open-page-modules.ts';
+
+test('actions on items, with a host that refuses some', async (t) => {
+  const db = openQelDb({ dbPath: join(newFolder('items'), 'qel.sqlite') });
+  db.createCase({ caseNo: 'C-1' });
+  for (const originalName of ['a.txt', 'refused.txt', 'locked.txt']) {
+    db.addEvidence(1, { originalName, path: originalName, docType: 'IMG', eventAt: '2026-02-03T09:30' });
+  }
+  db.lockEvidence(1, 3);
+  const requests: string[] = [];
+  const change =
+    (verb: string): FakeAnswers[string] =>
+    ({ evidenceId, newName = evidenceId }) => {
+      if (evidenceId === 2) throw new Error('In use at C:\\store.');
+      requests.push(`${verb} ${newName}`);
+      return { ok: true };
+    };
+  const { page, signInAs } = await openPageModules(t, {
+    'case:getBundle': () => db.getCaseBundle(1),
+    'case:setActive': () => ({ ok: true }),
+    'evidence:rename': change('rename'),
+    'evidence:lock': change('lock'),
+    'evidence:unlock': change('unlock'),
+    'evidence:hash': change('hash'),
+  });
+  await signInAs('officer');
+  await page.evaluate(() => pageModules.perform('setActiveCase', 1));
+  const confirm = () => page.$eval('#db-modal-confirm', (button) => (button as HTMLElement).click());
+  const dialog = () => settled(page).then(() => page.$eval('#db-modal', ({ textContent }) => textContent));
+
+  await t.test('locking and unlocking all files go on after a refusal, and claim no success', async () => {
+    await page.evaluate(() => pageModules.perform('intakeLockAll'));
+    await page.evaluate(() => void pageModules.perform('intakeUnlockAll'));
+    await confirm();
+    await settled(page);
+    assert.deepEqual(requests, ['rename C-1_20260203_0930_a_IMG.txt', 'lock 1', 'unlock 3', 'unlock 1']);
+    assert.deepEqual(await page.$$eval('.toast', (all) => all.map(({ className }) => className)), [
+      'toast error',
+      'toast error',
+    ]);
+  });
+
+  await t.test("a check's verdict waits for an open dialog, and never shows the host's words", async () => {
+    await page.evaluate(() => {
+      void pageModules.showPrompt('Unsaved');
+      for (const id of [2, 1]) void pageModules.perform('verifyEvidenceHash', id);
+    });
+    assert.match(await dialog(), /^Unsaved/);
+    await confirm();
+    assert.match(await dialog(), /^Unable to verify filerefused\.txtQEL could not complete/);
+    assert.ok(!requests.includes('hash 1'));
+  });
+});
