@@ -1,4 +1,7 @@
 import { mkdirSync } from 'node:fs';
+import { enableCompileCache } from 'node:module';
+import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import type { HostPart } from './src/ipc/start-host.ts';
 import { APP_PRODUCT_NAME, IS_PACKAGED } from './src/shared/app-meta.ts';
 import { codeOf, messageOf, QelError } from './src/shared/errors.ts';
@@ -76,7 +79,9 @@ async function start(): Promise<void> {
   const shell = openShell({ ...launchOptions, dialogs, localFolder: local.root });
   undo.set('window', () => shell.close());
 
-  // All the rest is loaded meanwhile, not before.
+  // The rest of the host loads while the browser starts. Loading blocks the event loop, so let the spawn go first.
+  await setImmediate();
+  enableCompileCache(join(local.cacheRoot, 'compiled-code'));
   const { startHost } = await import('./src/ipc/start-host.ts');
   mainWindow = await startHost({
     shell,

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { BrowserConnection } from '../app/src/shell/browser-connection.ts';
 import { quietBrowserFlags, windowFlags } from '../app/src/shell/browser-flags.ts';
@@ -12,6 +13,7 @@ import { newFolder, openApp, type RunningApp } from '../tests/open-app.ts';
 import { measure, median, report } from './measure.ts';
 
 const CALLS = 1_000;
+let lastCache = '';
 
 /** Cleans up an application that no test owns. */
 async function withApp<Result>(
@@ -38,8 +40,13 @@ const WHEN_PAINTED = `new Promise((done) => {
 
 /** From the start of the host's process to the first frame of the sign-in screen. */
 async function startOfTheApplication(): Promise<number> {
+  // The browser's profile is new on both sides; the host keeps its compiled code, as on every start but the first.
+  const local = newFolder('local');
+  if (existsSync(lastCache)) cpSync(lastCache, join(local, 'cache'), { recursive: true });
+  lastCache = join(local, 'cache');
   const start = Date.now();
   const painted = await withApp(({ page }) => page.evaluate(WHEN_PAINTED), {
+    local,
     isOnScreen: true,
     aloneFor: ALONE_MILLISECONDS,
     // A developer's proxy may ask for this; Node.js then reads every certificate before it runs a line of ours.

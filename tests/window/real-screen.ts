@@ -42,6 +42,10 @@ export async function openRealScreen(t: Pick<TestContext, 'after'>) {
       await xdotool('mousemove', Number(x), Number(y), 'click', button);
     },
     /** The ids of all visible windows. Each menu of the browser is a window too. */
-    windows: async () => (await xdotool('search', '--onlyvisible', '--name', '')).split('\n'),
+    async windows() {
+      // The search fails if a window disappears meanwhile.
+      const search = () => xdotool('search', '--onlyvisible', '--name', '').catch(() => '');
+      return (await waitFor('the list of windows', search)).split('\n');
+    },
   };
 }

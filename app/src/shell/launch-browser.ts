@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { APP_PRODUCT_NAME } from '../shared/app-meta.ts';
 import { QelError } from '../shared/errors.ts';
-import { removeFile } from '../utils/files/rename-remove.ts';
+import { removeFileSync } from '../utils/files/rename-remove.ts';
 import { BrowserConnection, type BrowserSession } from './browser-connection.ts';
 import { quietBrowserFlags, windowFlags } from './browser-flags.ts';
 import { prepareProfile } from './browser-profile.ts';
@@ -36,7 +36,8 @@ export async function launchBrowser(options: BrowserOptions): Promise<LaunchedBr
   const executable = findBrowser();
   prepareProfile(profileFolder);
   const portFile = join(profileFolder, 'DevToolsActivePort');
-  if (devtools) await removeFile(portFile);
+  // Synchronous: a wait for I/O here would let the rest of the host load before the browser has been started.
+  if (devtools) removeFileSync(portFile);
   const flags = [
     ...(await quietBrowserFlags(profileFolder)),
     ...(devtools ? ['--remote-debugging-port=0'] : []),
