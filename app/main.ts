@@ -27,10 +27,10 @@ const dialogs = openSystemDialogs({ headless: launchOptions.headless, answers: l
 let mainWindow: ShellWindow | undefined;
 
 /**
- * How the end goes: without the window nobody asks for the databases any more, and only an instance that has closed
- * them may give up its lease.
+ * The order of the shutdown. The window goes first, so that no more requests arrive; the lease is released only after
+ * the databases are closed.
  */
-const END = [
+const SHUTDOWN_ORDER = [
   'window',
   'background work',
   'pending work',
@@ -40,15 +40,15 @@ const END = [
   'workspace lease',
   'single instance',
 ] as const satisfies readonly (HostPart | 'window' | 'single instance')[];
-const undo = new Map<(typeof END)[number], () => unknown>();
+const shutdownSteps = new Map<(typeof SHUTDOWN_ORDER)[number], () => unknown>();
 
-const end = singleFlight(undoAll);
+const shutDown = singleFlight(runShutdownSteps);
 
 const fatal = createFatalProcessHandlers({
   logger: log,
   showFatalError,
-  closeSystemLogDb: () => undo.get('system log')?.(),
-  closeDb: () => undo.get('case database')?.(),
+  closeSystemLogDb: () => shutdownSteps.get('system log')?.(),
+  closeDb: () => shutdownSteps.get('case database')?.(),
 });
 process.on('uncaughtException', fatal.handleUncaughtException);
 process.on('unhandledRejection', fatal.handleUnhandledRejection);
@@ -58,26 +58,26 @@ try {
   await start();
 } catch (error) {
   if (codeOf(error) === 'WINDOW_CLOSED') quit();
-  else await endFailedStart(error);
+  else await reportFailedStart(error);
 }
 
-/** Each step needs the ones before it. */
+/** Each step depends on the ones before it. */
 async function start(): Promise<void> {
   const local = prepareLocalState();
   const release = await takeSingleInstance({
     folder: local.root,
     onSecondLaunch(launch) {
       log.warn('Second instance launch blocked.', { mode: IS_PACKAGED ? 'packaged' : 'unpacked', ...launch });
-      // During our own start there is nothing to do: the window is about to come.
+      // Undefined while this process is still starting: its window is about to appear anyway.
       return mainWindow?.focus();
     },
   });
-  if (!release) return; // The application is running, and has come to the front.
-  undo.set('single instance', release);
+  if (!release) return; // Another process is running and has come to the front.
+  shutdownSteps.set('single instance', release);
 
-  // The browser takes longest, so it comes first.
+  // The browser takes longest to start, so it goes first.
   const shell = openShell({ ...launchOptions, dialogs, localFolder: local.root });
-  undo.set('window', () => shell.close());
+  shutdownSteps.set('window', () => shell.close());
 
   // The rest of the host loads while the browser starts. Loading blocks the event loop, so let the spawn go first.
   await setImmediate();
@@ -87,11 +87,11 @@ async function start(): Promise<void> {
     shell,
     local,
     quit: () => quit(),
-    atEnd: (part, step) => undo.set(part, step),
+    atEnd: (part, step) => shutdownSteps.set(part, step),
   });
 }
 
-/** The user's own folders, and the temporary folder of this process and its workers. */
+/** Creates the user's local folders and points the temporary folder of this process and its workers into them. */
 function prepareLocalState(): AppLocalPaths {
   try {
     const local = appLocalPaths();
@@ -112,23 +112,23 @@ function prepareLocalState(): AppLocalPaths {
   }
 }
 
-/** Ends the process once, however often it is asked to. */
+/** Shuts down and exits. Calls during a shutdown join it. */
 function quit(code = 0): void {
-  end().then(() => process.exit(code));
+  shutDown().then(() => process.exit(code));
 }
 
-async function undoAll(): Promise<void> {
+async function runShutdownSteps(): Promise<void> {
   log.info('Application quitting.');
-  for (const what of END) {
+  for (const what of SHUTDOWN_ORDER) {
     try {
-      await undo.get(what)?.();
+      await shutdownSteps.get(what)?.();
     } catch (error) {
       log.warn('A step of the shutdown failed.', { what, error: messageOf(error) });
     }
   }
 }
 
-async function endFailedStart(error: unknown): Promise<void> {
+async function reportFailedStart(error: unknown): Promise<void> {
   const { causeCode = null, workspacePath = null } = readRecord(error);
   log.error('Fatal startup initialization error.', {
     code: codeOf(error) || null,

@@ -12,6 +12,8 @@ export function installWindowBehaviour(send: Send): void {
   blockNavigation(send);
   preventWhen('keydown', (event) => !mayReachBrowser(event));
   preventWhen('mouseup', ({ button }) => button === BACK_BUTTON || button === FORWARD_BUTTON);
+  preventWhen('click', opensLinkElsewhere);
+  preventWhen('auxclick', opensLinkElsewhere);
   blockDrops();
 
   let resizeTimer: ReturnType<typeof setTimeout> | undefined;
@@ -42,6 +44,12 @@ function blockNavigation(send: Send): void {
     event.preventDefault();
     send({ kind: 'denied', url });
   });
+}
+
+/** A middle click on a link, or a click with a modifier key, opens a window even from a sandboxed page. */
+function opensLinkElsewhere({ target, button, ctrlKey, shiftKey, altKey, metaKey }: MouseEvent): boolean {
+  const isPlainClick = button === 0 && !(ctrlKey || shiftKey || altKey || metaKey);
+  return !isPlainClick && target instanceof Element && !!target.closest('a[href]');
 }
 
 /** The browser opens a file or link that is dropped where the page doesn't accept it. */

@@ -16,12 +16,12 @@ type Settle = (message: Message) => void;
 const GONE: Message = { error: { message: 'the browser has closed' } };
 
 /**
- * The private pipe to a browser process: JSON messages, each ended by a zero byte. Every page and worker has a
- * session of its own on it; events arrive under their method name at the session they belong to.
+ * The private pipe to a browser process: JSON messages, each ended by a zero byte. Each page and worker has its own
+ * session on the pipe; a session emits its events under their method names.
  */
 export class BrowserConnection {
   readonly browser = new BrowserSession(this, undefined);
-  /** Settles with the exit code once the process has ended, or could not start. */
+  /** Resolves with the exit code once the process has ended or has failed to start. */
   readonly closed: Promise<number | null>;
   readonly #process: ChildProcess;
   readonly #output: Writable;
@@ -33,9 +33,9 @@ export class BrowserConnection {
 
   constructor(executable: string, flags: readonly string[]) {
     this.#process = spawn(executable, flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
-    this.#process.on('error', () => {}); // It could not start or be stopped; `closed` tells.
+    this.#process.on('error', () => {}); // A failure to start shows in `closed`.
     this.#output = this.#process.stdio[3] as Writable;
-    this.#output.on('error', () => {}); // The browser went away; `closed` tells.
+    this.#output.on('error', () => {}); // The browser's exit shows in `closed`.
     const input = this.#process.stdio[4] as Readable;
     input.on('error', () => {});
     input.on('data', (bytes: Buffer) => this.#take(bytes));
@@ -73,12 +73,12 @@ export class BrowserConnection {
     });
   }
 
-  /** Asks the browser to end, and ends it if it doesn't. Answers its exit code. */
+  /** Asks the browser to exit, and kills it after three seconds. Returns its exit code. */
   async close(): Promise<number | null> {
-    this.browser.send('Browser.close').catch(() => {}); // It may be gone before it can answer.
-    const impatience = setTimeout(() => this.#process.kill('SIGKILL'), 3000);
+    this.browser.send('Browser.close').catch(() => {}); // The browser may exit before it replies.
+    const killTimer = setTimeout(() => this.#process.kill('SIGKILL'), 3000);
     const exitCode = await this.closed;
-    clearTimeout(impatience);
+    clearTimeout(killTimer);
     return exitCode;
   }
 

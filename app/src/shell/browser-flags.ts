@@ -24,22 +24,22 @@ export const UNWANTED_FEATURES = [
   'msEdgeShopping',
 ];
 
-/** A file, as the application's document is: the process that has shown the one is kept for the other. */
+/** Shown until the application's document loads. Both are `file:` pages, so the browser reuses the renderer process. */
 const PLAIN_PAGE = pathToFileURL(builtFile('assets', 'plain-page.html')).href;
 
-/** Shows one plain window without the browser's own bars; without a screen, one page. */
+/** Flags for the application's window: no tabs or address bar, or no window at all when headless. */
 export function windowFlags(headless: boolean, address = PLAIN_PAGE): string[] {
   const { width, height } = WINDOW_LOOK;
   return [
     `--window-size=${width},${height}`,
     '--allow-file-access-from-files',
     `--class=${APP_SHORT_NAME}`,
-    '--force-dark-mode', // What the browser itself shows until a page has painted would flash white.
+    '--force-dark-mode', // Avoids a white flash before the first paint.
     ...(headless ? ['--headless=new', `--screen-info={${width}x${height}}`, address] : [`--app=${address}`]),
   ];
 }
 
-/** Keeps the browser quiet: nothing of its own on screen, nothing sent anywhere. */
+/** Flags for every browser that we start: no prompts of its own and no network. */
 export async function quietBrowserFlags(profileFolder: string): Promise<string[]> {
   const runsAsRoot = process.getuid?.() === 0;
   return [
@@ -66,12 +66,12 @@ export async function quietBrowserFlags(profileFolder: string): Promise<string[]
     '--noerrdialogs',
     '--password-store=basic',
     `--disable-features=${UNWANTED_FEATURES.join(',')}`,
-    // No address is reachable, loopback included: also for WebSockets and workers, which the page's wall can't see.
+    // Blocks every address, loopback included. This covers WebSockets, which the page's wall can't see.
     `--proxy-server=http://127.0.0.1:${await deadProxyPort()}`,
     '--proxy-bypass-list=<-loopback>',
     '--webrtc-ip-handling-policy=disable_non_proxied_udp', // WebRTC would otherwise bypass the proxy.
     ...(process.platform === 'win32' ? ['--edge-skip-compat-layer-relaunch', '--do-not-de-elevate'] : []),
-    // The browser's sandbox can't start as root; without `--test-type` it would say so in a bar above the page.
+    // The browser's sandbox can't start as root; `--test-type` hides the warning bar about that.
     ...(runsAsRoot ? ['--no-sandbox', '--test-type'] : []),
   ];
 }

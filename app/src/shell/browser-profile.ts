@@ -3,7 +3,7 @@ import { APP_PRODUCT_NAME } from '../shared/app-meta.ts';
 import { codeOf, QelError } from '../shared/errors.ts';
 import { readJson, writeJsonAtomically } from '../utils/files/durable-json.ts';
 
-/** What users type here is evidence: the browser offers to keep none of it. */
+/** What users type here is evidence: the browser must not offer to save any of it. */
 const FIRST_PREFERENCES = {
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
@@ -15,8 +15,8 @@ const FIRST_PREFERENCES = {
 };
 
 /**
- * Gives a new profile its preferences; the browser keeps them from its first start on. For a file that a power cut
- * has emptied it would take its own.
+ * Writes the preferences of a new profile, and of one whose file a power cut has emptied: the browser would fall back
+ * to its defaults.
  */
 export function prepareProfile(profileFolder: string): void {
   const preferences = join(profileFolder, 'Default', 'Preferences');

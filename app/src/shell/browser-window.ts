@@ -12,7 +12,7 @@ import { type IncomingMessage, openPageLink } from './page-link.ts';
 import { buildPageWall } from './page-wall.ts';
 import type { ShellWindow, WindowNotices, WindowOptions } from './shell.ts';
 import { createSpellChecker } from './spelling/spell-checker.ts';
-import { dressWindow, keepOnlyWindow } from './window-frame.ts';
+import { closeOtherWindows, setUpWindowFrame } from './window-frame.ts';
 import { WINDOW_LOOK } from './window-look.ts';
 import { buildWorkerWall } from './worker-wall.ts';
 
@@ -22,7 +22,7 @@ export interface BrowserWindow extends ShellWindow {
   readonly isFocused: boolean;
 }
 
-/** Makes the browser's page the application's window, and begins to load its document. */
+/** Turns the browser's page into the application's window and starts to load its document. */
 export async function openWindow(
   browser: LaunchedBrowser,
   options: WindowOptions,
@@ -75,11 +75,11 @@ export async function openWindow(
   };
 
   const link = openPageLink(page, targetId, handleMessage);
-  // The browser takes orders one after the other; asking for all at once spares waiting for each answer.
+  // The browser runs commands in order, so they can all be sent without waiting for each reply.
   const prepared = [
     link.opened,
     page.send('Page.enable'),
-    watchConsole(page, (notice) => tell('console', notice)),
+    watchConsole(page, (notice) => emit('console', notice)),
     buildPageWall(page, {
       documentPath,
       frame: targetId,
@@ -89,41 +89,41 @@ export async function openWindow(
           load();
           return false;
         }
-        tell('navigating', { url: next });
+        emit('navigating', { url: next });
         granted.clear(); // The next document may belong to another user.
         return true;
       },
-      onDenied: (denied) => tell('denied', { kind: 'navigation', url: denied }),
-      onFailed: (failed, reason) => tell('loadFailed', { url: failed, reason }),
+      onDenied: (denied) => emit('denied', { kind: 'navigation', url: denied }),
+      onFailed: (failed, reason) => emit('loadFailed', { url: failed, reason }),
     }),
     buildWorkerWall(connection, page),
-    // Files that the page offers come as letters; the browser would put them into a folder of its own choice.
+    // Offered files arrive as messages; a download would land in a folder of the browser's choice.
     connection.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
-    keepOnlyWindow(browser, (denied) => tell('denied', { kind: 'new-window', url: denied })),
-    dressWindow(browser, address),
+    closeOtherWindows(browser, (denied) => emit('denied', { kind: 'new-window', url: denied })),
+    setUpWindowFrame(browser, address),
     provideBridge(),
   ];
 
   page.on('Page.frameNavigated', ({ frame }: { frame: { id: string; url: string } }) => {
     if (frame.id === targetId) url = frame.url;
   });
-  watchForCrashes(browser, (notice) => tell('crashed', notice), load);
-  const stopHangWatch = watchForHangs(page, (notice) => tell(notice, undefined));
+  watchForCrashes(browser, (notice) => emit('crashed', notice), load);
+  const stopHangWatch = watchForHangs(page, (notice) => emit(notice, undefined));
   connection.browser.on('Target.targetDestroyed', (gone: { targetId: string }) => {
-    if (gone.targetId === targetId) connection.close(); // Windows lets a browser live on without a window.
+    if (gone.targetId === targetId) connection.close(); // On Windows the browser outlives its window.
   });
   connection.closed.then((exitCode) => {
     isClosed = true;
     stopHangWatch();
-    tell('closed', { exitCode });
+    emit('closed', { exitCode });
   });
   await Promise.all(prepared);
 
-  // Whoever waits for this window can subscribe in time: what happens next comes with the browser's next word.
+  // Not awaited: the caller must be able to subscribe before the browser's next event arrives.
   loading = showDocument();
   return window;
 
-  /** One after the other: two documents at a time would share one bridge. */
+  /** Loads are queued: two documents loading at once would share one bridge. */
   function load(): Promise<void> {
     loading = loading.then(() => showDocument(provideBridge()));
     return loading;
@@ -141,14 +141,14 @@ export async function openWindow(
       await bridge;
       const { errorText } = await page.send<{ errorText?: string }>('Page.navigate', { url: address });
       isForbidden = errorText === 'net::ERR_BLOCKED_BY_ADMINISTRATOR';
-      // What our own wall refuses is aborted, and has been told there.
+      // ERR_ABORTED means that the page's wall refused the document, and the wall has reported that.
       if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(errorText);
     } catch (error) {
-      if (await hasWindow(browser)) tell('loadFailed', { url: address, reason: messageOf(error) });
+      if (await hasWindow(browser)) emit('loadFailed', { url: address, reason: messageOf(error) });
     }
   }
 
-  function tell<Notice extends keyof WindowNotices>(notice: Notice, detail: WindowNotices[Notice]): void {
+  function emit<Notice extends keyof WindowNotices>(notice: Notice, detail: WindowNotices[Notice]): void {
     notices.emit(notice, detail);
   }
 
@@ -176,18 +176,18 @@ export async function openWindow(
         isFocused = message.isFocused;
         break;
       case 'file':
-        tell('fileOffered', { title: message.title, name: message.name, text: message.text });
+        emit('fileOffered', { title: message.title, name: message.name, text: message.text });
         break;
       case 'denied':
-        tell('denied', { kind: 'navigation', url: message.url });
+        emit('denied', { kind: 'navigation', url: message.url });
         break;
       case 'broken':
-        tell('bridgeFailed', { message: message.message, stack: message.stack || null });
+        emit('bridgeFailed', { message: message.message, stack: message.stack || null });
     }
   }
 }
 
-/** Whether the browser's window is still there; the browser may outlive it by a moment. */
+/** Whether the window still exists; the browser's process may outlive it by a moment. */
 export const hasWindow = ({ connection, targetId }: LaunchedBrowser): Promise<boolean> =>
   connection.browser.send('Target.getTargetInfo', { targetId }).then(
     () => true,

@@ -7,13 +7,13 @@ import type { Shell } from './shell.ts';
 export type Browser = Pick<Shell, 'channels' | 'windows' | 'focusedWindow' | 'createWindow' | 'close'>;
 
 /**
- * Starts the browser at once, since that takes longest. It shows a plain page until `createWindow`, which also
- * tells when it could not start, and when the user has closed its one window meanwhile.
+ * Starts the browser, which shows a blank page until `createWindow`. That call rejects if the browser failed to start
+ * or the user has already closed its window.
  */
 export function startBrowser(options: BrowserOptions): Browser {
   const channels = createChannels();
   const browser = launchBrowser(options);
-  browser.catch(() => {}); // `createWindow` tells.
+  browser.catch(() => {}); // `createWindow` reports the failure.
   let window: BrowserWindow | undefined;
   const openWindows = () => (window && !window.isClosed ? [window] : []);
 
@@ -37,12 +37,12 @@ export function startBrowser(options: BrowserOptions): Browser {
       }
     },
     async close() {
-      const running = await browser.catch(() => undefined); // One that could not start needs no end.
+      const running = await browser.catch(() => undefined); // A browser that never started needs no closing.
       await running?.connection.close();
     },
   };
 }
 
-/** Whether the window has gone by itself. A browser that crashed has an exit code to tell of it. */
+/** Whether the user closed the window. A crashed browser has a non-zero exit code. */
 const wasClosed = async (browser: LaunchedBrowser): Promise<boolean> =>
   !(await hasWindow(browser)) && (await browser.connection.close()) === 0;

@@ -3,7 +3,7 @@ import type { ShellMessage } from '../shared/page-messages.ts';
 import type { Answerer, ChannelHost, PageRequest } from './shell.ts';
 
 export interface Channels extends ChannelHost {
-  /** Answers a page's request as the message that goes back, whatever happens. */
+  /** Runs the channel's handler and returns the reply for the page, as JSON. Never rejects. */
   answer(id: number, channel: string, payload: unknown, request: PageRequest): Promise<string>;
 }
 

@@ -33,16 +33,16 @@ interface LogEntry extends Place {
 const LEVELS: Readonly<Record<string, number>> = { debug: 0, verbose: 0, warning: 2, error: 3, assert: 3 };
 const levelOf = (name: string): number => LEVELS[name] ?? 1;
 
-/** The wall's own document policy causes it at every load; the wall is what keeps the page in. */
+/** A harmless warning that our own sandbox policy causes at every load. */
 const OWN_POLICY = /^An iframe which has both allow-scripts and allow-same-origin/;
 
-/** Tells everything that the page's console shows: what scripts write, what they throw, what the browser says. */
+/** Reports everything in the page's console: logged messages, uncaught errors and the browser's own warnings. */
 export async function watchConsole(
   page: BrowserSession,
-  tell: (notice: WindowNotices['console']) => void,
+  report: (notice: WindowNotices['console']) => void,
 ): Promise<void> {
-  const tellAt = (level: number, message: string, place: Place = {}) =>
-    tell({
+  const reportAt = (level: number, message: string, place: Place = {}) =>
+    report({
       level,
       message,
       line: place.lineNumber === undefined ? null : place.lineNumber + 1,
@@ -51,14 +51,14 @@ export async function watchConsole(
 
   page.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }: ConsoleCall) => {
     if (args[0]?.value === PORT_MARK) return;
-    tellAt(levelOf(type), args.map(textOf).join(' '), stackTrace?.callFrames[0]);
+    reportAt(levelOf(type), args.map(textOf).join(' '), stackTrace?.callFrames[0]);
   });
   page.on('Runtime.exceptionThrown', ({ exceptionDetails }: { exceptionDetails: Exception }) => {
     const { text, exception } = exceptionDetails;
-    tellAt(levelOf('error'), exception ? `${text} ${textOf(exception)}` : text, exceptionDetails);
+    reportAt(levelOf('error'), exception ? `${text} ${textOf(exception)}` : text, exceptionDetails);
   });
   page.on('Log.entryAdded', ({ entry }: { entry: LogEntry }) => {
-    if (!OWN_POLICY.test(entry.text)) tellAt(levelOf(entry.level), entry.text, entry);
+    if (!OWN_POLICY.test(entry.text)) reportAt(levelOf(entry.level), entry.text, entry);
   });
   await page.send('Log.enable');
 }

@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { openPath, revealPath } from './desktop.ts';
 import type { RunProgram } from './run-program.ts';
 
-/** A file whose name any shell or list would take apart. */
+/** A file whose name a shell would split or expand. */
 function oddFile() {
   const folder = mkdtempSync(join(tmpdir(), 'desktop-'));
   const path = join(folder, "a, b & $(c) 'é'.txt");

@@ -11,7 +11,7 @@ export interface DesktopOptions {
   readonly run?: RunProgram;
 }
 
-/** Opens a file with the program that its kind belongs to. */
+/** Opens a file with its default program. */
 export async function openPath(
   path: string,
   { platform = process.platform, run = runProgram }: DesktopOptions = {},
@@ -34,7 +34,7 @@ export async function revealPath(
   if (!isShown) throw new QelError('FILE_NOT_SHOWN', 'The system could not open its file manager.');
 }
 
-/** Explorer would open some other folder instead, and report success. */
+/** For a missing file, Explorer would open some other folder and report success. */
 function assertExists(path: string): void {
   if (!existsSync(path)) throw new QelError('FILE_MISSING', 'The file no longer exists at its place.');
 }
@@ -44,7 +44,7 @@ $ErrorActionPreference = 'Stop'
 $file = New-Object Diagnostics.ProcessStartInfo -Property @{ FileName = $env:KESTRUNE_PATH; UseShellExecute = $true }
 [void][Diagnostics.Process]::Start($file)
 `;
-/** Explorer wants the quotes around the path alone. */
+/** Explorer needs the quotes around the path only, not around the whole argument. */
 const REVEAL_SCRIPT = `
 $ErrorActionPreference = 'Stop'
 [void][Diagnostics.Process]::Start($env:SystemRoot + '\\explorer.exe', '/select,"' + $env:KESTRUNE_PATH + '"')
@@ -71,13 +71,13 @@ async function selectInFileManager(run: RunProgram, path: string): Promise<boole
   }
 }
 
-const PATIENCE_MILLISECONDS = 5000;
+const HANDLER_TIMEOUT_MS = 5000;
 
-/** Some handlers end at once, others with the window that they open: one that still runs has found its program. */
+/** Some handlers exit at once and others only when their window closes, so one that still runs counts as a success. */
 async function openWithHandler(path: string): Promise<boolean> {
   const handler = spawn('xdg-open', [path], { detached: true, stdio: 'ignore' });
   try {
-    const [code] = await once(handler, 'exit', { signal: AbortSignal.timeout(PATIENCE_MILLISECONDS) });
+    const [code] = await once(handler, 'exit', { signal: AbortSignal.timeout(HANDLER_TIMEOUT_MS) });
     return code === 0;
   } catch (error) {
     return codeOf(error) === 'ABORT_ERR';

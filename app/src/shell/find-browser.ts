@@ -12,14 +12,14 @@ const LINUX_BROWSERS = [
   'microsoft-edge',
 ];
 
-/** The browser that draws the application's window. `KESTRUNE_BROWSER` can name another one. */
+/** The path of the browser that draws the window. `KESTRUNE_BROWSER` overrides it. */
 export function findBrowser(
   platform: NodeJS.Platform = process.platform,
   environment: NodeJS.ProcessEnv = process.env,
-  isThere: (path: string) => boolean = existsSync,
+  exists: (path: string) => boolean = existsSync,
 ): string {
   const candidates = platform === 'win32' ? edgePaths(environment) : pathsOnLinux(environment);
-  const found = [environment.KESTRUNE_BROWSER, ...candidates].find((path) => path && isThere(path));
+  const found = [environment.KESTRUNE_BROWSER, ...candidates].find((path) => path && exists(path));
   if (found) return found;
   const browser = platform === 'win32' ? 'Microsoft Edge' : 'Chromium';
   throw new QelError(

@@ -11,7 +11,7 @@ import { quietBrowserFlags, windowFlags } from './browser-flags.ts';
 import { findBrowser } from './find-browser.ts';
 import { launchBrowser } from './launch-browser.ts';
 
-/** The process that holds a profile; the browser names it in a link that leads nowhere. */
+/** The process that holds a profile; the browser records it in a dangling symbolic link. */
 async function holderOf(profileFolder: string): Promise<number> {
   const lock = join(profileFolder, 'SingletonLock');
   const name = await waitFor("the profile's lock", () => readlink(lock).catch(() => ''));

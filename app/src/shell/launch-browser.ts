@@ -12,7 +12,7 @@ import { findBrowser } from './find-browser.ts';
 export interface BrowserOptions {
   readonly profileFolder: string;
   readonly headless: boolean;
-  /** Prints an address through which a developer's tools can drive the page. */
+  /** Allows the developer tools, and prints an address through which a browser driver can connect. */
   readonly devtools: boolean;
 }
 
@@ -25,10 +25,10 @@ export interface BrowserPage {
 
 export type LaunchedBrowser = BrowserPage & BrowserOptions;
 
-/** A browser that says nothing for so long has been forbidden to listen. */
-const SILENCE_MILLISECONDS = 30_000;
-/** After a crash of the host its browser holds the profile for a moment; meanwhile new ones end with these codes. */
-const PROFILE_MILLISECONDS = 5000;
+/** A browser that doesn't reply for this long has remote debugging forbidden by a policy. */
+const REPLY_TIMEOUT_MS = 30_000;
+/** After a host crash, its browser keeps the profile locked for a moment; new browsers exit with these codes. */
+const PROFILE_WAIT_MS = 5000;
 const PROFILE_IN_USE: readonly unknown[] = [0, 21];
 
 export async function launchBrowser(options: BrowserOptions): Promise<LaunchedBrowser> {
@@ -44,7 +44,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<LaunchedBr
     ...windowFlags(headless),
   ];
 
-  const deadline = performance.now() + PROFILE_MILLISECONDS;
+  const deadline = performance.now() + PROFILE_WAIT_MS;
   for (;;) {
     const connection = new BrowserConnection(executable, flags);
     const browser = await reachPage(connection);
@@ -61,13 +61,13 @@ export async function launchBrowser(options: BrowserOptions): Promise<LaunchedBr
   }
 }
 
-/** Answers undefined when the browser has ended by itself. */
+/** Attaches to the browser's first page. Returns undefined if the browser has exited. */
 export async function reachPage(connection: BrowserConnection): Promise<BrowserPage | undefined> {
   let isForbidden = false;
   const silence = setTimeout(() => {
     isForbidden = true;
     connection.close();
-  }, SILENCE_MILLISECONDS);
+  }, REPLY_TIMEOUT_MS);
   try {
     const targetId = await findPage(connection.browser);
     const target = { targetId, flatten: true };
@@ -77,7 +77,7 @@ export async function reachPage(connection: BrowserConnection): Promise<BrowserP
     );
     return { connection, targetId, page: connection.session(sessionId) };
   } catch (cause) {
-    isForbidden ||= !connection.isClosed; // It runs, and refuses.
+    isForbidden ||= !connection.isClosed; // The browser runs but refuses our commands.
     await connection.close();
     if (!isForbidden) return undefined;
     throw new QelError(

@@ -12,11 +12,11 @@ export interface ShellOptions {
   readonly headless: boolean;
   readonly devtools: boolean;
   readonly dialogs: SystemDialogs;
-  /** The user's own folder; the browser keeps its data of our page in it. */
+  /** The user's local folder, which holds the browser's profile. */
   readonly localFolder: string;
 }
 
-/** Starts the browser at once; `createWindow` tells if it could not start. */
+/** Starts the browser at once; `createWindow` rejects if that failed. */
 export function openShell({ headless, devtools, dialogs, localFolder }: ShellOptions): Shell {
   const profileFolder = join(localFolder, 'session-data');
   const browser = startBrowser({ profileFolder, headless, devtools });

@@ -9,55 +9,55 @@ interface Crash {
   readonly errorCode: number;
 }
 
-/** A page that crashes again and again is loaded again only this often. */
-const CRASH_REST = 5000;
+/** The least time between reloads of a page that keeps crashing. */
+const RELOAD_INTERVAL_MS = 5000;
 
-/** Tells when the page's process has ended, then has the page loaded again. */
+/** Reports a crash of the page's process, then reloads the page. */
 export function watchForCrashes(
   { connection, page, targetId }: LaunchedBrowser,
-  tell: (notice: WindowNotices['crashed']) => void,
+  report: (notice: WindowNotices['crashed']) => void,
   load: () => Promise<void>,
 ): void {
   let earliest = 0;
 
-  async function revive(): Promise<void> {
-    const rest = Math.max(0, earliest - performance.now());
-    earliest = performance.now() + rest + CRASH_REST;
-    await sleep(rest);
-    await page.send('Page.navigate', { url: 'about:blank' }); // Only a page with a process can be given a bridge.
+  async function reloadAfterCrash(): Promise<void> {
+    const delay = Math.max(0, earliest - performance.now());
+    earliest = performance.now() + delay + RELOAD_INTERVAL_MS;
+    await sleep(delay);
+    await page.send('Page.navigate', { url: 'about:blank' }); // The bridge can only be registered in a live process.
     await load();
   }
 
   connection.browser.on('Target.targetCrashed', (crash: Crash) => {
     if (crash.targetId !== targetId) return;
-    tell({ reason: crash.status, exitCode: crash.errorCode });
-    revive().catch(() => {}); // The window has closed meanwhile.
+    report({ reason: crash.status, exitCode: crash.errorCode });
+    reloadAfterCrash().catch(() => {}); // The window has closed meanwhile.
   });
 }
 
-const QUESTION_REST = 5000;
-const PATIENCE = 3 * QUESTION_REST;
+const PING_INTERVAL_MS = 5000;
+const HANG_TIMEOUT_MS = 3 * PING_INTERVAL_MS;
 
-/** Asks the page now and then for nothing at all; tells when it stops answering, and when it does again. */
+/** Pings the page regularly; reports when it stops replying and when it replies again. */
 export function watchForHangs(
   page: Pick<BrowserSession, 'send'>,
-  tell: (notice: 'unresponsive' | 'responsive') => void,
+  report: (notice: 'unresponsive' | 'responsive') => void,
 ): () => void {
   let waited: number | undefined;
 
-  async function ask(): Promise<void> {
+  async function ping(): Promise<void> {
     waited = 0;
-    // A page that crashes or loads anew refuses the question: that too is an answer.
+    // A page that crashes or reloads rejects the ping, which also shows that it doesn't hang.
     await page.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-    if (waited >= PATIENCE) tell('responsive');
+    if (waited >= HANG_TIMEOUT_MS) report('responsive');
     waited = undefined;
   }
 
   const clock = setInterval(() => {
-    if (waited === undefined) return void ask();
-    waited += QUESTION_REST;
-    if (waited === PATIENCE) tell('unresponsive');
-  }, QUESTION_REST);
+    if (waited === undefined) return void ping();
+    waited += PING_INTERVAL_MS;
+    if (waited === HANG_TIMEOUT_MS) report('unresponsive');
+  }, PING_INTERVAL_MS);
   clock.unref();
   return () => clearInterval(clock);
 }

@@ -13,12 +13,12 @@ interface PausedRequest {
 }
 
 export interface WallOptions {
-  /** The page's document, and the page's own frame, which alone may show it. */
+  /** The application's document, and the only frame that may load it. */
   readonly documentPath: string;
   readonly frame: string;
-  /** Whether the host has handed this file to the page as a picture, a sound or a film. */
+  /** Whether the host has granted this file to the page as an image, audio or video. */
   readonly isGranted: (path: string) => boolean;
-  /** Whether the page may have its document now. */
+  /** Whether the document may load now. */
   readonly admitDocument: (url: string) => boolean;
   readonly onDenied: (url: string) => void;
   readonly onFailed: (url: string, reason: string) => void;
@@ -33,13 +33,13 @@ function documentPolicy(pageFolder: string): string {
   return `sandbox allow-scripts allow-same-origin allow-forms allow-modals; worker-src file://*${path}/`;
 }
 
-/** Stands between a page and everything else: its own files and what the host has granted pass, nothing more. */
+/** Filters every request of the page: only its own files and granted media pass. */
 export async function buildPageWall(page: BrowserSession, options: WallOptions): Promise<void> {
   const { documentPath, frame, isGranted, admitDocument, onDenied, onFailed } = options;
   const home = dirname(resolve(documentPath));
 
   page.on('Fetch.requestPaused', (paused: PausedRequest) => {
-    answer(paused).catch(() => {}); // The page has gone; so has its request.
+    answer(paused).catch(() => {}); // The page has closed, and the request with it.
   });
   await page.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
 
@@ -77,17 +77,17 @@ export async function buildPageWall(page: BrowserSession, options: WallOptions):
       return undefined;
     });
 
-  /** `Aborted` leaves the page as it stands; `BlockedByClient` would put an error page in its place. */
+  /** `Aborted` leaves the page as it is; `BlockedByClient` would replace it with an error page. */
   const refuse = (requestId: string) => page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
 }
 
-/** Whether a window may go to this address: only to its one document, at any place in it. */
+/** Whether the window may navigate to this URL: only to its own document, with any fragment and no query. */
 export function isAllowedMainNavigation(targetUrl: string, allowedFilePath: string): boolean {
   const hasQuery = URL.canParse(targetUrl) && new URL(targetUrl).search !== '';
   return !hasQuery && targetPathKey(pathOf(targetUrl)) === targetPathKey(resolve(allowedFilePath));
 }
 
-/** The file that an address stands for, or '' when it stands for none. */
+/** The path of a `file:` URL, or '' for any other URL. */
 function pathOf(url: string): string {
   try {
     return fileURLToPath(url);

@@ -1,4 +1,4 @@
-/** Starts the program given in the arguments once the process that holds the other end of our input has ended. */
+/** Starts the program named in the arguments when stdin closes, which means that the parent has exited. */
 import { spawn } from 'node:child_process';
 
 const [program, ...args] = process.argv.slice(2);

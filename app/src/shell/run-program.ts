@@ -7,17 +7,17 @@ export interface ProgramResult {
   readonly complaint: string;
 }
 
-export interface ProgramNeeds {
+export interface ProgramOptions {
   /** Added to this process's own environment. */
   readonly environment?: Readonly<Record<string, string>>;
   readonly signal?: AbortSignal;
 }
 
-/** Runs a program to its end, whatever its exit code. Rejects when it can't start or is stopped from outside. */
+/** Runs a program and resolves with any exit code. Rejects if the program can't start or is killed. */
 export type RunProgram = (
   program: string,
   args: readonly string[],
-  needs?: ProgramNeeds,
+  needs?: ProgramOptions,
 ) => Promise<ProgramResult>;
 
 export const runProgram: RunProgram = (program, args, { environment, signal } = {}) =>
@@ -37,8 +37,11 @@ export const runProgram: RunProgram = (program, args, { environment, signal } = 
     child.stdin?.end();
   });
 
-/** Scripts are constants: what they work on travels in the environment, where nobody takes it for code. */
-export const runPowerShell = (run: RunProgram, script: string, needs: ProgramNeeds): Promise<ProgramResult> =>
-  run(getWindowsSystemBinary('powershell'), [...POWERSHELL_ARGS, script], needs);
+/** The script must be a constant. Pass data through the environment, where it can't be run as code. */
+export const runPowerShell = (
+  run: RunProgram,
+  script: string,
+  needs: ProgramOptions,
+): Promise<ProgramResult> => run(getWindowsSystemBinary('powershell'), [...POWERSHELL_ARGS, script], needs);
 
 export const POWERSHELL_ARGS = ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command'];

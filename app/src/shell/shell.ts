@@ -2,29 +2,29 @@ import type { PushEvents } from '../shared/channels/events.ts';
 import type { HostMeta } from '../shared/host-meta.ts';
 import type { OfferedFile } from '../shared/page-messages.ts';
 
-/** One request of a page, as the door sees it: who asks, and from which document. */
+/** The origin of a request, which the door checks. */
 export interface PageRequest {
   readonly window: ShellWindow;
-  /** The asking frame; it stays the same while its window lives. */
+  /** The requesting frame; constant for the life of its window. */
   readonly frame: string;
-  /** The address of the document that asked. */
+  /** The URL of the requesting document. */
   readonly url: string;
 }
 
 export type Answerer = (request: PageRequest, payload: unknown) => unknown;
 
-/** Where request channels get their answers; the shell refuses a channel that has none. */
+/** Registers the handlers of request channels. The shell refuses a channel that has none. */
 export interface ChannelHost {
   handle(channel: string, answer: Answerer): void;
 }
 
 export type Unsubscribe = () => void;
 
-/** What a window tells its owner. */
+/** The events of a window. */
 export interface WindowNotices {
-  /** Another exit code than 0 tells that the window's process has crashed. */
+  /** An exit code other than 0 means that the browser crashed. */
   closed: { readonly exitCode: number | null };
-  /** The page's process has ended; the shell has loaded the page again. */
+  /** The page's process has crashed; the shell reloads the page. */
   crashed: { readonly reason: string; readonly exitCode: number | null };
   unresponsive: undefined;
   responsive: undefined;
@@ -34,13 +34,13 @@ export interface WindowNotices {
     readonly line: number | null;
     readonly source: string | null;
   };
-  /** The page has begun to load another document, or its own again. */
+  /** The page has started to load or reload. */
   navigating: { readonly url: string };
   loadFailed: { readonly url: string; readonly reason: string };
   bridgeFailed: { readonly message: string; readonly stack: string | null };
-  /** The page has written a file for the user to keep. */
+  /** The page offers a text for the user to save. */
   fileOffered: OfferedFile;
-  /** The page wanted to go somewhere or to open a window, and was not let. */
+  /** The page tried to navigate or to open a window, and was blocked. */
   denied: { readonly kind: 'new-window' | 'navigation'; readonly url: string };
 }
 
@@ -51,23 +51,23 @@ export interface ShellWindow {
     notice: Notice,
     listener: (detail: WindowNotices[Notice]) => void,
   ): Unsubscribe;
-  /** Sends a notice to the page; one for a closed window is dropped. */
+  /** Sends an event to the page. Does nothing if the window is closed. */
   send<Event extends keyof PushEvents>(event: Event, data: PushEvents[Event]): void;
-  /** Lets the page show this file as a picture, a sound or a film. */
+  /** Lets the current document load this file as an image, audio or video. */
   grantFile(path: string): void;
   /** Restores the window if it is minimised and brings it to the front. */
   focus(): Promise<void>;
-  /** Waits for the browser's word on the document, and rejects if a policy of the computer forbids it. */
+  /** Waits for the document's navigation, and rejects if a policy of the computer blocks it. */
   assertAllowed(): Promise<void>;
   reload(): Promise<void>;
-  /** Waits until the window has gone. */
+  /** Resolves once the window has closed. */
   close(): Promise<void>;
 }
 
 export interface WindowOptions {
-  /** The one document that the window shows; the files beside it are the page's. */
+  /** The only document that the window shows. The page may load the files in its folder. */
   readonly documentPath: string;
-  /** Read anew for each document that the window loads. */
+  /** Called for each document that the window loads. */
   readonly readMeta: () => HostMeta;
 }
 
@@ -121,9 +121,9 @@ export interface SaveDialog {
   readonly filters?: readonly FileFilter[];
 }
 
-/** The system's own dialogs. One that the user closes answers as cancelled; one that can't open rejects. */
+/** The operating system's dialogs. A dialog that the user closes counts as cancelled; one that can't open rejects. */
 export interface SystemDialogs {
-  /** Answers the index of the pressed button. */
+  /** Returns the index of the pressed button. */
   showMessageBox(box: MessageBox, owner?: ShellWindow): Promise<number>;
   showErrorBox(title: string, text: string): Promise<void>;
   showOpenDialog(
@@ -133,10 +133,7 @@ export interface SystemDialogs {
   showSaveDialog(dialog: SaveDialog, owner?: ShellWindow): Promise<{ canceled: boolean; filePath: string }>;
 }
 
-/**
- * The desktop as the host sees it. Nothing above this room knows how a window comes to be, nor that a browser
- * draws it.
- */
+/** The desktop as the host sees it. No code outside this folder knows that a browser draws the window. */
 export interface Shell {
   readonly channels: ChannelHost;
   readonly dialogs: SystemDialogs;
@@ -144,13 +141,13 @@ export interface Shell {
   readonly focusedWindow: ShellWindow | undefined;
   createWindow(options: WindowOptions): Promise<ShellWindow>;
   openPrintWindow(): Promise<PrintWindow>;
-  /** Opens a file with the program that its kind belongs to. */
+  /** Opens a file with its default program. */
   openPath(path: string): Promise<void>;
   /** Shows a file selected in the file manager. */
   revealPath(path: string): Promise<void>;
-  /** Tells when the workstation locks its screen or goes to sleep. */
+  /** Calls the listener when the workstation locks its screen or goes to sleep. */
   onWorkstationLocked(listener: () => void): Unsubscribe;
-  /** Starts the application again as soon as this process has ended. */
+  /** Restarts the application after this process has exited. */
   relaunchAtExit(): void;
   /** Closes every window and ends every process of the shell. */
   close(): Promise<void>;

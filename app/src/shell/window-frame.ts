@@ -7,8 +7,8 @@ interface Target {
   readonly url: string;
 }
 
-/** Gives the window its colour and size, and maximises it as soon as the document at this address has painted. */
-export async function dressWindow(
+/** Sets the window's background and size, and maximises it once the document at `address` has painted. */
+export async function setUpWindowFrame(
   { connection, page, targetId }: LaunchedBrowser,
   address: string,
 ): Promise<void> {
@@ -30,21 +30,21 @@ export async function dressWindow(
     reshape({ windowState: 'maximized' });
   };
   const onNavigated = ({ frame }: { frame: { url: string } }) => {
-    if (frame.url !== address) return; // The plain page may arrive this late.
+    if (frame.url !== address) return; // The blank start page may still be loading.
     page.off('Page.frameNavigated', onNavigated);
     page.on('Page.lifecycleEvent', onLifecycle);
   };
   page.on('Page.frameNavigated', onNavigated);
-  // There's no way back: not to the plain page, nor to the empty one that follows a crash.
+  // Back must not lead to the blank start page, nor to the empty page loaded after a crash.
   page.on('Page.loadEventFired', () => page.send('Page.resetNavigationHistory').catch(() => {}));
 }
 
-/** Closes every other window that the browser opens, and tells of each that was wanted. */
-export async function keepOnlyWindow(
+/** Closes and reports every other window that the browser opens, its developer tools included. */
+export async function closeOtherWindows(
   { connection, page, targetId, devtools }: LaunchedBrowser,
   onDenied: (url: string) => void,
 ): Promise<void> {
-  // The document's own policy stops most of them before they exist.
+  // The document's sandbox blocks `window.open` before a window exists, so only this event reports it.
   page.on('Page.windowOpen', ({ url }: { url: string }) => onDenied(url));
   const closing = new Set<string>();
   function closeIfForeign({ targetInfo: target }: { targetInfo: Target }): void {

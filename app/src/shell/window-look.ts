@@ -1,4 +1,4 @@
-/** The one window, which stands before anyone asks for it: the browser shows it plain until there is a page. */
+/** The size and background of the window, which the browser opens before the host has a page for it. */
 export const WINDOW_LOOK = {
   width: 1360,
   height: 900,

@@ -15,7 +15,7 @@ test('a locked screen or a suspend counts, another session or an unlock does not
     [false, `${own} org.freedesktop.login1.Session.Unlock ()`],
     [false, '/org/freedesktop/login1/session/c2: org.freedesktop.login1.Session.Lock ()'],
   ];
-  const { tellsLocked } = loginWatcher('12');
-  for (const [isLocked, line] of cases) assert.equal(tellsLocked(line), isLocked, line);
-  assert.ok(loginWatcher(undefined).tellsLocked(`${own} ${hint(true)}`));
+  const { isLockEvent } = loginWatcher('12');
+  for (const [isLocked, line] of cases) assert.equal(isLockEvent(line), isLocked, line);
+  assert.ok(loginWatcher(undefined).isLockEvent(`${own} ${hint(true)}`));
 });

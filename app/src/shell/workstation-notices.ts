@@ -5,19 +5,19 @@ import { getWindowsSystemBinary } from '../utils/windows-system.ts';
 import { POWERSHELL_ARGS } from './run-program.ts';
 import type { Unsubscribe } from './shell.ts';
 
-/** A program that prints what the workstation does, and ends with the process that started it. */
+/** A program that prints the workstation's lock and sleep events, and exits with its parent. */
 export interface Watcher {
   readonly program: string;
   readonly args: readonly string[];
-  readonly tellsLocked: (line: string) => boolean;
+  readonly isLockEvent: (line: string) => boolean;
 }
 
 const log = logFor('shell');
 
-/** Tells when the workstation locks its screen or goes to sleep. Without the system's tools it never does. */
+/** Calls the listener when the workstation locks or goes to sleep. Never does if the system's tools are missing. */
 export function onWorkstationLocked(
   listener: () => void,
-  { program, args, tellsLocked }: Watcher = watcherOf(process.platform),
+  { program, args, isLockEvent }: Watcher = watcherOf(process.platform),
 ): Unsubscribe {
   const watcher = spawn(program, args, {
     env: { ...process.env, KESTRUNE_HOST: String(process.pid) },
@@ -25,14 +25,14 @@ export function onWorkstationLocked(
     windowsHide: true,
   });
   let isWanted = true;
-  const tellMissing = (reason: unknown) => {
-    if (isWanted) log.debug('Nobody tells when the workstation locks.', reason);
+  const logUnavailable = (reason: unknown) => {
+    if (isWanted) log.debug('Workstation lock events are unavailable.', reason);
     isWanted = false;
   };
-  watcher.once('error', tellMissing);
-  watcher.once('exit', (code) => tellMissing({ program, code }));
+  watcher.once('error', logUnavailable);
+  watcher.once('exit', (code) => logUnavailable({ program, code }));
   createInterface(watcher.stdout).on('line', (line) => {
-    if (isWanted && tellsLocked(line)) listener();
+    if (isWanted && isLockEvent(line)) listener();
   });
   return () => {
     isWanted = false;
@@ -43,27 +43,27 @@ export function onWorkstationLocked(
 const watcherOf = (platform: NodeJS.Platform): Watcher =>
   platform === 'win32' ? windowsWatcher() : loginWatcher(process.env.XDG_SESSION_ID);
 
-/** Watches the login service; other users' sessions don't count, where ours is known. */
+/** Watches systemd's login service. Other users' sessions are ignored if our session id is known. */
 export function loginWatcher(sessionId: string | undefined): Watcher {
   const session = sessionId && `/org/freedesktop/login1/session/${objectName(sessionId)}:`;
   const locked = /^\S+ org\.freedesktop\.(login1\.Session\.Lock |DBus\.Properties\..*'LockedHint': <true>)/;
   return {
     program: 'setpriv',
     args: ['--pdeathsig=TERM', 'gdbus', 'monitor', '--system', '--dest=org.freedesktop.login1'],
-    tellsLocked: (line) =>
+    isLockEvent: (line) =>
       line.includes('.PrepareForSleep (true') || (locked.test(line) && line.startsWith(session ?? '/')),
   };
 }
 
-/** A session's id as the bus writes it: other characters than letters and digits, and a first digit, in hex. */
+/** Escapes a session id for a D-Bus object path: a leading digit and all but letters and digits become hex. */
 const objectName = (id: string): string =>
   id.replace(/^\d|[^a-z\d]/gi, (character) => `_${character.charCodeAt(0).toString(16).padStart(2, '0')}`);
 
-/** System events arrive by themselves only in a process whose first thread has no windows (-Mta). */
+/** Without a message loop, PowerShell receives system events only in a multithreaded apartment (-Mta). */
 const windowsWatcher = (): Watcher => ({
   program: getWindowsSystemBinary('powershell'),
   args: ['-Mta', ...POWERSHELL_ARGS, WINDOWS_SCRIPT],
-  tellsLocked: (line) => line === 'locked',
+  isLockEvent: (line) => line === 'locked',
 });
 
 const WINDOWS_SCRIPT = `

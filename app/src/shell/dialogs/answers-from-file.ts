@@ -1,22 +1,22 @@
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { QelError } from '../../shared/errors.ts';
 import type { MessageBox, OpenDialog, SaveDialog } from '../shell.ts';
-import type { DialogWay } from './dialog-way.ts';
+import type { DialogBackend } from './dialog-backend.ts';
 
 /** What a test can read in `<answers file>.shown`, one line for each dialog. */
 export interface ShownDialog {
   readonly kind: 'message' | 'open' | 'save';
   readonly dialog: MessageBox | OpenDialog | SaveDialog;
-  /** Missing where none was left, and for a message that leaves no choice. */
+  /** Absent if no answer was left, and for a message with only one button. */
   readonly answer?: unknown;
 }
 
 /**
- * Takes the answers from a JSON list in a file, in order; null closes a dialog. Tests write the list and may make
- * it longer at any time. Only the application writes the record of shown dialogs, which tells how many answers
- * are used up, so neither disturbs the other, and an application that starts again goes on where it was.
+ * Answers dialogs from a JSON list in a file, in order; null closes a dialog. A test may extend the list at any time.
+ * The application writes only the record of shown dialogs and counts the used answers there, so the two never write
+ * the same file and a restarted application continues where it was.
  */
-export function answersFromFile(file: string): DialogWay {
+export function answersFromFile(file: string): DialogBackend {
   const record = `${file}.shown`;
 
   function show(shown: ShownDialog): unknown {

@@ -1,12 +1,12 @@
 import { QelError } from '../../shared/errors.ts';
 import { type RunProgram, runPowerShell, runProgram } from '../run-program.ts';
 import type { FileFilter, SaveDialog } from '../shell.ts';
-import type { DialogWay } from './dialog-way.ts';
+import type { DialogBackend } from './dialog-backend.ts';
 import { FILES_SCRIPT, MESSAGE_SCRIPT } from './forms-scripts.ts';
 
 const ICONS = { info: 'Information', warning: 'Warning', error: 'Error', question: 'Question' };
 
-export function formsDialogs(run: RunProgram = runProgram): DialogWay {
+export function formsDialogs(run: RunProgram = runProgram): DialogBackend {
   async function ask<Answer>(script: string, given: object, signal: AbortSignal): Promise<readonly Answer[]> {
     const environment = { KESTRUNE_DIALOG: JSON.stringify(given) };
     const { code, output, complaint } = await runPowerShell(run, script, { environment, signal });

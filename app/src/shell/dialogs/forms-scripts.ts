@@ -1,6 +1,6 @@
 /**
- * The application's windows belong to another process, so an invisible window above all others owns the dialog.
- * It also takes the order to start hidden, which Windows applies to a process's first window.
+ * The application's window belongs to another process, so an invisible topmost window owns the dialog. That window
+ * also absorbs the "start hidden" flag, which Windows applies to a process's first window.
  */
 const BEGIN = `
 $ErrorActionPreference = 'Stop'
@@ -22,7 +22,7 @@ $json = ConvertTo-Json -Compress -InputObject @($answer)
 [Console]::Out.Write([Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes($json)))
 `;
 
-/** A form of our own: the buttons of Windows' message box have the system's words. */
+/** A custom form, because Windows' message box doesn't allow our own button labels. */
 export const MESSAGE_SCRIPT = `${BEGIN}
 $form = New-Object Windows.Forms.Form -Property @{
   Text = $given.title; Font = [Drawing.SystemFonts]::MessageBoxFont; FormBorderStyle = 'FixedDialog'

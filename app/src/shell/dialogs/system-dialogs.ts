@@ -1,8 +1,8 @@
 import type { ShellWindow, SystemDialogs } from '../shell.ts';
 import { answersFromFile } from './answers-from-file.ts';
-import type { DialogWay } from './dialog-way.ts';
+import type { DialogBackend } from './dialog-backend.ts';
 import { formsDialogs } from './forms-dialogs.ts';
-import { unseenDialogs } from './unseen-dialogs.ts';
+import { headlessDialogs } from './headless-dialogs.ts';
 import { zenityDialogs } from './zenity-dialogs.ts';
 
 export interface DialogOptions {
@@ -13,28 +13,28 @@ export interface DialogOptions {
 
 export function openSystemDialogs({ headless, answers }: DialogOptions): SystemDialogs {
   if (answers) return dialogsThrough(answersFromFile(answers));
-  if (headless) return dialogsThrough(unseenDialogs);
+  if (headless) return dialogsThrough(headlessDialogs);
   return dialogsThrough(process.platform === 'win32' ? formsDialogs() : zenityDialogs());
 }
 
-export const dialogsThrough = (way: DialogWay): SystemDialogs => ({
+export const dialogsThrough = (backend: DialogBackend): SystemDialogs => ({
   showMessageBox: async (box, owner) =>
-    (await askFor(owner, (signal) => way.pressButton(box, signal))) ?? box.cancelId,
+    (await askFor(owner, (signal) => backend.pressButton(box, signal))) ?? box.cancelId,
   async showErrorBox(title, message) {
     const box = { type: 'error', title, message, buttons: ['OK'], defaultId: 0, cancelId: 0 } as const;
-    await askFor(undefined, (signal) => way.pressButton(box, signal));
+    await askFor(undefined, (signal) => backend.pressButton(box, signal));
   },
   async showOpenDialog(dialog, owner) {
-    const filePaths = (await askFor(owner, (signal) => way.choosePaths(dialog, signal))) ?? [];
+    const filePaths = (await askFor(owner, (signal) => backend.choosePaths(dialog, signal))) ?? [];
     return { canceled: !filePaths.length, filePaths: [...filePaths] };
   },
   async showSaveDialog(dialog, owner) {
-    const filePath = (await askFor(owner, (signal) => way.chooseTarget(dialog, signal))) ?? '';
+    const filePath = (await askFor(owner, (signal) => backend.chooseTarget(dialog, signal))) ?? '';
     return { canceled: !filePath, filePath };
   },
 });
 
-/** A dialog goes with the window that it belongs to, as if the user had closed it. */
+/** When its owner closes, the dialog closes too and counts as cancelled. */
 async function askFor<Answer>(
   owner: ShellWindow | undefined,
   ask: (signal: AbortSignal) => Promise<Answer | undefined>,

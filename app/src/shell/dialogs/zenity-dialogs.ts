@@ -2,21 +2,21 @@ import { existsSync } from 'node:fs';
 import { codeOf, QelError } from '../../shared/errors.ts';
 import { type RunProgram, runProgram } from '../run-program.ts';
 import type { FileFilter, SaveDialog } from '../shell.ts';
-import type { DialogWay } from './dialog-way.ts';
+import type { DialogBackend } from './dialog-backend.ts';
 
-/** Zenity's own code for a closed dialog is also its code for most failures. */
+/** Replaces zenity's exit code 1 for a closed dialog, which it also uses for most failures. */
 const CLOSED = 10;
 const ENVIRONMENT = {
   ZENITY_CANCEL: String(CLOSED),
   ZENITY_ESC: String(CLOSED),
-  // Without it, file names with other than ASCII letters come out maimed where no locale is set.
+  // Without this, non-ASCII file names are garbled where no locale is set.
   CHARSET: 'UTF-8',
 };
 
-/** Between paths; no path of the system's has two slashes in a row. */
+/** Separates chosen paths: a normalised path never contains two slashes in a row. */
 const SEPARATOR = '//';
 
-export function zenityDialogs(run: RunProgram = runProgram): DialogWay {
+export function zenityDialogs(run: RunProgram = runProgram): DialogBackend {
   async function ask(args: readonly string[], signal: AbortSignal) {
     const { code, output, complaint } = await run('zenity', args, { environment: ENVIRONMENT, signal }).catch(
       (error) => {
@@ -65,12 +65,12 @@ export function zenityDialogs(run: RunProgram = runProgram): DialogWay {
 function fileArgs({ title, defaultPath, filters = [] }: SaveDialog): string[] {
   const args = filters.map((filter) => `--file-filter=${filterText(filter)}`);
   if (title) args.push(`--title=${title}`);
-  // A closing slash opens the folder; without it, the dialog would show it selected in its parent.
+  // A trailing slash opens the folder; without one, the dialog opens its parent.
   if (defaultPath) args.push(`--filename=${defaultPath}${existsSync(`${defaultPath}/`) ? '/' : ''}`);
   return args;
 }
 
-/** The patterns tell letter case apart, users don't. */
+/** Zenity's patterns are case-sensitive, so each letter is listed in both cases. */
 function filterText({ name, extensions }: FileFilter): string {
   const patterns = extensions.map((extension) =>
     extension === '*'

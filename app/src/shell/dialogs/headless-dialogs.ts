@@ -1,5 +1,5 @@
 import { QelError } from '../../shared/errors.ts';
-import type { DialogWay } from './dialog-way.ts';
+import type { DialogBackend } from './dialog-backend.ts';
 
 const refuse = (title: string | undefined) => {
   const name = title ? `The dialog "${title}"` : 'A dialog';
@@ -9,8 +9,8 @@ const refuse = (title: string | undefined) => {
   );
 };
 
-/** Without a screen, what only informs goes to the error output, and nobody answers a question. */
-export const unseenDialogs: DialogWay = {
+/** For headless runs: messages go to stderr, and a dialog that needs an answer throws. */
+export const headlessDialogs: DialogBackend = {
   async pressButton({ title, message, detail, buttons }) {
     if (buttons.length > 1) throw refuse(title);
     process.stderr.write(`${[title, message, detail].filter(Boolean).join('\n')}\n`);
