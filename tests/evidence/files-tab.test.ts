@@ -5,7 +5,7 @@ import { addSampleCases, openCase } from '../cases/sample-cases.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { passTime } from '../page-clock.ts';
 import { settled } from '../settled.ts';
-import { openSignedIn } from '../signed-in.ts';
+import { ADMIN, addUser, openSignedIn, signIn, signOut } from '../signed-in.ts';
 import { inDatabase, numberedItems, storeItems } from './stored-items.ts';
 
 test('the Files tab and its drawer', async (t) => {
@@ -147,5 +147,23 @@ test('the Files tab and its drawer', async (t) => {
     assert.equal(ticked(), 60);
     await press('#ev-select-all');
     assert.equal(ticked(), 0);
+  });
+
+  await t.test('a viewer reads the files and changes nothing', async () => {
+    const viewer = { ...ADMIN, username: 'vera', displayName: 'Vera', role: 'viewer' } as const;
+    await signOut(page);
+    await addUser(workspace, viewer);
+    await signIn(page, viewer);
+    await openCase(page, 'Warehouse');
+    await press('#ctab-evidence');
+    const offered = await page.$$eval(`${row(log)} button`, (all) =>
+      all.filter((one) => one.checkVisibility()).map(({ title }) => title),
+    );
+    assert.deepEqual(offered, ['View note', 'View flags']);
+    assert.ok(await page.$('#drawer-note[readonly]'));
+    await press('#ev-select-all');
+    assert.equal(await toast(), 'Your role (Viewer) cannot change export selection.');
+    await press(`${row(log)} [title="View note"]`);
+    assert.equal(await text('#ev-detail-note'), 'Gap at 22:00.');
   });
 });

@@ -65,6 +65,7 @@ async function toggleFilesSelectAll(): Promise<void> {
   try {
     for (const { id } of planned) {
       if (!isCurrent()) return;
+      button.dataset.progress = `${Math.floor((100 * changed) / planned.length)}%`;
       await storeTick(caseId, id, wanted);
       changed += 1;
     }

@@ -46,13 +46,20 @@ export function formatLocalDateTimeInput(value: Date | number | string): string 
   return date && `${date}T${time.slice(0, 5)}`;
 }
 
+/** Shared by the rows of long lists: making a formatter takes far longer than using one. */
+let monthAndDay: Intl.DateTimeFormat | undefined;
+
 /** The day in the words of the page's language: "Mar 5", unless other fields are asked for. */
 export function formatLocalDateLabel(
   value: Date | number | string | null | undefined,
-  fields: Intl.DateTimeFormatOptions = { month: 'short', day: 'numeric' },
+  fields?: Intl.DateTimeFormatOptions,
 ): string {
   const day = parseLocalDateValue(value) ?? instantOf(value);
-  return day?.toLocaleDateString(undefined, fields) ?? '';
+  if (!day) return '';
+  if (fields) return day.toLocaleDateString(undefined, fields);
+  // A formatter keeps its time zone even if the machine's changes, so it gets the local day as a UTC day.
+  monthAndDay ??= new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', timeZone: 'UTC' });
+  return monthAndDay.format(Date.UTC(day.getFullYear(), day.getMonth(), day.getDate()));
 }
 
 /** "Today", "1 day ago", "12 days ago". */
