@@ -1,5 +1,6 @@
 import { QelError } from '../src/shared/errors.ts';
 import type { HostLink } from '../src/shared/host-meta.ts';
+import { unpackRows } from '../src/shared/packed-rows.ts';
 import type { PageMessage, ShellMessage, SpellingSuggestions } from '../src/shared/page-messages.ts';
 import './host-constants.ts';
 
@@ -48,7 +49,7 @@ export function openHostLink(): ShellLink {
   function settle(reply: Exclude<ShellMessage, { kind: 'notice' }>): void {
     const question = pending.get(reply.id);
     pending.delete(reply.id);
-    if (reply.kind === 'answer') question?.resolve(reply.answer);
+    if (reply.kind === 'answer') question?.resolve(unpackRows(reply));
     else question?.reject(reply.code ? new QelError(reply.code, reply.message) : new Error(reply.message));
   }
 

@@ -1,4 +1,5 @@
 import { codeOf, messageOf, QelError } from '../shared/errors.ts';
+import { packRows } from '../shared/packed-rows.ts';
 import type { ShellMessage } from '../shared/page-messages.ts';
 import type { Answerer, ChannelHost, PageRequest } from './shell.ts';
 
@@ -28,7 +29,7 @@ export function createChannels(): Channels {
 /** Runs the work and returns the reply for the page, as JSON: its result, or its error. Never rejects. */
 export async function replyWith(id: number, method: string, work: () => unknown): Promise<string> {
   try {
-    return toJson({ kind: 'answer', id, answer: await work() });
+    return toJson({ kind: 'answer', id, ...packRows(await work()) });
   } catch (error) {
     // Only the code and the message leave the host: other fields and the stack can hold private paths.
     const message = `Error invoking remote method '${method}': Error: ${messageOf(error)}`;
