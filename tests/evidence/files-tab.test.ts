@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { addSampleCases, openCase } from '../cases/sample-cases.ts';
+import { newFolder } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { passTime } from '../page-clock.ts';
 import { settled } from '../settled.ts';
@@ -9,7 +11,7 @@ import { ADMIN, addUser, openSignedIn, signIn, signOut } from '../signed-in.ts';
 import { inDatabase, numberedItems, storeItems } from './stored-items.ts';
 
 test('the Files tab and its drawer', async (t) => {
-  const { page, workspace } = await openSignedIn(t);
+  const { page, workspace, answerDialogs } = await openSignedIn(t);
   const { burglary, fraud } = await addSampleCases(page);
   const [, old, log, clip] = storeItems(workspace, burglary, [
     { original_name: 'Crowbar', item_type: 'physical', path: null },
@@ -147,6 +149,25 @@ test('the Files tab and its drawer', async (t) => {
     assert.equal(ticked(), 60);
     await press('#ev-select-all');
     assert.equal(ticked(), 0);
+  });
+
+  await t.test('an added file is shown, unlocked, checked and handed to File Intake', async () => {
+    const source = join(newFolder('source'), 'receipt.txt');
+    writeFileSync(source, 'paid');
+    answerDialogs([source]);
+    await press('#evidence-add-btn');
+    await openCase(page, 'Warehouse');
+    await press('[data-qel-action="operation-result"]:not([hidden])');
+    assert.equal(await text('#center-evidence.active #ev-list > .active .list-row-title'), 'receipt.txt');
+    await passTime(page, 30_000); // Notices would cover the drawer.
+    await press('#drawer-toggle-lock-btn');
+    assert.equal(await text('#drawer-lock-state'), 'Naming editable');
+    await press('#ev-list > .active [id^="hash-btn"]');
+    assert.equal(await text('#db-modal-title'), 'File integrity match');
+    await press('#db-modal-confirm');
+    await passTime(page, 30_000);
+    await press('#drawer-open-intake-btn');
+    assert.equal(await text('#view-intake.active .intake-row.active .list-row-title'), 'receipt.txt');
   });
 
   await t.test('a viewer reads the files and changes nothing', async () => {
