@@ -18,6 +18,9 @@ export const UNWANTED_FEATURES = [
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
   'SpareRendererForSitePerProcess',
+  // With these two, the step from the blank start page to our document builds a new frame, which delays the first paint.
+  'BackForwardCache',
+  'RenderDocument',
   'msForceBrowserSignIn',
   'msEdgeSidebarV2',
   'msImplicitSignin',
