@@ -10,6 +10,7 @@ import { prepareProfile } from '../app/src/shell/browser-profile.ts';
 import { findBrowser } from '../app/src/shell/find-browser.ts';
 import { reachPage } from '../app/src/shell/launch-browser.ts';
 import { newFolder, openApp, type RunningApp } from '../tests/open-app.ts';
+import { waitFor } from '../tests/wait-for.ts';
 import { measure, median, report } from './measure.ts';
 
 const CALLS = 1_000;
@@ -68,10 +69,15 @@ async function startOfABrowser(): Promise<number> {
   const connection = new BrowserConnection(findBrowser(), flags);
   await sleep(ALONE_MILLISECONDS);
   const { page } = (await reachPage(connection)) ?? assert.fail('The browser has ended.');
-  const { result } = await page.send<{ result: { value: number } }>('Runtime.evaluate', {
-    expression: WHEN_PAINTED,
-    awaitPromise: true,
-  });
+  // On a busy machine the page may still be loading, which ends the evaluation.
+  const { result } = await waitFor('the first paint', () =>
+    page
+      .send<{ result: { value: number } }>('Runtime.evaluate', {
+        expression: WHEN_PAINTED,
+        awaitPromise: true,
+      })
+      .catch(() => null),
+  );
   await connection.close();
   return result.value - start;
 }
