@@ -37,44 +37,66 @@ async function importWhileAsking() {
   return { ...(await importing), longestWait };
 }
 
-async function compare(
-  name: string,
-  paths: readonly string[],
-  limit: number,
-  reference: string,
-  script: string,
-) {
+interface Contest {
+  readonly paths: readonly string[];
+  readonly script: string;
+  readonly reference: string;
+  readonly limit: number;
+  /** The best of this many runs in a row counts: in a virtual machine, the first to fill fresh memory pays for it. */
+  readonly tries: number;
+}
+
+async function compare(name: string, { paths, script, reference, limit, tries }: Contest) {
   const longestWaits: number[] = [];
-  await measure(name, { reference, limit, rounds: 3 }, async () => {
+  async function ours(): Promise<number> {
     app.answerDialogs(paths);
-    execFileSync('sync');
     const { added, time, longestWait } = await app.page.evaluate(importWhileAsking);
     assert.equal(added.length, paths.length);
     longestWaits.push(longestWait);
     rmSync(dirname(added[0]?.path ?? ''), { recursive: true });
-
+    return time;
+  }
+  async function shell(): Promise<number> {
     mkdirSync(join(folder, 'copy', 'small'), { recursive: true });
-    execFileSync('sync');
-    const shell = await timed(() => promisify(execFile)('sh', ['-c', script], { cwd: folder }));
+    const time = await timed(() => promisify(execFile)('sh', ['-c', script], { cwd: folder }));
     rmSync(join(folder, 'copy'), { recursive: true });
-    return { ours: time, reference: shell };
-  });
+    return time;
+  }
+  async function bestOf(run: () => Promise<number>): Promise<number> {
+    const times: number[] = [];
+    while (times.length < tries) {
+      execFileSync('sync');
+      times.push(await run());
+    }
+    return Math.min(...times);
+  }
+  await measure(name, { reference, limit, rounds: 3 }, async () => ({
+    ours: await bestOf(ours),
+    reference: await bestOf(shell),
+  }));
   report('the host meanwhile', median(longestWaits), 50, 'ms until it answers, at worst');
 }
 
 mkdirSync(join(folder, 'small'));
 const small = Array.from({ length: SMALL_FILES }, (_none, number) => join(folder, 'small', `${number}.jpg`));
 for (const path of small) writeFileSync(path, randomBytes(16 * 1024));
-await compare(
-  '1,000 files of 16 KB taken in',
-  small,
-  1.5,
-  'times a shell loop of cp, sync, sha256sum of both, mv, sync',
-  'for f in small/*; do cp $f copy/new; sync copy/new; sha256sum $f copy/new; mv copy/new copy/$f; sync copy/small; done',
-);
+await compare('1,000 files of 16 KB taken in', {
+  paths: small,
+  script:
+    'for f in small/*; do cp $f copy/new; sync copy/new; sha256sum $f copy/new; mv copy/new copy/$f; sync copy/small; done',
+  reference: 'times a shell loop of cp, sync, sha256sum of both, mv, sync',
+  limit: 1.5,
+  tries: 1,
+});
 
 const block = randomBytes(16 * 1024 ** 2);
 for (let size = 0; size < LARGE_BYTES; size += block.length) appendFileSync(join(folder, 'large'), block);
 const toLarge = 'cp large copy/large && openssl dgst -sha256 large copy/large';
-await compare('a file of 2 GiB taken in', [join(folder, 'large')], 0.85, `times ${toLarge}`, toLarge);
+await compare('a file of 2 GiB taken in', {
+  paths: [join(folder, 'large')],
+  script: toLarge,
+  reference: `times ${toLarge}`,
+  limit: 0.85,
+  tries: 3,
+});
 for (const end of ends) await end();
