@@ -18,7 +18,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'evidence:exportSelected',
     'exports:reveal',
     'case:exportReportPdf',
-    'timeline:exportPdf',
     'reports:evidenceBreakdown',
     'reports:lossImpactSummary',
     'reports:exportPdf',

@@ -15,6 +15,7 @@ import { registerFileHandlers } from './files/file-handlers.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
 import { createPdfPrinter } from './reports/pdf-printer.ts';
+import { registerReportArea } from './reports/register.ts';
 import { registerSettingsArea } from './settings/register.ts';
 import { startBackgroundWork } from './workspace/background-work.ts';
 import { createCaseDatabase } from './workspace/case-database.ts';
@@ -134,6 +135,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   registerCaseArea(context);
   registerEvidenceArea(context);
   registerWorkstreamHandlers(context);
+  registerReportArea(context);
   registerSettingsArea(context);
 
   return {

@@ -21,6 +21,9 @@ interface ImageOptions {
   /** Tried in their order until the image is small enough. */
   readonly profiles?: readonly ImageProfile[];
   readonly maxDataUriBytes?: number;
+  /** For each run of FFmpeg. */
+  readonly timeoutMs?: number;
+  readonly maxDiagnosticBytes?: number;
 }
 
 export const MAX_PDF_IMAGE_DATA_URI_BYTES = 10 * 1024 * 1024;
@@ -41,22 +44,17 @@ export const supportsPdfImageSource = (path: string): boolean =>
   /^\.(jpe?g|png|webp|gif|bmp)$/i.test(extname(path));
 
 /** Converts a photo to a JPEG data URI, without its metadata. */
-export async function createPdfImageDataUri(
-  sourcePath: string,
-  {
-    signal,
-    tempRoot = getQelTempRoot(),
-    profiles = PDF_IMAGE_PROFILES,
-    maxDataUriBytes = MAX_PDF_IMAGE_DATA_URI_BYTES,
-  }: ImageOptions = {},
-): Promise<string> {
+export async function createPdfImageDataUri(sourcePath: string, options: ImageOptions = {}): Promise<string> {
+  const { signal, tempRoot = getQelTempRoot(), profiles = PDF_IMAGE_PROFILES } = options;
+  const maxDataUriBytes = options.maxDataUriBytes || MAX_PDF_IMAGE_DATA_URI_BYTES;
   signal?.throwIfAborted();
   const ffmpeg = assertConvertible(sourcePath);
   const folder = mkdtempSync(join(tempRoot, 'qel-pdf-image-'));
   try {
+    const source = await withPlainName(sourcePath, folder);
     for (const [index, profile] of profiles.entries()) {
       const output = join(folder, `photo-${index + 1}.jpg`);
-      await runFfmpeg(ffmpeg, buildFfmpegArgs(sourcePath, output, profile), signal);
+      await runFfmpeg(ffmpeg, buildFfmpegArgs(source, output, profile), options);
       const dataUri = `data:image/jpeg;base64,${(await readJpeg(output)).toString('base64')}`;
       signal?.throwIfAborted();
       if (dataUri.length <= maxDataUriBytes) return dataUri;
@@ -84,6 +82,19 @@ function assertConvertible(path: string): string {
   throw new Error('PDF image conversion is unavailable because FFmpeg is missing from this installation.');
 }
 
+/**
+ * FFmpeg reads a path that holds "%d" or "%20d" as a numbered sequence of images, so such a photo is converted from a
+ * copy. A hard link would alter the original's change time, which the identity checks compare.
+ */
+async function withPlainName(path: string, folder: string): Promise<string> {
+  if (!path.includes('%')) return path;
+  const copy = join(folder, `source${extname(path)}`);
+  await promises.copyFile(path, copy).catch((cause) => {
+    throw new Error(`${UNPREPARED} ${messageOf(cause)}`, { cause });
+  });
+  return copy;
+}
+
 function buildFfmpegArgs(source: string, output: string, { longestEdge, quality }: ImageProfile): string[] {
   const size = `w='min(${longestEdge},iw)':h='min(${longestEdge},ih)'`;
   const scale = `scale=${size}:force_original_aspect_ratio=decrease:force_divisible_by=2`;
@@ -94,12 +105,16 @@ function buildFfmpegArgs(source: string, output: string, { longestEdge, quality 
   ];
 }
 
-async function runFfmpeg(ffmpeg: string, args: readonly string[], signal?: AbortSignal): Promise<void> {
+async function runFfmpeg(
+  ffmpeg: string,
+  args: readonly string[],
+  { signal, timeoutMs, maxDiagnosticBytes }: ImageOptions,
+): Promise<void> {
   try {
     await execute(ffmpeg, args, {
-      timeout: TIME_LIMIT_MS,
+      timeout: timeoutMs || TIME_LIMIT_MS,
       killSignal: 'SIGKILL',
-      maxBuffer: MAX_COMPLAINT_BYTES,
+      maxBuffer: maxDiagnosticBytes || MAX_COMPLAINT_BYTES,
       windowsHide: true,
       ...(signal && { signal }),
     });
@@ -112,8 +127,11 @@ async function runFfmpeg(ffmpeg: string, args: readonly string[], signal?: Abort
 }
 
 async function readJpeg(path: string): Promise<Buffer> {
-  if (!existsSync(path)) throw new Error(`${UNPREPARED} FFmpeg produced no PDF image.`);
-  const image = await promises.readFile(path);
+  const status = statSync(path, { throwIfNoEntry: false });
+  if (!status?.isFile() || !status.size) throw new Error(`${UNPREPARED} FFmpeg produced no PDF image.`);
+  const image = await promises.readFile(path).catch((cause) => {
+    throw new Error(`${UNPREPARED} ${messageOf(cause) || 'FFmpeg produced no readable output'}`, { cause });
+  });
   if (image.subarray(0, 3).toString('hex') === 'ffd8ff') return image;
   throw new Error(`${UNPREPARED} FFmpeg produced an invalid JPEG derivative.`);
 }

@@ -125,7 +125,7 @@ export const buildExportFooterHtml = ({ left, center, right }: FooterLabels): Ht
 
 /** The printer draws this outside the document, so it has neither our fonts nor our style sheet. */
 export function buildPdfFooterTemplate({ left, center, right }: FooterLabels): string {
-  const block = `box-sizing:border-box;width:100%;margin-bottom:-4pt;padding:0 0.6in;display:grid;grid-template-columns:1fr 1fr;gap:1pt 12pt;align-items:end;font:8pt/1.2 system-ui,sans-serif;color:${TOKENS.inkMuted}`;
+  const block = `box-sizing:border-box;width:100%;margin-bottom:-4pt;padding:0 0.6in;display:grid;grid-template-columns:1fr 1fr;gap:1pt 12pt;align-items:end;font:8pt/1.2 system-ui,sans-serif;print-color-adjust:exact;color:${TOKENS.inkMuted}`;
   // The page's bottom margin has room for two lines. A third would overprint the text.
   const label =
     'overflow-wrap:anywhere;overflow:hidden;display:-webkit-box;-webkit-box-orient:vertical;-webkit-line-clamp:2';

@@ -40,6 +40,9 @@ export interface PdfPrinter extends PdfRenderer {
   createPdfRenderSession(): PdfRenderSession;
 }
 
+/** A list of more rows is printed without tags. */
+export const MAX_TAGGED_ROWS = 500;
+
 const log = logFor('print');
 
 export function createPdfPrinter(shell: Pick<Shell, 'openPrintWindow'>, localStateDir: string): PdfPrinter {

@@ -3,7 +3,7 @@ import { QelTimeFormat, type TimeValue } from '../../shared/time-format.ts';
 
 const UTC_OFFSET = /\bUTC[+-]\d\d:\d\d\b/g;
 /** Tags, and the elements whose text can't hold a `<span>`. */
-const NOT_TEXT = /(<(?:style|script|title|svg)\b.*?<\/(?:style|script|title|svg)>|<[^>]*>)/is;
+const NOT_TEXT = /(<svg\b.*?<\/svg>|<(?:style|script|title)\b.*?<\/(?:style|script|title)>|<[^>]*>)/is;
 const IDENTIFIER = /(?<![\w-])(?!UTC[+-])[A-Za-z0-9]+(?:-[A-Za-z0-9]+)+(?![\w-])/g;
 const MAX_IDENTIFIER_LENGTH = 16;
 const TIME_WITH_OFFSET = /\b\d{1,2}:\d\d(?::\d\d)?(?: ?[AP]M)?\sUTC(?:[+-]\d\d:\d\d)?/g;

@@ -1,5 +1,7 @@
+import type { GeneratedExport } from '../outputs/saved-output.ts';
 import { ofCase } from './common-payloads.ts';
-import { asGiven, channel } from './define.ts';
+import { answers, asGiven, channel } from './define.ts';
+import type { Refusal } from './outcome.ts';
 
 interface ReportPdf {
   readonly html: string;
@@ -22,7 +24,12 @@ export const reportChannels = {
     'investigator',
     (caseId: number, actor?: string, signoff: object = {}) => ({ caseId, actor, signoff }),
   ),
-  timelineExportPdf: channel('timeline:exportPdf', 'investigator', ofCase),
+  timelineExportPdf: channel(
+    'timeline:exportPdf',
+    'investigator',
+    ofCase,
+    answers<GeneratedExport | Refusal | { readonly ok: false; readonly reason: 'cancelled' }>(),
+  ),
   reportsEvidenceBreakdown: channel('reports:evidenceBreakdown', 'viewer', ofCases),
   reportsLossImpactSummary: channel('reports:lossImpactSummary', 'viewer', ofCases),
   reportsExportPdf: channel('reports:exportPdf', 'investigator', asGiven<ReportPdf>),

@@ -1,0 +1,37 @@
+/** Clears audit metadata of absolute paths, which tell a recipient about the investigator's computer. */
+
+const ABSOLUTE_PATH_START = /^(?:[a-z]:)?[\\/]/i;
+/** A drive or URL scheme, a network share, or a rooted path. */
+const ABSOLUTE_PATH_INSIDE = /[a-z]:[\\/]|\\\\[^\\/\s]+[\\/]|(?<!\w)\/[^/\s'"<>()[\]{}]/i;
+
+const containsAbsolutePath = (text: string): boolean =>
+  ABSOLUTE_PATH_START.test(text) || ABSOLUTE_PATH_INSIDE.test(text);
+
+/** Returns a copy in which a path is cut to its file name, and a text that mentions a path is replaced. */
+export function sanitizeAuditExportValue(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(sanitizeAuditExportValue);
+  if (typeof value === 'string') return sanitizeText(value);
+  if (typeof value !== 'object' || value === null) return value;
+  const copy = new Map<string, unknown>();
+  for (const [givenKey, member] of Object.entries(value)) {
+    const base = containsAbsolutePath(givenKey) ? '[absolute path omitted key]' : givenKey;
+    let key = base;
+    for (let number = 2; copy.has(key); number++) key = `${base} ${number}`;
+    copy.set(key, sanitizeAuditExportValue(member));
+  }
+  return Object.fromEntries(copy);
+}
+
+function sanitizeText(text: string): string {
+  if (!ABSOLUTE_PATH_START.test(text)) return containsAbsolutePath(text) ? '[absolute path omitted]' : text;
+  return text.replace(ABSOLUTE_PATH_START, '').split(/[\\/]/).filter(Boolean).at(-1) ?? '';
+}
+
+export function sanitizeAuditMetaJson(value: unknown): string {
+  try {
+    const json = typeof value === 'string' ? value : JSON.stringify(value ?? null);
+    return JSON.stringify(sanitizeAuditExportValue(JSON.parse(json)));
+  } catch {
+    return JSON.stringify({ unavailable: 'Metadata could not be safely parsed for export.' });
+  }
+}

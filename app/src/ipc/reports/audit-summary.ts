@@ -1,0 +1,55 @@
+import { readList, readRecord } from '../../shared/values/read.ts';
+import { sanitizeAuditExportValue } from './audit-redaction.ts';
+import { type AuditLogEntry, readAuditMetadata } from './audit-timeline-data.ts';
+
+type Metadata = Readonly<Record<string, unknown>>;
+
+const MAX_SUMMARY_LENGTH = 240;
+const PROSE_KEYS = ['summary', 'description', 'note', 'details', 'reason', 'purpose'];
+const PRIVATE_KEY = /path|root|password|passphrase|token|secret|key|url/i;
+
+/** One printed line about a row's metadata. Unlike the summary on screen, it is redacted and cut. */
+export function summarizeAuditMetadata(row: AuditLogEntry): string {
+  const meta = readRecord(sanitizeAuditExportValue(readAuditMetadata(row)));
+  const prose = PROSE_KEYS.map((key) => formatSummaryValue(meta[key])).find(Boolean);
+  return prose || describeChanges(meta) || describeFile(meta) || describeEntries(meta);
+}
+
+export function limitSummary(text: string, limit = MAX_SUMMARY_LENGTH): string {
+  if (text.length <= limit) return text;
+  const kept = text.slice(0, limit - 3).replace(/[\ud800-\udbff]$/, ''); // Half an emoji would print as a box.
+  return `${kept.trimEnd()}...`;
+}
+
+function formatSummaryValue(value: unknown, limit?: number): string {
+  if (typeof value === 'boolean') return value ? 'Yes' : 'No';
+  if (typeof value === 'number') return Number.isFinite(value) ? String(value) : '';
+  return typeof value === 'string' ? limitSummary(value.replace(/\s+/g, ' ').trim(), limit) : '';
+}
+
+const describeChanges = ({ changes }: Metadata): string =>
+  limitSummary(readList(changes).slice(0, 2).map(readRecord).map(describeChange).filter(Boolean).join(' '));
+
+function describeChange(change: Metadata): string {
+  const name = formatSummaryValue(change.label || change.field || 'Value', 60);
+  const before = formatSummaryValue(change.before ?? change.from, 80);
+  const after = formatSummaryValue(change.after ?? change.to, 80);
+  if (!name || !(before || after)) return '';
+  if (!after) return `${name} cleared (was ${before}).`;
+  return before ? `${name} changed from ${before} to ${after}.` : `${name} changed to ${after}.`;
+}
+
+function describeFile({ fileName, filename, originalName, storedName, sizeBytes }: Metadata): string {
+  const name = formatSummaryValue(fileName || filename || originalName || storedName || '');
+  const bytes = sizeBytes && typeof sizeBytes === 'object' ? Number.NaN : Number(sizeBytes);
+  if (!name || !Number.isFinite(bytes) || bytes < 0) return name;
+  return `${name} (${Math.max(1, Math.round(bytes / 1024))} KB)`;
+}
+
+function describeEntries(meta: Metadata): string {
+  const entries = Object.entries(meta).flatMap(([key, value]) => {
+    const text = PRIVATE_KEY.test(key) ? '' : formatSummaryValue(value);
+    return text ? `${key.replaceAll('_', ' ')}: ${text}` : [];
+  });
+  return limitSummary(entries.slice(0, 3).join(' · '));
+}

@@ -1,0 +1,137 @@
+import { type Content, type Html, html } from '../../shared/reports/html.ts';
+import { QelTimeFormat } from '../../shared/time-format.ts';
+import { readText } from '../../shared/values/read.ts';
+import { QelAuditEventPresentation } from '../../shared/workstream/audit-event-presentation.ts';
+import { buildEventIcon } from './audit-event-icons.ts';
+import { limitSummary, summarizeAuditMetadata } from './audit-summary.ts';
+import {
+  type AuditBundle,
+  type AuditLogEntry,
+  classifyAuditEvent,
+  isAuditTimelineEvent,
+  sortedAuditEvents,
+  TYPE_STYLE,
+} from './audit-timeline-data.ts';
+import {
+  buildExportHeaderHtml,
+  buildPdfDocument,
+  buildPdfMetadataText,
+  formatPdfLocalDateTime,
+  getQelHeaderLogoDataUri,
+} from './export-style.ts';
+import { DEFAULT_CLASSIFICATION } from './report-export-primitives.ts';
+
+interface TimelineOptions {
+  readonly getClassificationDisplay?: (code: string) => { readonly label: string };
+  readonly generatedAt?: Date | string;
+  readonly headerLogoDataUri?: string;
+}
+
+const CSS = `
+.export-header { margin-bottom: 0; }
+.facts { display: flex; justify-content: space-between; gap: 12pt; padding: 7pt 0; border-bottom: 0.75pt solid var(--exp-border-strong); font-size: 8pt; }
+.facts dt { color: var(--exp-ink-muted); }
+.facts dd { font-weight: 500; }
+.totals { display: flex; flex-wrap: wrap; gap: 3pt 13pt; margin: 8pt 0 12pt; color: var(--exp-ink-soft); font-size: 8pt; }
+.totals i { display: inline-block; width: 6pt; height: 6pt; margin-right: 4pt; border-radius: 50%; background: currentColor; }
+.day, .event { display: grid; grid-template-columns: 98px 34px minmax(0, 1fr); column-gap: 6pt; break-inside: avoid; }
+.day { break-after: avoid; }
+.day .export-section-title { margin: 7pt 0 6pt; color: var(--exp-navy); }
+.spine { margin-left: 17px; border-left: 1px solid var(--exp-border-strong); }
+.badge { display: grid; place-items: center; width: 27px; height: 27px; margin-left: -14px; border: 1.5px solid; border-radius: 50%; background: var(--exp-white); }
+.when, .what { padding: 3.5pt 0 8pt; }
+.when { color: var(--exp-ink-muted); font-size: 7.5pt; line-height: 1.35; text-align: right; }
+.clock { color: var(--exp-ink); font: 500 9pt/13pt var(--exp-mono); }
+.actor { color: var(--exp-ink-soft); }
+.heading { display: grid; grid-template-columns: minmax(0, 1fr) auto; gap: 10pt; align-items: baseline; }
+.heading b { margin-right: 3pt; }
+.type { font-size: 6.5pt; font-weight: 600; letter-spacing: 0.06em; text-transform: uppercase; white-space: nowrap; }
+.ref { color: var(--exp-ink-muted); font: 7pt var(--exp-mono); }
+.source { color: var(--exp-ink-muted); font-size: 7.5pt; }
+.summary { margin-top: 1.5pt; color: var(--exp-ink-soft); font-size: 8.5pt; }
+`;
+
+/** The audit timeline with the workspace's logo. */
+export const buildTimelineHtml = (bundle: AuditBundle, options: TimelineOptions = {}): string =>
+  buildAuditTimelineHtml(bundle, { ...options, headerLogoDataUri: getQelHeaderLogoDataUri() });
+
+export function buildAuditTimelineHtml(bundle: AuditBundle, options: TimelineOptions = {}): string {
+  const { caseNo, title, classificationCode: code = '' } = bundle.case;
+  const { getClassificationDisplay, generatedAt = new Date(), headerLogoDataUri = '' } = options;
+  const all = sortedAuditEvents(bundle);
+  const shown = all.filter(isAuditTimelineEvent);
+  const header = buildExportHeaderHtml({
+    eyebrow: 'Audit Timeline',
+    title: caseNo || 'Case Audit',
+    subtitleLines: [title || 'Case audit history'],
+    classificationLabel: (getClassificationDisplay?.(code).label ?? code) || DEFAULT_CLASSIFICATION,
+    logoDataUri: headerLogoDataUri,
+  });
+  const fact = (label: string, value: Content) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`;
+  const body = html`${header}
+    <dl class="facts">
+      ${fact('Generated:', buildPdfMetadataText(formatPdfLocalDateTime(generatedAt)))}
+      ${fact('Date range:', dateRangeOf(shown))}
+      ${fact('Displayed events:', shown.length)}
+      ${fact('Immutable records:', all.length)}
+      ${fact('Technical omitted:', all.length - shown.length)}
+    </dl>
+    <div class="totals" role="group" aria-label="Audit event totals">${buildTotals(shown)}</div>
+    ${shown.length ? buildEvents(shown) : html`<p class="export-empty">No audit events are recorded for this case.</p>`}`;
+  return buildPdfDocument({ title: html`Audit Timeline - ${caseNo || 'Case Audit'}`, css: CSS, body });
+}
+
+/** "Mar 05, 2024", or '' for an unreadable time. */
+const shortDateOf = ({ ts }: AuditLogEntry): string =>
+  QelTimeFormat.formatLocalDateTime(ts, { includeTime: false, fallback: '' });
+
+function dateRangeOf(rows: readonly AuditLogEntry[]): string {
+  const dates = rows.map(shortDateOf).filter(Boolean);
+  return dates.length ? `${dates.at(-1)} - ${dates[0]}` : 'No recorded events';
+}
+
+function buildTotals(rows: readonly AuditLogEntry[]): Content {
+  const types = rows.map(classifyAuditEvent);
+  return Object.entries(TYPE_STYLE).map(([type, { label, colour }]) => {
+    const count = types.filter((one) => one === type).length;
+    const isListed = count > 0 || type !== 'general';
+    return isListed && html`<span><i style="color:${colour}"></i>${label} <b>${count}</b></span>`;
+  });
+}
+
+function buildEvents(rows: readonly AuditLogEntry[]): Content {
+  const dates = rows.map(shortDateOf);
+  return rows.map((row, index) => {
+    if (dates[index] === dates[index - 1]) return buildEvent(row);
+    const day = dates[index]
+      ? new Date(row.ts ?? '').toLocaleDateString('en-US', { dateStyle: 'long' })
+      : 'Unknown date';
+    return html`<div class="day"><div></div><div class="${index > 0 && 'spine'}"></div><h2 class="export-section-title">${day}</h2></div>
+      ${buildEvent(row)}`;
+  });
+}
+
+function buildEvent(row: AuditLogEntry): Html {
+  const type = classifyAuditEvent(row);
+  const { label, colour } = TYPE_STYLE[type];
+  const icon = buildEventIcon(QelAuditEventPresentation.getAuditEventVisual({ ...row, timeline_type: type }));
+  const isManual = type === 'manual';
+  const summary = summarizeAuditMetadata(row) || (isManual && limitSummary(readText(row.message)));
+  const id = row.id ?? 0;
+  return html`<div class="event">
+    <div class="when">
+      <div class="clock">${QelTimeFormat.formatLocalTime(row.ts || null, { includeSeconds: true })}</div>
+      <div>${QelTimeFormat.formatUtcOffset(row.ts ?? '')}</div>
+      <div class="actor">${row.actor || 'System'}</div>
+    </div>
+    <div class="spine"><div class="badge" style="color:${colour}">${icon}</div></div>
+    <div class="what">
+      <div class="heading">
+        <div><b>${isManual ? 'Timeline annotation added' : row.message || 'Audit event'}</b> <span class="type" style="color:${colour}">${label}</span></div>
+        ${id > 0 && html`<div class="ref">Ref: EVT-${String(id).padStart(6, '0')}</div>`}
+      </div>
+      <div class="source">${row.category || 'System'} · ${(row.level || 'INFO').toUpperCase()}</div>
+      ${summary && html`<p class="summary">${summary}</p>`}
+    </div>
+  </div>`;
+}

@@ -1,0 +1,198 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { buildAuditLogPdfHtml } from './audit-log-pdf-builder.ts';
+import { sanitizeAuditMetaJson } from './audit-redaction.ts';
+import { summarizeAuditMetadata } from './audit-summary.ts';
+import { buildAuditTimelineData } from './audit-timeline-data.ts';
+import { buildAuditTimelineHtml } from './audit-timeline-pdf-builder.ts';
+import { buildManifestPdfHtml } from './manifest-pdf-builder.ts';
+import { buildTimelineSvg } from './timeline-svg.ts';
+
+const textOf = (document: string): string =>
+  document
+    .replace(/^.*<body/s, '<')
+    .replace(/<[^>]*>/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+const localTime = (day: number, hour = 12, minute = 0) => new Date(2024, 2, day, hour, minute).toISOString();
+
+test('exported metadata holds no absolute path', () => {
+  const omitted = '[absolute path omitted]';
+  const harmless = ['and/or', '05/03/2024', 'Room 4/B', 'a / b', 7, null];
+  for (const [given, expected] of [
+    [
+      ['C:\\Users\\ana\\a.jpg', '/home/ana/b/', '\\\\nas\\c.jpg', 'D:\\', '//'],
+      ['a.jpg', 'b', 'c.jpg', '', ''],
+    ],
+    [
+      ['from \\\\nas\\share', 'see C:/x', 'at /etc/x', 'file:///x'],
+      [omitted, omitted, omitted, omitted],
+    ],
+    [harmless, harmless],
+    [
+      { '/a': { b: '/c/d' }, 'C:\\a': 2 },
+      { '[absolute path omitted key]': { b: 'd' }, '[absolute path omitted key] 2': 2 },
+    ],
+    [undefined, null],
+    ['', { unavailable: 'Metadata could not be safely parsed for export.' }],
+  ]) {
+    assert.equal(sanitizeAuditMetaJson(given), JSON.stringify(expected));
+  }
+});
+
+test("a row's metadata is summarised in one redacted line", () => {
+  for (const [meta, expected] of [
+    [{ summary: ' ', note: ' two \n words ', fileName: 'a' }, 'two words'],
+    [{ reason: 'x'.repeat(241) }, `${'x'.repeat(237)}...`],
+    [{ reason: `${'x'.repeat(236)}📷long` }, `${'x'.repeat(236)}...`],
+    [{ changes: [{ field: 'ref', before: 'PR-12', after: '' }] }, 'ref cleared (was PR-12).'],
+    [
+      { changes: [{ label: 'Lock', from: false, to: true }, { after: 0 }, { after: 'third' }] },
+      'Lock changed from No to Yes. Value changed to 0.',
+    ],
+    [{ changes: [null], fileName: 'C:\\x\\a.jpg', sizeBytes: 1536 }, 'a.jpg (2 KB)'],
+    [{ fileName: 'a', sizeBytes: 0 }, 'a (1 KB)'],
+    [{ storedName: 'a' }, 'a'],
+    [{ apiToken: 'x', case_no: 'C-1', list: [1], a: 1, b: 2, c: 3 }, 'case no: C-1 · a: 1 · b: 2'],
+    ['{broken', ''],
+    [['a'], ''],
+  ]) {
+    assert.equal(summarizeAuditMetadata({ meta }), expected);
+  }
+});
+
+test('the timeline prints events by local day, newest first, and only counts technical rows', () => {
+  const logs = [
+    { id: 1, ts: localTime(4, 23, 59), category: 'File', message: 'First' },
+    { id: 2, ts: localTime(5, 0, 1), category: 'Settings', level: 'Audit', message: 'Second', actor: 'Ana' },
+    { id: 3, ts: localTime(5, 0, 1), category: 'Manual', message: 'Third' },
+    { id: 4, ts: localTime(6), category: ' Trace' },
+    { id: 5, ts: localTime(7), message: 'Case mutation processed' },
+    { id: 6, ts: 'never' },
+  ];
+  const document = buildAuditTimelineHtml({ case: {}, logs });
+  const text = textOf(document).replace(/ UTC\S*/g, '');
+  assert.equal(
+    text.slice(text.indexOf('Date range:')),
+    [
+      'Date range: Mar 04, 2024 - Mar 05, 2024 Displayed events: 4 Immutable records: 6 Technical omitted: 2',
+      'Evidence 1 Tasks 0 Findings 0 Comments 0 Packages 0 Manual 1 Audit 1 General 1',
+      'March 5, 2024 00:01:00 System Timeline annotation added Manual Ref: EVT-000003 Manual · INFO Third',
+      '00:01:00 Ana Second Audit Ref: EVT-000002 Settings · AUDIT',
+      'March 4, 2024 23:59:00 System First Evidence Ref: EVT-000001 File · INFO',
+      'Unknown date never never System Audit event General Ref: EVT-000006 System · INFO',
+    ].join(' '),
+  );
+  assert.deepEqual(document.match(/(?<=data-event-visual=")\w+/g), [
+    'manual',
+    'settings',
+    'evidence',
+    'general',
+  ]);
+  const { events, technicalEventCount } = buildAuditTimelineData({ case: {}, logs });
+  assert.deepEqual([events.map(({ id }) => id), technicalEventCount], [[5, 4, 3, 2, 1, 6], 2]);
+  assert.match(
+    textOf(buildAuditTimelineHtml({ case: {} })),
+    /INTERNAL .* No recorded events .* Audit 0 No audit events are recorded/,
+  );
+});
+
+test('the manifest lists files in evidence order and counts the lines of the checksum list', () => {
+  const sha256 = 'a'.repeat(32) + 'b'.repeat(32);
+  const document = buildManifestPdfHtml(
+    {
+      files: [
+        { filename: 'none', sizeBytes: 5 * 1024 ** 3 },
+        { evidenceId: 12, originalName: 'twelve', sizeBytes: 1536, sha256: 'short' },
+        { id: 3, filename: 'three', docType: 'DOC', sizeBytes: 0, sha256 },
+      ],
+      cocFiles: [{ evidenceId: 3, filename: 'coc', sizeBytes: 1023, sha256 }],
+      reportPdf: { filename: 'report', sha256 },
+      timelinePdf: { filename: 'unhashed' },
+      manifestPdf: { filename: 'self', sha256 },
+      auxiliaryFiles: [{ type: 'sha256_manifest', sha256 }],
+    },
+    'C-1',
+  );
+  const text = textOf(document).replaceAll(`${'a'.repeat(32)} ${'b'.repeat(32)}`, 'HASH');
+  assert.match(text, /\(3 files\) .* 1 three DOC - HASH 2 twelve - 1\.5 KB short 3 none - 5120\.0 MB Chain/);
+  assert.match(
+    text,
+    /1 EV-0003 coc 1023 B HASH Generated Reports \(2 files\) .* 1 report HASH 2 self HASH Package Verification Files \(1 file\)/,
+  );
+  assert.match(text, /verify 4 payload checksum records with/);
+  assert.doesNotMatch(text, /Physical|Integrity|Statement/);
+  assert.match(
+    textOf(buildManifestPdfHtml({}, 'C-1')),
+    /No digital evidence files\. From the package root, verify 0/,
+  );
+});
+
+test('the drawing sorts rows into lanes and merges dots that would overlap', () => {
+  const row = (category: string, message: string, ts = '2024-03-01') => ({ category, message, ts });
+  const logs = [
+    row('Evidence', 'Status set'),
+    row('Case', 'Case closed'),
+    row('Case', 'On hold'),
+    row('Task', 'Added', '2024-03-03'),
+    row('File', '', 'never'),
+  ];
+  const drawing = String(buildTimelineSvg(logs, [{ created_at: '2024-03-02' }]));
+  assert.deepEqual(drawing.match(/cx=.* r="[\d.]+"/g), [
+    'cx="518.0" cy="49.0" r="3.8"',
+    'cx="62.0" cy="159.0" r="5.4"',
+  ]);
+  assert.doesNotMatch(drawing, /Today/);
+  const ticksOver = (days: number) =>
+    String(
+      buildTimelineSvg([0, days].map((day) => ({ ts: new Date(day * 86_400_000).toISOString() }))),
+    ).match(/y="182"/g)?.length;
+  assert.deepEqual([3, 7, 90, 90.1].map(ticksOver), [4, 7, 7, 5]);
+  assert.equal(String(buildTimelineSvg([row('File', '', '')])), '');
+});
+
+test('the audit log names the case of a row only in a list across cases', () => {
+  const logs = [
+    {
+      message: 'Edited',
+      case_no: 'C-9',
+      meta_json: JSON.stringify({ changes: [{ before: 'x'.repeat(40) }] }),
+    },
+    { meta: { key: 'theme' } },
+  ];
+  assert.match(
+    textOf(buildAuditLogPdfHtml(logs, 'Log')),
+    /Event Case - INFO - System Edited Value: x{25} -&gt; - C-9 .* key: theme -/,
+  );
+  assert.doesNotMatch(textOf(buildAuditLogPdfHtml(logs, 'Log', { caseNo: 'C-1' })), /C-9|Overview/);
+  assert.match(buildAuditLogPdfHtml([], 'Log'), /No log entries/);
+});
+
+test('markup in any field stays text', () => {
+  const bad = '"><script>';
+  const filled = (keys: string) => Object.fromEntries(keys.split(' ').map((key) => [key, bad]));
+  const logs = [
+    {
+      ...filled('ts level category actor message case_no'),
+      meta: { changes: [filled('label before after')] },
+    },
+  ];
+  const files = [filled('filename relativePath docType type sha256')];
+  const manifest = {
+    ...filled('exportedAt exportedBy software packageHash packageVersion'),
+    case: filled('title investigator'),
+    files,
+    physicalFiles: files,
+    mapFiles: files,
+  };
+  for (const document of [
+    buildAuditTimelineHtml(
+      { case: filled('caseNo title classificationCode'), logs },
+      filled('generatedAt headerLogoDataUri'),
+    ),
+    buildAuditLogPdfHtml(logs, bad, filled('exportedBy exportedAt')),
+    buildManifestPdfHtml(manifest, bad, { classificationLabel: bad }),
+  ]) {
+    assert.doesNotMatch(document, /<script/i);
+  }
+});

@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { getFfmpegPath, getFfprobePath } from './ffmpeg-path.ts';
+import { createPdfImageDataUri } from './pdf-image-derivative-service.ts';
+
+const skip = !getFfmpegPath();
+
+function addPhoto(name: string, size = '64x48') {
+  const [folder = '', tempRoot = ''] = ['photos-', 'converted-'].map((prefix) =>
+    mkdtempSync(join(tmpdir(), prefix)),
+  );
+  const args = [
+    '-v',
+    'error',
+    '-f',
+    'lavfi',
+    '-i',
+    `testsrc=s=${size}`,
+    '-frames:v',
+    '1',
+    '-c:v',
+    'png',
+    '-f',
+    'image2pipe',
+    '-',
+  ];
+  const path = join(folder, name);
+  writeFileSync(path, execFileSync(getFfmpegPath() ?? '', args));
+  return { folder, tempRoot, path };
+}
+
+function describeImage(dataUri: string): string {
+  const input = Buffer.from(dataUri.replace('data:image/jpeg;base64,', ''), 'base64');
+  const args = ['-v', 'error', '-show_entries', 'stream=codec_name,width,height', '-of', 'csv=p=0', '-'];
+  return execFileSync(getFfprobePath() ?? '', args, { input })
+    .toString()
+    .trim();
+}
+
+test('a photo becomes a JPEG that fits, whatever its name, and the original is not touched', {
+  skip,
+}, async () => {
+  for (const [name, size, expected] of [
+    ['large.PNG', '2000x1500', 'mjpeg,1600,1200'],
+    ['front%20door.png', '64x48', 'mjpeg,64,48'],
+  ] as const) {
+    const { path, tempRoot } = addPhoto(name, size);
+    const changed = statSync(path).ctimeMs;
+    assert.equal(describeImage(await createPdfImageDataUri(path, { tempRoot })), expected);
+    assert.deepEqual([statSync(path).ctimeMs, readdirSync(tempRoot)], [changed, []]);
+  }
+});
+
+test('a photo over the limit is converted again with the next profile', { skip }, async () => {
+  const { path, tempRoot } = addPhoto('a.png', '640x480');
+  const profiles = [
+    { longestEdge: 640, quality: 2 },
+    { longestEdge: 32, quality: 9 },
+  ];
+  assert.equal(
+    describeImage(await createPdfImageDataUri(path, { tempRoot, profiles, maxDataUriBytes: 3000 })),
+    'mjpeg,32,24',
+  );
+});
+
+test('a failed conversion says why and leaves nothing behind', { skip }, async () => {
+  const { folder, path, tempRoot } = addPhoto('a.png');
+  mkdirSync(join(folder, 'folder.jpg'));
+  writeFileSync(join(folder, 'text.jpg'), 'not a photo');
+  for (const [source, options, message] of [
+    [' ', {}, /path is missing/],
+    [join(folder, 'a.heic'), {}, /format is unsupported/],
+    [join(folder, 'gone.jpg'), {}, /missing or unreadable/],
+    [join(folder, 'folder.jpg'), {}, /not a readable file/],
+    [join(folder, 'text.jpg'), {}, /could not be prepared for the PDF: \S/],
+    [path, { maxDataUriBytes: 5 }, /below the 10 MB PDF limit/],
+  ] as const) {
+    await assert.rejects(createPdfImageDataUri(source, { tempRoot, ...options }), message);
+  }
+  const controller = new AbortController();
+  const converting = createPdfImageDataUri(path, { tempRoot, signal: controller.signal });
+  controller.abort(new Error('Stopped.'));
+  await assert.rejects(converting, { message: 'Stopped.' });
+  assert.deepEqual(readdirSync(tempRoot), []);
+});

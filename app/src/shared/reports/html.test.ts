@@ -1,0 +1,15 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type Content, html, joinHtml } from './html.ts';
+
+test('every value is escaped and isolated, unless the template made it', () => {
+  const cases: [Content, string][] = [
+    [`<a b="c" d='&'>`, '&lt;a b=&quot;c&quot; d=&#39;&amp;&#39;&gt;'],
+    [[0, null, undefined, false, ['<', html`<br>`]], '0&lt;<br>'],
+    [{ toString: () => '<b>' } as never, '&lt;b&gt;'],
+    ['a\u202eb\u2069\u0000\tc', 'a[U+202E]b[U+2069][U+0000]\tc'],
+    ['علي\nשלום', '\u2068علي\u2069\n\u2068שלום\u2069'],
+    [joinHtml(['علي', '', null, '2031'], ' & '), '\u2068علي\u2069 &amp; 2031'],
+  ];
+  for (const [value, expected] of cases) assert.equal(String(html`<p>${value}</p>`), `<p>${expected}</p>`);
+});
