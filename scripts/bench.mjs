@@ -1,4 +1,4 @@
-/** Runs the measurements, or those whose name holds one of the given words, one after the other. */
+/** Runs the benches, or those whose name contains one of the given words, one after the other. */
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

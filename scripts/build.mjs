@@ -1,5 +1,5 @@
 /**
- * Builds the application, and on request the tests or the measurements, into one flat folder:
+ * Builds the application, and on request the tests or the benches, into one flat folder:
  *   node scripts/build.mjs [tests | bench] [part of a path ...]
  * KESTRUNE_BUILD names a folder below `build/` to use instead, so that two runs don't disturb each other.
  */
@@ -42,7 +42,7 @@ async function newestChange(files) {
   return `${files.length} ${Math.max(...states.map((state) => state.mtimeMs))}`;
 }
 
-/** The page's document: `<!-- fragment: path -->` stands for that file, seen from the file that names it. */
+/** Returns the HTML with each `<!-- fragment: path -->` replaced by that file; the path is relative to its includer. */
 async function assemble(file) {
   const text = await readFile(file, 'utf8');
   const parts = text.split(/<!-- fragment: (\S+) -->/);
@@ -50,7 +50,7 @@ async function assemble(file) {
   return (await Promise.all(whole)).join('');
 }
 
-/** The icon font knows thousands of icons. A sheet with all of them holds up the first frame. */
+/** Drops the rules of unused icons: a sheet with thousands of them delays the first frame. */
 const usedIconsOnly = {
   name: 'used-icons-only',
   setup({ onLoad }) {

@@ -1,4 +1,4 @@
-/** Types, lint, format and import floors, all at once. Prints what is wrong and ends with 1, or ends with 0 and one line. */
+/** Checks types, lint, format and import floors in parallel. Prints the problems and exits with 1 if there are any. */
 import { spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { findBrokenFloors } from './floors.mjs';
@@ -20,7 +20,7 @@ function run([script, ...args]) {
   });
 }
 
-/** Answers whether every check passed. */
+/** Returns whether every check passed. */
 export async function checkProject() {
   const results = await Promise.all([
     findBrokenFloors().then((broken) => ({

@@ -1,4 +1,4 @@
-/** The floors of the house: an import goes down or stays, never up. */
+/** Checks the layers ("floors"): a file may import from its own layer and those below, never from above. */
 import { readdir, readFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -9,7 +9,7 @@ const GROUND = ['app/src/shared'];
 const DESK = [...GROUND, 'app/src/utils', 'app/src/shell'];
 const beside = (room) => [...DESK, room];
 
-/** What each room may stand on. The first room that holds a file is its own. */
+/** What each folder may import. A file belongs to the first folder that contains it. */
 const FLOORS = {
   'app/src/shared': GROUND,
   'app/src/utils': DESK,
@@ -24,7 +24,7 @@ const FLOORS = {
   'app/page-side': [...GROUND, 'app/page-side'],
   'app/page-bridge.ts': [...GROUND, 'app/page-side'],
 };
-/** Rooms that know no Node: host and page share the one, the others run in the page. */
+/** Folders whose code runs in the page, and so can't import Node's modules. */
 const WITHOUT_NODE = ['app/src/shared', 'app/renderer', 'app/page-side', 'app/page-bridge.ts'];
 
 /** Inside `ipc`, the workspace is the ground floor: backup uses it, never the other way round. */
@@ -45,7 +45,7 @@ const RENAME_OR_REMOVE =
 
 const isIn = (room, file) => file === room || file.startsWith(`${room}/`);
 
-/** Answers a sentence for each import that goes up. */
+/** Returns a message for each forbidden import. */
 export async function findBrokenFloors() {
   const entries = await readdir(join(root, 'app'), { recursive: true, withFileTypes: true });
   const files = entries

@@ -10,7 +10,7 @@ import { doInTurn } from './turn.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
-/** Debian package by the program that it brings. */
+/** The Debian package of each program. */
 const TO_RUN = {
   chromium: 'chromium',
   zenity: 'zenity',
@@ -45,7 +45,7 @@ async function run(command, args, onStart = () => {}) {
     shell: process.platform === 'win32',
   });
   onStart(child.pid);
-  const [code] = await once(child, 'close').catch(() => []); // It is not there.
+  const [code] = await once(child, 'close').catch(() => []); // The command doesn't exist.
   if (code !== 0) fail(`\`${command} ${args.join(' ')}\` failed. What it says above tells why.`);
 }
 
@@ -78,7 +78,7 @@ async function installPackages() {
   const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === state;
   if (isInstalled()) return;
   await doInTurn(join(root, 'build', '.installing'), isInstalled, async (holdFor) => {
-    // Broken off, npm takes a while to remove what it has installed: whoever comes next has to wait for it.
+    // An interrupted npm keeps cleaning up for a while, so the lock names npm's process, not ours.
     await run('npm', ['ci'], holdFor);
     writeFileSync(stamp, state);
   });

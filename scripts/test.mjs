@@ -1,5 +1,5 @@
 /**
- * Runs the checks and every test, or without the checks the tests whose path holds one of the given words:
+ * Runs the checks and every test, or without the checks the tests whose path contains one of the given words:
  *   ./test            ./test db/cases            ./test custody
  */
 import { spawn } from 'node:child_process';

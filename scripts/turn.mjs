@@ -1,14 +1,14 @@
-/** For work that several processes want done and that two at once would spoil. */
+/** A lock file for work that several processes need, and that only one may do at a time. */
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-/** Longer than a process takes from finding the place free to putting its name there. */
+/** Longer than a process takes between finding the lock free and writing its id there. */
 const PAUSE_MILLISECONDS = 100;
 
 /**
- * Does the work unless another process does: then waits until it is done, or until that process has ended. The file
- * names the process at work; the work gets a function that names another one there.
+ * Does the work, or waits until the process that holds the lock has done it or has exited. The lock file contains
+ * the holder's id; the work receives a function that hands the lock to another process.
  */
 export async function doInTurn(file, isDone, work) {
   const holdFor = (pid) => writeFileSync(file, String(pid));

@@ -4,8 +4,8 @@ import { type BuildOptions, build } from 'esbuild';
 import { builtFile } from '../app/src/utils/build-folder.ts';
 
 /**
- * Builds a program for a test that needs a process of its own, one that it can kill. Its imports are seen from the
- * project's folder, and it stands among the application's own programs. Answers its path.
+ * Bundles a program that a test runs, and may kill, as a child process. Its imports are relative to the project's
+ * folder. Returns its path in the build folder.
  */
 export async function buildProgram(
   name: string,

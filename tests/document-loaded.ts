@@ -1,6 +1,6 @@
 import type { BrowserSession } from '../app/src/shell/browser-connection.ts';
 
-/** Settles when the window's next document has loaded. The plain page before it may finish loading at any time. */
+/** Resolves when the next `index.html` has loaded. Ignores the load event of the plain page before it. */
 export function documentLoaded(page: BrowserSession): Promise<void> {
   return new Promise((resolve) => {
     const onNavigated = ({ frame }: { frame: { url: string } }) => {

@@ -3,9 +3,9 @@ import { syncBuiltinESMExports } from 'node:module';
 import type { TestContext } from 'node:test';
 
 /**
- * Until the test's end, files behave as on FAT: none can have a second name, and a file's id belongs to its entry in
- * the folder. Renamed onto another file, it takes over that one's id. Worker threads still see the real ids,
- * so a file that a worker reads must not have been renamed before its identity is compared with the host's.
+ * Makes files behave as on FAT until the test ends: hard links fail, and a file's id belongs to its directory entry.
+ * A file that is renamed onto another takes over the other's id. Worker threads still see the real ids, so a file
+ * that a worker reads must not have been renamed before its identity is compared with the host's.
  */
 export function pretendFatVolume(t: TestContext): void {
   const ids = new Map<bigint, bigint>();

@@ -13,7 +13,7 @@ const CHANGES = [
 
 export const die = () => process.kill(process.pid, 'SIGKILL');
 
-/** Kills this process right before its n-th change of the disk from now on. */
+/** Kills this process right before its n-th disk write, counted from now. */
 export function killAtChange(moment: number): void {
   let changes = 0;
   for (const name of CHANGES) {

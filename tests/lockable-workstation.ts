@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { newFolder } from './open-app.ts';
 
-/** A workstation that locks when the test says so: what tells the application stands in place of the system's own. */
+/** Puts a fake lock monitor on the application's `PATH`. It reports a locked workstation when the test calls `lock`. */
 export function lockableWorkstation() {
   const folder = newFolder('workstation');
   const locked = join(folder, 'locked');

@@ -23,20 +23,20 @@ interface Options {
   readonly environment?: NodeJS.ProcessEnv;
   /** A window on the screen that `DISPLAY` names. */
   readonly isOnScreen?: boolean;
-  /** For how many milliseconds the page is left alone: whoever drives it slows its start. */
+  /** Milliseconds to wait before connecting. For benches: a connected driver slows the page's start. */
   readonly aloneFor?: number;
 }
 
-/** The whole application as it runs on a user's computer, but for the window on a screen. */
+/** The whole application as it runs on a user's computer, headless unless `isOnScreen` is set. */
 export interface RunningApp extends ReturnType<typeof launchHost> {
   readonly page: Page;
-  /** Closes the window, as a user would, and waits for the host's end; answers its exit code. */
+  /** Closes the window, as a user would, and waits for the host to exit. Returns its exit code. */
   close(): Promise<number | null>;
 }
 
 export const newFolder = (name: string): string => mkdtempSync(join(tmpdir(), `${name}-`));
 
-/** A host process and what its test can tell it; nothing waits for a window. */
+/** Starts a host process without waiting for its window. */
 export function launchHost(options: Options = {}) {
   const { workspace = newFolder('workspace'), local = newFolder('local') } = options;
   const answers = [...(options.dialogs ?? [])];
@@ -88,7 +88,7 @@ export async function openApp(t: Pick<TestContext, 'after'>, options: Options = 
   const target = await browser.waitForTarget((one) => one.url().endsWith('/renderer/index.html'));
   const page = await target.page();
   if (!page) throw new Error('The window has no page.');
-  // The plain page before it has no bridge.
+  // The plain page that the browser shows first has no bridge.
   await page.waitForFunction('globalThis.qelApi && document.readyState === "complete"');
   await stopClock(page);
   return {

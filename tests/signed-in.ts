@@ -20,11 +20,11 @@ export const ADMIN: TestUser = {
 };
 
 type Options = NonNullable<Parameters<typeof openApp>[1]> & {
-  /** Who is to be signed in; an administrator, if left out. */
+  /** The role of the user who signs in. Defaults to administrator. */
   readonly role?: Role;
 };
 
-/** The application past its first-run set-up, with a user on the dashboard. */
+/** Starts the application past its first-run set-up and signs a user in. */
 export async function openSignedIn(
   t: Pick<TestContext, 'after'>,
   { role = 'admin', workspace = newFolder('workspace'), ...options }: Options = {},
@@ -54,9 +54,9 @@ export async function signOut(page: Page): Promise<void> {
   await page.waitForSelector('#auth-screen-login:not([hidden])');
 }
 
-/** Gives a workspace that no application uses this user, beside its administrator. Users who exist stay as they are. */
+/** Adds the user and an administrator, unless they exist. No application may have the workspace open. */
 export async function addUser(workspace: string, user: TestUser): Promise<void> {
-  const users = createAuthDb({ password: 4, recoveryCode: 4 }); // Hashes that cost nothing.
+  const users = createAuthDb({ password: 4, recoveryCode: 4 }); // The lowest bcrypt cost.
   users.initAuthDb(join(workspace, 'qel-data'));
   try {
     if (!users.hasAnyUsers()) await users.createInitialAdmin(ADMIN);
@@ -66,7 +66,7 @@ export async function addUser(workspace: string, user: TestUser): Promise<void> 
     await users.createUser(admin.token, user);
     const first = await users.verifyLogin(user.username, user.password);
     if (!first.ok) throw new Error(first.error);
-    await users.changePassword(first.token, user.password); // The first sign-in would ask for another one.
+    await users.changePassword(first.token, user.password); // Or the first sign-in would demand a new password.
   } finally {
     users.closeAuthDb();
   }

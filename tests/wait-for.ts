@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** Looks again and again until there is something, and answers it. A test that waits in vain says for what. */
+/** Polls until `look` returns something truthy, and returns that. After 30 seconds it throws an error that names `what`. */
 export async function waitFor<Found>(
   what: string,
   look: () => Found | Promise<Found>,

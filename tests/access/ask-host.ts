@@ -11,17 +11,17 @@ export interface Ask {
 
 export interface Outcome {
   readonly channel: string;
-  /** What the host answered, or what it said when it refused. */
+  /** The host's answer, or the message of its refusal. */
   readonly answer?: unknown;
   readonly refusal?: string;
 }
 
-/** Asks as a page could that someone else has taken over: any channel, with any value. */
+/** Sends requests as a compromised page could: on any channel, with any payload. */
 export const askHost = (page: Page, asks: readonly Ask[]): Promise<Outcome[]> =>
   page.evaluate(async (text) => {
     const { stringify } = JSON;
 
-    /** The bridge writes its message with the page's own `JSON`, which is therefore the place to forge it. */
+    /** Forges the request by replacing `JSON.stringify`, with which the bridge serialises it. */
     function ask({ channel, payload }: Ask): Promise<unknown> {
       JSON.stringify = (message: object) => stringify({ ...message, channel, payload });
       try {
@@ -43,7 +43,7 @@ export const askHost = (page: Page, asks: readonly Ask[]): Promise<Outcome[]> =>
     );
   }, JSON.stringify(asks));
 
-/** Asks for one thing, which the host must grant. */
+/** Sends one request and returns its answer. Fails if the host refuses. */
 export async function askOne(page: Page, channel: string, payload: object): Promise<Record<string, unknown>> {
   const [outcome] = await askHost(page, [{ channel, payload }]);
   assert.equal(outcome?.refusal, undefined, channel);
@@ -52,5 +52,5 @@ export async function askOne(page: Page, channel: string, payload: object): Prom
 
 export const ADMIN = { username: 'ann', displayName: 'Ann Lee', password: 'correct horse' };
 
-/** Sets the application up and answers the token of its first administrator's session. */
+/** Sets the application up and returns the token of its first administrator's session. */
 export const setUp = async (page: Page) => (await askOne(page, 'auth:setup', ADMIN)).token;

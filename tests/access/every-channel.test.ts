@@ -23,16 +23,16 @@ const ADMINISTRATION = new Set([
   'auth:getDbPath',
 ]);
 
-/** Of a channel whose handler isn't built yet; the day it is, the other expectations hold. */
+/** The refusal of a channel that has no handler yet. Once it has one, the other expectations apply. */
 const UNANSWERED = 'Nothing here answers this request.';
 
-/** Words of the runtime, the database or the system, which no sentence for a user has. */
+/** Internal error text of the runtime, the database or the system, which must not reach a user. */
 const INSIDE =
   /is not (a|an|iterable|defined|valid)\b|cannot (read|convert|destructure)|call stack|sqlite|constraint failed|can only bind|named parameter|no such|must be of type|null bytes|\/tmp\//i;
 /** A code of the system, such as ENOENT. */
 const SYSTEM_CODE = /\bE[A-Z]{4,}\b/;
 
-/** Everything that the workspace holds but the files by which its processes know of each other. */
+/** The contents of the workspace, without its coordination files. */
 function contentOf({ workspace }: RunningApp) {
   const dataDir = join(workspace, 'qel-data');
   const files = readdirSync(dataDir, { recursive: true, encoding: 'utf8' });
@@ -119,7 +119,7 @@ test('no value that a user sends brings the host down, or shows what is inside i
   const token = await setUp(app.page);
   await askOne(app.page, 'qel:bootstrap', { token });
 
-  // A channel that takes nothing does its work whatever comes; some end the session, the page or the workspace.
+  // A channel without arguments runs whatever the payload is; some end the session, the page or the workspace.
   const asked = Object.values<ChannelTable[string]>(channels).filter(
     ({ name, toPayload }) => toPayload.length && name !== 'auth:logout',
   );

@@ -16,7 +16,7 @@ test('two users share a workspace, and what one host changes holds in the other 
     const change = { token: bob, oldPassword: BOB.password, newPassword: BOB.password };
     assert.deepEqual(await askOne(page, 'auth:changePassword', change), { ok: true });
   };
-  /** Asks for what an officer may do. */
+  /** Sends a request that needs an officer. Returns the refusal, if any. */
   const refusalFor = async (bob: unknown) => {
     const payload = { token: bob, caseNo: 'B-1', title: 'Stolen boat' };
     const [outcome] = await askHost(there.page, [{ channel: 'case:create', payload }]);

@@ -9,7 +9,7 @@ import { buildProgram } from '../build-program.ts';
 import { newFolder, openApp } from '../open-app.ts';
 import { recoverDamagedDatabase } from './recover-damaged-database.ts';
 
-/** Recovers the workspace, but dies right before the n-th file gets its place. */
+/** Recovers the workspace, but is killed right before the n-th file is moved into place. */
 const PROGRAM = `
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
@@ -33,13 +33,13 @@ test('a damaged database survives a recovery that is killed at any step, and is 
   const program = await buildProgram('recover-damaged-database', PROGRAM);
   const damaged = Buffer.alloc(8192, 'damaged');
 
-  /** Answers whether the process came to its end, and what the next start makes of it. */
+  /** Returns whether the process finished, and the state after the next start. */
   async function killAt(change: number): Promise<boolean> {
     const dataDir = newFolder('killed');
     writeFileSync(join(dataDir, 'qel.sqlite'), damaged);
     const child = spawn(process.execPath, [program, dataDir, String(change)], { stdio: 'ignore' });
     await once(child, 'close');
-    // A lock that its owner has not signed yet counts for half a minute; the user takes longer to come back.
+    // A lock without an owner record is respected for 30 seconds, so backdate it.
     const lock = join(dataDir, '.qel-coordination/maintenance.lock');
     if (existsSync(lock)) utimesSync(lock, 0, 0);
 

@@ -5,7 +5,7 @@ import { createDamagedWorkspace } from '../../app/src/ipc/workspace/recovery/dam
 
 const ADMINISTRATOR = { actor: 'ann', role: 'admin' };
 
-/** What an administrator and their host do from the start until the workspace is open, wherever it was left. */
+/** Takes the steps of host and administrator from the start until the workspace is open, whatever its state. */
 export async function recoverDamagedDatabase(dataDir: string) {
   const recovery = createCorruptDbRecovery(dataDir);
   const recoveryHold = createCorruptDbRecoveryHold(recovery);

@@ -108,7 +108,7 @@ test('the header of a case', async (t) => {
 
     await page.evaluate((id) => qelApi.caseTagsSet(id, ['night shift', 'theirs']), burglary);
     await page.type('#tag-input', 'ours');
-    await page.keyboard.press('Tab'); // Like a reference, it is there once its field is left.
+    await page.keyboard.press('Tab'); // Leaving the field adds the tag.
     await isStored(page, burglary, {
       tags: ['night shift', 'ours', 'theirs'],
       reportedAt: '2026-01-02T03:04:00',

@@ -1,6 +1,6 @@
 /**
- * Replaces the red photo of a workspace's first person by a blue one and removes that. From the copy to the evidence
- * folder on it is killed before its n-th change of the disk; it ends by itself once n is too large.
+ * Replaces the red photo of a workspace's first person by a blue one, then removes the blue one. The process is killed
+ * before its n-th disk write, counted from the copy into the evidence folder; with a larger n it finishes.
  */
 import { join } from 'node:path';
 import { openQelDb } from '../../app/src/db/qel-db.ts';

@@ -25,7 +25,7 @@ function createWorkspace(template: string): string {
   return dataDir;
 }
 
-/** What the next start does; then the colour that the person's record shows, and those of all files there are. */
+/** Recovers as the next start would. Returns the colour in the person's record and the colours of all stored files. */
 async function startAgain(dataDir: string): Promise<string> {
   const db = databaseIn(dataDir);
   await recoverStaging(db, dataDir);
@@ -49,7 +49,7 @@ test('a photo killed on its way in or out is the old one, the new one or none, a
   unit.db.close();
 
   const ends = await killAtEveryChange(program, () => createWorkspace(template), startAgain);
-  // A former original may outlive its record, but no record its original.
+  // A replaced original may be left over, but a record's original must exist.
   const possible = ['blue of [blue,red]', 'blue of [blue]', 'none of []', 'none of [blue]', 'red of [red]'];
   assert.deepEqual(ends, possible);
 });

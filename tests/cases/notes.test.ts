@@ -43,7 +43,7 @@ async function askForCase(page: Page, words: string) {
   await page.keyboard.press('Enter');
 }
 
-/** Types at the caret, in a page that doesn't know what has just been stored. */
+/** Stores another user's notes without the page's knowledge, then types at the caret and pauses. */
 async function typeAfterOtherUser(
   page: Page,
   caseId: number,
@@ -180,7 +180,7 @@ test('a window that closes takes its last words along, and leaves another user t
   await page.focus('#intake-editor');
   await page.evaluate(async (id) => {
     await qelApi.notesUpdate(id, { intake: '<div>Theirs</div>' });
-    // Typed as the page goes, so that no pause can save it. The first word is on its way, and never answered.
+    // Typed during `pagehide`, so no pause saves it. The save of the first word is sent but never answered.
     const typeAtTheEnd = (text: string, save: () => unknown) => {
       const type = () => document.execCommand('insertText', false, text) && save();
       addEventListener('pagehide', type, { once: true });
@@ -373,7 +373,7 @@ test('a case without a conclusion says that it can’t be closed', async (t) => 
   await page.keyboard.press('Backspace');
   await pause(page);
   await page.waitForSelector('#conclusion-block-banner', { visible: true });
-  await page.keyboard.type('Who'); // Its editor has stayed.
+  await page.keyboard.type('Who'); // The emptied editor still has the focus.
   await openCase(page, 'Invoice');
   await openCase(page, 'Forklift');
   await page.click('#ntab-conclusion');

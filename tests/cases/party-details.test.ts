@@ -15,7 +15,7 @@ declare const qelApi: QelApi;
 async function openDetails(page: Page, kind: string, title: string) {
   await page.click(`#pa-tab-${kind}`);
   const row = await page.waitForSelector(`#pa-content .list-row ::-p-text(${title})`);
-  // By key: the operation centre may lie over the row.
+  // Uses the keyboard, because the operation centre may cover the row.
   await row?.evaluate((text) => text.closest<HTMLElement>('.list-row')?.focus());
   await page.keyboard.press('Enter');
   await page.waitForSelector('#pa-detail');
@@ -31,7 +31,7 @@ const isClosed = (page: Page) => page.waitForFunction(() => !document.getElement
 const shownIn = (page: Page, field: string) =>
   page.$eval(`#pa-detail-${field}`, (control) => (control as HTMLInputElement).value);
 
-/** The last error, once there is one; it then makes place for the next. */
+/** Waits for an error toast, removes it and returns its text. */
 async function takeError(page: Page) {
   const toast = await page.waitForSelector('.toast.error');
   const text = await toast?.evaluate((element) => element.textContent);

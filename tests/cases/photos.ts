@@ -4,5 +4,5 @@ const png = (rest: string) =>
 export const RED = png('GP4y8AARwzEcQCrMw/RBpGVewAAAABJRU5ErkJggg==');
 export const BLUE = png('GNgYPiHhIjiAACNIw/hUmVovQAAAABJRU5ErkJggg==');
 
-/** The file that such an address stands for. */
+/** Decodes a data URL. */
 export const bytesOf = (dataUrl: string): Buffer => Buffer.from(dataUrl.replace(/^.*,/, ''), 'base64');

@@ -13,16 +13,16 @@ export interface SampleCases {
   readonly accident: number;
 }
 
-/** Three cases as investigators keep them, made through the host by whoever is signed in: an investigator at least. */
+/** Creates three realistic cases through the host. The signed-in user must be at least an investigator. */
 export async function addSampleCases(page: Page): Promise<SampleCases> {
   const cases = await page.evaluate(makeCases);
-  await page.click('#nav-cases'); // Here the page learns of them.
+  await page.click('#nav-cases'); // Makes the page load the list.
   await page.waitForSelector('#allcases-tbody [data-case-id]');
   await settled(page);
   return cases;
 }
 
-/** Runs in the page, and so it brings along everything that it needs. */
+/** Runs in the page, so it can use nothing else from this file. */
 async function makeCases(): Promise<SampleCases> {
   const daysFromNow = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 10);
 
@@ -151,7 +151,7 @@ async function makeCases(): Promise<SampleCases> {
   return { burglary, fraud, accident };
 }
 
-/** Opens the case whose title begins so, as a user would from anywhere, and goes to its view. */
+/** Opens a case through the quick search, by the start of its title, and goes to its view. */
 export async function openCase(page: Page, title: string): Promise<void> {
   await page.keyboard.down('Control');
   await page.keyboard.press('k');

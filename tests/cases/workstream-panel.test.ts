@@ -12,7 +12,7 @@ const rowsOf = (page: Page, tab: string) =>
 
 test('the panel beside a case', async (t) => {
   const { page } = await openSignedIn(t);
-  await page.setViewport({ width: 1600, height: 900 }); // Here it is open.
+  await page.setViewport({ width: 1600, height: 900 }); // At this width the panel is open.
   const { burglary } = await addSampleCases(page);
   await page.evaluate(async (id) => {
     await qelApi.findingsAdd(id, { title: 'Tracks', description: 'x'.repeat(141), severity: 'Low' });

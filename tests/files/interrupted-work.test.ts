@@ -33,14 +33,14 @@ interface End {
   readonly outputs: Readonly<Record<string, Buffer>>;
 }
 
-/** Runs the program until it is killed, and then what the next start does. */
+/** Runs the program until it is killed, then recovers as the next start would. */
 async function interrupt(program: string, root: string, ...given: readonly string[]): Promise<End> {
   const child = spawn(process.execPath, [program, root, ...given], {
     stdio: ['ignore', 'ignore', 'inherit'],
   });
   await once(child, 'close');
   const folder = join(root, 'staging');
-  // A folder without a record counts as being made for a minute; the user takes longer to come back.
+  // A folder without a record is left alone for a minute, so backdate it.
   if (fs.existsSync(folder))
     for (const name of fs.readdirSync(folder)) fs.utimesSync(join(folder, name), 0, 0);
 
@@ -66,7 +66,7 @@ async function interrupt(program: string, root: string, ...given: readonly strin
   };
 }
 
-/** Kills the work before each of its changes of the disk, some at a time, until it comes to its end. */
+/** Kills the work before each of its disk writes in turn, several runs at a time, until a run finishes. */
 async function interruptEverywhere(
   work: string,
   prepare: (root: string) => void,

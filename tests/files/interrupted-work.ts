@@ -1,6 +1,6 @@
 /**
- * Takes in an original or replaces an export, killed before its n-th change of the disk, or as soon as the copy has
- * begun. Ends by itself once n is too large.
+ * Takes in an original or replaces an export, and is killed before its n-th disk write or as soon as the copy has
+ * begun. With a larger n it finishes.
  */
 import { join } from 'node:path';
 import { prepareCaseDatabase } from '../../app/src/db/case-database.ts';

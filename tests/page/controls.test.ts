@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { openPageModules } from './open-page-modules.ts';
 
-/** Puts the markup into the view that is shown; what it asks for is written down in `happened`. */
+/** Shows the markup above the page and clears `happened`, where its handlers record their calls. */
 const draw = (page: Page, markup: string) =>
   page.evaluate((html) => {
     let place = document.getElementById('fixture');

@@ -10,7 +10,7 @@ import { PORT_MARK } from '../../app/src/shell/page-link.ts';
 import { builtFile } from '../../app/src/utils/build-folder.ts';
 import { stopClock } from '../page-clock.ts';
 
-/** What the host answers on each channel; an error that it throws arrives as the host's refusal. */
+/** A handler for each channel. An error that a handler throws arrives as the host's refusal. */
 export type FakeAnswers = Record<string, (payload: Record<string, unknown>) => unknown>;
 
 const CONSTANTS = `

@@ -12,7 +12,7 @@ declare const qelApi: QelApi;
 
 const SMALLEST_WINDOW = { width: 1100, height: 700 };
 
-/** What the page says about where the user is, wherever it says so. */
+/** Reads every place in which the page names the current view. */
 const whereabouts = (page: Page) =>
   page.evaluate(() => {
     const textOf = (selector: string) => document.querySelector(selector)?.textContent;
@@ -34,7 +34,7 @@ async function goTo(page: Page, name: ViewName): Promise<void> {
   await page.waitForFunction((id) => document.activeElement?.closest('.view')?.id === id, {}, `view-${name}`);
 }
 
-/** Presses a control that leads to the view, wherever the page may have one. */
+/** Clicks a temporary button that switches to the view. */
 const askFor = (page: Page, view: string) =>
   page.evaluate((name) => {
     const button = document.createElement('button');

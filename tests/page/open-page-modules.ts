@@ -12,19 +12,19 @@ declare global {
   const pageModules: PageModules;
 }
 
-/** The page with some of its modules within reach: for what none of its controls leads to yet. */
+/** Opens the page with some of its modules exposed as `pageModules`, to call them directly. */
 export async function openPageModules(t: Pick<TestContext, 'after'>, answers: FakeAnswers = {}) {
   const page = await openPageScript(t, 'page-modules', answers);
   return { page, signInAs: (role: Role) => page.evaluate((as) => pageModules.signInAs(as), role) };
 }
 
-/** The page's document with a script of the tests in place of its own. */
+/** Opens the page's document with a script from this folder in place of `main.js`. */
 export async function openPageScript(
   t: Pick<TestContext, 'after'>,
   script: string,
   answers: FakeAnswers = {},
 ) {
-  // Bundles of tests run side by side: none may write the files that the browser of another is reading.
+  // Test bundles run in parallel, so each builds its own copy.
   const name = `${script}.${basename(import.meta.filename, '.js')}`;
   await buildProgram(`renderer/${name}`, `import './tests/page/${script}.ts';`, {
     platform: 'browser',

@@ -9,7 +9,7 @@ declare global {
   const tools: PageTools;
 }
 
-/** The page without its views' own work, and with what they use of it within reach. */
+/** Opens the page's frame without the views' modules, and exposes its helpers as `tools`. */
 export async function openPageTools(t: Pick<TestContext, 'after'>, answers: FakeAnswers = {}) {
   const page = await openPageScript(t, 'tool-modules', answers);
   return { page, signInAs: (role: Role) => page.evaluate((as) => tools.signInAs(as), role) };

@@ -27,7 +27,7 @@ const signedIn = (more: object = {}) => ({
   dbAutoUnlock: { ok: true },
 });
 
-/** What a host answers whose workspace is open and empty. */
+/** The answers of a host with an open, empty workspace. */
 const openWorkspace = (more: FakeAnswers = {}): FakeAnswers => ({
   'auth:status': () => ({ state: 'needs_login' }),
   'auth:login': () => signedIn(),

@@ -2,7 +2,7 @@ import { hideOverlay } from '../../app/renderer/access/auth-view.ts';
 import { forgetSession, holdSession, publishSession } from '../../app/renderer/page/session.ts';
 import type { Role } from '../../app/src/shared/channels/define.ts';
 
-/** Runs in the page: someone of this role works there now, though no host has let them in. */
+/** Runs in the page. Starts a session with this role without asking a host. */
 export function signInAs(role: Role): void {
   const session = {
     username: role,

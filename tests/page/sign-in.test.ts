@@ -10,13 +10,13 @@ import { waitFor } from '../wait-for.ts';
 const showsScreen = (page: Page, name: string) => page.waitForSelector(`#auth-screen-${name}:not([hidden])`);
 const showsDashboard = (page: Page) => page.waitForSelector('#view-dashboard.active');
 
-/** Waits for the message that isn't the one that was there before. */
+/** Waits for a new message and returns its text. */
 async function nextMessage(page: Page, kind: 'error' | 'success' = 'error'): Promise<string> {
   const banner = await page.waitForSelector(`#auth-${kind}:not([hidden], .is-spent)`);
   return banner?.evaluate((element) => element.textContent) ?? '';
 }
 
-/** Types one text after the other; Enter leads from field to field, and from the last one on. */
+/** Types one text after the other; Enter moves to the next field, and submits in the last one. */
 async function fillIn(page: Page, ...texts: readonly string[]): Promise<void> {
   for (const text of texts) {
     await page.keyboard.type(text);

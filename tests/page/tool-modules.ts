@@ -53,7 +53,7 @@ const modules = [
 for (const module of modules) module.init(context);
 showScreen('login');
 
-/** As if the host told of a file job. */
+/** Simulates a file job event from the host. */
 const tellOfFileJob = (data: FileJobProgressEvent): void =>
   hostPort.receive(JSON.stringify({ kind: 'notice', event: 'file-job:progress', data }), true);
 

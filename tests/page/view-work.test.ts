@@ -6,7 +6,7 @@ import type { ViewModules } from './view-modules.ts';
 
 declare global {
   const viewModules: ViewModules;
-  /** What the test's own views have done, and the ends for which they wait. */
+  /** The log of the test's views, and the functions that let each waiting `enter` finish. */
   var seen: string[];
   var finish: (() => void)[];
 }

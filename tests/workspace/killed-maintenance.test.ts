@@ -59,7 +59,7 @@ before(async () => {
   program = await buildProgram('killed-maintenance', PROGRAM);
 });
 
-/** Answers how the work ended, and the workspace as the next start leaves it. */
+/** Returns how the work ended, and the workspace as the next start leaves it. */
 async function runUntil(maintenance: Maintenance, step: number) {
   const dataDir = newFolder('killed');
   const child = spawn(process.execPath, [program, maintenance, dataDir, String(step)], {
@@ -99,7 +99,7 @@ for (const maintenance of ['purge', 'archive', 'reset'] as const) {
   });
 }
 
-/** What a workspace has that neither outcome has, and what it lacks of both. */
+/** Returns the entries that neither allowed outcome has, and the missing entries that both have. */
 function describe(picture: string[], untouched: string[], finished: string[]): string {
   const added = picture.filter((line) => !untouched.includes(line) && !finished.includes(line));
   const lost = untouched.filter((line) => finished.includes(line) && !picture.includes(line));

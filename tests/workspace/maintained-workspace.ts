@@ -90,7 +90,7 @@ export const MAINTENANCE = {
 
 export type Maintenance = keyof typeof MAINTENANCE;
 
-/** Every file and every row of a workspace that nobody has open, without what differs by place and time. */
+/** Every file and row of a closed workspace, without the values that depend on its path or on the time. */
 export function pictureOf(dataDir: string): string[] {
   const files = readdirSync(dataDir, { recursive: true, encoding: 'utf8' })
     .filter((path) => !/^(qel\.sqlite|\.qel-coordination|\.case-purge-journal$)/.test(path))

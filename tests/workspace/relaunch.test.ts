@@ -9,7 +9,7 @@ test('a page that has lost its session can still start the application anew', as
   const app = await openApp(t);
   assert.deepEqual(await askOne(app.page, 'app:relaunch', {}), { ok: true });
 
-  // The next application writes to where this one did.
+  // The relaunched application inherits this one's output.
   const addresses = () => [...app.output().matchAll(/^devtools: (.*)$/gm)].map(([, address]) => address);
   const address = await waitFor('the next application', () => addresses()[1]);
   const browser = await puppeteer.connect({ browserWSEndpoint: address });
