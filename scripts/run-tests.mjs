@@ -46,7 +46,7 @@ const events = run({
   // A browser test keeps about one and a half cores busy.
   concurrency: Math.max(2, Math.round(availableParallelism() * 0.75)),
   timeout: 600_000,
-  execArgv: ['--enable-source-maps'],
+  execArgv: ['--enable-source-maps', `--import=${import.meta.resolve('./test-folders.mjs')}`],
 });
 await pipeline(events, withoutOutputOfPassing, new spec(), process.stdout, { end: false });
 

@@ -24,11 +24,13 @@ if (!bundles.length) {
 }
 
 // A folder without links in its path: the application refuses redirected folders.
-const temporary = await realpath(await mkdtemp(join(tmpdir(), 'kestrune-test-')));
-// With the compile cache, only the first test and the first host compile the libraries.
-const environment = { ...process.env, NODE_COMPILE_CACHE: join(temporary, 'compile-cache') };
-for (const name of ['TMPDIR', 'TEMP', 'TMP', 'XDG_CONFIG_HOME', 'LOCALAPPDATA'])
-  environment[name] = temporary;
+const temporary = await realpath(await mkdtemp(join(tmpdir(), 'kestrune-')));
+const environment = {
+  ...process.env,
+  KESTRUNE_TEST_RUN: temporary,
+  // With the compile cache, only the first test and the first host compile the libraries.
+  NODE_COMPILE_CACHE: join(temporary, 'compile-cache'),
+};
 const script = fileURLToPath(new URL('run-tests.mjs', import.meta.url));
 const runner = spawn(runtime, [script, ...bundles], { stdio: 'inherit', env: environment });
 const code = await new Promise((resolve) => runner.on('close', resolve));
