@@ -22,7 +22,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'reports:lossImpactSummary',
     'reports:exportPdf',
     'reports:exportCsv',
-    'case:getExportPlanPreview',
     'case:exportFull',
     'case:verifyExport',
     'case:verifyExportPdf',

@@ -2,6 +2,7 @@ import type { Shell } from '../shell/shell.ts';
 import type { AttachHandlers } from './access/call.ts';
 import type { SessionHooks } from './access/session-hooks.ts';
 import type { IpcMutationService } from './ipc-mutation-service.ts';
+import type { ExportPlanningService } from './packages/export-planning-service.ts';
 import type { PdfPrinter } from './reports/pdf-printer.ts';
 import type { CaseDatabase } from './workspace/case-database.ts';
 import type { DamagedWorkspace } from './workspace/recovery/damaged-workspace.ts';
@@ -25,6 +26,7 @@ export interface IpcHandlerContext {
   readonly runBootstrapOnce: ReturnType<typeof createWorkspaceBootstrap>;
   readonly damagedWorkspace: DamagedWorkspace;
   readonly settings: SettingsResolver;
+  readonly exportPlanning: ExportPlanningService;
   readonly results: IpcMutationService;
   readonly printer: PdfPrinter;
   readonly retentionSweep: RetentionSweepService;

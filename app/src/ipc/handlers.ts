@@ -14,6 +14,8 @@ import { registerEvidenceArea } from './evidence/register.ts';
 import { registerFileHandlers } from './files/file-handlers.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
+import { createExportPlanningService } from './packages/export-planning-service.ts';
+import { registerPackageArea } from './packages/register.ts';
 import { createPdfPrinter } from './reports/pdf-printer.ts';
 import { registerReportArea } from './reports/register.ts';
 import { registerSettingsArea } from './settings/register.ts';
@@ -123,6 +125,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
     sessionHooks,
     caseDb,
     settings,
+    exportPlanning: createExportPlanningService({ ensureDb: caseDb.ensureDb, settings }),
     runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings }),
     damagedWorkspace: createDamagedWorkspace({ dataDir, caseDb, recovery }),
     results: createIpcMutationService({ ensureDb: caseDb.ensureDb, logger: log }),
@@ -134,6 +137,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   registerFileHandlers(context);
   registerCaseArea(context);
   registerEvidenceArea(context);
+  registerPackageArea(context);
   registerWorkstreamHandlers(context);
   registerReportArea(context);
   registerSettingsArea(context);

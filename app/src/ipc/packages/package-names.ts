@@ -58,6 +58,9 @@ export function packageReserve(
   return shortest.join('/').length;
 }
 
+/** Two paths with one key would be the same file on some recipient's system. */
+export const packagePathKey = (path: string): string => path.normalize('NFC').toLowerCase();
+
 function roomIn(directory = ''): number {
   const { length } = directory.replace(/\/+$/, '');
   return MAX_PACKAGE_RELATIVE_PATH_LENGTH - (length ? length + 1 : 0);

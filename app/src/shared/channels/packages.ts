@@ -1,10 +1,18 @@
+import type { ExportPlan } from '../packages/export-plan.ts';
 import { ofCase } from './common-payloads.ts';
-import { channel } from './define.ts';
+import { answers, channel } from './define.ts';
 
 const ofPackage = (caseId: number, packageId: number, password = '') => ({ caseId, packageId, password });
 
 export const packageChannels = {
-  caseGetExportPlanPreview: channel('case:getExportPlanPreview', 'investigator', ofCase),
+  caseGetExportPlanPreview: channel(
+    'case:getExportPlanPreview',
+    'investigator',
+    ofCase,
+    answers<
+      { readonly ok: true; readonly plan: ExportPlan } | { readonly ok: false; readonly reason: 'not_found' }
+    >(),
+  ),
   caseExportFull: channel(
     'case:exportFull',
     'investigator',

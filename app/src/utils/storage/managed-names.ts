@@ -1,5 +1,6 @@
 import nodePath, { type PlatformPath } from 'node:path';
 import { QelError } from '../../shared/errors.ts';
+import { safeName, withoutTrailingDots } from '../../shared/safe-name.ts';
 
 /** Characters forbidden in Windows names; the second class matches control characters. */
 const UNSTORABLE = /[<>:"/\\|?*]|[^ -\uffff]/g;
@@ -30,6 +31,12 @@ export const sanitizeSegment = (text: string, fallback = 'item'): string =>
 /** Whether Windows stores a file or folder under exactly this name. */
 export const isStorableName = (name: string): boolean =>
   name.search(UNSTORABLE) < 0 && !DEVICE_NAME.test(name) && !/[. ]$/.test(name);
+
+/** The closest name that Windows can store. `fallback` replaces a name made of dots alone. */
+export function toStorableName(name: string, fallback: string): string {
+  const cleaned = withoutTrailingDots(safeName(name)) || fallback;
+  return DEVICE_NAME.test(cleaned) ? `_${cleaned}` : cleaned;
+}
 
 /** Refuses a case number that Windows can't store, or would store as another one. */
 export function normalizeManagedCaseIdentity(caseNo: string): ManagedCaseIdentity {
