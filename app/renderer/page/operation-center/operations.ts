@@ -211,7 +211,7 @@ export function createOperations({ draw, cancelFileJob }: Surroundings) {
     // A cancel is reported twice, and the user may have closed the row in between.
     if (operation || !jobId || kind === 'cancelled') return operation;
     const selectedBefore = selectedId;
-    const id = begin({ kind: 'file-job', title: 'Processing files' });
+    const id = begin({ kind: 'file-job', title: 'Processing files', quiet: true });
     if (selectedBefore) select(selectedBefore); // A job that no page action started doesn't take over the selection.
     return operations.get(id);
   }

@@ -16,7 +16,6 @@ export * from './capture/destination-names.ts';
 export * from './capture/file-identity.ts';
 export * from './capture/leased-capture.ts';
 export * from './capture/publish-captured-files.ts';
-export * from './disk-full.ts';
 export * from './durable-json.ts';
 export * from './failure-flags.ts';
 export * from './file-job-authority.ts';

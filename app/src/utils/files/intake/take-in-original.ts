@@ -12,10 +12,10 @@
  */
 import { codeOf, messageOf, QelError } from '../../../shared/errors.ts';
 import { isoNow } from '../../../shared/values/time.ts';
+import { isDiskFull } from '../../disk-full.ts';
 import { logFor } from '../../rolling-log.ts';
 import { throwIfAborted } from '../cancellation.ts';
 import type { PublishedCapture } from '../capture/captures.ts';
-import { isDiskFull } from '../disk-full.ts';
 import { flagsOf, markFailure } from '../failure-flags.ts';
 import type { FileJobOptions } from '../jobs/job-types.ts';
 import { INTAKE_KINDS } from './intake-kinds.ts';
