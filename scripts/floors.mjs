@@ -18,7 +18,7 @@ const FLOORS = {
   'app/src/media': beside('app/src/media'),
   'app/src/maps': beside('app/src/maps'),
   'app/src/security': beside('app/src/security'),
-  'app/src/updates': beside('app/src/updates'),
+  'app/src/updates': [...beside('app/src/updates'), 'app/src/security'],
   'app/src/ipc': ['app/src'],
   'app/renderer': [...GROUND, 'app/renderer'],
   'app/page-side': [...GROUND, 'app/page-side'],

@@ -4,48 +4,7 @@ import type { Page } from 'puppeteer-core';
 import { passTime, settled } from '../open-app.ts';
 import { signIn, ADMIN as USER } from '../signed-in.ts';
 import { type FakeAnswers, type FakeHost, openPageWith } from './fake-host.ts';
-
-const UNENCRYPTED = {
-  enabled: false,
-  unlocked: true,
-  deviceRemember: { available: false, configured: false },
-};
-
-const signedIn = (more: object = {}) => ({
-  ok: true,
-  token: 'a token',
-  session: {
-    username: USER.username,
-    displayName: USER.displayName,
-    role: USER.role,
-    isFirstLogin: false,
-    requirePasswordChange: false,
-    requireRecoveryRenewal: false,
-    idleExpiresAt: Date.now() + 3_600_000,
-    ...more,
-  },
-  dbAutoUnlock: { ok: true },
-});
-
-/** The answers of a host with an open, empty workspace. */
-const openWorkspace = (more: FakeAnswers = {}): FakeAnswers => ({
-  'auth:status': () => ({ state: 'needs_login' }),
-  'auth:login': () => signedIn(),
-  'auth:getSession': () => signedIn(),
-  'auth:logout': () => ({ ok: true }),
-  'db:getEncryptionStatus': () => UNENCRYPTED,
-  'qel:paths': () => ({}),
-  'qel:bootstrap': () => ({
-    settings: {},
-    cases: [],
-    activeCaseId: null,
-    overdue: [],
-    overdueCount: 0,
-    dbEncryption: UNENCRYPTED,
-    recovery: null,
-  }),
-  ...more,
-});
+import { openWorkspace, signedIn, UNENCRYPTED } from './fake-workspace.ts';
 
 const messageOn = async (page: Page): Promise<string> => {
   const banner = await page.waitForSelector('#auth-error:not([hidden])');

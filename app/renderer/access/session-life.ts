@@ -2,6 +2,7 @@ import type { SignedIn } from '../../src/shared/channels/access.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
 import { hostMessageOf } from '../page/host-message.ts';
+import { perform } from '../page/operations.ts';
 import { settleEdits } from '../page/pending-edits.ts';
 import { allowUnload } from '../page/refused-edits.ts';
 import { forgetSession, holdSession, onSessionStart, publishSession, sessionToken } from '../page/session.ts';
@@ -57,7 +58,9 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
   async function afterAuthSuccess(): Promise<boolean> {
     publishSession();
     try {
-      return (await startup.continueIntoAppAfterAuth(takeUnlockError())) !== 'canceled';
+      const outcome = await startup.continueIntoAppAfterAuth(takeUnlockError());
+      if (outcome === 'opened') void perform('updatesInitAfterAuth');
+      return outcome !== 'canceled';
     } catch (error) {
       console.error('Bootstrap failed', error);
       showDbModal({

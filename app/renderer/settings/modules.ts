@@ -3,6 +3,7 @@ import { qelRetentionUi } from './retention-periods.ts';
 import { qelSettingsShellUi } from './settings-shell.ts';
 import { qelStoragePaneUi } from './storage-pane.ts';
 import { qelSettingsTaxonomyUi } from './taxonomies/taxonomy-panes.ts';
+import { qelUpdateUi } from './update-ui.ts';
 
 /** The Settings view and its panes. */
 export const settingsModules: readonly PageModule[] = [
@@ -10,5 +11,6 @@ export const settingsModules: readonly PageModule[] = [
   qelSettingsTaxonomyUi,
   qelStoragePaneUi,
   qelRetentionUi,
+  qelUpdateUi,
   qelSettingsShellUi,
 ];

@@ -11,6 +11,8 @@ export interface ProgramOptions {
   /** Added to this process's own environment. */
   readonly environment?: Readonly<Record<string, string>>;
   readonly signal?: AbortSignal;
+  /** A program that writes more is stopped. Unlimited by default. */
+  readonly maxOutputBytes?: number;
 }
 
 /** Runs a program and resolves with any exit code. Rejects if the program can't start or is killed. */
@@ -20,11 +22,11 @@ export type RunProgram = (
   needs?: ProgramOptions,
 ) => Promise<ProgramResult>;
 
-export const runProgram: RunProgram = (program, args, { environment, signal } = {}) =>
+export const runProgram: RunProgram = (program, args, { environment, signal, maxOutputBytes } = {}) =>
   new Promise((resolve, reject) => {
     const options = {
       env: { ...process.env, ...environment },
-      maxBuffer: Number.POSITIVE_INFINITY,
+      maxBuffer: maxOutputBytes ?? Number.POSITIVE_INFINITY,
       windowsHide: true,
       ...(signal && { signal }),
     };

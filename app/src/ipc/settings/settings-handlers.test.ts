@@ -17,16 +17,19 @@ function openHost(t: TestContext) {
   t.after(() => qelDb.db.close());
   const ensureDb = () => qelDb;
   const handlers: Record<string, (payload: object, call: Call) => unknown> = {};
-  registerSettingsHandlers({
-    attach: ((_table: object, given: object) => Object.assign(handlers, given)) as AttachHandlers,
-    caseDb: { ensureDb } as CaseDatabase,
-    settings: createSettingsResolver({
-      ensureDb,
-      getDefaultEvidenceRoot: () => join(dataDir, 'evidence'),
-      getDataDir: () => dataDir,
-    }),
-    results: createIpcMutationService({ ensureDb, logger: logFor('test') }),
-  });
+  registerSettingsHandlers(
+    {
+      attach: ((_table: object, given: object) => Object.assign(handlers, given)) as AttachHandlers,
+      caseDb: { ensureDb } as CaseDatabase,
+      settings: createSettingsResolver({
+        ensureDb,
+        getDefaultEvidenceRoot: () => join(dataDir, 'evidence'),
+        getDataDir: () => dataDir,
+      }),
+      results: createIpcMutationService({ ensureDb, logger: logFor('test') }),
+    },
+    { invalidate() {} },
+  );
   const ask = (channel: string, payload = {}, username = 'ann') =>
     Object(handlers[channel]?.(payload, { actor: username, session: { username } } as Call));
   return {

@@ -6,6 +6,8 @@ import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { normalizeUpdateSettings } from '../../shared/settings/update-settings.ts';
 import { buildUserPrefStorageKey, normalizeUserPrefValue } from '../../shared/settings/user-preferences.ts';
 import { readList, readRecord, readText } from '../../shared/values/read.ts';
+import { normalizeDownloadedInstallerMeta } from '../../updates/installer-record.ts';
+import type { UpdateService } from '../../updates/update-service.ts';
 import type { Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { prepareEvidenceRoot } from './evidence-root.ts';
@@ -13,7 +15,10 @@ import { prepareEvidenceRoot } from './evidence-root.ts';
 type Needs = Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'settings' | 'results'>;
 
 /** Shared settings, which only an administrator changes, and each user's own preferences. */
-export function registerSettingsHandlers({ attach, caseDb, settings, results }: Needs): void {
+export function registerSettingsHandlers(
+  { attach, caseDb, settings, results }: Needs,
+  updates: Pick<UpdateService, 'invalidate'>,
+): void {
   attach(settingsChannels, {
     'settings:get': (_payload, call) => settings.getMergedSettingsForUsername(usernameOf(call)),
     'settings:getResolved': () => settings.getResolvedSettingsSnapshot(),
@@ -57,6 +62,7 @@ export function registerSettingsHandlers({ attach, caseDb, settings, results }: 
     const prepared = prepareValue(key, given);
     if (!prepared.ok) return prepared;
 
+    if (key === 'updates') updates.invalidate('settings_changed');
     const stored = db.storeSharedSetting(key, prepared.value);
     const written = stored.dependentKey ? [key, stored.dependentKey] : [key];
     const result = mutationResult({
@@ -80,10 +86,13 @@ export function registerSettingsHandlers({ attach, caseDb, settings, results }: 
 const usernameOf = ({ session }: Call): string => readText(session?.username);
 const refuse = (error: string): Refusal => ({ ok: false, error });
 
-/** The result of the last update check may belong to another channel, so only the preferences are kept. */
+/** The result of the last update check may belong to another channel, so it is dropped. */
 function withoutLastCheck(value: unknown): unknown {
-  const { autoCheck, channel } = readRecord(value);
-  return normalizeUpdateSettings({ autoCheck, channel }, () => null);
+  const { autoCheck, channel, lastDownloadedInstaller } = readRecord(value);
+  return normalizeUpdateSettings(
+    { autoCheck, channel, lastDownloadedInstaller },
+    normalizeDownloadedInstallerMeta,
+  );
 }
 
 function describeForLog(key: string, { value, dependentKey }: StoredSetting) {

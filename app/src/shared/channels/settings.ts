@@ -1,6 +1,7 @@
 import type { MutationResult } from '../mutation-result.ts';
 import type { CaseUsageGroup } from '../settings/case-usage.ts';
 import type { ResolvedSettings } from '../settings/resolved-settings.ts';
+import type { InstallerDownload, InstallerLaunch, UpdateStatusAnswer } from '../settings/update-status.ts';
 import type { UserPreferences } from '../settings/user-preferences.ts';
 import { answers, asGiven, channel, nothing } from './define.ts';
 import type { Refusal } from './outcome.ts';
@@ -34,10 +35,20 @@ export const settingsChannels = {
   brandingUpload: channel('branding:upload', 'admin', asGiven<{ readonly filePath: string }>),
   brandingRemove: channel('branding:remove', 'admin', nothing),
 
-  updatesGetStatus: channel('updates:getStatus', 'viewer', nothing),
-  updatesCheckNow: channel('updates:checkNow', 'viewer', nothing),
-  updatesDownloadInstaller: channel('updates:downloadInstaller', 'admin', nothing),
-  updatesLaunchInstaller: channel('updates:launchInstaller', 'admin', (filePath: string) => ({ filePath })),
+  updatesGetStatus: channel('updates:getStatus', 'viewer', nothing, answers<UpdateStatusAnswer>()),
+  updatesCheckNow: channel('updates:checkNow', 'viewer', nothing, answers<UpdateStatusAnswer>()),
+  updatesDownloadInstaller: channel(
+    'updates:downloadInstaller',
+    'admin',
+    nothing,
+    answers<InstallerDownload>(),
+  ),
+  updatesLaunchInstaller: channel(
+    'updates:launchInstaller',
+    'admin',
+    (filePath: string) => ({ filePath }),
+    answers<InstallerLaunch>(),
+  ),
 
   legalOpenDocument: channel('legal:openDocument', 'viewer', (docId: string) => ({ docId })),
 } as const;
