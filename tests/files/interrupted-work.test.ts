@@ -29,8 +29,21 @@ function createWorkspace(): string {
 interface End {
   readonly isKilled: boolean;
   readonly pending: number;
+  /** The journal's phase when the program ended. */
+  readonly phase: string;
+  readonly isAudited: boolean;
   readonly registered: readonly unknown[];
   readonly outputs: Readonly<Record<string, Buffer>>;
+}
+
+function phaseIn(staging: string): string {
+  const [operation = ''] = fs.existsSync(staging) ? fs.readdirSync(staging) : [];
+  const journal = join(staging, operation, 'publication.json');
+  if (!fs.existsSync(journal)) return 'none';
+  const read = (path: string) => JSON.parse(fs.readFileSync(path, 'utf8'));
+  const pointer = read(join(staging, operation, 'owner.json')).publication;
+  if (!pointer) return 'none';
+  return pointer.phase === read(journal).phase ? pointer.phase : 'between phases';
 }
 
 /** Runs the program until it is killed, then recovers as the next start would. */
@@ -44,6 +57,7 @@ async function interrupt(program: string, root: string, ...given: readonly strin
   if (fs.existsSync(folder))
     for (const name of fs.readdirSync(folder)) fs.utimesSync(join(folder, name), 0, 0);
 
+  const phase = phaseIn(folder);
   const db = openSqliteDatabase(join(root, 'qel.sqlite'));
   const staging = createIntegrityStaging({ root: folder });
   const { run } = createIntegrityStagingRecovery({
@@ -55,12 +69,15 @@ async function interrupt(program: string, root: string, ...given: readonly strin
   const outcome = await run();
   assert.ok('pendingPublications' in outcome);
   const registered = db.prepare('SELECT path FROM evidence').pluck().all();
+  const isAudited = !!db.prepare("SELECT 1 FROM logs WHERE category = 'Export'").get();
   db.close();
   assert.equal(fs.readdirSync(folder).length, outcome.pendingPublications);
   const names = fs.readdirSync(join(root, 'output'));
   return {
     isKilled: child.signalCode === 'SIGKILL',
     pending: outcome.pendingPublications,
+    phase,
+    isAudited,
     registered,
     outputs: Object.fromEntries(names.map((name) => [name, fs.readFileSync(join(root, 'output', name))])),
   };
@@ -99,12 +116,25 @@ test('an intake killed at any moment leaves the original whole and registered, o
     },
   ));
 
-test('an export killed at any moment leaves the old file or the new one, and tells of what it can’t decide', () =>
-  interruptEverywhere(
-    'export',
-    (root) => fs.writeFileSync(join(root, 'output', 'photo.jpg'), 'old'),
-    ({ pending, outputs: { 'photo.jpg': output, ...others } }) => {
-      assert.ok(output?.equals(SELECTED) || output?.equals(Buffer.from('old')));
-      if (!pending) assert.deepEqual(others, {});
-    },
-  ));
+for (const work of ['copied', 'built']) {
+  test(`a ${work} export killed at any moment leaves the old file or the new one, and reports an unaudited one`, async () => {
+    const phases = new Set<string>();
+    await interruptEverywhere(
+      work,
+      (root) => fs.writeFileSync(join(root, 'output', 'photo.jpg'), 'old'),
+      ({ phase, pending, isAudited, outputs: { 'photo.jpg': output, ...hidden } }) => {
+        phases.add(phase);
+        const isNew = !!output?.equals(SELECTED);
+        assert.ok(isNew || output?.toString() === 'old', phase);
+        assert.equal(pending, Number(['prepared', 'published', 'between phases'].includes(phase)), phase);
+        if (phase === 'declared') assert.ok(!isNew);
+        if (isAudited) assert.ok(isNew, phase);
+        if (!pending) assert.deepEqual([hidden, isAudited], [{}, isNew], phase);
+      },
+    );
+    assert.deepEqual(
+      phases,
+      new Set(['none', 'declared', 'prepared', 'published', 'registered', 'complete', 'between phases']),
+    );
+  });
+}

@@ -2,17 +2,16 @@
  * Takes in an original or replaces an export, and is killed before its n-th disk write or as soon as the copy has
  * begun. With a larger n it finishes.
  */
+import { createHash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { prepareCaseDatabase } from '../../app/src/db/case-database.ts';
 import { createIntakeTransaction } from '../../app/src/db/intake-transaction.ts';
 import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
-import { removeOwnedDestination } from '../../app/src/utils/files/capture/candidates.ts';
+import { publishExportOutput } from '../../app/src/ipc/outputs/export-output-publication.ts';
 import { inspectFileIdentity } from '../../app/src/utils/files/capture/file-identity.ts';
-import { publishCapturedFiles } from '../../app/src/utils/files/capture/publish-captured-files.ts';
 import { takeInOriginal } from '../../app/src/utils/files/index.ts';
-import { runFileJob } from '../../app/src/utils/files/jobs/file-jobs.ts';
 import { createIntegrityStaging } from '../../app/src/utils/files/staging/integrity-staging.ts';
-import { createIntegrityPublicationJournal } from '../../app/src/utils/files/staging/publication-journal.ts';
 import { die, killAtChange } from '../kill-at-change.ts';
 
 const [root = '', work, moment] = process.argv.slice(2);
@@ -43,53 +42,28 @@ async function takeIn(): Promise<void> {
   if (outcome.status !== 'registered') throw outcome.error;
 }
 
-async function replaceExport(): Promise<void> {
+/** Replaces the output by a copy of the selected file, or by a file built beside it. */
+async function replaceExport(isBuilt: boolean): Promise<void> {
+  const bytes = readFileSync(selected);
+  const sha256 = createHash('sha256').update(bytes).digest('hex');
+  const source = isBuilt
+    ? { builtPath: selected, builtIdentity: inspectFileIdentity(selected) }
+    : { originalPath: selected };
   const operation = await staging.begin({ estimatedBytes: 0 });
-  const journal = createIntegrityPublicationJournal(operation);
-  const { identity: expectedDestinationIdentity } = inspectFileIdentity(finalPath);
-  await runFileJob(
-    'copyFileAndHash',
-    { srcPath: selected, destPath: finalPath, overwrite: true },
-    {
-      onCapturePlan: ({ captures }) =>
-        journal.declare({
-          kind: 'case_report',
-          workspaceId: root,
-          entries: captures.map(({ candidatePath }) => ({
-            id: 'report',
-            candidatePath,
-            finalPath,
-            expectedDestinationIdentity,
-            previousPath: `${candidatePath}.previous`,
-          })),
-        }),
-      publishCapturedFiles(captures) {
-        journal.prepare(
-          captures.map(({ candidateIdentity, hash, sizeBytes }) => ({
-            id: 'report',
-            candidateIdentity: candidateIdentity.identity,
-            sha256: hash,
-            sizeBytes,
-          })),
-        );
-        const published = publishCapturedFiles(captures, { retainPrevious: true });
-        const [previous] = published.previousOutputs ?? [];
-        journal.markPublished(
-          published.map(({ publishedIdentity }) => ({
-            id: 'report',
-            finalIdentity: publishedIdentity,
-            previousIdentity: previous?.identity.identity ?? null,
-          })),
-        );
-        if (previous) removeOwnedDestination(previous.identity.identity, previous.path);
-        return published;
-      },
-    },
-  );
-  journal.markRegistered({ receiptId: 'audit:1' });
-  journal.markComplete();
+  const receipt = await publishExportOutput({
+    operation,
+    output: { ...source, id: 'report', finalPath, sha256, sizeBytes: bytes.length },
+    destinationApproval: { identity: inspectFileIdentity(finalPath), replaceExisting: true },
+    context: { kind: 'report', workspaceId: root },
+    includedScope: [],
+    qualifications: [],
+    async revalidate() {},
+    assertCurrent() {},
+    audit: () => ({ receiptId: `audit:${unit.addLog({ category: 'Export', message: 'Exported' })}` }),
+  });
+  if (receipt.partial) throw new Error('The publication did not complete.');
   await operation.cleanup();
 }
 
-await (work === 'intake' ? takeIn() : replaceExport());
+await (work === 'intake' ? takeIn() : replaceExport(work === 'built'));
 process.exit(0);

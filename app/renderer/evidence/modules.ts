@@ -15,6 +15,7 @@ import { qelIntakeController } from './intake/intake-view.ts';
 import { qelIntakeDrafts } from './intake/naming-drafts.ts';
 import { qelIntegrityCheckUi } from './integrity-check.ts';
 import { qelEvidenceLibraryUi } from './library.ts';
+import { qelEvidenceReviewCopy } from './save-as/review-copy-ui.ts';
 import { qelTabHintsUi } from './tab-hints.ts';
 
 /** The Files tab, File Intake and the Evidence Library. */
@@ -31,6 +32,7 @@ export const evidenceModules: readonly PageModule[] = [
   qelEntityPhotos,
   qelFileImport,
   qelFlagEditorUi,
+  qelEvidenceReviewCopy,
   qelIntegrityCheckUi,
   qelIntakeDrafts,
   qelFilenameLock,

@@ -43,6 +43,7 @@ export function intakeRow(item: EvidenceItem, name: string, state: PageState): H
       { class: 'row-actions', 'data-bridge-stop-prop': true },
       integrityShield(item, state, 'intake-hash-btn'),
       flagsButton(item),
+      downloadButton(item, state.bundle?.case.id),
       removeButton(item),
     ),
   );
@@ -72,6 +73,26 @@ function flagsButton(item: EvidenceItem): HTMLElement {
     },
     (hasFlags ? icon : outlineIcon)('flag'),
   );
+}
+
+function downloadButton(
+  { id, path, storedName, originalName }: EvidenceItem,
+  caseId: number | undefined,
+): HTMLElement {
+  const name = storedName || originalName;
+  const attributes = {
+    type: 'button',
+    id: `intake-download-${id}`,
+    class: 'icon-btn',
+    title: `Download as ${name}`,
+    'data-bridge-action': 'intake-download-file',
+    'data-file-path': path,
+    'data-file-name': name,
+    'data-evidence-id': id,
+    'data-case-id': caseId,
+    ...gateOf(evidenceChannels.evidenceSaveAs),
+  };
+  return make('button', attributes, icon('download'));
 }
 
 function removeButton({ id }: EvidenceItem): HTMLElement {

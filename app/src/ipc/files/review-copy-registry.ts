@@ -1,4 +1,6 @@
 import { QelError } from '../../shared/errors.ts';
+import type { CanceledReviewCopy, SavedCopy } from '../../shared/evidence/save-as-result.ts';
+import { withCleanupWarning } from '../../shared/outputs/saved-output.ts';
 import type { PendingChecks } from '../access/pending-checks.ts';
 import {
   type Cleanup,
@@ -16,12 +18,13 @@ export interface PublishedReviewCopy {
   readonly artifactCreated?: boolean;
   readonly partial?: boolean;
   readonly cleanupIncomplete?: boolean;
+  readonly reason?: string;
   readonly warning?: string;
 }
 
-export interface CanceledReviewCopy extends Partial<Cleanup> {
-  readonly ok: true;
-  readonly canceled: boolean;
+/** A checked original that waits for its user's reason. */
+export interface PendingReviewCopy extends Required<PendingValue> {
+  publish(reason: string, signal: AbortSignal): Promise<SavedCopy>;
 }
 
 /** Holds one checked Save As copy per window while its user decides whether to publish it for review. */
@@ -73,18 +76,13 @@ export function createReviewCopyRegistry<
 }
 
 /** The host's one registry. It is registered for sign-out, account changes and quit with the file handlers. */
-export const reviewCopyRegistry = createReviewCopyRegistry();
+export const reviewCopyRegistry = createReviewCopyRegistry<PendingReviewCopy, SavedCopy>();
 
-const resultOf = <Result>({ result, cleanupIncomplete }: Committed<Result>): Result =>
-  cleanupIncomplete
-    ? {
-        ...result,
-        ok: false,
-        partial: true,
-        cleanupIncomplete,
-        warning: 'The copy was saved. Cleanup is pending.',
-      }
-    : result;
+const resultOf = <Result extends PublishedReviewCopy>({
+  result,
+  cleanupIncomplete,
+}: Committed<Result>): Result =>
+  cleanupIncomplete ? withCleanupWarning(result, 'The copy was saved. Cleanup is pending.') : result;
 
 function refuse(reason: TokenRefusal): QelError {
   switch (reason) {

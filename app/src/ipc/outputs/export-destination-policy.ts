@@ -1,8 +1,10 @@
 /** Where an output may be written: never inside the workspace, where it could overwrite case files. */
 import { realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import { codeOf, QelError } from '../../shared/errors.ts';
 import type { SaveDialog } from '../../shell/shell.ts';
 import {
+  assertFileIdentity,
   type FileIdentityRecord,
   inspectFileIdentity,
   isDescendantPath,
@@ -73,11 +75,30 @@ export async function showApprovedExportSaveDialogForEvent(
   const evidenceRoot = settings.getConfiguredEvidenceRoot();
   for (const root of [dataDir, evidenceRoot]) assertExportDestinationOutsideManagedRoot(filePath, root);
   // Taken before any await: a file that another program puts there later was not approved.
-  const destinationApproval = { identity: inspectFileIdentity(filePath), replaceExisting: true };
+  const destinationApproval = { identity: inspectDestination(filePath), replaceExisting: true };
   await call.revalidate();
   call.assertCurrent();
   if (settings.getConfiguredEvidenceRoot() !== evidenceRoot) {
     throw new Error('The workspace changed while choosing the export destination. Try again.');
   }
   return { filePath, destinationApproval };
+}
+
+function inspectDestination(filePath: string): FileIdentityRecord {
+  try {
+    return inspectFileIdentity(filePath);
+  } catch (cause) {
+    const message = 'That destination is a link, lies in a linked folder or cannot be read. Choose another.';
+    throw new QelError(codeOf(cause), message, { cause });
+  }
+}
+
+/** Throws if a file appeared or changed at the destination since the dialog, or its folder is gone. */
+export function assertDestinationUnchanged({ identity }: DestinationApproval): void {
+  try {
+    assertFileIdentity(identity);
+  } catch (cause) {
+    const message = 'The destination changed after it was chosen. Nothing was saved. Choose it again.';
+    throw new QelError(codeOf(cause), message, { cause });
+  }
 }

@@ -68,7 +68,7 @@ const REFUSALS: readonly [string, (workspace: ExportWorkspace) => unknown, RegEx
   [
     'a file at the destination',
     ({ state }) => fs.writeFileSync(state.chosenPath, 'theirs'),
-    /./,
+    /destination changed/,
     { saved: 'theirs' },
   ],
 ];

@@ -21,6 +21,7 @@ import {
   supportsHardLinks,
   toSafeFailure,
 } from '../../utils/files/index.ts';
+import { assertDestinationUnchanged } from './export-destination-policy.ts';
 import { invalidPublication, type PublicationRequest, sourcePathOf } from './publication-request.ts';
 
 /** An output at its final name. */
@@ -58,7 +59,7 @@ export async function placeOutput(
   function assertPrepared(): void {
     assertMayContinue();
     assertSource();
-    assertFileIdentity(destination);
+    assertDestinationUnchanged(destinationApproval);
   }
 
   function declare(candidatePath: string): void {

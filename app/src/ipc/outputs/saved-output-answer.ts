@@ -35,11 +35,16 @@ interface ExportAuditRow {
 
 /** The usual audit step: one row of category Export, with the output's record under `outputReceipt`. */
 export const auditExport =
-  (db: Pick<QelDb, 'addLog'>, describe: (record: OutputRecord) => ExportAuditRow): ExportAudit =>
+  (
+    db: Pick<QelDb, 'addLog' | 'runDurableTransaction'>,
+    describe: (record: OutputRecord) => ExportAuditRow,
+  ): ExportAudit =>
   ({ actor }, record) => {
     const { caseId = null, message, meta } = describe(record);
     const row = { caseId, actor, message, meta: { ...meta, outputReceipt: record } };
-    return { receiptId: `audit:${db.addLog({ level: 'Audit', category: 'Export', ...row })}` };
+    // Durable, because the journal that would report an unaudited output is removed next.
+    const id = db.runDurableTransaction(() => db.addLog({ level: 'Audit', category: 'Export', ...row }));
+    return { receiptId: `audit:${id}` };
   };
 
 /** Words the receipt for the page, and lets the page reveal the saved path. */

@@ -11,6 +11,12 @@ import type {
   EvidenceUsageCounts,
   LocatedLibraryItem,
 } from '../evidence/library.ts';
+import type {
+  CanceledReviewCopy,
+  EvidenceSaveAsResult,
+  SavedCopy,
+  UnsavedCopy,
+} from '../evidence/save-as-result.ts';
 import type { MutationResult } from '../mutation-result.ts';
 import { ofCase, ofEvidence } from './common-payloads.ts';
 import { answers, asGiven, channel, ifGiven, nothing } from './define.ts';
@@ -158,11 +164,18 @@ export const evidenceChannels = {
       defaultName: string,
       opts?: { readonly evidenceId?: number; readonly caseId?: number },
     ) => ({ sourcePath, defaultName, ...opts }),
+    answers<EvidenceSaveAsResult>(),
   ),
-  evidenceCopyForReview: channel('evidence:copyForReview', 'investigator', asGiven<ReviewCopy>),
+  evidenceCopyForReview: channel(
+    'evidence:copyForReview',
+    'investigator',
+    asGiven<ReviewCopy>,
+    answers<SavedCopy | UnsavedCopy>(),
+  ),
   evidenceCancelReviewCopy: channel(
     'evidence:cancelReviewCopy',
     'investigator',
     asGiven<Pick<ReviewCopy, 'operationToken'>>,
+    answers<CanceledReviewCopy | SavedCopy>(),
   ),
 } as const;
