@@ -17,14 +17,14 @@ const TO_RUN = {
   'xdg-open': 'xdg-utils',
   gdbus: 'libglib2.0-bin',
   ffmpeg: 'ffmpeg',
-  zip: 'zip',
-  unzip: 'unzip',
 };
 const TO_TEST = {
   'xvfb-run': 'xvfb',
   xdotool: 'xdotool',
   openbox: 'openbox',
   pdftoppm: 'poppler-utils',
+  zip: 'zip',
+  unzip: 'unzip',
   '7z': 'p7zip-full',
 };
 

@@ -3,7 +3,6 @@ import { win32 } from 'node:path';
 const SYSTEM_BINARIES = new Map([
   ['curl', 'curl.exe'],
   ['powershell', 'WindowsPowerShell\\v1.0\\powershell.exe'],
-  ['tar', 'tar.exe'],
   ['taskkill', 'taskkill.exe'],
 ]);
 

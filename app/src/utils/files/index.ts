@@ -3,11 +3,14 @@
  *
  * - `intake/`: `takeInOriginal`, the one way for an original into a case.
  * - `jobs/`: copying, hashing and archiving in worker threads, with progress and cancel.
+ * - `archives/`: the ZIP writer and parser behind those jobs, and the reader that verifies packages.
  * - `capture/`: verified copies under hidden names (candidates), and their publication under final names.
  * - `staging/`: private folders with a journal, and the recovery that cleans up after a crash.
  * - The rest: paths and their identities, renames and removals, durable JSON, and the authority of a request.
  */
 
+export * from './archives/winzip-aes.ts';
+export * from './archives/zip-reader.ts';
 export * from './artifact-path-identity.ts';
 export * from './cancellation.ts';
 export * from './capture/candidates.ts';

@@ -34,7 +34,7 @@ export interface StoredNameRequest {
   readonly platform?: NodeJS.Platform;
 }
 
-/** The template name. It is spelled in ASCII, which archive tools such as Windows' tar handle reliably. */
+/** The template name. It is spelled in ASCII, which all archive tools handle reliably. */
 export function resolveAutoLockedStoredName(request: StoredNameRequest): string {
   const { originalName, eventAt, caseNo, fileNaming } = request;
   const [stem, extension] = splitOriginalName(originalName);

@@ -5,7 +5,6 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
-import { waitFor } from '../../../../../tests/wait-for.ts';
 import { runFileJob } from '../jobs/file-jobs.ts';
 import { zipDirectory } from './create-archive.ts';
 import { idleJob } from './idle-job.ts';
@@ -47,6 +46,7 @@ for (const compressionPolicy of [undefined, 'mixed-media'] as const) {
     const { destZipPath } = await zip({ ...(compressionPolicy && { compressionPolicy }) });
     assert.deepEqual(fs.readdirSync(at('out')), ['a.zip']);
     execFileSync('unzip', ['-tqq', destZipPath]);
+    execFileSync('7z', ['t', destZipPath]);
     const { entryCount } = await runFileJob('extractArchive', { zipPath: destZipPath, destDir: at('back') });
     assert.deepEqual(treeOf(at('back')), treeOf(at('source')));
     assert.equal(entryCount, 13);
@@ -89,35 +89,32 @@ test('a folder that changes while it is packed gives no archive', async () => {
   assert.equal(fs.existsSync(at('out/a.zip')), false);
 });
 
-test('an archive may take its time as long as it grows; then its job ends and leaves nothing', async (t) => {
-  const { PATH } = process.env;
-  t.after(() => {
-    process.env.PATH = PATH;
-  });
-  process.env.PATH = `${at('bin')}:${PATH}`;
-  fs.mkdirSync(at('bin'));
-  // Writes 20 bytes at a time, and goes on when the test creates the next file in `bin`.
-  const slowZip = `#!/bin/sh
-    if [ -e stuck ]; then exec sleep 600; fi
-    PATH=$\{PATH#*:}
-    zip "$@" | { for part in 1 2; do head -c 20; until [ -e '${at('bin')}'/$part ]; do sleep 0.05; done; done; cat; }`;
-  fs.writeFileSync(at('bin/zip'), slowZip, { mode: 0o755 });
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  let reports = 0;
-  const pack = (name: string) => {
-    fs.mkdirSync(at(name));
-    fs.writeFileSync(at(name, name), '');
-    const options = { timeoutMs: 60_000, resetTimeoutOnProgress: true, onProgress: () => reports++ };
-    return runFileJob('zipDirectory', { sourceDir: at(name), destZipPath: at('out', name) }, options);
+test('only what shrinks is deflated, and mixed media is stored', async () => {
+  const text = 'The same line again.\n';
+  const files = {
+    film: randomBytes(1e6),
+    key: randomBytes(1e3),
+    log: text.repeat(1e5),
+    note: text.repeat(9),
   };
-  const slow = pack('slow');
-  const stuck = assert.rejects(pack('stuck'), { code: 'FILE_JOB_TIMEOUT' });
-  for (const part of [1, 2]) {
-    await waitFor(`the report of part ${part}`, () => reports >= part);
-    assert.equal(reports, part, 'only growth is reported');
-    t.mock.timers.tick(40_000);
-    fs.writeFileSync(at('bin', String(part)), '');
-  }
-  await Promise.all([slow, stuck]);
-  assert.deepEqual(fs.readdirSync(at('out')), ['slow']);
+  for (const [name, content] of Object.entries(files)) fs.writeFileSync(at('source', name), content);
+  const deflatedIn = ({ destZipPath }: { destZipPath: string }) =>
+    [...execFileSync('unzip', ['-v', destZipPath], { encoding: 'utf8' }).matchAll(/Defl.* (\w+)$/gm)]
+      .map(([, name]) => name)
+      .sort();
+  assert.deepEqual(deflatedIn(await zip()), ['log', 'note']);
+  assert.deepEqual(deflatedIn(await zip({ compressionPolicy: 'mixed-media' })), []);
+});
+
+test('a cancel in the middle of a file leaves nothing', async () => {
+  fs.writeFileSync(at('source/disk'), '');
+  fs.truncateSync(at('source/disk'), 1024 ** 3);
+  const cancel = new AbortController();
+  const payload = { sourceDir: at('source'), destZipPath: at('out/a.zip') };
+  const packing = runFileJob('zipDirectory', payload, {
+    signal: cancel.signal,
+    onProgress: () => cancel.abort(),
+  });
+  await assert.rejects(packing, { code: 'FILE_JOB_CANCELED' });
+  assert.deepEqual(fs.readdirSync(at('out')), []);
 });

@@ -1,30 +1,33 @@
-import { closeSync, fstatSync, fsyncSync, lstatSync } from 'node:fs';
+import { closeSync, fsync, lstatSync, openSync } from 'node:fs';
 import { dirname, join, resolve, sep } from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
+import { isDeepStrictEqual, promisify } from 'node:util';
 import { QelError } from '../../../shared/errors.ts';
+import { allEnded } from '../../flow.ts';
 import { candidatePathFor, ensureDirectory } from '../capture/candidates.ts';
 import { createCandidate } from '../capture/create-candidate.ts';
 import { type FileStamp, identityChanged, stampOf } from '../capture/file-identity.ts';
+import { readToEnd } from '../capture/read-to-end.ts';
 import { flushFolder } from '../durable-json.ts';
 import { atDestination } from '../jobs/failure-side.ts';
 import { listTree } from '../jobs/list-tree.ts';
 import type { JobWork, ProgressTracker, WorkerJob } from '../jobs/worker-job.ts';
 import { renamePathSync } from '../rename-remove.ts';
 import { ARCHIVE_LIMITS } from './archive-limits.ts';
+import { chooseEncoder, storing } from './entry-encoders.ts';
 import { judgeEntries, type Packable } from './judge-entries.ts';
-import { packFolder } from './pack-folder.ts';
 import { readArchiveDirectory } from './read-directory.ts';
 import { readEntry } from './read-entry.ts';
-import { commandRunner } from './run-command.ts';
+import { createZipWriter } from './zip-writer.ts';
 
 /** A file or folder to pack, with its current stamp. */
 interface SourceEntry extends Packable {
   readonly stamp: FileStamp | null;
 }
 
-/** The size of a central directory record, without the entry's name. */
-const RECORD_BYTES = 70;
-const GROWTH_CHECK_MS = 1000;
+/** The largest central directory record, without the entry's name. */
+const RECORD_BYTES = 75;
+
+const sourceChanged = () => identityChanged('The source folder changed while it was archived.');
 
 /** Packs a folder under a hidden name, verifies the archive by reading it back, then gives it the final name. */
 export const zipDirectory: JobWork<'zipDirectory'> = async (payload, job) => {
@@ -36,22 +39,18 @@ export const zipDirectory: JobWork<'zipDirectory'> = async (payload, job) => {
   atDestination(destPath, () => ensureDirectory(dirname(destPath)));
   const archivePath = candidatePathFor(destPath, job.captureId, 0);
   const file = createCandidate(archivePath, destPath, job);
-  let archiveMethod: Awaited<ReturnType<typeof packFolder>>;
+  const isStored = compressionPolicy === 'mixed-media';
   try {
-    const packing = { sourceDir, archivePath, file, isStored: compressionPolicy === 'mixed-media' };
-    archiveMethod = await whileGrowing(file, tracker, packFolder(packing, commandRunner(job.signal)));
-    if (!isDeepStrictEqual(listSource(sourceDir, job), source)) {
-      throw identityChanged('The source folder changed while it was archived.');
-    }
-    await readBack(file, source, job, tracker);
-    fsyncSync(file);
+    await pack(file, { sourceDir, source, isStored }, job, tracker);
+    if (!isDeepStrictEqual(listSource(sourceDir, job), source)) throw sourceChanged();
+    await allEnded([promisify(fsync)(file), readBack(file, source, job, tracker)]);
   } finally {
     closeSync(file);
   }
   atDestination(destPath, () => renamePathSync(archivePath, destPath));
   flushFolder(dirname(destPath));
   tracker.finish();
-  return { destZipPath, archiveMethod };
+  return { destZipPath, archiveMethod: isStored ? 'qel-zip-store' : 'qel-zip' };
 };
 
 function listSource(sourceDir: string, job: WorkerJob): SourceEntry[] {
@@ -89,19 +88,50 @@ function measure(source: readonly SourceEntry[]): number {
   return expandedBytes;
 }
 
-/** Reports progress only while the archive grows, so that a stalled packer runs into the job's time limit. */
-async function whileGrowing<Result>(
-  file: number,
+async function pack(
+  archive: number,
+  { sourceDir, source, isStored }: { sourceDir: string; source: readonly SourceEntry[]; isStored: boolean },
+  { throwIfCancelled }: WorkerJob,
   tracker: ProgressTracker,
-  packing: Promise<Result>,
+): Promise<void> {
+  const writer = createZipWriter(archive);
+  for (const { name, isFolder, size } of source) {
+    throwIfCancelled();
+    const path = join(sourceDir, name);
+    const modified = lstatSync(path).mtime;
+    if (isFolder) {
+      writer.addFolder({ name, modified });
+      continue;
+    }
+    let reportedBytes = 0;
+    const read = (take: (chunk: Uint8Array) => void) =>
+      withOpenFile(path, async (file) => {
+        let readBytes = 0;
+        function onChunk(bytes: number): void {
+          readBytes += bytes;
+          // A file that is read a second time counts once.
+          tracker.add(Math.max(0, readBytes - reportedBytes));
+          reportedBytes = Math.max(reportedBytes, readBytes);
+        }
+        if ((await readToEnd(file, size, { throwIfCancelled, onChunk }, undefined, take)) !== size)
+          throw sourceChanged();
+      });
+    const encoder = isStored ? storing : await withOpenFile(path, (file) => chooseEncoder(file, size));
+    await writer.addFile({ name, modified, size, read }, encoder);
+  }
+  writer.finish();
+}
+
+async function withOpenFile<Result>(
+  path: string,
+  use: (file: number) => Result | Promise<Result>,
 ): Promise<Result> {
-  let last = 0;
-  const clock = setInterval(() => {
-    const { size } = fstatSync(file);
-    if (size !== last) tracker.add(Math.max(0, size - last));
-    last = size;
-  }, GROWTH_CHECK_MS);
-  return packing.finally(() => clearInterval(clock));
+  const file = openSync(path, 'r');
+  try {
+    return await use(file);
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** Verifies the archive with the same reader that will unpack it. */

@@ -5,10 +5,10 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join, win32 } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
-import { deflateRawSync, gzipSync } from 'node:zlib';
 import { extractArchive } from './extract-archive.ts';
 import { idleJob } from './idle-job.ts';
 import { judgeEntries } from './judge-entries.ts';
+import { archiveOf, writeEntry } from './test-archive.ts';
 
 let folder: string;
 const at = (...names: string[]) => join(folder, ...names);
@@ -20,61 +20,6 @@ beforeEach(() => {
 function extract(archive: Buffer) {
   fs.writeFileSync(at('archive.zip'), archive);
   return extractArchive({ zipPath: at('archive.zip'), destDir: at('out') }, idleJob());
-}
-
-/** An entry, with overrides that make the archive describe it wrongly. */
-interface Entry {
-  readonly name: string;
-  readonly data?: Buffer;
-  readonly method?: number;
-  readonly flags?: number;
-  readonly attributes?: number;
-  readonly size?: number;
-  readonly sum?: number;
-  /** The name in its local header. */
-  readonly ownName?: string;
-  /** Where its bytes are, when they lie within those of another entry. */
-  readonly offset?: number;
-}
-
-const numbers = (bytes: 2 | 4, ...values: number[]): Buffer =>
-  Buffer.concat(
-    values.map((value) => {
-      const number = Buffer.alloc(bytes);
-      number.writeUIntLE(value, 0, bytes);
-      return number;
-    }),
-  );
-
-function write(entry: Entry, at: number): { readonly bytes: Buffer; readonly record: Buffer } {
-  const { name, data = Buffer.from('data'), method = 8, flags = 0, attributes = 0, ownName = name } = entry;
-  const packed = method === 8 ? deflateRawSync(data) : data;
-  const sum = entry.sum ?? gzipSync(data).readUInt32LE(gzipSync(data).length - 8);
-  const fields = (text: string) => [
-    numbers(2, 20, flags, method, 0, 0),
-    numbers(4, sum, packed.length, entry.size ?? data.length),
-    numbers(2, Buffer.byteLength(text), 0),
-  ];
-  const bytes = Buffer.concat([numbers(4, 0x04034b50), ...fields(ownName), Buffer.from(ownName), packed]);
-  const place = numbers(4, attributes, entry.offset ?? at);
-  const record = [numbers(4, 0x02014b50), numbers(2, 20), ...fields(name), numbers(2, 0, 0, 0), place];
-  return { bytes, record: Buffer.concat([...record, Buffer.from(name)]) };
-}
-
-function archiveOf(entries: readonly Entry[], { disk = 0, count = entries.length } = {}): Buffer {
-  let bytes = Buffer.alloc(0);
-  let directory = Buffer.alloc(0);
-  for (const entry of entries) {
-    const written = write(entry, bytes.length);
-    if (entry.offset === undefined) bytes = Buffer.concat([bytes, written.bytes]);
-    directory = Buffer.concat([directory, written.record]);
-  }
-  const end = [
-    numbers(2, disk, disk, count, count),
-    numbers(4, directory.length, bytes.length),
-    numbers(2, 0),
-  ];
-  return Buffer.concat([bytes, directory, numbers(4, 0x06054b50), ...end]);
 }
 
 const PLAIN = { name: 'plain' };
@@ -107,7 +52,7 @@ describe('an archive is refused, and leaves no file,', () => {
     [
       'whose entries share their bytes',
       archiveOf([
-        { name: 'a', method: 0, data: write(PLAIN, 0).bytes },
+        { name: 'a', method: 0, data: writeEntry(PLAIN, 0).bytes },
         { ...PLAIN, offset: 31 },
       ]),
       /overlapping entries: a$/,

@@ -3,6 +3,7 @@ import { QelError } from '../../../shared/errors.ts';
 import { isStorableName } from '../../storage/managed-names.ts';
 import { ARCHIVE_LIMITS } from './archive-limits.ts';
 import type { ArchiveEntry } from './read-directory.ts';
+import { METHOD } from './zip-format.ts';
 
 /** The fields that decide whether an entry may be unpacked. Files are checked by the same rules before packing. */
 export type Packable = Pick<ArchiveEntry, 'name' | 'isFolder' | 'size' | 'compressedSize'> &
@@ -15,8 +16,6 @@ interface Judged<Entry> {
   readonly compressedBytes: number;
 }
 
-const STORED = 0;
-const DEFLATED = 8;
 /** Stands in for "/" in sort keys. NUL sorts first, so a folder's contents follow directly after the folder. */
 const KEY_SEPARATOR = '\0';
 
@@ -52,10 +51,17 @@ export function judgeEntries<Entry extends Packable>(
   return { entries, expandedBytes, compressedBytes };
 }
 
-function faultOf({ isEncrypted, isLink, method = STORED, size, compressedSize }: Packable): string | null {
+function faultOf({
+  isEncrypted,
+  isLink,
+  method = METHOD.stored,
+  size,
+  compressedSize,
+}: Packable): string | null {
   if (isEncrypted) return 'QEL database backups cannot contain encrypted entries';
   if (isLink) return 'Archive contained a symbolic-link or reparse entry';
-  if (method !== STORED && method !== DEFLATED) return 'Archive entry uses an unsupported compression method';
+  if (method !== METHOD.stored && method !== METHOD.deflated)
+    return 'Archive entry uses an unsupported compression method';
   if (size && !compressedSize) {
     return 'Archive entry declared zero compressed bytes for non-empty content';
   }

@@ -19,7 +19,6 @@ async function run(start: JobStart): Promise<void> {
   const cancellation = new AbortController();
   cancelCurrentJob = () => cancellation.abort(canceled('The file job was canceled.'));
   const job: WorkerJob = {
-    signal: cancellation.signal,
     captureId: start.captureId,
     throwIfCancelled() {
       // A long synchronous loop never reaches the listener. During a job the only message is a cancel.
@@ -28,7 +27,6 @@ async function run(start: JobStart): Promise<void> {
     },
     announceCandidates: (candidates) => send({ kind: 'created', candidates }),
     handOver: (captures) => send({ kind: 'captured', captures }),
-    reportPercent: (progress) => send({ kind: 'progress', report: { progress } }),
     trackProgress: (totalBytes) =>
       createProgressTracker(totalBytes, (report) => send({ kind: 'progress', report })),
   };

@@ -68,7 +68,7 @@ export interface FileJobs {
     };
     result: {
       readonly destZipPath: string;
-      readonly archiveMethod: 'windows-tar' | 'windows-tar-store' | 'powershell-dotnet-fallback' | 'zip-cli';
+      readonly archiveMethod: 'qel-zip' | 'qel-zip-store';
     };
   };
   extractArchive: {

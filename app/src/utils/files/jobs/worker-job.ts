@@ -3,8 +3,6 @@ import type { FileJobs, FileJobType } from './job-types.ts';
 
 /** What the worker gives a running job. */
 export interface WorkerJob {
-  /** Aborted by a cancel, for child processes and waits. */
-  readonly signal: AbortSignal;
   /** Names the candidates of this job. */
   readonly captureId: string;
   /** Throws once the job is cancelled. Call it before each chunk: it also sees a cancel within a long loop. */
@@ -13,8 +11,6 @@ export interface WorkerJob {
   announceCandidates(candidates: readonly CaptureCandidate[]): void;
   /** Hands verified copies to the host, which publishes them once the whole job is done. */
   handOver(captures: readonly CaptureDescriptor[]): void;
-  /** For work without a byte count. Each report also restarts the job's time limit. */
-  reportPercent(progress: number): void;
   trackProgress(totalBytes: number): ProgressTracker;
 }
 
