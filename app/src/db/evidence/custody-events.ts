@@ -1,4 +1,4 @@
-import type { CustodyEvent } from '../../shared/custody/custody-event.ts';
+import { type CustodyEvent, MAX_EXCEPTION_REASON_LENGTH } from '../../shared/custody/custody-event.ts';
 import {
   isCustodyMultiObservation,
   isCustodyPrimaryObservation,
@@ -32,8 +32,6 @@ export interface CustodyEvents {
 
 /** The metadata of a custody event's audit row. It repeats the event's observation and so confirms it. */
 type Envelope = Readonly<Record<string, unknown>>;
-
-const MAX_EXCEPTION_REASON_LENGTH = 2000;
 
 export function createCustodyEvents({ db, statements, assertEvidenceMutable }: CaseUnit): CustodyEvents {
   const auditMetadata = db

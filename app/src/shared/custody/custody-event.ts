@@ -17,3 +17,51 @@ export interface CustodyEvent {
   readonly verifiedHash: string | null;
   readonly createdAt: string;
 }
+
+/** Each event type and the state that it leaves the item in. Any type may follow any state. */
+export const CUSTODY_EVENT_STATES = Object.freeze({
+  received: 'in_custody',
+  transfer: 'checked_out',
+  move: 'in_custody',
+  examination: 'in_lab',
+  imaging: 'in_lab',
+  extraction: 'in_lab',
+  released: 'released',
+  disposed: 'disposed',
+  cannot_locate: 'missing',
+  located: 'in_custody',
+});
+
+export type CustodyEventType = keyof typeof CUSTODY_EVENT_STATES;
+
+/** What the user states about an event. The host adds the actor, the state and the check. */
+export interface CustodyFacts {
+  readonly eventType: string;
+  readonly subType?: string | null;
+  readonly toCustodian?: string | null;
+  readonly toLocation?: string | null;
+  readonly notes?: string | null;
+  /** Each event type permits its own keys. */
+  readonly details?: Readonly<Record<string, string | null>>;
+  /** ISO 8601, with a "T" between date and time. */
+  readonly occurredAt?: string | null;
+}
+
+export const MAX_EXCEPTION_REASON_LENGTH = 2000;
+
+/** Why an event was recorded although its check did not pass, and who acknowledged that. */
+export interface CustodyIntegrityException {
+  readonly reason: string;
+  readonly acknowledged: true;
+  readonly actor: string;
+  readonly userId: number;
+  readonly recordedAt: string;
+}
+
+export type CustodyStateEntry = Pick<
+  CustodyEvent,
+  'resultingState' | 'toCustodian' | 'toLocation' | 'createdAt'
+>;
+
+/** The latest event of each item of a case, by evidence id. Items without events have no entry. */
+export type CustodyStateMap = Readonly<Record<number, CustodyStateEntry>>;

@@ -150,30 +150,40 @@ const MULTI_PHRASES = new Map<unknown, string>(
     not_applicable: 'not applicable; no current original',
   }),
 );
-const ROLE_NAMES = ['Primary original', 'Attached original', 'Photo original'];
+
+/** In the order of `CUSTODY_ROLES`. */
+export const ROLE_NAMES = ['Primary original', 'Attached original', 'Photo original'] as const;
+export const PRIMARY_ONLY_SCOPE = 'Scope: primary only; attachment and photo originals not checked.';
 
 /** The comparison of a completed read, else how the read ended. */
 export const findingOf = (entry: { readonly readOutcome?: unknown; readonly comparison?: unknown }): string =>
   String(entry.readOutcome === 'read' ? entry.comparison : entry.readOutcome);
 
+/** The words for what a version 2 check found for one original. */
+export function rolePhrase(entry: CustodyObservation['observations'][number]): string {
+  const lacksAuthority = entry.readOutcome === 'read' && entry.baselineStatus === 'unavailable';
+  return MULTI_PHRASES.get(lacksAuthority ? 'baseline_unavailable' : findingOf(entry)) ?? 'check unavailable';
+}
+
+/** The words for what a version 1 check found. */
+export const primaryPhrase = (entry: Readonly<Record<string, unknown>>): string =>
+  PRIMARY_PHRASES.get(findingOf(entry)) ?? 'check unavailable';
+
+export type FormatTime = (time: string) => string;
+export const timeAsStored: FormatTime = (time) => time || 'time unavailable';
+
 /** The sentences that describe an observation of either version; '' for any other value. */
-export function describeCustodyObservation(
-  integrity: unknown,
-  formatTime: (time: string) => string = (time) => time || 'time unavailable',
-): string {
+export function describeCustodyObservation(integrity: unknown, formatTime = timeAsStored): string {
   if (isCustodyMultiObservation(integrity)) {
     const sentences = integrity.observations.map((entry, index) => {
-      const lacksAuthority = entry.readOutcome === 'read' && entry.baselineStatus === 'unavailable';
-      const phrase = MULTI_PHRASES.get(lacksAuthority ? 'baseline_unavailable' : findingOf(entry));
       const interval = `${formatTime(entry.startedAt ?? '')} to ${formatTime(entry.completedAt ?? '')}`;
-      return `${ROLE_NAMES[index]}: ${phrase}. Checked ${interval}.`;
+      return `${ROLE_NAMES[index]}: ${rolePhrase(entry)}. Checked ${interval}.`;
     });
     return sentences.join(' ');
   }
   if (!isCustodyPrimaryObservation(integrity)) return '';
   const entry = readRecord(readList(integrity.observations)[0]);
   if (entry.role !== 'primary') return '';
-  const phrase = PRIMARY_PHRASES.get(findingOf(entry)) ?? 'check unavailable';
   const time = formatTime(typeof entry.completedAt === 'string' ? entry.completedAt : '');
-  return `Primary file: ${phrase}. Checked ${time}. Scope: primary only; attachment and photo originals not checked.`;
+  return `Primary file: ${primaryPhrase(entry)}. Checked ${time}. ${PRIMARY_ONLY_SCOPE}`;
 }
