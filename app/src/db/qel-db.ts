@@ -13,6 +13,8 @@ import { createEntityPhotos } from './cases/entity-photos.ts';
 import { createLegacyEntities } from './cases/legacy-entities.ts';
 import { createCasePurge } from './cases/purge/case-purge.ts';
 import { createRetentionSweep } from './cases/retention-sweep.ts';
+import { createCustodyBaselineHistories } from './custody/baseline-history.ts';
+import { createCustodyMediaHistories } from './custody/custody-media-history.ts';
 import { createEvidenceCustodyRepository } from './evidence/evidence-custody-repository.ts';
 import { createPackageSearchRepository } from './evidence/package-search-repository.ts';
 import { createIntakeTransaction } from './intake-transaction.ts';
@@ -53,6 +55,8 @@ export const createRepositories = (unit: CaseUnit) => {
     purge,
     createRetentionSweep(unit, { ...lifecycle, ...purge }),
     createEvidenceCustodyRepository(unit),
+    createCustodyBaselineHistories(unit),
+    createCustodyMediaHistories(unit),
     createPackageSearchRepository(unit),
     createTasks(unit),
     createFindings(unit),

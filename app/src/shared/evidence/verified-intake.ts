@@ -1,5 +1,6 @@
 import { isSha256 } from '../values/hash.ts';
 import { readRecord } from '../values/read.ts';
+import { isRecordedTime } from '../values/time.ts';
 
 /** Says in an audit row that an original came in verified. Readers accept it only with exactly these members. */
 export interface VerifiedIntake {
@@ -38,7 +39,3 @@ export function readVerifiedIntake(
     ? ({ version, sha256, sizeBytes, startedAt, completedAt, operationId, sourceKind } as VerifiedIntake)
     : null;
 }
-
-/** Whether it is a time exactly as `isoNow` writes it. */
-const isRecordedTime = (value: unknown): value is string =>
-  typeof value === 'string' && !Number.isNaN(Date.parse(value)) && new Date(value).toISOString() === value;
