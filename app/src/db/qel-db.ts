@@ -25,6 +25,7 @@ import { createCaseUsage } from './settings/case-usage.ts';
 import { createSettings } from './settings/settings.ts';
 import { createSharedSettings } from './settings/shared-settings.ts';
 import { openSqliteDatabase } from './sqlite-driver.ts';
+import { createStatementRepository } from './statements/statement-repository.ts';
 import type { CaseUnit } from './unit-of-work.ts';
 import { createCaseTimeline } from './workstream/case-timeline.ts';
 import { createComments } from './workstream/comments.ts';
@@ -58,6 +59,7 @@ export const createRepositories = (unit: CaseUnit) => {
     createCustodyBaselineHistories(unit),
     createCustodyMediaHistories(unit),
     createPackageSearchRepository(unit),
+    createStatementRepository(unit),
     createTasks(unit),
     createFindings(unit),
     createComments(unit),

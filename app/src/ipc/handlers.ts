@@ -19,6 +19,7 @@ import { registerPackageArea } from './packages/register.ts';
 import { createPdfPrinter } from './reports/pdf-printer.ts';
 import { registerReportArea } from './reports/register.ts';
 import { registerSettingsArea } from './settings/register.ts';
+import { registerStatementArea } from './statements/register.ts';
 import { startBackgroundWork } from './workspace/background-work.ts';
 import { createCaseDatabase } from './workspace/case-database.ts';
 import { registerCoreHandlers } from './workspace/core-handlers.ts';
@@ -137,6 +138,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   registerFileHandlers(context);
   registerCaseArea(context);
   registerEvidenceArea(context);
+  registerStatementArea(context);
   registerPackageArea(context);
   registerWorkstreamHandlers(context);
   registerReportArea(context);
