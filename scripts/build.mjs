@@ -8,6 +8,7 @@ import { cp, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promi
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
+import { writeThirdPartyNotices } from './third-party-notices.mjs';
 import { doInTurn } from './turn.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
@@ -125,7 +126,9 @@ async function buildFrom(sources) {
     assemble(join(root, 'app/renderer/index.html')).then((text) =>
       writeFile(join(renderer, 'index.html'), text),
     ),
-    cp(join(root, 'app/assets'), join(buildFolder, 'assets'), { recursive: true }),
+    cp(join(root, 'app/assets'), join(buildFolder, 'assets'), { recursive: true }).then(() =>
+      writeThirdPartyNotices(root, join(buildFolder, 'assets/legal/QEL_Third_Party_Notices.txt')),
+    ),
     ...['index.aff', 'index.dic', 'license'].map((name) =>
       cp(join(root, 'node_modules/dictionary-en', name), join(buildFolder, 'dictionary', name)),
     ),

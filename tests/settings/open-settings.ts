@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import type { SettingsTabId } from '../../app/renderer/settings/settings-tabs.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
-import { settled } from '../open-app.ts';
+import { passTime, settled } from '../open-app.ts';
 
 declare const qelApi: QelApi;
 
@@ -21,3 +21,21 @@ export async function newestToast(page: Page): Promise<string | null> {
   await settled(page);
   return page.$eval('.toast:last-child', (toast) => toast.textContent);
 }
+
+/** Presses the control, once no toast covers it, and waits for what that starts. */
+export async function press(page: Page, selector: string): Promise<void> {
+  await passTime(page, 15_000);
+  await page.click(selector);
+  await settled(page);
+}
+
+/** Replaces the text of each field, by its selector. */
+export async function fill(page: Page, fields: Readonly<Record<string, string>>): Promise<void> {
+  for (const [selector, text] of Object.entries(fields)) {
+    await page.$eval(selector, (field) => (field as HTMLInputElement).select());
+    await page.type(selector, text);
+  }
+}
+
+export const textsOf = (page: Page, selector: string): Promise<(string | null)[]> =>
+  page.$$eval(selector, (all) => all.map((one) => one.textContent));

@@ -21,6 +21,20 @@ export const ask = <Answer>(
 export const confirmAsync = async (title: string, detail = ''): Promise<boolean> =>
   (await ask({ title, body: detail, tone: 'warning', confirmLabel: 'Confirm' }, () => true)) ?? false;
 
+/** Shows a message with one OK button. Resolves when the dialog has closed. */
+export async function showNotice(title: string, detail = ''): Promise<void> {
+  await ask({ title, body: detail, tone: 'warning', confirmLabel: 'OK', showCancel: false }, () => true);
+}
+
+/** Makes Enter in a field of the shared dialog press its confirm button. */
+export function confirmOnEnter(field: HTMLElement): void {
+  field.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter') return;
+    event.preventDefault(); // Otherwise Enter would also press the control that gets the focus next.
+    el('db-modal-confirm').click();
+  });
+}
+
 /** Asks for one line of text and returns it as it was typed; null when the user cancels. */
 export function showPrompt(title: string, value = ''): Promise<string | null> {
   const field = make('input', {
@@ -29,11 +43,7 @@ export function showPrompt(title: string, value = ''): Promise<string | null> {
     value,
     'aria-labelledby': 'db-modal-title',
   });
-  field.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter') return;
-    event.preventDefault(); // Otherwise Enter would also press the control that gets the focus next.
-    el('db-modal-confirm').click();
-  });
+  confirmOnEnter(field);
   const answer = ask({ title, body: [field], confirmLabel: 'OK' }, () => field.value);
   field.select();
   return answer;

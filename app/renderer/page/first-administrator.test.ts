@@ -25,7 +25,6 @@ test('the first administrator becomes assignable once, at their own sign-in', as
     return { links: links.length, waits: stored.size === 1 };
   };
 
-  assert.deepEqual(await signIn('ada'), { links: 0, waits: true }, 'no roster yet');
   provide({ setUserInvestigatorAssociation: async ({ userId }) => links.push(userId) });
   assert.deepEqual(await signIn('grace'), { links: 0, waits: true }, 'somebody else');
   assert.deepEqual(await signIn('ada', {}, false), { links: 1, waits: true }, 'overtaken');

@@ -3,22 +3,6 @@ import { readRecord, readText } from '../../src/shared/values/read.ts';
 import { perform } from './operations.ts';
 import { currentSession } from './session.ts';
 
-declare module './operations.ts' {
-  interface PageOperations {
-    /** Adds a user to the investigators to whom cases can be assigned, or removes them. */
-    setUserInvestigatorAssociation(
-      link: {
-        readonly userId: number;
-        readonly displayName: string;
-        readonly enabled: boolean;
-        readonly accountActive: boolean;
-        readonly teamId: string;
-      },
-      options: { readonly isCurrent: () => boolean },
-    ): Promise<unknown>;
-  }
-}
-
 /** Holds the first administrator from set-up until they have been added to the investigators. */
 const FIRST_ADMINISTRATOR_KEY = 'qel_initial_setup_investigator';
 
@@ -35,9 +19,7 @@ export async function associateInitialSetupInvestigator(
   if (!username || username !== nameOf(currentSession()?.username)) return;
   if (!readRecord(settings.user_investigator_links)[userId]) {
     const link = { userId, displayName, enabled: true, accountActive: true, teamId: '' };
-    const linking = perform('setUserInvestigatorAssociation', link, { isCurrent });
-    if (!linking) return; // Without a roster yet, the next sign-in tries again.
-    await linking;
+    await perform('setUserInvestigatorAssociation', link, { isCurrent });
   }
   if (isCurrent()) localStorage.removeItem(FIRST_ADMINISTRATOR_KEY);
 }

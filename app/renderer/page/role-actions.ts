@@ -4,7 +4,7 @@ import { isDisplay, isField, isTextField, offerControl } from './role-gates.ts';
 import { currentRole, currentSession, onSessionEnd, onSessionStart } from './session.ts';
 import { showToast } from './toasts.ts';
 
-const LABELS: Readonly<Record<Role, string>> = {
+export const ROLE_LABELS: Readonly<Record<Role, string>> = {
   viewer: 'Viewer',
   officer: 'Officer',
   investigator: 'Lead Investigator',
@@ -41,7 +41,7 @@ function can(minimum: Role): boolean {
 function message(action = 'perform this action'): string {
   if (!currentSession()) return 'Sign in to continue.';
   const role = currentRole();
-  return `Your role (${role ? LABELS[role] : 'Unknown'}) cannot ${action}.`;
+  return `Your role (${role ? ROLE_LABELS[role] : 'Unknown'}) cannot ${action}.`;
 }
 
 const GATED = '[data-qel-min-role]';

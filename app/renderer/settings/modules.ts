@@ -1,4 +1,11 @@
 import type { PageModule } from '../page/context.ts';
+import { qelAboutUi } from './about-pane.ts';
+import { qelBrandingSettingsUi } from './branding-pane.ts';
+import { qelCaseNumberingUi } from './case-numbering-pane.ts';
+import { qelFileNamingSettingsUi } from './file-naming-pane.ts';
+import { qelOwnAccountUi } from './people/own-account.ts';
+import { qelTeamsUi } from './people/teams-pane.ts';
+import { qelUsersSettingsUi } from './people/users-pane.ts';
 import { qelRetentionUi } from './retention-periods.ts';
 import { qelSettingsShellUi } from './settings-shell.ts';
 import { qelStoragePaneUi } from './storage-pane.ts';
@@ -8,9 +15,16 @@ import { qelUpdateUi } from './update-ui.ts';
 /** The Settings view and its panes. */
 export const settingsModules: readonly PageModule[] = [
   // One line for each pane.
+  qelCaseNumberingUi,
+  qelFileNamingSettingsUi,
   qelSettingsTaxonomyUi,
   qelStoragePaneUi,
   qelRetentionUi,
   qelUpdateUi,
+  qelTeamsUi,
+  qelUsersSettingsUi,
+  qelOwnAccountUi,
+  qelBrandingSettingsUi,
+  qelAboutUi,
   qelSettingsShellUi,
 ];

@@ -12,6 +12,7 @@ import { closeAndLockDatabaseForLogout } from './access/sign-out.ts';
 import { registerCaseArea } from './cases/register.ts';
 import { registerEvidenceArea } from './evidence/register.ts';
 import { registerFileHandlers } from './files/file-handlers.ts';
+import { registerShellDocumentHandlers } from './files/shell-document-handlers.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
 import { createExportPlanningService } from './packages/export-planning-service.ts';
@@ -136,6 +137,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   // One line for each area, which builds its private services itself.
   registerCoreHandlers(context);
   registerFileHandlers(context);
+  registerShellDocumentHandlers(context);
   registerCaseArea(context);
   registerEvidenceArea(context);
   registerStatementArea(context);

@@ -1,5 +1,6 @@
 import { changeSetting } from '../../page/change-setting.ts';
-import { el, make } from '../../page/elements.ts';
+import { confirmOnEnter, showNotice } from '../../page/dialogs.ts';
+import { make } from '../../page/elements.ts';
 import { hideDbModal, showDbModal } from '../../page/shared-dialog.ts';
 import { showToast } from '../../page/toasts.ts';
 import { type Conflict, MAX_CODE_LENGTH, saveEntry } from './list-changes.ts';
@@ -51,14 +52,7 @@ export function openEntryDialog(taxonomy: Taxonomy, edited?: Entry): Promise<voi
       showToast('That case type already exists.', 'warning');
       controls.get('name')?.focus();
     } else {
-      showDbModal({
-        title: 'Duplicate code',
-        body: `That ${noun} code already exists.`,
-        tone: 'warning',
-        confirmLabel: 'OK',
-        showCancel: false,
-        onConfirm: () => hideDbModal('confirmed'),
-      });
+      void showNotice('Duplicate code', `That ${noun} code already exists.`);
     }
   }
 
@@ -98,10 +92,6 @@ function controlFor({ part, placeholder, choices }: Field, edited?: Entry): Cont
       disabled: Boolean(edited),
     });
   }
-  input.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter') return;
-    event.preventDefault();
-    el('db-modal-confirm').click();
-  });
+  confirmOnEnter(input);
   return input;
 }

@@ -2,6 +2,7 @@ import { changeSetting } from '../../page/change-setting.ts';
 import { el, icon, make } from '../../page/elements.ts';
 import type { PageState } from '../../page/state.ts';
 import { showToast } from '../../page/toasts.ts';
+import { deleteButton, editButton } from '../row-buttons.ts';
 import { openEntryDialog } from './entry-dialog.ts';
 import { entriesOf, moveEntry, removeEntry } from './list-changes.ts';
 import {
@@ -46,19 +47,12 @@ export function createTaxonomyList(taxonomy: Taxonomy, state: Pick<PageState, 's
   }
 
   function entryRow(entry: Entry, index: number): HTMLElement {
-    const edit = rowButton('Edit', 'pen', entry);
-    const remove = rowButton('Delete', 'trash', entry);
-    edit.addEventListener('click', async () => {
+    const name = entry.name || entry.code;
+    const edit = editButton({ title: 'Edit', label: `Edit ${name}` }, async () => {
       await openEntryDialog(taxonomy, entry);
       keepFocus(index, 'Edit');
     });
-    // The focus moves on to the next row's button, where a held key would go on deleting.
-    remove.addEventListener(
-      'keydown',
-      (event) => event.repeat && event.key === 'Enter' && event.preventDefault(),
-    );
-    remove.addEventListener('click', async ({ detail }) => {
-      if (detail > 1) return; // The second half of a double click would delete the row that has moved up.
+    const remove = deleteButton({ title: 'Delete', label: `Delete ${name}` }, async () => {
       await deleteEntry(entry);
       keepFocus(index, 'Delete');
     });
@@ -145,17 +139,3 @@ function valueCell(taxonomy: Taxonomy, entry: Entry, part: keyof Entry): HTMLEle
     make('span', { class: `chip stt-pill ${tone}`, 'data-color': value }, icon('circle'), label),
   );
 }
-
-const rowButton = (title: 'Edit' | 'Delete', iconName: string, { name, code }: Entry): HTMLElement =>
-  make(
-    'button',
-    {
-      type: 'button',
-      class: title === 'Delete' ? 'icon-btn danger' : 'icon-btn',
-      title,
-      'aria-label': `${title} ${name || code}`,
-      'data-qel-min-role': 'admin',
-      'data-qel-channel': 'settings:set',
-    },
-    icon(iconName),
-  );

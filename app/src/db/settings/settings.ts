@@ -68,6 +68,8 @@ export interface Settings {
   getSetting(key: string): unknown;
   setSetting(key: string, value: unknown): void;
   getSettings(): WorkspaceSettings;
+  /** The next number that an administrator chose, and the year of that choice. */
+  getChosenSequence(): { readonly nextSeq: unknown; readonly nextSeqYear: unknown };
 }
 
 export function createSettings(
@@ -106,13 +108,18 @@ export function createSettings(
     };
   }
 
-  function withNextNumber(stored: Readonly<Record<string, unknown>>): WorkspaceSettings['case_numbering'] {
+  function getChosenSequence() {
+    const { nextSeq, nextSeqYear } = readRecord(getSetting('case_numbering'));
     // Earlier versions kept no year with the number; the row's own time tells it.
     const savedAt = statements.stmtGetSetting.get('case_numbering')?.updated_at ?? 0;
-    const nextSeqYear = stored.nextSeqYear ?? new Date(savedAt).getFullYear();
+    return { nextSeq, nextSeqYear: nextSeqYear ?? new Date(savedAt).getFullYear() };
+  }
+
+  function withNextNumber(stored: Readonly<Record<string, unknown>>): WorkspaceSettings['case_numbering'] {
+    const { nextSeqYear } = getChosenSequence();
     const nextSeq = nextCaseSequence(normalizeCaseNumberingSettings({ ...stored, nextSeqYear }));
     return { ...stored, nextSeq, nextSeqYear: new Date().getFullYear() };
   }
 
-  return { getMeta, setMeta, getSetting, setSetting, getSettings };
+  return { getMeta, setMeta, getSetting, setSetting, getSettings, getChosenSequence };
 }

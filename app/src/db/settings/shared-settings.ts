@@ -28,12 +28,12 @@ export interface SharedSettings {
   storeSharedSetting(key: string, value: unknown): StoredSetting;
 }
 
-type Needs = Pick<Settings, 'getSetting' | 'setSetting'> &
+type Needs = Pick<Settings, 'getSetting' | 'setSetting' | 'getChosenSequence'> &
   Pick<CaseLifecycle, 'recalculateAllRetentionDueDates'>;
 
 export function createSharedSettings(
   { runImmediateTransaction }: CaseUnit,
-  { getSetting, setSetting, recalculateAllRetentionDueDates }: Needs,
+  { getSetting, setSetting, getChosenSequence, recalculateAllRetentionDueDates }: Needs,
 ): SharedSettings {
   function store(key: string, value: unknown): StoredSetting {
     setSetting(key, value);
@@ -42,8 +42,12 @@ export function createSharedSettings(
 
   function storeByRule(key: string, value: unknown): StoredSetting {
     switch (key) {
-      case 'case_numbering':
-        return store(key, normalizeCaseNumberingSettings(value));
+      case 'case_numbering': {
+        // A scheme without a next number keeps the stored one, which the page never sees.
+        const scheme = readRecord(value);
+        const kept = scheme.nextSeq === undefined && getChosenSequence();
+        return store(key, normalizeCaseNumberingSettings({ ...scheme, ...kept }));
+      }
       case 'file_naming':
         return store(key, normalizeFileNamingSettings(value));
       case 'users':

@@ -1,4 +1,5 @@
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { registerBrandingHandlers } from './branding-handlers.ts';
 import { registerSettingsHandlers } from './settings-handlers.ts';
 import { registerUpdateHandlers } from './update-handlers.ts';
 
@@ -12,4 +13,5 @@ export function registerSettingsArea(context: IpcHandlerContext): void {
     });
   });
   registerSettingsHandlers(context, updates);
+  registerBrandingHandlers(context);
 }

@@ -181,3 +181,17 @@ test('no stored value keeps the settings from being read', (t) => {
   assert.equal(set('', 1).ok, false);
   assert.equal(set('locations', undefined).ok, false);
 });
+
+test('a numbering scheme without a next number keeps the one that was chosen', (t) => {
+  const { ask, set, db } = openHost(t);
+  const next = () => ask('settings:get').case_numbering.nextSeq;
+  set('case_numbering', { nextSeq: 40 });
+  set('case_numbering', { prefix: 'INV' });
+  assert.equal(next(), 40);
+
+  // Chosen in an earlier year, by a version that stored no year with it.
+  set('case_numbering', { nextSeq: 40 });
+  db.exec("UPDATE settings SET updated_at = '2020-06-01T00:00:00.000Z'");
+  set('case_numbering', { prefix: 'INV' });
+  assert.equal(next(), 1);
+});

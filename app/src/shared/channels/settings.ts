@@ -1,10 +1,11 @@
 import type { MutationResult } from '../mutation-result.ts';
+import type { BrandingState } from '../settings/branding.ts';
 import type { CaseUsageGroup } from '../settings/case-usage.ts';
 import type { ResolvedSettings } from '../settings/resolved-settings.ts';
 import type { InstallerDownload, InstallerLaunch, UpdateStatusAnswer } from '../settings/update-status.ts';
 import type { UserPreferences } from '../settings/user-preferences.ts';
 import { answers, asGiven, channel, nothing } from './define.ts';
-import type { Refusal } from './outcome.ts';
+import type { Outcome, Refusal } from './outcome.ts';
 
 export interface SettingChange extends MutationResult {
   readonly ok: true;
@@ -13,6 +14,11 @@ export interface SettingChange extends MutationResult {
   readonly value: unknown;
   readonly userScoped?: true;
 }
+
+/** The answer to an upload or removal of the logo; `Done` names the flag that tells whether it happened. */
+export type BrandingChange<Done extends 'uploaded' | 'removed'> =
+  | (BrandingState & Readonly<Record<Done, true>>)
+  | (Refusal & Readonly<Record<Done, false>> & { readonly code: string | null });
 
 const answersChange = answers<SettingChange | Refusal>();
 
@@ -31,9 +37,14 @@ export const settingsChannels = {
   ),
   settingsUserPrefsSet: channel('settings:userPrefsSet', 'viewer', keyed, answersChange),
 
-  brandingGet: channel('branding:get', 'admin', nothing),
-  brandingUpload: channel('branding:upload', 'admin', asGiven<{ readonly filePath: string }>),
-  brandingRemove: channel('branding:remove', 'admin', nothing),
+  brandingGet: channel('branding:get', 'admin', nothing, answers<BrandingState>()),
+  brandingUpload: channel(
+    'branding:upload',
+    'admin',
+    asGiven<{ readonly filePath: string }>,
+    answers<BrandingChange<'uploaded'>>(),
+  ),
+  brandingRemove: channel('branding:remove', 'admin', nothing, answers<BrandingChange<'removed'>>()),
 
   updatesGetStatus: channel('updates:getStatus', 'viewer', nothing, answers<UpdateStatusAnswer>()),
   updatesCheckNow: channel('updates:checkNow', 'viewer', nothing, answers<UpdateStatusAnswer>()),
@@ -50,5 +61,10 @@ export const settingsChannels = {
     answers<InstallerLaunch>(),
   ),
 
-  legalOpenDocument: channel('legal:openDocument', 'viewer', (docId: string) => ({ docId })),
+  legalOpenDocument: channel(
+    'legal:openDocument',
+    'viewer',
+    (docId: string) => ({ docId }),
+    answers<Outcome<{ readonly filePath: string }>>(),
+  ),
 } as const;

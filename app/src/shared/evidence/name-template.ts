@@ -28,18 +28,25 @@ export const nameSegments = (values: NameValues, { templateOrder, includeTime }:
       ),
     );
 
-/** A file name without its extension. */
-export function joinNameSegments(segments: readonly NameSegment[], scheme: NameScheme): string {
-  const isLocationOrCase = (segment?: NameSegment) =>
-    segment?.part === 'location' || segment?.part === 'case';
-  return segments
-    .map((segment, index) => {
-      const isJoined =
-        scheme.joinLocationCase && isLocationOrCase(segment) && isLocationOrCase(segments[index - 1]);
-      return index === 0 || isJoined ? segment.text : scheme.separator + segment.text;
-    })
-    .join('');
+const isLocationOrCase = (part: FileNamePart): boolean => part === 'location' || part === 'case';
+
+/** The separator in front of a part; none in front of the first. */
+export function separatorBefore(
+  part: FileNamePart,
+  previous: FileNamePart | undefined,
+  scheme: NameScheme,
+): string {
+  if (!previous) return '';
+  return scheme.joinLocationCase && isLocationOrCase(part) && isLocationOrCase(previous)
+    ? ''
+    : scheme.separator;
 }
+
+/** A file name without its extension. */
+export const joinNameSegments = (segments: readonly NameSegment[], scheme: NameScheme): string =>
+  segments
+    .map(({ part, text }, index) => separatorBefore(part, segments[index - 1]?.part, scheme) + text)
+    .join('');
 
 /** Keeps ASCII letters, digits and "-"; every run of other characters becomes one "_". */
 export const sanitizeToken = (value = ''): string =>

@@ -1,3 +1,4 @@
+import { safeName } from '../safe-name.ts';
 import { readId, readRecord, readText } from '../values/read.ts';
 import { firstCharacterOf, wholeNumberOf } from './setting-values.ts';
 
@@ -34,12 +35,16 @@ export function normalizeCaseNumberingSettings(stored: unknown): CaseNumberingSe
     prefix: safePrefix || defaults.prefix,
     yearFormat: yearFormatOf(readText(yearFormat)),
     digits: wholeNumberOf(digits, defaults.digits),
-    separator: firstCharacterOf(separator ?? defaults.separator),
+    separator: separatorOf(firstCharacterOf(separator ?? defaults.separator)),
     resetOnYear: resetOnYear !== false,
     nextSeq: wholeNumberOf(nextSeq, defaults.nextSeq),
     nextSeqYear: readId(nextSeqYear) || null,
   };
 }
+
+/** A case number names the case's folder, so its separator must be valid inside a folder name. */
+const separatorOf = (character: string): string =>
+  safeName(`A${character}1`) === `A${character}1` ? character : DEFAULT_CASE_NUMBERING_SETTINGS.separator;
 
 function yearFormatOf(text: string): CaseNumberingSettings['yearFormat'] {
   if (text === 'YY') return 'YY';

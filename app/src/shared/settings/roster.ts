@@ -28,7 +28,7 @@ export interface RosterEntry {
   readonly addedAt: string;
 }
 
-const MAX_TEAMS = 100;
+export const MAX_TEAMS = 100;
 const MAX_LINKS = 500;
 
 export const normalizeInvestigators = (value: unknown): string[] =>

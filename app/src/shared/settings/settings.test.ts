@@ -52,6 +52,8 @@ test('case numbering keeps to what a case number can hold', () => {
     [{ digits: 0, nextSeq: '12.7x' }, { nextSeq: 12 }],
     [{ digits: -3, separator: null, resetOnYear: 0 }, { digits: 1 }],
     [{ resetOnYear: false }, { resetOnYear: false }],
+    [{ separator: '/' }, {}],
+    [{ separator: ' ' }, { separator: ' ' }],
   ];
   for (const [stored, expected] of rows) {
     const numbering = normalizeCaseNumberingSettings(stored);
