@@ -20,6 +20,7 @@ import { el, icon, make, setSwitch } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onSessionEnd } from '../page/session.ts';
 import { provideSettingsPane } from './settings-shell.ts';
+import { watchDrag } from './watch-drag.ts';
 
 const FIELDS = [
   ['defaultInitials', 'fn-def-initials'],
@@ -120,13 +121,8 @@ function tokenChip(part: FileNamePart, text: string, isUsed: boolean): HTMLEleme
     text,
   );
   chip.classList.toggle('is-disabled', !isUsed);
-  chip.addEventListener('dragstart', () => {
-    dragged = part;
-    requestAnimationFrame(() => chip.classList.toggle('dragging', dragged === part)); // After the drag image is taken.
-  });
-  chip.addEventListener('dragend', () => {
-    dragged = undefined;
-    chip.classList.remove('dragging');
+  watchDrag(chip, (isDragged) => {
+    dragged = isDragged ? part : undefined;
   });
   chip.addEventListener('dragover', (event) => {
     if (!dragged || dragged === part) return;

@@ -3,6 +3,7 @@ import { el, icon, make } from '../../page/elements.ts';
 import type { PageState } from '../../page/state.ts';
 import { showToast } from '../../page/toasts.ts';
 import { deleteButton, editButton } from '../row-buttons.ts';
+import { watchDrag } from '../watch-drag.ts';
 import { openEntryDialog } from './entry-dialog.ts';
 import { entriesOf, moveEntry, removeEntry } from './list-changes.ts';
 import {
@@ -86,13 +87,8 @@ export function createTaxonomyList(taxonomy: Taxonomy, state: Pick<PageState, 's
   }
 
   function attachDragHandlers(row: HTMLElement, entry: Entry): void {
-    row.addEventListener('dragstart', () => {
-      dragged = entry;
-      requestAnimationFrame(() => row.classList.toggle('dragging', dragged === entry)); // After the drag image is taken.
-    });
-    row.addEventListener('dragend', () => {
-      dragged = undefined;
-      row.classList.remove('dragging');
+    watchDrag(row, (isDragged) => {
+      dragged = isDragged ? entry : undefined;
     });
     row.addEventListener('dragover', (event) => {
       if (!dragged || dragged === entry) return;
