@@ -10,6 +10,7 @@ import { createAuthenticatedIpcRegistrar } from './access/ipc-handler-registrati
 import { createSessionHooks } from './access/session-hooks.ts';
 import { closeAndLockDatabaseForLogout } from './access/sign-out.ts';
 import { registerCaseArea } from './cases/register.ts';
+import { registerCustodyArea } from './custody/register.ts';
 import { registerEvidenceArea } from './evidence/register.ts';
 import { registerFileHandlers } from './files/file-handlers.ts';
 import { registerShellDocumentHandlers } from './files/shell-document-handlers.ts';
@@ -140,6 +141,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   registerShellDocumentHandlers(context);
   registerCaseArea(context);
   registerEvidenceArea(context);
+  registerCustodyArea(context);
   registerStatementArea(context);
   registerPackageArea(context);
   registerWorkstreamHandlers(context);

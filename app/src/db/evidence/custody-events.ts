@@ -1,4 +1,9 @@
-import { type CustodyEvent, MAX_EXCEPTION_REASON_LENGTH } from '../../shared/custody/custody-event.ts';
+import {
+  type CustodyEvent,
+  type CustodyStateEntry,
+  type CustodyStateMap,
+  MAX_EXCEPTION_REASON_LENGTH,
+} from '../../shared/custody/custody-event.ts';
 import {
   isCustodyMultiObservation,
   isCustodyPrimaryObservation,
@@ -22,12 +27,22 @@ export interface NewCustodyEvent {
   readonly verifiedHash?: string | null;
 }
 
+/** Both are null for an item without events. They differ when a clock was set back between two events. */
+export interface CustodyHead {
+  /** The last event by time. */
+  readonly latestEventId: number | null;
+  /** The id of the event that was appended last. */
+  readonly appendRevision: number | null;
+}
+
 export interface CustodyEvents {
   /** Returns the event's id. The caller writes the audit row in the same transaction. */
   addCustodyEvent(evidenceId: number, event: NewCustodyEvent): number;
   /** Oldest first. */
   listCustodyEvents(evidenceId: number): CustodyEvent[];
   getLatestCustodyEvent(evidenceId: number): CustodyEvent | null;
+  getCustodyHead(evidenceId: number): CustodyHead;
+  listCustodyStates(caseId: number): CustodyStateMap;
 }
 
 /** The metadata of a custody event's audit row. It repeats the event's observation and so confirms it. */
@@ -45,6 +60,17 @@ export function createCustodyEvents({ db, statements, assertEvidenceMutable }: C
           AND (:eventId IS NULL OR meta_json ->> 'custodyEventId' = :eventId)
         END`)
     .pluck();
+  const lastAppended = db
+    .prepare<[evidenceId: number], number | null>(
+      'SELECT max(id) FROM evidence_custody_events WHERE evidence_id = ?',
+    )
+    .pluck();
+  const latestInCase = db.prepare<[caseId: number], StateRow>(`
+    SELECT latest.evidence_id, latest.actor, latest.to_custodian, latest.to_location, latest.resulting_state,
+      latest.created_at
+    FROM evidence JOIN evidence_custody_events AS latest ON latest.id = (
+      SELECT id FROM evidence_custody_events WHERE evidence_id = evidence.id ORDER BY created_at DESC, id DESC LIMIT 1)
+    WHERE evidence.case_id = ?`);
 
   /** The envelopes by event id. An event with two envelopes that differ maps to null. */
   function readEnvelopes(evidenceId: number, eventId: number | null): Map<unknown, Envelope | null> {
@@ -89,8 +115,28 @@ export function createCustodyEvents({ db, statements, assertEvidenceMutable }: C
       const row = statements.stmtLatestCustodyEvent.get(evidenceId);
       return row ? custodyEvent(row, readEnvelopes(evidenceId, row.id).get(row.id)) : null;
     },
+
+    getCustodyHead: (evidenceId) => ({
+      latestEventId: statements.stmtLatestCustodyEvent.get(evidenceId)?.id ?? null,
+      appendRevision: lastAppended.get(evidenceId) ?? null,
+    }),
+
+    listCustodyStates: (caseId) =>
+      Object.fromEntries(latestInCase.all(caseId).map((row) => [row.evidence_id, stateAfter(row)])),
   };
 }
+
+type StateRow = Pick<
+  CustodyEventRow,
+  'evidence_id' | 'actor' | 'to_custodian' | 'to_location' | 'resulting_state' | 'created_at'
+>;
+
+const stateAfter = (row: StateRow): CustodyStateEntry => ({
+  resultingState: row.resulting_state,
+  toCustodian: row.to_custodian || (row.resulting_state === 'in_custody' ? row.actor : null),
+  toLocation: row.to_location || null,
+  createdAt: row.created_at,
+});
 
 const isSameJson = (one: unknown, other: unknown): boolean =>
   JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
@@ -108,14 +154,11 @@ function custodyEvent(row: CustodyEventRow, envelope: Envelope | null | undefine
     eventType: row.event_type,
     subType: row.sub_type || null,
     actor: row.actor,
-    toCustodian: row.to_custodian || (row.resulting_state === 'in_custody' ? row.actor : null),
-    toLocation: row.to_location || null,
-    resultingState: row.resulting_state,
+    ...stateAfter(row),
     details,
     integrity: envelope ? confirmedObservation(row, readRecord(details), envelope) : null,
     notes: row.notes || null,
     verifiedHash: row.verified_hash || null,
-    createdAt: row.created_at,
   };
 }
 

@@ -33,6 +33,8 @@ export interface PendingTokenLimits {
   readonly now?: () => number;
   readonly ttlMs?: number;
   readonly limit?: number;
+  /** Refuse a window's next check as `committing` while its previous one is being cancelled, instead of waiting. */
+  readonly isBusyWhileCanceling?: boolean;
 }
 
 export type TokenRefusal =
@@ -91,7 +93,12 @@ interface Entry<Value, Result> {
 
 export function createPendingTokens<Value extends PendingValue, Result>(
   refuse: (reason: TokenRefusal) => Error,
-  { now = () => performance.now(), ttlMs = 5 * 60_000, limit = 64 }: PendingTokenLimits = {},
+  {
+    now = () => performance.now(),
+    ttlMs = 5 * 60_000,
+    limit = 64,
+    isBusyWhileCanceling,
+  }: PendingTokenLimits = {},
 ): PendingTokens<Value, Result> {
   type Own = Entry<Value, Result>;
   const entries = new Map<TokenOwner['window'], Own>();
@@ -154,7 +161,9 @@ export function createPendingTokens<Value extends PendingValue, Result>(
   return Object.freeze({
     async prepare(owner, check, requestId) {
       const previous = entries.get(owner.window);
-      if (previous?.state === 'committing' && !isStopped) throw refuse('committing');
+      const isBusy =
+        previous?.state === 'committing' || (isBusyWhileCanceling && previous?.state === 'canceling');
+      if (isBusy && !isStopped) throw refuse('committing');
       if (previous) await cancelEntry(previous);
       const entry = admit(owner, requestId);
       const { signal } = entry.controller;

@@ -1,0 +1,205 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { openQelDb } from '../../db/qel-db.ts';
+import type { SessionRecord } from '../../shared/session.ts';
+import type { AttachHandlers, Call } from '../access/call.ts';
+import { createSessionHooks } from '../access/session-hooks.ts';
+import type { IpcHandlerContext } from '../handler-context.ts';
+import { registerCustodyProtocolHandlers } from './custody-handlers.ts';
+import { openCustodyItem, sha256Of } from './test-custody.ts';
+
+function openCustody(t: TestContext) {
+  const item = openCustodyItem(t);
+  const handlers: Record<string, (payload: object, call: Call) => unknown> = {};
+  const sessionHooks = createSessionHooks();
+  const stops: (() => Promise<unknown>)[] = [];
+  registerCustodyProtocolHandlers({
+    ...(item.context as IpcHandlerContext),
+    attach: ((_table: object, given: object) => Object.assign(handlers, given)) as AttachHandlers,
+    sessionHooks,
+    beforeQuit: (stop) => void stops.push(stop),
+  });
+  const ask = async (verb: string, payload: object, call = item.call) =>
+    Object(await handlers[`evidence:custody${verb}`]?.(payload, call));
+  const request = { caseId: 1, evidenceId: 1, requestId: 'first' };
+  const prepare = (given: object = {}, call = item.call) =>
+    ask('Prepare', { ...request, facts: { eventType: 'received' }, ...given }, call);
+  const { request: own } = item.call;
+  return {
+    ...item,
+    ask,
+    prepare,
+    checks: sessionHooks.pendingChecks[0],
+    quit: () => stops[0]?.(),
+    otherWindow: { ...item.call, request: { ...own, window: { ...own.window } } },
+    /** The metadata of the custody events' audit rows. */
+    audited: () =>
+      item.db.db
+        .prepare<[], string>(
+          "SELECT meta_json FROM logs WHERE message LIKE 'Custody event [%] recorded: Phone'",
+        )
+        .pluck()
+        .all()
+        .map((json) => JSON.parse(json)),
+  };
+}
+
+type Custody = ReturnType<typeof openCustody>;
+
+test('events are recorded with their check, and one that did not pass needs an acknowledged reason', async (t) => {
+  const { ask, prepare, paths, audited, context } = openCustody(t);
+  const first = await prepare({ facts: { eventType: 'received', toLocation: 'Locker', notes: 'Sealed' } });
+  assert.equal(first.requiresException, false);
+  assert.ok(!JSON.stringify(first).includes(context.dataDir));
+  const { operationToken } = first;
+  assert.equal((await ask('Commit', { operationToken })).integrityWarning, null);
+  await assert.rejects(ask('Commit', { operationToken }), /no longer available/);
+
+  fs.writeFileSync(paths.primary, 'tampered');
+  const transfer = { facts: { eventType: 'transfer', toCustodian: 'Lab' } };
+  const exception = { acknowledgeException: true, exceptionReason: ' Altered ' };
+  const badReasons = [undefined, ' ', 'a\u0000', 'a'.padEnd(2001)].map((exceptionReason) => ({
+    exceptionReason,
+  }));
+  for (const flaw of [{ acknowledgeException: 'true' }, ...badReasons]) {
+    const { operationToken } = await prepare(transfer);
+    await assert.rejects(ask('Commit', { operationToken, ...exception, ...flaw }), {
+      code: 'CUSTODY_EXCEPTION_REQUIRED',
+    });
+    await assert.rejects(ask('Commit', { operationToken, ...exception }), /no longer available/);
+  }
+  const second = await prepare(transfer);
+  assert.deepEqual(
+    [second.results[0].displayName, second.results[0].comparison],
+    ['Primary original', 'mismatch'],
+  );
+  const recorded = await ask('Commit', { operationToken: second.operationToken, ...exception });
+  assert.match(recorded.integrityWarning, /acknowledged verification exception/);
+
+  const [received, transferred] = await ask('List', { evidenceId: 1 });
+  assert.deepEqual(
+    [received.notes, received.verifiedHash, received.integrity.requiresException],
+    ['Sealed', sha256Of('primary'), false],
+  );
+  assert.deepEqual(
+    [transferred.integrity, transferred.verifiedHash],
+    [recorded.integrity, sha256Of('tampered')],
+  );
+  const [, { priorState, fromCustodian, fromLocation, integrityException }] = audited();
+  assert.deepEqual([priorState, fromCustodian, fromLocation], ['in_custody', 'Ana', 'Locker']);
+  assert.deepEqual([integrityException.reason, integrityException.userId], ['Altered', 7]);
+  assert.deepEqual(await ask('States', { caseId: 1 }), {
+    1: {
+      resultingState: 'checked_out',
+      toCustodian: 'Lab',
+      toLocation: 'Locker',
+      createdAt: transferred.createdAt,
+    },
+  });
+});
+
+test('the state of an item is that of its last event by time, then by id', async (t) => {
+  const { ask, db } = openCustody(t);
+  db.addCustodyEvent(1, { createdAt: '2026-03-02', resultingState: 'in_lab' });
+  db.addCustodyEvent(1, { createdAt: '2026-03-02', actor: 'Bo' });
+  db.addCustodyEvent(1, { createdAt: '2026-03-01', resultingState: 'missing' });
+  assert.deepEqual(await ask('States', { caseId: 1 }), {
+    1: { resultingState: 'in_custody', toCustodian: 'Bo', toLocation: null, createdAt: '2026-03-02' },
+  });
+  assert.deepEqual([await ask('States', { caseId: 2 }), await ask('List', { evidenceId: 'abc' })], [{}, []]);
+});
+
+test("bad requests and other windows are refused, and leave the owner's check ready", async (t) => {
+  const { ask, prepare, otherWindow, call } = openCustody(t);
+  const { operationToken } = await prepare();
+  const cases: [() => Promise<unknown>, RegExp][] = [
+    [() => prepare({ actor: 'Eve' }), /only the permitted facts/],
+    [() => prepare({ caseId: '1' }), /Invalid custody case or evidence identity/],
+    [() => prepare({ evidenceId: 2 }), /Evidence not found for this case/],
+    [() => prepare({ requestId: 'a b' }), /Invalid custody preparation request/],
+    [() => prepare({ facts: { eventType: 'received', actor: 'Eve' } }), /owned by QEL/],
+    [() => prepare({ facts: { eventType: 'transfer' } }), /receiving custodian/],
+    [() => ask('Commit', { operationToken, evidenceId: 2 }), /only the permitted facts/],
+    [() => ask('Commit', { operationToken }, otherWindow), /no longer available/],
+    [
+      () => ask('Commit', { operationToken }, { ...call, session: { ...call.session } as SessionRecord }),
+      /no longer available/,
+    ],
+    [() => ask('Cancel', { operationToken, requestId: 'first' }), /Cancel one custody token/],
+  ];
+  for (const [request, refusal] of cases) await assert.rejects(request, refusal);
+  assert.deepEqual(await ask('Cancel', { operationToken }, otherWindow), { ok: true, canceled: false });
+  await assert.rejects(
+    ask('Commit', { operationToken, acknowledgeException: false }),
+    /does not require an exception/,
+  );
+});
+
+test('nothing is recorded after a change between check and commit', async (t) => {
+  const sql = (text: string) => (custody: Custody) => custody.db.db.exec(text);
+  const cases: [(custody: Custody) => unknown, RegExp][] = [
+    [({ paths }) => fs.appendFileSync(paths.photo, '!'), /original or its recorded authority changed/],
+    [({ paths }) => fs.writeFileSync(paths.attachment, 'back'), /original or its recorded authority changed/],
+    [({ set }) => set('stored_name', 'Tablet'), /evidence or its history changed/],
+    [sql("UPDATE cases SET case_no = 'C-2'"), /evidence or its history changed/],
+    [({ db }) => db.addCustodyEvent(1, { createdAt: '2000-01-01' }), /^Error: Custody history changed/],
+    [sql("UPDATE cases SET archived = 1, status = 'Archived'"), /before recording custody/],
+    [
+      ({ state }) => Object.assign(state, { evidenceRoot: join(state.evidenceRoot, 'new') }),
+      /workspace changed/,
+    ],
+    [({ context }) => Object.assign(context.caseDb, { ensureDb: () => ({}) }), /workspace changed/],
+    [({ call }) => Object.assign(call, { actor: 'Ana B.' }), /custody authority changed/],
+    [({ call }) => Object.assign(call.session ?? {}, { role: 'admin' }), /custody authority changed/],
+    [
+      sql("CREATE TRIGGER full BEFORE INSERT ON logs BEGIN SELECT RAISE(ABORT, 'disk full'); END"),
+      /disk full/,
+    ],
+    [({ ask }) => ask('Cancel', { requestId: 'first' }), /no longer available/],
+    [({ closeWindow }) => closeWindow(), /no longer available/],
+    [({ checks, call }) => checks?.cancelSession(call.session as SessionRecord), /no longer available/],
+    [({ checks }) => checks?.cancelUser(7), /no longer available/],
+    [({ quit }) => quit(), /no longer available/],
+  ];
+  for (const [change, refusal] of cases) {
+    const custody = openCustody(t);
+    custody.db.addCustodyEvent(1, { actor: 'Bo' });
+    fs.rmSync(custody.paths.attachment);
+    const { operationToken } = await custody.prepare();
+    await change(custody);
+    const commit = { operationToken, exceptionReason: 'Attachment lost', acknowledgeException: true };
+    await assert.rejects(custody.ask('Commit', commit), refusal);
+    assert.deepEqual(custody.audited(), []);
+    assert.ok(custody.db.listCustodyEvents(1).every(({ actor }) => actor !== 'Ana'));
+  }
+});
+
+test('of two users who record for one item at once, the second is refused', async (t) => {
+  const { ask, prepare, otherWindow, db, context, audited } = openCustody(t);
+  const [one, other] = [await prepare(), await prepare({}, otherWindow)];
+  const winner = ask('Commit', { operationToken: one.operationToken });
+  await assert.rejects(
+    ask('Commit', { operationToken: other.operationToken }, otherWindow),
+    /its history changed/,
+  );
+  assert.equal((await winner).custodyEventId, 1);
+
+  // Another process gets the write lock just before this one does.
+  const otherProcess = openQelDb({ dbPath: db.dbPath });
+  t.after(() => otherProcess.db.close());
+  const overtaken = {
+    ...db,
+    runDurableTransaction(work: () => unknown) {
+      otherProcess.addCustodyEvent(1, {});
+      return db.runDurableTransaction(work);
+    },
+  };
+  Object.assign(context.caseDb, { ensureDb: () => overtaken });
+  await assert.rejects(
+    ask('Commit', { operationToken: (await prepare()).operationToken }),
+    /its history changed/,
+  );
+  assert.equal(audited().length, 1);
+});
