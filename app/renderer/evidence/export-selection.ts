@@ -4,7 +4,8 @@ import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, loadActiveCaseBundle, storeInCase } from '../page/open-case.ts';
 import { perform } from '../page/operations.ts';
-import { activeCaseFilesItem, withEvidence } from './case-files.ts';
+import { activeCaseFilesItem, getEvidenceSelectionIds, withEvidence } from './case-files.ts';
+import { compressFiles } from './compress-files.ts';
 import { listedFiles } from './files-list.ts';
 
 const ACTION = 'Changing export selection';
@@ -18,7 +19,10 @@ export const qelExportSelectionUi = Object.freeze({
     onMarkup('data-bridge-action', {
       'evidence-toggle-export': ({ dataset }) => toggleFile(Number(dataset.evidenceId)),
     });
-    onMarkup('data-qel-action', { 'toggle-evidence-select-all': toggleFilesSelectAll });
+    onMarkup('data-qel-action', {
+      'toggle-evidence-select-all': toggleFilesSelectAll,
+      'evidence-compress': compressSelection,
+    });
   },
 });
 
@@ -79,4 +83,11 @@ async function toggleFilesSelectAll(): Promise<void> {
     showToast(formatActionError('Refreshing the file list', error), 'warning');
   }
   button.ariaBusy = null;
+}
+
+async function compressSelection(button: HTMLElement): Promise<void> {
+  const { state } = context;
+  if (!state.bundle) return;
+  const selection = { caseId: state.bundle.case.id, ids: getEvidenceSelectionIds(state) };
+  await compressFiles(context, button, { ...selection, successMessage: () => 'ZIP exported.' });
 }

@@ -7,7 +7,7 @@ import { onCaseLeft, onCaseLoaded, setActiveCase } from '../page/open-case.ts';
 import { perform, provide } from '../page/operations.ts';
 import { getCurrentUser, onOtherUser } from '../page/session.ts';
 import { createWindowedList, type WindowedList } from '../page/windowed-list.ts';
-import { activeCaseFiles, activeCaseFilesItem } from './case-files.ts';
+import { activeCaseFiles, activeCaseFilesItem, getEvidenceSelectionIds } from './case-files.ts';
 import { openEvDetailPopup } from './detail-popup.ts';
 import { openEvidenceDrawer } from './file-drawer.ts';
 import { buildEvidenceRow } from './file-row.ts';
@@ -88,6 +88,7 @@ function renderEvidencePanel(): void {
 
   el('ctab-evidence-count').textContent = String(files.length);
   el('ctab-coc-count').textContent = String(state.bundle.evidence.length - files.length);
+  el('pkg-count').textContent = String(getEvidenceSelectionIds(state).length);
   el('ev-count').textContent = files.length === 1 ? '1 item' : `${files.length} items`;
   for (const button of document.querySelectorAll<HTMLElement>('.ev-filter')) {
     button.ariaPressed = String(button.dataset.evidenceFilter === filter);

@@ -4,7 +4,7 @@ import type {
   LibraryCase,
   LocatedLibraryItem,
 } from '../../src/shared/evidence/library.ts';
-import { fmtBytes } from '../../src/shared/text.ts';
+import { countOf, fmtBytes } from '../../src/shared/text.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { debounce } from '../page/debounce.ts';
@@ -14,11 +14,12 @@ import { onOtherUser, onSessionEnd } from '../page/session.ts';
 import { getCurrentView } from '../page/switch-view.ts';
 import { provideView } from '../page/view-work.ts';
 import { createWindowedList, type WindowedList } from '../page/windowed-list.ts';
+import { compressFiles } from './compress-files.ts';
 import { openEvDetailPopup } from './detail-popup.ts';
 import { caseFilterItem, libraryCard, libraryRow } from './library-items.ts';
 import { createLibraryState, type FilterGroup, type LibraryFilters, libraryQuery } from './library-state.ts';
 
-let context: Pick<PageContext, 'api' | 'showToast'>;
+let context: Pick<PageContext, 'api' | 'showToast' | 'roles'>;
 let library = createLibraryState();
 /** The page on screen. */
 let shown: EvidenceLibraryPage<LocatedLibraryItem> | undefined;
@@ -72,6 +73,7 @@ function answerControls(): void {
     },
     'lib-previous': () => loadPage(library.pageCursors.slice(0, -1)),
     'lib-next': () => library.nextCursor && loadPage([...library.pageCursors, library.nextCursor]),
+    'lib-compress': compressSelection,
     'lib-retry': renderEvidenceLibraryView,
     'lib-select-all': () => toggleSelection(shown?.items.map(({ id }) => id) ?? []),
     'lib-open-item'({ dataset }) {
@@ -200,7 +202,23 @@ function toggleSelection(ids: readonly number[]): void {
   drawItems();
 }
 
+async function compressSelection(button: HTMLElement): Promise<void> {
+  const { selectedIds } = library;
+  const successMessage = (count: number) => `Exported ${countOf(count, 'file')} to ZIP.`;
+  const outcome = await compressFiles(context, button, {
+    caseId: null,
+    ids: [...selectedIds],
+    successMessage,
+  });
+  if (outcome === 'incomplete') return;
+  // A stale selection is cleared too: a removed item has no row, so it could never be unticked.
+  selectedIds.clear();
+  drawItems();
+  await renderEvidenceLibraryView();
+}
+
 function forgetPage(): void {
+  library.selectedIds.clear();
   newestRequest += 1;
   shown = undefined;
   caseItems.show([]);

@@ -13,6 +13,7 @@ import { createEntityPhotos } from './cases/entity-photos.ts';
 import { createLegacyEntities } from './cases/legacy-entities.ts';
 import { createCasePurge } from './cases/purge/case-purge.ts';
 import { createRetentionSweep } from './cases/retention-sweep.ts';
+import { createChangeStamp } from './change-stamp.ts';
 import { createCustodyBaselineHistories } from './custody/baseline-history.ts';
 import { createCustodyMediaHistories } from './custody/custody-media-history.ts';
 import { createEvidenceCustodyRepository } from './evidence/evidence-custody-repository.ts';
@@ -47,6 +48,7 @@ export const createRepositories = (unit: CaseUnit) => {
     caseNumbers,
     createLegacyEntities(unit),
     createCaseGuards(unit),
+    createChangeStamp(unit),
     createIntakeTransaction(unit),
     createPackagePaths(unit),
     createCaseTags(unit),

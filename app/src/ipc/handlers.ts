@@ -16,6 +16,7 @@ import { registerFileHandlers } from './files/file-handlers.ts';
 import { registerShellDocumentHandlers } from './files/shell-document-handlers.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
+import { registerZipHandlers } from './outputs/zips/zip-handlers.ts';
 import { createExportPlanningService } from './packages/export-planning-service.ts';
 import { registerPackageArea } from './packages/register.ts';
 import { createPdfPrinter } from './reports/pdf-printer.ts';
@@ -143,6 +144,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   registerEvidenceArea(context);
   registerCustodyArea(context);
   registerStatementArea(context);
+  registerZipHandlers(context);
   registerPackageArea(context);
   registerWorkstreamHandlers(context);
   registerReportArea(context);

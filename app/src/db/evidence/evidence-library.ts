@@ -6,6 +6,7 @@ import {
   LIBRARY_PAGE_SIZE,
 } from '../../shared/evidence/library.ts';
 import { readText } from '../../shared/values/read.ts';
+import { createChangeStamp } from '../change-stamp.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { EvidenceRow } from './evidence-statements.ts';
@@ -117,11 +118,10 @@ export function createEvidenceLibrary({
 
 /** Keeps the last result of `read` until its arguments change or any connection writes to the database. */
 function cacheWhileUnchanged<Args extends string[], Result>(db: Database, read: (...args: Args) => Result) {
-  // `data_version` counts the commits of other connections, `total_changes` the writes of this one.
-  const version = db.prepare('SELECT data_version, total_changes() FROM pragma_data_version').raw();
+  const { getChangeStamp } = createChangeStamp({ db });
   let cached: { readonly key: string; readonly result: Result } | undefined;
   return (...args: Args): Result => {
-    const key = JSON.stringify([version.get(), args]);
+    const key = JSON.stringify([getChangeStamp(), args]);
     if (cached?.key !== key) cached = { key, result: read(...args) };
     return cached.result;
   };

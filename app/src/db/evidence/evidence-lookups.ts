@@ -22,6 +22,8 @@ export interface EvidenceLookups {
   getEvidenceAccessRow(key: EvidenceKey): EvidenceAccessRow | undefined;
   /** Finds the item only in the given case. */
   getCustodyEvidenceRow(key: EvidenceKey): EvidenceAccessRow | undefined;
+  /** Those of the items that exist, in the order given. With a case id other than 0, only items of that case. */
+  listSelectedEvidence(evidenceIds: readonly number[], caseId: number): EvidenceAccessRow[];
   /** As `getEvidenceAccessRow`, but throws for an item that doesn't exist. */
   requireEvidence(key: EvidenceKey): EvidenceAccessRow;
   /** As `getCustodyEvidenceRow`, but throws for an item that isn't in the case. */
@@ -62,6 +64,8 @@ export function createEvidenceLookups({ db }: Pick<CaseUnit, 'db'>): EvidenceLoo
     findEvidenceNameByHash: (caseId, sha256) => nameByHash.get(caseId, sha256),
     getCustodyEvidenceRow,
     getEvidenceAccessRow,
+    listSelectedEvidence: (evidenceIds, caseId) =>
+      evidenceIds.flatMap((id) => byId.get(id) ?? []).filter((row) => !caseId || row.case_id === caseId),
 
     requireEvidence(key) {
       const row = getEvidenceAccessRow(key);

@@ -93,9 +93,12 @@ export async function guardExport<Answer>(
 }
 
 /** TypeScript accepts an async function as a check, but its refusal would come after the step it protects. */
-export function runSynchronousCheck(check: () => unknown): void {
+export function runSynchronousCheck(
+  check: () => unknown,
+  refusal = 'Export association assertions must complete synchronously.',
+): void {
   const answer = check();
   if (!(answer instanceof Promise)) return;
   answer.catch(() => {});
-  throw new TypeError('Export association assertions must complete synchronously.');
+  throw new TypeError(refusal);
 }

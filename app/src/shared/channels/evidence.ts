@@ -18,6 +18,7 @@ import type {
   UnsavedCopy,
 } from '../evidence/save-as-result.ts';
 import type { MutationResult } from '../mutation-result.ts';
+import type { CancelledExport, CompressedFiles } from '../outputs/zip-exports.ts';
 import { ofCase, ofEvidence } from './common-payloads.ts';
 import { answers, asGiven, channel, ifGiven, nothing } from './define.ts';
 
@@ -155,6 +156,7 @@ export const evidenceChannels = {
       name,
       actor,
     }),
+    answers<CompressedFiles | CancelledExport>(),
   ),
   evidenceSaveAs: channel(
     'evidence:saveAs',

@@ -1,3 +1,4 @@
+import type { CancelledExport, SelectedEvidenceZip } from '../outputs/zip-exports.ts';
 import { answers, channel } from './define.ts';
 import type { Outcome } from './outcome.ts';
 
@@ -12,6 +13,7 @@ export const outputChannels = {
       actor?: string,
       options?: { readonly operationId?: string },
     ) => ({ caseId, evidenceIds, useFolderStructure, actor, operationId: options?.operationId }),
+    answers<SelectedEvidenceZip | CancelledExport>(),
   ),
   exportsReveal: channel(
     'exports:reveal',

@@ -1,0 +1,203 @@
+/** Compress Files: the stored files of items from any cases, side by side in one ZIP. */
+import { existsSync, mkdtempSync, statSync } from 'node:fs';
+import { basename, dirname, join, parse } from 'node:path';
+import { type EvidenceAccessRow, evidenceLabel } from '../../../db/evidence/evidence-lookups.ts';
+import type { Untrusted } from '../../../shared/channels/define.ts';
+import { messageOf } from '../../../shared/errors.ts';
+import { getEvidenceItemType } from '../../../shared/evidence/item-types.ts';
+import { exportCapacityError, MAX_EXPORT_ORIGINALS } from '../../../shared/outputs/export-capacity.ts';
+import {
+  type CancelledExport,
+  type CompressedFiles,
+  SELECTION_NOT_FOUND,
+} from '../../../shared/outputs/zip-exports.ts';
+import { safeName } from '../../../shared/safe-name.ts';
+import { normalizeSha256 } from '../../../shared/values/hash.ts';
+import { readList, readText } from '../../../shared/values/read.ts';
+import {
+  type CopyRequest,
+  copyJobsWithFallback,
+  markFailure,
+  removeDirIfExists,
+  removeFileIfExists,
+  reserveUniquePath,
+  runFileJob,
+  toSafeFailure,
+  uniquePath,
+} from '../../../utils/files/index.ts';
+import { getQelTempRoot } from '../../../utils/qel-temp-root.ts';
+import { logFor } from '../../../utils/rolling-log.ts';
+import { toStorableName } from '../../../utils/storage/managed-names.ts';
+import { resolveEvidencePath } from '../../../utils/storage/managed-storage.ts';
+import type { Call } from '../../access/call.ts';
+import { buildEvidenceExportBaseName } from '../../evidence/evidence-export-service.ts';
+import { rememberRevealablePath } from '../../files/revealable-paths.ts';
+import { type ExpectedEntry, isByteCount } from '../../packages/expected-entries.ts';
+import { failedAfterPublishing, verifyAndPublishZipEntries } from '../../packages/verify-zip-entries.ts';
+import {
+  type ApprovedDestination,
+  assertDestinationUnchanged,
+  showApprovedExportSaveDialogForEvent,
+} from '../export-destination-policy.ts';
+import { type ExportContext, type ExportGuard, guardExport } from '../export-guard.ts';
+import { CANCELLED, ZIP_FILTERS } from './zip-destination.ts';
+
+type Request = Untrusted<Record<'caseId' | 'evidenceIds' | 'name', unknown>>;
+
+interface Selection {
+  readonly items: readonly EvidenceAccessRow[];
+  readonly evidenceIds: readonly number[];
+  readonly caseIds: readonly number[];
+}
+
+const log = logFor('outputs');
+
+export const exportCompressedFiles = (
+  context: ExportContext,
+  request: Request,
+  call: Call,
+): Promise<CompressedFiles | CancelledExport> =>
+  guardExport(context, call, async (guard) => {
+    const selection = readSelection(guard, request);
+    const destination = await showApprovedExportSaveDialogForEvent(context, call, {
+      title: 'Export Compressed Files',
+      defaultPath: `${buildEvidenceExportBaseName(request.name)}.zip`,
+      filters: ZIP_FILTERS,
+    });
+    return destination ? saveAndRecord(guard, selection, destination) : CANCELLED;
+  });
+
+function readSelection({ db }: ExportGuard, request: Request): Selection {
+  const toNumber = (value: unknown) => Number(readText(value)) || 0;
+  const caseId = toNumber(request.caseId);
+  const evidenceIds = [...new Set(readList(request.evidenceIds).map(toNumber))].filter(Boolean);
+  if (!evidenceIds.length) throw new Error('No files selected');
+  if (evidenceIds.length > MAX_EXPORT_ORIGINALS) throw exportCapacityError();
+  const items = db.listSelectedEvidence(evidenceIds, caseId);
+  if (items.length < evidenceIds.length)
+    throw new Error(`${SELECTION_NOT_FOUND}${caseId ? ' in that case' : ''}`);
+
+  const withoutFile = items.filter(
+    (item) => getEvidenceItemType(item) === 'physical' || !resolveEvidencePath(item),
+  );
+  if (withoutFile.length) {
+    const names = withoutFile.map((item) => item.original_name || evidenceLabel(item)).join(', ');
+    const [subject, object] =
+      withoutFile.length === 1 ? ['This item has', 'it'] : ['These items have', 'them'];
+    throw new Error(
+      `${subject} no stored file to compress: ${names}. Remove ${object} from the selection and try again.`,
+    );
+  }
+  return { items, evidenceIds, caseIds: [...new Set(items.map((item) => item.case_id))] };
+}
+
+async function saveAndRecord(
+  guard: ExportGuard,
+  selection: Selection,
+  destination: ApprovedDestination,
+): Promise<CompressedFiles> {
+  const { evidenceIds, caseIds } = selection;
+  const { filePath: zipPath } = destination;
+  const fileCount = evidenceIds.length;
+  const caseId = caseIds.length === 1 ? (caseIds[0] ?? null) : null;
+  const { actor } = guard.assertCurrent();
+  const audit = (event: string, meta: object) =>
+    guard.db.addLog({
+      level: 'Audit',
+      category: 'Export',
+      caseId,
+      actor,
+      message: `Compressed files ${event}: ${basename(zipPath)}`,
+      meta: { ...meta, evidenceIds, caseIds },
+    });
+  const logFailure = (message: string, error: unknown) =>
+    log.error(message, { caseId, zipPath, error: messageOf(error) });
+
+  audit('export started', { action: 'evidence_package_export_started', requestedFileCount: fileCount });
+  let sizeBytes: number;
+  try {
+    sizeBytes = await buildAndPublish(guard, selection, destination);
+  } catch (error) {
+    if (!failedAfterPublishing(error)) throw error;
+    logFailure('Evidence package was saved but could not be verified after saving.', error);
+    rememberRevealablePath(zipPath);
+    const warning = 'The ZIP was saved but could not be verified. Do not rely on it.';
+    return { artifactCreated: true, ok: false, partial: true, reason: 'output_unverified', warning, zipPath };
+  }
+
+  rememberRevealablePath(zipPath);
+  const saved = { artifactCreated: true, zipPath, sizeBytes, fileCount, caseIds } as const;
+  try {
+    audit('exported', { zipPath, fileCount });
+    return { ...saved, ok: true, partial: false, completionAuditRecorded: true, reason: null, error: null };
+  } catch (error) {
+    logFailure('Evidence package was created but its completion audit could not be recorded.', error);
+    return {
+      ...saved,
+      ok: false,
+      partial: true,
+      completionAuditRecorded: false,
+      reason: 'completion_audit_failed',
+      error: 'The ZIP was created, but QEL could not record its completion audit.',
+    };
+  }
+}
+
+/** Returns the size of the saved ZIP. */
+async function buildAndPublish(
+  guard: ExportGuard,
+  selection: Selection,
+  { filePath, destinationApproval }: ApprovedDestination,
+): Promise<number> {
+  const { signal, assertCurrent } = guard;
+  const stagingFolder = mkdtempSync(join(getQelTempRoot(), 'qel-evidence-package-'));
+  const stagedName = `.${safeName(parse(filePath).name)}.qel-package-stage-${process.pid}-${Date.now()}.zip`;
+  const stagedZip = uniquePath(join(dirname(filePath), stagedName));
+  function beforePublish(): void {
+    assertCurrent();
+    assertDestinationUnchanged(destinationApproval);
+  }
+
+  try {
+    const entries = planEntries(selection, stagingFolder);
+    const copies = entries.map(({ srcPath, destPath }) => ({ srcPath, destPath }));
+    const { copiedCount } = await copyJobsWithFallback(copies, { requireAllSources: true, signal });
+    if (copiedCount !== entries.length)
+      throw new Error('Evidence package staging did not copy every requested file.');
+    await runFileJob('zipDirectory', { sourceDir: stagingFolder, destZipPath: stagedZip }, { signal });
+    const { size } = statSync(stagedZip);
+    await verifyAndPublishZipEntries(stagedZip, filePath, entries, { signal, assertCurrent, beforePublish });
+    return size;
+  } catch (error) {
+    if (failedAfterPublishing(error)) throw error;
+    removeFileIfExists(stagedZip);
+    const failure = toSafeFailure(markFailure(error, {}));
+    if (!existsSync(stagedZip)) throw failure;
+    const leftover = `A temporary file remains beside the destination: ${basename(stagedZip)}`;
+    throw new Error(`${failure.message} ${leftover}`, { cause: error });
+  } finally {
+    await removeDirIfExists(stagingFolder);
+  }
+}
+
+/** Refuses the whole selection before any byte is copied. */
+function planEntries({ items, caseIds }: Selection, stagingFolder: string): (CopyRequest & ExpectedEntry)[] {
+  const missing = items.filter((item) => !existsSync(resolveEvidencePath(item))).map(evidenceLabel);
+  if (missing.length) {
+    const subject = `${missing.length} requested ${missing.length === 1 ? 'file is' : 'files are'}`;
+    throw new Error(`Evidence package cannot continue because ${subject} missing: ${missing.join(', ')}`);
+  }
+  const taken = new Set<string>();
+  return items.map((item) => {
+    const { id, size_bytes: sizeBytes } = item;
+    const sha256 = normalizeSha256(item.sha256_hash);
+    if (!sha256) throw new Error(`Evidence export requires a stored SHA-256 hash for evidence #${id}.`);
+    if (!isByteCount(sizeBytes))
+      throw new Error(`Evidence export requires a stored file size for evidence #${id}.`);
+    const srcPath = resolveEvidencePath(item);
+    const preferred = safeName(item.original_name || item.stored_name || basename(srcPath) || `file_${id}`);
+    const name = caseIds.length > 1 ? `${item.case_no || 'Case'}_${preferred}` : preferred;
+    const destPath = reserveUniquePath(join(stagingFolder, toStorableName(name, 'file')), taken);
+    return { srcPath, destPath, relativePath: basename(destPath), sha256, sizeBytes };
+  });
+}

@@ -1,0 +1,231 @@
+/**
+ * Saves selected files of one case as a ZIP. The copies and the archive are made in a hidden folder beside the
+ * destination, so that publishing is a rename. The staging operation names that folder: after a crash, the sweep removes it.
+ */
+import { lstatSync, mkdtempSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { codeOf } from '../../../shared/errors.ts';
+import {
+  keepsSavedOutputWarning,
+  withCleanupWarning,
+  withLaterWarning,
+} from '../../../shared/outputs/saved-output.ts';
+import type { CancelledExport, SelectedEvidenceZip } from '../../../shared/outputs/zip-exports.ts';
+import { safeName } from '../../../shared/safe-name.ts';
+import { formatLocalDateStamp } from '../../../shared/values/local-date.ts';
+import { readText } from '../../../shared/values/read.ts';
+import {
+  type FileOperation,
+  flagsOf,
+  freeBytes,
+  markFailure,
+  removeTree,
+  runAbortableFileOperation,
+  toSafeFailure,
+} from '../../../utils/files/index.ts';
+import { logFor } from '../../../utils/rolling-log.ts';
+import type { Call } from '../../access/call.ts';
+import {
+  type ApprovedDestination,
+  showApprovedExportSaveDialogForEvent,
+} from '../export-destination-policy.ts';
+import { type ExportGuard, guardExport } from '../export-guard.ts';
+import { publishExportOutput } from '../export-output-publication.ts';
+import type { ExportOriginalCapture } from '../originals/capture-types.ts';
+import { captureExportOriginals } from '../originals/export-original-snapshots.ts';
+import { answerFromReceipt, auditExport } from '../saved-output-answer.ts';
+import { BUILD_NAMES, buildSelectedZip } from './build-selected-zip.ts';
+import {
+  describeSelectedEvidenceIds,
+  type EvidenceSelection,
+  planSelectedOriginals,
+  readEvidenceSelection,
+  type SelectedExportContext,
+  type SelectedExportRequest,
+  type SelectedOriginal,
+  selectionChanged,
+} from './selected-evidence.ts';
+import { CANCELLED, ZIP_FILTERS } from './zip-destination.ts';
+
+interface SelectedExport {
+  readonly context: SelectedExportContext;
+  readonly guard: ExportGuard;
+  readonly selection: EvidenceSelection;
+  readonly destination: ApprovedDestination;
+}
+
+/** What the export has made so far. */
+interface Made {
+  capture?: ExportOriginalCapture;
+  buildFolder?: string;
+  saved?: SelectedEvidenceZip;
+}
+
+const KIND = 'selected-evidence-zip';
+const SPACE_PER_FILE_BYTES = 65_536;
+const SPACE_MARGIN_BYTES = 64 * 1024 * 1024;
+
+const WORDING = {
+  unverified:
+    'The ZIP was saved, but it could not be verified after saving. Do not rely on it. Export the files again.',
+  notRecorded: 'The ZIP was saved, but it was not recorded in case history.',
+  incomplete: 'The ZIP was saved. Verification or cleanup is incomplete.',
+  stopped: 'The ZIP was saved before the operation stopped. Check its saved receipt.',
+  cleanup: 'The ZIP was saved. Temporary-file cleanup is incomplete.',
+};
+
+export function createSelectedEvidenceExportService(context: SelectedExportContext) {
+  return (request: SelectedExportRequest, call: Call): Promise<SelectedEvidenceZip | CancelledExport> =>
+    guardExport(
+      context,
+      call,
+      async (requestGuard) => {
+        const selection = readEvidenceSelection(context, requestGuard, request);
+        const guard = requestGuard.withCheck(selection.assertUnchanged);
+        const date = formatLocalDateStamp().replaceAll('-', '');
+        const destination = await showApprovedExportSaveDialogForEvent(context, call, {
+          title: 'Export Selected Files',
+          defaultPath: `${safeName(selection.caseNo)}_selected_files_${date}.zip`,
+          filters: ZIP_FILTERS,
+        });
+        if (!destination) return CANCELLED;
+        await guard.revalidate();
+        return runAndCleanUp(
+          { context, guard, selection, destination },
+          readText(request.operationId) || undefined,
+        );
+      },
+      selectionChanged,
+    );
+}
+
+/** Once the ZIP is saved, a failure only adds a warning to the answer. */
+async function runAndCleanUp(
+  job: SelectedExport,
+  operationId: string | undefined,
+): Promise<SelectedEvidenceZip> {
+  const made: Made = {};
+  let saved: SelectedEvidenceZip;
+  let isDraining: boolean | undefined;
+  try {
+    saved = await runAbortableFileOperation(
+      'selectedEvidenceExport',
+      (running) => buildAndPublish(job, running, made),
+      {
+        operationId,
+        noOverallDeadline: true,
+      },
+    );
+  } catch (error) {
+    isDraining = flagsOf(error).workerDrainIncomplete;
+    if (!made.saved) {
+      const isClean = await cleanUp(made, isDraining);
+      throw toSafeFailure(markFailure(error, isClean ? {} : { cleanupIncomplete: true }));
+    }
+    saved = withLaterWarning(made.saved, WORDING.stopped);
+  }
+  const isClean = await cleanUp(made, isDraining || saved.workerDrainIncomplete);
+  return isClean ? saved : withCleanupWarning(saved, WORDING.cleanup);
+}
+
+async function buildAndPublish(
+  { context, guard, selection, destination }: SelectedExport,
+  { jobId, signal, reportProgress }: FileOperation,
+  made: Made,
+): Promise<SelectedEvidenceZip> {
+  const { caseId, rows, useFolderStructure, revisionId } = selection;
+  const { filePath: zipPath, destinationApproval } = destination;
+  const [folder, zipName, fileCount] = [dirname(zipPath), basename(zipPath), rows.length];
+  const meta = { ...describeSelectedEvidenceIds(rows.map(({ id }) => id)), useFolderStructure };
+  const reportStep = (currentStep: string) =>
+    reportProgress({ kind: 'progress', progress: null, currentStep });
+  guard.cancelOn(signal);
+
+  reportStep('Checking selected originals');
+  guard.db.addLog({
+    level: 'Audit',
+    category: 'Export',
+    caseId,
+    actor: guard.assertCurrent().actor,
+    message: `Selected files export started: ${zipName}`,
+    meta: { action: 'selected_evidence_export_started', requestedFileCount: fileCount, ...meta },
+  });
+  const originals = await planSelectedOriginals(context, selection);
+  assertRoom(folder, originals);
+
+  made.capture = await captureExportOriginals({ ...guard, descriptors: [], estimatedOutputBytes: 0 });
+  const { operation } = made.capture;
+  made.buildFolder = createBuildFolder(zipPath);
+  operation.registerWorkspace(made.buildFolder);
+  const zip = await buildSelectedZip(guard, originals, made.buildFolder, reportStep);
+
+  reportStep('Saving verified ZIP');
+  const audit = auditExport(guard.db, () => ({
+    caseId,
+    message: `Selected files exported: ${zipName}`,
+    meta: { ...meta, fileCount, zipPath },
+  }));
+  const receipt = await publishExportOutput({
+    ...guard.withCheck(made.capture.assertCurrent),
+    operation,
+    output: { id: KIND, finalPath: zipPath, ...zip },
+    destinationApproval,
+    context: { kind: KIND, workspaceId: guard.dataDir, caseId, revisionId },
+    includedScope: ['selected_primary_originals'],
+    qualifications: ['recorded_origin_unknown'],
+    audit: (record) => audit(guard.assertCurrent(), record),
+  });
+  const answer = answerFromReceipt(receipt, WORDING);
+  made.saved = {
+    ...answer,
+    ...(answer.warning && { error: answer.warning }),
+    ...(answer.partial && !keepsSavedOutputWarning(answer) && { reason: 'cleanup_incomplete' }),
+    zipPath: receipt.path,
+    savedTo: receipt.path,
+    fileCount,
+    useFolderStructure,
+    completionAuditRecorded: receipt.auditOutcome === 'recorded',
+    jobId,
+  };
+  return made.saved;
+}
+
+/** The destination's volume holds the copies and the archive at the same time. */
+function assertRoom(folder: string, originals: readonly SelectedOriginal[]): void {
+  const needed = originals.reduce(
+    (sum, { sizeBytes }) => sum + 2 * sizeBytes + SPACE_PER_FILE_BYTES,
+    SPACE_MARGIN_BYTES,
+  );
+  const free = freeBytes(folder);
+  if (free === null || free >= needed) return;
+  throw new Error(
+    'There is not enough free space at the selected destination for this ZIP. Choose another location or free space.',
+  );
+}
+
+function createBuildFolder(zipPath: string): string {
+  try {
+    return mkdtempSync(join(dirname(zipPath), `.${basename(zipPath)}.partial-`));
+  } catch (error) {
+    throw markFailure(error, { side: 'destination' });
+  }
+}
+
+/** Returns whether nothing remains. While a worker may still use the build folder, all is left to the sweep. */
+async function cleanUp({ capture, buildFolder }: Made, isDraining = false): Promise<boolean> {
+  const keepOperation = isDraining || (buildFolder !== undefined && !(await removeBuildFolder(buildFolder)));
+  return !(await capture?.dispose({ keepOperation }))?.cleanupIncomplete;
+}
+
+/** Removes the contents first: the sweep only finishes a folder that still has its marker file. */
+async function removeBuildFolder(folder: string): Promise<boolean> {
+  try {
+    lstatSync(dirname(folder)); // On an unplugged drive the folder only seems to be gone.
+    for (const name of Object.values(BUILD_NAMES)) await removeTree(join(folder, name));
+    await removeTree(folder);
+    return true;
+  } catch (error) {
+    logFor('outputs').warn('A build folder was left for recovery.', { code: codeOf(error) });
+    return false;
+  }
+}

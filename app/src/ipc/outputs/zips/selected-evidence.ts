@@ -1,0 +1,188 @@
+/** What a selected-files export holds: its rows, the check that they are still current, and its entries. */
+import { createHash } from 'node:crypto';
+import { isAbsolute } from 'node:path';
+import type { EvidenceAccessRow } from '../../../db/evidence/evidence-lookups.ts';
+import type { Untrusted } from '../../../shared/channels/define.ts';
+import { getEvidenceItemType, isFileBackedEvidence } from '../../../shared/evidence/item-types.ts';
+import { exportCapacityError, MAX_EXPORT_ORIGINALS } from '../../../shared/outputs/export-capacity.ts';
+import { normalizeSha256 } from '../../../shared/values/hash.ts';
+import { readId, readList } from '../../../shared/values/read.ts';
+import { classifyManagedEvidencePath } from '../../../utils/storage/managed-evidence-ownership.ts';
+import { isStorableName } from '../../../utils/storage/managed-names.ts';
+import { resolveEvidencePath } from '../../../utils/storage/managed-storage.ts';
+import {
+  buildSelectedEvidenceExportPlan,
+  buildSelectedEvidenceFlatName,
+} from '../../evidence/evidence-export-service.ts';
+import type { IpcHandlerContext } from '../../handler-context.ts';
+import { checkEachInChunks } from '../../packages/bounded-work.ts';
+import { type ExpectedEntry, isByteCount } from '../../packages/expected-entries.ts';
+import { packagePathKey } from '../../packages/package-names.ts';
+import type { ExportContext, ExportGuard } from '../export-guard.ts';
+
+export interface SelectedExportContext extends ExportContext, Pick<IpcHandlerContext, 'exportPlanning'> {
+  readonly settings: Pick<
+    IpcHandlerContext['settings'],
+    'getConfiguredEvidenceRoot' | 'getFileNamingSettingsSafe'
+  >;
+}
+
+export type SelectedExportRequest = Untrusted<
+  Record<'caseId' | 'evidenceIds' | 'useFolderStructure' | 'operationId', unknown>
+>;
+
+type SelectedRow = ReturnType<typeof toSelectedRow>;
+
+export interface EvidenceSelection {
+  readonly caseId: number;
+  readonly caseNo: string;
+  readonly useFolderStructure: boolean;
+  /** In id order. */
+  readonly rows: readonly SelectedRow[];
+  /** A digest of the rows and the naming settings. */
+  readonly revisionId: string;
+  /** Throws if the case number, a row or the naming settings have changed. */
+  readonly assertUnchanged: () => void;
+}
+
+export interface SelectedOriginal extends ExpectedEntry {
+  readonly srcPath: string;
+  /** How messages name the item. */
+  readonly label: string;
+}
+
+const MAX_AUDITED_IDS = 500;
+const MAX_LABEL_LENGTH = 256;
+
+const sha256Of = (text: string): string => createHash('sha256').update(text).digest('hex');
+
+export const selectionChanged = () =>
+  new Error('The selected files or workspace changed. Reload and try again.');
+
+/** Keeps an audit row small at any export size: the digest covers the ids that aren't listed. */
+export function describeSelectedEvidenceIds(ids: readonly number[]) {
+  const sorted = [...ids].sort((one, other) => one - other);
+  return {
+    evidenceIdCount: sorted.length,
+    evidenceIdListScheme: 'sorted-decimal-comma-v1',
+    evidenceIdListSha256: sha256Of(sorted.join(',')),
+    evidenceIds: sorted.slice(0, MAX_AUDITED_IDS),
+    ...(sorted.length > MAX_AUDITED_IDS && { evidenceIdsTruncated: true }),
+  };
+}
+
+/** Only the columns that decide the ZIP: a note or a flag may change during the export. */
+const toSelectedRow = (row: EvidenceAccessRow) => ({
+  id: row.id,
+  case_id: row.case_id,
+  path: row.path,
+  item_type: row.item_type,
+  original_name: row.original_name,
+  stored_name: row.stored_name,
+  mime_type: row.mime_type,
+  doc_type: row.doc_type,
+  size_bytes: row.size_bytes,
+  sha256_hash: row.sha256_hash,
+});
+
+export function readEvidenceSelection(
+  { settings, exportPlanning }: SelectedExportContext,
+  { db }: ExportGuard,
+  request: SelectedExportRequest,
+): EvidenceSelection {
+  const caseId = readId(request.caseId);
+  const ids = [...new Set(readList(request.evidenceIds).map(readId))].sort((one, other) => one - other);
+  if (!caseId || !ids.length || ids.includes(0))
+    throw new Error('Select evidence files in a case before exporting.');
+  if (ids.length > MAX_EXPORT_ORIGINALS) throw exportCapacityError();
+
+  function read() {
+    const rows = db.listSelectedEvidence(ids, caseId).map(toSelectedRow);
+    const naming = [settings.getFileNamingSettingsSafe(), exportPlanning.getExportFolderRulesSafe()];
+    const revisionId = sha256Of(JSON.stringify(rows) + JSON.stringify(naming));
+    return { caseNo: db.getCaseNo(caseId), rows, revisionId };
+  }
+  let checkedStamp = db.getChangeStamp();
+  const { caseNo, rows, revisionId } = read();
+  if (caseNo === null) throw new Error('Case not found');
+  if (rows.length < ids.length)
+    throw new Error('One or more selected evidence files were not found in this case');
+
+  /** Runs for every entry of the ZIP, so the rows are read again only after a write to the database. */
+  function assertUnchanged(): void {
+    const stamp = db.getChangeStamp();
+    if (stamp === checkedStamp) return;
+    const now = read();
+    if (now.caseNo !== caseNo || now.revisionId !== revisionId) throw selectionChanged();
+    checkedStamp = stamp;
+  }
+  return {
+    caseId,
+    caseNo,
+    rows,
+    revisionId,
+    assertUnchanged,
+    useFolderStructure: request.useFolderStructure !== false,
+  };
+}
+
+/** Refuses the selection unless every row can be exported as a verified copy, under a safe name of its own. */
+export async function planSelectedOriginals(
+  context: SelectedExportContext,
+  selection: EvidenceSelection,
+): Promise<SelectedOriginal[]> {
+  const paths = planEntryPaths(context, selection);
+  const originals: SelectedOriginal[] = [];
+  await checkEachInChunks(selection.rows, (row) =>
+    originals.push({
+      ...checkRow(row, selection.caseNo, context.dataDir),
+      relativePath: paths.get(row.id) ?? '',
+    }),
+  );
+  const isSafe = (path: string) => path.split('/').every((segment) => segment && isStorableName(segment));
+  const keys = new Set(originals.map(({ relativePath }) => packagePathKey(relativePath)));
+  if (keys.size < originals.length || !originals.every(({ relativePath }) => isSafe(relativePath))) {
+    throw new Error(
+      'Selected export contains unsafe or colliding file names. Review the file names before exporting.',
+    );
+  }
+  return originals;
+}
+
+function checkRow(row: SelectedRow, caseNo: string, dataDir: string): Omit<SelectedOriginal, 'relativePath'> {
+  const label = (row.original_name || row.stored_name || `Evidence #${row.id}`).slice(0, MAX_LABEL_LENGTH);
+  const srcPath = resolveEvidencePath(row);
+  if (!isFileBackedEvidence(row) || !isAbsolute(srcPath))
+    throw new Error(`${label} has no recorded file path.`);
+  if (
+    !classifyManagedEvidencePath({ filePath: srcPath, caseNo, role: 'primary', managedStorageBase: dataDir })
+      .ok
+  ) {
+    throw new Error(
+      `${label} is not in managed evidence storage, so QEL cannot export it. Review its recorded location.`,
+    );
+  }
+  if (!isByteCount(row.size_bytes)) throw new Error('A selected original has no valid recorded size.');
+  const sha256 = normalizeSha256(row.sha256_hash);
+  if (!sha256) throw new Error(`${label} has no recorded hash, so it cannot be exported as a verified copy.`);
+  return { label, srcPath, sha256, sizeBytes: row.size_bytes };
+}
+
+/** By evidence id. The plan holds every item that has a file. */
+function planEntryPaths(
+  { settings, exportPlanning }: SelectedExportContext,
+  { caseNo, rows, useFolderStructure }: EvidenceSelection,
+): Map<number | null, string> {
+  const exportRows = rows.map((row) => ({
+    id: row.id,
+    itemType: getEvidenceItemType(row),
+    storedName: row.stored_name ?? '',
+    originalName: row.original_name ?? '',
+    mimeType: row.mime_type ?? '',
+    docType: row.doc_type ?? '',
+  }));
+  if (!useFolderStructure)
+    return new Map(exportRows.map((row) => [row.id, buildSelectedEvidenceFlatName(row)]));
+  const { files } = buildSelectedEvidenceExportPlan({ ...settings, ...exportPlanning, caseNo, exportRows });
+  return new Map(files.map(({ evidenceId, relativePath }) => [evidenceId, relativePath]));
+}

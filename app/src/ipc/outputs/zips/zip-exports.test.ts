@@ -1,0 +1,291 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, describe, mock, test } from 'node:test';
+import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
+import type { EvidenceRow } from '../../../db/evidence/evidence-statements.ts';
+import { cancelFileJob, onFileJobEvent } from '../../../utils/files/index.ts';
+import { getQelTempRoot } from '../../../utils/qel-temp-root.ts';
+import { createExportPlanningService } from '../../packages/export-planning-service.ts';
+import { createSettingsResolver } from '../../workspace/settings-resolver.ts';
+import { type ExportWorkspace, openExportWorkspace } from '../test-export.ts';
+import { exportCompressedFiles } from './compressed-files-export.ts';
+import { describeSelectedEvidenceIds } from './selected-evidence.ts';
+import { createSelectedEvidenceExportService } from './selected-evidence-export.ts';
+
+const sha256 = (bytes: string | Buffer) => createHash('sha256').update(bytes).digest('hex');
+
+let workspace: ExportWorkspace;
+/** Runs at each progress event of any file job, with the export's step if it names one. */
+let onProgress: (step: string, jobId: string) => unknown;
+onFileJobEvent(({ kind, currentStep, jobId }) => kind === 'progress' && onProgress(currentStep ?? '', jobId));
+
+beforeEach(() => {
+  workspace = openExportWorkspace();
+  onProgress = () => {};
+  sql("INSERT INTO cases (id, case_no, status) VALUES (2, 'C-2', 'Active')");
+});
+afterEach(() => {
+  mock.restoreAll();
+  syncBuiltinESMExports();
+});
+
+const sql = (text: string) => workspace.db.db.exec(text);
+const pathOf = (id: number, caseId = 1) => join(workspace.state.evidenceRoot, `C-${caseId}`, `stored-${id}`);
+const inOutputFolder = () => fs.readdirSync(workspace.outputFolder);
+const messages = () => workspace.auditRows().map(({ message }) => message);
+const entriesOfZip = () =>
+  execFileSync('unzip', ['-Z1', workspace.state.chosenPath], { encoding: 'utf8' })
+    .split('\n')
+    .filter((name) => /[^/]$/.test(name))
+    .sort();
+const refuseAuditOf = (words: string) =>
+  sql(
+    `CREATE TRIGGER refuse BEFORE INSERT ON logs WHEN new.message LIKE '%${words}%' BEGIN SELECT raise(ABORT, 'no'); END`,
+  );
+
+/** Adds items with the ids 1, 2, … and a stored file each. */
+function add(...items: (string | Partial<EvidenceRow>)[]): void {
+  for (const [index, item] of items.entries()) {
+    const given = typeof item === 'string' ? { original_name: item } : item;
+    const [id, name, content] = [index + 1, given.original_name ?? 'a.txt', `file ${index + 1}`];
+    const path = pathOf(id, given.case_id);
+    fs.mkdirSync(dirname(path), { recursive: true });
+    fs.writeFileSync(path, content);
+    const file = { path, size_bytes: content.length, sha256_hash: sha256(content) };
+    const row = {
+      id,
+      case_id: 1,
+      item_type: 'file',
+      original_name: name,
+      stored_name: name,
+      ...file,
+      ...given,
+    };
+    const columns = Object.keys(row);
+    workspace.db.db
+      .prepare(`INSERT INTO evidence (${columns}) VALUES (${columns.map((one) => `:${one}`)})`)
+      .run(row);
+  }
+}
+
+const compress = (evidenceIds: unknown[], caseId: number | null = null) =>
+  exportCompressedFiles(workspace.context, { caseId, evidenceIds, name: 'Case 7: photos' }, workspace.call);
+
+function exportSelected(evidenceIds: unknown[], useFolderStructure = true) {
+  const { context, state, call } = workspace;
+  const { ensureDb } = context.caseDb;
+  const paths = { getDefaultEvidenceRoot: () => state.evidenceRoot, getDataDir: () => context.dataDir };
+  const settings = createSettingsResolver({ ensureDb, ...paths });
+  const exportPlanning = createExportPlanningService({ ensureDb, settings });
+  const handler = createSelectedEvidenceExportService({ ...context, settings, exportPlanning });
+  return handler({ caseId: 1, evidenceIds, useFolderStructure, operationId: 'op' }, call);
+}
+
+for (const [name, run] of [
+  ['Compress Files', compress],
+  ['the selected-files ZIP', exportSelected],
+] as const) {
+  describe(name, () => {
+    for (const isFat of [false, true]) {
+      test(`replaces the approved file and leaves nothing else${isFat ? ', on FAT' : ''}`, async (t) => {
+        if (isFat) pretendFatVolume(t);
+        add('Ü.txt');
+        fs.writeFileSync(workspace.state.chosenPath, 'old');
+        assert.equal((await run([1])).ok, true);
+        assert.equal(
+          execFileSync('unzip', ['-p', workspace.state.chosenPath], { encoding: 'utf8' }),
+          'file 1',
+        );
+        assert.deepEqual(inOutputFolder(), ['saved']);
+        const staged = fs.readdirSync(getQelTempRoot(), { recursive: true });
+        assert.deepEqual(
+          staged.filter((one) => String(one).startsWith('qel-evidence-package')),
+          [],
+        );
+      });
+    }
+
+    const rows: [when: string, prepare: () => unknown, message: RegExp][] = [
+      [
+        'an original has changed',
+        () => fs.writeFileSync(pathOf(1), 'file x'),
+        /not match .*a\.txt|a\.txt does not match/,
+      ],
+      [
+        'an original is missing',
+        () => fs.rmSync(pathOf(1)),
+        /1 requested file is missing: a\.txt|was not found/,
+      ],
+      ['the window closes', () => (onProgress = workspace.closeWindow), /cancel/],
+      [
+        'the user signs out',
+        () => (onProgress = () => (workspace.state.isSignedIn = false)),
+        /Not authenticated/,
+      ],
+      [
+        'the destination is in the workspace',
+        () => (workspace.state.chosenPath = pathOf(1)),
+        /outside the QEL/,
+      ],
+    ];
+    for (const [when, prepare, message] of rows) {
+      test(`saves nothing when ${when}`, async () => {
+        add('a.txt');
+        prepare();
+        await assert.rejects(run([1]), message);
+        assert.deepEqual(inOutputFolder(), []);
+        assert.deepEqual(
+          messages().filter((text) => !text.includes('started')),
+          [],
+        );
+      });
+    }
+
+    test('keeps a file that appeared at the destination after the dialog', async () => {
+      add('a.txt');
+      onProgress = () => fs.writeFileSync(workspace.state.chosenPath, 'theirs');
+      await assert.rejects(run([1]), /destination changed after it was chosen/);
+      assert.deepEqual(workspace.outputs(), { saved: 'theirs' });
+    });
+
+    test('writes nothing for a cancelled dialog, and reports a ZIP whose audit row failed as saved', async () => {
+      add('a.txt');
+      const { chosenPath } = workspace.state;
+      workspace.state.chosenPath = '';
+      assert.deepEqual(
+        [await run([1]), messages()],
+        [{ ok: false, canceled: true, reason: 'cancelled' }, []],
+      );
+      workspace.state.chosenPath = chosenPath;
+      refuseAuditOf('exported');
+      const { ok, artifactCreated, completionAuditRecorded, error } = Object(await run([1]));
+      assert.deepEqual(
+        [ok, artifactCreated, completionAuditRecorded, inOutputFolder()],
+        [false, true, false, ['saved']],
+      );
+      assert.match(error, /could not record its completion audit|not recorded in case history/);
+    });
+  });
+}
+
+test('Compress Files gives every item a name of its own that Windows can open, by case when there are several', async () => {
+  add('photo.jpg', 'PHOTO.jpg', 'aux.txt', 'notes. ', { case_id: 2, original_name: 'photo.jpg' });
+  await compress([1, '1', 0, null, 2, 3, 4], 1);
+  assert.deepEqual(entriesOfZip(), ['PHOTO_1.jpg', '_aux.txt', 'notes', 'photo.jpg']);
+  assert.match(workspace.dialogs[0]?.defaultPath ?? '', /Case 7_ photos\.zip$/);
+  await compress([5, 1]);
+  assert.deepEqual(entriesOfZip(), ['C-1_photo.jpg', 'C-2_photo.jpg']);
+  const zipPath = workspace.state.chosenPath;
+  assert.deepEqual(workspace.auditRows().at(-1)?.meta, {
+    zipPath,
+    fileCount: 2,
+    evidenceIds: [5, 1],
+    caseIds: [2, 1],
+  });
+});
+
+test('Compress Files refuses a selection as a whole, before the dialog where it can', async () => {
+  add(
+    { case_id: 2 },
+    { original_name: 'Knife', item_type: 'physical' },
+    { sha256_hash: null },
+    { size_bytes: null },
+  );
+  await assert.rejects(compress([0]), /No files selected$/);
+  await assert.rejects(compress([1], 1), /not found in that case$/);
+  await assert.rejects(compress([1, 2]), /This item has no stored file to compress: Knife\. Remove it /);
+  assert.deepEqual([workspace.dialogs, messages()], [[], []]);
+  await assert.rejects(compress([1, 3]), /stored SHA-256 hash for evidence #3/);
+  await assert.rejects(compress([4]), /stored file size for evidence #4/);
+});
+
+test('Compress Files reports a ZIP that changed as it got its name as saved but unverified', async () => {
+  add('a.txt');
+  const { renameSync } = fs;
+  mock.method(fs, 'renameSync', (from: string, to: string) => {
+    renameSync(from, to);
+    if (to === workspace.state.chosenPath) fs.appendFileSync(to, 'x');
+  });
+  syncBuiltinESMExports();
+  assert.equal((await compress([1])).reason, 'output_unverified');
+  assert.deepEqual([inOutputFolder(), messages()], [['saved'], ['Compressed files export started: saved']]);
+});
+
+test('the selected-files ZIP follows the folder rules or is flat, and is audited with its hash', async () => {
+  add({ doc_type: 'PHO', original_name: 'a.jpg' }, { item_type: 'evidence_file', original_name: 'b.bin' });
+  const steps: string[] = [];
+  onProgress = (step) => steps.push(step.split(' ')[0] ?? '');
+  await exportSelected([2, 2, 1]);
+  assert.deepEqual(steps, ['Checking', 'Copying', 'Building', 'Verifying', 'Saving']);
+  assert.deepEqual(entriesOfZip(), ['Files/Images/a.jpg', 'Files/Other/b.bin']);
+  const { outputReceipt, evidenceIdListSha256 } = workspace.auditRows().at(-1)?.meta ?? {};
+  assert.deepEqual(
+    [outputReceipt.sha256, evidenceIdListSha256],
+    [sha256(fs.readFileSync(workspace.state.chosenPath)), sha256('1,2')],
+  );
+  await exportSelected([1, 2], false);
+  assert.deepEqual(entriesOfZip(), ['a.jpg', 'b.bin']);
+
+  const many = describeSelectedEvidenceIds(Array.from({ length: 501 }, (_none, index) => 501 - index));
+  assert.deepEqual([many.evidenceIds.at(-1), many.evidenceIdsTruncated], [500, true]);
+});
+
+test('the selected-files ZIP refuses what it cannot export as a verified copy', async () => {
+  const outside = join(workspace.outputFolder, 'x');
+  add(
+    'é',
+    'E\u0301',
+    'AUX.txt',
+    'dot.',
+    { item_type: 'physical' },
+    { path: outside },
+    { size_bytes: null },
+    { sha256_hash: null },
+    { case_id: 2 },
+  );
+  const rows: [unknown[], RegExp][] = [
+    [[1, 'x'], /Select evidence files in a case/],
+    [[1, 2], /unsafe or colliding/],
+    [[3], /unsafe or colliding/],
+    [[4], /unsafe or colliding/],
+    [[5], /a\.txt has no recorded file path/],
+    [[6], /not in managed evidence storage/],
+    [[7], /no valid recorded size/],
+    [[8], /has no recorded hash/],
+    [[9], /not found in this case/],
+  ];
+  for (const [ids, message] of rows) await assert.rejects(exportSelected(ids), message);
+  mock.method(fs, 'statfsSync', () => ({ bavail: 64n * 1024n ** 2n, bsize: 1n }));
+  syncBuiltinESMExports();
+  await assert.rejects(exportSelected([1]), /not enough free space at the selected destination/);
+  assert.deepEqual(inOutputFolder(), []);
+});
+
+test('the selected-files ZIP stops at a cancel, or a change of its rows or naming, but not at another change', async () => {
+  add('a.txt');
+  const exportWith = (change: (jobId: string) => unknown) => {
+    onProgress = (step, jobId) => step.startsWith('Verifying') && change(jobId);
+    return exportSelected([1]);
+  };
+  const changed = /The selected files or workspace changed/;
+  await assert.rejects(
+    exportWith((jobId) => cancelFileJob(jobId)),
+    /cancel/,
+  );
+  await assert.rejects(
+    exportWith(() => sql("UPDATE evidence SET stored_name = 'b.txt'")),
+    changed,
+  );
+  await assert.rejects(
+    exportWith(() =>
+      sql(`REPLACE INTO settings (key, value) VALUES ('export_folder_rules', '[{"id":"x","name":"X"}]')`),
+    ),
+    changed,
+  );
+  assert.deepEqual(inOutputFolder(), []);
+  assert.equal((await exportWith(() => sql(`UPDATE evidence SET flags_json = '["Key"]'`))).ok, true);
+});

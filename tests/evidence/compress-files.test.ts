@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { addSampleCases } from '../cases/sample-cases.ts';
+import { newFolder, passTime, settled } from '../open-app.ts';
+import { openPageWith } from '../page/fake-host.ts';
+import { openWorkspace } from '../page/fake-workspace.ts';
+import { findFlaws } from '../page/find-flaws.ts';
+import { ADMIN, openSignedIn, signIn } from '../signed-in.ts';
+import { storeItems } from './stored-items.ts';
+
+declare const qelApi: QelApi;
+
+test('Compress Files', async (t) => {
+  const { page, workspace, answerDialogs } = await openSignedIn(t);
+  const { burglary } = await addSampleCases(page);
+  const items = ['door.jpg', 'log.txt', 'van.mp4'].map((name) => ({ original_name: name, content: name }));
+  const [removedId = 0] = storeItems(workspace, burglary, items);
+  const zipPath = join(newFolder('out'), 'files.zip');
+  const entries = () =>
+    execFileSync('unzip', ['-Z1', zipPath], { encoding: 'utf8' }).trim().split('\n').sort();
+  const text = (selector: string) => page.$eval(selector, (one) => one.textContent?.trim());
+  async function press(selector: string): Promise<void> {
+    await page.click(selector);
+    await settled(page);
+  }
+  /** Returns the toast, and lets it and the operation centre disappear. */
+  async function compress(button: string): Promise<string | undefined> {
+    await press(button);
+    const toast = await text('#toast-container');
+    await passTime(page, 20_000);
+    return toast;
+  }
+
+  await t.test('the library keeps its selection until a ZIP is saved, or an item of it is gone', async () => {
+    await press('#nav-evidence');
+    assert.equal(await compress('#lib-compress'), 'Select files to compress.');
+    await press('#lib-select-all');
+    answerDialogs(null, zipPath);
+    assert.equal(await compress('#lib-compress'), 'ZIP export cancelled.');
+    assert.equal(await compress('#lib-compress'), 'Exported 3 files to ZIP.');
+    assert.deepEqual(
+      [entries(), await text('#lib-selected')],
+      [['door.jpg', 'log.txt', 'van.mp4'], '0 selected'],
+    );
+
+    await press('#lib-select-all');
+    await page.evaluate((caseId, id) => qelApi.evidenceRemove(caseId, id), burglary, removedId);
+    assert.match((await compress('#lib-compress')) ?? '', /^Compressing files failed .* not be found/);
+    assert.equal(await text('#lib-selected'), '0 selected');
+  });
+
+  await t.test('the Files tab counts and compresses the ticked files', async () => {
+    await press('#nav-dashboard');
+    await press(`[data-case-id="${burglary}"]`);
+    await press('#ctab-evidence');
+    await press('#ev-list .checkbox');
+    assert.equal(await text('#pkg-count'), '1');
+    assert.deepEqual(await findFlaws(page), []);
+    answerDialogs(zipPath);
+    assert.equal(await compress('#pkg-btn'), 'ZIP exported.');
+    assert.deepEqual(entries(), ['van.mp4']);
+  });
+
+  await t.test('the plan preview names where the files would go', async () => {
+    const preview = (caseId: number) => page.evaluate((id) => qelApi.caseGetExportPlanPreview(id), caseId);
+    const answer = await preview(burglary);
+    assert.equal(answer.ok && answer.plan.files[0]?.relativePath, 'Files/Other/HO_van.mp4');
+    assert.deepEqual(await preview(999), { ok: false, reason: 'not_found' });
+  });
+});
+
+test("the library's selection ends with the session, also for the same user", async (t) => {
+  const item = {
+    id: 1,
+    caseId: 1,
+    caseNo: 'C-1',
+    originalName: 'a.jpg',
+    storedName: 'a.jpg',
+    flags: [],
+    note: '',
+    mimeType: '',
+    docType: '',
+  };
+  const summary = {
+    total: 1,
+    totalSizeBytes: 0,
+    flagged: 0,
+    hasComments: 0,
+    coc: 0,
+    fileTypes: {},
+    cases: [],
+  };
+  const library = () => ({ items: [item], total: 1, nextCursor: null, summary });
+  const { page, notify } = await openPageWith(t, openWorkspace({ 'evidence:library': library }));
+  async function selectedAfter(...selectors: string[]) {
+    await signIn(page, ADMIN);
+    for (const selector of selectors) {
+      await settled(page);
+      await page.click(selector);
+    }
+    await settled(page);
+    return page.$eval('#lib-selected', (label) => label.textContent);
+  }
+  assert.equal(await selectedAfter('#nav-evidence', '#lib-select-all'), '1 selected');
+  await notify('auth:workstationLocked', undefined);
+  assert.equal(await selectedAfter('#nav-evidence'), '0 selected');
+});
