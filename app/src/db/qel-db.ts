@@ -14,8 +14,7 @@ import { createLegacyEntities } from './cases/legacy-entities.ts';
 import { createCasePurge } from './cases/purge/case-purge.ts';
 import { createRetentionSweep } from './cases/retention-sweep.ts';
 import { createChangeStamp } from './change-stamp.ts';
-import { createCustodyBaselineHistories } from './custody/baseline-history.ts';
-import { createCustodyMediaHistories } from './custody/custody-media-history.ts';
+import { createCustodyMediaRepository } from './custody/custody-media-repository.ts';
 import { createEvidenceCustodyRepository } from './evidence/evidence-custody-repository.ts';
 import { createPackageSearchRepository } from './evidence/package-search-repository.ts';
 import { createIntakeTransaction } from './intake-transaction.ts';
@@ -58,8 +57,7 @@ export const createRepositories = (unit: CaseUnit) => {
     purge,
     createRetentionSweep(unit, { ...lifecycle, ...purge }),
     createEvidenceCustodyRepository(unit),
-    createCustodyBaselineHistories(unit),
-    createCustodyMediaHistories(unit),
+    createCustodyMediaRepository(unit),
     createPackageSearchRepository(unit),
     createStatementRepository(unit),
     createTasks(unit),

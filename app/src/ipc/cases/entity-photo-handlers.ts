@@ -1,3 +1,4 @@
+import { validEntityKey } from '../../db/custody/entity-photo-relocations.ts';
 import { isEntityPhotoType, type PhotoOwner } from '../../shared/cases/entity-photo.ts';
 import { caseChannels } from '../../shared/channels/cases.ts';
 import { QelError } from '../../shared/errors.ts';
@@ -69,7 +70,8 @@ function readOwner(given: GivenOwner): PhotoOwner {
   const caseId = readId(given.caseId);
   const entityType = readText(given.entityType).toLowerCase();
   const entityKey = entityType === 'vehicle' ? readText(given.entityKey) : readId(given.entityKey);
-  const isKey = typeof entityKey === 'number' ? entityKey > 0 : /^[a-z\d][\w-]{0,159}$/i.test(entityKey);
-  if (caseId && isKey && isEntityPhotoType(entityType)) return { caseId, entityType, entityKey };
+  if (caseId && isEntityPhotoType(entityType) && validEntityKey(entityType, entityKey)) {
+    return { caseId, entityType, entityKey };
+  }
   throw photoInvalid('Verified entity photo intake requires a valid entity and fresh authority.');
 }

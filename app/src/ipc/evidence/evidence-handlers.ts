@@ -115,7 +115,7 @@ const readKey = ({ caseId, evidenceId }: Untrusted<EvidenceKey>): EvidenceKey =>
 });
 
 /** For the channels that don't accept an id sent as text: such a key finds no item. */
-const readNumericKey = (given: Untrusted<EvidenceKey>): EvidenceKey =>
+export const readNumericKey = (given: Untrusted<EvidenceKey>): EvidenceKey =>
   readKey(typeof given.caseId === 'number' && typeof given.evidenceId === 'number' ? given : {});
 
 const updated = ({ caseId, evidenceId }: EvidenceKey, fields: readonly string[]) =>

@@ -34,17 +34,27 @@ function workspaceWith(evidenceRootOf: (dataDir: string) => string) {
 const UNSAFE = { code: 'UNSAFE_EVIDENCE_ROOT' };
 
 test('evidence from outside is taken into the workspace as soon as it can be reached', async () => {
-  const { evidenceRoot, settings, runBootstrapOnce } = workspaceWith((dataDir) =>
+  const { evidenceRoot, caseDb, settings, runBootstrapOnce } = workspaceWith((dataDir) =>
     join(dirname(dataDir), 'old evidence'),
   );
   await assert.rejects(runBootstrapOnce(), { ...UNSAFE, message: /old evidence can't be found/ });
 
-  mkdirSync(evidenceRoot);
-  writeFileSync(join(evidenceRoot, 'photo.jpg'), 'photo');
+  const path = join(evidenceRoot, 'C-1', 'photo.jpg');
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, 'photo');
+  const db = caseDb.ensureDb();
+  db.createCase({ caseNo: 'C-1' });
+  const evidenceId = db.addEvidence(1, { originalName: 'photo.jpg', path });
+  db.setEvidenceMedia(evidenceId, { imagePath: join(evidenceRoot, 'lost.jpg') });
   const [first, second] = await Promise.all([runBootstrapOnce(), runBootstrapOnce()]);
   assert.equal(first, second);
-  const root = settings.getConfiguredEvidenceRoot();
-  assert.equal(readFileSync(join(root, 'photo.jpg'), 'utf8'), 'photo');
+  const copy = join(settings.getConfiguredEvidenceRoot(), 'C-1', 'photo.jpg');
+  assert.equal(readFileSync(copy, 'utf8'), 'photo');
+  assert.equal(db.listEvidence(1)[0]?.path, copy);
+  assert.deepEqual(first.custodyRelocation, {
+    failureCount: 1,
+    failures: [{ evidenceId, reason: 'Current custody media identity is unresolved. Contact support.' }],
+  });
   assert.deepEqual(first.settings.storage, settings.getStorageSettingsSafe());
 });
 

@@ -6,6 +6,8 @@ import {
   migrateLegacyEvidenceRoot,
   validateManagedEvidenceRoot,
 } from '../../utils/storage/managed-storage.ts';
+import { migrateCustodyMedia } from '../custody/custody-media-migration.ts';
+import { rewriteEvidencePathsToCurrentRoot } from '../custody/evidence-path-rewrite.ts';
 import type { CaseDatabase } from './case-database.ts';
 import type { SettingsResolver } from './settings-resolver.ts';
 import { withWorkspaceMaintenance } from './workspace-maintenance-coordinator.ts';
@@ -15,6 +17,8 @@ interface Needs {
   readonly caseDb: Pick<CaseDatabase, 'ensureDb'>;
   readonly settings: SettingsResolver;
 }
+
+const MAX_LISTED_FAILURES = 20;
 
 /** Opens the case database, makes the workspace's folders ready and returns what the page shows first. */
 export function createWorkspaceBootstrap({ dataDir, caseDb, settings }: Needs) {
@@ -26,6 +30,10 @@ export function createWorkspaceBootstrap({ dataDir, caseDb, settings }: Needs) {
     if (!validation.ok) throw new QelError('UNSAFE_EVIDENCE_ROOT', validation.reason);
     ensureManagedDirectory(validation.resolvedPath);
   }
+
+  /** Leaves photos and attachments to `migrateCustodyMedia`, which checks their hashes. */
+  const rewritePaths = () =>
+    rewriteEvidencePathsToCurrentRoot(settings, caseDb.ensureDb(), { rewriteCustodyMedia: false });
 
   /**
    * Earlier versions allowed an evidence root anywhere. Copy it into the workspace under the maintenance lock: a
@@ -46,6 +54,7 @@ export function createWorkspaceBootstrap({ dataDir, caseDb, settings }: Needs) {
         );
       }
       caseDb.ensureDb().setSetting('storage', { ...storage, evidenceRoot: toRoot });
+      rewritePaths();
       logFor('ipc').info('Legacy custom evidence root migrated into managed storage.', {
         from: root,
         to: toRoot,
@@ -57,6 +66,13 @@ export function createWorkspaceBootstrap({ dataDir, caseDb, settings }: Needs) {
     makeRoot(defaultRoot);
     if (migrationTarget) await migrateRoot();
     makeRoot(readRoots().root);
-    return caseDb.ensureDb().bootstrap();
+    const evidenceRoot = settings.getConfiguredEvidenceRoot();
+    const { failures } = await migrateCustodyMedia({ db: caseDb.ensureDb(), evidenceRoot });
+    rewritePaths();
+    const custodyRelocation = {
+      failureCount: failures.length,
+      failures: failures.slice(0, MAX_LISTED_FAILURES),
+    };
+    return { ...caseDb.ensureDb().bootstrap(), custodyRelocation };
   });
 }

@@ -1,5 +1,12 @@
 import type { EvidenceItem } from '../cases/evidence-item.ts';
 import type {
+  AddedPhysicalItem,
+  AttachedFile,
+  AttachedPhoto,
+  CustodyMediaAttachResult,
+  StoredPhotoPreview,
+} from '../custody/custody-media.ts';
+import type {
   EvidenceHashResult,
   EvidenceRemovalResult,
   EvidenceRenameResult,
@@ -56,9 +63,12 @@ export const evidenceChannels = {
     answers<EvidenceLibraryPage<LocatedLibraryItem>>(),
   ),
   evidenceUsageCounts: channel('evidence:usageCounts', 'viewer', nothing, answers<EvidenceUsageCounts>()),
-  evidenceGetImageDataUri: channel('evidence:getImageDataUri', 'viewer', (evidenceId: number) => ({
-    evidenceId,
-  })),
+  evidenceGetImageDataUri: channel(
+    'evidence:getImageDataUri',
+    'viewer',
+    (evidenceId: number) => ({ evidenceId }),
+    answers<StoredPhotoPreview>(),
+  ),
   evidenceLogAccess: channel(
     'evidence:logAccess',
     'viewer',
@@ -96,9 +106,20 @@ export const evidenceChannels = {
     'evidence:addPhysicalItem',
     'officer',
     (caseId: number, payload: PhysicalItem) => ({ caseId, ...payload }),
+    answers<AddedPhysicalItem>(),
   ),
-  evidenceAttachImage: channel('evidence:attachImage', 'officer', withOperation),
-  evidenceAttachFile: channel('evidence:attachFile', 'officer', withOperation),
+  evidenceAttachImage: channel(
+    'evidence:attachImage',
+    'officer',
+    withOperation,
+    answers<CustodyMediaAttachResult<AttachedPhoto>>(),
+  ),
+  evidenceAttachFile: channel(
+    'evidence:attachFile',
+    'officer',
+    withOperation,
+    answers<CustodyMediaAttachResult<AttachedFile>>(),
+  ),
 
   evidenceUpdate: channel(
     'evidence:update',

@@ -1,4 +1,5 @@
 import type { CaseSummary } from '../cases/case-summary.ts';
+import type { RelocationFailure } from '../custody/custody-media.ts';
 import type { CaseDbEncryptionStatus } from './access.ts';
 import { answers, channel, nothing } from './define.ts';
 
@@ -41,8 +42,11 @@ export interface OpenedWorkspace {
   readonly overdueCount: number;
   readonly dbEncryption: CaseDbEncryptionStatus;
   readonly recovery: null;
-  /** Originals that couldn't be moved to where they belong. */
-  readonly custodyRelocation?: { readonly failureCount: number };
+  /** The items whose photo or attachment couldn't be moved into the evidence root; only the first are listed. */
+  readonly custodyRelocation?: {
+    readonly failureCount: number;
+    readonly failures: readonly RelocationFailure[];
+  };
 }
 
 export interface LockedWorkspace {

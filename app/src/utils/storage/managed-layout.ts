@@ -26,7 +26,7 @@ export const MANAGED_DATA_FOLDER_NAMES = [
 ] as const;
 
 const PHYSICAL_FOLDER = '_physical';
-const ENTITY_PHOTO_FOLDER = '_entity-photos';
+export const ENTITY_PHOTO_FOLDER = '_entity-photos';
 /** What the storage keeps for itself within an evidence root and within a case folder. */
 export const EVIDENCE_LAYOUT_FOLDER_NAMES: readonly string[] = [PHYSICAL_FOLDER, ENTITY_PHOTO_FOLDER];
 

@@ -46,6 +46,10 @@ export function normalizeManagedCaseIdentity(caseNo: string): ManagedCaseIdentit
   return { caseNo: segment, segment, key: segment.toLowerCase() };
 }
 
+/** The name of the case's folder, or null for a number that can't be stored. */
+export const managedCaseSegment = (caseNo: string): string | null =>
+  faultOf(caseNo) ? null : segmentOf(caseNo);
+
 /** The first other case that would share its folder with this number. */
 export function findManagedCaseIdentityCollision<
   Row extends { readonly id: number; readonly case_no: string },

@@ -10,7 +10,7 @@ import { cancelledResultOf } from './import-tally.ts';
 
 type Needs = Pick<IpcHandlerContext, 'attach' | 'shell' | 'dataDir' | 'caseDb' | 'settings' | 'results'>;
 
-const ARCHIVED = 'Archived cases are read-only. Restore the case before adding evidence.';
+export const ARCHIVED_REFUSAL = 'Archived cases are read-only. Restore the case before adding evidence.';
 
 /** The two ways in for files. In both, the paths come from the host's own picker. */
 export function registerIntakeHandlers({ attach, shell, dataDir, caseDb, settings, results }: Needs): void {
@@ -41,7 +41,7 @@ export function registerIntakeHandlers({ attach, shell, dataDir, caseDb, setting
   attach(evidenceChannels, {
     async 'evidence:add'(payload, { actor, request }) {
       const db = caseDb.ensureDb();
-      db.assertCaseWritable(readId(payload.caseId), ARCHIVED);
+      db.assertCaseWritable(readId(payload.caseId), ARCHIVED_REFUSAL);
       const picker = { title: 'Add Evidence', choose: 'files' } as const;
       const { filePaths } = await shell.dialogs.showOpenDialog(picker, request.window);
       if (!filePaths.length) return cancelledResultOf();
@@ -59,7 +59,7 @@ export function registerIntakeHandlers({ attach, shell, dataDir, caseDb, setting
       const selection = consumeTrustedFileSelection(requested, 'evidence_import');
       if (!selection.ok) throw new Error(selection.error);
       const db = caseDb.ensureDb();
-      db.assertCaseWritable(readId(payload.caseId), ARCHIVED);
+      db.assertCaseWritable(readId(payload.caseId), ARCHIVED_REFUSAL);
       return runImport(db, payload, { filePaths: selection.filePaths, actor });
     },
   });

@@ -1,0 +1,19 @@
+import { lstatSync, type Stats } from 'node:fs';
+import { join } from 'node:path';
+import { safeName } from '../../shared/safe-name.ts';
+import { isDescendantPath } from '../../utils/files/index.ts';
+import { managedCaseSegment } from '../../utils/storage/managed-storage.ts';
+
+/** An old case may have a number that intake refuses today; it must not fail the sign-in. */
+export const caseFolderIn = (evidenceRoot: string, caseNo: string | null): string =>
+  join(evidenceRoot, managedCaseSegment(caseNo ?? '') ?? safeName(caseNo || 'case'));
+
+/** The status of the regular file at the target, or null. Names come from the database and could lead out of the root. */
+export function findTargetFile(evidenceRoot: string, target: string): Stats | null {
+  try {
+    const stats = lstatSync(target, { throwIfNoEntry: false });
+    return stats?.isFile() && isDescendantPath(evidenceRoot, target) ? stats : null;
+  } catch {
+    return null; // An unreadable or overlong path: the record keeps its own.
+  }
+}

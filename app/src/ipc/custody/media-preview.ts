@@ -1,0 +1,51 @@
+/** On-screen previews of an item's photo. A preview is optional, so a failure is logged and never thrown. */
+import { statSync } from 'node:fs';
+import { createPdfImageDataUri } from '../../media/pdf-image-derivative-service.ts';
+import type { StoredPhotoPreview } from '../../shared/custody/custody-media.ts';
+import { messageOf } from '../../shared/errors.ts';
+import { assertFileIdentity, runFileJob, type StoredOriginal } from '../../utils/files/index.ts';
+import { logFor } from '../../utils/rolling-log.ts';
+
+const PREVIEW = {
+  profiles: [
+    { longestEdge: 800, quality: 5 },
+    { longestEdge: 512, quality: 7 },
+    { longestEdge: 320, quality: 9 },
+  ],
+  maxDataUriBytes: 512 * 1024,
+};
+
+const logFailure = (error: unknown) =>
+  logFor('custody').warn('A photo preview could not be made.', { error: messageOf(error) });
+
+/** The preview of a photo that was just registered, or '' unless it was made from exactly the registered bytes. */
+export async function storedPreview(saved: StoredOriginal, signal: AbortSignal): Promise<string> {
+  try {
+    assertFileIdentity(saved.identity);
+    const dataUri = await createPdfImageDataUri(saved.path, { ...PREVIEW, signal });
+    const { hash } = await runFileJob('hashFile', { filePath: saved.path }, { signal, broadcast: false });
+    assertFileIdentity(saved.identity);
+    return hash === saved.sha256 ? dataUri : '';
+  } catch (error) {
+    logFailure(error);
+    return '';
+  }
+}
+
+/** Shows the photo as it is now; it is not compared with its baseline. */
+export async function readPhysicalEvidenceImageDataUri(imagePath: string): Promise<StoredPhotoPreview> {
+  if (!imagePath) return { ok: false };
+  try {
+    const before = stampOf(imagePath);
+    const dataUri = await createPdfImageDataUri(imagePath, PREVIEW);
+    return stampOf(imagePath) === before ? { ok: true, dataUri } : { ok: false };
+  } catch (error) {
+    logFailure(error);
+    return { ok: false };
+  }
+}
+
+function stampOf(path: string): string {
+  const { size, mtimeNs, ctimeNs, ino } = statSync(path, { bigint: true });
+  return [size, mtimeNs, ctimeNs, ino].join();
+}

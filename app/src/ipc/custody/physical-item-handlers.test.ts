@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import { basename } from 'node:path';
+import { test } from 'node:test';
+import { bytesOf, RED } from '../../../../tests/cases/photos.ts';
+import { sha256 } from '../../db/cases/embedded-records.ts';
+import { openMediaWorkspace } from './test-media.ts';
+
+const JPEG = /^data:image\/jpeg;base64,/;
+
+test('a physical item is added with its condition and note', async () => {
+  const { ask, db } = openMediaWorkspace();
+  const knife = { description: ' Knife ', category: 'Weapon', condition: 'Sealed', notes: 'Bag 4' };
+  const { evidenceId } = await ask('addPhysicalItem', knife);
+  const [item] = db.listEvidence(1);
+  assert.deepEqual(
+    [item?.id, item?.itemType, item?.storedName, item?.docType, item?.conditionAtIntake, item?.note],
+    [evidenceId, 'physical', 'Knife', 'Weapon', 'Sealed', 'Bag 4'],
+  );
+  await assert.rejects(ask('addPhysicalItem', { description: ' ' }), /Description is required/);
+  await assert.rejects(ask('addPhysicalItem', { ...knife, caseId: 0 }), /Invalid caseId/);
+});
+
+test('a photo gets a verified baseline and a preview; one that cannot be decoded replaces it all the same', async () => {
+  const { attachMedia, ask, baseline, audit } = openMediaWorkspace();
+  assert.deepEqual(await ask('getImageDataUri'), { ok: false });
+  const first = await attachMedia('photo', 'My Photo (1).PNG', bytesOf(RED));
+  assert.match(basename(first.imagePath), /^photo_\d+_My_Photo_\(1\)\.png$/);
+  assert.match(first.dataUri, JPEG);
+  assert.match((await ask('getImageDataUri')).dataUri, JPEG);
+
+  const second = await attachMedia('photo', 'broken.jpg');
+  assert.deepEqual([second.ok, second.dataUri, second.previewUnavailable], [true, '', true]);
+  assert.deepEqual(await ask('getImageDataUri'), { ok: false });
+  assert.deepEqual(
+    [baseline('photo').hash, baseline('photo').origin],
+    [sha256('broken.jpg'), 'verified_intake'],
+  );
+  const [, meta] = audit('Physical evidence photo attached: Phone');
+  assert.deepEqual(
+    [meta.previousFilePath, meta.retainedPrevious, 'previousSha256' in meta],
+    [first.imagePath, true, false],
+  );
+  assert.ok(fs.existsSync(first.imagePath));
+});
+
+test('of two files attached at once, the later is refused; the next one records the hash it replaces', async () => {
+  const { attachMedia, row, audit } = openMediaWorkspace();
+  const outcomes = await Promise.allSettled([attachMedia('attachment', 'a'), attachMedia('attachment', 'b')]);
+  const refusals = outcomes.flatMap((outcome) =>
+    outcome.status === 'rejected' ? outcome.reason.message : [],
+  );
+  assert.deepEqual(refusals, ['Evidence changed while attaching its media. Reload the item and try again.']);
+  const replaced = row().attachment_hash;
+
+  const { attachmentName, attachmentHash } = await attachMedia('attachment', 'notes');
+  assert.deepEqual([attachmentName, attachmentHash], ['notes', sha256('notes')]);
+  assert.match(row().attachment_path ?? '', /_notes\.bin$/);
+  assert.deepEqual(
+    audit('file attached').map((meta) => meta.previousSha256),
+    [null, replaced],
+  );
+});
+
+test('nothing is copied for a closed dialog, an item of another case or an archived case', async () => {
+  const { attachMedia, ask, db, root } = openMediaWorkspace();
+  assert.deepEqual(await ask('attachFile'), { ok: false, canceled: true });
+  await assert.rejects(ask('attachFile', { caseId: 2 }), /not found in the requested case/);
+  const attaching = attachMedia('photo', 'late.jpg');
+  db.db.exec("UPDATE cases SET archived = 1, status = 'Archived'");
+  await assert.rejects(attaching, /Archived cases are read-only/);
+  assert.equal(fs.existsSync(root), false);
+});

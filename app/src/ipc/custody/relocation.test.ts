@@ -1,0 +1,212 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { test } from 'node:test';
+import { sha256 } from '../../db/cases/embedded-records.ts';
+import { ATTACHED_MESSAGES, pathKey } from '../../db/custody/baseline-records.ts';
+import { readEntityPhotoRelocations, relocatedRecords } from '../../db/custody/entity-photo-relocations.ts';
+import { type MigrationOptions, migrateCustodyMedia } from './custody-media-migration.ts';
+import { verifyRestoredEntityPhotos } from './evidence-path-rewrite.ts';
+import { type MediaWorkspace, openMediaWorkspace, writeFile } from './test-media.ts';
+
+const folderIn = (root: string) => join(root, '_physical', 'ev-1');
+
+/** Item 1 has had the photos "first" and "second". */
+function openWithPhotos() {
+  const workspace = openMediaWorkspace();
+  for (const name of ['first', 'second'])
+    recordPhoto(workspace, writeFile(join(folderIn(workspace.root), name), name));
+  fs.mkdirSync(workspace.otherRoot);
+  return workspace;
+}
+
+function recordPhoto({ db }: MediaWorkspace, filePath: string, hash = sha256(basename(filePath))): void {
+  const meta = { evidenceId: 1, mediaType: 'photo', filePath, sha256: hash };
+  db.addLog({ level: 'Audit', category: 'Custody', caseId: 1, message: ATTACHED_MESSAGES.photo, meta });
+  db.setEvidenceMedia(1, { imagePath: filePath });
+}
+
+const migrate = ({ db, otherRoot }: MediaWorkspace, options?: Partial<MigrationOptions>) =>
+  migrateCustodyMedia({ db, evidenceRoot: otherRoot, ...options });
+
+test('every version moves with its baseline, and the next sign-in neither reads nor writes', async () => {
+  const workspace = openWithPhotos();
+  const { db, row, otherRoot, outputFolder, baseline, audit, countWrites } = workspace;
+  const attachmentPath = writeFile(join(outputFolder, 'receipt'), 'receipt');
+  db.setEvidenceMedia(1, { attachmentPath, attachmentHash: sha256('receipt') });
+  db.db.exec("UPDATE cases SET archived = 1, status = 'Archived'");
+
+  assert.deepEqual(await migrate(workspace), { migrated: 1, failures: [] });
+  assert.deepEqual(fs.readdirSync(folderIn(otherRoot)), ['first', 'receipt', 'second']);
+  assert.equal(row().image_path, join(folderIn(otherRoot), 'second'));
+  assert.equal(row().attachment_path, join(folderIn(otherRoot), 'receipt'));
+  assert.deepEqual([baseline('photo').hash, baseline('photo').issue], [sha256('second'), null]);
+  assert.deepEqual(audit('relocated with original')[0].filenames, ['first', 'second', 'receipt']);
+
+  const writes = countWrites();
+  assert.deepEqual(await migrate(workspace, { hashFile: () => assert.fail() }), {
+    migrated: 0,
+    failures: [],
+  });
+  assert.equal(countWrites(), writes);
+
+  writeFile(join(folderIn(otherRoot), 'first'), 'changed');
+  const restore = async () =>
+    (await migrate(workspace, { allowRecordedSourceFallback: false })).failures[0]?.reason ?? '';
+  assert.match(await restore(), /does not match/);
+  fs.rmSync(join(folderIn(otherRoot), 'first'));
+  assert.match(await restore(), /original is missing/, 'a restore takes nothing from the old root');
+});
+
+test('an item that cannot be moved with certainty keeps its pointers', async () => {
+  const old = ({ root }: MediaWorkspace, name: string) => join(folderIn(root), name);
+  const cases: [RegExp, (workspace: MediaWorkspace) => unknown][] = [
+    [/does not match/, (one) => writeFile(old(one, 'first'), 'changed')],
+    [/does not match/, (one) => writeFile(join(folderIn(one.otherRoot), 'second'), 'another file')],
+    [/original is missing/, (one) => fs.rmSync(old(one, 'first'))],
+    [/EV-1 has conflicting/, (one) => recordPhoto(one, old(one, 'first'), sha256('other'))],
+    [/no valid recorded SHA-256/, (one) => recordPhoto(one, old(one, 'third'), '')],
+    [/filename is invalid/, (one) => recordPhoto(one, old(one, 'a:b'))],
+    [/outside its managed/, (one) => recordPhoto(one, join(one.root, 'third'))],
+    [/unresolved/, (one) => one.db.setEvidenceMedia(1, { imagePath: old(one, 'gone') })],
+    [/ambiguous/, (one) => one.db.setEvidenceMedia(1, { imagePath: writeFile(old(one, 'new'), 'new') })],
+    [/unsafe/, (one) => fs.symlinkSync(one.outputFolder, join(one.otherRoot, '_physical'), 'junction')],
+  ];
+  for (const [reason, damage] of cases) {
+    const workspace = openWithPhotos();
+    damage(workspace);
+    const before = workspace.row();
+    assert.match((await migrate(workspace)).failures[0]?.reason ?? '', reason);
+    assert.deepEqual(workspace.row(), before);
+  }
+});
+
+test('a bad copy is discarded, an edit during the copies is kept, and the next run finishes', async () => {
+  const workspace = openWithPhotos();
+  const reasonWith = async (copyFileAndHash: (from: string, to: string) => Promise<unknown>) =>
+    (await migrate(workspace, { copyFileAndHash })).failures[0]?.reason ?? '';
+  assert.match(await reasonWith(async (_, to) => writeFile(to, 'damaged')), /does not match/);
+  assert.match(
+    await reasonWith((from) => Promise.reject(new Error(from))),
+    /^Custody media relocation failed/,
+  );
+  assert.deepEqual(fs.readdirSync(folderIn(workspace.otherRoot)), []);
+
+  const imagePath = writeFile(join(folderIn(workspace.root), 'renamed'), 'first');
+  const edit = () => workspace.db.setEvidenceMedia(1, { imagePath });
+  assert.match(await reasonWith((from, to) => fs.promises.copyFile(from, to).then(edit)), /changed during/);
+  assert.equal(await reasonWith(() => assert.fail()), '');
+  assert.equal(workspace.row().image_path, join(folderIn(workspace.otherRoot), 'first'));
+});
+
+test('the rewrite gives an item only a file that can be no other', () => {
+  const { db, row, root, otherRoot, countWrites } = openMediaWorkspace();
+  const add = (storedName: string, sizeBytes = 4, from = root) =>
+    db.addEvidence(1, { storedName, sizeBytes, path: join(from, 'C-1', storedName) });
+  for (const name of ['moved', 'unsized', 'Phone', 'newer', 'twice', 'longer'])
+    writeFile(join(otherRoot, 'C-1', name), 'four');
+  const moving = [add('moved'), add('unsized', 0)];
+  const staying = [
+    1,
+    add('newer'),
+    add('newer', 4, otherRoot),
+    add('twice'),
+    add('twice'),
+    add('longer', 3),
+    add('gone'),
+  ];
+  const before = staying.map(row);
+
+  db.rewriteEvidencePaths(otherRoot);
+  for (const id of moving) assert.equal(dirname(row(id).path ?? ''), join(otherRoot, 'C-1'));
+  assert.deepEqual(staying.map(row), before);
+  const writes = countWrites();
+  db.rewriteEvidencePaths(otherRoot);
+  assert.equal(countWrites(), writes);
+});
+
+test("the rewrite finds the case's folder by its normalised number, and never leaves the root", () => {
+  for (const [caseNo, folder, isMoved] of [
+    ['Su\u0308d', 'S\u00fcd', true],
+    ['A/1', 'A_1', true],
+    ['..', '..', false],
+  ] as const) {
+    const { db, row, root } = openMediaWorkspace();
+    const id = db.addEvidence(1, { storedName: 'file', path: '/old/file' });
+    db.db.prepare('UPDATE cases SET case_no = ?').run(caseNo);
+    const target = writeFile(join(root, folder, 'file'), '');
+    db.rewriteEvidencePaths(root);
+    assert.equal(row(id).path, isMoved ? target : '/old/file');
+  }
+});
+
+test('a restored photo keeps its baseline, but is repointed only on request and never through a link', () => {
+  const { db, row, root, otherRoot, baseline } = openWithPhotos();
+  fs.symlinkSync(join(root, '_physical'), join(otherRoot, '_physical'), 'junction');
+  assert.throws(() => db.rewriteEvidencePaths(otherRoot), /destination is unsafe/);
+  fs.rmSync(join(otherRoot, '_physical'));
+  fs.cpSync(root, otherRoot, { recursive: true });
+  db.rewriteEvidencePaths(otherRoot, { rewriteCustodyMedia: false });
+  assert.equal(row().image_path, join(folderIn(root), 'second'));
+  db.rewriteEvidencePaths(otherRoot);
+  assert.equal(row().image_path, join(folderIn(otherRoot), 'second'));
+  assert.deepEqual([baseline('photo').hash, baseline('photo').issue], [sha256('second'), null]);
+});
+
+test('entity photos move with one audit row each, and a restore checks them', async () => {
+  const { db, root, otherRoot, audit } = openMediaWorkspace();
+  const hash = sha256('photo');
+  const at = (from: string, owner: string) => join(from, 'C-1', '_entity-photos', owner, 'p.png');
+  const owners = ['person/1', 'vehicle/v-1', 'vehicle/v-2'];
+  for (const owner of owners) writeFile(at(otherRoot, owner), 'photo');
+  db.db
+    .prepare(
+      'INSERT INTO case_people (id, case_id, photo_original_path, photo_original_hash) VALUES (1, 1, ?, ?)',
+    )
+    .run(at(root, 'person/1'), hash.toUpperCase());
+  const vehicles = [hash, ''].map((photoOriginalHash, index) => ({
+    _qelEntityId: `v-${index + 1}`,
+    photoOriginalPath: at(root, `vehicle/v-${index + 1}`),
+    photoOriginalHash,
+  }));
+  db.db.prepare('UPDATE cases SET vehicles_json = ?').run(JSON.stringify(vehicles));
+  const verify = () => verifyRestoredEntityPhotos(db, otherRoot);
+  await assert.rejects(verify(), /person photo 1 in case C-1 is outside the managed/);
+
+  db.rewriteEvidencePaths(otherRoot);
+  assert.deepEqual(
+    db.listEntityPhotoOriginals().map(({ path }) => path),
+    owners.map((owner) => at(otherRoot, owner)),
+  );
+  await assert.rejects(verify(), /vehicle photo v-2 in case C-1 has no valid stored SHA-256/);
+  writeFile(at(otherRoot, 'person/1'), 'changed');
+  await assert.rejects(verify(), /person photo 1 .* does not match/);
+
+  const read = (meta: object) => readEntityPhotoRelocations(meta, { caseId: 1, caseNo: 'C-1' });
+  const edges = audit('Entity photo relocated').flatMap((meta) => read(meta) ?? []);
+  assert.deepEqual(
+    edges.map(({ entityKey }) => entityKey),
+    [1, 'v-1'],
+  );
+  const [edge] = edges;
+  assert.ok(edge);
+  for (const change of [
+    { caseId: 2 },
+    { entityKey: '1' },
+    { extra: true },
+    { toPath: edge.fromPath },
+    { toPath: at(otherRoot, 'person/2') },
+    { toPath: `${otherRoot}/x/../C-1/_entity-photos/person/1/p.png` },
+  ]) {
+    assert.equal(read({ entityPhotoRelocations: [{ ...edge, ...change }] }), null, JSON.stringify(change));
+  }
+  const carry = (current: string, ...hashes: string[]) =>
+    relocatedRecords(
+      hashes.map((each) => ({ path: pathKey(edge.fromPath), hash: each })),
+      edge,
+      current,
+    );
+  assert.deepEqual(carry(hash, hash, ''), [{ path: pathKey(edge.toPath), hash }]);
+  assert.deepEqual(carry(sha256('other'), hash), []);
+  assert.equal(carry(hash, hash, 'malformed'), null);
+});
