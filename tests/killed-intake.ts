@@ -44,8 +44,8 @@ export async function killAtEveryChange(
 }
 
 /** Runs the staging recovery of the next start, which must leave nothing and warn of nothing. */
-export async function recoverStaging(db: Database, dataDir: string): Promise<void> {
-  const root = stagingRootIn(dataDir);
+export async function recoverStaging(db: Database, folder: string, dataDir = folder): Promise<void> {
+  const root = stagingRootIn(folder);
   // A folder without a record counts as being made for a minute; the user takes longer to come back.
   for (const name of fs.existsSync(root) ? fs.readdirSync(root) : []) fs.utimesSync(join(root, name), 0, 0);
   const staging = createIntegrityStaging({ root });

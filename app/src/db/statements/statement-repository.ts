@@ -58,11 +58,22 @@ interface WetSignedCopy {
   readonly signedAt: unknown;
 }
 
+/** What a statement's PDF prints of its case. */
+export interface StatementCase {
+  readonly id: number;
+  readonly caseNo: string;
+  readonly title: string;
+  readonly classificationCode: string;
+}
+
 /** Every change returns the revision as it is stored afterwards. */
 export interface StatementRepository {
   /** Every revision of the case, highest statement number and revision first. */
   listStatements(caseId: number): StatementRecord[];
   getStatement(id: number): StatementRecord | null;
+  /** As `getStatement`, but throws for an unknown id. */
+  requireStatement(id: number): StatementRecord;
+  getStatementCase(caseId: number): StatementCase | null;
   countDraftStatements(caseId: number): number;
   createStatementDraft(caseId: number, payload: Acted<DraftInput>): StatementRecord;
   createAttachedStatementDraft(
@@ -86,6 +97,10 @@ export function createStatementRepository(unit: CaseUnit): StatementRepository {
   const selectOfCase = db.prepare<[caseId: number], StatementRow>(
     'SELECT * FROM case_statements WHERE case_id = ? ORDER BY statement_number DESC, revision_number DESC',
   );
+  const selectCase = db.prepare<[id: number], StatementCase>(`
+    SELECT id, coalesce(case_no, '') AS caseNo, coalesce(title, '') AS title,
+      coalesce(classification_code, '') AS classificationCode
+    FROM cases WHERE id = ?`);
   const numberOf = (sql: string) => {
     const query = db.prepare<number[], number | null>(sql).pluck();
     return (...values: number[]) => query.get(...values) ?? 0;
@@ -184,6 +199,8 @@ export function createStatementRepository(unit: CaseUnit): StatementRepository {
   return Object.freeze({
     listStatements: (caseId) => selectOfCase.all(caseId).map(mapStatement),
     getStatement,
+    requireStatement,
+    getStatementCase: (caseId) => selectCase.get(caseId) ?? null,
     countDraftStatements: (caseId) => countDrafts(caseId),
 
     createStatementDraft: (caseId, payload) => createDraft(caseId, payload, { sourceKind: 'authored' }),
