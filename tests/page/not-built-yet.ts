@@ -2,7 +2,6 @@
 export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations', readonly string[]>> = {
   channels: [
     'evidence:custodyPdf',
-    'case:exportReportPdf',
     'reports:evidenceBreakdown',
     'reports:lossImpactSummary',
     'reports:exportPdf',

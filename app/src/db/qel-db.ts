@@ -19,6 +19,7 @@ import { createEvidenceCustodyRepository } from './evidence/evidence-custody-rep
 import { createPackageSearchRepository } from './evidence/package-search-repository.ts';
 import { createIntakeTransaction } from './intake-transaction.ts';
 import { mergeMembers } from './merge-members.ts';
+import { createOriginalAssociations } from './outputs/original-associations.ts';
 import { createPackagePaths } from './packages/package-paths.ts';
 import { purgeCasePlaybackCache } from './recon/case-playback-cache.ts';
 import { createCaseUsage } from './settings/case-usage.ts';
@@ -40,6 +41,7 @@ export const createRepositories = (unit: CaseUnit) => {
   const settings = createSettings(unit, caseNumbers);
   const lifecycle = createCaseLifecycle(unit, { ...settings, purgeCasePlaybackCache });
   const purge = createCasePurge(unit, { ...settings, purgeCasePlaybackCache });
+  const custodyMedia = createCustodyMediaRepository(unit);
   const repositories = mergeMembers(
     settings,
     createCaseUsage(unit),
@@ -57,7 +59,8 @@ export const createRepositories = (unit: CaseUnit) => {
     purge,
     createRetentionSweep(unit, { ...lifecycle, ...purge }),
     createEvidenceCustodyRepository(unit),
-    createCustodyMediaRepository(unit),
+    custodyMedia,
+    createOriginalAssociations(unit, custodyMedia),
     createPackageSearchRepository(unit),
     createStatementRepository(unit),
     createTasks(unit),

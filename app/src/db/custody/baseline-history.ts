@@ -1,7 +1,7 @@
 /** Reads the audit log into baseline histories. A row that can't be understood makes its role unavailable. */
 import { createHash, type Hash } from 'node:crypto';
 import { isSha256 } from '../../shared/values/hash.ts';
-import { readList, readRecord } from '../../shared/values/read.ts';
+import { isId, readList, readRecord } from '../../shared/values/read.ts';
 import { isRecordedTime } from '../../shared/values/time.ts';
 import { sha256 } from '../cases/embedded-records.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
@@ -107,8 +107,6 @@ export function createCustodyBaselineHistories({ db }: Pick<CaseUnit, 'db'>): Cu
     },
   };
 }
-
-const isId = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
 
 const beginReading = (item: ItemKey): Reading => ({
   item,

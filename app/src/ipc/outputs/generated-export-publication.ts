@@ -61,17 +61,11 @@ async function stageAndPublish(
   { operation, assertCurrent }: ExportOriginalCapture,
 ): Promise<GeneratedExport> {
   const guard = request.guard.withCheck(assertCurrent);
-  const privatePath = join(operation.directory, `${randomUUID()}.output`);
-  // `subtle` hashes off the host's thread; a PDF with photos can be hundreds of megabytes.
-  const sha256 = Buffer.from(await subtle.digest('SHA-256', buffer)).toString('hex');
-  guard.assertCurrent();
-  await writeFile(privatePath, buffer, { flag: 'wx' }).catch((error: unknown) => {
-    throw toSafeFailure(markFailure(error, { side: 'destination' }));
-  });
+  const staged = await stageOutputBytes(guard, join(operation.directory, `${randomUUID()}.output`), buffer);
   const receipt = await publishExportOutput({
     ...guard,
     operation,
-    output: { id: kind, privatePath, finalPath: filePath, sha256, sizeBytes: buffer.length },
+    output: { ...staged, id: kind, finalPath: filePath },
     destinationApproval,
     context: { kind, workspaceId: guard.dataDir, caseId },
     includedScope: [kind],
@@ -84,4 +78,15 @@ async function stageAndPublish(
     filePath: receipt.path,
     completionAuditRecorded: receipt.auditOutcome === 'recorded',
   };
+}
+
+/** Hashes the bytes and writes them to a new file in the staging folder. */
+export async function stageOutputBytes(guard: ExportGuard, privatePath: string, buffer: Uint8Array) {
+  // `subtle` hashes off the host's thread; a PDF with photos can be hundreds of megabytes.
+  const sha256 = Buffer.from(await subtle.digest('SHA-256', buffer)).toString('hex');
+  guard.assertCurrent();
+  await writeFile(privatePath, buffer, { flag: 'wx' }).catch((error: unknown) => {
+    throw toSafeFailure(markFailure(error, { side: 'destination' }));
+  });
+  return { privatePath, sha256, sizeBytes: buffer.length };
 }

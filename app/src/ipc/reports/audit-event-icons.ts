@@ -1,7 +1,7 @@
 import { type Html, html } from '../../shared/reports/html.ts';
 import type { AuditVisualKey } from '../../shared/workstream/audit-event-presentation.ts';
 
-const circle = (x: number, y: number, radius: number) =>
+export const circle = (x: number, y: number, radius: number) =>
   `M${x - radius} ${y}a${radius} ${radius} 0 1 0 ${2 * radius} 0a${radius} ${radius} 0 1 0 ${-2 * radius} 0`;
 
 const PAGE = 'M5 3h14v18H5z';

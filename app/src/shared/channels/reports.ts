@@ -1,4 +1,6 @@
+import type { MutationResult } from '../mutation-result.ts';
 import type { GeneratedExport } from '../outputs/saved-output.ts';
+import type { SavedCaseReport } from '../reports/case-report-answer.ts';
 import { ofCase } from './common-payloads.ts';
 import { answers, asGiven, channel } from './define.ts';
 import type { Refusal } from './outcome.ts';
@@ -23,6 +25,7 @@ export const reportChannels = {
     'case:exportReportPdf',
     'investigator',
     (caseId: number, actor?: string, signoff: object = {}) => ({ caseId, actor, signoff }),
+    answers<SavedCaseReport | MutationResult>(),
   ),
   timelineExportPdf: channel(
     'timeline:exportPdf',

@@ -1,4 +1,6 @@
+import type { EntityPhotoType } from '../cases/entity-photo.ts';
 import type { BaselineStatus, Comparison, ReadOutcome } from '../custody/custody-observation.ts';
+import { normalizeSha256 } from '../values/hash.ts';
 
 /** Identifies one original within one export. A number and a string are never the same id. */
 export type ArtifactId = number | string;
@@ -22,4 +24,31 @@ export interface ExportOriginalCheck {
   readonly reasonCode: string;
   readonly startedAt: string | null;
   readonly completedAt: string | null;
+}
+
+/** The check of an original that a report describes, and whether a preview was made of it. */
+export interface ReportOriginalCheck extends ExportOriginalCheck {
+  readonly derivativeOutcome: 'not_requested' | 'created' | 'decoder_failed';
+}
+
+export type EvidenceRole = 'primary' | 'attachment' | 'photo';
+
+export const evidenceArtifactId = (evidenceId: number | null | undefined, role: EvidenceRole): string =>
+  `evidence:${evidenceId}:${role}`;
+
+export const entityPhotoArtifactId = (entityType: EntityPhotoType, entityKey: number | string): string =>
+  `entity:${entityType}:${entityKey}:photo`;
+
+/** A package takes an original that matched or never had a baseline, and a party that only has a thumbnail. */
+export function qualifiesForPackage(check: ExportOriginalCheck): boolean {
+  const { readOutcome, comparison, baselineStatus, baselineHash, observedSize } = check;
+  if (check.reasonCode === 'legacy_thumbnail_only') {
+    return readOutcome === 'not_checked' && comparison === 'not_checked' && check.observedHash === null;
+  }
+  const observedHash = normalizeSha256(check.observedHash);
+  const hasSize = Number.isSafeInteger(observedSize) && Number(observedSize) >= 0;
+  if (readOutcome !== 'read' || !observedHash || !hasSize) return false;
+  return comparison === 'match'
+    ? baselineStatus === 'valid' && normalizeSha256(baselineHash) === observedHash
+    : comparison === 'baseline_absent' && baselineStatus === 'absent' && baselineHash === null;
 }

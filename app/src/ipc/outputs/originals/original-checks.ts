@@ -1,22 +1,25 @@
 import { isAbsolute, resolve } from 'node:path';
 import { createIntegrityResult, type IntegrityFacts } from '../../../shared/custody/integrity-result.ts';
 import type { ExportOriginalCheck } from '../../../shared/outputs/original-check.ts';
+import { isId } from '../../../shared/values/read.ts';
 import type { ExportOriginalDescriptor, SelectionPolicy } from './capture-types.ts';
 
 const LABEL = /^[a-z][a-z0-9_]{0,63}$/;
 const CONTROL_CHARACTERS = /\p{Cc}/gu;
 const MAX_NAME_LENGTH = 256;
 
-const isRowId = (id: number): boolean => Number.isSafeInteger(id) && id > 0;
-
 const isArtifactId = (id: number | string): boolean =>
-  typeof id === 'number' ? isRowId(id) : !!id.trim() && id.length <= 160 && !id.match(CONTROL_CHARACTERS);
+  typeof id === 'number' ? isId(id) : !!id.trim() && id.length <= 160 && !id.match(CONTROL_CHARACTERS);
+
+/** The name comes from a file, and an odd one must not make a whole case impossible to export. */
+export const toDisplayName = (name: string): string =>
+  name.replace(CONTROL_CHARACTERS, ' ').slice(0, MAX_NAME_LENGTH);
 
 /** Throws for a descriptor that doesn't identify its original. Returns a normalised copy. */
 export function normalizeDescriptor(descriptor: ExportOriginalDescriptor): ExportOriginalDescriptor {
   const { artifactId, revisionId = null, caseId, role, ownership, sourcePath, displayName } = descriptor;
   const hasSafePath = sourcePath === null || (isAbsolute(sourcePath) && !sourcePath.includes('\0'));
-  if (!isRowId(caseId) || !LABEL.test(role) || !LABEL.test(ownership) || !hasSafePath) {
+  if (!isId(caseId) || !LABEL.test(role) || !LABEL.test(ownership) || !hasSafePath) {
     throw new TypeError('Export requires an identified, main-owned original file.');
   }
   if (!isArtifactId(artifactId) || (revisionId !== null && !isArtifactId(revisionId))) {
@@ -25,8 +28,7 @@ export function normalizeDescriptor(descriptor: ExportOriginalDescriptor): Expor
   return {
     ...descriptor,
     sourcePath: sourcePath && resolve(sourcePath),
-    // The name comes from a file, and an odd one must not make a whole case impossible to export.
-    displayName: displayName?.replace(CONTROL_CHARACTERS, ' ').slice(0, MAX_NAME_LENGTH) ?? null,
+    displayName: displayName == null ? null : toDisplayName(displayName),
   };
 }
 

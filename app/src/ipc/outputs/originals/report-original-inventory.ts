@@ -1,0 +1,232 @@
+/** Which originals a report describes, where they are recorded, and which baselines they must match. Reads no file. */
+import { resolve } from 'node:path';
+import { sha256 } from '../../../db/cases/embedded-records.ts';
+import { resolveCustodyBaseline } from '../../../db/custody/custody-media-baselines.ts';
+import type { OriginalAssociation } from '../../../db/outputs/original-associations.ts';
+import {
+  acceptSelection,
+  invalidIdentity,
+  type OriginalSelection,
+  originalsChanged,
+} from '../../../db/outputs/original-selection.ts';
+import type { QelDb } from '../../../db/qel-db.ts';
+import type { EntityPhotoType } from '../../../shared/cases/entity-photo.ts';
+import {
+  createIntegrityResult,
+  type IntegrityResult,
+  type RecordedBaseline,
+} from '../../../shared/custody/integrity-result.ts';
+import { QelError } from '../../../shared/errors.ts';
+import { exportCapacityError, MAX_EXPORT_ORIGINALS } from '../../../shared/outputs/export-capacity.ts';
+import {
+  type EvidenceRole,
+  entityPhotoArtifactId,
+  evidenceArtifactId,
+} from '../../../shared/outputs/original-check.ts';
+import { isId } from '../../../shared/values/read.ts';
+import { classifyManagedEvidencePath } from '../../../utils/storage/managed-evidence-ownership.ts';
+import { custodyAssociationIdentity } from '../../custody/custody-integrity-observation.ts';
+import { runSynchronousCheck } from '../export-guard.ts';
+import type { ExportOriginalDescriptor } from './capture-types.ts';
+import { toDisplayName } from './original-checks.ts';
+
+export interface InventoryRequest {
+  readonly db: Pick<QelDb, 'getChangeStamp' | 'readOriginalAssociation'>;
+  readonly caseId: number;
+  /** Ownership is judged against the data folder, so originals under a former evidence root stay owned. */
+  readonly dataRoot: string;
+  /** The caller's synchronous check of window, user and database. */
+  readonly assertOwner: () => unknown;
+  readonly selection: OriginalSelection;
+  /** What to do with a path outside managed storage. Such a file is never read. Default: refuse. */
+  readonly unmanagedOriginals?: 'refuse' | 'list';
+}
+
+interface OriginalIdentity {
+  readonly artifactId: string;
+  readonly evidenceId?: number;
+  readonly entityType?: EntityPhotoType;
+  readonly entityKey?: number | string;
+  readonly role: EvidenceRole;
+}
+
+export interface InventoryEntry extends OriginalIdentity {
+  readonly caseId: number;
+  readonly revisionId: string;
+  readonly displayName: string;
+  readonly originalName: string;
+  readonly originalMime: string | null;
+  readonly originalSize: number | null;
+  /** `missing_path`: an original must exist but has no path. `legacy_derivative`: a party has only a thumbnail. */
+  readonly classification: 'original' | 'unmanaged_original' | 'missing_path' | 'legacy_derivative';
+  readonly baseline: IntegrityResult['baseline'];
+  readonly unmanagedReason?: string;
+}
+
+export interface ReportOriginalInventory {
+  /** For `captureExportOriginals`: the entries classified `original` or `missing_path`. */
+  readonly descriptors: readonly ExportOriginalDescriptor[];
+  readonly entries: readonly InventoryEntry[];
+  /** A hash of the rows and histories that the inventory was built from. */
+  readonly revisionId: string;
+  /** Throws if those rows or histories have changed. Reads them again only after a write to the database. */
+  readonly assertCurrent: () => void;
+}
+
+/** A place where an item or a party may have an original. */
+interface Slot {
+  readonly identity: OriginalIdentity;
+  readonly path: string | null;
+  readonly name: string | null;
+  readonly mime?: string | null;
+  readonly size?: number | null;
+  readonly baseline: RecordedBaseline;
+  readonly isRequired: boolean;
+  readonly hasThumbnail?: boolean;
+}
+
+const MAX_MIME_LENGTH = 160;
+
+export function buildReportOriginalInventory(request: InventoryRequest): ReportOriginalInventory {
+  const { db, caseId } = request;
+  if (!isId(caseId)) throw invalidIdentity();
+  const assertOwner = () =>
+    runSynchronousCheck(request.assertOwner, 'Report owner checks must be synchronous.');
+  assertOwner();
+  const selection = acceptSelection(request.selection);
+  // The stamp is taken first, so that a write during the read leads to another read.
+  let acceptedStamp = db.getChangeStamp();
+  const association = db.readOriginalAssociation(caseId, selection);
+  const revisionId = revisionOf(association);
+
+  const entries: InventoryEntry[] = [];
+  const descriptors: ExportOriginalDescriptor[] = [];
+  for (const slot of [
+    ...association.evidence.flatMap(evidenceSlots),
+    ...association.entities.map(entitySlot),
+  ]) {
+    if (!slot.path && !slot.isRequired && !slot.hasThumbnail) continue;
+    if (entries.length === MAX_EXPORT_ORIGINALS) throw exportCapacityError();
+    const entry = describeSlot(slot, { ...request, caseNo: association.caseNo, revisionId });
+    entries.push(entry);
+    if (isCaptured(entry)) descriptors.push(descriptorOf(entry, slot));
+  }
+
+  function assertCurrent(): void {
+    assertOwner();
+    const stamp = db.getChangeStamp();
+    if (stamp === acceptedStamp) return;
+    if (revisionOf(db.readOriginalAssociation(caseId, selection)) !== revisionId) throw originalsChanged();
+    acceptedStamp = stamp;
+  }
+
+  return Object.freeze({ descriptors, entries, revisionId, assertCurrent });
+}
+
+export const isCaptured = ({ classification }: InventoryEntry): boolean =>
+  classification === 'original' || classification === 'missing_path';
+
+function evidenceSlots({ row, history }: OriginalAssociation['evidence'][number]): Slot[] {
+  const slot = (role: EvidenceRole, path: string | null, name: string | null, isRequired: boolean): Slot => ({
+    identity: { artifactId: evidenceArtifactId(row.id, role), evidenceId: row.id, role },
+    path,
+    name,
+    baseline: resolveCustodyBaseline(history, row, role, path),
+    isRequired,
+  });
+  // Clearing a pointer must not hide that the item once had this original.
+  const isInHistory = (role: 'attachment' | 'photo') =>
+    history.records[role].length > 0 || history.unavailable.has(role);
+  const hasAttachment = !!(row.attachment_hash || row.attachment_name) || isInHistory('attachment');
+  const primary = slot('primary', row.path, row.original_name, row.item_type !== 'physical');
+  return [
+    { ...primary, mime: row.mime_type, size: row.size_bytes },
+    slot('attachment', row.attachment_path, row.attachment_name, hasAttachment),
+    slot('photo', row.image_path, row.original_name, isInHistory('photo')),
+  ];
+}
+
+const entitySlot = ({ entityType, entityKey, ...stored }: OriginalAssociation['entities'][number]): Slot => ({
+  ...stored,
+  identity: {
+    artifactId: entityPhotoArtifactId(entityType, entityKey),
+    entityType,
+    entityKey,
+    role: 'photo',
+  },
+  isRequired: !!stored.hash,
+  hasThumbnail: !!stored.hasThumbnail,
+});
+
+type Owner = InventoryRequest & { readonly caseNo: string; readonly revisionId: string };
+
+function describeSlot(slot: Slot, owner: Owner): InventoryEntry {
+  const { identity, name, mime, size } = slot;
+  const displayName = toDisplayName(name?.trim() ? name : identity.artifactId);
+  const placement = classify(slot, owner);
+  if (placement.unmanagedReason && owner.unmanagedOriginals !== 'list') {
+    throw new QelError(
+      'REPORT_ORIGINAL_OWNERSHIP_INVALID',
+      `${displayName} is not in managed evidence storage, so QEL cannot check it for this export. Review its recorded location.`,
+    );
+  }
+  return {
+    ...identity,
+    caseId: owner.caseId,
+    revisionId: owner.revisionId,
+    displayName,
+    originalName: displayName,
+    originalMime: mime?.slice(0, MAX_MIME_LENGTH) || null,
+    originalSize: size === 0 || isId(size) ? size : null,
+    baseline: createIntegrityResult({ baseline: slot.baseline }).baseline,
+    ...placement,
+  };
+}
+
+function classify(
+  { identity: { evidenceId, role }, path, isRequired }: Slot,
+  { caseNo, dataRoot }: Owner,
+): Pick<InventoryEntry, 'classification' | 'unmanagedReason'> {
+  if (!path) return { classification: isRequired ? 'missing_path' : 'legacy_derivative' };
+  const ownership = classifyManagedEvidencePath({
+    filePath: path,
+    caseNo,
+    managedStorageBase: dataRoot,
+    ...(evidenceId ? { evidenceId, role: role === 'primary' ? role : 'custody' } : { role: 'entity' }),
+  });
+  return ownership.ok
+    ? { classification: 'original' }
+    : { classification: 'unmanaged_original', unmanagedReason: ownership.reason };
+}
+
+const descriptorOf = (entry: InventoryEntry, { path, baseline }: Slot): ExportOriginalDescriptor => ({
+  artifactId: entry.artifactId,
+  caseId: entry.caseId,
+  revisionId: entry.revisionId,
+  role: entry.role,
+  ownership: entry.evidenceId ? 'case_evidence' : 'case_entity_photo',
+  // Trimmed like the path whose ownership was checked.
+  sourcePath: path ? resolve(path.trim()) : null,
+  baseline,
+  displayName: entry.displayName,
+});
+
+const revisionOf = ({ caseId, caseNo, evidence, entities }: OriginalAssociation): string =>
+  sha256(
+    JSON.stringify({
+      caseId,
+      caseNo,
+      evidence: evidence.map(({ row }) => [
+        custodyAssociationIdentity(row),
+        row.attachment_name,
+        row.mime_type,
+        row.size_bytes,
+      ]),
+      associations: entities.map(({ baseline, identity, ...stored }) => Object.values(stored)),
+      histories: evidence.map(({ history }) => history.identity),
+      entityHistories: entities.map(({ entityType, entityKey, identity }) => [
+        `${entityType}:${entityKey}`,
+        identity,
+      ]),
+    }),
+  );

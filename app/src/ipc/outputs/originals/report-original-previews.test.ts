@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { codeOf } from '../../../shared/errors.ts';
+import { isInside } from '../../../utils/files/index.ts';
+import { guardExport } from '../export-guard.ts';
+import { captureExportOriginals } from './export-original-snapshots.ts';
+import { buildReportOriginalInventory } from './report-original-inventory.ts';
+import {
+  prepareReportOriginalPreviews,
+  type ReportPolicy,
+  reportPreviewCopy,
+} from './report-original-previews.ts';
+import { hashOf, type OriginalsWorkspace, openOriginalsWorkspace } from './test-originals.ts';
+
+/** The outcome of each original. The decoder fails on a file that holds "broken". */
+const prepare = (
+  { context, call, db }: OriginalsWorkspace,
+  policy: ReportPolicy,
+  duringConversion = () => {},
+) =>
+  guardExport(context, call, async (guard) => {
+    const inventory = buildReportOriginalInventory({
+      db,
+      caseId: 1,
+      dataRoot: guard.dataDir,
+      assertOwner: guard.assertCurrent,
+      selection: { evidenceIds: 'all', entities: 'all' },
+      unmanagedOriginals: 'list',
+    });
+    const { descriptors } = inventory;
+    const privateCopy = reportPreviewCopy(policy);
+    const captures = await captureExportOriginals({
+      ...guard,
+      descriptors,
+      privateCopy,
+      estimatedOutputBytes: 0,
+    });
+    async function convert(path: string) {
+      duringConversion();
+      assert.ok(isInside(captures.operation.directory, path));
+      return (await readFile(path, 'utf8')) === 'broken' ? '' : 'data:image/jpeg;base64,';
+    }
+    const { checks, previews } = await prepareReportOriginalPreviews({
+      inventory,
+      captures,
+      policy,
+      convert,
+    }).finally(captures.dispose);
+    return checks
+      .map(({ artifactId, derivativeOutcome }) => (previews.has(artifactId) ? 'shown' : derivativeOutcome))
+      .join();
+  });
+
+test('each policy admits and renders its own originals', async (t) => {
+  const [refused, omitted] = ['QEL_REPORT_INTEGRITY_REFUSED', 'not_requested'];
+  const photo = (content: string) => (one: OriginalsWorkspace) =>
+    one.setPhoto('person', one.insert('case_people', {}), content);
+  const cases: [
+    string,
+    (one: OriginalsWorkspace) => unknown,
+    warning: string,
+    strict: string,
+    qualified: string,
+  ][] = [
+    ['an image file', (one) => one.addFile('a.png'), 'shown', omitted, 'shown'],
+    ['a document', (one) => one.addFile('a.pdf'), omitted, omitted, omitted],
+    ['a photo', photo('fine'), 'shown', 'shown', 'shown'],
+    ['an undecodable photo', photo('broken'), 'decoder_failed', refused, refused],
+    [
+      'a changed image',
+      (one) => one.addFile('a.png', { sha256_hash: hashOf('') }),
+      omitted,
+      refused,
+      refused,
+    ],
+    ['no baseline', (one) => one.addFile('a.png', { sha256_hash: null }), omitted, refused, omitted],
+    ['a missing file', (one) => one.addFile('a.png', { path: null }), omitted, refused, refused],
+    [
+      'a file elsewhere',
+      (one) => one.addFile('a.png', { path: join(one.outputFolder, 'a') }),
+      omitted,
+      refused,
+      refused,
+    ],
+    ['only a thumbnail', (one) => one.insert('case_people', { photo: 'data:' }), omitted, refused, omitted],
+  ];
+  for (const [name, add, ...expected] of cases) {
+    const workspace = openOriginalsWorkspace(t);
+    add(workspace);
+    const found: string[] = [];
+    for (const policy of ['warning_report', 'strict_coc', 'qualified_package'] as const) {
+      found.push(await prepare(workspace, policy).catch(codeOf));
+    }
+    assert.deepEqual(found, expected, name);
+  }
+});
+
+test('a change of the case during a conversion is not mistaken for a failed decoder', async (t) => {
+  const workspace = openOriginalsWorkspace(t);
+  workspace.addFile('a.png', {}, 'broken');
+  const rename = () => void workspace.db.db.exec("UPDATE evidence SET stored_name = 'b.png'");
+  await assert.rejects(prepare(workspace, 'warning_report', rename), {
+    code: 'REPORT_ORIGINAL_ASSOCIATION_CHANGED',
+  });
+});

@@ -1,0 +1,205 @@
+import type { EvidenceItem } from '../../../shared/cases/evidence-item.ts';
+import { custodyStateLabel } from '../../../shared/custody/custody-record-format.ts';
+import { describeDocumentTypeCode } from '../../../shared/document-types.ts';
+import { getEvidenceCode, isChainOfCustodyEvidence } from '../../../shared/evidence/item-types.ts';
+import { evidenceArtifactId } from '../../../shared/outputs/original-check.ts';
+import { type Content, type Html, html } from '../../../shared/reports/html.ts';
+import { normalizeTagList } from '../../../shared/reports/report-shared.ts';
+import { countLabel } from '../export-style.ts';
+import { buildPdfTable, type PdfColumn } from '../pdf-table.ts';
+import {
+  getEvidenceFlagExportStyle,
+  isImageEvidenceLike,
+  sortByEvidenceId,
+} from '../report-export-primitives.ts';
+import {
+  buildCurrentCheckWarning,
+  buildEarlierMismatchWarning,
+  buildManifest,
+  buildOriginalChecks,
+  hashOrInvalid,
+  hasMismatchFlag,
+} from './integrity-sections.ts';
+import {
+  fmtDate,
+  fmtDateTime,
+  line,
+  listSection,
+  pill,
+  pills,
+  plainText,
+  remark,
+  section,
+  styledPill,
+} from './report-blocks.ts';
+import type { Report, ReportFileEntry } from './report-types.ts';
+
+/** A file entry with its row of the bundle. */
+interface ReportedFile {
+  readonly entry: ReportFileEntry;
+  readonly item: EvidenceItem | undefined;
+  readonly name: string;
+  readonly note: string;
+}
+
+const PHOTO_STATUS_LABELS = new Map([
+  ['mismatch', 'Photo does not match its recorded hash'],
+  ['no_baseline', 'No recorded photo hash'],
+  ['missing', 'Photo file missing'],
+]);
+
+export function buildEvidenceSections(report: Report): Content {
+  const items = new Map<unknown, EvidenceItem>(report.bundle.evidence.map((item) => [item.id, item]));
+  const files = report.files.map((entry) => {
+    const item = items.get(entry.evidenceId);
+    const name = entry.filename || item?.storedName || item?.originalName || '';
+    return { entry, item, name, note: item?.note.trim() ?? '' };
+  });
+  const custodyItems = sortByEvidenceId(report.bundle.evidence.filter(isChainOfCustodyEvidence));
+  return [
+    section(`Digital Evidence (${countLabel(files.length, 'file')})`, [
+      buildEarlierMismatchWarning(report),
+      buildCurrentCheckWarning(report),
+      buildOriginalChecks(report),
+      buildFileTable(files),
+    ]),
+    section(`Chain of Custody Items (${custodyItems.length})`, buildCustodyTable(report, custodyItems)),
+    buildItemPhotos(report, custodyItems),
+    buildFileNotes(files),
+    buildThumbnails(report, files),
+    buildManifest(report),
+  ];
+}
+
+function formatSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  if (bytes < 1024 ** 2) return `${(bytes / 1024).toFixed(1)} KB`;
+  return bytes < 1024 ** 3 ? `${(bytes / 1024 ** 2).toFixed(1)} MB` : `${(bytes / 1024 ** 3).toFixed(2)} GB`;
+}
+
+/** Each file has a `<tbody>` of its own, which keeps its warnings on the same page. */
+const buildFileTable = (files: readonly ReportedFile[]): Html => html`<table class="export-table files">
+  <thead><tr>
+    <th style="width:31%">Filename</th><th style="width:14%">Type</th><th style="width:10%">Size</th>
+    <th style="width:13%">Collected</th><th style="width:32%">SHA-256</th>
+  </tr></thead>
+  ${files.length ? files.map(buildFileRows) : html`<tr><td colspan="5" class="export-muted export-center">No evidence files in this export.</td></tr>`}
+</table>`;
+
+function buildFileRows({ entry, item }: ReportedFile): Html {
+  const { integrityStatus: status } = entry;
+  const isMismatch = status === 'mismatch' || hasMismatchFlag(item);
+  const flags = normalizeTagList(item?.flags ?? entry.flags);
+  const flaggedOn = item?.verifiedAt ? ` on ${fmtDateTime(item.verifiedAt)}` : '';
+  const warnings = [
+    status === 'mismatch' &&
+      'WARNING: Fresh SHA-256 mismatch against immutable baseline - exported for review only.',
+    status === 'unverified' &&
+      'Unverified: baseline or current SHA-256 unavailable or invalid; integrity cannot be established.',
+    hasMismatchFlag(item) && `WARNING: Integrity mismatch flagged${flaggedOn} - exported for review only.`,
+  ];
+  return html`<tbody class="${isMismatch && 'flagged'}">
+    <tr>
+      <td>${entry.filename} ${isMismatch && pill('MISMATCH', 'amber')}</td>
+      <td>${entry.docType || '-'}${pills(flags.map((flag) => styledPill(flag, getEvidenceFlagExportStyle(flag))))}</td>
+      <td>${formatSize(entry.sizeBytes)}</td>
+      <td>${fmtDate(entry.importedAt)}</td>
+      <td class="hashes">${buildFileHashes(entry, item)}</td>
+    </tr>
+    ${warnings.map((text) => text && html`<tr><td colspan="5" class="toned amber strong">${text}</td></tr>`)}
+  </tbody>`;
+}
+
+function buildFileHashes(entry: ReportFileEntry, item: EvidenceItem | undefined): Content {
+  const labelled = (label: string, hash?: string) => [
+    line(label, 'export-muted'),
+    line(hashOrInvalid(hash), 'hash'),
+  ];
+  if (entry.integrityStatus === 'match')
+    return labelled('Baseline/current SHA-256 (match):', entry.baselineSha256);
+  if (entry.integrityStatus) {
+    return [
+      labelled('Baseline SHA-256 (immutable):', entry.baselineSha256),
+      labelled('Current SHA-256 (report generation):', entry.sha256),
+    ];
+  }
+  const hash = entry.sha256 || item?.sha256Hash || item?.lastVerifiedHash;
+  return hash ? line(hash, 'hash') : line('Hash pending', 'export-muted');
+}
+
+function buildCustodyTable({ options }: Report, items: readonly EvidenceItem[]): Html {
+  const isPhysical = (item: EvidenceItem) => item.itemType === 'physical';
+  const describe = (item: EvidenceItem) => [
+    item.originalName || item.storedName || '-',
+    isPhysical(item) && [
+      line(item.conditionAtIntake && html`Condition at intake: ${item.conditionAtIntake}`, 'small'),
+      plainText(item.note.trim(), 'aside'),
+    ],
+  ];
+  const categoryOf = (item: EvidenceItem) =>
+    isPhysical(item)
+      ? item.docType
+      : describeDocumentTypeCode(item.docType, options.settingsSnapshot?.doc_types);
+  function stateOf({ id }: EvidenceItem): string {
+    const state = options.cocStateMap?.get(id);
+    return state ? custodyStateLabel(state) : 'Not tracked';
+  }
+  const columns: PdfColumn<EvidenceItem>[] = [
+    { title: 'EV #', width: 11, cell: (item) => html`<code>${getEvidenceCode(item)}</code>` },
+    { title: 'Description', width: 42, cell: describe },
+    { title: 'Category', width: 19, cell: (item) => categoryOf(item) || '-' },
+    { title: 'State', width: 15, cell: stateOf },
+    { title: 'Collected', width: 13, cell: ({ eventAt }) => fmtDate(eventAt) },
+  ];
+  return html`<div class="striped">${buildPdfTable(columns, items, 'No chain of custody items recorded.')}</div>`;
+}
+
+const buildPictureCard = (picture: string, placeholder: Content, caption: Content): Html =>
+  html`<figure class="card">
+    <div class="frame">${picture ? html`<img src="${picture}" alt="Evidence photo">` : placeholder}</div>
+    <figcaption>${caption}</figcaption>
+  </figure>`;
+
+function buildItemPhotos({ options, admitPreview }: Report, items: readonly EvidenceItem[]): Content {
+  const cards = items.flatMap((item) => {
+    const photo = options.evidencePhotos?.get(item.id);
+    if (!photo) return [];
+    const { dataUri, status } = photo;
+    const code = getEvidenceCode(item);
+    return buildPictureCard(
+      admitPreview(evidenceArtifactId(item.id, 'photo'), dataUri, status === 'match' ? dataUri : ''),
+      line(PHOTO_STATUS_LABELS.get(status) ?? 'Photo preview unavailable', 'toned amber strong'),
+      html`${code} · ${item.originalName || item.storedName || code}`,
+    );
+  });
+  return listSection('Evidence Item Photos', cards, 'pictures');
+}
+
+function buildFileNotes(files: readonly ReportedFile[]): Html {
+  const noted = files.filter(({ note }) => note);
+  const cards = noted
+    .filter(({ entry }) => !isImageEvidenceLike(entry))
+    .map(({ name, note }) => html`<div class="card">${line(name, 'name')}${plainText(note, 'body')}</div>`);
+  const imageCount = noted.length - cards.length;
+  const whereShown =
+    imageCount === 1 ? 'note is shown with its thumbnail' : 'notes are shown with their thumbnails';
+  return section(
+    `File Notes (${noted.length})`,
+    noted.length
+      ? html`<div class="stack">${cards}${imageCount > 0 && remark(`${imageCount} image ${whereShown} below.`)}</div>`
+      : remark('No file notes recorded.'),
+  );
+}
+
+function buildThumbnails({ admitPreview }: Report, files: readonly ReportedFile[]): Content {
+  const cards = files
+    .filter(({ entry }) => isImageEvidenceLike(entry))
+    .map(({ entry, name, note }, index) =>
+      buildPictureCard(
+        admitPreview(evidenceArtifactId(entry.evidenceId, 'primary'), entry.thumbnailDataUri),
+        line('Preview unavailable', 'export-muted'),
+        [plainText(note, 'aside'), name || `Image ${index + 1}`],
+      ),
+    );
+  return listSection('Image Thumbnails', cards, 'pictures');
+}

@@ -1,0 +1,82 @@
+import type { CaseComment, CaseFinding, CaseTask } from '../../../shared/cases/case-bundle.ts';
+import { type Content, type Html, html } from '../../../shared/reports/html.ts';
+import type { CommentNode } from '../../../shared/reports/report-shared.ts';
+import { isDateOnlyOverdue } from '../report-export-primitives.ts';
+import {
+  fmtDate,
+  fmtDateTime,
+  line,
+  listSection,
+  pill,
+  pills,
+  plainText,
+  type Tone,
+} from './report-blocks.ts';
+
+/** By rank, from the least severe. A severity is recognised by how it begins. */
+const SEVERITIES: readonly (readonly [prefix: string, tone: Tone])[] = [
+  ['', 'green'],
+  ['low', 'green'],
+  ['med', 'violet'],
+  ['high', 'amber'],
+  ['crit', 'red'],
+];
+/** Deeper replies are indented no further, or their text would have no room. */
+const MAX_INDENT = 12;
+
+const rankOf = (severity: string): number =>
+  SEVERITIES.findLastIndex(([prefix]) => severity.toLowerCase().startsWith(prefix));
+
+const toneOf = (severity: string): Tone => SEVERITIES[rankOf(severity)]?.[1] ?? 'green';
+
+export function buildFindings(findings: readonly CaseFinding[]): Content {
+  const cards = [...findings]
+    .sort((one, other) => rankOf(other.severity) - rankOf(one.severity))
+    .map(
+      ({ severity, title, status, createdAt, description }) => html`<div class="card">
+        <div class="spread">
+          <div>${pill(severity.toUpperCase(), toneOf(severity))} <span class="name">${title}</span> ${pill(status, 'grey')}</div>
+          ${line(fmtDateTime(createdAt), 'when')}
+        </div>
+        ${plainText(description, 'body')}
+      </div>`,
+    );
+  return listSection('Findings', cards, 'stack', 'No findings recorded.');
+}
+
+export const buildTasks = (tasks: readonly CaseTask[]): Content =>
+  listSection('Tasks', tasks.map(buildTask), 'tasks', 'No tasks recorded.');
+
+function buildTask({ title, assignee, priority, status, dueDate, completedAt, createdAt }: CaseTask): Html {
+  const isDone = !!completedAt || /^(done|completed?|closed)$/i.test(status.trim());
+  const isOverdue = !isDone && isDateOnlyOverdue(dueDate);
+  const mark = isDone ? pill('OK', 'green') : isOverdue ? pill('!', 'red') : pill('o', 'grey');
+  const when = isDone ? `Done ${fmtDate(completedAt)}`.trim() : dueDate && `Due ${fmtDate(dueDate)}`;
+  return html`<div class="task">
+    ${mark}
+    <div>
+      <span class="${isDone ? 'done' : 'name'}">${title}</span> ${assignee && html`- ${assignee}`}
+      ${pills([pill(priority && `${priority} priority`, toneOf(priority)), pill(status, 'grey')])}
+      ${line(createdAt && `Created ${fmtDateTime(createdAt)}`, 'small')}
+    </div>
+    ${line(when, isOverdue ? 'when toned red strong' : 'when')}
+  </div>`;
+}
+
+export function buildComments(roots: readonly CommentNode<CaseComment>[]): Content {
+  const boxes: Html[] = [];
+  // A loop, not recursion: a thread may be deeper than the call stack.
+  const waiting = roots.map((comment) => ({ comment, depth: 0 })).reverse();
+  for (let next = waiting.pop(); next; next = waiting.pop()) {
+    const { comment, depth } = next;
+    boxes.push(html`<div class="card ${depth > 0 && 'reply'}" style="margin-left:${Math.min(depth, MAX_INDENT) * 14}pt">
+      <div class="spread">
+        <div>${depth > 0 && pill('Reply', 'grey')} <span class="name">${comment.author}</span></div>
+        ${line(fmtDateTime(comment.createdAt), 'when')}
+      </div>
+      ${plainText(comment.body, 'body')}
+    </div>`);
+    for (const reply of comment.replies.toReversed()) waiting.push({ comment: reply, depth: depth + 1 });
+  }
+  return listSection('Comments', boxes, 'stack', 'No comments recorded.');
+}
