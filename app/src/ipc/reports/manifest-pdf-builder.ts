@@ -1,5 +1,6 @@
 import { APP_PRODUCT_NAME } from '../../shared/app-meta.ts';
 import { getEvidenceCode } from '../../shared/evidence/item-types.ts';
+import { MANIFEST_LISTS } from '../../shared/packages/manifest.ts';
 import { type Content, type Html, html } from '../../shared/reports/html.ts';
 import {
   buildExportHeaderHtml,
@@ -24,19 +25,9 @@ type Entry = Optional<{
   sha256: string;
 }>;
 
-const FILE_LISTS = [
-  'files',
-  'physicalFiles',
-  'cocFiles',
-  'mapFiles',
-  'reconFiles',
-  'statementFiles',
-  'auxiliaryFiles',
-] as const;
-
 /** The part of a package's `manifest.json` that is printed. */
 export type PrintedManifest = Optional<
-  Record<(typeof FILE_LISTS)[number], readonly Entry[]> &
+  Record<(typeof MANIFEST_LISTS)[number], readonly Entry[]> &
     Record<'reportPdf' | 'timelinePdf' | 'linkAnalysisPdf' | 'manifestPdf', Entry> & {
       case: Optional<{ title: string; investigator: string }>;
       exportedAt: string;
@@ -184,7 +175,7 @@ const buildArtifactSection = (title: string, entries: PrintedManifest['mapFiles'
 
 /** Equals the number of lines in `manifest.txt`, which lists neither itself nor this PDF. */
 function countChecksumRecords(manifest: PrintedManifest): number {
-  const listed = FILE_LISTS.flatMap((list) => manifest[list] ?? []).filter(
+  const listed = MANIFEST_LISTS.flatMap((list) => manifest[list] ?? []).filter(
     ({ type }) => type !== 'sha256_manifest',
   );
   const reports = [manifest.reportPdf, manifest.timelinePdf, manifest.linkAnalysisPdf];
