@@ -15,6 +15,7 @@ import { createCasePurge } from './cases/purge/case-purge.ts';
 import { createRetentionSweep } from './cases/retention-sweep.ts';
 import { createChangeStamp } from './change-stamp.ts';
 import { createCustodyMediaRepository } from './custody/custody-media-repository.ts';
+import { createCustodyReportRows } from './custody/custody-report-row.ts';
 import { createEvidenceCustodyRepository } from './evidence/evidence-custody-repository.ts';
 import { createPackageSearchRepository } from './evidence/package-search-repository.ts';
 import { createIntakeTransaction } from './intake-transaction.ts';
@@ -61,6 +62,7 @@ export const createRepositories = (unit: CaseUnit) => {
     createEvidenceCustodyRepository(unit),
     custodyMedia,
     createOriginalAssociations(unit, custodyMedia),
+    createCustodyReportRows(unit),
     createPackageSearchRepository(unit),
     createStatementRepository(unit),
     createTasks(unit),

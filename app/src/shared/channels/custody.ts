@@ -1,4 +1,5 @@
 import type { CustodyEvent, CustodyFacts, CustodyStateMap } from '../custody/custody-event.ts';
+import type { CustodyPdfResult } from '../custody/custody-pdf.ts';
 import type {
   CustodyCancelResult,
   CustodyCommitResult,
@@ -48,5 +49,5 @@ export const custodyChannels = {
     asGiven<Pick<CustodyCommit, 'operationToken'> | Pick<CustodyPreparation, 'requestId'>>,
     answers<CustodyCancelResult>(),
   ),
-  evidenceCustodyPdf: channel('evidence:custodyPdf', 'officer', ofEvidence),
+  evidenceCustodyPdf: channel('evidence:custodyPdf', 'officer', ofEvidence, answers<CustodyPdfResult>()),
 } as const;
