@@ -3,6 +3,7 @@ import { addSampleCases, openCase } from '../tests/cases/sample-cases.ts';
 import { numberedItems, storeItems } from '../tests/evidence/stored-items.ts';
 import { openSignedIn } from '../tests/signed-in.ts';
 import { median, report } from './measure.ts';
+import { timePress } from './time-press.ts';
 
 const FILES = 5000;
 const ROUNDS = 5;
@@ -19,27 +20,11 @@ for (let round = 1; round <= ROUNDS; round += 1) {
   await page.click('#nav-cases');
   await wait(500);
   const row = `#ev-list > [data-evidence-id="${ids.at(-round)}"]`;
-  const toCase = await timePress(`#allcases-tbody [data-case-id="${fraud}"]`, '#view-case.active');
-  openings.push(toCase + (await timePress('#ctab-evidence', `#center-evidence.active ${row}`)));
+  const toCase = await timePress(page, `#allcases-tbody [data-case-id="${fraud}"]`, '#view-case.active');
+  openings.push(toCase + (await timePress(page, '#ctab-evidence', `#center-evidence.active ${row}`)));
   await wait(500);
-  ticks.push(await timePress(`${row} .checkbox`, `${row} [aria-checked="true"]`));
+  ticks.push(await timePress(page, `${row} .checkbox`, `${row} [aria-checked="true"]`));
 }
 report('the Files list on screen', median(openings), 300, `ms from another case, with ${FILES} files`);
 report('a tick in the Files list', median(ticks), 100, `ms with ${FILES} files`);
 for (const end of ends) await end();
-
-/** Milliseconds from the press on a control until the frame that shows its result is painted. */
-function timePress(control: string, result: string): Promise<number> {
-  return page.evaluate(
-    async (pressed, awaited) => {
-      const start = performance.now();
-      document.querySelector<HTMLElement>(pressed)?.click();
-      do await new Promise(requestAnimationFrame);
-      while (!document.querySelector(awaited));
-      await new Promise((resolve) => setTimeout(resolve));
-      return performance.now() - start;
-    },
-    control,
-    result,
-  );
-}

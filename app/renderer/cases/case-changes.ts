@@ -2,6 +2,7 @@ import type { CaseBundle, CaseBundleCase } from '../../src/shared/cases/case-bun
 import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
+import { hostMessageOf } from '../page/host-message.ts';
 import { followCase, loadActiveCaseBundle, redrawCase, refreshCase, storeInCase } from '../page/open-case.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
 import { statusOf } from './case-state.ts';
@@ -39,6 +40,10 @@ export function assertCaseEditable({ allowInReview = false } = {}): boolean {
 interface CaseChange<Answer> {
   /** The subject of the error message: "Saving the title". */
   readonly action: string;
+  /** Replaces the standard wording: the host's message is shown behind this text. */
+  readonly failurePrefix?: string;
+  /** Names what was saved in the warning about a failed reload: "Comment". */
+  readonly subject?: string;
   readonly send: (caseId: number) => Promise<Answer>;
   /** Applies the stored change to the page's bundle, so that it shows without waiting for a reload. */
   readonly adopt?: (bundle: CaseBundle, answer: Answer) => CaseBundle;
@@ -54,7 +59,7 @@ interface CaseChange<Answer> {
 export async function saveToCase<Answer extends MutationResult>(
   change: CaseChange<Answer>,
 ): Promise<Answer | undefined> {
-  const { action, send, adopt, isAllowed = assertCaseEditable } = change;
+  const { action, failurePrefix, subject, send, adopt, isAllowed = assertCaseEditable } = change;
   const { bundle } = context.state;
   if (!bundle) return undefined;
   if (!isAllowed()) {
@@ -70,12 +75,13 @@ export async function saveToCase<Answer extends MutationResult>(
   runningSaves.add(isStored);
   try {
     const answer = await storing;
-    if (isCurrent()) void reloadAfterChange();
+    if (isCurrent()) void reloadAfterChange(subject);
     return answer;
   } catch (error) {
     console.error(`${action} failed.`, error);
     if (!isCurrent()) return undefined;
-    context.showToast(formatActionError(action, error), 'error', 7000);
+    const message = failurePrefix ? failurePrefix + hostMessageOf(error) : formatActionError(action, error);
+    context.showToast(message, 'error', 7000);
     redrawCase();
     refreshCase(); // Another user's change may be the reason for the refusal.
     return undefined;
@@ -85,13 +91,15 @@ export async function saveToCase<Answer extends MutationResult>(
 }
 
 /** Brings in what `adopt` can't know: audit rows, dates and counts that the host derives, other users' changes. */
-async function reloadAfterChange(): Promise<void> {
+async function reloadAfterChange(subject?: string): Promise<void> {
   try {
     await loadActiveCaseBundle();
   } catch (error) {
     console.error('The case could not be loaded again.', error);
     context.showToast(
-      'Saved, but the view could not refresh. Open the case again to see the change.',
+      subject
+        ? `${subject} saved, but the view could not refresh. Reload the view to see it.`
+        : 'Saved, but the view could not refresh. Open the case again to see the change.',
       'warning',
     );
   }

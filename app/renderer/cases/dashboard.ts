@@ -44,9 +44,10 @@ export const qelDashboardCasesUi = Object.freeze({
 function enter({ isCurrent }: ViewEntry): void {
   const { state } = context;
   renderDashboard();
+  const drawn = { ...state }; // The overdue badge reloads its lists too, and may store them first.
   void readLists().then((lists) => {
     if (!isCurrent()) return;
-    const known = JSON.stringify(Object.keys(lists).map((list) => state[list as keyof typeof lists]));
+    const known = JSON.stringify(Object.keys(lists).map((list) => drawn[list as keyof typeof lists]));
     Object.assign(state, lists);
     if (known !== JSON.stringify(Object.values(lists))) renderDashboard();
   });

@@ -20,7 +20,6 @@ import { qelPartyChanges } from './party-changes.ts';
 import { qelPartyDetailsUi } from './party-details.ts';
 import { qelPeopleAssetsUi } from './people-assets.ts';
 import { qelPurgeCaseUi } from './purge-case.ts';
-import { qelWorkstreamPanelUi } from './workstream-panel.ts';
 
 /** The case lists and the case workspace. */
 export const caseModules: readonly PageModule[] = [
@@ -34,7 +33,6 @@ export const caseModules: readonly PageModule[] = [
   qelNotesToolbarUi,
   qelCaseNotesUi,
   qelConclusionUi,
-  qelWorkstreamPanelUi,
   qelPartyChanges,
   qelPartyDetailsUi,
   qelPeopleAssetsUi,

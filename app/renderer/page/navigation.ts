@@ -2,16 +2,10 @@ import type { PageContext } from './context.ts';
 import { el } from './elements.ts';
 import { onMarkup } from './markup.ts';
 import { onCaseLeft, onCaseLoaded } from './open-case.ts';
-import { afterSwitchView, getCurrentView, markNavItem, moveHighlight, nameView } from './switch-view.ts';
+import { afterSwitchView, getCurrentView, moveHighlight } from './switch-view.ts';
 import { VIEWS } from './view-table.ts';
 
 type Context = Pick<PageContext, 'state' | 'switchView'>;
-
-const WORKSTREAM_TABS: Readonly<Record<string, string>> = {
-  findings: 'Findings',
-  tasks: 'Tasks',
-  comments: 'Comments',
-};
 
 /** The sidebar's items and the top bar's buttons that lead to a view, and the case number beside its title. */
 export const qelNavigationUi = Object.freeze({
@@ -19,11 +13,6 @@ export const qelNavigationUi = Object.freeze({
     const { switchView } = context;
     onMarkup('data-qel-action', {
       'switch-view': ({ dataset }) => switchView(dataset.view ?? 'case'),
-      'switch-workstream-tab'({ dataset: { workstreamTab = 'findings' } }) {
-        if (!switchView('workstream')) return;
-        markNavItem(`nav-${workstreamTab}`);
-        nameView('workstream', WORKSTREAM_TABS[workstreamTab]);
-      },
     });
     addEventListener('resize', moveHighlight); // The items are smaller in a small window.
     const showNumber = () => showCaseNumber(context);

@@ -2,6 +2,7 @@ import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { CaseSummary } from '../../src/shared/cases/case-summary.ts';
 import type { CaseDbEncryptionStatus } from '../../src/shared/channels/access.ts';
 import type { WorkspacePaths } from '../../src/shared/channels/workspace.ts';
+import type { OverdueTaskRow } from '../../src/shared/workstream/case-work.ts';
 
 /** What the page shows and edits. Modules read it when they draw, and change it in place. */
 export interface PageState {
@@ -13,7 +14,7 @@ export interface PageState {
   cases: readonly CaseSummary[];
   archivedCount: number;
   /** The first of the overdue tasks of all cases. */
-  overdue: readonly object[];
+  overdue: readonly OverdueTaskRow[];
   overdueCount: number;
   /** The open case's id, set before the case has loaded. Saves must use `bundle.case.id` instead. */
   activeCaseId: number | null;

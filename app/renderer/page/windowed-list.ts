@@ -135,7 +135,7 @@ export function createWindowedList<Item>(
 }
 
 /** The control of the redrawn row that takes the focus: the one of the same id or name, else the row. */
-function counterpartOf(control: HTMLElement, oldRow: HTMLElement, newRow: HTMLElement): HTMLElement {
+export function counterpartOf(control: HTMLElement, oldRow: HTMLElement, newRow: HTMLElement): HTMLElement {
   if (oldRow === newRow) return control;
   const nameOf = (one: HTMLElement) => one.id || one.ariaLabel || one.title;
   const controls = [...newRow.querySelectorAll<HTMLElement>(CONTROLS)];
@@ -144,7 +144,7 @@ function counterpartOf(control: HTMLElement, oldRow: HTMLElement, newRow: HTMLEl
 }
 
 /** Leaves the children that stay in their place: moving one would lose a press that has begun on it. */
-function placeChildren(parent: HTMLElement, children: readonly HTMLElement[]): void {
+export function placeChildren(parent: HTMLElement, children: readonly HTMLElement[]): void {
   const wanted = new Set<Element>(children);
   for (const child of [...parent.children]) if (!wanted.has(child)) child.remove();
   children.forEach((child, index) => {

@@ -1,5 +1,6 @@
 import type { CaseSummary } from '../cases/case-summary.ts';
 import type { RelocationFailure } from '../custody/custody-media.ts';
+import type { OverdueTaskRow } from '../workstream/case-work.ts';
 import type { CaseDbEncryptionStatus } from './access.ts';
 import { answers, channel, nothing } from './define.ts';
 
@@ -38,7 +39,7 @@ export interface OpenedWorkspace {
   readonly cases: readonly CaseSummary[];
   readonly activeCaseId: number | null;
   /** The first of the overdue tasks. */
-  readonly overdue: readonly object[];
+  readonly overdue: readonly OverdueTaskRow[];
   readonly overdueCount: number;
   readonly dbEncryption: CaseDbEncryptionStatus;
   readonly recovery: null;

@@ -2,8 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { addSampleCases, openCase } from '../cases/sample-cases.ts';
+import { settled } from '../open-app.ts';
+import { findFlaws } from '../page/find-flaws.ts';
 import { openSignedIn } from '../signed-in.ts';
-import { addSampleCases, openCase } from './sample-cases.ts';
 
 declare const qelApi: QelApi;
 
@@ -55,6 +57,30 @@ test('the panel beside a case', async (t) => {
     const question = comments?.find(({ body }) => body.startsWith('Has anyone'));
     const reply = comments?.find(({ body }) => body === 'I ask him on Monday.');
     assert.deepEqual([reply?.replyTo, reply?.context], [question?.id, question?.context]);
+  });
+
+  await t.test('adds and completes entries, and keeps a draft with its case', async () => {
+    const badge = () => page.$eval('#ws-badge-tasks', ({ textContent }) => textContent);
+    await page.click('#ws-tab-tasks');
+    await page.type('#ws-quick-task-title', 'Call the');
+    await openCase(page, 'Invoice');
+    await page.click('#ws-tab-tasks');
+    await page.type('#ws-quick-task-title', 'Freeze the account\n');
+    await settled(page);
+    assert.ok((await rowsOf(page, 'tasks')).includes('Freeze the accountMED · Due —'));
+    assert.equal(await badge(), '2');
+    await page.click('#ws-tasks .task-check');
+    await settled(page);
+    assert.equal(await badge(), '1');
+    assert.deepEqual(await findFlaws(page), []);
+
+    await openCase(page, 'Warehouse');
+    assert.equal(await page.$eval('input#ws-quick-task-title', ({ value }) => value), 'Call the');
+    await page.click('#ws-tab-comments');
+    await page.type('#ws-quick-comment-body', 'Monday is fine.');
+    await page.click('#ws-quick-comment .btn');
+    await settled(page);
+    assert.match((await rowsOf(page, 'comments'))[0] ?? '', /Monday is fine/);
   });
 
   await t.test('leads to all of them', async () => {

@@ -1,0 +1,131 @@
+import { createFieldDrafts } from '../cases/field-drafts.ts';
+import type { PageContext } from '../page/context.ts';
+import { el } from '../page/elements.ts';
+import { onMarkup } from '../page/markup.ts';
+import { followCase, onCaseSections } from '../page/open-case.ts';
+import { runOnce } from '../page/shared-dialog.ts';
+import { type Field, fieldsOf, readForm, type Values } from './entry-forms.ts';
+import { addComment, addFinding, addTask } from './workstream-changes.ts';
+
+interface ComposeForm {
+  add(values: Values): Promise<boolean>;
+  /** The fields that are emptied after an add; the others keep their values for the next entry. */
+  readonly emptied: readonly string[];
+  /** The warning for an empty first field. */
+  readonly required?: string;
+  readonly afterAdd?: (form: HTMLElement) => void;
+}
+
+const findingOf = ({ title = '', description = '', severity = '', status = '' }: Values) => ({
+  title,
+  description,
+  severity,
+  status,
+});
+const taskOf = ({ title = '', dueDate = '', priority = '', assignee = '' }: Values) => ({
+  title,
+  dueDate,
+  priority,
+  assignee,
+});
+const COMMENT: ComposeForm = { add: ({ body = '' }) => addComment(body), emptied: ['body'] };
+
+/** The add forms by their ids: three beside the case, three in the Workstream view. */
+const FORMS: Readonly<Record<string, ComposeForm>> = {
+  'ws-quick-finding': {
+    add: (values) => addFinding(findingOf(values), { failurePrefix: 'Failed: ', success: 'Finding added' }),
+    emptied: ['title'],
+  },
+  'ws-quick-task': {
+    add: (values) => addTask(taskOf(values), { failurePrefix: 'Failed: ', success: 'Task added' }),
+    emptied: ['title'],
+  },
+  'ws-quick-comment': COMMENT,
+  'finding-compose': {
+    add: (values) => addFinding(findingOf(values), { failurePrefix: 'Failed to add finding: ' }),
+    emptied: ['title', 'description'],
+    required: 'Finding title is required',
+    afterAdd: (form) => showForm(form, false),
+  },
+  'task-compose': {
+    add: (values) => addTask(taskOf(values), { failurePrefix: 'Failed to add task: ' }),
+    emptied: ['title', 'dueDate', 'assignee'],
+    required: 'Task title is required',
+    afterAdd: (form) => showForm(form, false),
+  },
+  'comment-compose': {
+    ...COMMENT,
+    afterAdd: () => el('wkst-comments').lastElementChild?.scrollIntoView({ block: 'nearest' }),
+  },
+};
+
+let context: Pick<PageContext, 'state' | 'showToast'>;
+const drafts = createFieldDrafts();
+
+/** The forms that add findings, tasks and comments. Their text belongs to the case in which it was typed. */
+export const qelWorkstreamComposeUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onCaseSections(
+      (bundle) => [bundle.case.id],
+      (bundle) => showDrafts(bundle.case.id),
+    );
+    onMarkup('data-qel-input', {
+      'keep-workstream-draft'(field: HTMLInputElement) {
+        const { bundle } = context.state;
+        if (bundle) drafts.keep(bundle.case.id, field);
+      },
+    });
+    onMarkup('data-qel-keydown', {
+      'add-on-enter'(field, event) {
+        if (event.key !== 'Enter' || event.isComposing) return;
+        event.preventDefault();
+        formOf(field).querySelector<HTMLElement>('[data-qel-action="add-to-workstream"]')?.click();
+      },
+    });
+    onMarkup('data-qel-action', {
+      'add-to-workstream': (button) => runOnce(button, () => submit(formOf(button))),
+      'toggle-finding-form': () => toggleForm(el('finding-compose')),
+      'toggle-task-form': () => toggleForm(el('task-compose')),
+    });
+  },
+});
+
+const formOf = (control: HTMLElement) => control.closest('.ws-compose') as HTMLElement;
+
+const presetOf = (field: Field): string => field.querySelector<HTMLOptionElement>('[selected]')?.value ?? '';
+
+function showDrafts(caseId: number): void {
+  for (const field of Object.keys(FORMS).flatMap((id) => fieldsOf(el(id)))) {
+    drafts.show(caseId, field as HTMLInputElement, presetOf(field));
+  }
+}
+
+const toggleForm = (form: HTMLElement): void => showForm(form, Boolean(form.hidden));
+
+function showForm(form: HTMLElement, isShown: boolean): void {
+  const opener = el(`${form.id}-toggle`);
+  if (!isShown && form.contains(document.activeElement)) opener.focus();
+  form.hidden = !isShown;
+  opener.ariaExpanded = String(isShown);
+  if (isShown) fieldsOf(form)[0]?.focus();
+}
+
+async function submit(form: HTMLElement): Promise<void> {
+  const { add, emptied, required, afterAdd } = FORMS[form.id] as ComposeForm;
+  const { bundle } = context.state;
+  const values = readForm(form);
+  if (!bundle || !values) return;
+  const fields = fieldsOf(form);
+  if (!fields[0]?.value.trim()) {
+    if (required) context.showToast(required, 'warning');
+    return fields[0]?.focus();
+  }
+  const sent = fields.filter(({ name }) => emptied.includes(name)).map(({ id, value }) => [id, value]);
+  const isCurrent = followCase();
+  if (!(await add(values))) return;
+  drafts.forget(bundle.case.id, Object.fromEntries(sent)); // Text typed during the save is kept.
+  if (!isCurrent()) return;
+  showDrafts(bundle.case.id);
+  afterAdd?.(form);
+}

@@ -1,0 +1,88 @@
+import { changedMembers } from '../cases/case-changes.ts';
+import { make } from '../page/elements.ts';
+import type { ListRow } from '../page/growing-list.ts';
+import { onOtherUser } from '../page/session.ts';
+
+export type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+/** Trimmed field values by field name. */
+export type Values = Readonly<Record<string, string>>;
+
+export const fieldsOf = (form: HTMLElement): Field[] => [...form.querySelectorAll<Field>('[name]')];
+
+/** Returns undefined, and shows the browser's message, if a date is half typed or impossible. */
+export function readForm(form: HTMLElement): Values | undefined {
+  const fields = fieldsOf(form);
+  if (!fields.every((field) => field.reportValidity())) return undefined;
+  return Object.fromEntries(fields.map(({ name, value }) => [name, value.trim()]));
+}
+
+/** Blocks edits and a second submit while the form is saved. After a failure the focus returns to where it was. */
+export async function submitForm(form: HTMLElement, save: () => Promise<boolean>): Promise<boolean> {
+  const focused = document.activeElement as HTMLElement;
+  form.inert = true;
+  const isSaved = await save().finally(() => {
+    form.inert = false;
+  });
+  if (!isSaved) focused.focus();
+  return isSaved;
+}
+
+/** A stored value that isn't among the choices becomes an extra option, so that saving leaves it as it is. */
+export function choiceField(
+  attributes: Parameters<typeof make>[1],
+  choices: readonly string[],
+  stored: string,
+): HTMLElement {
+  const options = (choices.includes(stored) ? choices : [...choices, stored]).map((value) =>
+    make('option', { value, selected: value === stored }, value),
+  );
+  return make('select', attributes, ...options);
+}
+
+export const labelled = (label: string, field: HTMLElement): HTMLElement =>
+  make('label', { class: 'field' }, make('span', { class: 'field-label' }, label), field);
+
+/**
+ * The one open editor of a list. The same element is shown at every redraw, so its text and focus stay; it also
+ * survives a filter, another case and a workstation lock.
+ */
+export function createRowEditor(redraw: () => void, openerOf: (id: number) => HTMLElement | null) {
+  let open: { readonly id: number; readonly form: HTMLElement; readonly initial: Values } | undefined;
+  onOtherUser(() => {
+    open = undefined;
+  });
+
+  function close(id: number): void {
+    if (open?.id !== id) return;
+    open = undefined;
+    redraw();
+    if (document.activeElement === document.body) openerOf(id)?.focus({ preventScroll: true });
+  }
+
+  return {
+    close,
+    isOpen: (id: number): boolean => open?.id === id,
+    /** The rows to draw below the entry: its editor, or none. */
+    rowsFor(id: number): ListRow[] {
+      const form = open?.id === id && open.form;
+      return form ? [{ key: `editor-${id}`, draw: () => form }] : [];
+    },
+    /** Closes the entry's editor, or opens it and returns it. */
+    toggle(id: number, build: () => HTMLElement): HTMLElement | undefined {
+      if (open?.id === id) return void close(id);
+      const form = build();
+      open = { id, form, initial: readForm(form) ?? {} };
+      redraw();
+      form.scrollIntoView({ block: 'nearest' });
+      return form;
+    },
+    /** Stores only the edited fields, so that another user's changes to the others are kept. */
+    async save(store: (id: number, patch: Values) => Promise<boolean>): Promise<void> {
+      const values = open && readForm(open.form);
+      if (!open || !values) return;
+      const { id, form, initial } = open;
+      const patch = changedMembers(values, initial) as Values;
+      if (!Object.keys(patch).length || (await submitForm(form, () => store(id, patch)))) close(id);
+    },
+  };
+}

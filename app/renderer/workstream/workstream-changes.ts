@@ -1,0 +1,198 @@
+import type { CaseBundle, CaseComment, CaseFinding, CaseTask } from '../../src/shared/cases/case-bundle.ts';
+import type { FindingDetails, TaskPatch } from '../../src/shared/workstream/case-work.ts';
+import { assertCaseEditable, saveToCase } from '../cases/case-changes.ts';
+import type { PageContext } from '../page/context.ts';
+import { ask, confirmAsync } from '../page/dialogs.ts';
+import { make } from '../page/elements.ts';
+import { followCase } from '../page/open-case.ts';
+import { currentSession } from '../page/session.ts';
+import { isTaskDone, isTaskOverdue, type WorkstreamTab } from './workstream-filters.ts';
+
+let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
+
+/** Every change of a finding, task or comment. Each resolves to whether it was stored, and reports its own failure. */
+export const qelWorkstreamChanges = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+  },
+});
+
+type Entry<Tab extends WorkstreamTab> = CaseBundle[Tab][number];
+
+/** The open case's entry whose id the control, or an element around it, carries in `data-task-id` or the like. */
+export function entryAt<Tab extends WorkstreamTab>(tab: Tab, control: HTMLElement): Entry<Tab> | undefined {
+  const attribute = `data-${tab.slice(0, -1)}-id`;
+  const id = Number(control.closest(`[${attribute}]`)?.getAttribute(attribute));
+  return context.state.bundle?.[tab].find((entry) => entry.id === id);
+}
+
+/** Tasks and comments are review work, which a case under review still accepts. */
+const allowsReviewWork = (): boolean => assertCaseEditable({ allowInReview: true });
+
+const withNew =
+  <Tab extends WorkstreamTab>(tab: Tab, entry: Omit<Entry<Tab>, 'id' | 'createdAt'>) =>
+  (bundle: CaseBundle, { id }: { readonly id: number }): CaseBundle => ({
+    ...bundle,
+    [tab]: [
+      { ...entry, id, createdAt: new Date().toISOString() },
+      ...bundle[tab].filter((one) => one.id !== id),
+    ],
+  });
+
+const withPatch =
+  (tab: WorkstreamTab, id: number, patch: object) =>
+  (bundle: CaseBundle): CaseBundle => ({
+    ...bundle,
+    [tab]: bundle[tab].map((one) => (one.id === id ? { ...one, ...patch } : one)),
+  });
+
+const without =
+  (tab: WorkstreamTab, ids: readonly number[]) =>
+  (bundle: CaseBundle): CaseBundle => ({
+    ...bundle,
+    [tab]: bundle[tab].filter(({ id }) => !ids.includes(id)),
+  });
+
+async function announce(saving: Promise<unknown>, success?: string): Promise<boolean> {
+  const isSaved = Boolean(await saving);
+  if (isSaved && success) context.showToast(success, 'success');
+  return isSaved;
+}
+
+async function confirmDelete(title: string, name: string, ...more: readonly string[]): Promise<boolean> {
+  const isCurrent = followCase();
+  const body = [`"${name}"`, ...more, 'This cannot be undone.'].map((text) => make('p', {}, text));
+  return Boolean(await ask({ title, body, tone: 'danger', confirmLabel: 'Confirm' }, isCurrent));
+}
+
+/** How an add form words its outcome. */
+export interface AddWording {
+  readonly failurePrefix: string;
+  readonly success?: string;
+}
+
+export const addFinding = (finding: Required<FindingDetails>, wording: AddWording): Promise<boolean> =>
+  announce(
+    saveToCase({
+      action: 'Adding the finding',
+      failurePrefix: wording.failurePrefix,
+      subject: 'Finding',
+      send: (caseId) => context.api.findingsAdd(caseId, finding),
+      adopt: withNew('findings', { ...finding, updatedAt: null }),
+    }),
+    wording.success,
+  );
+
+export const updateFinding = (id: number, patch: FindingDetails): Promise<boolean> =>
+  announce(
+    saveToCase({
+      action: 'Saving the finding',
+      send: (caseId) => context.api.findingsUpdate(caseId, id, patch),
+      adopt: withPatch('findings', id, patch),
+    }),
+    'Finding updated',
+  );
+
+export async function deleteFinding({ id, title }: CaseFinding): Promise<boolean> {
+  if (!assertCaseEditable() || !(await confirmDelete('Delete finding?', title))) return false;
+  return announce(
+    saveToCase({
+      action: 'Deleting the finding',
+      send: (caseId) => context.api.findingsDelete(caseId, id),
+      adopt: without('findings', [id]),
+    }),
+    'Finding deleted',
+  );
+}
+
+export function addTask(
+  details: Pick<CaseTask, 'title' | 'dueDate' | 'priority' | 'assignee'>,
+  wording: AddWording,
+): Promise<boolean> {
+  const task = { ...details, status: 'Open' };
+  return announce(
+    saveToCase({
+      action: 'Adding the task',
+      failurePrefix: wording.failurePrefix,
+      subject: 'Task',
+      isAllowed: allowsReviewWork,
+      send: (caseId) => context.api.tasksAdd(caseId, task),
+      adopt: withNew('tasks', { ...task, completedAt: null, updatedAt: null }),
+    }),
+    wording.success,
+  );
+}
+
+const saveTask = (id: number, patch: TaskPatch) =>
+  saveToCase({
+    action: 'Saving the task',
+    isAllowed: allowsReviewWork,
+    send: (caseId) => context.api.tasksUpdate(caseId, id, patch),
+    adopt: withPatch('tasks', id, patch),
+  });
+
+export const updateTask = (id: number, patch: TaskPatch): Promise<boolean> =>
+  announce(saveTask(id, patch), 'Task updated');
+
+/** Completes an open task and reopens a completed one. */
+export async function toggleTaskComplete(task: CaseTask): Promise<void> {
+  if (!allowsReviewWork()) return;
+  const isCurrent = followCase();
+  if (isTaskOverdue(task)) {
+    const title = `This task is overdue (due ${task.dueDate}).`;
+    if (!(await confirmAsync(title, 'Mark it as complete anyway?')) || !isCurrent()) return;
+  }
+  const completedAt = isTaskDone(task) ? null : new Date().toISOString();
+  await saveTask(task.id, { completedAt, status: completedAt ? 'Done' : 'Open' });
+}
+
+export async function deleteTask({ id, title }: CaseTask): Promise<boolean> {
+  if (!allowsReviewWork() || !(await confirmDelete('Delete task?', title))) return false;
+  return announce(
+    saveToCase({
+      action: 'Deleting the task',
+      isAllowed: allowsReviewWork,
+      send: (caseId) => context.api.tasksDelete(caseId, id),
+      adopt: without('tasks', [id]),
+    }),
+    'Task deleted',
+  );
+}
+
+/** An answer to a reply is attached to that reply's parent, so that threads stay one level deep. */
+export function addComment(body: string, answered?: CaseComment): Promise<boolean> {
+  const comment = {
+    body,
+    context: answered?.context || 'All evidence',
+    replyTo: answered ? (answered.replyTo ?? answered.id) : null,
+  };
+  return announce(
+    saveToCase({
+      action: answered ? 'Adding the reply' : 'Adding the comment',
+      subject: answered ? 'Reply' : 'Comment',
+      isAllowed: allowsReviewWork,
+      send: (caseId) => context.api.commentsAdd(caseId, comment),
+      adopt: withNew('comments', { ...comment, author: currentSession()?.username ?? '' }),
+    }),
+  );
+}
+
+const EXCERPT_LENGTH = 60;
+
+export async function deleteComment({ id, body }: CaseComment): Promise<boolean> {
+  const characters = [...body];
+  const excerpt =
+    characters.length > EXCERPT_LENGTH ? `${characters.slice(0, EXCERPT_LENGTH).join('')}…` : body;
+  const replies = context.state.bundle?.comments.filter(({ replyTo }) => replyTo === id) ?? [];
+  const warnings = replies.length ? ['The replies to this comment are deleted with it.'] : [];
+  if (!allowsReviewWork() || !(await confirmDelete('Delete comment?', excerpt, ...warnings))) return false;
+  return announce(
+    saveToCase({
+      action: 'Deleting the comment',
+      isAllowed: allowsReviewWork,
+      send: (caseId) => context.api.commentsDelete(caseId, id),
+      adopt: without('comments', [id, ...replies.map((reply) => reply.id)]),
+    }),
+    'Comment deleted',
+  );
+}
