@@ -2,6 +2,7 @@ import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { CaseSummary } from '../../src/shared/cases/case-summary.ts';
 import type { CaseDbEncryptionStatus } from '../../src/shared/channels/access.ts';
 import type { WorkspacePaths } from '../../src/shared/channels/workspace.ts';
+import type { AuditTimelinePage, AuditTimelineRow } from '../../src/shared/workstream/audit-timeline.ts';
 import type { OverdueTaskRow } from '../../src/shared/workstream/case-work.ts';
 
 /** What the page shows and edits. Modules read it when they draw, and change it in place. */
@@ -20,6 +21,9 @@ export interface PageState {
   activeCaseId: number | null;
   /** The open case as the page shows it; its id is always the active one. */
   bundle: CaseBundle | null;
+  /** The page of the Audit Timeline on screen, and its rows. Empty after a failed load. */
+  auditTimelinePage: AuditTimelinePage | null;
+  caseLogs: readonly AuditTimelineRow[];
   /** The file in the drawer of the Files tab. Cleared with the case. */
   readonly caseWorkspace: { selectedEvidenceId: number | null };
   /** The file selected in File Intake. Cleared with the case. */
@@ -38,6 +42,8 @@ export const createPageState = (): PageState => ({
   overdueCount: 0,
   activeCaseId: null,
   bundle: null,
+  auditTimelinePage: null,
+  caseLogs: [],
   caseWorkspace: { selectedEvidenceId: null },
   intake: { selectedEvidenceId: null },
   evidenceHashPending: null,

@@ -32,6 +32,7 @@ import type { CaseUnit } from './unit-of-work.ts';
 import { createCaseTimeline } from './workstream/case-timeline.ts';
 import { createComments } from './workstream/comments.ts';
 import { createFindings } from './workstream/findings.ts';
+import { createSystemLog } from './workstream/system-log.ts';
 import { createTasks } from './workstream/tasks.ts';
 
 const log = logFor('db');
@@ -69,6 +70,7 @@ export const createRepositories = (unit: CaseUnit) => {
     createFindings(unit),
     createComments(unit),
     createCaseTimeline(unit),
+    createSystemLog(unit),
   );
   return mergeMembers(repositories, createCaseRepository(unit, repositories));
 };

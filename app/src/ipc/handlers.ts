@@ -44,6 +44,7 @@ import { assertRestoreChannelAccess } from './workspace/recovery/restore-recover
 import { createRetentionSweepService } from './workspace/retention-sweep-service.ts';
 import { createSettingsResolver } from './workspace/settings-resolver.ts';
 import { createWorkspaceBootstrap } from './workspace/workspace-bootstrap.ts';
+import { registerSystemLogHandlers } from './workstream/system-log-handlers.ts';
 import { registerWorkstreamHandlers } from './workstream/workstream-handlers.ts';
 
 const log = logFor('ipc');
@@ -147,6 +148,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   registerZipHandlers(context);
   registerPackageArea(context);
   registerWorkstreamHandlers(context);
+  registerSystemLogHandlers(context);
   registerReportArea(context);
   registerSettingsArea(context);
 

@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { LogRow } from '../../shared/workstream/audit-timeline.ts';
 import type { CommentRow, FindingRow, OverdueTaskRow, TaskRow } from '../../shared/workstream/case-work.ts';
+import type { SystemLogRow } from '../../shared/workstream/system-log.ts';
 import { writesTo } from '../table-writes.ts';
 
 /** A due date that the database can't read as a date gives NULL here, so such a task is never overdue. */
@@ -83,11 +84,8 @@ export function prepareWorkstreamStatements(db: Database) {
     stmtListLogsForCaseAll: db.prepare<[case_id: number], LogRow>(
       'SELECT * FROM logs WHERE case_id = ? ORDER BY ts DESC, id DESC',
     ),
-    stmtListLogsSystem: db.prepare<
-      [from: string, to: string, limit: number],
-      LogRow & { readonly case_no: string | null }
-    >(`
+    stmtListLogsSystem: db.prepare<[from: string, to: string, limit: number], SystemLogRow>(`
       SELECT logs.*, cases.case_no FROM logs LEFT JOIN cases ON cases.id = logs.case_id
-      WHERE logs.ts BETWEEN ? AND ? ORDER BY logs.ts DESC LIMIT ?`),
+      WHERE logs.ts BETWEEN ? AND ? ORDER BY logs.ts DESC, logs.id DESC LIMIT ?`),
   };
 }

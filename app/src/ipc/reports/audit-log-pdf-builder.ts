@@ -1,7 +1,8 @@
 import { APP_PRODUCT_NAME } from '../../shared/app-meta.ts';
 import { type Content, html, joinHtml } from '../../shared/reports/html.ts';
 import { readList, readRecord, readText } from '../../shared/values/read.ts';
-import { type AuditLogEntry, readAuditMetadata } from './audit-timeline-data.ts';
+import { readAuditMetadata } from '../../shared/workstream/audit-timeline.ts';
+import type { AuditLogEntry } from './audit-timeline-data.ts';
 import {
   buildExportFooterHtml,
   buildExportHeaderHtml,

@@ -1,6 +1,7 @@
 import { readList, readRecord } from '../../shared/values/read.ts';
+import { readAuditMetadata } from '../../shared/workstream/audit-timeline.ts';
 import { sanitizeAuditExportValue } from './audit-redaction.ts';
-import { type AuditLogEntry, readAuditMetadata } from './audit-timeline-data.ts';
+import type { AuditLogEntry } from './audit-timeline-data.ts';
 
 type Metadata = Readonly<Record<string, unknown>>;
 

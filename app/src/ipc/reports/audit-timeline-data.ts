@@ -1,4 +1,4 @@
-import { readRecord, readText } from '../../shared/values/read.ts';
+import { readText } from '../../shared/values/read.ts';
 import { type AuditTimelineType, auditTimelineTypeOf } from '../../shared/workstream/audit-timeline.ts';
 import { sanitizeAuditMetaJson } from './audit-redaction.ts';
 
@@ -59,16 +59,6 @@ export const compareAuditEvents = (one: AuditLogEntry, other: AuditLogEntry): nu
 
 export const sortedAuditEvents = ({ logs }: AuditBundle): AuditLogEntry[] =>
   Array.isArray(logs) ? [...logs].sort(compareAuditEvents) : [];
-
-/** The row's metadata, not yet redacted. Empty unless it is a JSON object. */
-export function readAuditMetadata({ meta_json, meta }: AuditLogEntry): Readonly<Record<string, unknown>> {
-  const given = meta_json ?? meta;
-  try {
-    return readRecord(typeof given === 'string' ? JSON.parse(given) : given);
-  } catch {
-    return {};
-  }
-}
 
 /** The machine-readable timeline of an export package. It keeps the technical rows. */
 export function buildAuditTimelineData(

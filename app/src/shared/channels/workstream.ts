@@ -17,6 +17,7 @@ import type {
   TaskPatch,
   TaskRow,
 } from '../workstream/case-work.ts';
+import type { SystemLogExport, SystemLogFilters, SystemLogRow } from '../workstream/system-log.ts';
 import { ofCase } from './common-payloads.ts';
 import { answers, channel, ifGiven, nothing } from './define.ts';
 
@@ -37,7 +38,7 @@ interface SystemLogQuery {
 
 interface FilteredSystemLogQuery extends SystemLogQuery {
   readonly ids?: readonly number[];
-  readonly filters?: object;
+  readonly filters?: Partial<SystemLogFilters>;
   readonly allHistory?: boolean;
 }
 
@@ -46,6 +47,8 @@ const filteredLogs = (opts: FilteredSystemLogQuery = {}) => ({ opts });
 const answersAdded = answers<AddedRecord>();
 const answersChange = answers<MutationResult>();
 const answersDeleted = answers<DeletedRecord>();
+const answersLogRows = answers<readonly SystemLogRow[]>();
+const answersLogExport = answers<SystemLogExport>();
 
 export const workstreamChannels = {
   tasksAdd: channel(
@@ -115,12 +118,23 @@ export const workstreamChannels = {
     (caseId: number, opts: AuditTimelineQuery = {}) => ({ caseId, opts }),
     answers<AuditTimelinePage>(),
   ),
-  logsListSystem: channel('logs:listSystem', 'officer', (opts: SystemLogQuery = {}) => ({ opts })),
-  logsListSystemFiltered: channel('logs:listSystemFiltered', 'officer', filteredLogs),
+  logsListSystem: channel(
+    'logs:listSystem',
+    'officer',
+    (opts: SystemLogQuery = {}) => ({ opts }),
+    answersLogRows,
+  ),
+  logsListSystemFiltered: channel('logs:listSystemFiltered', 'officer', filteredLogs, answersLogRows),
   logsExportSystem: channel(
     'logs:exportSystem',
     'investigator',
     ifGiven<{ readonly opts?: FilteredSystemLogQuery }>,
+    answersLogExport,
   ),
-  logsExportSystemFiltered: channel('logs:exportSystemFiltered', 'investigator', filteredLogs),
+  logsExportSystemFiltered: channel(
+    'logs:exportSystemFiltered',
+    'investigator',
+    filteredLogs,
+    answersLogExport,
+  ),
 } as const;

@@ -1,3 +1,5 @@
+import { readRecord } from '../values/read.ts';
+
 export const AUDIT_TIMELINE_PAGE_SIZE = 250;
 
 /** How many calendar dates each range holds, the last one included. */
@@ -100,4 +102,20 @@ export function auditTimelineTypeOf(level: string, category: string, message: st
   const text = `${category.trim()}\n${message.trim()}`.toLowerCase();
   const rule = TYPE_RULES.find(([pattern]) => pattern.test(text));
   return rule?.[1] ?? (level.toLowerCase() === 'audit' ? 'audit' : 'general');
+}
+
+/** The row's metadata, not yet redacted. Empty unless it is a JSON object. */
+export function readAuditMetadata({
+  meta_json,
+  meta,
+}: {
+  readonly meta_json?: unknown;
+  readonly meta?: unknown;
+}): Readonly<Record<string, unknown>> {
+  const given = meta_json ?? meta;
+  try {
+    return readRecord(typeof given === 'string' ? JSON.parse(given) : given);
+  } catch {
+    return {};
+  }
 }

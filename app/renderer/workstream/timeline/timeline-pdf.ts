@@ -1,0 +1,33 @@
+import { isSavedOutput, savedOutputFeedback } from '../../outputs/saved-output-feedback.ts';
+import type { PageContext } from '../../page/context.ts';
+import { ask } from '../../page/dialogs.ts';
+
+const FAILED = 'PDF export failed.';
+const INCOMPLETE = 'Timeline PDF saved; completion is incomplete.';
+const WORDING = {
+  saved: 'Timeline PDF exported and verified.',
+  unverified: INCOMPLETE,
+  incomplete: INCOMPLETE,
+};
+
+/** Exports the whole audit timeline of the open case, whatever the view's filters. */
+export async function printTimelinePDF({
+  api,
+  state,
+  showToast,
+}: Pick<PageContext, 'api' | 'state' | 'showToast'>): Promise<void> {
+  const answer = await api.timelineExportPdf(state.activeCaseId ?? 0).catch((error) => {
+    console.error('printTimelinePDF error', error);
+    return { error: FAILED };
+  });
+  if (isSavedOutput(answer)) {
+    const { tone, message } = savedOutputFeedback(answer, WORDING);
+    showToast(message, tone, tone === 'success' ? undefined : 10_000);
+  } else if ('error' in answer) {
+    const title = 'The timeline PDF was not saved';
+    await ask(
+      { title, body: answer.error || FAILED, tone: 'danger', confirmLabel: 'OK', showCancel: false },
+      () => true,
+    );
+  }
+}

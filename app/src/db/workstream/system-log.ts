@@ -1,0 +1,84 @@
+import { readId, readList, readRecord, readText } from '../../shared/values/read.ts';
+import {
+  SYSLOG_FETCH_DAYS,
+  SYSLOG_FETCH_LIMIT,
+  type SystemLogFilters,
+  type SystemLogRow,
+} from '../../shared/workstream/system-log.ts';
+import { buildSystemLogSqlSearchExpression } from '../../shared/workstream/system-log-search.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+
+/** The log rows of all cases and of the workspace, newest first. The options are untrusted and are checked here. */
+export interface SystemLog {
+  listLogsSystem(options?: unknown): readonly SystemLogRow[];
+  /** Selects by `ids` if any is valid, else by `filters`. The period applies to both. */
+  listLogsSystemFiltered(options?: unknown): readonly SystemLogRow[];
+}
+
+type Options = Readonly<Record<string, unknown>>;
+type Bounds = { readonly start: string; readonly end: string; readonly limit: number };
+
+const DEFAULT_LIMIT = 400;
+const MAX_LIMIT = 50_000;
+const NO_LIMIT = -1;
+
+const selectRows = (condition: string): string => `
+  SELECT l.*, c.case_no FROM logs l LEFT JOIN cases c ON c.id = l.case_id
+  WHERE l.ts BETWEEN :start AND :end AND ${condition}
+  ORDER BY l.ts DESC, l.id DESC LIMIT :limit`;
+
+export function createSystemLog({ db, statements }: CaseUnit): SystemLog {
+  const byIds = db.prepare<[Bounds & { readonly ids: string }], SystemLogRow>(
+    selectRows('l.id IN (SELECT value FROM json_each(:ids))'),
+  );
+  // SQLite's `lower` folds only A to Z, so a search for "Örjan" would miss rows that the view shows.
+  const byFilters = db.prepare<[Bounds & SystemLogFilters], SystemLogRow>(
+    selectRows(`
+      (:category = '' OR l.category = :category COLLATE NOCASE)
+      AND (:user = '' OR l.actor = :user)
+      AND (:level = '' OR l.level = :level COLLATE NOCASE)
+      AND (:query = '' OR qel_unicode_includes(${buildSystemLogSqlSearchExpression()}, :query))`),
+  );
+
+  return {
+    listLogsSystem(given) {
+      const options = readRecord(given);
+      const { start, end } = readPeriod(options, false);
+      return statements.stmtListLogsSystem.all(start, end, readLimit(options.limit, DEFAULT_LIMIT));
+    },
+
+    listLogsSystemFiltered(given) {
+      const options = readRecord(given);
+      const allHistory = options.allHistory === true;
+      const limit = allHistory ? NO_LIMIT : readLimit(options.limit, SYSLOG_FETCH_LIMIT);
+      const bounds = { ...readPeriod(options, allHistory), limit };
+      const ids = [...new Set(readList(options.ids).map(readId).filter(Boolean))].slice(
+        0,
+        SYSLOG_FETCH_LIMIT,
+      );
+      return ids.length
+        ? byIds.all({ ...bounds, ids: JSON.stringify(ids) })
+        : byFilters.all({ ...bounds, ...readFilters(readRecord(options.filters)) });
+    },
+  };
+}
+
+function readPeriod({ startIso, endIso }: Options, allHistory: boolean): Omit<Bounds, 'limit'> {
+  const end = endIso ? Date.parse(readText(endIso)) : Date.now();
+  const defaultStart = allHistory ? 0 : end - SYSLOG_FETCH_DAYS * 86_400_000;
+  const start = startIso ? Date.parse(readText(startIso)) : defaultStart;
+  if (Number.isNaN(start) || Number.isNaN(end)) throw new Error('The system log period is invalid.');
+  return { start: new Date(start).toISOString(), end: new Date(end).toISOString() };
+}
+
+function readLimit(given: unknown, fallback: number): number {
+  const limit = Number(readText(given));
+  return limit > 0 ? Math.min(Math.max(Math.floor(limit), 1), MAX_LIMIT) : fallback;
+}
+
+const readFilters = ({ query, category, user, actor, level }: Options): SystemLogFilters => ({
+  query: readText(query),
+  category: readText(category),
+  user: readText(user) || readText(actor),
+  level: readText(level),
+});
