@@ -18,6 +18,7 @@ import { startStyleHydration } from './page/style-hydration.ts';
 import { switchView } from './page/switch-view.ts';
 import { showToast } from './page/toasts.ts';
 import { settingsModules } from './settings/modules.ts';
+import { statementModules } from './statements/modules.ts';
 import { workstreamModules } from './workstream/modules.ts';
 
 declare global {
@@ -43,7 +44,14 @@ startStyleHydration();
 qelModalAccessibility.init();
 qelRoleActions.init();
 // One line for each area; an area lists its modules in its own `modules.ts`.
-const areas = [frameModules, caseModules, evidenceModules, workstreamModules, settingsModules];
+const areas = [
+  frameModules,
+  caseModules,
+  evidenceModules,
+  workstreamModules,
+  statementModules,
+  settingsModules,
+];
 for (const module of areas.flat()) module.init(context);
 applyStaticBranding();
 startSignIn(context);

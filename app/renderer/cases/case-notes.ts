@@ -14,7 +14,7 @@ import { beforeSwitchView } from '../page/switch-view.ts';
 import { lockOfCase } from './case-changes.ts';
 import { renderConclusionValidationState } from './conclusion.ts';
 import { noteIn } from './note-html.ts';
-import { asShown, showNote } from './note-lines.ts';
+import { asShown, showNote, showPlaceholder } from './note-lines.ts';
 
 type Notes = Partial<CaseBundle['notes']>;
 type Field = keyof Notes;
@@ -95,12 +95,6 @@ function noteChanged(editor: HTMLElement): void {
   showPlaceholder(editor);
   autosave.queue(id, { ...autosave.draftOf(id), [field]: editor });
   if (paneOf(editor).hidden) perform('notesTab', field); // An undo can change a hidden note: show that note.
-}
-
-/** An empty note still holds an empty line, so `:empty` doesn't match it. */
-function showPlaceholder(editor: HTMLElement): void {
-  const isEmpty = editor.childElementCount <= 1 && !editor.textContent && !editor.querySelector('li');
-  editor.classList.toggle('is-empty', isEmpty);
 }
 
 const paneOf = (editor: HTMLElement) => editor.closest('.note-pane') as HTMLElement;

@@ -15,6 +15,7 @@ import { qelIncidentTimingUi } from './incident-timing.ts';
 import { qelLossImpactUi } from './loss-impact.ts';
 import { qelNewCaseFilesUi } from './new-case-files.ts';
 import { qelCaseWizardUi } from './new-case-wizard.ts';
+import { qelNotesTemplateUi } from './note-template-menu.ts';
 import { qelNotesToolbarUi } from './notes-toolbar.ts';
 import { qelPartyChanges } from './party-changes.ts';
 import { qelPartyDetailsUi } from './party-details.ts';
@@ -31,6 +32,7 @@ export const caseModules: readonly PageModule[] = [
   qelIncidentTimingUi,
   qelCaseReferencesUi,
   qelNotesToolbarUi,
+  qelNotesTemplateUi,
   qelCaseNotesUi,
   qelConclusionUi,
   qelPartyChanges,

@@ -26,6 +26,12 @@ export const asShown = (note: string): string =>
 export const showNote = (editor: HTMLElement, note: string): void =>
   syncChildren(editor, parseHtml(asShown(note)));
 
+/** An empty note still holds an empty line, so `:empty` doesn't match it. */
+export function showPlaceholder(editor: HTMLElement): void {
+  const isEmpty = editor.childElementCount <= 1 && !editor.textContent && !editor.querySelector('li');
+  editor.classList.toggle('is-empty', isEmpty);
+}
+
 function syncChildren(shown: Node, wanted: Node): void {
   shown.normalize(); // Typing splits text nodes.
   const [before, after] = [[...shown.childNodes], [...wanted.childNodes]];

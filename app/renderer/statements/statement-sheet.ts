@@ -1,0 +1,131 @@
+import type { CasePerson } from '../../src/shared/cases/parties.ts';
+import type { DraftContent, StatementRecord } from '../../src/shared/statements/statement-record.ts';
+import { surnameFirst } from '../cases/case-snapshot.ts';
+import { noteIn } from '../cases/note-html.ts';
+import { showNote, showPlaceholder } from '../cases/note-lines.ts';
+import { el } from '../page/elements.ts';
+import { providerLabel, statusChip } from './statement-words.ts';
+import { collectTakenAt, splitLocalInputValue } from './taken-at.ts';
+
+const FIELD_IDS = {
+  providerName: 'provider',
+  providerRole: 'role',
+  statementForm: 'form',
+  method: 'method',
+  location: 'location',
+  language: 'language',
+  interpreterName: 'interpreter',
+  signatureMethod: 'signature-method',
+  signerName: 'signer',
+} as const;
+const FIELDS = Object.keys(FIELD_IDS) as (keyof typeof FIELD_IDS)[];
+
+/**
+ * One revision with its own controls. The controls are filled once and never rewritten, and neither text nor undo
+ * history can pass from one revision to the next.
+ */
+export interface Sheet {
+  readonly element: HTMLElement;
+  /** The revision as the host last returned it. */
+  record: StatementRecord;
+}
+
+/** Searches the sheet, not the page: a sheet with unsaved edits outlasts the case's view. */
+export const partOf = <Kind extends HTMLElement = HTMLInputElement>({ element }: Sheet, name: string): Kind =>
+  element.querySelector(`#statement-${name}`) as Kind;
+
+export function createSheet(record: StatementRecord): Sheet {
+  const markup = document.importNode(el<HTMLTemplateElement>('statement-sheet-markup').content, true);
+  const sheet = { element: markup.firstElementChild as HTMLElement, record };
+  const { status, signatureStatus, sourceKind } = record;
+  const part = (name: string) => partOf(sheet, name);
+
+  const revision = String(record.revisionNumber).padStart(2, '0');
+  part('title').textContent = `${record.statementLabel} Revision ${revision}`;
+  part('status').append(statusChip(signatureStatus === 'none' ? status : signatureStatus));
+  for (const field of FIELDS) part(FIELD_IDS[field]).value = record[field];
+  const { date, time } = splitLocalInputValue(record.takenAt);
+  part('taken-date').value = date;
+  part('taken-time').value = time;
+  showNote(part('editor'), record.bodyHtml);
+  showTypedState(sheet);
+
+  part('original').hidden = sourceKind !== 'attached';
+  part('original-name').textContent = record.originalName;
+  part('editor').hidden = sourceKind === 'attached';
+  part('toolbar').hidden = sourceKind === 'attached' || status !== 'draft';
+  for (const name of ['void-btn', 'finalize-btn']) part(name).hidden = status !== 'draft';
+  for (const name of ['amend-btn', 'export-btn']) part(name).hidden = status !== 'finalized';
+  part('wet-copy-btn').hidden = signatureStatus !== 'pending_wet';
+  if (status !== 'draft') removeHints(sheet.element);
+  return sheet;
+}
+
+/** In a record that can't be edited, a hint in an empty field would read like an entry. */
+function removeHints(element: HTMLElement): void {
+  for (const field of element.querySelectorAll('input')) field.placeholder = '';
+  for (const option of element.querySelectorAll('#statement-fields option[value=""]'))
+    option.textContent = '';
+}
+
+/** Updates what follows the typing: the provider in the header and the editor's placeholder. */
+export function showTypedState(sheet: Sheet): void {
+  partOf(sheet, 'provider-line').textContent = providerLabel(partOf(sheet, 'provider').value);
+  showPlaceholder(partOf(sheet, 'editor'));
+}
+
+export function syncEditability(sheet: Sheet, isLocked: boolean): void {
+  const isEditable = sheet.record.status === 'draft' && !isLocked;
+  for (const name of ['fields', 'toolbar']) partOf(sheet, name).disabled = !isEditable;
+  partOf(sheet, 'editor').dataset.qelEditable = String(isEditable && sheet.record.sourceKind === 'authored');
+}
+
+/** A linked person who has left the case stays a choice, so that a save never drops the link unasked. */
+export function renderProviderPerson(sheet: Sheet, people: readonly CasePerson[]): void {
+  const picker = partOf<HTMLSelectElement>(sheet, 'provider-person');
+  const { providerEntityType, providerEntityId } = sheet.record;
+  const stored = providerEntityType === 'person' ? providerEntityId : '';
+  const chosen = picker.length ? picker.value : stored;
+  const choices = people.map(({ id, firstName, lastName, role }) => {
+    const name = `${firstName} ${lastName}`.trim() || `Person ${id}`;
+    return new Option(role ? `${name} (${role})` : name, String(id));
+  });
+  if (chosen && !choices.some(({ value }) => value === chosen)) {
+    choices.push(new Option('Linked person is no longer in this case', chosen));
+  }
+  picker.replaceChildren(new Option('Not linked', ''), ...choices);
+  picker.value = chosen;
+}
+
+/** Suggests the linked person's name as the provider, unless a name is typed already. */
+export function chooseProviderPerson(sheet: Sheet, people: readonly CasePerson[]): void {
+  const person = people.find(({ id }) => String(id) === partOf(sheet, 'provider-person').value);
+  const provider = partOf(sheet, 'provider');
+  if (person && !provider.value.trim()) provider.value = surnameFirst(person);
+}
+
+/** Returns null for an incomplete date and time, and marks the time field accordingly. */
+export function readTakenAt(sheet: Sheet): string | null {
+  const [date, time] = [partOf(sheet, 'taken-date'), partOf(sheet, 'taken-time')];
+  const takenAt = date.validity.badInput
+    ? null
+    : collectTakenAt(date.value, time.value, sheet.record.takenAt);
+  time.setCustomValidity(takenAt === null ? 'Enter a date and 24-hour time in HH:mm format.' : '');
+  time.ariaInvalid = String(takenAt === null);
+  return takenAt;
+}
+
+/** The whole draft as its controls hold it; null while the date and time are incomplete. */
+export function collectPatch(sheet: Sheet): Partial<DraftContent> | null {
+  const takenAt = readTakenAt(sheet);
+  if (takenAt === null) return null;
+  const personId = partOf(sheet, 'provider-person').value;
+  return {
+    ...Object.fromEntries(FIELDS.map((field) => [field, partOf(sheet, FIELD_IDS[field]).value])),
+    providerEntityType: personId && 'person',
+    providerEntityId: personId,
+    takenAt,
+    bodyHtml:
+      sheet.record.sourceKind === 'authored' ? noteIn(partOf(sheet, 'editor')) : sheet.record.bodyHtml,
+  };
+}

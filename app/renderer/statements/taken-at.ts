@@ -1,0 +1,23 @@
+import { QelTimeFormat } from '../../src/shared/time-format.ts';
+
+/** Adds seconds and this computer's UTC offset at that time: "2024-05-02T14:30" gives "2024-05-02T14:30:00+02:00". */
+export const toOffsetIso = (local: string): string =>
+  `${local}:00${QelTimeFormat.formatUtcOffset(local).slice('UTC'.length) || '+00:00'}`;
+
+/** The stored wall-clock digits, never converted to the viewer's time zone. */
+export function splitLocalInputValue(stored: string): { readonly date: string; readonly time: string } {
+  const [, date = '', time = ''] = /^(\d{4}-\d\d-\d\d)T(\d\d:\d\d)/.exec(stored) ?? [];
+  return { date, time };
+}
+
+/**
+ * Returns the time to store, '' for none, or null for incomplete input. Unchanged digits keep the stored offset, so
+ * that an edit made in another time zone doesn't move the moment.
+ */
+export function collectTakenAt(date: string, typedTime: string, stored: string): string | null {
+  const time = QelTimeFormat.normalizeTimeOfDay(typedTime);
+  const shown = splitLocalInputValue(stored);
+  if (date === shown.date && time === shown.time) return stored;
+  if (date === '' && time === '') return '';
+  return date && time ? toOffsetIso(`${date}T${time}`) : null;
+}

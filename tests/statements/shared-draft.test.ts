@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { addSampleCases, openCase } from '../cases/sample-cases.ts';
+import { lockableWorkstation } from '../lockable-workstation.ts';
+import { newFolder, settled } from '../open-app.ts';
+import { findFlaws } from '../page/find-flaws.ts';
+import { ADMIN, addUser, openSignedIn } from '../signed-in.ts';
+import { statementPage } from './statement-page.ts';
+
+declare const qelApi: QelApi;
+
+test('two users in one draft lose no text unasked', async (t) => {
+  const workspace = newFolder('workspace');
+  await addUser(workspace, { ...ADMIN, username: 'officer', displayName: 'The officer', role: 'officer' });
+  const { environment, lock } = lockableWorkstation();
+  const { page, user } = await openSignedIn(t, { workspace, environment });
+  const { burglary } = await addSampleCases(page);
+  const other = await openSignedIn(t, { workspace, role: 'officer' });
+  const [ada, officer] = [statementPage(page), statementPage(other.page)];
+  const storedText = async () => (await officer.stored(burglary))[0]?.bodyHtml.replace(/<[^>]*>/g, '');
+  const takenAt = '2024-05-02T14:30:00-09:30';
+  await page.evaluate((id, takenAt) => qelApi.statementCreateDraft(id, { takenAt }), burglary, takenAt);
+  for (const one of [ada, officer]) {
+    await one.open('Warehouse');
+    await one.click('#statement-list > button');
+  }
+
+  await t.test('the second save is refused, and its text stays on screen', async () => {
+    await officer.type('editor', 'A van.');
+    await ada.type('editor', 'A lorry.');
+    assert.deepEqual(await ada.takeToasts(), [
+      'Statement save failed: Statement changed in another window. Reload it before saving again.',
+    ]);
+    await ada.act('finalize');
+    assert.doesNotMatch((await ada.takeToasts()).join(), /date/);
+    assert.deepEqual(
+      [await ada.text('save-status'), await ada.text('editor'), await storedText()],
+      ['Save failed', 'A lorry.', 'A van.'],
+    );
+    assert.deepEqual(await findFlaws(page), []);
+  });
+
+  await t.test('the refused text outlasts a locked workstation', async () => {
+    lock();
+    await page.waitForSelector('#auth-error', { visible: true });
+    assert.equal(await page.$('#statement-editor'), null);
+    await page.type('#auth-login-pass', user.password);
+    await page.keyboard.press('Enter');
+    await page.waitForFunction(() => document.elementFromPoint(600, 400)?.closest('#view-dashboard'));
+    await ada.open('Warehouse');
+    assert.deepEqual([await ada.text('editor'), await storedText()], ['A lorry.', 'A van.']);
+    await ada.takeToasts();
+  });
+
+  await t.test('discarding shows the other text, and the draft can be saved again', async () => {
+    await ada.click('[data-qel-action="reload-statement"]');
+    await ada.confirm();
+    assert.deepEqual([await ada.text('editor'), await ada.text('save-status')], ['A van.', 'Saved']);
+    await ada.takeToasts();
+    await page.click('#statement-editor');
+    await page.keyboard.type(' Or a lorry.');
+    await openCase(page, 'Invoice'); // Leaving the case saves the draft.
+    await settled(page);
+    assert.equal(await storedText(), 'A van. Or a lorry.');
+    assert.equal((await officer.stored(burglary))[0]?.takenAt, takenAt);
+  });
+});
