@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
@@ -8,7 +8,7 @@ import { bytesOf, RED } from '../cases/photos.ts';
 import { addSampleCases } from '../cases/sample-cases.ts';
 import { newFolder } from '../open-app.ts';
 import { readPdfText } from '../reports/printed-pdf.ts';
-import { openSignedIn } from '../signed-in.ts';
+import { openSignedIn, signIn, signOut } from '../signed-in.ts';
 
 declare const qelApi: QelApi;
 
@@ -110,5 +110,11 @@ test("a phone's PDF tells its way from seizure to its owner, and is refused whil
     'CONFIDENTIAL',
   ];
   assert.match(readPdfText(readFileSync(pdf)), new RegExp(story.join('.*')));
+
+  // The next sign-in can't account for the photo, and says so.
+  rmSync(attached.imagePath);
+  await signOut(app.page);
+  await signIn(app.page, app.user);
+  await app.page.waitForSelector('::-p-text(Custody media relocation needs attention)');
   assert.equal(await app.close(), 0);
 });
