@@ -13,13 +13,15 @@ const { page, workspace } = await openSignedIn({ after: (end) => ends.push(end a
 const { fraud } = await addSampleCases(page);
 storeManyEntries(workspace, fraud, Math.ceil(ENTRIES / 3));
 
+const cases: number[] = [];
 const openings: number[] = [];
 for (const [tab, row] of [...Object.entries(FIRST_ROWS), ...Object.entries(FIRST_ROWS)]) {
   await openCase(page, 'Forklift');
   await page.click('#nav-cases');
   await wait(500);
-  const toCase = await timePress(page, `#allcases-tbody [data-case-id="${fraud}"]`, '#view-case.active');
-  openings.push(toCase + (await timePress(page, `#nav-${tab}`, `#wkst-pane-${tab}.active ${row}`)));
+  cases.push(await timePress(page, `#allcases-tbody [data-case-id="${fraud}"]`, '#view-case.active'));
+  openings.push(await timePress(page, `#nav-${tab}`, `#wkst-pane-${tab}.active ${row}`));
 }
-report('the workstream on screen', median(openings), 200, `ms from another case, with ${ENTRIES} entries`);
+report('the case and its panel on screen', median(cases), 200, `ms with ${ENTRIES} entries`);
+report('the workstream on screen', median(openings), 200, `ms at its first opening, with ${ENTRIES} entries`);
 for (const end of ends) await end();

@@ -1,8 +1,8 @@
 import { make } from './elements.ts';
 import { counterpartOf, placeChildren } from './windowed-list.ts';
 
-/** More rows than any window shows. */
-const BATCH = 50;
+/** Enough rows to fill most windows in the first frame. */
+const BATCH = 30;
 
 export interface ListRow {
   readonly key: number | string;
