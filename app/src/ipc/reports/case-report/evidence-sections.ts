@@ -80,8 +80,8 @@ function formatSize(bytes: number): string {
 /** Each file has a `<tbody>` of its own, which keeps its warnings on the same page. */
 const buildFileTable = (files: readonly ReportedFile[]): Html => html`<table class="export-table files">
   <thead><tr>
-    <th style="width:31%">Filename</th><th style="width:14%">Type</th><th style="width:10%">Size</th>
-    <th style="width:13%">Collected</th><th style="width:32%">SHA-256</th>
+    <th style="width:31%">Filename</th><th style="width:16%">Type</th><th style="width:10%">Size</th>
+    <th style="width:12%">Collected</th><th style="width:31%">SHA-256</th>
   </tr></thead>
   ${files.length ? files.map(buildFileRows) : html`<tr><td colspan="5" class="export-muted export-center">No evidence files in this export.</td></tr>`}
 </table>`;
@@ -100,7 +100,7 @@ function buildFileRows({ entry, item }: ReportedFile): Html {
   ];
   return html`<tbody class="${isMismatch && 'flagged'}">
     <tr>
-      <td>${entry.filename} ${isMismatch && pill('MISMATCH', 'amber')}</td>
+      <td><span class="file-name">${entry.filename}</span> ${isMismatch && pill('MISMATCH', 'amber')}</td>
       <td>${entry.docType || '-'}${pills(flags.map((flag) => styledPill(flag, getEvidenceFlagExportStyle(flag))))}</td>
       <td>${formatSize(entry.sizeBytes)}</td>
       <td>${fmtDate(entry.importedAt)}</td>
@@ -198,7 +198,7 @@ function buildThumbnails({ admitPreview }: Report, files: readonly ReportedFile[
       buildPictureCard(
         admitPreview(evidenceArtifactId(entry.evidenceId, 'primary'), entry.thumbnailDataUri),
         line('Preview unavailable', 'export-muted'),
-        [plainText(note, 'aside'), name || `Image ${index + 1}`],
+        [plainText(note, 'aside'), line(name || `Image ${index + 1}`, 'file-name')],
       ),
     );
   return listSection('Image Thumbnails', cards, 'pictures');

@@ -1,4 +1,6 @@
 export const REPORT_CSS = `
+/* The printer would clip a border on the right edge. */
+body { padding-right: 1px; }
 @media screen { body { max-width: 820px; margin: auto; } }
 .export-subtitle { font-size: 9pt; }
 .export-subtitle > :first-child { margin-bottom: 2pt; color: var(--exp-ink); font-size: 11pt; font-weight: 500; }
@@ -42,6 +44,8 @@ h3 { margin-top: 8pt; font-size: 9pt; }
 .note { box-decoration-break: clone; white-space: pre-line; }
 .note :is(p, div, li) { unicode-bidi: plaintext; }
 .note :is(ul, ol) { margin: 3pt 0; padding-left: 16pt; white-space: normal; }
+.note :is(h1, h2, h3, h4) { margin: 0 0 2pt; font-size: 10.5pt; }
+.note * + :is(h1, h2, h3, h4) { margin-top: 6pt; }
 .note p + p { margin-top: 4pt; }
 .note :is([data-note-size="small"], font[size="1"]) { font-size: 7.5pt; }
 .note :is([data-note-size="normal"], font[size="3"]) { font-size: 9pt; }
@@ -54,7 +58,7 @@ h3 { margin-top: 8pt; font-size: 9pt; }
 .loss .sum { background: var(--exp-surface); }
 .task { display: grid; grid-template-columns: 21pt minmax(0, 1fr) auto; gap: 8pt; align-items: baseline; padding: 4pt 0; break-inside: avoid; }
 .task + .task { border-top: 0.5pt solid var(--exp-border); }
-.task > .pill { padding-inline: 0; text-align: center; }
+.task > .pill { padding-inline: 0; font-weight: 600; text-align: center; }
 .done { color: var(--exp-ink-muted); text-decoration: line-through; }
 .reply { border-left: 2pt solid var(--exp-border-strong); }
 
@@ -68,6 +72,7 @@ table + .files { margin-top: 14pt; }
 .files tr + tr td { padding-top: 0; font-size: 7.5pt; }
 .files tbody:where(:nth-of-type(even)), .striped tr:nth-child(even) { background: var(--exp-surface); }
 .export-table .flagged { background: #fff3e4; color: #9a3412; }
+.file-name, .manifest { word-break: break-all; }
 .manifest { font: 7pt/1.45 var(--exp-mono); }
 .pictures { display: grid; grid-template-columns: repeat(3, minmax(0, 1fr)); gap: 6pt; }
 .pictures .card { padding: 5pt; font-size: 7.5pt; }
