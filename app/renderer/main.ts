@@ -2,6 +2,7 @@ import type { QelApi } from '../src/shared/channels/bridge.ts';
 import type { HostMeta } from '../src/shared/host-meta.ts';
 import { startSignIn } from './access/sign-in.ts';
 import { caseModules } from './cases/modules.ts';
+import { custodyModules } from './custody/modules.ts';
 import { evidenceModules } from './evidence/modules.ts';
 import { applyStaticBranding } from './page/branding.ts';
 import type { PageContext } from './page/context.ts';

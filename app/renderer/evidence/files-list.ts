@@ -140,7 +140,7 @@ async function viewImportedEvidenceItem(caseId: number, evidenceId: number): Pro
       return showToast('Reopen the original case to view the imported item.', 'info');
     }
     switchView('case');
-    if (!activeCaseFilesItem(state, evidenceId)) return perform('centerTab', 'coc');
+    if (!activeCaseFilesItem(state, evidenceId)) return await perform('showCustodyItem', evidenceId);
     filter = 'all';
     revealedId = undefined;
     state.caseWorkspace.selectedEvidenceId = evidenceId;

@@ -15,6 +15,20 @@ const ACTIVATABLE = { tabindex: 0, 'data-qel-activatable': 'true' };
 const mark = (name: string, look: string, title: string): HTMLElement =>
   make('i', { class: `fa-solid fa-${name} ${look}`, role: 'img', title });
 
+const custodyButton = ({ id, caseId }: LocatedLibraryItem): HTMLElement =>
+  make(
+    'button',
+    {
+      type: 'button',
+      class: 'icon-btn',
+      title: 'Open case / evidence',
+      'data-bridge-action': 'lib-open-custody',
+      'data-case-id': caseId,
+      'data-evidence-id': id,
+    },
+    icon('arrow-up-right-from-square'),
+  );
+
 export function libraryRow(item: LocatedLibraryItem, isSelected: boolean): HTMLElement {
   const isCustodyItem = isChainOfCustodyEvidence(item);
   const isMissing = !isCustodyItem && !item.fileExists;
@@ -54,6 +68,7 @@ export function libraryRow(item: LocatedLibraryItem, isSelected: boolean): HTMLE
       make(
         'span',
         { class: 'row-actions' },
+        isCustodyItem ? custodyButton(item) : '',
         item.flags.length ? button('flag', 'tone-warning', `Flagged: ${item.flags.join(', ')}`) : '',
         item.note.trim() && button('comment-dots', 'ev-note', 'Has note'),
       ),

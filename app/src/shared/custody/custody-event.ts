@@ -42,7 +42,7 @@ export interface CustodyFacts {
   readonly toLocation?: string | null;
   readonly notes?: string | null;
   /** Each event type permits its own keys. */
-  readonly details?: Readonly<Record<string, string | null>>;
+  readonly details?: Readonly<Record<string, string | null>> | null;
   /** ISO 8601, with a "T" between date and time. */
   readonly occurredAt?: string | null;
 }

@@ -233,7 +233,8 @@ function summarizePrimary(entry: Readonly<Record<string, unknown>>, formatTime: 
   };
 }
 
-function intervalText(start: string, end: string, formatTime: FormatTime): string {
+/** "Checked A to B", or "Checked A" if both times read the same. */
+export function intervalText(start: string, end: string, formatTime: FormatTime): string {
   const [from, to] = [formatTime(start), formatTime(end)];
   return from === to ? `Checked ${from}` : `Checked ${from} to ${to}`;
 }

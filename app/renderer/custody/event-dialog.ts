@@ -1,0 +1,186 @@
+import {
+  CUSTODY_EVENT_STATES,
+  type CustodyEventType,
+  type CustodyFacts,
+} from '../../src/shared/custody/custody-event.ts';
+import { getEvidenceCode } from '../../src/shared/evidence/item-types.ts';
+import { formatActionError } from '../page/action-error.ts';
+import type { PageContext } from '../page/context.ts';
+import { el, make } from '../page/elements.ts';
+import { onMarkup } from '../page/markup.ts';
+import { followCase, onCaseLeft } from '../page/open-case.ts';
+import { sessionToken } from '../page/session.ts';
+import { getCurrentView, redrawView } from '../page/switch-view.ts';
+import { cocStatePill, setBusy } from './custody-display.ts';
+import { clearCocDetailIfFiltered, selectCocItem } from './custody-record.ts';
+import { cocItemName, custody, findCocItem, loadCustodyStates } from './custody-state.ts';
+import { buildCustodyFacts, EVENT_FIELDS } from './event-facts.ts';
+import { qelCustodyIntegrity } from './integrity-review.ts';
+import { createSaveFlow, type RecordedEvent, type SaveFlow, type SavePhase } from './save-flow.ts';
+
+interface Target {
+  readonly caseId: number;
+  readonly evidenceId: number;
+}
+
+const PHASE_TEXTS: Readonly<Record<SavePhase, string>> = {
+  prepare: 'Checking associated files…',
+  review: 'Review the file checks to continue.',
+  commit: 'Recording custody event…',
+};
+
+let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'modals'>;
+let custodySaveFlow: SaveFlow;
+/** The item that the open dialog records for. A new object for each opening, so that a late step knows its dialog. */
+let target: Target | null = null;
+
+const dialog = () => el('coc-event-modal');
+const typeList = () => el<HTMLSelectElement>('coc-evt-type');
+const chosenType = () => typeList().value as CustodyEventType;
+
+/** The dialog that records one custody event for the open record. */
+export const qelCustodyEventUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    custodySaveFlow = createSaveFlow({
+      api: given.api,
+      reviewException: qelCustodyIntegrity.review,
+      onPhase: (phase) => showProgress(PHASE_TEXTS[phase]),
+    });
+    onCaseLeft(closeCocEventModal);
+    onMarkup('data-qel-input', { 'coc-event-fields': renderCocEventFields });
+    onMarkup('data-qel-action', {
+      'open-coc-event-modal': openCocEventModal,
+      'coc-event-close': closeCocEventModal,
+      'coc-event-save': saveCocEvent,
+    });
+  },
+});
+
+function openCocEventModal(): void {
+  const { state, modals, showToast } = context;
+  const item = findCocItem(custody.selectedEvidenceId);
+  if (!item || !state.bundle) return;
+  if (custodySaveFlow.isBusy()) {
+    showToast('Wait for the current custody check to finish before starting another event.', 'info');
+    return;
+  }
+  target = { caseId: state.bundle.case.id, evidenceId: item.id };
+  el('coc-evt-item').replaceChildren(
+    make('span', { class: 'mono muted' }, getEvidenceCode(item)),
+    ` ${cocItemName(item)}`,
+  );
+  typeList().value = 'received';
+  el<HTMLTextAreaElement>('coc-evt-notes').value = '';
+  renderCocEventFields();
+  setCocEventBusy(false);
+  modals.open(dialog(), {
+    labelledBy: 'coc-event-title',
+    initialFocus: '#coc-evt-type',
+    onClose: onCocEventClosed,
+  });
+}
+
+function closeCocEventModal(): void {
+  context.modals.close(dialog());
+}
+
+function onCocEventClosed(reason: string): void {
+  target = null;
+  custodySaveFlow.cancel().catch((error) => {
+    // The host drops the checks of an ended session itself, and refuses its requests.
+    if (reason === 'session-end') return;
+    context.showToast(formatActionError('Cancelling custody checks', error), 'warning', 7000);
+  });
+}
+
+function renderCocEventFields(): void {
+  const fields = EVENT_FIELDS[chosenType()].map(([name, label, placeholder]) =>
+    make(
+      'div',
+      { class: 'field' },
+      make('label', { for: `cef-${name}` }, label),
+      make('input', { type: 'text', id: `cef-${name}`, name, placeholder, autocomplete: 'off' }),
+    ),
+  );
+  el('coc-evt-fields').replaceChildren(
+    make('p', { class: 'line' }, 'Resulting state: ', cocStatePill(CUSTODY_EVENT_STATES[chosenType()])),
+    ...fields,
+  );
+}
+
+/** "Cancel" and the close button stay usable, so that a long check can be abandoned. */
+function setCocEventBusy(isBusy: boolean): void {
+  // A control that is disabled while it has the focus would leave the keyboard outside the dialog.
+  if (isBusy) dialog().focus();
+  for (const control of dialog().querySelectorAll<HTMLInputElement>('input, select, textarea')) {
+    control.disabled = isBusy;
+  }
+  setBusy(el('coc-evt-save-btn'), isBusy);
+  if (!isBusy) showProgress('');
+}
+
+function showProgress(text: string): void {
+  Object.assign(el('coc-evt-progress'), { textContent: text, hidden: !text });
+}
+
+async function saveCocEvent(): Promise<void> {
+  const attempt = target;
+  if (!attempt || custodySaveFlow.isBusy()) return;
+  const isCurrent = () => target === attempt;
+  const token = sessionToken();
+  setCocEventBusy(true);
+  try {
+    const facts = await readFacts(attempt);
+    const recorded = isCurrent() && (await custodySaveFlow.start({ ...attempt, facts, isCurrent }));
+    if (!recorded) return;
+    refreshCaseList(token).catch((error) => console.warn('The case list could not be loaded again.', error));
+    await showRecorded(attempt, recorded);
+  } catch (error) {
+    context.showToast(formatActionError('Recording the custody event', error), 'error', 7000);
+  } finally {
+    if (isCurrent()) {
+      setCocEventBusy(false);
+      el('coc-evt-save-btn').focus();
+    }
+  }
+}
+
+async function readFacts({ caseId, evidenceId }: Target): Promise<CustodyFacts> {
+  const eventType = chosenType();
+  const inputs = [...dialog().querySelectorAll<HTMLInputElement>('input, textarea')];
+  const typed = Object.fromEntries(inputs.map(({ name, value }) => [name, value]));
+  // Who holds a received item depends on its state, which another user may have changed since it was drawn.
+  const states = eventType === 'received' ? await context.api.evidenceCustodyStates(caseId) : {};
+  return buildCustodyFacts(eventType, typed, states[evidenceId]?.resultingState);
+}
+
+/** The dashboard counts the items in custody of every case. */
+async function refreshCaseList(token: string): Promise<void> {
+  if (sessionToken() !== token) return;
+  const cases = await context.api.casesList();
+  if (sessionToken() !== token) return;
+  context.state.cases = cases;
+  if (getCurrentView() === 'dashboard') await redrawView();
+}
+
+/** An event that was recorded while its dialog was being closed is shown as well. */
+async function showRecorded(attempt: Target, { warning }: RecordedEvent): Promise<void> {
+  const { state, showToast } = context;
+  const isSameCase = followCase();
+  if (warning) showToast(warning, 'warning', 12_000);
+  if (target === attempt) closeCocEventModal();
+  if (state.activeCaseId === attempt.caseId) {
+    const isSelected = () => custody.selectedEvidenceId === attempt.evidenceId;
+    await (isSelected() ? selectCocItem(attempt.evidenceId) : loadCustodyStates());
+    if (isSelected()) clearCocDetailIfFiltered();
+    if (isSameCase() && custody.haveStatesFailed) {
+      return showToast(
+        'Custody event recorded, but the view could not refresh. Reload the item.',
+        'warning',
+        7000,
+      );
+    }
+  }
+  if (!warning) showToast('Custody event recorded', 'success');
+}

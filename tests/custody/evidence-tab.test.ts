@@ -1,0 +1,189 @@
+import assert from 'node:assert/strict';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import Database from 'better-sqlite3-multiple-ciphers';
+import { bytesOf, RED } from '../cases/photos.ts';
+import { addSampleCases, openCase } from '../cases/sample-cases.ts';
+import { newFolder, passTime, settled } from '../open-app.ts';
+import { findFlaws } from '../page/find-flaws.ts';
+import { readPdfText } from '../reports/printed-pdf.ts';
+import { openSignedIn } from '../signed-in.ts';
+
+async function openEvidenceTab(t: TestContext) {
+  const app = await openSignedIn(t);
+  const { page } = app;
+  await page.setViewport({ width: 1360, height: 900 });
+  await addSampleCases(page);
+  await openCase(page, 'Warehouse');
+  const db = new Database(join(app.workspace, 'qel-data', 'qel.sqlite'));
+  t.after(() => db.close());
+
+  const texts = (selector: string) => page.$$eval(selector, (all) => all.map((one) => one.textContent));
+  /** Clicks, and returns the toasts that follow. */
+  async function press(selector: string, ...dialogAnswers: unknown[]): Promise<string> {
+    await passTime(page, 30_000);
+    app.answerDialogs(...dialogAnswers);
+    await page.click(selector);
+    await settled(page);
+    return (await texts('#toast-container')).join();
+  }
+  await press('#ctab-coc');
+  return {
+    page,
+    db,
+    texts,
+    press,
+    /** State, custodian and location. */
+    stateCard: async () => (await texts('.coc-state dd')).slice(0, 3),
+    async addItem(description: string): Promise<string> {
+      await press('#coc-add-item-btn');
+      await page.keyboard.type(description);
+      await page.type('#coc-item-condition', 'Screen cracked');
+      return press('#coc-item-save-btn');
+    },
+    async record(eventType: string, fields: Record<string, string> = {}): Promise<string> {
+      await press('#coc-add-event-btn');
+      await page.select('#coc-evt-type', eventType);
+      for (const [name, text] of Object.entries(fields)) {
+        await page.focus(`#coc-event-modal [name="${name}"]`);
+        await page.keyboard.sendCharacter(text);
+      }
+      return press('#coc-evt-save-btn');
+    },
+  };
+}
+
+test('a phone goes from seizure to its owner, and the page and the PDF tell the story', async (t) => {
+  const { page, db, texts, press, stateCard, addItem, record } = await openEvidenceTab(t);
+  const folder = newFolder('files');
+  const [photo, receipt, pdf] = [
+    join(folder, 'phone.png'),
+    join(folder, 'Receipt.txt'),
+    join(folder, 'custody.pdf'),
+  ];
+  writeFileSync(photo, bytesOf(RED));
+  writeFileSync(receipt, 'One phone.');
+
+  assert.equal(await addItem('  '), 'Description is required');
+  assert.deepEqual(await findFlaws(page), []);
+  await page.keyboard.press('Escape');
+  assert.equal(await addItem('Mobile phone, black'), 'Evidence item added');
+  assert.deepEqual(await stateCard(), ['No events yet', '—', '—']);
+  assert.deepEqual(await texts('#coc-add-event-btn'), ['Record first event']);
+  assert.equal(await press('#coc-photo-btn', null), '');
+  assert.equal(await press('#coc-photo-btn', photo), 'Photo attached.');
+  assert.equal(await press('#coc-file-btn', receipt), 'Supplemental file attached.');
+  assert.ok(await page.$('#coc-photo-area img'));
+
+  assert.equal(await record('received', { location: 'Harbour Road 18' }), 'Custody event recorded');
+  await record('move', { location: 'Locker B-12', purpose: 'Secure storage' });
+  assert.match(await record('transfer', { purpose: 'Analysis' }), /require the receiving custodian/);
+  await page.type('#cef-custodian', 'Regional laboratory');
+  assert.deepEqual(await findFlaws(page), []);
+  await press('#coc-evt-save-btn');
+  await record('imaging', { tool: 'Imager', location: 'Evidence NAS' });
+  assert.deepEqual(await stateCard(), ['In Lab', 'Regional laboratory', 'Locker B-12']);
+  await record('received', { officer: 'Sgt. Okafor' });
+  assert.deepEqual(await stateCard(), ['In Custody', 'Sgt. Okafor', 'Locker B-12']);
+  await record('cannot_locate', { notes: 'Not there at the weekly count.' });
+
+  const storedPhoto = String(db.prepare('SELECT image_path FROM evidence').pluck().get());
+  writeFileSync(storedPhoto, 'another photo');
+  await record('located', { location: 'Locker B-21' });
+  assert.deepEqual(await texts('#custody-integrity-results .chip'), [
+    'No associated file',
+    'Matches recorded hash',
+    'Does not match recorded hash',
+  ]);
+  assert.equal(await press('#custody-integrity-cancel'), '');
+  await press('#coc-evt-save-btn'); // The dialog has kept its values.
+  await page.type('#custody-integrity-reason', '  ');
+  assert.ok(await page.$('#custody-integrity-confirm:disabled'));
+  await page.type('#custody-integrity-reason', 'The photo was overwritten.');
+  await page.click('#custody-integrity-results li:last-child summary');
+  assert.deepEqual(await findFlaws(page), []);
+  assert.match(await press('#custody-integrity-confirm'), /acknowledged verification exception/);
+  assert.match((await texts('#coc-det-integrity')).join(), /Photo original: differed/);
+  assert.match(await press('#coc-pdf-btn', pdf), /requires matching originals/);
+  assert.equal(existsSync(pdf), false);
+
+  writeFileSync(storedPhoto, bytesOf(RED));
+  await record('transfer', { custodian: 'District Court' });
+  await record('released', {
+    custodian: 'Maria Jansen',
+    purpose: 'Returned to owner',
+    reference: 'Order 26/118',
+  });
+  assert.deepEqual(await texts('.coc-headline, .coc-alert'), [
+    'ada',
+    'Harbour Road 18 → Locker B-12',
+    'ada → Regional laboratory',
+    'Regional laboratory (unchanged)',
+    'Regional laboratory → Sgt. Okafor',
+    'Sgt. Okafor (unchanged)',
+    'Locker B-12 → Locker B-21',
+    ' Integrity exception recorded',
+    'Sgt. Okafor → District Court',
+    'District Court → Maria Jansen',
+  ]);
+  assert.deepEqual(await texts('#coc-chain-summary'), [
+    '9 events · no gaps over 7 days ·  1 check needs review',
+  ]);
+  assert.deepEqual(await texts('.timeline-entry:has(details[open]) .timeline-title'), ['#9 Released']);
+  assert.deepEqual(await findFlaws(page), []);
+
+  await press('#coc-pdf-btn', pdf);
+  assert.deepEqual(await texts('#db-modal-title'), ['Chain of Custody PDF saved. Reveal in folder?']);
+  assert.match(
+    readPdfText(readFileSync(pdf)),
+    /Screen cracked.*Harbour Road 18 → Locker B-12.*Evidence NAS.*Regional laboratory → Sgt. Okafor.*Cannot Locate.*The photo was overwritten.*District Court → Maria Jansen/,
+  );
+});
+
+test("the tab shows gaps and other users' events, filters by state, and never shows a failure as no custody", async (t) => {
+  const { page, db, texts, press, stateCard, addItem, record } = await openEvidenceTab(t);
+  const source = join(newFolder('files'), 'disk image.e01');
+  writeFileSync(source, 'sectors');
+  await addItem('Crowbar');
+  await press('#coc-add-file-btn', [source]);
+  await press('.coc-list [data-evidence-id="2"]');
+  assert.match((await texts('#coc-det-integrity')).join(), /Primary Digital File.*7 B.*[0-9a-f]{64}/);
+
+  const addEvent = db.prepare(`
+    INSERT INTO evidence_custody_events (evidence_id, event_type, actor, to_custodian, resulting_state, created_at)
+    VALUES (1, ?, 'Duarte', ?, ?, ?)`);
+  addEvent.run('received', 'Duarte', 'in_custody', '2020-03-01T12:00:00.000Z');
+  addEvent.run('examination', 'Novak', 'in_lab', '2020-03-11T12:00:00.000Z');
+  await press('.coc-list [data-evidence-id="1"]');
+  assert.deepEqual(await stateCard(), ['In Lab', 'Novak', '—']);
+  await press('[data-order="newest"]');
+  assert.deepEqual(await texts('.timeline-title, .timeline-gap'), [
+    '#2 Examination',
+    'No recorded custody events for 10 days',
+    '#1 Received / Seized',
+  ]);
+
+  db.exec('ALTER TABLE evidence_custody_events RENAME TO unavailable');
+  await press('.coc-list [data-evidence-id="1"]');
+  assert.deepEqual(await texts('#coc-summary-pills .filter'), ['1 In Lab', '1 Not tracked']);
+  assert.ok(await page.$('#coc-states-failed:not([hidden])'));
+  assert.ok(await page.$('#coc-history-error:not([hidden])'));
+  db.exec('ALTER TABLE unavailable RENAME TO evidence_custody_events');
+  await press('#coc-states-failed .btn');
+  assert.ok(await page.$('#coc-states-failed[hidden]'));
+  assert.equal((await texts('.timeline-entry')).length, 2);
+
+  await press('[data-coc-state="in_lab"]');
+  assert.deepEqual(await texts('.coc-list .list-row-title'), ['Crowbar']);
+  await record('disposed');
+  assert.ok(await page.$('#coc-detail-panel[hidden]'));
+  assert.ok(await page.$('#coc-no-match:not([hidden])'));
+
+  await press('#nav-evidence');
+  await press('[data-bridge-action="lib-open-custody"][data-evidence-id="2"]');
+  assert.deepEqual(await texts('#view-case.active #coc-detail-panel:not([hidden]) h3'), ['disk image.e01']);
+  await openCase(page, 'Forklift');
+  await press('#ctab-coc');
+  assert.deepEqual(await texts('#coc-summary-total, #coc-summary-pills .filter'), ['0 items']);
+});
