@@ -49,6 +49,7 @@ const areas = [
   frameModules,
   caseModules,
   evidenceModules,
+  custodyModules,
   workstreamModules,
   statementModules,
   settingsModules,
