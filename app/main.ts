@@ -25,6 +25,7 @@ const log = logFor('main');
 const dialogs = openSystemDialogs({ headless: launchOptions.headless, answers: launchOptions.dialogs });
 
 let mainWindow: ShellWindow | undefined;
+let isQuitting = false;
 
 /**
  * The order of the shutdown. The window goes first, so that no more requests arrive; the lease is released only after
@@ -57,7 +58,8 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal
 try {
   await start();
 } catch (error) {
-  if (codeOf(error) === 'WINDOW_CLOSED') quit();
+  // A shutdown during the start closes the browser, which makes the start fail: that is no error to report.
+  if (isQuitting || codeOf(error) === 'WINDOW_CLOSED') quit();
   else await reportFailedStart(error);
 }
 
@@ -114,6 +116,7 @@ function prepareLocalState(): AppLocalPaths {
 
 /** Shuts down and exits. Calls during a shutdown join it. */
 function quit(code = 0): void {
+  isQuitting = true;
   shutDown().then(() => process.exit(code));
 }
 

@@ -8,7 +8,7 @@ import { scanIntegrityStagingReferences } from '../app/src/db/staging-reference-
 import { APP_DATA_FOLDER_NAME } from '../app/src/shared/app-meta.ts';
 import { createIntegrityStaging, createIntegrityStagingRecovery } from '../app/src/utils/files/index.ts';
 
-const AT_ONCE = 16;
+const AT_ONCE = 4;
 
 const stagingRootIn = (dataDir: string) => join(dataDir, 'tmp', APP_DATA_FOLDER_NAME, 'staging', 'integrity');
 
@@ -43,18 +43,23 @@ export async function killAtEveryChange(
   return [...ends].sort();
 }
 
-/** Runs the staging recovery of the next start, which must leave nothing and warn of nothing. */
-export async function recoverStaging(db: Database, folder: string, dataDir = folder): Promise<void> {
-  const root = stagingRootIn(folder);
-  // A folder without a record counts as being made for a minute; the user takes longer to come back.
+/** Runs the staging recovery of the next start on a staging root. It must warn of nothing. */
+export function runStagingRecovery(db: Database, root: string, dataDir: string) {
+  // A folder without an owner record is left alone for a minute, so backdate it.
   for (const name of fs.existsSync(root) ? fs.readdirSync(root) : []) fs.utimesSync(join(root, name), 0, 0);
   const staging = createIntegrityStaging({ root });
-  const { run } = createIntegrityStagingRecovery({
+  return createIntegrityStagingRecovery({
     getContext: () => ({ db, dataDir }),
     scanReferences: scanIntegrityStagingReferences,
-    getStaging: () => staging,
+    // Without its time budget, which a busy computer would use up.
+    getStaging: () => ({ ...staging, sweep: (options) => staging.sweep({ ...options, maxMs: Infinity }) }),
     log: { info() {}, warn: (message, detail) => assert.fail(`${message} ${JSON.stringify(detail)}`) },
-  });
-  await run();
+  }).run();
+}
+
+/** Recovers the staging of a program that `killAtEveryChange` ran. Nothing may be left. */
+export async function recoverStaging(db: Database, folder: string, dataDir = folder): Promise<void> {
+  const root = stagingRootIn(folder);
+  await runStagingRecovery(db, root, dataDir);
   assert.deepEqual(fs.readdirSync(root), []);
 }

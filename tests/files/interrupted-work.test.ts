@@ -6,10 +6,8 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { prepareCaseDatabase } from '../../app/src/db/case-database.ts';
 import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
-import { scanIntegrityStagingReferences } from '../../app/src/db/staging-reference-scan.ts';
-import { createIntegrityStaging } from '../../app/src/utils/files/staging/integrity-staging.ts';
-import { createIntegrityStagingRecovery } from '../../app/src/utils/files/staging/staging-recovery.ts';
 import { buildProgram } from '../build-program.ts';
+import { runStagingRecovery } from '../killed-intake.ts';
 import { newFolder } from '../open-app.ts';
 
 const SELECTED = Buffer.alloc(4 * 1024 * 1024, 'photo');
@@ -53,20 +51,9 @@ async function interrupt(program: string, root: string, ...given: readonly strin
   });
   await once(child, 'close');
   const folder = join(root, 'staging');
-  // A folder without a record is left alone for a minute, so backdate it.
-  if (fs.existsSync(folder))
-    for (const name of fs.readdirSync(folder)) fs.utimesSync(join(folder, name), 0, 0);
-
   const phase = phaseIn(folder);
   const db = openSqliteDatabase(join(root, 'qel.sqlite'));
-  const staging = createIntegrityStaging({ root: folder });
-  const { run } = createIntegrityStagingRecovery({
-    getContext: () => ({ db, dataDir: root }),
-    scanReferences: scanIntegrityStagingReferences,
-    getStaging: () => staging,
-    log: { info() {}, warn: (message, detail) => assert.fail(`${message} ${JSON.stringify(detail)}`) },
-  });
-  const outcome = await run();
+  const outcome = await runStagingRecovery(db, folder, root);
   assert.ok('pendingPublications' in outcome);
   const registered = db.prepare('SELECT path FROM evidence').pluck().all();
   const isAudited = !!db.prepare("SELECT 1 FROM logs WHERE category = 'Export'").get();
@@ -100,8 +87,8 @@ async function interruptEverywhere(
     return end;
   };
   assert.equal((await killAt('copying')).isKilled, work === 'intake');
-  for (let moment = 1, isOver = false; !isOver; moment += 8) {
-    const ends = await Promise.all(Array.from({ length: 8 }, (_none, index) => killAt(moment + index)));
+  for (let moment = 1, isOver = false; !isOver; moment += 4) {
+    const ends = await Promise.all(Array.from({ length: 4 }, (_none, index) => killAt(moment + index)));
     isOver = ends.some(({ isKilled }) => !isKilled);
   }
 }

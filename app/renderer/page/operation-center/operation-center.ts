@@ -57,6 +57,6 @@ const activityButton = (): HTMLElement =>
       hidden: true,
     },
     icon('list-check'),
-    'File activity',
+    'File activity ',
     make('span', { class: 'number', id: 'file-activity-count' }),
   );

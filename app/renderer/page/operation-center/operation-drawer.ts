@@ -37,7 +37,8 @@ function drawCounts(button: HTMLElement, operations: readonly Operation[]): void
   });
   const text = counts.join(', ');
   el('file-activity-count').textContent = text;
-  button.ariaLabel = `Open file activity drawer, ${text}`;
+  // The name contains the visible words in their order, so that speech input can press the button.
+  button.ariaLabel = `File activity ${text}. Open file activity drawer`;
   const hasFailed = operations.some(({ status }) => status === 'error');
   for (const name of ['topbar-alert', 'tone-danger']) button.classList.toggle(name, hasFailed);
 }
