@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import fs from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { test } from 'node:test';
 import { prepareCaseDatabase } from '../../app/src/db/case-database.ts';
 import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
@@ -59,14 +59,20 @@ async function interrupt(program: string, root: string, ...given: readonly strin
   const isAudited = !!db.prepare("SELECT 1 FROM logs WHERE category = 'Export'").get();
   db.close();
   assert.equal(fs.readdirSync(folder).length, outcome.pendingPublications);
-  const names = fs.readdirSync(join(root, 'output'));
+  const output = join(root, 'output');
+  const files = fs
+    .readdirSync(output, { recursive: true, withFileTypes: true })
+    .filter((one) => one.isFile());
+  const paths = files.map(({ parentPath, name }) => join(parentPath, name));
   return {
     isKilled: child.signalCode === 'SIGKILL',
     pending: outcome.pendingPublications,
     phase,
     isAudited,
     registered,
-    outputs: Object.fromEntries(names.map((name) => [name, fs.readFileSync(join(root, 'output', name))])),
+    outputs: Object.fromEntries(
+      paths.map((path) => [relative(output, path).replaceAll('\\', '/'), fs.readFileSync(path)]),
+    ),
   };
 }
 
@@ -125,3 +131,23 @@ for (const work of ['copied', 'built']) {
     );
   });
 }
+
+test('a folder export killed at any moment leaves the whole package or none, and reports an unaudited one', async () => {
+  const phases = new Set<string>();
+  const whole = { 'Package/note.txt': Buffer.from('note'), 'Package/photo.jpg': SELECTED };
+  await interruptEverywhere(
+    'folder',
+    () => {},
+    ({ phase, pending, isAudited, outputs }) => {
+      phases.add(phase);
+      const named = (pattern: RegExp) => Object.entries(outputs).filter(([name]) => pattern.test(name));
+      const published = named(/^[^.]/);
+      if (published.length) assert.deepEqual(Object.fromEntries(published), whole, phase);
+      if (isAudited) assert.ok(published.length, phase);
+      const isUnregistered = published.length > 0 && ['prepared', 'published'].includes(phase);
+      if (phase !== 'between phases') assert.equal(pending, Number(isUnregistered), phase);
+      if (!pending) assert.deepEqual([named(/^\.Package/), isAudited], [[], published.length > 0], phase);
+    },
+  );
+  assert.equal(phases.size, 7);
+});

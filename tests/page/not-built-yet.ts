@@ -10,7 +10,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'case:verifyExportPdf',
     'package:verifyZip',
     'package:openAndVerifyZip',
-    'package:delete',
     'db:getEncryptionStatus',
     'db:getMaintenanceStatus',
     'db:unlockEncryption',

@@ -1,6 +1,11 @@
 import type { QelDb } from '../../db/qel-db.ts';
 import { QelError } from '../../shared/errors.ts';
-import { throwIfAborted } from '../../utils/files/index.ts';
+import {
+  assertFileJobAuthority,
+  getFileJobAuthority,
+  revalidateFileJobAuthority,
+  throwIfAborted,
+} from '../../utils/files/index.ts';
 import type { Call, IpcAuthContext } from '../access/call.ts';
 import type { CaseDatabase } from '../workspace/case-database.ts';
 import type { DestinationContext } from './export-destination-policy.ts';
@@ -90,6 +95,25 @@ export async function guardExport<Answer>(
   } finally {
     for (const unsubscribe of subscriptions) unsubscribe();
   }
+}
+
+/** Joins a caller's checks with the authority that the request has now. */
+export function bindPublicationChecks(checks: ExportChecks, cancelMessage: string) {
+  const authority = getFileJobAuthority();
+  function assertAuthority(): void {
+    assertFileJobAuthority(authority);
+    runSynchronousCheck(checks.assertCurrent);
+  }
+  function assertMayContinue(): void {
+    throwIfAborted(checks.signal, cancelMessage);
+    assertAuthority();
+  }
+  async function refresh(): Promise<void> {
+    await revalidateFileJobAuthority(authority);
+    await checks.revalidate();
+    assertAuthority();
+  }
+  return { assertAuthority, assertMayContinue, refresh };
 }
 
 /** TypeScript accepts an async function as a check, but its refusal would come after the step it protects. */

@@ -18,21 +18,17 @@ import { isoNow } from '../../shared/values/time.ts';
 import {
   type ArtifactPathIdentity,
   assertFileIdentity,
-  assertFileJobAuthority,
   createIntegrityPublicationJournal,
   type FileIdentityRecord,
   flagsOf,
-  getFileJobAuthority,
   isFileUnchanged,
   removeFileSync,
   renamePathSync,
-  revalidateFileJobAuthority,
   runFileJob,
-  throwIfAborted,
 } from '../../utils/files/index.ts';
 import { withHidden } from '../../utils/hidden.ts';
 import { logFor } from '../../utils/rolling-log.ts';
-import { runSynchronousCheck } from './export-guard.ts';
+import { bindPublicationChecks } from './export-guard.ts';
 import { type PlacedOutput, placeOutput } from './place-output.ts';
 import {
   acceptPublicationRequest,
@@ -54,22 +50,11 @@ export async function publishExportOutput(given: PublicationRequest): Promise<Pu
   const { finalPath: path, sha256, sizeBytes } = output;
   const facts = { path, outputId: randomUUID(), operationId: operation.id, includedScope, qualifications };
   const startedAt = isoNow();
-  const authority = getFileJobAuthority();
+  const { assertAuthority, assertMayContinue, refresh } = bindPublicationChecks(
+    request,
+    'Export publication was canceled.',
+  );
   const journal = createIntegrityPublicationJournal(operation);
-
-  function assertAuthority(): void {
-    assertFileJobAuthority(authority);
-    runSynchronousCheck(request.assertCurrent);
-  }
-  function assertMayContinue(): void {
-    throwIfAborted(request.signal, 'Export publication was canceled.');
-    assertAuthority();
-  }
-  async function refresh(): Promise<void> {
-    await revalidateFileJobAuthority(authority);
-    await request.revalidate();
-    assertAuthority();
-  }
 
   const placed = await placeOutput(request, { journal, assertMayContinue, refresh });
   const { file, previous } = placed;

@@ -65,7 +65,7 @@ export const invalidPublication = (): QelError =>
 export const isIdentifier = (value: unknown): boolean =>
   typeof value === 'string' && /^[A-Za-z0-9][\w.:-]{0,159}$/.test(value);
 
-const areLabels = (labels: readonly string[]): boolean =>
+export const areLabels = (labels: readonly string[]): boolean =>
   labels.length <= MAX_LABELS && new Set(labels).size === labels.length && labels.every(isIdentifier);
 
 export const sourcePathOf = (source: OutputSource): string => resolve(givenSourcePaths(source)[0] ?? '');

@@ -1,6 +1,7 @@
 import { packageChannels } from '../../shared/channels/packages.ts';
 import { readId } from '../../shared/values/read.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { deletePackageWithArtifact } from './package-lifecycle.ts';
 
 export function registerPackageArea({ attach, caseDb, exportPlanning }: IpcHandlerContext): void {
   attach(packageChannels, {
@@ -13,5 +14,13 @@ export function registerPackageArea({ attach, caseDb, exportPlanning }: IpcHandl
         plan: exportPlanning.resolveExportPlan({ caseNo: caseMeta.caseNo, caseMeta, evidence }),
       };
     },
+
+    'package:delete': ({ caseId, packageId }, { actor }) =>
+      deletePackageWithArtifact({
+        dbInst: caseDb.ensureDb(),
+        caseId: readId(caseId),
+        packageId: readId(packageId),
+        actor,
+      }),
   });
 }

@@ -2,11 +2,15 @@
 import { lstatSync, readdirSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { QelError } from '../../shared/errors.ts';
 import { exportCapacityError, MAX_PACKAGE_ENTRIES } from '../../shared/outputs/export-capacity.ts';
 import {
   type ArtifactPathIdentity,
   assertArtifactPathIdentity,
+  assertFileIdentity,
   captureArtifactPathIdentity,
+  type FileIdentityRecord,
+  inspectFileIdentity,
   isExistingDirectoryIdentity,
   normalizeAndValidateEntryName,
 } from '../../utils/files/index.ts';
@@ -33,6 +37,8 @@ export interface FolderInventory {
   /** In the order of the expected entries. */
   readonly files: readonly FolderFile[];
 }
+
+export const FOLDER_MISMATCH = 'QEL_PACKAGE_FOLDER_MISMATCH';
 
 const MAX_VISITED_ENTRIES = 8 * MAX_PACKAGE_ENTRIES;
 
@@ -94,17 +100,23 @@ export async function verifyFolderEntriesAgainstExpected(
   const guard = () => assertMayVerify(options);
   guard();
   const { rootIdentity, files } = await inventoryFolderEntries(rootPath, inventory.entries);
+  /** With size and times, so that the last check also finds a file that was written to after its hash. */
+  const hashed: FileIdentityRecord[] = [];
 
   async function verifyFile(entry: ExpectedEntry, index: number): Promise<void> {
     const { filePath, identity } = files[index] as FolderFile;
     guard();
     assertArtifactPathIdentity(identity);
+    hashed.push(inspectFileIdentity(filePath));
     const { hash, sizeBytes } = await hashFile(filePath);
     guard();
     assertArtifactPathIdentity(identity);
     const hasSize = [sizeBytes, lstatSync(filePath).size].every((size) => size === entry.sizeBytes);
     if (hash.toLowerCase() !== entry.sha256 || !hasSize) {
-      throw new Error(`Package folder integrity did not match for ${entry.relativePath}.`);
+      throw new QelError(
+        FOLDER_MISMATCH,
+        `Package folder integrity did not match for ${entry.relativePath}.`,
+      );
     }
     await options.onEntryVerified?.({ ...entry, index });
     guard();
@@ -114,7 +126,7 @@ export async function verifyFolderEntriesAgainstExpected(
   await options.beforeFinalCheck?.();
   guard();
   await inventoryFolderEntries(rootPath, inventory.entries);
-  await checkEachInChunks(files, ({ identity }) => assertArtifactPathIdentity(identity));
+  await checkEachInChunks(hashed, (record) => assertFileIdentity(record));
   assertArtifactPathIdentity(rootIdentity);
   guard();
   return { ok: true, ...inventory };

@@ -51,7 +51,7 @@ export function listRetainedFiles(statement: StatementRecord) {
       hash: statement.signedCopySha256,
     },
   ] as const;
-  return files.filter(({ path, hash }) => path && hash);
+  return files.filter(({ path }) => path);
 }
 
 /** Copies the files of a case's finalized revisions into `Statements/`. Refuses one that is missing or changed. */
@@ -65,7 +65,7 @@ export async function stageStatementCaseExport({
   for (const statement of db.listStatements(caseId).filter(({ status }) => status === 'finalized')) {
     const { id: statementId, statementLabel, revisionNumber } = statement;
     const directory = `Statements/${statementLabel}/${revisionLabel(revisionNumber)}`;
-    for (const { type, name, path, hash } of listRetainedFiles(statement)) {
+    for (const { type, name, path, hash } of listRetainedFiles(statement).filter((file) => file.hash)) {
       const source = resolveStatementArtifactPath(dataDir, path);
       if (!existsSync(source)) throw new Error(`${statementLabel} ${type} is missing.`);
       const filename = fitPackageEntryName({ directory, name: cleanSegment(name) });

@@ -1,4 +1,5 @@
 import type { ExportPlan } from '../packages/export-plan.ts';
+import type { PackageDeletion } from '../packages/package-deletion.ts';
 import { ofCase } from './common-payloads.ts';
 import { answers, channel } from './define.ts';
 
@@ -43,5 +44,6 @@ export const packageChannels = {
       caseId,
       packageId,
     }),
+    answers<PackageDeletion>(),
   ),
 } as const;

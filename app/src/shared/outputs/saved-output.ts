@@ -31,6 +31,18 @@ export interface ExportPublicationReceipt extends PublicationReceipt {
   readonly verifiedSizeBytes?: number;
 }
 
+/** The receipt of a package folder. Count and size describe the intended files, whatever the outcome. */
+export interface FolderPublicationReceipt extends PublicationReceipt {
+  readonly artifactType: 'folder';
+  readonly intendedInventorySha256: string;
+  /** Present only on a `match`. */
+  readonly inventorySha256?: string;
+  readonly inventoryDigestScheme: string;
+  readonly fileCount: number;
+  readonly sizeBytes: number;
+  readonly warning?: string;
+}
+
 /** A channel's answer for a saved output. It is never a plain failure, even when `ok` is false. */
 export type SavedOutput<Receipt extends PublicationReceipt = ExportPublicationReceipt> = Receipt & {
   readonly ok: boolean;

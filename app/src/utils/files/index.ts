@@ -39,6 +39,7 @@ export * from './paths.ts';
 export * from './read-lease.ts';
 export * from './rename-remove.ts';
 export * from './set-aside.ts';
+export * from './staging/entry-inventory.ts';
 export * from './staging/integrity-staging.ts';
 export * from './staging/publication-journal.ts';
 export * from './staging/published-folder.ts';

@@ -16,7 +16,7 @@ import type {
   SnapshotContext,
   SnapshotRequest,
 } from './capture-types.ts';
-import { isAdmitted } from './original-checks.ts';
+import { isAdmitted, policyRefusal } from './original-checks.ts';
 
 export interface CheckedOriginals {
   readonly operation: IntegrityStagingOperation;
@@ -56,10 +56,7 @@ export function openCapture(checked: CheckedOriginals): ExportOriginalCapture {
     return selections.map(({ artifactId, policy }) => {
       const snapshot = checked.snapshots.get(artifactId);
       if (snapshot && isAdmitted(snapshot.result, policy)) return snapshot;
-      throw new QelError(
-        'EXPORT_ORIGINAL_POLICY_REFUSED',
-        'The selected original does not meet this export policy.',
-      );
+      throw policyRefusal();
     });
   }
 

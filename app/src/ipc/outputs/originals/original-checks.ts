@@ -1,5 +1,6 @@
 import { isAbsolute, resolve } from 'node:path';
 import { createIntegrityResult, type IntegrityFacts } from '../../../shared/custody/integrity-result.ts';
+import { QelError } from '../../../shared/errors.ts';
 import type { ExportOriginalCheck } from '../../../shared/outputs/original-check.ts';
 import { isId } from '../../../shared/values/read.ts';
 import type { ExportOriginalDescriptor, SelectionPolicy } from './capture-types.ts';
@@ -74,3 +75,6 @@ const ADMITTED: Readonly<Record<SelectionPolicy, readonly ExportOriginalCheck['c
 
 export const isAdmitted = (check: ExportOriginalCheck, policy: SelectionPolicy): boolean =>
   ADMITTED[policy].includes(check.comparison);
+
+export const policyRefusal = (): QelError =>
+  new QelError('EXPORT_ORIGINAL_POLICY_REFUSED', 'The selected original does not meet this export policy.');

@@ -6,7 +6,7 @@ import { allEnded } from '../../flow.ts';
 import { candidatePathFor, ensureDirectory } from '../capture/candidates.ts';
 import { createCandidate } from '../capture/create-candidate.ts';
 import { type FileStamp, identityChanged, stampOf } from '../capture/file-identity.ts';
-import { readToEnd } from '../capture/read-to-end.ts';
+import { type ReadWatch, readToEnd } from '../capture/read-to-end.ts';
 import { flushFolder } from '../durable-json.ts';
 import { atDestination } from '../jobs/failure-side.ts';
 import { listTree } from '../jobs/list-tree.ts';
@@ -104,23 +104,32 @@ async function pack(
       continue;
     }
     let reportedBytes = 0;
-    const read = (take: (chunk: Uint8Array) => void) =>
-      withOpenFile(path, async (file) => {
-        let readBytes = 0;
-        function onChunk(bytes: number): void {
-          readBytes += bytes;
-          // A file that is read a second time counts once.
-          tracker.add(Math.max(0, readBytes - reportedBytes));
-          reportedBytes = Math.max(reportedBytes, readBytes);
-        }
-        if ((await readToEnd(file, size, { throwIfCancelled, onChunk }, undefined, take)) !== size)
-          throw sourceChanged();
-      });
+    function read(take: (chunk: Uint8Array) => void): Promise<void> {
+      let readBytes = 0;
+      function onChunk(bytes: number): void {
+        readBytes += bytes;
+        // A file that is read a second time counts once.
+        tracker.add(Math.max(0, readBytes - reportedBytes));
+        reportedBytes = Math.max(reportedBytes, readBytes);
+      }
+      return readSourceFile(path, size, { throwIfCancelled, onChunk }, take);
+    }
     const encoder = isStored ? storing : await withOpenFile(path, (file) => chooseEncoder(file, size));
     await writer.addFile({ name, modified, size, read }, encoder);
   }
   writer.finish();
 }
+
+/** Passes a file's bytes to `take`. Throws if the file no longer has the size that it was listed with. */
+export const readSourceFile = (
+  path: string,
+  size: number,
+  watch: ReadWatch,
+  take: (chunk: Uint8Array) => void,
+) =>
+  withOpenFile(path, async (file) => {
+    if ((await readToEnd(file, size, watch, undefined, take)) !== size) throw sourceChanged();
+  });
 
 async function withOpenFile<Result>(
   path: string,

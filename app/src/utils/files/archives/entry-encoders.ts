@@ -13,6 +13,8 @@ export interface EntryEncoder {
   readonly hasChecksum: boolean;
   /** Whether the entry is stored instead when its data comes out no smaller. */
   readonly mustShrink: boolean;
+  /** Written before the first chunk. */
+  readonly head?: Uint8Array;
   /** The chunk's memory is reused after the call. */
   update(chunk: Uint8Array): Uint8Array;
   final(): Uint8Array;

@@ -1,9 +1,11 @@
 /** WinZip AES-256. An entry's data is: salt, password verifier, encrypted bytes, authentication code. */
 
-import { createCipheriv, createHmac, pbkdf2, timingSafeEqual } from 'node:crypto';
+import { createCipheriv, createHmac, pbkdf2, randomBytes, timingSafeEqual } from 'node:crypto';
 import { buffer } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import { QelError } from '../../../shared/errors.ts';
+import type { EntryEncoder } from './entry-encoders.ts';
+import { EXTRA_ID, FLAG, METHOD } from './zip-format.ts';
 import {
   createEntryDigest,
   type EntryReadOptions,
@@ -20,6 +22,21 @@ const ENCRYPTION_KEY_BYTES = 32;
 const DERIVED_KEY_BYTES = 2 * ENCRYPTION_KEY_BYTES + PASSWORD_VERIFIER_BYTES;
 const KEY_ITERATIONS = 1000;
 const BLOCK_BYTES = 16;
+const AES_VERSION_NEEDED = 51;
+/** Header id and length; AE-2; vendor "AE"; strength 3 (AES-256); the real method. */
+const AES_EXTRA = Buffer.from([
+  EXTRA_ID.winZipAes & 0xff,
+  EXTRA_ID.winZipAes >> 8,
+  7,
+  0,
+  2,
+  0,
+  0x41,
+  0x45,
+  3,
+  METHOD.stored,
+  0,
+]);
 
 export interface EncryptedEntry extends EntryReadOptions {
   readonly fd: number;
@@ -66,6 +83,27 @@ function xorInto(target: Buffer, other: Uint8Array): Buffer {
   }
   for (; at < target.length; at++) into.setUint8(at, into.getUint8(at) ^ from.getUint8(at));
   return target;
+}
+
+/** Encrypts one stored entry, under a salt of its own. */
+export async function createEncryptingEncoder(password: string): Promise<EntryEncoder> {
+  const salt = randomBytes(SALT_BYTES);
+  const { verifier, mac, crypt } = await createEntryCipher(password, salt);
+  return {
+    method: METHOD.winZipAes,
+    flags: FLAG.encrypted,
+    extra: AES_EXTRA,
+    versionNeeded: AES_VERSION_NEEDED,
+    hasChecksum: false,
+    mustShrink: false,
+    head: Buffer.concat([salt, verifier]),
+    update(chunk) {
+      const encrypted = crypt(chunk);
+      mac.update(encrypted);
+      return encrypted;
+    },
+    final: () => mac.digest().subarray(0, AUTH_CODE_BYTES),
+  };
 }
 
 /** Decrypts, authenticates and hashes a stored entry in one pass. Returns nothing of it unless it is authentic. */

@@ -78,6 +78,7 @@ export function createZipWriter(archive: number, zip64From = ZIP64_MARKER_32): Z
     const entry = startEntry(file, file.size, encoder);
     end += localHeader(entry).length;
     const dataOffset = end;
+    if (encoder.head) append(encoder.head);
     await file.read((chunk) => {
       if (encoder.hasChecksum) entry.checksum = crc32(chunk, entry.checksum);
       append(encoder.update(chunk));

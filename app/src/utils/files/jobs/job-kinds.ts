@@ -1,4 +1,5 @@
 import { zipDirectory } from '../archives/create-archive.ts';
+import { encryptDirectory } from '../archives/encrypt-archive.ts';
 import { extractArchive } from '../archives/extract-archive.ts';
 import { captureReceivedBytes } from '../capture/received-capture.ts';
 import { copyFileAndHash, copyFilesAndHash } from './captured-copies.ts';
@@ -16,6 +17,7 @@ const JOB_KINDS: { readonly [Type in FileJobType]: JobWork<Type> } = {
   hashFile,
   captureReceivedBytes,
   zipDirectory,
+  encryptDirectory,
   extractArchive,
 };
 

@@ -71,6 +71,11 @@ export interface FileJobs {
       readonly archiveMethod: 'qel-zip' | 'qel-zip-store';
     };
   };
+  /** Like `zipDirectory`, with WinZip AES. The archive stays under its hidden name, and the caller verifies it. */
+  encryptDirectory: {
+    payload: { readonly sourceDir: string; readonly destZipPath: string; readonly password: string };
+    result: { readonly candidatePath: string; readonly fileCount: number; readonly sizeBytes: number };
+  };
   extractArchive: {
     payload: { readonly zipPath: string; readonly destDir: string };
     result: {

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
 import { type ArtifactPathIdentity, captureArtifactPathIdentity } from '../artifact-path-identity.ts';
+import { describePackageEntryInventory } from './entry-inventory.ts';
 import { createIntegrityStaging } from './integrity-staging.ts';
 import { createIntegrityPublicationJournal } from './publication-journal.ts';
 import { inspectIntegrityPublicationJournal } from './read-journal.ts';
@@ -83,18 +84,20 @@ test('a candidate that isn’t what was captured is refused, and the journal sta
 
 test('a folder is published by its one rename, and only a digest of its files is kept', () => {
   fs.mkdirSync(at('new'));
-  const summary = {
-    entryCount: 9,
-    sizeBytes: 99,
-    inventorySha256: '1'.repeat(64),
-    inventoryDigestScheme: 'v1',
-  };
+  const file = { relativePath: 'file', sha256: '1'.repeat(64), sizeBytes: 9 };
+  const { entries, ...summary } = describePackageEntryInventory([file]);
   declare({ entryType: 'directory' });
-  journal.prepare([{ id: 'a', candidateIdentity: identity('new'), ...summary }]);
+  const prepared = { id: 'a', candidateIdentity: identity('new'), entries, ...summary };
+  for (const lie of [{ entryCount: 2 }, { entries: [{ ...file, sha256: '2'.repeat(64) }] }]) {
+    assert.throws(() => journal.prepare([{ ...prepared, ...lie }]), /input or transition/);
+  }
+  assert.equal(phase(), 'declared');
+  journal.prepare([prepared]);
   fs.renameSync(at('new'), at('a'));
   journal.markPublished([{ id: 'a', finalIdentity: identity('a') }]);
   const [entry] = inspectIntegrityPublicationJournal(operation.directory)?.entries ?? [];
   assert.deepEqual({ ...entry, ...summary }, entry);
+  assert.ok(entry && !('entries' in entry));
 });
 
 describe('what has already happened is told with the failure to write it down', () => {

@@ -20,6 +20,7 @@
 import { createHash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { QelError } from '../../../shared/errors.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import {
@@ -31,6 +32,11 @@ import {
 import { writeJsonAtomically } from '../durable-json.ts';
 import type { FailureFlags } from '../failure-flags.ts';
 import { targetPathKey } from '../paths.ts';
+import {
+  describePackageEntryInventory,
+  type InventorySummary,
+  type PackageEntryInventory,
+} from './entry-inventory.ts';
 import { isGone, isSameFolder, isSameItem, itemAt } from './places.ts';
 import { JOURNAL_FILE, MAX_JOURNAL_BYTES, MAX_JOURNAL_ENTRIES } from './read-journal.ts';
 import type {
@@ -242,13 +248,14 @@ function prepareEntry(entry: PublicationJournalEntry, value: PreparedPublication
   if (!isPrepared) throw invalid();
   return 'sha256' in found
     ? { ...entry, candidateIdentity, ...found }
-    : {
-        ...entry,
-        entryCount: found.entryCount,
-        sizeBytes: found.sizeBytes,
-        inventoryDigestScheme: found.inventoryDigestScheme,
-        inventorySha256: found.inventorySha256,
-      };
+    : { ...entry, ...checkedSummary(found) };
+}
+
+/** The journal keeps only the summary, so it is computed again from the list that it stands for. */
+function checkedSummary({ entries, ...claimed }: PackageEntryInventory): InventorySummary {
+  const { entries: _sorted, ...summary } = describePackageEntryInventory(entries);
+  if (!isDeepStrictEqual(summary, claimed)) throw invalid();
+  return summary;
 }
 
 function isFileOfSize(path: string, sizeBytes: number): boolean {

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
 import { QelError } from '../../../shared/errors.ts';
+import { describePackageEntryInventory } from './entry-inventory.ts';
 import { compareDirectoryPublication } from './published-folder.ts';
 import { createIntegrityStagingRecovery } from './staging-recovery.ts';
 import type {
@@ -110,13 +112,15 @@ test('a published folder is the one that was recorded only with every file and n
   const folder = fs.mkdtempSync(join(tmpdir(), 'published-'));
   fs.mkdirSync(join(folder, 'sub'));
   fs.writeFileSync(join(folder, 'sub', 'a'), 'text');
-  const summary = { entryCount: 1, sizeBytes: 4, inventorySha256: 'sub/a text', inventoryDigestScheme: 'v1' };
+  const hashOf = (content: string | Buffer) => createHash('sha256').update(content).digest('hex');
+  const summary = describePackageEntryInventory([
+    { relativePath: 'sub/a', sha256: hashOf('text'), sizeBytes: 4 },
+  ]);
   const compare = () =>
-    compareDirectoryPublication(
-      { finalPath: folder, ...summary } as never,
-      async (path) => ({ hash: fs.readFileSync(path, 'utf8'), sizeBytes: 4 }),
-      ([entry]) => ({ ...summary, inventorySha256: `${entry?.relativePath} ${entry?.sha256}` }),
-    );
+    compareDirectoryPublication({ finalPath: folder, ...summary } as never, async (path) => ({
+      hash: hashOf(fs.readFileSync(path)),
+      sizeBytes: 4,
+    }));
   assert.equal(await compare(), true);
   fs.symlinkSync(join(folder, 'sub', 'a'), join(folder, 'link'));
   assert.equal(await compare(), false);

@@ -1,4 +1,5 @@
 import type { ArtifactPathIdentity } from '../artifact-path-identity.ts';
+import type { InventorySummary, PackageEntryInventory } from './entry-inventory.ts';
 
 export type PublicationPhase =
   'declared' | 'prepared' | 'published' | 'registered' | 'complete' | 'abandoned';
@@ -132,18 +133,10 @@ export interface PlannedPublication {
   readonly previousPath?: string | null;
 }
 
-/** A fixed-size summary of a folder: file count, bytes, and one digest over names, sizes and hashes. */
-export interface InventorySummary {
-  readonly entryCount: number;
-  readonly sizeBytes: number;
-  readonly inventorySha256: string;
-  readonly inventoryDigestScheme: string;
-}
-
 export type PreparedPublication = {
   readonly id: string;
   readonly candidateIdentity: ArtifactPathIdentity;
-} & ({ readonly sha256: string; readonly sizeBytes: number } | InventorySummary);
+} & ({ readonly sha256: string; readonly sizeBytes: number } | PackageEntryInventory);
 
 export interface FinishedPublication {
   readonly id: string;

@@ -1,0 +1,306 @@
+/**
+ * Checks every original of one export package. An original that the package holds is checked by the copy that puts it
+ * there (`acceptCopy`), so it is read once. All others are hashed where they are stored.
+ */
+import { basename, resolve } from 'node:path';
+import { createIntegrityResult } from '../../../shared/custody/integrity-result.ts';
+import { QelError } from '../../../shared/errors.ts';
+import { exportCapacityError, MAX_EXPORT_ORIGINALS } from '../../../shared/outputs/export-capacity.ts';
+import type { ArtifactId, ExportOriginalCheck } from '../../../shared/outputs/original-check.ts';
+import { normalizeSha256 } from '../../../shared/values/hash.ts';
+import {
+  type CopiedFile,
+  type FileIdentityRecord,
+  inspectFileIdentity,
+  markFailure,
+  targetPathKey,
+} from '../../../utils/files/index.ts';
+import { checkEachInChunks } from '../../packages/bounded-work.ts';
+import { isByteCount } from '../../packages/expected-entries.ts';
+import { type ExportChecks, runSynchronousCheck } from '../export-guard.ts';
+import type { ExportOriginalDescriptor, OriginalSnapshot } from './capture-types.ts';
+import { captureExportOriginals } from './export-original-snapshots.ts';
+import { describeOriginalRead, isAdmitted } from './original-checks.ts';
+import {
+  createPackageCapture,
+  type PackageCapture,
+  type PayloadOriginal,
+  packageOriginalsChanged,
+  snapshotOf,
+} from './package-capture.ts';
+import { inspectSource } from './read-original.ts';
+import {
+  buildReportOriginalInventory,
+  type InventoryEntry,
+  type InventoryRequest,
+  type ReportOriginalInventory,
+} from './report-original-inventory.ts';
+import { reportPreviewCopy } from './report-original-previews.ts';
+
+export interface PackageOriginalsRequest
+  extends ExportChecks,
+    Pick<InventoryRequest, 'db' | 'caseId' | 'dataRoot' | 'selection'> {
+  readonly retainedDescriptors?: readonly ExportOriginalDescriptor[];
+  /** The files that the package will copy into its payload. */
+  readonly payloadSources?: readonly string[];
+  /** The items whose custody report the package holds; their originals need a baseline. */
+  readonly strictEvidenceIds?: readonly number[];
+  readonly estimatedOutputBytes: number | ((inPlace: readonly ExportOriginalDescriptor[]) => number);
+  /** Runs before anything is read. Throws to refuse a package that is too large or doesn't fit its destination. */
+  readonly admit?: (facts: PackageFacts) => unknown;
+  readonly operationId?: string | undefined;
+}
+
+export interface PackageFacts {
+  readonly entryCount: number;
+  /** The entries without the retained originals. */
+  readonly reportCheckCount: number;
+  readonly payloadBytes: number;
+}
+
+export type PackageOriginalEntry = Pick<
+  ExportOriginalDescriptor,
+  'artifactId' | 'caseId' | 'revisionId' | 'role'
+> &
+  Pick<InventoryEntry, 'classification' | 'displayName' | 'originalName' | 'baseline' | 'evidenceId'>;
+
+export interface PayloadCopy {
+  readonly destPath: string;
+  readonly startedAt: string;
+  readonly completedAt: string;
+}
+
+export interface PackageOriginals {
+  readonly inventory: ReportOriginalInventory;
+  /** The inventory's entries, then the retained originals. */
+  readonly entries: readonly PackageOriginalEntry[];
+  /** The originals without a baseline, which the user must acknowledge. */
+  readonly qualifications: readonly { readonly artifactId: ArtifactId; readonly reason: 'baseline_absent' }[];
+  /** The caller must dispose of it on every path. */
+  readonly captures: PackageCapture;
+  /** Where to read an original from: its payload copy once that exists, else its managed file. */
+  sourceFor(path: string): string;
+  hasSource(path: string): boolean;
+  /** Compares a copy with its original's baseline. Returns null if `source` is no payload source. */
+  acceptCopy(
+    source: string,
+    copied: Pick<CopiedFile, 'hash' | 'sizeBytes'>,
+    copy: PayloadCopy,
+  ): ExportOriginalCheck | null;
+  /** Throws for a payload original that has not been copied yet. */
+  snapshotFor(path: string): OriginalSnapshot & { readonly privatePath: string };
+  assertCurrent(): void;
+}
+
+type Named = Pick<ExportOriginalDescriptor, 'artifactId' | 'displayName'>;
+
+const keyOf = (path: string): string => targetPathKey(resolve(path));
+const review = ({ displayName, artifactId }: Named): string => `Review ${displayName || artifactId}.`;
+
+const packageRefusal = (original: Named, cause?: unknown) =>
+  new QelError(
+    'PACKAGE_ORIGINAL_REFUSED',
+    `The package requires readable originals that match their recorded baselines, or genuinely absent legacy baselines. ${review(original)}`,
+    { cause },
+  );
+
+const custodyRefusal = (original: Named) =>
+  new QelError(
+    'QEL_REPORT_INTEGRITY_REFUSED',
+    `The custody report requires matching originals for every attached file and photo. ${review(original)}`,
+  );
+
+export async function capturePackageOriginals(request: PackageOriginalsRequest): Promise<PackageOriginals> {
+  const { db, caseId, dataRoot, selection, retainedDescriptors = [], estimatedOutputBytes } = request;
+  const assertOwner = () =>
+    runSynchronousCheck(request.assertCurrent, 'Package owner checks must be synchronous.');
+  const inventory = buildReportOriginalInventory({ db, caseId, dataRoot, selection, assertOwner });
+  const descriptors = [...inventory.descriptors, ...structuredClone(retainedDescriptors)];
+  const entries = listEntries(inventory, retainedDescriptors, caseId);
+  const rules = createAdmissionRules(entries, request.strictEvidenceIds);
+  const qualifications = descriptors
+    .filter(rules.needsQualification)
+    .map(({ artifactId }) => ({ artifactId, reason: 'baseline_absent' as const }));
+
+  const { payloads, inPlace, payloadBytes } = await splitOriginals(descriptors, request.payloadSources);
+  await request.admit?.({
+    entryCount: entries.length,
+    reportCheckCount: inventory.entries.length,
+    payloadBytes,
+  });
+  const estimate =
+    typeof estimatedOutputBytes === 'number' ? estimatedOutputBytes : estimatedOutputBytes(inPlace);
+  if (!isByteCount(estimate)) throw new TypeError('The package staging estimate is invalid.');
+
+  const capture = await captureExportOriginals({
+    descriptors: inPlace,
+    captureFailurePolicy: 'inventory_source_failures',
+    privateCopy: reportPreviewCopy('qualified_package'),
+    estimatedOutputBytes: estimate,
+    signal: request.signal,
+    operationId: request.operationId,
+    revalidate: request.revalidate,
+    assertCurrent: inventory.assertCurrent,
+  });
+  try {
+    for (const check of capture.results) rules.assertAdmitted(check);
+  } catch (error) {
+    const { cleanupIncomplete } = await capture.dispose();
+    throw markFailure(error, cleanupIncomplete ? { cleanupIncomplete } : {});
+  }
+
+  const copied = new Map<ArtifactId, PayloadOriginal>();
+  const captures = createPackageCapture(capture, descriptors, copied);
+  const inPlaceChecks = new Map(capture.results.map((check) => [check.artifactId, check]));
+  const bySource = new Map(
+    descriptors.flatMap(({ artifactId, sourcePath }) =>
+      sourcePath ? [[keyOf(sourcePath), { artifactId, sourcePath }] as const] : [],
+    ),
+  );
+
+  function findOriginal(path: string) {
+    inventory.assertCurrent();
+    const original = bySource.get(keyOf(path));
+    if (!original) throw packageOriginalsChanged();
+    const payload = copied.get(original.artifactId);
+    return {
+      check: payload?.check ?? inPlaceChecks.get(original.artifactId),
+      readPath: payload?.copy.identity.targetPath ?? original.sourcePath,
+    };
+  }
+
+  /** A later copy of the same source must equal the first, which matters for an original without a baseline. */
+  function checkCopy(original: ExportOriginalDescriptor, read: CopyRead): ExportOriginalCheck {
+    const earlier = copied.get(original.artifactId)?.check;
+    const check = describeCopy(original, read, capture.operation.id);
+    const isSame =
+      check?.observedHash === earlier?.observedHash && check?.observedSize === earlier?.observedSize;
+    if (!check || (earlier && !isSame)) throw rules.refusal(original);
+    rules.assertAdmitted(check);
+    return earlier ?? check;
+  }
+
+  return Object.freeze({
+    inventory,
+    entries,
+    qualifications,
+    captures,
+    hasSource: (path) => bySource.has(keyOf(path)),
+    sourceFor: (path) => findOriginal(path).readPath,
+    snapshotFor(path) {
+      const { check, readPath } = findOriginal(path);
+      if (!check) throw packageOriginalsChanged();
+      return snapshotOf(check, readPath);
+    },
+    acceptCopy(source, { hash, sizeBytes }, { destPath, startedAt, completedAt }) {
+      const originals = payloads.get(keyOf(source));
+      if (!originals) return null;
+      inventory.assertCurrent();
+      const checks = originals.map((one) =>
+        checkCopy(one, { hash, size: sizeBytes, startedAt, completedAt }),
+      );
+      let copy: FileIdentityRecord | undefined;
+      for (const check of checks.filter(({ artifactId }) => !copied.has(artifactId))) {
+        copy ??= inspectFileIdentity(resolve(destPath));
+        copied.set(check.artifactId, { check, copy });
+      }
+      return checks[0] ?? null;
+    },
+    assertCurrent() {
+      inventory.assertCurrent();
+      captures.assertCurrent();
+    },
+  } satisfies PackageOriginals);
+}
+
+function listEntries(
+  inventory: ReportOriginalInventory,
+  retained: readonly ExportOriginalDescriptor[],
+  caseId: number,
+): PackageOriginalEntry[] {
+  const entries: PackageOriginalEntry[] = [...inventory.entries];
+  for (const { artifactId, revisionId = null, role, sourcePath, baseline, ...descriptor } of retained) {
+    if (descriptor.caseId !== caseId || !sourcePath) throw packageOriginalsChanged();
+    const displayName = descriptor.displayName || basename(sourcePath);
+    entries.push({
+      artifactId,
+      caseId,
+      revisionId,
+      role,
+      classification: 'original',
+      displayName,
+      originalName: displayName,
+      baseline: createIntegrityResult({ baseline }).baseline,
+    });
+  }
+  if (new Set(entries.map(({ artifactId }) => artifactId)).size < entries.length)
+    throw packageOriginalsChanged();
+  if (entries.length > MAX_EXPORT_ORIGINALS) throw exportCapacityError();
+  return entries;
+}
+
+function createAdmissionRules(
+  entries: readonly PackageOriginalEntry[],
+  strictEvidenceIds: readonly number[] = [],
+) {
+  const strictItems = new Set<number | undefined>(strictEvidenceIds);
+  const strict = new Set(
+    entries.filter(({ evidenceId }) => strictItems.has(evidenceId)).map(({ artifactId }) => artifactId),
+  );
+  const refusal = (original: Named) =>
+    strict.has(original.artifactId) ? custodyRefusal(original) : packageRefusal(original);
+  return {
+    refusal,
+    /** Judges by the recorded baseline alone. Throws for an original that could never pass. */
+    needsQualification(original: ExportOriginalDescriptor): boolean {
+      const { status } = createIntegrityResult({ baseline: original.baseline }).baseline;
+      if (status === 'valid') return false;
+      if (status === 'absent' && !strict.has(original.artifactId)) return true;
+      throw refusal(original);
+    },
+    assertAdmitted(check: ExportOriginalCheck): void {
+      if (check.readOutcome !== 'read') throw packageRefusal(check);
+      const policy = strict.has(check.artifactId) ? 'strict_match' : 'qualified_baseline_absent';
+      if (!isAdmitted(check, policy)) throw refusal(check);
+    },
+  };
+}
+
+/** `payloads` is keyed by source file, since one file can be the original of several records. */
+async function splitOriginals(
+  descriptors: readonly ExportOriginalDescriptor[],
+  payloadSources: readonly string[] = [],
+) {
+  const payloadKeys = new Set(payloadSources.map(keyOf));
+  const payloads = new Map<string, ExportOriginalDescriptor[]>();
+  const inPlace: ExportOriginalDescriptor[] = [];
+  let payloadBytes = 0;
+  await checkEachInChunks(descriptors, (original) => {
+    const key = original.sourcePath && keyOf(original.sourcePath);
+    if (!key || !payloadKeys.has(key)) return inPlace.push(original);
+    const earlier = payloads.get(key);
+    if (earlier) return earlier.push(original);
+    payloadBytes += sizeOfSource(original);
+    return payloads.set(key, [original]);
+  });
+  return { payloads, inPlace, payloadBytes };
+}
+
+function sizeOfSource(original: ExportOriginalDescriptor): number {
+  let source: ReturnType<typeof inspectSource>;
+  try {
+    source = inspectSource(original.sourcePath, false);
+  } catch (cause) {
+    throw packageRefusal(original, cause);
+  }
+  if (typeof source === 'string') throw packageRefusal(original);
+  return Number(source.stamp?.size);
+}
+
+type CopyRead = Omit<PayloadCopy, 'destPath'> & { readonly hash: string; readonly size: number };
+
+/** Returns null if the copy job reported no usable hash or size. */
+const describeCopy = (original: ExportOriginalDescriptor, read: CopyRead, operationId: string) =>
+  normalizeSha256(read.hash) && isByteCount(read.size)
+    ? describeOriginalRead(original, { outcome: 'read', ...read }, operationId)
+    : null;
