@@ -8,7 +8,7 @@ const CHECKS = {
   'types of the host': ['typescript/bin/tsc', '-p', 'tsconfig.host.json'],
   'types of the page': ['typescript/bin/tsc', '-p', 'tsconfig.page.json'],
   'types of the tests': ['typescript/bin/tsc', '-p', 'tsconfig.test.json'],
-  'lint and format': ['@biomejs/biome/bin/biome', 'ci', '--colors=off'],
+  'lint and format': ['@biomejs/biome/bin/biome', 'ci', '--colors=off', '--error-on-warnings'],
 };
 
 function run([script, ...args]) {
