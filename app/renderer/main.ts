@@ -4,6 +4,7 @@ import { startSignIn } from './access/sign-in.ts';
 import { caseModules } from './cases/modules.ts';
 import { custodyModules } from './custody/modules.ts';
 import { evidenceModules } from './evidence/modules.ts';
+import { packageModules } from './packages/modules.ts';
 import { applyStaticBranding } from './page/branding.ts';
 import type { PageContext } from './page/context.ts';
 import { listenToMarkup } from './page/markup-listeners.ts';
@@ -52,6 +53,7 @@ const areas = [
   custodyModules,
   workstreamModules,
   statementModules,
+  packageModules,
   settingsModules,
 ];
 for (const module of areas.flat()) module.init(context);

@@ -1,3 +1,4 @@
+import { onMarkup } from './markup.ts';
 import { onSessionEnd } from './session.ts';
 
 interface ModalOptions {
@@ -36,6 +37,17 @@ export const qelModalAccessibility = Object.freeze({
         closeModal(modal, { reason: 'session-end', restoreFocus: false });
       }
     });
+    onMarkup('data-qel-action', {
+      'dismiss-dialog': (button) => closeModal(button.closest('.modal') as HTMLElement),
+    });
+    onMarkup('data-qel-mousedown', {
+      'dismiss-on-backdrop'(modal, event) {
+        // The second half of a double click lands here when the first one has opened the dialog.
+        if (event.target !== modal || event.detail > 1) return;
+        event.preventDefault(); // Otherwise the click would take the focus from the element that it returns to.
+        closeModal(modal);
+      },
+    });
   },
   open: openModal,
   close: closeModal,
@@ -48,6 +60,8 @@ function openModal(modal: HTMLElement, options: ModalOptions = {}): () => void {
     const { returnFocus = document.activeElement as HTMLElement } = options;
     openModals = [...openModals, { ...options, modal, returnFocus }];
     modal.hidden = false;
+    // A dialog opened over another one is drawn over it, wherever the two stand in the document.
+    modal.style.zIndex = openModals.length > 1 ? `calc(var(--layer-dialog) + ${openModals.length})` : '';
     modal.role = 'dialog';
     modal.ariaModal = 'true';
     modal.tabIndex = -1;
