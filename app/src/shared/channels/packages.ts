@@ -1,4 +1,5 @@
 import type { ExportPlan } from '../packages/export-plan.ts';
+import type { FullExportAnswer } from '../packages/full-export.ts';
 import type { PackageDeletion } from '../packages/package-deletion.ts';
 import { ofCase } from './common-payloads.ts';
 import { answers, channel } from './define.ts';
@@ -24,6 +25,7 @@ export const packageChannels = {
       options,
       operationId: operationId.slice(0, 160),
     }),
+    answers<FullExportAnswer>(),
   ),
   caseVerifyExport: channel('case:verifyExport', 'officer', ofPackage),
   caseVerifyExportPdf: channel('case:verifyExportPdf', 'officer', ofPackage),
