@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { validateExportPackagePassword } from '../../shared/packages/export-password.ts';
+import { createEntryCipher } from '../../utils/files/index.ts';
 import { hashOf } from '../outputs/originals/test-originals.ts';
 import { createEncryptedExportArchive, type EncryptionProgress } from './encrypted-export-archive.ts';
 import { entityPhotoExportName } from './entity-photo-name.ts';
@@ -47,6 +48,17 @@ test('7-Zip and our own reader both get every byte back', async () => {
   await verifyZipEntriesAgainstExpected(request.destZipPath, expected, { password });
   const order = String(sevenZip('l', '-slt', '-ba')).match(/(?<=^Path = ).*/gm);
   assert.deepEqual(order, ['audit', 'audit/none', 'Empty', 'verify.html', 'Zoë', 'Zoë/証拠.bin']);
+});
+
+test('the cipher gives the same bytes however a file is cut into chunks', async () => {
+  const newCipher = () => createEntryCipher(password, Buffer.alloc(16));
+  const [whole, cut] = [Buffer.alloc(200_001), Buffer.alloc(200_001)];
+  (await newCipher()).crypt(whole);
+  const { crypt } = await newCipher();
+  for (let at = 0, length = 1; at < cut.length; at += length, length = length * 3 + 1) {
+    crypt(cut.subarray(at, at + length));
+  }
+  assert.ok(cut.equals(whole) && whole.some(Boolean));
 });
 
 test('a refusal or a cancel leaves nothing of its own, and keeps a file at the destination', async () => {

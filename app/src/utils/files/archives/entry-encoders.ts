@@ -15,7 +15,7 @@ export interface EntryEncoder {
   readonly mustShrink: boolean;
   /** Written before the first chunk. */
   readonly head?: Uint8Array;
-  /** The chunk's memory is reused after the call. */
+  /** May overwrite the chunk, whose memory is reused after the call. */
   update(chunk: Uint8Array): Uint8Array;
   final(): Uint8Array;
 }

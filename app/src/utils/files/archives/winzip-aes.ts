@@ -22,6 +22,8 @@ const ENCRYPTION_KEY_BYTES = 32;
 const DERIVED_KEY_BYTES = 2 * ENCRYPTION_KEY_BYTES + PASSWORD_VERIFIER_BYTES;
 const KEY_ITERATIONS = 1000;
 const BLOCK_BYTES = 16;
+/** Small enough to stay in the processor's cache. */
+const KEY_STREAM_BYTES = 64 * 1024;
 const AES_VERSION_NEEDED = 51;
 /** Header id and length; AE-2; vendor "AE"; strength 3 (AES-256); the real method. */
 const AES_EXTRA = Buffer.from([
@@ -46,7 +48,7 @@ export interface EncryptedEntry extends EntryReadOptions {
   readonly password: string;
 }
 
-/** The cipher of one entry. `crypt` encrypts and decrypts alike; `mac` takes the encrypted bytes. */
+/** The cipher of one entry. `crypt` encrypts and decrypts alike, in place; `mac` takes the encrypted bytes. */
 export async function createEntryCipher(password: string, salt: Uint8Array) {
   const keys = await promisify(pbkdf2)(password, salt, KEY_ITERATIONS, DERIVED_KEY_BYTES, 'sha1');
   // The counter is little-endian, unlike that of `aes-256-ctr`, so the counter blocks are encrypted here.
@@ -59,30 +61,45 @@ export async function createEntryCipher(password: string, salt: Uint8Array) {
   let position = 0;
 
   function crypt(chunk: Uint8Array): Buffer {
-    const skipped = position % BLOCK_BYTES;
-    const counters = new DataView(
-      new ArrayBuffer(Math.ceil((skipped + chunk.length) / BLOCK_BYTES) * BLOCK_BYTES),
-    );
-    let counter = Math.floor(position / BLOCK_BYTES) + 1;
-    for (let at = 0; at < counters.byteLength; at += BLOCK_BYTES, counter++) {
-      counters.setUint32(at, counter >>> 0, true);
-      counters.setUint32(at + 4, Math.floor(counter / 2 ** 32), true);
+    for (let done = 0; done < chunk.length; ) {
+      const skipped = position % BLOCK_BYTES;
+      const length = Math.min(chunk.length - done, KEY_STREAM_BYTES - skipped);
+      const counters = counterBlocks(Math.floor(position / BLOCK_BYTES) + 1, skipped + length);
+      xorInto(chunk.subarray(done, done + length), aes.update(counters).subarray(skipped));
+      done += length;
+      position += length;
     }
-    position += chunk.length;
-    return xorInto(aes.update(counters).subarray(skipped, skipped + chunk.length), chunk);
+    return Buffer.from(chunk.buffer, chunk.byteOffset, chunk.length);
   }
   return { verifier, mac, crypt };
 }
 
-function xorInto(target: Buffer, other: Uint8Array): Buffer {
-  const into = new DataView(target.buffer, target.byteOffset, target.length);
-  const from = new DataView(other.buffer, other.byteOffset, other.length);
-  let at = 0;
-  for (const last = target.length - 4; at <= last; at += 4) {
-    into.setInt32(at, into.getInt32(at, true) ^ from.getInt32(at, true), true);
+/** Reused by every cipher of this thread. The upper eight bytes of each block stay zero. */
+const counterWords = new Uint32Array(KEY_STREAM_BYTES / 4);
+
+/** Relies on a little-endian processor, as all supported ones are. */
+function counterBlocks(first: number, bytes: number): Uint32Array {
+  const words = Math.ceil(bytes / BLOCK_BYTES) * 4;
+  let [low, high] = [first | 0, Math.floor(first / 2 ** 32)];
+  for (let at = 0; at < words; at += 4) {
+    counterWords[at] = low;
+    counterWords[at + 1] = high;
+    low = (low + 1) | 0;
+    if (low === 0) high++;
   }
-  for (; at < target.length; at++) into.setUint8(at, into.getUint8(at) ^ from.getUint8(at));
-  return target;
+  return counterWords.subarray(0, words);
+}
+
+/** Works on 32-bit words where both arrays are aligned, which is several times faster. */
+function xorInto(target: Uint8Array, key: Uint8Array): void {
+  const count = (target.byteOffset | key.byteOffset) % 4 ? 0 : target.length >> 2;
+  if (count) {
+    const words = new Int32Array(target.buffer, target.byteOffset, count);
+    const keyWords = new Int32Array(key.buffer, key.byteOffset, count);
+    for (let at = 0; at < count; at++) words[at] = (words[at] as number) ^ (keyWords[at] as number);
+  }
+  for (let at = count * 4; at < target.length; at++)
+    target[at] = (target[at] as number) ^ (key[at] as number);
 }
 
 /** Encrypts one stored entry, under a salt of its own. */

@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs';
+import { lstatSync, readdirSync } from 'node:fs';
 import { basename, dirname, join, parse } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { readRecord } from '../../../shared/values/read.ts';
@@ -15,7 +15,7 @@ import { readPlainFile } from './read-plain-file.ts';
 import type { BuildFolder, PublicationJournalRecord, StagingOwnerRecord } from './staging-types.ts';
 
 export const MAX_BUILD_FOLDERS = 4;
-/** Marks a build folder as ours. Removed last, since the sweep never touches an unmarked folder. */
+/** Marks a build folder as ours. Removed last, since the sweep never touches an unmarked folder that holds anything. */
 export const BUILD_FOLDER_MARKER = '.qel-operation.json';
 const MAX_MARKER_BYTES = 4096;
 const BUILD_FOLDER_NAME = /^\..+\.partial-[\w-]+$/;
@@ -80,6 +80,8 @@ function judge(
     return left === recorded.parents.length - 1 ? 'gone' : 'unreachable';
   }
   assertArtifactPathIdentity(recorded);
+  // A removal that was interrupted after the marker leaves the folder empty.
+  if (!readdirSync(folder.path).length) return 'verified';
   const marker = readPlainFile(join(folder.path, BUILD_FOLDER_MARKER), MAX_MARKER_BYTES);
   const { createdAt, ...mark } = readRecord(marker && JSON.parse(marker.toString()));
   const holds = (path: string | null) =>
