@@ -31,6 +31,18 @@ describe('a stored list at the next open', () => {
       [type('EVD', 'Evidence'), type('PHOTO', 'Photo'), type('FILE', 'File')],
     ],
     [
+      'own types named like the first ones stay when every default was deleted',
+      'doc_types',
+      [type('PHOTO', 'Photo'), type('OTHER', 'Other')],
+      [type('PHOTO', 'Photo'), type('OTHER', 'Other')],
+    ],
+    [
+      'a legacy code alone marks the first types',
+      'doc_types',
+      [type('RPT', 'Report')],
+      [...DEFAULT_DOCUMENT_TYPES],
+    ],
+    [
       'a default renamed to a legacy name stays beside current defaults',
       'doc_types',
       [type('EVD', 'Evidence'), type('VID', 'CCTV Footage')],

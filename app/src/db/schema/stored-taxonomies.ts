@@ -40,11 +40,15 @@ function renewDocumentTypes(stored: readonly unknown[]): readonly unknown[] {
 
 /**
  * Users create legacy codes and names too: their own "Photo" gets the code PHOTO, and "Video" may be renamed to
- * "CCTV Footage". A list with any default that only the current set has is therefore not the legacy list.
+ * "CCTV Footage". So a code that only repeats its name proves nothing, and a list with any default that only the
+ * current set has is not the legacy list.
  */
 function holdsLegacyTypes(stored: readonly unknown[]): boolean {
   const hasLegacyName = stored.some((entry) => LEGACY_TYPES.get(upperCode(entry)) === nameOf(entry));
-  const hasLegacyCode = stored.some((entry) => LEGACY_TYPES.get(upperCode(entry)) === null);
+  const hasLegacyCode = stored.some(
+    (entry) =>
+      LEGACY_TYPES.get(upperCode(entry)) === null && upperCode(entry) !== nameOf(entry).toUpperCase(),
+  );
   const hasCurrentType = stored.some((entry) =>
     DEFAULT_DOCUMENT_TYPES.some(
       ({ code, name }) => !LEGACY_TYPES.has(code) && code === upperCode(entry) && name === nameOf(entry),
