@@ -90,21 +90,24 @@ test('administrators edit the lists', async (t) => {
     assert.equal((await shownNames(page)).at(-1), 'Theft');
   });
 
-  await t.test('whatever is stored under their keys', async () => {
+  await t.test('whatever is stored under any key', async () => {
     const failures: unknown[] = [];
     page.on('pageerror', (error) => failures.push(error));
     page.on('console', (message) => /failed\./.test(message.text()) && failures.push(message.text()));
     for (const value of [
       7,
-      { a: 1 },
+      null,
+      { 1: { displayName: {} }, digits: 1e12, separator: [], templateOrder: 'x', lastDownloadedInstaller: 7 },
       [null, 7, [], { code: {}, label: ['x'] }, { code: 1, color: 'constructor' }],
     ]) {
       await page.evaluate(async (odd) => {
-        const keys = ['case_types', 'locations', 'doc_types', 'priority_tags', 'classifications', 'storage'];
+        const keys = Object.keys(await qelApi.settingsGet()).filter((key) => key !== 'retention');
         for (const key of keys) await qelApi.settingsSet(key, odd);
       }, value);
+      await page.click('#nav-cases'); // Entering Settings reads the stored values.
       await openSettings(page, 'case-types');
       for (const tab of await page.$$('.stt-nav-item:not([hidden])')) await tab.click();
+      await settled(page);
     }
     assert.deepEqual(failures, []);
   });

@@ -1,7 +1,7 @@
 import type { PurgedCase } from '../../src/shared/cases/case-changes.ts';
 import { countOf } from '../../src/shared/text.ts';
 import type { PageContext } from '../page/context.ts';
-import { ask } from '../page/dialogs.ts';
+import { confirmIrreversible } from '../page/dialogs.ts';
 import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
@@ -29,18 +29,12 @@ async function purgeCaseNow(button: HTMLElement): Promise<void> {
   const record = context.state.bundle?.case;
   if (!record || button.ariaBusy) return;
   const caseNo = record.caseNo || 'this case';
-  const answer = ask(
-    {
-      title: `PERMANENTLY PURGE case ${caseNo}?`,
-      body: 'This cannot be undone. The case, all evidence files, managed Timeline Recon copies, and all case data will be deleted. Original Recon files referenced outside QEL storage will not be deleted. A tombstone audit entry will be retained.',
-      tone: 'danger',
-      confirmLabel: 'Purge Case',
-    },
-    () => true,
+  const isConfirmed = await confirmIrreversible(
+    `PERMANENTLY PURGE case ${caseNo}?`,
+    'This cannot be undone. The case, all evidence files, managed Timeline Recon copies, and all case data will be deleted. Original Recon files referenced outside QEL storage will not be deleted. A tombstone audit entry will be retained.',
+    'Purge Case',
   );
-  // An Enter key that is still held down must not confirm.
-  el('db-modal').querySelector<HTMLElement>('.btn-ghost')?.focus();
-  if (await answer) await runOnce(button, () => purge(record.id, caseNo));
+  if (isConfirmed) await runOnce(button, () => purge(record.id, caseNo));
 }
 
 async function purge(caseId: number, caseNo: string): Promise<void> {

@@ -21,6 +21,14 @@ export const ask = <Answer>(
 export const confirmAsync = async (title: string, detail = ''): Promise<boolean> =>
   (await ask({ title, body: detail, tone: 'warning', confirmLabel: 'Confirm' }, () => true)) ?? false;
 
+/** Asks before a permanent deletion. The focus starts on Cancel, so that a held Enter key can't confirm. */
+export const confirmIrreversible = async (
+  title: string,
+  detail: string,
+  confirmLabel: string,
+): Promise<boolean> =>
+  (await ask({ title, body: detail, tone: 'danger', confirmLabel, focusCancel: true }, () => true)) ?? false;
+
 /** Shows a message with one OK button. Resolves when the dialog has closed. */
 export async function showNotice(title: string, detail = ''): Promise<void> {
   await ask({ title, body: detail, tone: 'warning', confirmLabel: 'OK', showCancel: false }, () => true);

@@ -15,6 +15,8 @@ export interface DbModal {
   /** Whether Cancel, Escape and a click on the backdrop hide it. */
   readonly dismissible?: boolean;
   readonly showCancel?: boolean;
+  /** Opens with the focus on Cancel instead of the first field or the confirm button. */
+  readonly focusCancel?: boolean;
   readonly restoreFocus?: boolean;
 }
 
@@ -41,7 +43,9 @@ export function showDbModal(dialog: DbModal): void {
   overlay.replaceChildren(boxOf(dialog));
   qelModalAccessibility.open(overlay, {
     labelledBy: 'db-modal-title',
-    initialFocus: '#db-modal-body :is(input, select, textarea, button, a), #db-modal-confirm',
+    initialFocus: dialog.focusCancel
+      ? '.db-modal-footer .btn-ghost'
+      : '#db-modal-body :is(input, select, textarea, button, a), #db-modal-confirm',
     onEscape: dismiss,
     onClose(reason) {
       overlay.remove();

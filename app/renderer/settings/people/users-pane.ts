@@ -1,7 +1,7 @@
 import type { UserSummary } from '../../../src/shared/channels/access.ts';
 import { readRole } from '../../../src/shared/session.ts';
 import type { PageContext } from '../../page/context.ts';
-import { ask, showNotice } from '../../page/dialogs.ts';
+import { confirmIrreversible, showNotice } from '../../page/dialogs.ts';
 import { el, icon, make } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { ROLE_LABELS } from '../../page/role-actions.ts';
@@ -98,17 +98,12 @@ async function usersShowEditModal(userId: number): Promise<void> {
 }
 
 async function usersDeleteUser({ id, displayName }: UserSummary): Promise<void> {
-  const answered = ask(
-    {
-      title: `Delete user "${displayName}"?`,
-      body: 'This is permanent - their login, role, and recovery codes will be removed. Case data they authored is preserved.',
-      tone: 'danger',
-      confirmLabel: 'Delete User',
-    },
-    () => true,
+  const isConfirmed = await confirmIrreversible(
+    `Delete user "${displayName}"?`,
+    'This is permanent - their login, role, and recovery codes will be removed. Case data they authored is preserved.',
+    'Delete User',
   );
-  el('db-modal').querySelector<HTMLElement>('.btn-ghost')?.focus(); // Enter must not delete by accident.
-  if (!(await answered)) return;
+  if (!isConfirmed) return;
 
   const answer = await context.api.authDeleteUser(sessionToken(), id).catch(() => null);
   if (!answer) return showNotice('Unexpected error deleting user.');
