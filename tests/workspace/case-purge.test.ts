@@ -249,6 +249,18 @@ test('an automatic sweep waits while the workspace is taken, and says so once', 
   ]);
 });
 
+test('a sweep stores its time also when nothing is due, and purges nothing after a jump of the clock', async () => {
+  const { caseDb, retentionSweep } = openHost(newWorkspace().dataDir);
+  const { db, setSetting } = caseDb.ensureDb();
+  await retentionSweep.run({ automatic: true });
+
+  setSetting('retention', { closed_to_archive_days: 30, archived_to_purge_days: 30 });
+  db.exec(`UPDATE meta SET value = '2015-01-01T00:00:00.000Z' WHERE key = 'retention_last_sweep_at';
+    UPDATE cases SET purge_due_at = '2020', archive_due_at = '2020'`);
+  const { archived, purged } = await retentionSweep.run({ automatic: true });
+  assert.deepEqual([archived, purged], [1, 0]);
+});
+
 test('a maintenance job that fails tells the page no more than that', async () => {
   const { dataDir, dbPath } = newWorkspace();
   const { retentionSweep, caseDb } = openHost(dataDir);
