@@ -1,5 +1,4 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
-import { codeOf } from '../../src/shared/errors.ts';
 import { getEvidenceCode } from '../../src/shared/evidence/item-types.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
@@ -140,15 +139,14 @@ async function takeMediaIn(
       else operations.complete(operationId, `${label} attached. SHA-256 recorded.`);
       return { warning };
     }
+    if (answer.cleanupIncomplete) {
+      operations.fail(operationId, 'Attachment cancelled. Temporary cleanup remains pending.');
+    } else operations.cancel(operationId, 'Attachment cancelled.');
+    return null;
   } catch (error) {
-    // The host rejects an intake that is cancelled in the operation centre.
-    if (codeOf(error) !== 'FILE_JOB_CANCELED') {
-      operations.fail(operationId, formatActionError(action, error));
-      throw error;
-    }
+    operations.fail(operationId, formatActionError(action, error));
+    throw error;
   }
-  operations.cancel(operationId, 'Attachment cancelled.');
-  return null;
 }
 
 /** The case is reloaded even if another item is selected by now, or this item would go on showing its old media. */

@@ -3,12 +3,11 @@ import {
   type CustodyGap,
   type CustodyRecord,
   describeCustodyEvent,
+  TRANSITION_ARROW,
 } from '../../src/shared/custody/custody-record-format.ts';
 import { QelTimeFormat } from '../../src/shared/time-format.ts';
 import { make } from '../page/elements.ts';
 import { fact, formatCustodyTime, stateClass, warningText } from './custody-display.ts';
-
-const ARROW = ' → ';
 
 export const gapRow = ({ from, to, days }: CustodyGap): HTMLElement =>
   make(
@@ -70,9 +69,10 @@ function headlineOf({ rows }: CustodyRecord): string {
   return values.find((value) => !value.endsWith(' (unchanged)')) ?? values[0] ?? '';
 }
 
-/** Without isolation, two right-to-left names would swap sides and reverse the arrow's meaning. */
 const isolated = (value: string): (Node | string)[] =>
-  value.split(ARROW).flatMap((side, index) => [index ? ARROW : '', make('bdi', {}, side)]);
+  value
+    .split(TRANSITION_ARROW)
+    .flatMap((side, index) => [index ? TRANSITION_ARROW : '', make('bdi', {}, side)]);
 
 function alertOf({ exception, integrity }: CustodyRecord): HTMLElement | '' {
   if (!exception && integrity.tone !== 'warning') return '';
@@ -88,7 +88,7 @@ function factsOf(record: CustodyRecord, createdAt: string): HTMLElement[] {
     occurredAt ? fact('Occurred', occurredAt) : [],
     // The chip already names the state, so its row is shown only for a change.
     record.rows
-      .filter(({ key, value }) => key !== 'state' || value.includes(ARROW))
+      .filter(({ key, value }) => key !== 'state' || value.includes(TRANSITION_ARROW))
       .flatMap(({ label, value }) => fact(label, ...isolated(value))),
     fact(
       'Integrity',

@@ -111,6 +111,16 @@ test('the state of an item is that of its last event by time, then by id', async
   assert.deepEqual([await ask('States', { caseId: 2 }), await ask('List', { evidenceId: 'abc' })], [{}, []]);
 });
 
+test("an event recorded after the clock was set back still becomes the item's state", async (t) => {
+  const { ask, prepare, db } = openCustody(t);
+  db.addCustodyEvent(1, { createdAt: '2999-01-01T00:00:00.000Z', toCustodian: 'Bo' });
+  const { operationToken } = await prepare({ facts: { eventType: 'transfer', toCustodian: 'Lab' } });
+  const { integrity } = await ask('Commit', { operationToken });
+  const { toCustodian, createdAt } = (await ask('States', { caseId: 1 }))[1];
+  assert.deepEqual([toCustodian, createdAt], ['Lab', '2999-01-01T00:00:00.001Z']);
+  assert.ok(integrity.completedAt < '2999');
+});
+
 test("bad requests and other windows are refused, and leave the owner's check ready", async (t) => {
   const { ask, prepare, otherWindow, call } = openCustody(t);
   const { operationToken } = await prepare();

@@ -3,10 +3,11 @@
  *
  * 1. Plan: each version is found and compared with its recorded hash. Nothing is written.
  * 2. Copy: each copy is verified, then gets its recorded name. After a failure or a crash, the next run finds and
- *    checks the finished copies. Sources are never deleted, and no file is overwritten.
+ *    checks the finished copies, and removes leftover staging folders. Sources are never deleted, and no file is
+ *    overwritten.
  * 3. Commit: the item's pointers and the audit row that carries their baselines, in one transaction.
  */
-import { existsSync, linkSync, lstatSync, mkdtempSync } from 'node:fs';
+import { existsSync, linkSync, lstatSync, mkdtempSync, readdirSync } from 'node:fs';
 import { dirname, join, win32 } from 'node:path';
 import {
   LEGACY_RELOCATION_MESSAGE,
@@ -74,6 +75,7 @@ interface Copy {
 }
 
 const MAX_LISTED_NAMES = 20;
+const STAGING_PREFIX = '.relocate-';
 /** Our own refusals. Other messages can hold private paths, so they never reach the page. */
 const OWN_REASON = /^(Custody|Current custody|Attachment hash|A recorded|Recorded custody|The destination) /;
 const GENERAL_REASON = 'Custody media relocation failed. Original references were retained; contact support.';
@@ -140,11 +142,15 @@ async function migrateItem(item: Item): Promise<boolean> {
     attachment_path: current.get('attachment')?.target ?? row.attachment_path,
   };
   const isInPlace = next.image_path === row.image_path && next.attachment_path === row.attachment_path;
-  if (isInPlace && !copies.length) return false;
+  if (isInPlace && !copies.length) {
+    removeStagingFolders(item);
+    return false;
+  }
 
   assertManaged(item, item.folder);
   ensureDir(item.folder);
   for (const copy of copies) await copyVersion(item, copy);
+  removeStagingFolders(item);
   flushFolder(item.folder);
 
   const filenames = [...versions.values()].slice(0, MAX_LISTED_NAMES).map(nameOf);
@@ -237,7 +243,7 @@ function destinationOf(item: Item, version: CustodyMediaReference): string {
 
 async function copyVersion(item: Item, { source, destination, hash }: Copy): Promise<void> {
   assertManaged(item, destination);
-  const staging = mkdtempSync(join(item.folder, '.relocate-'));
+  const staging = mkdtempSync(join(item.folder, STAGING_PREFIX));
   try {
     const staged = join(staging, 'media');
     await item.copyFileAndHash(source, staged);
@@ -248,6 +254,17 @@ async function copyVersion(item: Item, { source, destination, hash }: Copy): Pro
     removeTreeSync(staging); // At once: a file with a second hard link is refused by every check.
   }
   await assertMatches(item, destination, hash);
+}
+
+/**
+ * A crash can leave a staging folder, with a second hard link to the finished copy. Call this only when every version
+ * is in place: until then the folder may belong to another user's running sign-in.
+ */
+function removeStagingFolders({ folder }: Item): void {
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    if (entry.isDirectory() && entry.name.startsWith(STAGING_PREFIX))
+      removeTreeSync(join(folder, entry.name));
+  }
 }
 
 /** Unlike a rename, a link never overwrites. Another user's sign-in may have just made the same copy. */

@@ -17,6 +17,7 @@ import {
 } from '../../db/evidence/evidence-lookups.ts';
 import type { QelDb } from '../../db/qel-db.ts';
 import {
+  type CustodyEvent,
   type CustodyIntegrityException,
   MAX_EXCEPTION_REASON_LENGTH,
 } from '../../shared/custody/custody-event.ts';
@@ -256,12 +257,23 @@ const prepareResult = (
     : 'Current originals checked for this custody event.',
 });
 
+/**
+ * The chain is ordered by time, so after a clock was set back the new event is dated 1 ms after the previous one.
+ * Otherwise it would not become the item's state. Its file check and its audit row keep the clock's own time.
+ */
+function recordingTimeAfter(previous: CustodyEvent | null): string {
+  const now = isoNow();
+  const previousTime = Date.parse(previous?.createdAt ?? '');
+  return previousTime > Date.parse(now) ? new Date(previousTime + 1).toISOString() : now;
+}
+
 /** Call it inside the transaction. */
 function appendEvent(
   { db, caseId, evidenceId, row, actor, facts, checked }: PreparedCustodyEvent,
   integrityException: CustodyIntegrityException | null,
 ): CustodyCommitResult {
-  const { details, ...event } = normalizeCustodyEvent(facts, db.getLatestCustodyEvent(evidenceId), actor);
+  const previous = db.getLatestCustodyEvent(evidenceId);
+  const { details, ...event } = normalizeCustodyEvent(facts, previous, actor);
   const integrity = checked.observation;
   // Readers accept the observation only if the event and its audit row hold exactly the same values.
   const proof = { integrity, ...(integrityException && { integrityException }) };
@@ -272,6 +284,7 @@ function appendEvent(
     subType,
     actor,
     notes,
+    createdAt: recordingTimeAfter(previous),
     verifiedHash,
     details: { ...details, ...proof },
   });

@@ -4,6 +4,7 @@ import { basename } from 'node:path';
 import { test } from 'node:test';
 import { bytesOf, RED } from '../../../../tests/cases/photos.ts';
 import { sha256 } from '../../db/cases/embedded-records.ts';
+import { cancelFileJob, onFileJobEvent } from '../../utils/files/index.ts';
 import { openMediaWorkspace } from './test-media.ts';
 
 const JPEG = /^data:image\/jpeg;base64,/;
@@ -70,4 +71,19 @@ test('nothing is copied for a closed dialog, an item of another case or an archi
   db.db.exec("UPDATE cases SET archived = 1, status = 'Archived'");
   await assert.rejects(attaching, /Archived cases are read-only/);
   assert.equal(fs.existsSync(root), false);
+});
+
+test('a cancelled intake attaches nothing, and says whether a copy was left behind', async (t) => {
+  t.after(() => onFileJobEvent(() => {}));
+  for (const [step, leftover] of [
+    ['Capturing original', {}],
+    ['Verifying saved original', { cleanupIncomplete: true }],
+  ] as const) {
+    const { attachMedia, row } = openMediaWorkspace();
+    onFileJobEvent(({ jobId, currentStep }) => {
+      if (currentStep === step) cancelFileJob(jobId);
+    });
+    const answer = await attachMedia('attachment', 'notes');
+    assert.deepEqual([answer, row().attachment_path], [{ ok: false, canceled: true, ...leftover }, null]);
+  }
 });

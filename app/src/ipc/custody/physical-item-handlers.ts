@@ -1,13 +1,18 @@
 import type { EvidenceKey } from '../../db/evidence/evidence-lookups.ts';
 import type { Untrusted } from '../../shared/channels/define.ts';
 import { evidenceChannels } from '../../shared/channels/evidence.ts';
-import type { AttachedMedia, CustodyMediaAttachResult } from '../../shared/custody/custody-media.ts';
+import type {
+  AttachedMedia,
+  CanceledAttachment,
+  CustodyMediaAttachResult,
+} from '../../shared/custody/custody-media.ts';
+import { codeOf } from '../../shared/errors.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { readId, readText, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { OpenDialog } from '../../shell/shell.ts';
-import { assertFileJobAuthority, runIntakeOperation } from '../../utils/files/index.ts';
+import { assertFileJobAuthority, flagsOf, runIntakeOperation } from '../../utils/files/index.ts';
 import type { Call } from '../access/call.ts';
 import { readNumericKey } from '../evidence/evidence-handlers.ts';
 import { ARCHIVED_REFUSAL } from '../evidence/intake/intake-handlers.ts';
@@ -27,6 +32,13 @@ const PHOTO_PICKER: OpenDialog = {
   filters: [{ name: 'Images', extensions: ['jpg', 'jpeg', 'png', 'webp', 'gif', 'bmp'] }],
 };
 const FILE_PICKER: OpenDialog = { title: 'Attach File to Evidence Item', choose: 'file' };
+
+/** A cancel is an answer, because a rejection can't tell the page that temporary files remain. */
+function answerIfCanceled(error: unknown): CanceledAttachment {
+  if (codeOf(error) !== 'FILE_JOB_CANCELED') throw error;
+  const { cleanupIncomplete } = flagsOf(error);
+  return { ok: false, canceled: true, ...(cleanupIncomplete && { cleanupIncomplete }) };
+}
 
 /** Adding a physical item, and an item's photo and attached file. */
 export function registerPhysicalItemHandlers({ attach, shell, dataDir, caseDb, settings }: Needs): void {
@@ -53,7 +65,7 @@ export function registerPhysicalItemHandlers({ attach, shell, dataDir, caseDb, s
         (operation) =>
           takeIn({ db, dataDir, evidenceRoot, existing, sourcePath, call, operation, operationId }),
         { operationId },
-      );
+      ).catch(answerIfCanceled);
     };
 
   attach(evidenceChannels, {

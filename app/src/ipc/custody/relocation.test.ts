@@ -99,6 +99,22 @@ test('a bad copy is discarded, an edit during the copies is kept, and the next r
   assert.equal(workspace.row().image_path, join(folderIn(workspace.otherRoot), 'first'));
 });
 
+test('the next run removes the staging folder and the second hard link that a crash left', async () => {
+  const workspace = openWithPhotos();
+  const folder = folderIn(workspace.otherRoot);
+  // First before the pointers have moved, then with the pointers in place.
+  for (const [name, migrated] of [
+    ['second', 1],
+    ['first', 0],
+  ] as const) {
+    const copy = join(folder, name);
+    fs.rmSync(copy, { force: true });
+    fs.linkSync(writeFile(join(folder, '.relocate-a1B2c3', 'media'), name), copy);
+    assert.deepEqual(await migrate(workspace), { migrated, failures: [] });
+    assert.deepEqual([fs.readdirSync(folder), fs.statSync(copy).nlink], [['first', 'second'], 1]);
+  }
+});
+
 test('the rewrite gives an item only a file that can be no other', () => {
   const { db, row, root, otherRoot, countWrites } = openMediaWorkspace();
   const add = (storedName: string, sizeBytes = 4, from = root) =>

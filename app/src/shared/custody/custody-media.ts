@@ -25,9 +25,14 @@ export interface AttachedFile extends AttachedMedia {
   readonly sizeBytes: number;
 }
 
-/** `canceled`: the user closed the file dialog. */
-export type CustodyMediaAttachResult<Attached extends AttachedMedia> =
-  Attached | { readonly ok: false; readonly canceled: true };
+/** The user closed the file dialog, or cancelled the intake before the file was attached. */
+export interface CanceledAttachment {
+  readonly ok: false;
+  readonly canceled: true;
+  readonly cleanupIncomplete?: true;
+}
+
+export type CustodyMediaAttachResult<Attached extends AttachedMedia> = Attached | CanceledAttachment;
 
 export type StoredPhotoPreview = { readonly ok: true; readonly dataUri: string } | { readonly ok: false };
 

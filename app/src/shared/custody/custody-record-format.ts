@@ -170,9 +170,14 @@ function factRows(event: CustodyEvent): CustodyRow[] {
   ].filter(({ value }) => value);
 }
 
+/** Isolate the text direction of both sides when showing this arrow, or two right-to-left names swap places. */
+export const TRANSITION_ARROW = ' → ';
+
 function transition(previous: string, next: string, show = (value: string) => value): string {
   if (!previous || !next) return show(previous || next);
-  return previous === next ? `${show(previous)} (unchanged)` : `${show(previous)} → ${show(next)}`;
+  return previous === next
+    ? `${show(previous)} (unchanged)`
+    : `${show(previous)}${TRANSITION_ARROW}${show(next)}`;
 }
 
 const foldEqualRows = (rows: readonly CustodyRow[]): CustodyRow[] =>

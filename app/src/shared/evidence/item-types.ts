@@ -21,6 +21,11 @@ export const isStandardFileExportItem = (item: TypedEvidence): boolean =>
 export const isFileBackedEvidence = (item: TypedEvidence): boolean =>
   ['file', 'evidence_file'].includes(getEvidenceItemType(item));
 
+/** The items that a report lists as files. */
+export const filterReportFileEntriesForFeatures = <Item extends TypedEvidence>(
+  items: readonly Item[],
+): Item[] => items.filter(isFileBackedEvidence);
+
 export const isChainOfCustodyEvidence = (item: TypedEvidence): boolean =>
   ['physical', 'evidence_file'].includes(getEvidenceItemType(item));
 

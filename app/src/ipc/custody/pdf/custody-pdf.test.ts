@@ -76,6 +76,13 @@ test("a digital item's report shows its check, its gaps and the case's marking, 
   );
 });
 
+test('a transfer between two right-to-left names keeps its direction', async () => {
+  const { ask, db, outputs } = openReports();
+  db.addCustodyEvent(1, { toCustodian: 'דנה', details: { fromCustodian: 'عمر' } });
+  await ask('custodyPdf');
+  assert.match(outputs().saved ?? '', /\u2068عمر\u2069 → \u2068דנה\u2069/);
+});
+
 test('nothing is saved when the item changes or the window closes during the print', async () => {
   const changed = { ok: false, reason: 'The report item or workspace changed. Reload and try again.' };
   const failed = 'The custody report could not be exported. Check its originals and try again.';
@@ -111,7 +118,8 @@ test('an original that is missing, unproven or outside managed storage refuses t
   for (const [reason, damage] of cases) {
     const workspace = openReports();
     await damage(workspace);
-    const answer = await workspace.ask('custodyPdf', { evidenceId: workspace.db.listEvidence(1)[0]?.id });
+    const evidenceId = Math.max(...workspace.db.listEvidence(1).map(({ id }) => id));
+    const answer = await workspace.ask('custodyPdf', { evidenceId });
     assert.match(answer.reason, reason);
     assert.deepEqual(workspace.outputs(), {});
   }

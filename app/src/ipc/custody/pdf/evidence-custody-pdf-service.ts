@@ -5,6 +5,7 @@ import {
   type CustodyRecord,
   describeCustodyEvent,
   detectCustodyGaps,
+  TRANSITION_ARROW,
 } from '../../../shared/custody/custody-record-format.ts';
 import { describeDocumentTypeCode } from '../../../shared/document-types.ts';
 import { getEvidenceCode } from '../../../shared/evidence/item-types.ts';
@@ -162,10 +163,12 @@ function eventCard(event: CustodyEvent): Html {
 
 const fragment = (label: string, value: Content): Html => html`<b>${label}:</b> ${value}`;
 
+const isolated = (value: string): Html => joinHtml(value.split(TRANSITION_ARROW), TRANSITION_ARROW);
+
 /** The short facts share a paragraph. Check, exception and notes each have their own, so that none is overlooked. */
 function buildEventDetailsHtml({ occurredAt, rows, integrity, exception, notes }: CustodyRecord): Html {
   const facts = [...(occurredAt ? [{ label: 'Occurred', value: occurredAt }] : []), ...rows].map(
-    ({ label, value }) => html`<span class="event-fact">${fragment(label, value)}</span>`,
+    ({ label, value }) => html`<span class="event-fact">${fragment(label, isolated(value))}</span>`,
   );
   const check = integrity.detail
     ? fragment('Recorded check', integrity.detail)

@@ -5,7 +5,7 @@ import type { OriginalSelection } from '../../../db/outputs/original-selection.t
 import type { CaseBundle } from '../../../shared/cases/case-bundle.ts';
 import { reportChannels } from '../../../shared/channels/reports.ts';
 import { QelError } from '../../../shared/errors.ts';
-import { isFileBackedEvidence } from '../../../shared/evidence/item-types.ts';
+import { filterReportFileEntriesForFeatures } from '../../../shared/evidence/item-types.ts';
 import { mutationResult } from '../../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../../shared/refresh-hints.ts';
 import type { SavedCaseReport } from '../../../shared/reports/case-report-answer.ts';
@@ -125,7 +125,7 @@ async function saveReport(context: Context, request: ReportRequest): Promise<Sav
   });
   // Read together with the bundle, so that the report shows the custody states of the moment that its log ends.
   const builderContext = getReportExportBuilderContext(db, caseId);
-  const files = bundle.evidence.filter(isFileBackedEvidence);
+  const files = filterReportFileEntriesForFeatures(bundle.evidence);
   const plan = context.exportPlanning.resolveExportPlan({ caseNo, caseMeta: bundle.case, evidence: files });
 
   const inventoryGuard = request.guard.withCheck(inventory.assertCurrent);
