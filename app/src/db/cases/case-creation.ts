@@ -11,6 +11,7 @@ import type { MapWorkspaceStateRow } from '../maps/map-statements.ts';
 import { writesTo } from '../table-writes.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { ActiveCase } from './active-case.ts';
+import { CASE_NUMBER_KEY } from './case-number-key.ts';
 import { refuseArchivedStatus, refuseReversedIncident } from './case-rules.ts';
 
 /** A new case as the page submits it. */
@@ -52,10 +53,10 @@ export function createCaseCreation(
   const numberedCase = db.prepare<[id: number], NumberedCase>(
     "SELECT id, coalesce(case_no, '') AS case_no FROM cases WHERE id = ?",
   );
-  // SQLite compares only ASCII without case. The few numbers with other letters are compared here.
-  const similarCases = db.prepare<[key: string], NumberedCase>(`
-    SELECT id, case_no FROM cases
-    WHERE lower(trim(case_no, char(9, 10, 11, 12, 13, 32))) = ? OR octet_length(case_no) > length(case_no)`);
+  // Indexed, because an import asks several times for each file. Numbers without a key are compared by `findCollision`.
+  const similarCases = db.prepare<[key: string], NumberedCase>(
+    `SELECT id, case_no FROM cases WHERE ${CASE_NUMBER_KEY} IN (?, '') ORDER BY id`,
+  );
   const insertWorkspaceState = writesTo<MapWorkspaceStateRow>(db, 'case_map_workspace_state').insert([
     'workspace_id',
     'case_id',

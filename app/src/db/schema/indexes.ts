@@ -1,3 +1,4 @@
+import { CASE_NUMBER_KEY } from '../cases/case-number-key.ts';
 import { LIBRARY_INDEX_COLUMNS } from '../evidence/library-terms.ts';
 
 /** The columns of each index. `idx_packages_case_version_unique` is installed separately. */
@@ -44,6 +45,7 @@ export const INDEXES = {
   idx_recon_map_clips_session_start: 'recon_map_clips (session_id, clip_start_at, id)',
   idx_recon_map_clips_artifact: 'recon_map_clips (map_artifact_id)',
   idx_cases_last_changed: 'cases (updated_at DESC)',
+  idx_cases_number_key: `cases (${CASE_NUMBER_KEY})`,
 } as const;
 
 /** The only unique index. */
