@@ -105,6 +105,13 @@ test('a new name is one that Windows can store, is free, and keeps the extension
   }
 });
 
+test('a rename does not take the name of an item whose file is missing', () => {
+  const { ask, addFile, db } = openEvidenceWorkspace();
+  addFile('a.pdf');
+  rmSync(db().requireEvidence({ caseId: 1, evidenceId: addFile('lost.pdf') }).path ?? '');
+  assert.equal(ask('rename', { newName: 'lost.pdf' }).storedName, 'lost_1.pdf');
+});
+
 test('a rename sets, keeps or clears the location code', () => {
   const { ask, addFile } = openEvidenceWorkspace();
   addFile('a.pdf');

@@ -3,7 +3,7 @@ import { dirname, extname, join } from 'node:path';
 import type { EvidenceKey } from '../../db/evidence/evidence-lookups.ts';
 import type { EvidenceRow } from '../../db/evidence/evidence-statements.ts';
 import { safeName, withoutTrailingDots } from '../../shared/safe-name.ts';
-import { uniquePath } from '../../utils/files/index.ts';
+import { reserveUniquePath } from '../../utils/files/index.ts';
 import { isStorableName, resolveEvidencePath } from '../../utils/storage/managed-storage.ts';
 import { type FileRename, type RenamedFile, renameEvidenceFileAtomically } from './rename-journal.ts';
 import { requireUnlockedItem } from './unlocked-item.ts';
@@ -19,7 +19,9 @@ export function renameEvidence(request: RenameRequest): RenamedFile {
   const row = requireUnlockedItem(db, request, 'renaming');
   const path = resolveEvidencePath(row);
   if (!existsSync(path)) throw new Error('Evidence file not found on disk');
-  const destPath = uniquePath(join(dirname(path), storedNameFor(newName, row)));
+  // A recorded path counts as taken even if its file is missing, or two items would share one file.
+  const recorded = new Set(db.listEvidenceNames(row.case_id).map((item) => item.path.toLowerCase()));
+  const destPath = reserveUniquePath(join(dirname(path), storedNameFor(newName, row)), recorded);
   db.assertCaseMutable(caseId);
   return renameEvidenceFileAtomically({
     ...request,
