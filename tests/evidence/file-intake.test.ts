@@ -94,6 +94,17 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     assert.match(await preview(), /^WH_.*_Loading Bay_EVD_HIGH\.mp4$/);
   });
 
+  await t.test('the form offers a location that was added meanwhile, and keeps its values', async () => {
+    const name = await preview();
+    inDatabase(app.workspace, (db) =>
+      db.exec(`UPDATE settings SET value = json_insert(value, '$[#]', json_object('code', 'DK', 'name', 'Dock'))
+        WHERE key = 'locations'`),
+    );
+    await press(page, '#nav-settings', '#nav-intake');
+    assert.ok(await page.$('#in-location [value="DK"]'));
+    assert.equal(await preview(), name);
+  });
+
   await t.test("a late answer about one file's type leaves the other file's values out of it", async () => {
     await page.$eval('#intake-detail-evtype', (select) => {
       Object.assign(select, { value: 'VID' }).dispatchEvent(new Event('change', { bubbles: true }));

@@ -68,7 +68,7 @@ async function toggleFilesSelectAll(): Promise<void> {
   let changed = 0;
   try {
     for (const { id } of planned) {
-      if (!isCurrent()) return;
+      if (!isCurrent()) break;
       button.dataset.progress = `${Math.floor((100 * changed) / planned.length)}%`;
       await storeTick(caseId, id, wanted);
       changed += 1;

@@ -12,13 +12,15 @@ import {
 } from '../../../src/shared/evidence/proposed-name.ts';
 import type { PageContext } from '../../page/context.ts';
 import { onCaseLeft } from '../../page/open-case.ts';
+import type { PageState } from '../../page/state.ts';
 import { getNormalizedLocations, matchLocationEntry } from '../../settings/settings-options.ts';
 import { createNameProposals, type NameProposals } from './name-proposals.ts';
 import { defaultDocumentType, fillNamingForm, getIntakeConfigFromForm } from './naming-form.ts';
 
 let context: Pick<PageContext, 'state'>;
 const drafts = new Map<number, IntakeConfig>();
-let isFormOfThisCase = false;
+/** The settings whose lists the form offers; undefined until the form is filled for this case. */
+let formSettings: PageState['settings'] | undefined;
 let formItem: EvidenceItem | undefined;
 
 export const qelIntakeDrafts = Object.freeze({
@@ -26,7 +28,7 @@ export const qelIntakeDrafts = Object.freeze({
     context = given;
     onCaseLeft(() => {
       drafts.clear();
-      isFormOfThisCase = false;
+      formSettings = undefined;
       formItem = undefined;
     });
   },
@@ -35,13 +37,21 @@ export const qelIntakeDrafts = Object.freeze({
 /** Puts the file's values into the form, unless the form already holds them: what is being typed stays. */
 export function showDraftOf(item: EvidenceItem | undefined): void {
   const { settings } = context.state;
-  if (!isFormOfThisCase) fillNamingForm(caseDefaults(), settings);
-  isFormOfThisCase = true;
+  if (!formSettings) fillNamingForm(caseDefaults(), settings);
+  else if (formSettings !== settings) followSettings(formSettings, settings);
+  formSettings = settings;
   const isShown = (['id', 'storedName', 'lockedAt'] as const).every((key) => item?.[key] === formItem?.[key]);
   if (isShown) return;
   if (formItem?.id !== item?.id) persistSelectedIntakeDraft();
   formItem = item;
   if (item) fillNamingForm(drafts.get(item.id) ?? derivedDraft(item), settings);
+}
+
+/** Offers the changed lists. What the user has entered stays, except that new default initials replace the old. */
+function followSettings(before: PageState['settings'], settings: PageState['settings']): void {
+  const { defaultInitials: initials } = qelGetMergedFileNamingSettings(settings);
+  const hasNewInitials = initials !== qelGetMergedFileNamingSettings(before).defaultInitials;
+  fillNamingForm({ ...getIntakeConfigFromForm(), ...(hasNewInitials && { initials }) }, settings);
 }
 
 /** Saves the form as the draft of the file whose values it holds. */
