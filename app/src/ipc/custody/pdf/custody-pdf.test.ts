@@ -118,8 +118,7 @@ test('an original that is missing, unproven or outside managed storage refuses t
   for (const [reason, damage] of cases) {
     const workspace = openReports();
     await damage(workspace);
-    const evidenceId = Math.max(...workspace.db.listEvidence(1).map(({ id }) => id));
-    const answer = await workspace.ask('custodyPdf', { evidenceId });
+    const answer = await workspace.ask('custodyPdf', { evidenceId: workspace.db.listEvidence(1)[0]?.id });
     assert.match(answer.reason, reason);
     assert.deepEqual(workspace.outputs(), {});
   }
