@@ -8,6 +8,7 @@ import { cp, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promi
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
+import { buildVerifierPage } from './build-verifier.mjs';
 import { writeThirdPartyNotices } from './third-party-notices.mjs';
 import { doInTurn } from './turn.mjs';
 
@@ -127,7 +128,10 @@ async function buildFrom(sources) {
       writeFile(join(renderer, 'index.html'), text),
     ),
     cp(join(root, 'app/assets'), join(buildFolder, 'assets'), { recursive: true }).then(() =>
-      writeThirdPartyNotices(root, join(buildFolder, 'assets/legal/QEL_Third_Party_Notices.txt')),
+      Promise.all([
+        writeThirdPartyNotices(root, join(buildFolder, 'assets/legal/QEL_Third_Party_Notices.txt')),
+        buildVerifierPage(root, join(buildFolder, 'assets/verify_integrity.html')),
+      ]),
     ),
     ...['index.aff', 'index.dic', 'license'].map((name) =>
       cp(join(root, 'node_modules/dictionary-en', name), join(buildFolder, 'dictionary', name)),

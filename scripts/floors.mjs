@@ -21,11 +21,18 @@ const FLOORS = {
   'app/src/updates': [...beside('app/src/updates'), 'app/src/security'],
   'app/src/ipc': ['app/src'],
   'app/renderer': [...GROUND, 'app/renderer'],
+  'app/verifier': [...GROUND, 'app/verifier', 'app/renderer/page/elements.ts'],
   'app/page-side': [...GROUND, 'app/page-side'],
   'app/page-bridge.ts': [...GROUND, 'app/page-side'],
 };
 /** Folders whose code runs in the page, and so can't import Node's modules. */
-const WITHOUT_NODE = ['app/src/shared', 'app/renderer', 'app/page-side', 'app/page-bridge.ts'];
+const WITHOUT_NODE = [
+  'app/src/shared',
+  'app/renderer',
+  'app/verifier',
+  'app/page-side',
+  'app/page-bridge.ts',
+];
 
 /** Inside `ipc`, the workspace is the ground floor: backup uses it, never the other way round. */
 const FORBIDDEN = [{ from: 'app/src/ipc/workspace', to: 'app/src/ipc/backup' }];

@@ -17,12 +17,19 @@ export interface NewPackage {
   readonly purpose?: string | null;
 }
 
+export interface RecordedPackage extends CasePackage {
+  readonly caseId: number;
+  readonly classificationCode: string | null;
+}
+
 /** The records of the export packages of a case. The files are the caller's business. */
 export interface PackageRecords {
   /** Returns the record's id. Its version was never used in the case before. Also works in an archived case. */
   createPackage(caseId: number, published: NewPackage): number;
   /** Newest first. */
   listPackages(caseId: number): CasePackage[];
+  /** The package of that id in any case, with its case's marking. */
+  getRecordedPackage(packageId: number): RecordedPackage | null;
   /** Also clears the packaging time of the package's items. */
   deletePackage(caseId: number, packageId: number, options?: { readonly actor?: string }): Outcome;
 }
@@ -39,6 +46,9 @@ export function createPackageRecords(unit: CaseUnit): PackageRecords {
     .pluck();
   const findPackage = db.prepare<[id: number, caseId: number], PackageRow>(
     'SELECT * FROM packages WHERE id = ? AND case_id = ?',
+  );
+  const findWithMarking = db.prepare<[id: number], PackageRow & { classification_code: string | null }>(
+    'SELECT packages.*, classification_code FROM packages LEFT JOIN cases ON cases.id = case_id WHERE packages.id = ?',
   );
   const clearPackagedAt = db.prepare<[id: number, caseId: number]>(
     'UPDATE evidence SET packaged_at = NULL WHERE id = ? AND case_id = ?',
@@ -72,6 +82,12 @@ export function createPackageRecords(unit: CaseUnit): PackageRecords {
       }),
 
     listPackages: (caseId) => statements.stmtListPackages.all(caseId).map(packageRecord),
+
+    getRecordedPackage(packageId) {
+      const row = findWithMarking.get(packageId);
+      if (!row) return null;
+      return { ...packageRecord(row), caseId: row.case_id, classificationCode: row.classification_code };
+    },
 
     deletePackage(caseId, packageId, { actor } = {}) {
       const row = findPackage.get(packageId, caseId);

@@ -6,7 +6,7 @@ import {
   closeZipReader,
   collectLocalEntryInfo,
   consumeZipEntry,
-  decryptWinZipAesStoreEntry,
+  digestZipEntry,
   ensureDir,
   flushFolder,
   isSameStamp,
@@ -42,7 +42,7 @@ export interface ExpectedZipVerification {
 
 const EXACT = { bigint: true } as const;
 
-async function withZipReader<Result>(
+export async function withZipReader<Result>(
   path: string,
   use: (reader: ZipReader) => Promise<Result>,
 ): Promise<Result> {
@@ -55,6 +55,10 @@ const isUnchanged = ({ fd, zipPath, identity }: ZipReader): boolean =>
   [fstatSync(fd, EXACT), statSync(zipPath, { ...EXACT, throwIfNoEntry: false })].every(
     (stats) => stats && isSameStamp(identity, stampOf(stats)),
   );
+
+export function assertZipUnchanged(reader: ZipReader): void {
+  if (!isUnchanged(reader)) throw new Error('The package archive changed during verification.');
+}
 
 export const verifyZipEntriesAgainstExpected = (
   zipPath: string,
@@ -70,7 +74,7 @@ export async function verifyExpectedZipEntriesWithReader(
 ): Promise<ExpectedZipVerification> {
   function guard(): void {
     assertMayVerify(options);
-    if (!isUnchanged(reader)) throw new Error('The package archive changed during verification.');
+    assertZipUnchanged(reader);
   }
 
   guard();
@@ -112,18 +116,14 @@ function chooseDigester(
   if (!files.every(({ encrypted }) => encrypted)) {
     throw new Error('Package verification refuses mixed encrypted and unencrypted files.');
   }
+  assertEncryptedProfiles(reader, files);
+  return (file) => digestZipEntry(reader, file, { password, signal });
+}
+
+/** Checks every local header, and that each of the files is encrypted as Kestrune encrypts. */
+export function assertEncryptedProfiles(reader: ZipReader, files: readonly ZipEntry[]): void {
   const headers = collectLocalEntryInfo(reader);
-  const headerOf = ({ name }: ZipEntry) => headers.get(name) as LocalEntryInfo;
-  for (const file of files) assertQelEncryptedEntryProfile(file, headerOf(file));
-  return (file) =>
-    decryptWinZipAesStoreEntry({
-      fd: reader.fd,
-      dataOffset: headerOf(file).dataOffset,
-      compressedSize: file.compSize,
-      uncompressedSize: file.uncompSize,
-      password,
-      signal,
-    });
+  for (const file of files) assertQelEncryptedEntryProfile(file, headers.get(file.name) as LocalEntryInfo);
 }
 
 /** Whether `verifyAndPublishZipEntries` failed after the ZIP had got its final name. The file stays there. */

@@ -9,6 +9,7 @@
  * - The rest: paths and their identities, renames and removals, durable JSON, and the authority of a request.
  */
 
+export { digestZipEntry } from './archives/hash-zip-entries.ts';
 export * from './archives/winzip-aes.ts';
 export * from './archives/zip-reader.ts';
 export * from './artifact-path-identity.ts';

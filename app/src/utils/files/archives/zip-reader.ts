@@ -5,6 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
 import { createInflateRaw } from 'node:zlib';
 import { codeOf } from '../../../shared/errors.ts';
+import { normalizePath } from '../../../shared/packages/manifest-rules.ts';
 import { logFor } from '../../rolling-log.ts';
 import { throwIfAborted } from '../cancellation.ts';
 import { type FileStamp, stampOf } from '../capture/file-identity.ts';
@@ -77,9 +78,6 @@ const AES_BLOCK_BYTES = 7;
 
 const readAsync = promisify(read);
 const utf8 = new TextDecoder();
-
-export const normalizePath = (value: string | null | undefined): string =>
-  (value ?? '').replace(/[\\/]+/g, '/').replace(/^\//, '');
 
 export function normalizeAndValidateEntryName(name: string): string {
   const path = name.replaceAll('\\', '/');

@@ -1,6 +1,7 @@
 import { zipDirectory } from '../archives/create-archive.ts';
 import { encryptDirectory } from '../archives/encrypt-archive.ts';
 import { extractArchive } from '../archives/extract-archive.ts';
+import { hashZipEntries } from '../archives/hash-zip-entries.ts';
 import { captureReceivedBytes } from '../capture/received-capture.ts';
 import { copyFileAndHash, copyFilesAndHash } from './captured-copies.ts';
 import { hashFile } from './hash-file.ts';
@@ -15,6 +16,7 @@ const JOB_KINDS: { readonly [Type in FileJobType]: JobWork<Type> } = {
   copyFiles,
   copyDirectory,
   hashFile,
+  hashZipEntries,
   captureReceivedBytes,
   zipDirectory,
   encryptDirectory,

@@ -1,4 +1,5 @@
 import type { FileJobProgressEvent } from '../../../shared/channels/events.ts';
+import type { ZipReader } from '../archives/zip-reader.ts';
 import type { ArtifactPathIdentity } from '../artifact-path-identity.ts';
 import type { CaptureDescriptor, CapturePlanEntry, PublishedCapture } from '../capture/captures.ts';
 import type { FileIdentityRecord, FileStamp } from '../capture/file-identity.ts';
@@ -20,6 +21,15 @@ export interface CopiedFile {
 interface CopiedFiles {
   readonly copiedCount: number;
   readonly totalBytes: number;
+}
+
+/** Has either a hash or an error. */
+export interface ZipEntryHash {
+  readonly name: string;
+  readonly hash: string | null;
+  readonly error: { readonly code: string; readonly message: string } | null;
+  readonly bytesRead: number;
+  readonly elapsedMs: number;
 }
 
 /** The payload and result of each kind of worker job. */
@@ -54,6 +64,11 @@ export interface FileJobs {
     payload: { readonly filePath: string };
     /** The stamp binds the hash to the file that was read. */
     result: { readonly hash: string; readonly sizeBytes: number; readonly stamp: FileStamp };
+  };
+  /** Hashes all of `reader.entries` through the host's descriptor, which must stay open until the job has ended. */
+  hashZipEntries: {
+    payload: { readonly reader: ZipReader; readonly password: string | undefined };
+    result: { readonly hashes: readonly ZipEntryHash[] };
   };
   captureReceivedBytes: {
     payload: { readonly bytes: Uint8Array; readonly destPath: string };

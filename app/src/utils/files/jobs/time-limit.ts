@@ -17,6 +17,7 @@ const LIMITS: Readonly<Record<FileJobType | FileOperationType, TimeLimit>> = {
   encryptDirectory: { ms: 30 * MINUTE, renews: true },
   extractArchive: { ms: 30 * MINUTE, renews: true },
   hashFile: { ms: 20 * MINUTE, renews: true },
+  hashZipEntries: { ms: 20 * MINUTE, renews: true },
   captureReceivedBytes: { ms: 5 * MINUTE, renews: false },
   evidenceIntake: { ms: 20 * MINUTE, renews: true },
   custodyPhotoIntake: { ms: 20 * MINUTE, renews: true },

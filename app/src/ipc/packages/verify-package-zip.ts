@@ -1,0 +1,237 @@
+/** Checks a package ZIP against its own manifest. A manifest rewritten to fit is exposed only by the ZIP's recorded hash. */
+import { existsSync } from 'node:fs';
+import { codeOf, messageOf } from '../../shared/errors.ts';
+import { MAX_MANIFEST_BYTES } from '../../shared/outputs/export-capacity.ts';
+import {
+  findManifestPath,
+  getManifestPrefix,
+  listDeclarations,
+  MANIFEST_TOO_LARGE,
+  type ParsedManifest,
+  packagePathKey,
+  parseManifest,
+} from '../../shared/packages/manifest-rules.ts';
+import {
+  type CheckedPackage,
+  type EntryTiming,
+  type ManifestVerificationEntry,
+  type PackageFileResult,
+  type PackageVerificationResult,
+  type VerificationFailure,
+  verificationVerdict,
+} from '../../shared/packages/verification.ts';
+import { isRecord, readRecord, readText } from '../../shared/values/read.ts';
+import {
+  digestZipEntry,
+  normalizeAndValidateEntryName,
+  type ZipEntry,
+  type ZipEntryHash,
+  type ZipReader,
+} from '../../utils/files/index.ts';
+import { hashPackageEntries, type PackageVerificationOptions } from './hash-package-entries.ts';
+import { assertEncryptedProfiles, assertZipUnchanged, withZipReader } from './verify-zip-entries.ts';
+
+/** A declaration and the archive's entry at its path. */
+interface DeclaredFile {
+  readonly declared: ManifestVerificationEntry;
+  readonly entry: ZipEntry | undefined;
+}
+
+const NO_MANIFEST =
+  'No Manifest/manifest.json found inside the ZIP. This ZIP cannot be verified because it has no embedded QEL integrity manifest.';
+const NO_ENCRYPTED_MANIFEST = 'No Manifest/manifest.json found inside the encrypted ZIP.';
+
+const failure = (reason: string, code?: VerificationFailure['code']): VerificationFailure => ({
+  ok: false,
+  reason,
+  ...(code && { code }),
+});
+
+/** Never throws: every failure, a cancel included, is a result. */
+export async function verifyZipPackageContents(
+  zipPath: string,
+  options: PackageVerificationOptions = {},
+): Promise<PackageVerificationResult> {
+  if (!existsSync(zipPath)) return failure(`File not found: ${zipPath}`);
+  if (!/\.zip$/i.test(zipPath)) return failure('Not a .zip file');
+  return withZipReader(zipPath, async (reader): Promise<PackageVerificationResult> => {
+    const entries = [...reader.entries.values()];
+    const files = entries.filter(({ name }) => !name.endsWith('/'));
+    if (!entries.some(({ encrypted }) => encrypted)) return verifyFiles(reader, files, options, false);
+    const result = await verifyEncryptedFiles(reader, files, options).catch((error) =>
+      codeOf(error) === 'INVALID_PASSWORD'
+        ? failure('The export package password is incorrect.', 'invalid_password')
+        : failure(messageOf(error) || 'Encrypted ZIP verification failed.'),
+    );
+    return { ...result, encrypted: true, ...(result.ok && { encryption: 'AES-256' }) };
+  }).catch((error) => failure(messageOf(error) || 'ZIP verification failed.'));
+}
+
+async function verifyEncryptedFiles(
+  reader: ZipReader,
+  files: readonly ZipEntry[],
+  options: PackageVerificationOptions,
+): Promise<PackageVerificationResult> {
+  if (!options.password) {
+    return failure(
+      'This export package is AES-256 encrypted. Enter its package password to verify it.',
+      'password_required',
+    );
+  }
+  if (!files.length) return failure('Encrypted ZIP contains no files.');
+  if (!files.every(({ encrypted }) => encrypted)) {
+    return failure(
+      'The ZIP mixes encrypted and unencrypted files and is not a valid protected QEL package.',
+      'partially_encrypted_archive',
+    );
+  }
+  assertEncryptedProfiles(reader, files);
+  return verifyFiles(reader, files, options, true);
+}
+
+async function verifyFiles(
+  reader: ZipReader,
+  files: readonly ZipEntry[],
+  options: PackageVerificationOptions,
+  isEncrypted: boolean,
+): Promise<PackageVerificationResult> {
+  const manifestPath = findManifestPath(files.map(({ name }) => name));
+  const manifestEntry = files.find(({ name }) => name === manifestPath);
+  if (!manifestEntry) return failure(isEncrypted ? NO_ENCRYPTED_MANIFEST : NO_MANIFEST, 'manifest_required');
+  if (isEncrypted && manifestEntry.uncompSize > MAX_MANIFEST_BYTES) return failure(MANIFEST_TOO_LARGE);
+  const { buffer } = await digestZipEntry(reader, manifestEntry, {
+    collect: true,
+    maxOutputBytes: MAX_MANIFEST_BYTES,
+    password: options.password,
+    signal: options.signal,
+  });
+  const manifest = parseManifest(String(buffer));
+
+  const prefix = getManifestPrefix(manifestEntry.name);
+  const byPath = new Map(files.map((file) => [packagePathKey(file.name), file]));
+  const declaredFiles = buildManifestEntries(manifest).map((declared) => ({
+    declared,
+    entry: byPath.get(packagePathKey(prefix + normalizeAndValidateEntryName(declared.relativePath))),
+  }));
+  const expected = new Set([manifestEntry, ...declaredFiles.map(({ entry }) => entry)]);
+  const unexpectedEntries = files.filter((file) => !expected.has(file)).map(({ name }) => name);
+  if (unexpectedEntries.length) {
+    const reason = `ZIP contains ${unexpectedEntries.length} file(s) that are not declared in manifest.json.`;
+    return { ...failure(reason, 'unexpected_archive_entries'), unexpectedEntries };
+  }
+
+  const { results, diagnostics } = await compareFiles(reader, declaredFiles, options);
+  assertZipUnchanged(reader);
+  const { total, intact, modified } = verificationVerdict(results, true);
+  return {
+    ok: true,
+    manifest,
+    results,
+    ...readHeader(manifest),
+    summary: { total, intact, modified, unverifiable: total - intact - modified },
+    diagnostics: { ...(isEncrypted && { engine: 'qel-winzip-aes' }), ...diagnostics },
+  };
+}
+
+function buildManifestEntries(manifest: ParsedManifest): ManifestVerificationEntry[] {
+  const entries = listDeclarations(manifest).map(({ type, declaration }) => {
+    if (!isRecord(declaration)) throw new Error(`manifest.json contains an invalid ${type} declaration.`);
+    const relativePath = readText(declaration.relativePath);
+    if (!relativePath) throw new Error(`manifest.json ${type} declaration is missing relativePath.`);
+    const sha256 = readText(declaration.sha256);
+    const filename = readText(declaration.filename);
+    const sizeBytes = Number.isFinite(declaration.sizeBytes) ? Number(declaration.sizeBytes) : null;
+    return { ...declaration, type, filename, relativePath, sha256, sizeBytes, missingHash: !sha256 };
+  });
+  if (!entries.length) throw new Error('manifest.json contains no file entries to verify.');
+  return entries;
+}
+
+const readHeader = (manifest: ParsedManifest) => ({
+  caseNo: readText(readRecord(manifest.case).caseNo),
+  caseTitle: readText(readRecord(manifest.case).title),
+  exportedAt: readText(manifest.exportedAt) || null,
+  exportedBy: readText(manifest.exportedBy) || null,
+  software: readText(manifest.software) || null,
+  formatVersion: readText(manifest.formatVersion) || null,
+});
+
+async function compareFiles(
+  reader: ZipReader,
+  files: readonly DeclaredFile[],
+  options: PackageVerificationOptions,
+): Promise<Pick<CheckedPackage, 'results' | 'diagnostics'>> {
+  const [started, cpuAtStart] = [performance.now(), process.cpuUsage()];
+  const toHash = new Set(
+    files.flatMap(({ declared, entry }) => (entry && !declared.missingHash ? entry : [])),
+  );
+  const { outcomes, ...bytes } = await hashPackageEntries(reader, toHash, files.length, options);
+  const [elapsedMs, cpu] = [performance.now() - started, process.cpuUsage(cpuAtStart)];
+
+  const entryTimings: EntryTiming[] = [];
+  const methodCounts: Record<string, number> = {};
+  const results = files.map(({ declared, entry }, index) => {
+    const outcome = entry && !declared.missingHash ? outcomes.get(entry.name) : undefined;
+    if (!entry || !outcome) return unreadResult(declared, entry ? 'missing_manifest_hash' : 'missing_entry');
+    const method = entry.aes?.actualMethod ?? entry.method;
+    methodCounts[method] = (methodCounts[method] ?? 0) + 1;
+    entryTimings.push({
+      index: index + 1,
+      type: declared.type,
+      method,
+      compressedBytes: entry.compSize,
+      uncompressedBytes: entry.uncompSize,
+      elapsedMs: roundMs(outcome.elapsedMs),
+    });
+    return readResult(declared, entry, outcome);
+  });
+  const diagnostics = {
+    archiveBytes: reader.fileSize,
+    entryCount: files.length,
+    ...bytes,
+    elapsedMs: roundMs(elapsedMs),
+    cpuUserMs: cpu.user / 1000,
+    cpuSystemMs: cpu.system / 1000,
+    throughputBytesPerSecond: elapsedMs && Math.round((bytes.bytesProcessed / elapsedMs) * 1000),
+    methodCounts,
+    slowestEntry: entryTimings.toSorted((one, other) => other.elapsedMs - one.elapsedMs)[0] ?? null,
+    entryTimings,
+  };
+  return { results, diagnostics };
+}
+
+const roundMs = (milliseconds: number): number => Number(milliseconds.toFixed(3));
+
+/** Sets every field of the outcome, so that a manifest can't bring its own. */
+const unreadResult = (
+  declared: ManifestVerificationEntry,
+  reason: PackageFileResult['reason'],
+): PackageFileResult => ({
+  ...declared,
+  match: null,
+  reason,
+  actualHash: null,
+  expectedSizeBytes: declared.sizeBytes,
+  actualSizeBytes: null,
+  sizeMatch: null,
+  archiveSizeConsistent: null,
+  verificationError: null,
+});
+
+function readResult(
+  declared: ManifestVerificationEntry,
+  { uncompSize }: ZipEntry,
+  { hash, error }: ZipEntryHash,
+): PackageFileResult {
+  const sizeMatch = declared.sizeBytes === null ? null : declared.sizeBytes === uncompSize;
+  const found = {
+    ...unreadResult(declared, 'unreadable_entry'),
+    sizeBytes: uncompSize,
+    actualSizeBytes: uncompSize,
+    sizeMatch,
+  };
+  if (error) return { ...found, verificationError: error.message || 'ZIP entry verification failed.' };
+  const match = hash === declared.sha256 && sizeMatch !== false;
+  // The reader fails an entry whose length differs from the declared one.
+  return { ...found, match, reason: null, actualHash: hash, archiveSizeConsistent: true };
+}
