@@ -8,8 +8,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'case:exportFull',
     'case:verifyExport',
     'case:verifyExportPdf',
-    'package:verifyZip',
-    'package:openAndVerifyZip',
     'db:getEncryptionStatus',
     'db:getMaintenanceStatus',
     'db:unlockEncryption',

@@ -1,9 +1,12 @@
 import { packageChannels } from '../../shared/channels/packages.ts';
 import { readId } from '../../shared/values/read.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { registerChosenZipHandlers } from './chosen-zip-handlers.ts';
 import { deletePackageWithArtifact } from './package-lifecycle.ts';
 
-export function registerPackageArea({ attach, caseDb, exportPlanning }: IpcHandlerContext): void {
+export function registerPackageArea(context: IpcHandlerContext): void {
+  const { attach, caseDb, exportPlanning } = context;
+  registerChosenZipHandlers(context);
   attach(packageChannels, {
     'case:getExportPlanPreview': ({ caseId }) => {
       const bundle = caseDb.ensureDb().getCaseBundle(readId(caseId));

@@ -1,6 +1,7 @@
 import type { ExportPlan } from '../packages/export-plan.ts';
 import type { FullExportAnswer } from '../packages/full-export.ts';
 import type { PackageDeletion } from '../packages/package-deletion.ts';
+import type { ChosenZipVerification } from '../packages/verification.ts';
 import { ofCase } from './common-payloads.ts';
 import { answers, channel } from './define.ts';
 
@@ -33,11 +34,13 @@ export const packageChannels = {
     'package:verifyZip',
     'officer',
     (zipPath: string, password: string = '', requestId: string = '') => ({ zipPath, password, requestId }),
+    answers<ChosenZipVerification>(),
   ),
   packageOpenAndVerifyZip: channel(
     'package:openAndVerifyZip',
     'officer',
     (password: string = '', requestId: string = '') => ({ password, requestId }),
+    answers<ChosenZipVerification>(),
   ),
   packageDelete: channel(
     'package:delete',
