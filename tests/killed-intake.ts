@@ -12,6 +12,18 @@ const AT_ONCE = 4;
 
 const stagingRootIn = (dataDir: string) => join(dataDir, 'tmp', APP_DATA_FOLDER_NAME, 'staging', 'integrity');
 
+/** Runs `program <dataDir> <argument>`, with its staging inside `dataDir`. Returns false if it ended by itself. */
+export async function runUntilKilled(program: string, dataDir: string, argument: string): Promise<boolean> {
+  fs.mkdirSync(dirname(stagingRootIn(dataDir)), { recursive: true });
+  const child = spawn(process.execPath, [program, dataDir, argument], {
+    env: { ...process.env, XDG_CONFIG_HOME: join(dataDir, 'tmp') },
+    stdio: ['ignore', 'ignore', 'inherit'],
+  });
+  await once(child, 'close');
+  assert.ok(child.signalCode === 'SIGKILL' || child.exitCode === 0);
+  return child.signalCode === 'SIGKILL';
+}
+
 /**
  * Runs `program <dataDir> <n>` on a new workspace for n = 1, 2, … until it ends by itself instead of being killed.
  * Returns the different states that `inspect` has found afterwards, sorted.
@@ -24,15 +36,9 @@ export async function killAtEveryChange(
   const ends = new Set<string>();
   async function killAt(moment: number): Promise<boolean> {
     const dataDir = createWorkspace();
-    fs.mkdirSync(dirname(stagingRootIn(dataDir)), { recursive: true });
-    const child = spawn(process.execPath, [program, dataDir, String(moment)], {
-      env: { ...process.env, XDG_CONFIG_HOME: join(dataDir, 'tmp') },
-      stdio: ['ignore', 'ignore', 'inherit'],
-    });
-    await once(child, 'close');
-    assert.ok(child.signalCode === 'SIGKILL' || child.exitCode === 0);
+    const isKilled = await runUntilKilled(program, dataDir, String(moment));
     ends.add(await inspect(dataDir));
-    return child.signalCode === 'SIGKILL';
+    return isKilled;
   }
   for (let moment = 1, isOver = false; !isOver; moment += AT_ONCE) {
     const killed = await Promise.all(

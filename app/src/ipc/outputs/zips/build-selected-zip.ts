@@ -9,6 +9,7 @@ import {
 import { hashQuietly } from '../../packages/expected-entries.ts';
 import { verifyZipEntriesAgainstExpected } from '../../packages/verify-zip-entries.ts';
 import type { ExportGuard } from '../export-guard.ts';
+import { BUILD_NAMES } from './build-folder.ts';
 import type { SelectedOriginal } from './selected-evidence.ts';
 
 export interface VerifiedZip {
@@ -17,9 +18,6 @@ export interface VerifiedZip {
   readonly sha256: string;
   readonly sizeBytes: number;
 }
-
-/** The names of what is built inside the build folder. */
-export const BUILD_NAMES = { copies: 'files', archive: 'selected.zip' } as const;
 
 /** Reads each original once: the copy is hashed as it is made, and the archive is built from the copies. */
 export async function buildSelectedZip(

@@ -1,6 +1,6 @@
 /** Compress Files: the stored files of items from any cases, side by side in one ZIP. */
-import { existsSync, mkdtempSync, statSync } from 'node:fs';
-import { basename, dirname, join, parse } from 'node:path';
+import { existsSync, statSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { type EvidenceAccessRow, evidenceLabel } from '../../../db/evidence/evidence-lookups.ts';
 import type { Untrusted } from '../../../shared/channels/define.ts';
 import { messageOf } from '../../../shared/errors.ts';
@@ -17,15 +17,12 @@ import { readList, readText } from '../../../shared/values/read.ts';
 import {
   type CopyRequest,
   copyJobsWithFallback,
+  flagsOf,
   markFailure,
-  removeDirIfExists,
-  removeFileIfExists,
   reserveUniquePath,
   runFileJob,
   toSafeFailure,
-  uniquePath,
 } from '../../../utils/files/index.ts';
-import { getQelTempRoot } from '../../../utils/qel-temp-root.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { toStorableName } from '../../../utils/storage/managed-names.ts';
 import { resolveEvidencePath } from '../../../utils/storage/managed-storage.ts';
@@ -40,6 +37,7 @@ import {
   showApprovedExportSaveDialogForEvent,
 } from '../export-destination-policy.ts';
 import { type ExportContext, type ExportGuard, guardExport } from '../export-guard.ts';
+import { BUILD_NAMES, cleanUpZipStaging, openZipStaging, type ZipStaging } from './build-folder.ts';
 import { CANCELLED, ZIP_FILTERS } from './zip-destination.ts';
 
 type Request = Untrusted<Record<'caseId' | 'evidenceIds' | 'name', unknown>>;
@@ -62,6 +60,7 @@ export const exportCompressedFiles = (
     const destination = await showApprovedExportSaveDialogForEvent(context, call, {
       title: 'Export Compressed Files',
       defaultPath: `${buildEvidenceExportBaseName(request.name)}.zip`,
+      buttonLabel: 'Save ZIP',
       filters: ZIP_FILTERS,
     });
     return destination ? saveAndRecord(guard, selection, destination) : CANCELLED;
@@ -150,34 +149,35 @@ async function buildAndPublish(
   { filePath, destinationApproval }: ApprovedDestination,
 ): Promise<number> {
   const { signal, assertCurrent } = guard;
-  const stagingFolder = mkdtempSync(join(getQelTempRoot(), 'qel-evidence-package-'));
-  const stagedName = `.${safeName(parse(filePath).name)}.qel-package-stage-${process.pid}-${Date.now()}.zip`;
-  const stagedZip = uniquePath(join(dirname(filePath), stagedName));
+  const made: ZipStaging = {};
   function beforePublish(): void {
     assertCurrent();
     assertDestinationUnchanged(destinationApproval);
   }
 
+  let sizeBytes: number;
   try {
+    const { capture, buildFolder } = await openZipStaging(guard, filePath, made);
+    // The copies stay on this computer: the destination needs room only for the ZIP.
+    const stagingFolder = join(capture.operation.directory, BUILD_NAMES.copies);
+    const stagedZip = join(buildFolder, BUILD_NAMES.archive);
     const entries = planEntries(selection, stagingFolder);
     const copies = entries.map(({ srcPath, destPath }) => ({ srcPath, destPath }));
     const { copiedCount } = await copyJobsWithFallback(copies, { requireAllSources: true, signal });
     if (copiedCount !== entries.length)
       throw new Error('Evidence package staging did not copy every requested file.');
     await runFileJob('zipDirectory', { sourceDir: stagingFolder, destZipPath: stagedZip }, { signal });
-    const { size } = statSync(stagedZip);
+    sizeBytes = statSync(stagedZip).size;
     await verifyAndPublishZipEntries(stagedZip, filePath, entries, { signal, assertCurrent, beforePublish });
-    return size;
   } catch (error) {
+    const isClean = await cleanUpZipStaging(made, flagsOf(error).workerDrainIncomplete);
     if (failedAfterPublishing(error)) throw error;
-    removeFileIfExists(stagedZip);
     const failure = toSafeFailure(markFailure(error, {}));
-    if (!existsSync(stagedZip)) throw failure;
-    const leftover = `A temporary file remains beside the destination: ${basename(stagedZip)}`;
-    throw new Error(`${failure.message} ${leftover}`, { cause: error });
-  } finally {
-    await removeDirIfExists(stagingFolder);
+    if (isClean) throw failure;
+    throw new Error(`${failure.message} QEL will remove its temporary files later.`, { cause: error });
   }
+  await cleanUpZipStaging(made); // The ZIP has left its folder. What can't be removed is logged and left to the sweep.
+  return sizeBytes;
 }
 
 /** Refuses the whole selection before any byte is copied. */

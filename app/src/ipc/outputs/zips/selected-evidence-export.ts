@@ -1,10 +1,5 @@
-/**
- * Saves selected files of one case as a ZIP. The copies and the archive are made in a hidden folder beside the
- * destination, so that publishing is a rename. The staging operation names that folder: after a crash, the sweep removes it.
- */
-import { lstatSync, mkdtempSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
-import { codeOf } from '../../../shared/errors.ts';
+/** Saves selected files of one case as a ZIP. The copies and the archive are both made beside the destination. */
+import { basename, dirname } from 'node:path';
 import {
   keepsSavedOutputWarning,
   withCleanupWarning,
@@ -19,11 +14,9 @@ import {
   flagsOf,
   freeBytes,
   markFailure,
-  removeTree,
   runAbortableFileOperation,
   toSafeFailure,
 } from '../../../utils/files/index.ts';
-import { logFor } from '../../../utils/rolling-log.ts';
 import type { Call } from '../../access/call.ts';
 import {
   type ApprovedDestination,
@@ -31,10 +24,9 @@ import {
 } from '../export-destination-policy.ts';
 import { type ExportGuard, guardExport } from '../export-guard.ts';
 import { publishExportOutput } from '../export-output-publication.ts';
-import type { ExportOriginalCapture } from '../originals/capture-types.ts';
-import { captureExportOriginals } from '../originals/export-original-snapshots.ts';
 import { answerFromReceipt, auditExport } from '../saved-output-answer.ts';
-import { BUILD_NAMES, buildSelectedZip } from './build-selected-zip.ts';
+import { cleanUpZipStaging, openZipStaging, type ZipStaging } from './build-folder.ts';
+import { buildSelectedZip } from './build-selected-zip.ts';
 import {
   describeSelectedEvidenceIds,
   type EvidenceSelection,
@@ -55,9 +47,7 @@ interface SelectedExport {
 }
 
 /** What the export has made so far. */
-interface Made {
-  capture?: ExportOriginalCapture;
-  buildFolder?: string;
+interface Made extends ZipStaging {
   saved?: SelectedEvidenceZip;
 }
 
@@ -86,6 +76,7 @@ export function createSelectedEvidenceExportService(context: SelectedExportConte
         const destination = await showApprovedExportSaveDialogForEvent(context, call, {
           title: 'Export Selected Files',
           defaultPath: `${safeName(selection.caseNo)}_selected_files_${date}.zip`,
+          buttonLabel: 'Export Files',
           filters: ZIP_FILTERS,
         });
         if (!destination) return CANCELLED;
@@ -119,12 +110,12 @@ async function runAndCleanUp(
   } catch (error) {
     isDraining = flagsOf(error).workerDrainIncomplete;
     if (!made.saved) {
-      const isClean = await cleanUp(made, isDraining);
+      const isClean = await cleanUpZipStaging(made, isDraining);
       throw toSafeFailure(markFailure(error, isClean ? {} : { cleanupIncomplete: true }));
     }
     saved = withLaterWarning(made.saved, WORDING.stopped);
   }
-  const isClean = await cleanUp(made, isDraining || saved.workerDrainIncomplete);
+  const isClean = await cleanUpZipStaging(made, isDraining || saved.workerDrainIncomplete);
   return isClean ? saved : withCleanupWarning(saved, WORDING.cleanup);
 }
 
@@ -153,11 +144,8 @@ async function buildAndPublish(
   const originals = await planSelectedOriginals(context, selection);
   assertRoom(folder, originals);
 
-  made.capture = await captureExportOriginals({ ...guard, descriptors: [], estimatedOutputBytes: 0 });
-  const { operation } = made.capture;
-  made.buildFolder = createBuildFolder(zipPath);
-  operation.registerWorkspace(made.buildFolder);
-  const zip = await buildSelectedZip(guard, originals, made.buildFolder, reportStep);
+  const { capture, buildFolder } = await openZipStaging(guard, zipPath, made);
+  const zip = await buildSelectedZip(guard, originals, buildFolder, reportStep);
 
   reportStep('Saving verified ZIP');
   const audit = auditExport(guard.db, () => ({
@@ -166,8 +154,8 @@ async function buildAndPublish(
     meta: { ...meta, fileCount, zipPath },
   }));
   const receipt = await publishExportOutput({
-    ...guard.withCheck(made.capture.assertCurrent),
-    operation,
+    ...guard.withCheck(capture.assertCurrent),
+    operation: capture.operation,
     output: { id: KIND, finalPath: zipPath, ...zip },
     destinationApproval,
     context: { kind: KIND, workspaceId: guard.dataDir, caseId, revisionId },
@@ -201,31 +189,4 @@ function assertRoom(folder: string, originals: readonly SelectedOriginal[]): voi
   throw new Error(
     'There is not enough free space at the selected destination for this ZIP. Choose another location or free space.',
   );
-}
-
-function createBuildFolder(zipPath: string): string {
-  try {
-    return mkdtempSync(join(dirname(zipPath), `.${basename(zipPath)}.partial-`));
-  } catch (error) {
-    throw markFailure(error, { side: 'destination' });
-  }
-}
-
-/** Returns whether nothing remains. While a worker may still use the build folder, all is left to the sweep. */
-async function cleanUp({ capture, buildFolder }: Made, isDraining = false): Promise<boolean> {
-  const keepOperation = isDraining || (buildFolder !== undefined && !(await removeBuildFolder(buildFolder)));
-  return !(await capture?.dispose({ keepOperation }))?.cleanupIncomplete;
-}
-
-/** Removes the contents first: the sweep only finishes a folder that still has its marker file. */
-async function removeBuildFolder(folder: string): Promise<boolean> {
-  try {
-    lstatSync(dirname(folder)); // On an unplugged drive the folder only seems to be gone.
-    for (const name of Object.values(BUILD_NAMES)) await removeTree(join(folder, name));
-    await removeTree(folder);
-    return true;
-  } catch (error) {
-    logFor('outputs').warn('A build folder was left for recovery.', { code: codeOf(error) });
-    return false;
-  }
 }

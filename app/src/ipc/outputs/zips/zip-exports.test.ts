@@ -9,12 +9,10 @@ import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
 import type { EvidenceRow } from '../../../db/evidence/evidence-statements.ts';
 import { cancelFileJob, onFileJobEvent } from '../../../utils/files/index.ts';
 import { getQelTempRoot } from '../../../utils/qel-temp-root.ts';
-import { createExportPlanningService } from '../../packages/export-planning-service.ts';
-import { createSettingsResolver } from '../../workspace/settings-resolver.ts';
 import { type ExportWorkspace, openExportWorkspace } from '../test-export.ts';
 import { exportCompressedFiles } from './compressed-files-export.ts';
 import { describeSelectedEvidenceIds } from './selected-evidence.ts';
-import { createSelectedEvidenceExportService } from './selected-evidence-export.ts';
+import { exportSelectedIn } from './test-zips.ts';
 
 const sha256 = (bytes: string | Buffer) => createHash('sha256').update(bytes).digest('hex');
 
@@ -36,6 +34,8 @@ afterEach(() => {
 const sql = (text: string) => workspace.db.db.exec(text);
 const pathOf = (id: number, caseId = 1) => join(workspace.state.evidenceRoot, `C-${caseId}`, `stored-${id}`);
 const inOutputFolder = () => fs.readdirSync(workspace.outputFolder);
+const stagedCopies = () =>
+  fs.readdirSync(getQelTempRoot(), { recursive: true }).filter((path) => String(path).endsWith('Ü.txt'));
 const messages = () => workspace.auditRows().map(({ message }) => message);
 const entriesOfZip = () =>
   execFileSync('unzip', ['-Z1', workspace.state.chosenPath], { encoding: 'utf8' })
@@ -75,15 +75,8 @@ function add(...items: (string | Partial<EvidenceRow>)[]): void {
 const compress = (evidenceIds: unknown[], caseId: number | null = null) =>
   exportCompressedFiles(workspace.context, { caseId, evidenceIds, name: 'Case 7: photos' }, workspace.call);
 
-function exportSelected(evidenceIds: unknown[], useFolderStructure = true) {
-  const { context, state, call } = workspace;
-  const { ensureDb } = context.caseDb;
-  const paths = { getDefaultEvidenceRoot: () => state.evidenceRoot, getDataDir: () => context.dataDir };
-  const settings = createSettingsResolver({ ensureDb, ...paths });
-  const exportPlanning = createExportPlanningService({ ensureDb, settings });
-  const handler = createSelectedEvidenceExportService({ ...context, settings, exportPlanning });
-  return handler({ caseId: 1, evidenceIds, useFolderStructure, operationId: 'op' }, call);
-}
+const exportSelected = (evidenceIds: unknown[], useFolderStructure?: boolean) =>
+  exportSelectedIn(workspace, evidenceIds, useFolderStructure);
 
 for (const [name, run] of [
   ['Compress Files', compress],
@@ -101,11 +94,7 @@ for (const [name, run] of [
           'file 1',
         );
         assert.deepEqual(inOutputFolder(), ['saved']);
-        const staged = fs.readdirSync(getQelTempRoot(), { recursive: true });
-        assert.deepEqual(
-          staged.filter((one) => String(one).startsWith('qel-evidence-package')),
-          [],
-        );
+        assert.deepEqual(stagedCopies(), []);
       });
     }
 
