@@ -147,9 +147,9 @@ test('only a retained PDF that matches its hash is exported, and only for unchan
   ws.db.db.exec("UPDATE cases SET title = 'Renamed'");
   await assert.rejects(duringDialog, /The Statement or workspace changed/);
   fs.writeFileSync(path, 'PRINTED');
-  await assert.rejects(exportPdf(), { code: 'EXPORT_ORIGINAL_POLICY_REFUSED' });
+  await assert.rejects(exportPdf(), /export policy\. It does not match its recorded hash\.$/);
   fs.rmSync(path);
-  await assert.rejects(exportPdf(), { code: 'EXPORT_ORIGINAL_POLICY_REFUSED' });
+  await assert.rejects(exportPdf(), /export policy\. Its stored file is missing\.$/);
   assert.deepEqual([ws.outputs(), ws.auditRows()], [{}, []]);
 
   fs.writeFileSync(path, 'printed');

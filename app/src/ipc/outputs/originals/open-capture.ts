@@ -56,7 +56,7 @@ export function openCapture(checked: CheckedOriginals): ExportOriginalCapture {
     return selections.map(({ artifactId, policy }) => {
       const snapshot = checked.snapshots.get(artifactId);
       if (snapshot && isAdmitted(snapshot.result, policy)) return snapshot;
-      throw policyRefusal();
+      throw policyRefusal(results.find((check) => check.artifactId === artifactId));
     });
   }
 

@@ -76,5 +76,16 @@ const ADMITTED: Readonly<Record<SelectionPolicy, readonly ExportOriginalCheck['c
 export const isAdmitted = (check: ExportOriginalCheck, policy: SelectionPolicy): boolean =>
   ADMITTED[policy].includes(check.comparison);
 
-export const policyRefusal = (): QelError =>
-  new QelError('EXPORT_ORIGINAL_POLICY_REFUSED', 'The selected original does not meet this export policy.');
+/** With the original's check, the refusal also says what is wrong with the file. */
+export function policyRefusal(check?: ExportOriginalCheck): QelError {
+  const refusal = 'The selected original does not meet this export policy.';
+  return new QelError('EXPORT_ORIGINAL_POLICY_REFUSED', check ? `${refusal} ${faultOf(check)}` : refusal);
+}
+
+function faultOf({ readOutcome, comparison }: ExportOriginalCheck): string {
+  if (readOutcome === 'missing') return 'Its stored file is missing.';
+  if (readOutcome !== 'read') return 'Its stored file could not be read.';
+  return comparison === 'mismatch'
+    ? 'It does not match its recorded hash.'
+    : 'It has no valid recorded hash.';
+}
