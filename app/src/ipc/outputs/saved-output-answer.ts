@@ -7,6 +7,7 @@ import {
   savedOutputNotice,
   withCleanupWarning,
 } from '../../shared/outputs/saved-output.ts';
+import { markFailure } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcAuthContext } from '../access/call.ts';
 import { rememberRevealablePath } from '../files/revealable-paths.ts';
@@ -21,8 +22,8 @@ export interface SavedOutputWording {
   readonly incomplete: string;
   /** Saved, but temporary files remain. */
   readonly cleanup: string;
-  /** Not saved, and temporary files remain. */
-  readonly notSaved: string;
+  /** Not saved, and temporary files remain. Without this sentence, the failure keeps its own. */
+  readonly notSaved?: string;
 }
 
 export type ExportAudit = (fresh: IpcAuthContext, record: OutputRecord) => AuditReceipt;
@@ -69,6 +70,7 @@ export async function saveThenDispose<Answer extends SavedOutput<PublicationRece
   } catch (cause) {
     if (!(await capture.dispose()).cleanupIncomplete) throw cause;
     logFor('outputs').warn('An export failed, and its staging folder was retained.', { code: codeOf(cause) });
+    if (!wording.notSaved) throw markFailure(cause, { cleanupIncomplete: true });
     throw new QelError('QEL_EXPORT_NOT_SAVED', wording.notSaved, { cause, cleanupIncomplete: true });
   }
   return (await capture.dispose()).cleanupIncomplete ? withCleanupWarning(answer, wording.cleanup) : answer;

@@ -72,7 +72,6 @@ const WORDING: SavedOutputWording = {
   notRecorded: 'The PDF was saved, but it was not recorded in case history.',
   incomplete: 'The PDF was saved, but cleanup is incomplete.',
   cleanup: 'The PDF was saved. QEL will remove its temporary files later.',
-  notSaved: FAILED,
 };
 
 const changed = (): Error => new QelError('QEL_EXPORT_CONTEXT_CHANGED', CHANGED);
@@ -88,9 +87,7 @@ export function registerCustodyPdfExportHandler(context: Context): void {
   });
 }
 
-function refusalOf(error: unknown, signal?: AbortSignal): UnsavedCustodyPdf {
-  // Temporary files that remain are reported by a wrapper around the real failure.
-  const failure = error instanceof QelError && error.code === 'QEL_EXPORT_NOT_SAVED' ? error.cause : error;
+function refusalOf(failure: unknown, signal?: AbortSignal): UnsavedCustodyPdf {
   const code = codeOf(failure);
   logFor('custody').warn('Custody PDF export did not complete.', { code, error: messageOf(failure) });
   const otherwise = CHANGE_CODES.includes(code) ? CHANGED : FAILED;
@@ -98,7 +95,7 @@ function refusalOf(error: unknown, signal?: AbortSignal): UnsavedCustodyPdf {
     ok: false,
     reason: EXPLAINED_CODES.includes(code) ? messageOf(failure) : otherwise,
     ...((signal?.aborted || code === 'FILE_JOB_CANCELED') && { canceled: true }),
-    ...(flagsOf(error).cleanupIncomplete && { cleanupIncomplete: true }),
+    ...(flagsOf(failure).cleanupIncomplete && { cleanupIncomplete: true }),
   };
 }
 
@@ -127,6 +124,7 @@ async function askAndSave(
   const itemLabel = itemLabelOf(row, evidenceId);
   const destination = await showApprovedExportSaveDialogForEvent(context, call, {
     title: 'Save Chain of Custody Report',
+    buttonLabel: 'Save PDF',
     defaultPath: buildCustodyPdfDefaultName({ caseNo: row.case_no, evidenceId, itemLabel }),
     filters: [{ name: 'PDF Files', extensions: ['pdf'] }],
   });

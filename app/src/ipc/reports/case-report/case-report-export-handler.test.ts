@@ -105,6 +105,17 @@ test('a report that is interrupted saves and records nothing, and leaves no copi
   }
 });
 
+test('a failed report keeps its own error when its staging folder has to stay', async (t) => {
+  const { exportPdf, hooks } = openChannel(t);
+  hooks.duringPrint = () => {
+    const folder = join(getIntegrityStaging().root, stagingFolders()[0] ?? '');
+    t.after(() => fs.rmSync(folder, { recursive: true }));
+    fs.writeFileSync(join(folder, 'owner.json'), 'damaged');
+    throw new Error('No paper.');
+  };
+  await assert.rejects(exportPdf(), { message: 'No paper.', cleanupIncomplete: true });
+});
+
 test('an unknown case, a full drive and a cancelled dialog print nothing', async (t) => {
   const { exportPdf, hooks, state, outputFolder } = openChannel(t);
   hooks.duringPrint = () => assert.fail('Printed.');

@@ -31,7 +31,7 @@ import {
 import { buildStandardPdfFooterTemplate } from '../export-style.ts';
 import { MAX_TAGGED_ROWS } from '../pdf-printer.ts';
 import { getReportExportBuilderContext } from './builder-context.ts';
-import { captureOthers, checkImages, completeChecks, NOT_SAVED } from './check-originals.ts';
+import { captureOthers, checkImages, completeChecks } from './check-originals.ts';
 import { buildReportHtml } from './report-export-builders.ts';
 import { type ReportFindings, summarizeChecks } from './report-findings.ts';
 import type { IncidentReportOptions, ReportBuilderContext } from './report-types.ts';
@@ -55,7 +55,6 @@ const WORDING: SavedOutputWording = {
   incomplete:
     'The case report PDF was saved, but verification or cleanup is incomplete. Check the saved report before using it.',
   cleanup: 'The case report PDF was saved. QEL will remove its temporary files later.',
-  notSaved: NOT_SAVED,
 };
 
 const contextChanged = (): Error =>
@@ -213,7 +212,7 @@ function auditReport(
   output: OutputRecord,
 ): AuditReceipt {
   const { id: caseId, caseNo } = bundle.case;
-  guard.db.addLog({
+  const row = {
     level: hasWarnings ? 'Warning' : 'Audit',
     category: 'Export',
     caseId,
@@ -231,6 +230,8 @@ function auditReport(
       originalChecksSha256: sha256(JSON.stringify(checks)),
       output,
     },
-  });
+  } as const;
+  // Durable, because the journal that would report an unaudited output is removed next.
+  guard.db.runDurableTransaction(() => guard.db.addLog(row));
   return { receiptId: `${KIND}:${output.outputId}` };
 }

@@ -23,7 +23,7 @@ export interface CheckedOriginals {
   readonly checks: readonly ReportOriginalCheck[];
 }
 
-export const NOT_SAVED =
+const NOT_SAVED =
   'The case report was not saved. QEL will remove its temporary files later; you can try again now.';
 
 const MAX_BATCH_FILES = 32;
