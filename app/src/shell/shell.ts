@@ -108,15 +108,14 @@ export interface FileFilter {
   readonly extensions: readonly string[];
 }
 
-export interface OpenDialog {
-  readonly title?: string;
-  readonly defaultPath?: string;
-  readonly filters?: readonly FileFilter[];
+export interface OpenDialog extends SaveDialog {
   readonly choose: 'file' | 'files' | 'folder';
 }
 
 export interface SaveDialog {
   readonly title?: string;
+  /** For the button that accepts. The file dialogs of zenity and Windows Forms can't show it and keep their own label. */
+  readonly buttonLabel?: string;
   readonly defaultPath?: string;
   readonly filters?: readonly FileFilter[];
 }

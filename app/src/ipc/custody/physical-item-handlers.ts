@@ -28,10 +28,15 @@ type Needs = Pick<IpcHandlerContext, 'attach' | 'shell' | 'dataDir' | 'caseDb' |
 
 const PHOTO_PICKER: OpenDialog = {
   title: 'Attach Evidence Photo',
+  buttonLabel: 'Attach Photo',
   choose: 'file',
   filters: [{ name: 'Images', extensions: ['jpg', 'jpeg', 'png', 'webp', 'gif', 'bmp'] }],
 };
-const FILE_PICKER: OpenDialog = { title: 'Attach File to Evidence Item', choose: 'file' };
+const FILE_PICKER: OpenDialog = {
+  title: 'Attach File to Evidence Item',
+  buttonLabel: 'Attach File',
+  choose: 'file',
+};
 
 /** A cancel is an answer, because a rejection can't tell the page that temporary files remain. */
 function answerIfCanceled(error: unknown): CanceledAttachment {

@@ -71,7 +71,7 @@ export function createEvidenceSaveAsService(context: ExportContext) {
     const source = resolveEvidenceSaveAsSource(request.db, payload);
     if (!source.ok) return source;
     const guard = request.withCheck(() => assertSameSource(request, source));
-    const dialog = { title: 'Save File As', defaultPath: source.defaultName };
+    const dialog = { title: 'Save File As', buttonLabel: 'Save', defaultPath: source.defaultName };
     const destination = await showApprovedExportSaveDialogForEvent(context, call, dialog);
     if (!destination) return { ok: false, canceled: true };
 

@@ -53,6 +53,7 @@ export function registerFileHandlers({
 
 const readDialog = (given: { readonly [Key in keyof SaveDialog]?: unknown }): SaveDialog => ({
   title: readLine(given.title),
+  buttonLabel: readLine(given.buttonLabel),
   defaultPath: readSuggestedPath(given.defaultPath),
   filters: readList(given.filters).map(readFilter),
 });

@@ -46,6 +46,7 @@ async function exportTimeline(context: Context, call: Call, guard: ExportGuard, 
   const day = formatLocalDateStamp(generatedAt).slice(2).replaceAll('-', '_');
   const destination = await showApprovedExportSaveDialogForEvent(context, call, {
     title: 'Export Timeline as PDF',
+    buttonLabel: 'Export PDF',
     defaultPath: `${safeName(name)}_Timeline_${day}.pdf`,
     filters: [{ name: 'PDF Files', extensions: ['pdf'] }],
   });

@@ -60,6 +60,7 @@ export function exportSystemLogs(
     const { date, time } = toLocalParts(now);
     const destination = await showApprovedExportSaveDialogForEvent(context, call, {
       title: variant.title,
+      buttonLabel: 'Export',
       defaultPath: `${variant.fileName}_${date.replaceAll('-', '')}_${time.replaceAll(':', '')}.csv`,
       filters: [{ name: 'CSV', extensions: ['csv'] }],
     });

@@ -38,6 +38,13 @@ test('what zenity answers is understood, and its failure is no cancel', async ()
   await assert.rejects(dialogs(1).showSaveDialog({}), { code: 'DIALOG_UNAVAILABLE' });
 });
 
+test("zenity's file dialog gets no button label, with which it would not open", async () => {
+  const zenity: RunProgram = (program, args) =>
+    ending(args.some((arg) => arg.startsWith('--ok-label')) ? 255 : 0, '/a\n')(program, args);
+  const chosen = await dialogsThrough(zenityDialogs(zenity)).showSaveDialog({ buttonLabel: 'Save ZIP' });
+  assert.equal(chosen.filePath, '/a');
+});
+
 test('on Windows texts and paths travel as data, and the answer comes in any letters', async () => {
   const title = `'; Remove-Item "C:\\" #`;
   const answered: object[] = [];

@@ -62,6 +62,7 @@ export function zenityDialogs(run: RunProgram = runProgram): DialogBackend {
   };
 }
 
+/** Passes no `buttonLabel`: zenity refuses `--ok-label` for a file selection and shows no dialog at all. */
 function fileArgs({ title, defaultPath, filters = [] }: SaveDialog): string[] {
   const args = filters.map((filter) => `--file-filter=${filterText(filter)}`);
   if (title) args.push(`--title=${title}`);
