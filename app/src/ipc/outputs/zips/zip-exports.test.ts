@@ -254,6 +254,16 @@ test('the selected-files ZIP refuses what it cannot export as a verified copy', 
   assert.deepEqual(inOutputFolder(), []);
 });
 
+test('the selected-files ZIP reads its rows again after a write, not for every entry', async () => {
+  add(...Array.from({ length: 20 }, (_none, index) => `${index}.txt`));
+  const listSelectedEvidence = mock.fn(workspace.db.listSelectedEvidence);
+  const db = { ...workspace.db, listSelectedEvidence };
+  Object.assign(workspace.context.caseDb, { ensureDb: () => db, getDbRef: () => db });
+  assert.equal((await exportSelected(Array.from({ length: 20 }, (_none, index) => index + 1))).ok, true);
+  // Once at the start, and once after each of the two audit rows.
+  assert.equal(listSelectedEvidence.mock.callCount(), 3);
+});
+
 test('the selected-files ZIP stops at a cancel, or a change of its rows or naming, but not at another change', async () => {
   add('a.txt');
   const exportWith = (change: (jobId: string) => unknown) => {

@@ -8,6 +8,7 @@ import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
 import type { SavedCaseReport } from '../../../shared/reports/case-report-answer.ts';
 import { getIntegrityStaging } from '../../../utils/files/index.ts';
 import { hashOf, openOriginalsWorkspace } from '../../outputs/originals/test-originals.ts';
+import { getReportExportBuilderContext } from './builder-context.ts';
 import { registerCaseReportExportHandler } from './case-report-export-handler.ts';
 import { formBatches } from './check-originals.ts';
 
@@ -114,6 +115,12 @@ test('a failed report keeps its own error when its staging folder has to stay', 
     throw new Error('No paper.');
   };
   await assert.rejects(exportPdf(), { message: 'No paper.', cleanupIncomplete: true });
+});
+
+test('unreadable custody states end the report, which would otherwise call every item "Not tracked"', (t) => {
+  const { db } = openChannel(t);
+  const listCustodyStates = () => assert.fail('Unreadable.');
+  assert.throws(() => getReportExportBuilderContext({ ...db, listCustodyStates }, 1), /Unreadable/);
 });
 
 test('an unknown case, a full drive and a cancelled dialog print nothing', async (t) => {
