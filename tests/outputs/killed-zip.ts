@@ -4,9 +4,9 @@ import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { dirname, join } from 'node:path';
 import { openExportWorkspace } from '../../app/src/ipc/outputs/test-export.ts';
-import { BUILD_NAMES } from '../../app/src/ipc/outputs/zips/build-folder.ts';
 import { exportCompressedFiles } from '../../app/src/ipc/outputs/zips/compressed-files-export.ts';
 import { exportSelectedIn } from '../../app/src/ipc/outputs/zips/test-zips.ts';
+import { BUILD_NAMES } from '../../app/src/ipc/outputs/zips/zip-staging.ts';
 import { die } from '../kill-at-change.ts';
 
 const [root = '', route] = process.argv.slice(2);

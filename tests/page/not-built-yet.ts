@@ -5,7 +5,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'reports:lossImpactSummary',
     'reports:exportPdf',
     'reports:exportCsv',
-    'case:exportFull',
     'case:verifyExport',
     'case:verifyExportPdf',
     'db:getEncryptionStatus',

@@ -21,6 +21,7 @@ import { createPackageSearchRepository } from './evidence/package-search-reposit
 import { createIntakeTransaction } from './intake-transaction.ts';
 import { mergeMembers } from './merge-members.ts';
 import { createOriginalAssociations } from './outputs/original-associations.ts';
+import { createCaseIdentityReader } from './packages/case-identity.ts';
 import { createPackagePaths } from './packages/package-paths.ts';
 import { purgeCasePlaybackCache } from './recon/case-playback-cache.ts';
 import { createCaseUsage } from './settings/case-usage.ts';
@@ -54,6 +55,7 @@ export const createRepositories = (unit: CaseUnit) => {
     createChangeStamp(unit),
     createIntakeTransaction(unit),
     createPackagePaths(unit),
+    createCaseIdentityReader(unit),
     createCaseTags(unit),
     createCaseEntities(unit),
     createEntityPhotos(unit),

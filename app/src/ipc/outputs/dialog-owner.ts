@@ -17,5 +17,12 @@ export function normalizeSaveDialogOptions(options: SaveDialog): SaveDialog {
   return { ...options, defaultPath: join(homedir(), 'Downloads', basename(suggested)) };
 }
 
+/** Starts in the user's Downloads folder. */
+export const showFolderDialogForEvent = (shell: DialogShell, request: PageRequest, title: string) =>
+  shell.dialogs.showOpenDialog(
+    { title, choose: 'folder', defaultPath: join(homedir(), 'Downloads') },
+    resolveDialogOwnerWindow(shell, request),
+  );
+
 export const showSaveDialogForEvent = (shell: DialogShell, request: PageRequest, options: SaveDialog) =>
   shell.dialogs.showSaveDialog(normalizeSaveDialogOptions(options), resolveDialogOwnerWindow(shell, request));

@@ -1,4 +1,5 @@
 /** Where an output may be written: never inside the workspace, where it could overwrite case files. */
+import { randomUUID } from 'node:crypto';
 import { realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { codeOf, QelError } from '../../shared/errors.ts';
@@ -11,7 +12,7 @@ import {
   isSamePath,
 } from '../../utils/files/index.ts';
 import type { Call } from '../access/call.ts';
-import { type DialogShell, showSaveDialogForEvent } from './dialog-owner.ts';
+import { type DialogShell, showFolderDialogForEvent, showSaveDialogForEvent } from './dialog-owner.ts';
 
 /** The destination as the user approved it: absent, or the existing file that they agreed to replace. */
 export interface DestinationApproval {
@@ -82,6 +83,23 @@ export async function showApprovedExportSaveDialogForEvent(
     throw new Error('The workspace changed while choosing the export destination. Try again.');
   }
   return { filePath, destinationApproval };
+}
+
+/** Asks for the folder in which an output will take a free name. Returns null if the user cancels. */
+export async function showExportFolderDialogForEvent(
+  { shell, dataDir, settings }: DestinationContext,
+  call: Call,
+  title: string,
+): Promise<string | null> {
+  const { canceled, filePaths } = await showFolderDialogForEvent(shell, call.request, title);
+  if (canceled || !filePaths[0]) return null;
+  const folder = resolve(filePaths[0]);
+  await call.revalidate();
+  for (const root of [dataDir, settings.getConfiguredEvidenceRoot()]) {
+    assertExportDestinationOutsideManagedRoot(folder, root);
+  }
+  inspectDestination(join(folder, randomUUID())); // Refuses a linked folder before anything is built in it.
+  return folder;
 }
 
 function inspectDestination(filePath: string): FileIdentityRecord {

@@ -48,3 +48,22 @@ export async function checkEachInChunks<Item>(
     check(item, index);
   }
 }
+
+/** Small files share a job, which costs more than reading one of them. */
+const BATCH_FILES = 64;
+const BATCH_BYTES = 16 * 1024 * 1024;
+
+/** Groups files, in their order, into the jobs that `forEachBounded` runs side by side under `hashWeight`. */
+export function splitIntoBatches<File>(files: Iterable<File>, sizeOf: (file: File) => number) {
+  const batches: { readonly files: File[]; sizeBytes: number }[] = [];
+  for (const file of files) {
+    let batch = batches.at(-1);
+    if (!batch || batch.files.length === BATCH_FILES || batch.sizeBytes + sizeOf(file) > BATCH_BYTES) {
+      batch = { files: [], sizeBytes: 0 };
+      batches.push(batch);
+    }
+    batch.files.push(file);
+    batch.sizeBytes += sizeOf(file);
+  }
+  return batches;
+}

@@ -55,7 +55,7 @@ export const packagePdfPaths = (caseNo: string): Readonly<Record<ManifestPdf, st
   manifestPdf: `Manifest/${safeName(caseNo)}_Manifest.pdf`,
 });
 
-const entryAt = (relativePath: string, sha256: string, sizeBytes: number): PackageEntry => ({
+export const entryAt = (relativePath: string, sha256: string, sizeBytes: number): PackageEntry => ({
   filename: posix.basename(relativePath),
   relativePath,
   sizeBytes,

@@ -1,7 +1,7 @@
 import { QelError } from '../../shared/errors.ts';
 import type { VerificationProgress } from '../../shared/packages/verification.ts';
 import { runFileJob, type ZipEntry, type ZipEntryHash, type ZipReader } from '../../utils/files/index.ts';
-import { forEachBounded, hashWeight } from './bounded-work.ts';
+import { forEachBounded, hashWeight, splitIntoBatches } from './bounded-work.ts';
 
 export interface PackageVerificationOptions {
   readonly password?: string | undefined;
@@ -10,14 +10,6 @@ export interface PackageVerificationOptions {
   readonly signal?: AbortSignal | undefined;
 }
 
-interface Batch {
-  readonly entries: Map<string, ZipEntry>;
-  sizeBytes: number;
-}
-
-/** Small files share a job, which costs more than hashing one of them. */
-const BATCH_FILES = 64;
-const BATCH_BYTES = 16 * 1024 * 1024;
 const BYTE_PROGRESS_INTERVAL_MS = 250;
 
 /**
@@ -30,7 +22,7 @@ export async function hashPackageEntries(
   total: number,
   { password, onProgress, signal }: PackageVerificationOptions,
 ) {
-  const batches = splitIntoBatches(entries);
+  const batches = splitIntoBatches(entries, ({ uncompSize }) => uncompSize);
   const totalBytes = batches.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0);
   const outcomes = new Map<string, ZipEntryHash>();
   let bytesProcessed = 0;
@@ -45,7 +37,8 @@ export async function hashPackageEntries(
     }
   }
 
-  async function hashBatch(batch: Batch): Promise<void> {
+  async function hashBatch({ files }: { readonly files: readonly ZipEntry[] }): Promise<void> {
+    const batch = new Map(files.map((file) => [file.name, file]));
     let counted = 0;
     function countUpTo(bytes: number): void {
       bytesProcessed += bytes - counted;
@@ -53,7 +46,7 @@ export async function hashPackageEntries(
     }
     const { hashes } = await runFileJob(
       'hashZipEntries',
-      { reader: { ...reader, entries: batch.entries }, password },
+      { reader: { ...reader, entries: batch }, password },
       {
         signal,
         broadcast: false,
@@ -65,7 +58,7 @@ export async function hashPackageEntries(
     );
     for (const outcome of hashes) {
       const { name, error } = outcome;
-      if (error && batch.entries.get(name)?.encrypted) throw new QelError(error.code, error.message);
+      if (error && batch.get(name)?.encrypted) throw new QelError(error.code, error.message);
       outcomes.set(name, outcome);
     }
     countUpTo(hashes.reduce((sum, { bytesRead }) => sum + bytesRead, 0));
@@ -75,18 +68,4 @@ export async function hashPackageEntries(
   report();
   await forEachBounded(batches, hashBatch, { weight: hashWeight });
   return { outcomes, totalBytes, bytesProcessed };
-}
-
-function splitIntoBatches(entries: Iterable<ZipEntry>): Batch[] {
-  const batches: Batch[] = [];
-  for (const entry of entries) {
-    let batch = batches.at(-1);
-    if (!batch || batch.entries.size === BATCH_FILES || batch.sizeBytes + entry.uncompSize > BATCH_BYTES) {
-      batch = { entries: new Map(), sizeBytes: 0 };
-      batches.push(batch);
-    }
-    batch.entries.set(entry.name, entry);
-    batch.sizeBytes += entry.uncompSize;
-  }
-  return batches;
 }

@@ -2,11 +2,13 @@ import { packageChannels } from '../../shared/channels/packages.ts';
 import { readId } from '../../shared/values/read.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { registerChosenZipHandlers } from './chosen-zip-handlers.ts';
+import { registerFullExportPackageHandler } from './full-export/full-export-package-handler.ts';
 import { deletePackageWithArtifact } from './package-lifecycle.ts';
 
 export function registerPackageArea(context: IpcHandlerContext): void {
   const { attach, caseDb, exportPlanning } = context;
   registerChosenZipHandlers(context);
+  registerFullExportPackageHandler(context);
   attach(packageChannels, {
     'case:getExportPlanPreview': ({ caseId }) => {
       const bundle = caseDb.ensureDb().getCaseBundle(readId(caseId));

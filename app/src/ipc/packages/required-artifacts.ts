@@ -94,7 +94,7 @@ export const writeBundledExportArtifact = ({
   asPart(label, () => {
     const bytes = fileSystem.readFileSync(sourcePath);
     if (!bytes.length) throw new Error('The bundled file is empty.');
-    fileSystem.writeFileSync(destPath, bytes, { flag: 'wx' });
+    fileSystem.writeFileSync(destPath, bytes, { flag: 'wx', flush: true });
     return { hash: createHash('sha256').update(bytes).digest('hex'), sizeBytes: bytes.length };
   });
 

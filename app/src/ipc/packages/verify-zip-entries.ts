@@ -1,6 +1,7 @@
 /** Proves that a ZIP holds exactly the expected files, each with its hash and size. */
 import { type BigIntStats, fstatSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   assertQelEncryptedEntryProfile,
   closeZipReader,
@@ -21,6 +22,7 @@ import {
   type ZipEntryDigest,
   type ZipReader,
 } from '../../utils/files/index.ts';
+import { INVENTORY_CHUNK } from './bounded-work.ts';
 import {
   assertMayVerify,
   type ExpectedEntry,
@@ -32,6 +34,8 @@ import {
 export interface ZipVerificationOptions extends VerificationOptions {
   /** Required when the files are encrypted. */
   readonly password?: string | undefined;
+  /** By entry name, what another check has just read from this very archive. Those entries aren't read again. */
+  readonly knownDigests?: ReadonlyMap<string, Pick<ZipEntryDigest, 'hash' | 'sizeBytes'>>;
 }
 
 export interface ExpectedZipVerification {
@@ -92,7 +96,9 @@ export async function verifyExpectedZipEntriesWithReader(
   }
 
   for (const [index, entry] of entries.entries()) {
-    const digest = await digestOf(reader.entries.get(entry.relativePath) as ZipEntry);
+    if (index % INVENTORY_CHUNK === 0) await nextTurn();
+    const file = reader.entries.get(entry.relativePath) as ZipEntry;
+    const digest = options.knownDigests?.get(file.name) ?? (await digestOf(file));
     guard();
     if (digest?.hash !== entry.sha256 || digest.sizeBytes !== entry.sizeBytes) {
       throw new Error(`ZIP entry integrity did not match the evidence record for ${entry.relativePath}.`);

@@ -40,6 +40,7 @@ export * from './paths.ts';
 export * from './read-lease.ts';
 export * from './rename-remove.ts';
 export * from './set-aside.ts';
+export { BUILD_FOLDER_MARKER } from './staging/build-folders.ts';
 export * from './staging/entry-inventory.ts';
 export * from './staging/integrity-staging.ts';
 export * from './staging/publication-journal.ts';

@@ -11,8 +11,8 @@ export const hashOf = (content: string | Buffer): string =>
   createHash('sha256').update(content).digest('hex');
 
 /** For tests: an export workspace whose case 1 can be given originals. Paths count from the evidence root. */
-export function openOriginalsWorkspace(t: Pick<TestContext, 'after'>) {
-  const workspace = openExportWorkspace();
+export function openOriginalsWorkspace(t: Pick<TestContext, 'after'>, root?: string) {
+  const workspace = openExportWorkspace(root);
   const { db, state } = workspace;
   t.after(() => db.db.close());
   // A case bundle can't be read without a map workspace.

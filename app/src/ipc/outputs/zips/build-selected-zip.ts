@@ -9,8 +9,8 @@ import {
 import { hashQuietly } from '../../packages/expected-entries.ts';
 import { verifyZipEntriesAgainstExpected } from '../../packages/verify-zip-entries.ts';
 import type { ExportGuard } from '../export-guard.ts';
-import { BUILD_NAMES } from './build-folder.ts';
 import type { SelectedOriginal } from './selected-evidence.ts';
+import { BUILD_NAMES } from './zip-staging.ts';
 
 export interface VerifiedZip {
   readonly builtPath: string;

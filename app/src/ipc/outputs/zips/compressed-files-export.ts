@@ -31,14 +31,15 @@ import { buildEvidenceExportBaseName } from '../../evidence/evidence-export-serv
 import { rememberRevealablePath } from '../../files/revealable-paths.ts';
 import { type ExpectedEntry, isByteCount } from '../../packages/expected-entries.ts';
 import { failedAfterPublishing, verifyAndPublishZipEntries } from '../../packages/verify-zip-entries.ts';
+import { type BuildResources, disposeOfBuild } from '../build-folder.ts';
 import {
   type ApprovedDestination,
   assertDestinationUnchanged,
   showApprovedExportSaveDialogForEvent,
 } from '../export-destination-policy.ts';
 import { type ExportContext, type ExportGuard, guardExport } from '../export-guard.ts';
-import { BUILD_NAMES, cleanUpZipStaging, openZipStaging, type ZipStaging } from './build-folder.ts';
 import { CANCELLED, ZIP_FILTERS } from './zip-destination.ts';
+import { BUILD_NAMES, openZipStaging } from './zip-staging.ts';
 
 type Request = Untrusted<Record<'caseId' | 'evidenceIds' | 'name', unknown>>;
 
@@ -149,7 +150,7 @@ async function buildAndPublish(
   { filePath, destinationApproval }: ApprovedDestination,
 ): Promise<number> {
   const { signal, assertCurrent } = guard;
-  const made: ZipStaging = {};
+  const made: BuildResources = {};
   function beforePublish(): void {
     assertCurrent();
     assertDestinationUnchanged(destinationApproval);
@@ -170,13 +171,13 @@ async function buildAndPublish(
     sizeBytes = statSync(stagedZip).size;
     await verifyAndPublishZipEntries(stagedZip, filePath, entries, { signal, assertCurrent, beforePublish });
   } catch (error) {
-    const isClean = await cleanUpZipStaging(made, flagsOf(error).workerDrainIncomplete);
+    const isClean = await disposeOfBuild(made, flagsOf(error).workerDrainIncomplete);
     if (failedAfterPublishing(error)) throw error;
     const failure = toSafeFailure(markFailure(error, {}));
     if (isClean) throw failure;
     throw new Error(`${failure.message} QEL will remove its temporary files later.`, { cause: error });
   }
-  await cleanUpZipStaging(made); // The ZIP has left its folder. What can't be removed is logged and left to the sweep.
+  await disposeOfBuild(made); // The ZIP has left its folder. What can't be removed is logged and left to the sweep.
   return sizeBytes;
 }
 

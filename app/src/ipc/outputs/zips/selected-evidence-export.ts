@@ -18,6 +18,7 @@ import {
   toSafeFailure,
 } from '../../../utils/files/index.ts';
 import type { Call } from '../../access/call.ts';
+import { type BuildResources, disposeOfBuild } from '../build-folder.ts';
 import {
   type ApprovedDestination,
   showApprovedExportSaveDialogForEvent,
@@ -25,7 +26,6 @@ import {
 import { type ExportGuard, guardExport } from '../export-guard.ts';
 import { publishExportOutput } from '../export-output-publication.ts';
 import { answerFromReceipt, auditExport } from '../saved-output-answer.ts';
-import { cleanUpZipStaging, openZipStaging, type ZipStaging } from './build-folder.ts';
 import { buildSelectedZip } from './build-selected-zip.ts';
 import {
   describeSelectedEvidenceIds,
@@ -38,6 +38,7 @@ import {
   selectionChanged,
 } from './selected-evidence.ts';
 import { CANCELLED, ZIP_FILTERS } from './zip-destination.ts';
+import { openZipStaging } from './zip-staging.ts';
 
 interface SelectedExport {
   readonly context: SelectedExportContext;
@@ -47,7 +48,7 @@ interface SelectedExport {
 }
 
 /** What the export has made so far. */
-interface Made extends ZipStaging {
+interface Made extends BuildResources {
   saved?: SelectedEvidenceZip;
 }
 
@@ -110,12 +111,12 @@ async function runAndCleanUp(
   } catch (error) {
     isDraining = flagsOf(error).workerDrainIncomplete;
     if (!made.saved) {
-      const isClean = await cleanUpZipStaging(made, isDraining);
+      const isClean = await disposeOfBuild(made, isDraining);
       throw toSafeFailure(markFailure(error, isClean ? {} : { cleanupIncomplete: true }));
     }
     saved = withLaterWarning(made.saved, WORDING.stopped);
   }
-  const isClean = await cleanUpZipStaging(made, isDraining || saved.workerDrainIncomplete);
+  const isClean = await disposeOfBuild(made, isDraining || saved.workerDrainIncomplete);
   return isClean ? saved : withCleanupWarning(saved, WORDING.cleanup);
 }
 

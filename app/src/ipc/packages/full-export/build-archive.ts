@@ -1,0 +1,128 @@
+/**
+ * Packs a sealed payload, and proves that the ZIP holds exactly that payload. The entries are verified between two
+ * hashes of the whole archive, so the hash that is recorded belongs to the bytes that were verified.
+ */
+import { lstatSync } from 'node:fs';
+import { codeOf } from '../../../shared/errors.ts';
+import type { CheckedPackage, VerificationProgress } from '../../../shared/packages/verification.ts';
+import {
+  acquireFileReadLease,
+  assertFileIdentity,
+  hashFileWithWorker,
+  inspectFileIdentity,
+  runFileJob,
+} from '../../../utils/files/index.ts';
+import type { VerifiedZip } from '../../outputs/zips/build-selected-zip.ts';
+import { createEncryptedExportArchive } from '../encrypted-export-archive.ts';
+import { assertZipPackageContentsVerified } from '../export-manifest.ts';
+import { hashRequiredExportArtifact } from '../required-artifacts.ts';
+import { FOLDER_MISMATCH, verifyFolderEntriesAgainstExpected } from '../verify-folder-entries.ts';
+import { verifyZipPackageContents } from '../verify-package-zip.ts';
+import { verifyZipEntriesAgainstExpected } from '../verify-zip-entries.ts';
+import { type CapturedExport, type SealedPayload, type StageTimes, timeStage } from './export-state.ts';
+import type { ExportStagingWorkspace } from './staging-workspace.ts';
+import type { DrainWatch } from './worker-drain.ts';
+
+export interface ArchiveRequest extends CapturedExport, SealedPayload, ExportStagingWorkspace, DrainWatch {
+  /** '' for a plain ZIP. */
+  readonly password: string;
+  readonly times: StageTimes;
+}
+
+export interface PackageArchive {
+  readonly zip: VerifiedZip;
+  readonly archiveMethod: string;
+  /** Null for a package without a manifest. */
+  readonly verification: CheckedPackage | null;
+}
+
+const MIB = 1024 * 1024;
+const PROGRESS_INTERVAL_MS = 100;
+
+export async function buildArchive(request: ArchiveRequest): Promise<PackageArchive> {
+  const { archivePath: builtPath, guard, job, times, emitProgress } = request;
+  await verifyPackagePayloadFiles(request);
+  emitProgress('Creating ZIP archive');
+  const { archiveMethod } = await timeStage(times, 'archiveStageElapsedMs', () => pack(request));
+
+  const stats = lstatSync(builtPath, { throwIfNoEntry: false });
+  if (!stats?.isFile() || !stats.size) {
+    throw new Error(`Export archive was not created successfully at ${builtPath}.`);
+  }
+  // The lease holds no handle, so it needs no release.
+  const lease = await acquireFileReadLease([builtPath]);
+  const builtIdentity = inspectFileIdentity(builtPath);
+  async function hashArchive(): Promise<string> {
+    lease.assertHeld();
+    const hash = await hashRequiredExportArtifact(builtPath, 'Export ZIP package', (path) =>
+      hashFileWithWorker(path, job),
+    );
+    lease.assertHeld();
+    assertFileIdentity(builtIdentity);
+    guard.assertCurrent();
+    return hash;
+  }
+
+  emitProgress('ZIP archive created. Computing package SHA-256');
+  const sha256 = await timeStage(times, 'archiveHashElapsedMs', hashArchive);
+  const verification = await timeStage(times, 'archiveVerificationElapsedMs', () => verifyEntries(request));
+  if ((await hashArchive()) !== sha256) {
+    throw new Error('The package ZIP changed while it was verified. The export was stopped.');
+  }
+  return { zip: { builtPath, builtIdentity, sha256, sizeBytes: stats.size }, archiveMethod, verification };
+}
+
+async function verifyPackagePayloadFiles(request: ArchiveRequest): Promise<void> {
+  const { payloadDir, expectedEntries, guard, job, watch } = request;
+  await verifyFolderEntriesAgainstExpected(payloadDir, expectedEntries, {
+    assertCurrent: guard.assertCurrent,
+    hashFile: (filePath) => watch(runFileJob('hashFile', { filePath }, job)),
+  }).catch((cause) => {
+    if (codeOf(cause) !== FOLDER_MISMATCH) throw cause;
+    throw new Error('A package output no longer matches its producer or captured original.', { cause });
+  });
+}
+
+function pack(request: ArchiveRequest): Promise<{ readonly archiveMethod: string }> {
+  const { password, guard, job, emitProgress } = request;
+  const paths = { sourceDir: request.payloadDir, destZipPath: request.archivePath };
+  if (!password) return runFileJob('zipDirectory', { ...paths, compressionPolicy: 'mixed-media' }, job);
+  return createEncryptedExportArchive({
+    ...paths,
+    password,
+    signal: guard.signal,
+    onProgress: ({ bytesProcessed: transferred, totalBytes }) =>
+      emitProgress('Encrypting ZIP package', { transferred, totalBytes }),
+  });
+}
+
+/** Compares the entries with the archive's own manifest and with what the export built. One read serves both. */
+async function verifyEntries(request: ArchiveRequest): Promise<CheckedPackage | null> {
+  const { archivePath, expectedEntries, password } = request;
+  const { signal, assertCurrent } = request.guard;
+  const verification = request.requested.manifest ? await verifyAgainstManifest(request) : null;
+  const knownDigests = new Map(
+    verification?.results.map(({ relativePath, actualHash, actualSizeBytes }) => [
+      relativePath,
+      { hash: String(actualHash), sizeBytes: Number(actualSizeBytes) },
+    ]),
+  );
+  const options = { password, signal, assertCurrent, knownDigests };
+  await verifyZipEntriesAgainstExpected(archivePath, expectedEntries, options);
+  return verification;
+}
+
+async function verifyAgainstManifest({ archivePath, password, guard, emitProgress }: ArchiveRequest) {
+  let lastReport = 0;
+  function onProgress({ bytesProcessed, totalBytes }: VerificationProgress): void {
+    if (bytesProcessed < totalBytes && performance.now() - lastReport < PROGRESS_INTERVAL_MS) return;
+    lastReport = performance.now();
+    emitProgress(`Verifying ZIP integrity (${megabytes(bytesProcessed)} MB of ${megabytes(totalBytes)} MB)`);
+  }
+  emitProgress('Verifying ZIP integrity');
+  const result = await verifyZipPackageContents(archivePath, { password, signal: guard.signal, onProgress });
+  guard.assertCurrent(); // The verifier reports a cancel as a failed verification.
+  return assertZipPackageContentsVerified(result) as CheckedPackage;
+}
+
+const megabytes = (bytes: number): string => (bytes / MIB).toFixed(bytes < 10 * MIB ? 1 : 0);

@@ -1,0 +1,119 @@
+/** Admits the originals that a package holds or shows, and refuses a package that can't fit, before anything is copied. */
+import type { EvidenceItem } from '../../../shared/cases/evidence-item.ts';
+import { QelError } from '../../../shared/errors.ts';
+import { isChainOfCustodyEvidence, isStandardFileExportItem } from '../../../shared/evidence/item-types.ts';
+import {
+  exportCapacityError,
+  MAX_EXPORT_ORIGINALS,
+  MAX_MANIFEST_BYTES,
+  MAX_PACKAGE_ENTRIES,
+} from '../../../shared/outputs/export-capacity.ts';
+import type { ExportSections } from '../../../shared/packages/export-result.ts';
+import { isoNow } from '../../../shared/values/time.ts';
+import type { MessageBox } from '../../../shell/shell.ts';
+import { freeBytes } from '../../../utils/files/index.ts';
+import { capturePackageOriginals, type PackageFacts } from '../../outputs/originals/package-originals.ts';
+import { collectPackageRetainedOriginals } from '../../outputs/originals/package-retained-originals.ts';
+import { reportPreviewCopy } from '../../outputs/originals/report-original-previews.ts';
+import type { Acknowledgment, CapturedExport, PreparedExport } from './export-state.ts';
+import { PACKAGE_PARTS } from './parts/package-parts.ts';
+
+const MIB = 1024 * 1024;
+const MANIFEST_BYTES_PER_ENTRY = 1536;
+const NOTICE_BYTES_PER_RESULT = 900;
+/** Room for the reports, the manifest's files and the like. */
+const GENERATED_ENTRY_ALLOWANCE = 64;
+const DESTINATION_MARGIN_BYTES = 64 * MIB;
+const STAGING_BYTES_PER_PREVIEW = 4 * MIB;
+const STAGING_MARGIN_BYTES = 32 * MIB;
+
+/** The caller must dispose of `originals.captures`. */
+export async function captureOriginals(
+  prepared: PreparedExport,
+  destination: string,
+): Promise<CapturedExport> {
+  const { bundle, requested, job } = prepared;
+  const { db, dataDir, assertCurrent } = prepared.guard;
+  const scope = { db, caseId: bundle.case.id, dataRoot: dataDir };
+  const retained = collectPackageRetainedOriginals({ ...scope, assertCurrent });
+  const idsOf = (isWanted: (item: EvidenceItem) => boolean) =>
+    bundle.evidence.filter(isWanted).map(({ id }) => id);
+  const strictEvidenceIds = requested.evidenceCoc ? idsOf(isChainOfCustodyEvidence) : [];
+  const isCovered = (item: EvidenceItem) =>
+    isChainOfCustodyEvidence(item)
+      ? requested.evidenceCoc
+      : requested.report || (requested.files && isStandardFileExportItem(item));
+
+  const originals = await capturePackageOriginals({
+    ...prepared.guard,
+    ...scope,
+    assertCurrent: retained.assertCurrent,
+    operationId: job.operationId,
+    selection: {
+      evidenceIds: idsOf(isCovered).sort((one, other) => one - other),
+      entities: requested.files || requested.report ? 'all' : [],
+    },
+    strictEvidenceIds,
+    retainedDescriptors: retained.descriptors,
+    payloadSources: PACKAGE_PARTS.flatMap((part) => part.originalsToCopy?.({ ...prepared, retained }) ?? []),
+    estimatedOutputBytes: (inPlace) =>
+      inPlace.filter(reportPreviewCopy('qualified_package')).length * STAGING_BYTES_PER_PREVIEW +
+      STAGING_MARGIN_BYTES,
+    admit: (facts) =>
+      admitPackage(
+        requested,
+        { ...facts, custodyItemCount: strictEvidenceIds.length },
+        freeBytes(destination),
+      ),
+  });
+  const legacyThumbnails = originals.inventory.entries.filter(
+    ({ classification }) => classification === 'legacy_derivative',
+  );
+  const guard = prepared.guard.withCheck(originals.assertCurrent);
+  return { ...prepared, guard, originals, retained, legacyThumbnails };
+}
+
+/** `free` is null for a volume that doesn't report its free space. */
+export function admitPackage(
+  { manifest, report, compressedPackage }: Pick<ExportSections, 'manifest' | 'report' | 'compressedPackage'>,
+  facts: PackageFacts & { readonly custodyItemCount: number },
+  free: bigint | null,
+): void {
+  const plannedEntries = facts.entryCount + facts.custodyItemCount + GENERATED_ENTRY_ALLOWANCE;
+  // With the report, the notice lists every original twice.
+  const noticeBytes = facts.entryCount * NOTICE_BYTES_PER_RESULT * (report ? 2 : 1);
+  const isTooLarge =
+    plannedEntries > MAX_PACKAGE_ENTRIES ||
+    (manifest && plannedEntries * MANIFEST_BYTES_PER_ENTRY > MAX_MANIFEST_BYTES) ||
+    noticeBytes > MAX_MANIFEST_BYTES ||
+    (report && facts.reportCheckCount > MAX_EXPORT_ORIGINALS);
+  if (isTooLarge) throw exportCapacityError();
+
+  // The volume holds the payload and the archive at the same time.
+  const needed = facts.payloadBytes * (compressedPackage ? 2 : 1) + DESTINATION_MARGIN_BYTES;
+  if (free === null || free >= needed) return;
+  throw new QelError(
+    'QEL_EXPORT_DESTINATION_SPACE',
+    'There is not enough free space at the selected destination for this package. Choose another location or free space.',
+  );
+}
+
+/** Asks for consent to content without a baseline. Returns null if there is no such content. */
+export async function askForAcknowledgment(
+  { guard, originals: { qualifications }, legacyThumbnails }: CapturedExport,
+  ask: (box: MessageBox) => Promise<number>,
+): Promise<Acknowledgment | 'declined' | null> {
+  const artifactIds = [...qualifications, ...legacyThumbnails].map(({ artifactId }) => artifactId);
+  if (!artifactIds.length) return null;
+  const pressed = await ask({
+    type: 'warning',
+    title: 'Export qualified originals',
+    message: 'Some selected content has no recorded original baseline.',
+    detail: `${qualifications.length} original(s) have no recorded baseline. ${legacyThumbnails.length} stored thumbnail(s) have no available original. QEL can check captured and exported bytes, but cannot confirm earlier original integrity. Export qualified content?`,
+    buttons: ['Cancel', 'Export qualified content'],
+    defaultId: 0,
+    cancelId: 0,
+  });
+  const { actor } = await guard.revalidate();
+  return pressed === 1 ? { acknowledged: true, actor, recordedAt: isoNow(), artifactIds } : 'declined';
+}

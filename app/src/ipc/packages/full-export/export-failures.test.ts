@@ -1,0 +1,239 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import {
+  cancelFileJob,
+  getIntegrityStaging,
+  markFailure,
+  onFileJobEvent,
+} from '../../../utils/files/index.ts';
+import { SAVED_PACKAGE_MESSAGES } from './export-answers.ts';
+import { openPackageWorkspace, type PackageWorkspace } from './test-package.ts';
+
+const PASSWORD = 'twelve chars';
+const stagingFolders = () =>
+  fs.existsSync(getIntegrityStaging().root) ? fs.readdirSync(getIntegrityStaging().root) : [];
+
+let jobId = '';
+onFileJobEvent((event) => {
+  if (event.type === 'fullCaseExport') jobId = event.jobId;
+});
+
+/** A case with one ordinary file and one under custody. */
+function openCase(t: TestContext) {
+  const ws = openPackageWorkspace(t);
+  ws.addFile('a.txt');
+  ws.addFile('b.txt', { item_type: 'evidence_file' });
+  return { ...ws, cancel: () => cancelFileJob(jobId) };
+}
+
+type Case = ReturnType<typeof openCase>;
+
+const REFUSALS: [string, object, RegExp][] = [
+  ['a short password', { packagePassword: 'eleven char' }, /at least 12 characters/],
+  ['a password for a folder', { packagePassword: PASSWORD, compress: false }, /requires ZIP packaging/],
+  [
+    'a password without manifest',
+    { packagePassword: PASSWORD, includeManifest: false },
+    /require an integrity/,
+  ],
+  ['a part that does not exist yet', { includeIncidentMap: true }, /Incident Map export is not available/],
+];
+
+test('a request that cannot succeed is refused before the destination dialog', async (t) => {
+  const ws = openCase(t);
+  for (const [name, options, sentence] of REFUSALS) await assert.rejects(ws.ask(options), sentence, name);
+  await assert.rejects(ws.ask({}, { caseId: 2 }), /Case not found/);
+  fs.rmSync(join(ws.state.evidenceRoot, 'C-1/a.txt'));
+  await assert.rejects(ws.ask(), /because 1 requested file is missing/);
+  assert.deepEqual(ws.dialogs, []);
+});
+
+test('a cancelled destination dialog is an answer', async (t) => {
+  const ws = openCase(t);
+  ws.hooks.folder = '';
+  const { canceled, exportResult } = await ws.ask({ includeReport: 'false', includeTimeline: false });
+  const { report, timeline } = exportResult?.requestedSections ?? {};
+  assert.deepEqual(
+    [canceled, exportResult?.failureReason, report, timeline],
+    [true, 'cancelled', true, false],
+  );
+});
+
+/** Acts once, when the export reports the step. */
+const at = (step: string, act: (ws: Case) => unknown) => (ws: Case) => {
+  ws.hooks.onStep = (current) => {
+    if (!current.startsWith(step)) return;
+    ws.hooks.onStep = () => {};
+    act(ws);
+  };
+};
+const inArchive = (ws: PackageWorkspace) =>
+  ws.building(String(fs.readdirSync(ws.building()).find((name) => name.endsWith('.zip'))));
+const forgeReport = (ws: Case) =>
+  fs.writeFileSync(ws.building('payload', 'C-1_Incident_Report.pdf'), 'forged');
+
+const FAULTS: [string, (ws: Case, t: TestContext) => unknown, RegExp, object?][] = [
+  [
+    'a destination in the workspace',
+    (ws) => Object.assign(ws.hooks, { folder: ws.state.evidenceRoot }),
+    /outside the QEL-managed/,
+  ],
+  ['a changed file', (ws) => ws.write('C-1/a.txt', 'A.txt'), /requires readable originals.*Review a\.txt/],
+  [
+    'a changed file that only the report shows',
+    (ws) => ws.write('C-1/a.txt', 'A.txt'),
+    /Review a\.txt/,
+    { includeFiles: false },
+  ],
+  [
+    'a changed custody file',
+    (ws) => ws.write('C-1/b.txt', 'B.txt'),
+    /source file for EV-2 .* custody report requires matching/,
+  ],
+  [
+    'a custody file without baseline',
+    (ws) => ws.addFile('c.txt', { item_type: 'evidence_file', sha256_hash: null }),
+    /custody report requires/,
+  ],
+  [
+    'a broken thumbnail',
+    (ws) => ws.insert('case_assets', { name: 'Safe', photo: 'data:' }),
+    /Assets photo 1 .* photo is invalid/,
+  ],
+  [
+    'an edit of the case',
+    at('Rendering Incident', ({ db }) => db.db.exec("UPDATE cases SET updated_at = 'now'")),
+    /Case or workspace changed/,
+  ],
+  [
+    'a custody event during the print',
+    at('Rendering Chain', ({ db, hooks }) => {
+      hooks.duringPrint = () => {
+        const before = db.db.prepare('SELECT updated_at FROM cases').pluck().get();
+        db.addCustodyEvent(2, { resultingState: 'in_lab' });
+        db.db.prepare('UPDATE cases SET updated_at = ?').run(before);
+      };
+    }),
+    /PDF for EV-2 export was requested but failed: Custody history or workspace changed/,
+  ],
+  [
+    'a printer that fails',
+    ({ hooks }) => Object.assign(hooks, { duringPrint: () => assert.fail('No browser.') }),
+    /Audit Timeline export was requested but failed: No browser/,
+  ],
+  [
+    'a full drive',
+    (_ws, t) => {
+      const full = Object.assign(new Error('ENOSPC: /private/path'), { code: 'ENOSPC' });
+      t.mock.method(fs.promises, 'writeFile', () => Promise.reject(full));
+      syncBuiltinESMExports();
+      t.after(() => [t.mock.restoreAll(), syncBuiltinESMExports()]);
+    },
+    /failed: There is insufficient free space/,
+  ],
+  [
+    'a removed build folder',
+    at('Building reports', (ws) => fs.rmSync(ws.building(), { recursive: true })),
+    /workspace was removed/,
+  ],
+  [
+    'an extra file in the payload',
+    at('Creating manifest', (ws) => fs.writeFileSync(ws.building('payload', 'x'), '')),
+    /entry set did not match/,
+  ],
+  ['a changed payload', at('Creating manifest', forgeReport), /no longer matches its producer/],
+  [
+    'a changed payload of a folder',
+    at('Finalizing', forgeReport),
+    /folder integrity did not match/,
+    { compress: false },
+  ],
+  [
+    'a payload changed while it is packed',
+    at('Creating ZIP', forgeReport),
+    /failed manifest verification: 1 modified/,
+  ],
+  [
+    'the same without a manifest',
+    at('Creating ZIP', forgeReport),
+    /ZIP entry integrity did not match/,
+    { includeManifest: false },
+  ],
+  [
+    'a manifest changed while it is packed',
+    at('Creating ZIP', (ws) => fs.appendFileSync(ws.building('payload', 'Manifest', 'manifest.json'), ' ')),
+    /did not match the evidence record for Manifest\/manifest\.json/,
+  ],
+  [
+    'a changed archive',
+    at('Verifying ZIP', (ws) => fs.appendFileSync(inArchive(ws), 'x')),
+    /changed|failed manifest verification/,
+  ],
+  ['a closed window', at('Creating manifest', (ws) => ws.closeWindow()), /was canceled/],
+  ['a cancel while copying', at('Copying files', (ws) => ws.cancel()), /The fullCaseExport job was canceled/],
+  [
+    'a cancel while encrypting',
+    at('Encrypting', (ws) => ws.cancel()),
+    /job was canceled/,
+    { packagePassword: PASSWORD },
+  ],
+  ['a cancel before the publication', at('Finalizing', (ws) => ws.cancel()), /job was canceled/],
+];
+
+for (const [name, arrange, sentence, options] of FAULTS) {
+  test(`${name}: nothing is published and nothing stays`, async (t) => {
+    const ws = openCase(t);
+    const before = stagingFolders();
+    arrange(ws, t);
+    await assert.rejects(ws.ask(options), sentence);
+    assert.deepEqual([ws.published(), ws.db.listPackages(1), stagingFolders()], [[], [], before]);
+  });
+}
+
+test('while a worker may still run, the build folder is left to the sweep', async (t) => {
+  const ws = openCase(t);
+  ws.hooks.duringPrint = () => {
+    ws.cancel();
+    throw markFailure(new Error('stuck'), { workerDrainIncomplete: true });
+  };
+  await assert.rejects(ws.ask(), { code: 'FILE_JOB_DRAIN_INCOMPLETE', cleanupIncomplete: true });
+  assert.ok(fs.existsSync(ws.building('payload')));
+});
+
+for (const compress of [true, false]) {
+  test(`a ${compress ? 'ZIP' : 'folder'} whose audit row fails is reported as saved, without a record`, async (t) => {
+    const ws = openCase(t);
+    ws.db.db.exec(`CREATE TRIGGER no_audit BEFORE INSERT ON logs WHEN NEW.message LIKE 'Export package created%'
+      BEGIN SELECT raise(ABORT, 'disk full'); END`);
+    const { ok, reason, warning, packageRegistered, zipPath } = await ws.save({ compress });
+    assert.deepEqual(
+      [ok, reason, warning, packageRegistered, ws.db.listPackages(1)],
+      [false, 'completion_registration_failed', SAVED_PACKAGE_MESSAGES.notRecorded, false, []],
+    );
+    assert.deepEqual(
+      ws.published().map((name) => join(ws.outputFolder, name)),
+      [zipPath],
+    );
+  });
+}
+
+for (const trouble of ['stopped', 'cleanup'] as const) {
+  test(`trouble after the publication leaves a recorded package and a warning: ${trouble}`, async (t) => {
+    const ws = openCase(t);
+    const { rm } = fs.promises;
+    t.mock.method(fs.promises, 'rm', (path: string, options: object) => {
+      if (!path.endsWith('payload')) return rm(path, options);
+      if (trouble === 'cleanup') return Promise.reject(new Error('in use'));
+      ws.cancel();
+      return rm(path, options);
+    });
+    const { ok, partial, cleanupIncomplete, warning, packageRegistered } = await ws.save();
+    assert.deepEqual(
+      [ok, partial, cleanupIncomplete, packageRegistered, warning],
+      [true, true, true, true, SAVED_PACKAGE_MESSAGES[trouble]],
+    );
+  });
+}

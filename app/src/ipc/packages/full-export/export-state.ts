@@ -1,0 +1,105 @@
+/** The state of one full export. Each stage adds to what the stage before it has made. */
+import type { CaseBundle } from '../../../shared/cases/case-bundle.ts';
+import type { FullExportProgressEvent } from '../../../shared/channels/events.ts';
+import type { ExportFolderRule } from '../../../shared/document-types.ts';
+import type { ArtifactId, ReportOriginalCheck } from '../../../shared/outputs/original-check.ts';
+import type { ExportPlan } from '../../../shared/packages/export-plan.ts';
+import type { ExportSections } from '../../../shared/packages/export-result.ts';
+import type * as Manifest from '../../../shared/packages/manifest.ts';
+import type { FileJobOptions } from '../../../utils/files/index.ts';
+import type { IpcHandlerContext } from '../../handler-context.ts';
+import type { ExportContext, ExportGuard } from '../../outputs/export-guard.ts';
+import type { PackageOriginals } from '../../outputs/originals/package-originals.ts';
+import type { PackageRetainedOriginals } from '../../outputs/originals/package-retained-originals.ts';
+import type { PdfRenderSession } from '../../reports/pdf-printer.ts';
+import type { Payload } from './payload.ts';
+
+export type FullExportContext = ExportContext &
+  Pick<IpcHandlerContext, 'attach' | 'exportPlanning' | 'printer' | 'results'>;
+
+/** The accepted request. The password is no part of the state: only the archive step gets it. */
+export interface PreparedExport {
+  /** Also throws once the case has changed. */
+  readonly guard: ExportGuard;
+  /** With the full history, as it was when the request began. */
+  readonly bundle: CaseBundle;
+  readonly requested: ExportSections;
+  readonly encrypted: boolean;
+  readonly plan: ExportPlan;
+  readonly folderRules: readonly ExportFolderRule[];
+  readonly classificationLabel: string;
+  /** As the page sent it. */
+  readonly signoff: unknown;
+  /** For every worker job of the export. */
+  readonly job: FileJobOptions;
+  readonly emitProgress: (
+    currentStep: string,
+    extra?: Pick<FullExportProgressEvent, 'transferred' | 'totalBytes'>,
+  ) => void;
+  /** Writes a diagnostic row into the case's log. */
+  readonly trace: (message: string, meta: object, throttleKey: string) => void;
+}
+
+/** Every original is admitted. From here on, the guard also throws once an original's record has changed. */
+export interface CapturedExport extends PreparedExport {
+  readonly originals: PackageOriginals;
+  readonly retained: PackageRetainedOriginals;
+  /** The parties that have a thumbnail but no original photo. */
+  readonly legacyThumbnails: PackageOriginals['inventory']['entries'];
+}
+
+/** The user's consent to export content that has no baseline. */
+export interface Acknowledgment {
+  readonly acknowledged: true;
+  readonly actor: string;
+  readonly recordedAt: string;
+  readonly artifactIds: readonly ArtifactId[];
+}
+
+/** What the parts have put into the payload; it becomes the manifest. */
+export interface PackageContents {
+  readonly fileEntries: Manifest.FileEntry[];
+  readonly physicalEntries: Manifest.PhysicalEntry[];
+  readonly cocEntries: Manifest.CustodyPdfEntry[];
+  readonly statementEntries: Manifest.StatementEntry[];
+  readonly auxiliaryEntries: Manifest.AuxiliaryEntry[];
+  reportPdf?: Manifest.PackageEntry;
+  timelinePdf?: Manifest.PackageEntry;
+  reportChecks: readonly ReportOriginalCheck[];
+}
+
+export interface PackageBuild extends CapturedExport {
+  readonly acknowledgment: Acknowledgment | null;
+  readonly payload: Payload;
+  readonly printer: Pick<PdfRenderSession, 'printHtml'>;
+  readonly contents: PackageContents;
+}
+
+/** One kind of content. A part looks at `requested` itself, and throws rather than skip what was requested. */
+export interface PackagePart {
+  /** The managed files that `add` will copy. They are checked by that copy, so they aren't read before. */
+  originalsToCopy?(source: PreparedExport & Pick<CapturedExport, 'retained'>): readonly string[];
+  add(build: PackageBuild): Promise<void>;
+}
+
+/** The finished payload. Nothing is written into it any more. */
+export interface SealedPayload {
+  /** Exists also for a package that carries no manifest. */
+  readonly manifest: Manifest.ExportManifest;
+  /** Exactly the files that the package must hold. */
+  readonly expectedEntries: readonly Manifest.PackageEntry[];
+}
+
+/** Milliseconds by stage, for the log. */
+export type StageTimes = Record<string, number>;
+
+export async function timeStage<Result>(
+  times: StageTimes,
+  stage: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const start = performance.now();
+  const result = await work();
+  times[stage] = Math.round(performance.now() - start);
+  return result;
+}

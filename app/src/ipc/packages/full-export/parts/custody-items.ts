@@ -1,0 +1,130 @@
+import { basename, extname, posix } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import type { StoredReportRow } from '../../../../db/custody/custody-report-row.ts';
+import type { EvidenceItem } from '../../../../shared/cases/evidence-item.ts';
+import { isChainOfCustodyEvidence, isFileBackedEvidence } from '../../../../shared/evidence/item-types.ts';
+import {
+  buildCustodyPdfHtml,
+  type CustodyReport,
+} from '../../../custody/pdf/evidence-custody-pdf-service.ts';
+import {
+  buildEvidenceCocAttachmentName,
+  buildEvidenceCocPdfRelativePath,
+  buildEvidenceExportRelativeDir,
+} from '../../../evidence/evidence-package-paths.ts';
+import { scopedPackageCaptures } from '../../../outputs/originals/package-capture.ts';
+import { prepareReportOriginalPreviews } from '../../../outputs/originals/report-original-previews.ts';
+import { getQelHeaderLogoDataUri } from '../../../reports/export-style.ts';
+import { failDocument, printPackagePdf } from '../documents.ts';
+import type { PackageBuild, PackagePart, PreparedExport } from '../export-state.ts';
+import { evidenceFileEntry } from './evidence-files.ts';
+
+type ReportSettings = Pick<CustodyReport, 'classificationLabel' | 'documentTypes' | 'logoDataUri'>;
+
+const itemsOf = ({ requested, bundle }: PreparedExport) =>
+  requested.evidenceCoc ? bundle.evidence.filter(isChainOfCustodyEvidence) : [];
+
+/** One folder for each item under custody: its file, photo and attachment, and its chain-of-custody report. */
+export const custodyItems: PackagePart = {
+  originalsToCopy: (source) =>
+    itemsOf(source)
+      .flatMap((item) => [isFileBackedEvidence(item) && item.path, item.imagePath, item.attachmentPath])
+      .flatMap((path) => path || []),
+
+  async add(build) {
+    const items = itemsOf(build);
+    const settings = {
+      classificationLabel: build.classificationLabel,
+      documentTypes: build.guard.db.getSetting('doc_types'),
+      logoDataUri: getQelHeaderLogoDataUri(),
+    };
+    for (const [index, item] of items.entries()) {
+      build.emitProgress(`Rendering Chain of Custody ${index + 1} of ${items.length}`);
+      // The originals come first: the report shows the photo from its checked copy.
+      await copyOriginalsOf(build, item);
+      await writeReport(build, item, settings).catch(
+        failDocument(labelOf('PDF', item), `COC PDF generation failed for EV-${item.id}.`),
+      );
+    }
+  },
+};
+
+const labelOf = (subject: string, { id }: EvidenceItem) => `Chain of Custody ${subject} for EV-${id}`;
+
+async function copyOriginalsOf({ payload, contents }: PackageBuild, item: EvidenceItem): Promise<void> {
+  const { id: evidenceId, path, imagePath, attachmentPath } = item;
+  async function copy(subject: string, source: string, name: string) {
+    const relativePath = payload.claimFile(buildEvidenceExportRelativeDir(item), name);
+    const [label, allowEmpty] = [labelOf(subject, item), subject !== 'photo'];
+    return (await payload.copyOriginal({ source, relativePath, label, allowEmpty })).entry;
+  }
+
+  if (isFileBackedEvidence(item)) {
+    const name = item.storedName || item.originalName || basename(path) || `evidence_${evidenceId}`;
+    const entry = await copy('source file', path, buildEvidenceCocAttachmentName(item, name));
+    contents.fileEntries.push(evidenceFileEntry(item, entry));
+  }
+  if (imagePath) {
+    const entry = await copy('photo', imagePath, `photo${extname(imagePath)}`);
+    contents.physicalEntries.push({ evidenceId, type: 'photo', ...entry });
+  }
+  if (attachmentPath) {
+    const name = buildEvidenceCocAttachmentName(item, item.attachmentName || basename(attachmentPath));
+    const entry = await copy('attachment', attachmentPath, name);
+    contents.physicalEntries.push({ evidenceId, type: 'attachment', ...entry });
+  }
+}
+
+async function writeReport(build: PackageBuild, item: EvidenceItem, settings: ReportSettings): Promise<void> {
+  const { guard, originals, payload } = build;
+  const { db } = guard;
+  const { id: evidenceId, conditionAtIntake } = item;
+  const key = { caseId: build.bundle.case.id, evidenceId };
+  const readState = () => ({
+    row: db.readCustodyReportRow(key),
+    lastEventId: db.getCustodyHead(evidenceId).appendRevision,
+  });
+  // Read before the events, so that an event which another user adds in between counts as a change.
+  const state = readState();
+  const { row } = state;
+  if (!row || !isRowOf(item, row))
+    throw new Error('Custody item changed during export. Reload and try again.');
+  const events = db.listCustodyEvents(evidenceId);
+
+  const entries = originals.inventory.entries.filter((entry) => entry.evidenceId === evidenceId);
+  const inventory = { ...originals.inventory, entries };
+  const captures = scopedPackageCaptures(originals.captures, inventory);
+  const document = buildCustodyPdfHtml({
+    ...key,
+    ...settings,
+    evRow: { ...row, conditionAtIntake },
+    events,
+    originalInventory: inventory,
+    originalPreviews: await prepareReportOriginalPreviews({ inventory, captures, policy: 'strict_coc' }),
+  });
+  const pdf = await captures.use({ selections: [] }, () =>
+    printPackagePdf(build, document, { rowCount: events.length }),
+  );
+  guard.assertCurrent();
+  if (!isDeepStrictEqual(readState(), state)) {
+    throw new Error('Custody history or workspace changed during export. Reload and try again.');
+  }
+
+  const { dir, base } = posix.parse(buildEvidenceCocPdfRelativePath(item));
+  const entry = await payload.write(payload.claimFile(dir, base), pdf, labelOf('PDF', item));
+  build.contents.cocEntries.push({ evidenceId, type: 'coc_pdf', ...entry });
+}
+
+const isRowOf = (item: EvidenceItem, row: StoredReportRow): boolean =>
+  [
+    [item.itemType, row.item_type],
+    [item.path, row.path],
+    [item.sha256Hash, row.sha256_hash],
+    [item.imagePath, row.image_path],
+    [item.attachmentPath, row.attachment_path],
+    [item.attachmentName, row.attachment_name],
+    [item.attachmentHash, row.attachment_hash],
+    [item.originalName, row.original_name],
+    [item.storedName, row.stored_name],
+    [item.docType, row.doc_type],
+  ].every(([exported, stored]) => (exported || null) === (stored || null));

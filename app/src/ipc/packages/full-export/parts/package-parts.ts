@@ -1,0 +1,21 @@
+import type { PackagePart } from '../export-state.ts';
+import { auditTimeline } from './audit-timeline.ts';
+import { custodyItems } from './custody-items.ts';
+import { entityPhotos } from './entity-photos.ts';
+import { evidenceFiles } from './evidence-files.ts';
+import { incidentReport } from './incident-report.ts';
+import { integrityNotice } from './integrity-notice.ts';
+import { ruleFolders } from './rule-folders.ts';
+import { statements } from './statements.ts';
+
+/** In the order of building. The report needs the originals that it shows copied; the notice needs all of them. */
+export const PACKAGE_PARTS: readonly PackagePart[] = [
+  ruleFolders,
+  evidenceFiles,
+  auditTimeline,
+  custodyItems,
+  entityPhotos,
+  incidentReport,
+  statements,
+  integrityNotice,
+];

@@ -1,0 +1,149 @@
+/** The package tree while it is built. Every file gets in through here, and comes back as its manifest entry. */
+import { createHash } from 'node:crypto';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join, posix } from 'node:path';
+import type { ExportOriginalCheck } from '../../../shared/outputs/original-check.ts';
+import {
+  MANIFEST_JSON_PATH,
+  MANIFEST_TEXT_PATH,
+  type PackageEntry,
+} from '../../../shared/packages/manifest.ts';
+import { isoNow } from '../../../shared/values/time.ts';
+import {
+  type CopiedFile,
+  type CopyRequest,
+  copyFilesAndHashWithWorker,
+  hashFileWithWorker,
+  markFailure,
+  toSafeFailure,
+} from '../../../utils/files/index.ts';
+import { forEachBounded, hashWeight, splitIntoBatches } from '../bounded-work.ts';
+import { entryAt, packagePdfPaths } from '../export-manifest.ts';
+import {
+  assertExportBaselineMatch,
+  copyRequiredExportArtifact,
+  copyRequiredExportArtifacts,
+  hashRequiredExportArtifact,
+} from '../required-artifacts.ts';
+import type { CapturedExport } from './export-state.ts';
+import { createPayloadPaths, type PayloadPaths } from './payload-paths.ts';
+import type { DrainWatch } from './worker-drain.ts';
+
+export interface OriginalCopy {
+  /** The original's recorded path. */
+  readonly source: string;
+  readonly relativePath: string;
+  /** How a failure names the file. */
+  readonly label: string;
+  readonly allowEmpty?: boolean;
+}
+
+export interface CopiedOriginal {
+  readonly entry: PackageEntry;
+  readonly integrity: ExportOriginalCheck;
+}
+
+export interface Payload extends PayloadPaths {
+  readonly directory: string;
+  createFolder(directory: string): Promise<void>;
+  /** Writes a generated file and reads it back. Refuses an empty one, and never replaces a file. */
+  write(relativePath: string, content: Buffer | string, label: string): Promise<PackageEntry>;
+  /** Copies an original, and refuses it unless the copy matches its baseline. */
+  copyOriginal(copy: OriginalCopy): Promise<CopiedOriginal>;
+  /** The same for many, side by side; `sizeBytes` only groups them into jobs. Returns them in the order given. */
+  copyOriginals<Copy extends OriginalCopy & { readonly sizeBytes: number }>(
+    copies: readonly Copy[],
+  ): Promise<(Copy & CopiedOriginal)[]>;
+  /** The checked copy behind `copyOriginal`, with absolute paths, for a part that words its own failures. */
+  copyFileAndHash(srcPath: string, destPath: string): Promise<CopiedFile>;
+}
+
+const FIXED_FOLDERS = ['Manifest', 'Audit Timeline', 'Evidence/Physical', 'Evidence/Digital', 'Statements'];
+
+export function openPayload(
+  directory: string,
+  { bundle, originals, job }: CapturedExport,
+  { watch }: DrainWatch,
+): Payload {
+  const fixedFiles = [
+    MANIFEST_JSON_PATH,
+    MANIFEST_TEXT_PATH,
+    ...Object.values(packagePdfPaths(bundle.case.caseNo)),
+  ];
+  const capturedSource = (path: string) => (originals.hasSource(path) ? originals.sourceFor(path) : path);
+
+  async function copyFilesAndHash(files: readonly CopyRequest[]) {
+    const startedAt = isoNow();
+    const reads = files.map((file) => ({ ...file, srcPath: capturedSource(file.srcPath) }));
+    const { results } = await watch(copyFilesAndHashWithWorker(reads, job));
+    const completedAt = isoNow();
+    for (const [index, { srcPath, destPath }] of files.entries()) {
+      originals.acceptCopy(srcPath, results[index] as CopiedFile, { destPath, startedAt, completedAt });
+    }
+    return { results };
+  }
+
+  const copyFileAndHash = async (srcPath: string, destPath: string) =>
+    (await copyFilesAndHash([{ srcPath, destPath }])).results[0] as CopiedFile;
+
+  const artifactOf = ({ source, relativePath, label, allowEmpty = false }: OriginalCopy) => ({
+    sourcePath: source.trim(),
+    destPath: join(directory, relativePath),
+    label,
+    allowEmpty,
+  });
+
+  function confirm({ source, relativePath, label }: OriginalCopy, copy: CopiedFile): CopiedOriginal {
+    const snapshot = originals.snapshotFor(source.trim());
+    assertExportBaselineMatch({ expectedHash: snapshot.hash, actualHash: copy.hash, label });
+    return { entry: entryAt(relativePath, copy.hash, copy.sizeBytes), integrity: snapshot.result };
+  }
+
+  async function createFolder(relativePath: string): Promise<void> {
+    await mkdir(join(directory, relativePath), { recursive: true }).catch(failAtDestination);
+  }
+
+  return {
+    ...createPayloadPaths(FIXED_FOLDERS, fixedFiles),
+    directory,
+    createFolder,
+    copyFileAndHash,
+
+    async write(relativePath, content, label) {
+      const path = join(directory, relativePath);
+      await createFolder(posix.dirname(relativePath));
+      await writeFile(path, content, { flag: 'wx', flush: true }).catch(failAtDestination);
+      const hash = await hashRequiredExportArtifact(path, label, () => watch(hashFileWithWorker(path, job)));
+      if (hash !== createHash('sha256').update(content).digest('hex')) {
+        throw new Error('A package producer conflicts with its recorded output.');
+      }
+      return entryAt(relativePath, hash, Buffer.byteLength(content));
+    },
+
+    copyOriginal: async (copy) =>
+      confirm(copy, await copyRequiredExportArtifact({ ...artifactOf(copy), copyFileAndHash })),
+
+    async copyOriginals<Copy extends OriginalCopy & { readonly sizeBytes: number }>(copies: readonly Copy[]) {
+      const copied: (Copy & CopiedOriginal)[][] = [];
+      await forEachBounded(
+        splitIntoBatches(copies, ({ sizeBytes }) => sizeBytes),
+        async ({ files }, batch) => {
+          const results = await copyRequiredExportArtifacts({
+            artifacts: files.map(artifactOf),
+            copyFilesAndHash,
+          });
+          copied[batch] = files.map((copy, index) => ({
+            ...copy,
+            ...confirm(copy, results[index] as CopiedFile),
+          }));
+        },
+        { weight: hashWeight },
+      );
+      return copied.flat();
+    },
+  };
+}
+
+function failAtDestination(error: unknown): never {
+  throw toSafeFailure(markFailure(error, { side: 'destination' }));
+}

@@ -1,0 +1,111 @@
+/** Accepts or refuses a request before the user is asked for a destination. Writes no file. */
+import { existsSync } from 'node:fs';
+import type { CaseBundle } from '../../../shared/cases/case-bundle.ts';
+import { isStandardFileExportItem } from '../../../shared/evidence/item-types.ts';
+import type { ExportPlan } from '../../../shared/packages/export-plan.ts';
+import type { ExportSections } from '../../../shared/packages/export-result.ts';
+import { resourceChanged } from '../../../utils/files/index.ts';
+import type { ExportGuard } from '../../outputs/export-guard.ts';
+import { getClassificationDisplay } from '../../reports/report-export-primitives.ts';
+import { checkEachInChunks } from '../bounded-work.ts';
+import type { FullExportContext, PreparedExport } from './export-state.ts';
+
+export interface ExportRequest extends Pick<PreparedExport, 'encrypted' | 'signoff' | 'emitProgress'> {
+  readonly caseId: number;
+  readonly operationId: string;
+  readonly options: Readonly<Record<string, unknown>>;
+}
+
+/** Options whose subsystems don't exist yet. They are off by default, and asking for one is refused. */
+const UNAVAILABLE_PARTS = {
+  includeRecon: 'Timeline Reconstruction',
+  includeLinkAnalysis: 'Link Analysis',
+  includeIncidentMap: 'Incident Map',
+};
+const TRACED_PATHS = 6;
+
+export const caseChanged = (): Error =>
+  resourceChanged('Case or workspace changed during export. Reload the case and try again.');
+
+export async function prepareExport(
+  { exportPlanning, results }: FullExportContext,
+  requestGuard: ExportGuard,
+  { caseId, operationId, options, ...request }: ExportRequest,
+): Promise<PreparedExport> {
+  const { db, signal } = requestGuard;
+  // Read before the bundle, so that an edit between the two reads counts as a change.
+  const identity = db.readCaseIdentity(caseId);
+  const bundle = db.getCaseBundle(caseId, { fullHistory: true });
+  if (!bundle) throw new Error('Case not found');
+  const guard = requestGuard.withCheck(() => {
+    if (db.readCaseIdentity(caseId) !== identity) throw caseChanged();
+  });
+
+  const { caseNo, classificationCode } = bundle.case;
+  const folderRules = exportPlanning.getExportFolderRulesSafe();
+  const plan = exportPlanning.resolveExportPlan({
+    caseNo,
+    caseMeta: bundle.case,
+    evidence: bundle.evidence,
+    exportFolderRules: folderRules,
+  });
+  const requested = resolveSections(options, plan);
+  if (requested.files) await assertFilesExist(bundle);
+  if (request.encrypted) assertEncryptable(requested);
+
+  const trace: PreparedExport['trace'] = (message, meta, throttleKey) => {
+    const { actor } = guard.assertCurrent();
+    results.writeTraceLog({ category: 'Export', caseId, actor, message, meta, throttleKey });
+  };
+  const { includeManifest, useFolderStructure, manifestFiles, files } = plan;
+  trace(
+    'Export options resolved',
+    {
+      caseNo,
+      includeManifest,
+      useFolderStructure,
+      plannedFileCount: files.length,
+      manifestFiles,
+      encryptedPackage: request.encrypted,
+      samplePaths: files.slice(0, TRACED_PATHS).map(({ relativePath }) => relativePath),
+    },
+    `export-options-${caseId}-m${Number(includeManifest)}-f${Number(useFolderStructure)}-${files.length}`,
+  );
+
+  const { label } = getClassificationDisplay(classificationCode, { settings: db.getSettings() });
+  const job = { signal, operationId, broadcast: false };
+  return { ...request, guard, bundle, requested, plan, folderRules, classificationLabel: label, job, trace };
+}
+
+function resolveSections(options: ExportRequest['options'], plan: ExportPlan): ExportSections {
+  for (const [option, label] of Object.entries(UNAVAILABLE_PARTS)) {
+    if (options[option] === true) throw new Error(`${label} export is not available in this version.`);
+  }
+  return {
+    files: options.includeFiles !== false,
+    evidenceCoc: options.includeEvidenceCoc !== false,
+    report: options.includeReport !== false,
+    timeline: options.includeTimeline !== false,
+    linkAnalysis: false,
+    recon: false,
+    statements: true,
+    incidentMap: false,
+    manifest: options.includeManifest !== false && plan.includeManifest,
+    compressedPackage: options.compress !== false,
+  };
+}
+
+async function assertFilesExist({ evidence }: CaseBundle): Promise<void> {
+  let missing = 0;
+  await checkEachInChunks(evidence.filter(isStandardFileExportItem), ({ path }) => {
+    if (!existsSync(path.trim())) missing += 1;
+  });
+  if (!missing) return;
+  const subject = missing === 1 ? 'file is' : 'files are';
+  throw new Error(`Full case export cannot start because ${missing} requested ${subject} missing.`);
+}
+
+function assertEncryptable({ compressedPackage, manifest }: ExportSections): void {
+  if (!compressedPackage) throw new Error('Password protection requires ZIP packaging.');
+  if (!manifest) throw new Error('Password-protected export packages require an integrity manifest.');
+}
