@@ -5,8 +5,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'reports:lossImpactSummary',
     'reports:exportPdf',
     'reports:exportCsv',
-    'case:verifyExport',
-    'case:verifyExportPdf',
     'db:getEncryptionStatus',
     'db:getMaintenanceStatus',
     'db:unlockEncryption',
@@ -87,7 +85,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'recon:sourceAddByPath',
   ],
   markup: [
-    'open-verify-zip-modal',
     'maps-export-report-pdf-topbar',
     'maps-fit-items-topbar',
     'rpt-export-pdf',

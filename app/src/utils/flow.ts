@@ -28,3 +28,22 @@ export function withTimeout<Result>(
     promise.then(resolve, reject).finally(() => clearTimeout(timer));
   });
 }
+
+/** Like `withTimeout`, but the time counts from the work's last call of `onProgress`. */
+export function withIdleTimeout<Result>(
+  work: (onProgress: () => void) => Promise<Result>,
+  timeoutMs: number,
+  timeoutMessage: string,
+): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    let timer: NodeJS.Timeout | undefined;
+    function restart(): void {
+      clearTimeout(timer);
+      timer = setTimeout(() => reject(new Error(timeoutMessage)), timeoutMs);
+    }
+    restart();
+    work(restart)
+      .then(resolve, reject)
+      .finally(() => clearTimeout(timer));
+  });
+}

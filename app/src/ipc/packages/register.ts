@@ -4,11 +4,13 @@ import type { IpcHandlerContext } from '../handler-context.ts';
 import { registerChosenZipHandlers } from './chosen-zip-handlers.ts';
 import { registerFullExportPackageHandler } from './full-export/full-export-package-handler.ts';
 import { deletePackageWithArtifact } from './package-lifecycle.ts';
+import { registerExportHandlers } from './verification-handlers.ts';
 
 export function registerPackageArea(context: IpcHandlerContext): void {
   const { attach, caseDb, exportPlanning } = context;
   registerChosenZipHandlers(context);
   registerFullExportPackageHandler(context);
+  registerExportHandlers(context);
   attach(packageChannels, {
     'case:getExportPlanPreview': ({ caseId }) => {
       const bundle = caseDb.ensureDb().getCaseBundle(readId(caseId));

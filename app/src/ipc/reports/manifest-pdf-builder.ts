@@ -8,7 +8,7 @@ import {
   countLabel,
   formatPdfLocalDateTime,
 } from './export-style.ts';
-import { buildPdfTable, type PdfColumn } from './pdf-table.ts';
+import { buildPdfTable, formatHash, formatSize, type PdfColumn } from './pdf-table.ts';
 import { sortByEvidenceId } from './report-export-primitives.ts';
 
 type Optional<Fields> = { readonly [Key in keyof Fields]?: Fields[Key] | null | undefined };
@@ -181,12 +181,3 @@ function countChecksumRecords(manifest: PrintedManifest): number {
   const reports = [manifest.reportPdf, manifest.timelinePdf, manifest.linkAnalysisPdf];
   return [...listed, ...reports].filter((entry) => entry?.sha256).length;
 }
-
-function formatSize(bytes: Entry['sizeBytes']): string {
-  if (!bytes) return '-';
-  if (bytes < 1024) return `${bytes} B`;
-  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
-}
-
-const formatHash = (hash: Entry['sha256']): Content =>
-  hash?.length === 64 ? html`${hash.slice(0, 32)}<wbr>${hash.slice(32)}` : hash;

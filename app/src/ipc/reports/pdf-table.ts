@@ -24,3 +24,13 @@ export function buildPdfTable<Row>(
   const empty = html`<tr><td colspan="${columns.length}" class="export-muted export-center">${emptyText}</td></tr>`;
   return html`<table class="export-table"><thead><tr>${head}</tr></thead><tbody>${rows.length ? lines : empty}</tbody></table>`;
 }
+
+export function formatSize(bytes: number | null | undefined): string {
+  if (!bytes || bytes < 0) return '-';
+  if (bytes < 1024) return `${bytes} B`;
+  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+}
+
+/** A SHA-256 breaks into two even lines. */
+export const formatHash = (hash: string | null | undefined): Content =>
+  hash?.length === 64 ? html`${hash.slice(0, 32)}<wbr>${hash.slice(32)}` : hash;

@@ -1,7 +1,12 @@
+import type { GeneratedExport } from '../outputs/saved-output.ts';
 import type { ExportPlan } from '../packages/export-plan.ts';
 import type { FullExportAnswer } from '../packages/full-export.ts';
 import type { PackageDeletion } from '../packages/package-deletion.ts';
-import type { ChosenZipVerification } from '../packages/verification.ts';
+import type {
+  ChosenZipVerification,
+  RecordedPackageFailure,
+  RecordedPackageVerification,
+} from '../packages/verification.ts';
 import { ofCase } from './common-payloads.ts';
 import { answers, channel } from './define.ts';
 
@@ -28,8 +33,18 @@ export const packageChannels = {
     }),
     answers<FullExportAnswer>(),
   ),
-  caseVerifyExport: channel('case:verifyExport', 'officer', ofPackage),
-  caseVerifyExportPdf: channel('case:verifyExportPdf', 'officer', ofPackage),
+  caseVerifyExport: channel(
+    'case:verifyExport',
+    'officer',
+    ofPackage,
+    answers<RecordedPackageVerification | RecordedPackageFailure>(),
+  ),
+  caseVerifyExportPdf: channel(
+    'case:verifyExportPdf',
+    'officer',
+    ofPackage,
+    answers<GeneratedExport | RecordedPackageFailure | { readonly ok: false; readonly canceled: true }>(),
+  ),
   packageVerifyZip: channel(
     'package:verifyZip',
     'officer',
