@@ -21,7 +21,7 @@ const whereabouts = (page: Page) =>
       shown: [...document.querySelectorAll<HTMLElement>('.view:not([hidden])')].map(({ id }) => id),
       reachable: [...document.querySelectorAll<HTMLElement>('.view:not([inert])')].map(({ id }) => id),
       main: document.querySelector('[role="main"]')?.ariaLabel,
-      current: [...document.querySelectorAll('[aria-current="page"]')].map(({ id }) => id),
+      current: [...document.querySelectorAll('.nav-item[aria-current="page"]')].map(({ id }) => id),
       title: textOf('#topbar-title'),
       label: textOf('#page-label'),
       window: document.title,

@@ -92,7 +92,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'global-heat-export-pdf',
     'global-heat-fit',
     'global-heat-refresh',
-    'case-export-package',
     'recon-new-session',
   ],
   operations: [],

@@ -1,4 +1,11 @@
-import type { SavedOutput } from '../../src/shared/outputs/saved-output.ts';
+/** The members of a saved output's answer that say how far it can be trusted. */
+export interface SavedState {
+  readonly ok: boolean;
+  readonly reason?: string | null;
+  readonly partial?: boolean;
+  readonly cleanupIncomplete?: boolean;
+  readonly warning?: string;
+}
 
 export interface OutputFeedback {
   readonly tone: 'success' | 'warning' | 'error';
@@ -19,10 +26,7 @@ export const isSavedOutput = <Answer extends object>(
   !!answer && 'artifactCreated' in answer && answer.artifactCreated === true;
 
 /** An unverified file is an error, any other incomplete one a warning; only a complete one is a success. */
-export function savedOutputFeedback(
-  answer: Pick<SavedOutput, 'ok' | 'partial' | 'cleanupIncomplete' | 'reason' | 'warning'>,
-  wording: Wording,
-): OutputFeedback {
+export function savedOutputFeedback(answer: SavedState, wording: Wording): OutputFeedback {
   if (answer.reason === 'output_unverified')
     return { tone: 'error', message: answer.warning || wording.unverified };
   if (answer.ok && !answer.partial && !answer.cleanupIncomplete)

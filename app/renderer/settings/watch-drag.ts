@@ -1,7 +1,8 @@
 /** Reports the start and end of the element's drag, and gives it the class `dragging` in between. */
 export function watchDrag(element: HTMLElement, onChange: (isDragged: boolean) => void): void {
   let frame = 0;
-  element.addEventListener('dragstart', () => {
+  element.addEventListener('dragstart', ({ target }) => {
+    if (target !== element) return; // Selected text inside the element is being dragged.
     onChange(true);
     frame = requestAnimationFrame(() => element.classList.add('dragging')); // After the drag image is taken.
   });

@@ -4,6 +4,7 @@ import type { IpcHandlerContext } from '../handler-context.ts';
 import { registerChosenZipHandlers } from './chosen-zip-handlers.ts';
 import { registerFullExportPackageHandler } from './full-export/full-export-package-handler.ts';
 import { deletePackageWithArtifact } from './package-lifecycle.ts';
+import { listPreviewImages } from './preview-images.ts';
 import { registerExportHandlers } from './verification-handlers.ts';
 
 export function registerPackageArea(context: IpcHandlerContext): void {
@@ -12,10 +13,11 @@ export function registerPackageArea(context: IpcHandlerContext): void {
   registerFullExportPackageHandler(context);
   registerExportHandlers(context);
   attach(packageChannels, {
-    'case:getExportPlanPreview': ({ caseId }) => {
+    'case:getExportPlanPreview': ({ caseId }, { request }) => {
       const bundle = caseDb.ensureDb().getCaseBundle(readId(caseId));
       if (!bundle) return { ok: false, reason: 'not_found' };
       const { case: caseMeta, evidence } = bundle;
+      for (const path of listPreviewImages(context, evidence)) request.window.grantFile(path);
       return {
         ok: true,
         plan: exportPlanning.resolveExportPlan({ caseNo: caseMeta.caseNo, caseMeta, evidence }),

@@ -1,27 +1,8 @@
 import { parseLocalDateValue } from '../../shared/values/local-date.ts';
-import { readList, readRecord, readText } from '../../shared/values/read.ts';
+import { readText } from '../../shared/values/read.ts';
 
-export interface ClassificationDisplay {
-  readonly code: string;
-  /** In upper case, never empty. */
-  readonly label: string;
-}
-
-export const DEFAULT_CLASSIFICATION = 'INTERNAL';
-
-export const CLASSIFICATION_LABELS: Readonly<Record<string, string>> = Object.freeze({
-  PUB: 'PUBLIC',
-  PUBLIC: 'PUBLIC',
-  INT: 'INTERNAL',
-  INTERNAL: 'INTERNAL',
-  CONF: 'CONFIDENTIAL',
-  CONFIDENTIAL: 'CONFIDENTIAL',
-  CLASS: 'CLASSIFIED',
-  CLASSIFIED: 'CLASSIFIED',
-  LEGAL_REVIEW: 'LEGAL REVIEW',
-  LEGALREVIEW: 'LEGAL REVIEW',
-  'LEGAL REVIEW': 'LEGAL REVIEW',
-});
+export { isImageEvidenceLike } from '../../shared/evidence/image-evidence.ts';
+export * from '../../shared/reports/classification.ts';
 
 /** Background, text and border. */
 const TAG_TONE = ['#dbeafe', '#1d4ed8', '#bfdbfe'];
@@ -40,23 +21,6 @@ const FLAG_COLOURS = new Map([
   ['Restricted', '#0891b2'],
 ]);
 
-const upperCase = (value: unknown): string => readText(value).toUpperCase();
-
-/** Pass `db.getSettings()`, so that the label is the one the workspace has given the code. */
-export function getClassificationDisplay(
-  givenCode: unknown,
-  { settings }: { readonly settings?: { readonly classifications?: unknown } } = {},
-): ClassificationDisplay {
-  const code = upperCase(givenCode);
-  const entry = readList(settings?.classifications)
-    .map(readRecord)
-    .find((one) => upperCase(one.code) === code);
-  return {
-    code,
-    label: upperCase(entry?.label) || CLASSIFICATION_LABELS[code] || code || DEFAULT_CLASSIFICATION,
-  };
-}
-
 export function getExportPillStyle(tone?: string): string {
   const [background, text, border] = PILL_TONES.get(tone ?? '') ?? TAG_TONE;
   return `background:${background};color:${text};border:1px solid ${border};`;
@@ -68,12 +32,6 @@ export const getTintedChipStyle = (colour: string): string =>
 
 export const getEvidenceFlagExportStyle = (flag: unknown): string =>
   getTintedChipStyle(FLAG_COLOURS.get(readText(flag)) ?? '#64748b');
-
-export function isImageEvidenceLike(entry: unknown): boolean {
-  const { mimeType, mime_type, filename, storedName, originalName, relativePath } = readRecord(entry);
-  const name = readText(filename || storedName || originalName || relativePath);
-  return /^image\//i.test(readText(mimeType || mime_type)) || /\.(jpe?g|png|gif|bmp|webp|svg)$/i.test(name);
-}
 
 /** A sorted copy, in the order of intake. Entries without an id come last. */
 export function sortByEvidenceId<Entry extends { readonly evidenceId?: unknown; readonly id?: unknown }>(

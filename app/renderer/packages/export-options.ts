@@ -1,0 +1,66 @@
+import { normalizeStorageRules } from '../../src/shared/settings/storage-settings.ts';
+import type { PageContext } from '../page/context.ts';
+import { el } from '../page/elements.ts';
+import { onMarkup } from '../page/markup.ts';
+import { type ExportContext, runExportPackage } from './export-runs.ts';
+import { promptForPackagePassword } from './password-prompt.ts';
+import { collectExportSignoffValues } from './preview/sign-off.ts';
+
+let context: ExportContext & Pick<PageContext, 'modals'>;
+/** The case that was open when the dialog opened. */
+let caseId = 0;
+
+/** The dialog in which the user chooses what a package holds and how it is packed. */
+export const qelExportOptionsUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onMarkup('data-qel-action', {
+      'case-export-package': handleExportPackage,
+      'export-options-generate': generatePackage,
+    });
+    onMarkup('data-qel-change', { 'export-options-compress': syncPasswordAvailability });
+  },
+});
+
+const option = (name: string) => el<HTMLInputElement>(`exp-opt-${name}`);
+
+function handleExportPackage(): void {
+  const { state, modals } = context;
+  if (!state.bundle) return;
+  caseId = state.bundle.case.id;
+  el<HTMLFormElement>('export-options-form').reset();
+  const { includeManifest } = normalizeStorageRules(state.settings.storage);
+  setAvailable(option('manifest'), includeManifest, 'Manifest is disabled in Storage settings');
+  syncPasswordAvailability();
+  modals.open(el('export-options-modal'), {
+    labelledBy: 'export-options-title',
+    initialFocus: '#export-options-generate',
+  });
+}
+
+function syncPasswordAvailability(): void {
+  setAvailable(option('password'), option('compress').checked);
+}
+
+function setAvailable(box: HTMLInputElement, isAvailable: boolean, whyNot = ''): void {
+  box.disabled = !isAvailable;
+  box.checked &&= isAvailable;
+  (box.parentElement as HTMLElement).title = isAvailable ? '' : whyNot;
+}
+
+async function generatePackage(): Promise<void> {
+  const signoff = collectExportSignoffValues();
+  const options = {
+    includeFiles: option('files').checked,
+    includeEvidenceCoc: option('evidence').checked,
+    includeReport: option('report').checked,
+    includeTimeline: option('timeline').checked,
+    includeManifest: option('manifest').checked,
+    compress: option('compress').checked,
+  };
+  context.modals.close(el('export-options-modal'));
+  if (!option('password').checked) return runExportPackage(context, caseId, signoff, options);
+  const packagePassword = await promptForPackagePassword({ confirmPassword: true });
+  // Not awaited: this function would keep the password for as long as the export runs.
+  if (packagePassword) void runExportPackage(context, caseId, signoff, { ...options, packagePassword });
+}

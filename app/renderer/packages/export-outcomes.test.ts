@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type ExportAnswer, packageOutcome, selectionOutcome } from './export-outcomes.ts';
+
+const SAVED = { ok: true, artifactCreated: true };
+
+test('only a package that is saved, verified and recorded is told as a success', () => {
+  const cases: [ExportAnswer, end: string, tone?: string, message?: RegExp][] = [
+    [{ ...SAVED, fileCount: 1, zipHash: null }, 'complete', 'success', /^Export package created \(1 file\)$/],
+    [
+      { ...SAVED, fileCount: 3, physicalFileCount: 2, zipHash: 'ab'.repeat(32), encrypted: true },
+      'complete',
+      'success',
+      /\(3 files · 2 custody media files\) · SHA-256: (ab){6}… · AES-256 encrypted \(extract with 7-Zip\)$/,
+    ],
+    [{ ...SAVED, reason: 'output_unverified' }, 'fail', 'error', /Do not rely on it/],
+    [
+      { ...SAVED, reason: 'completion_registration_failed', warning: 'x' },
+      'fail',
+      'warning',
+      /not recorded in case/,
+    ],
+    [{ ...SAVED, cleanupIncomplete: true, warning: 'Left over.' }, 'fail', 'warning', /^Left over\.$/],
+    [{ ...SAVED, ok: false, error: 'Disk gone.' }, 'fail', 'warning', /^Disk gone\.$/],
+    [{ ...SAVED, canceled: true }, 'fail', 'warning', /^The package was saved\. Verification/],
+    [{ ok: false, reason: 'cancelled' }, 'cancel'],
+    [{ ok: false }, 'fail', 'error', /^Export failed: Unknown error$/],
+  ];
+  for (const [answer, end, tone, message = /^$/] of cases) {
+    const outcome = packageOutcome(answer);
+    assert.deepEqual(
+      [outcome.end, outcome.toast?.[1], 'question' in outcome],
+      [end, tone, 'artifactCreated' in answer],
+      JSON.stringify(answer),
+    );
+    assert.match(outcome.toast?.[0] ?? '', message);
+  }
+});
+
+test('an unverified ZIP of selected files is an error in its own words', () => {
+  const { toast, question } = selectionOutcome({ ...SAVED, reason: 'output_unverified' }, 2);
+  assert.match(String(toast), /^The ZIP was saved.*Export the files again\.,error,12000$/);
+  assert.equal(question, 'Unverified ZIP saved. Reveal in folder?');
+});

@@ -1,0 +1,115 @@
+/** Words the host's answers to a package export and to a selected-files export. */
+import { countOf } from '../../src/shared/text.ts';
+import { type SavedState, savedOutputFeedback } from '../outputs/saved-output-feedback.ts';
+
+/** The members of both answers that decide the outcome. */
+export interface ExportAnswer extends SavedState {
+  readonly artifactCreated?: boolean | undefined;
+  readonly canceled?: boolean | undefined;
+  readonly error?: string;
+  readonly path?: string;
+  readonly fileCount?: number;
+  readonly physicalFileCount?: number;
+  readonly zipHash?: string | null;
+  readonly encrypted?: boolean;
+}
+
+export interface ExportOutcome {
+  /** How the entry in the operation centre ends, and with what text. */
+  readonly end: 'complete' | 'fail' | 'cancel';
+  readonly summary: string;
+  readonly toast?: readonly [message: string, tone: 'success' | 'warning' | 'error', duration: number];
+  /** Asks whether to show the saved file. */
+  readonly question?: string;
+}
+
+interface Wording {
+  readonly unverified: string;
+  readonly incomplete: string;
+  readonly unverifiedQuestion: string;
+  readonly incompleteQuestion: string;
+  readonly cancelled: string;
+  readonly failed: string;
+}
+
+export const PACKAGE_WORDING: Wording = {
+  unverified:
+    'The package was saved, but it could not be verified after saving. Do not rely on it. Export the package again.',
+  incomplete: 'The package was saved. Verification, case-history recording or cleanup is incomplete.',
+  unverifiedQuestion: 'Unverified package saved. Reveal in folder?',
+  incompleteQuestion: 'Package saved. Reveal in folder?',
+  cancelled: 'Export package cancelled.',
+  failed: 'Export failed',
+};
+
+export const SELECTION_WORDING: Wording = {
+  unverified:
+    'The ZIP was saved, but it could not be verified after saving. Do not rely on it. Export the files again.',
+  incomplete: 'The selected-file ZIP was saved. Verification, audit or cleanup is incomplete.',
+  unverifiedQuestion: 'Unverified ZIP saved. Reveal in folder?',
+  incompleteQuestion: 'ZIP saved. Reveal in folder?',
+  cancelled: 'Selected-file export cancelled.',
+  failed: 'Selected-file export failed',
+};
+
+export function packageOutcome(answer: ExportAnswer): ExportOutcome {
+  const { fileCount = 0, physicalFileCount = 0, zipHash, encrypted } = answer;
+  const created = `Export package created (${countOf(fileCount, 'file')}`;
+  const message = [
+    created,
+    physicalFileCount > 0 ? ` · ${countOf(physicalFileCount, 'custody media file')})` : ')',
+    zipHash ? ` · SHA-256: ${zipHash.slice(0, 12)}…` : '',
+    encrypted ? ' · AES-256 encrypted (extract with 7-Zip)' : '',
+  ].join('');
+  const notRecorded = answer.reason === 'completion_registration_failed' && {
+    ok: false,
+    warning: 'The package was saved, but it was not recorded in case history.',
+  };
+  return (
+    shortfallOf({ ...answer, ...notRecorded }, PACKAGE_WORDING) ?? {
+      end: 'complete',
+      summary: `${created})`,
+      toast: [message, 'success', 7000],
+      question: 'Export package created. Reveal in folder?',
+    }
+  );
+}
+
+export function selectionOutcome(answer: ExportAnswer, sentCount: number): ExportOutcome {
+  const summary = `Exported ${countOf(answer.fileCount ?? sentCount, 'selected file')}.`;
+  return (
+    shortfallOf(answer, SELECTION_WORDING) ?? {
+      end: 'complete',
+      summary,
+      toast: [summary, 'success', 5000],
+      question: 'Selected files exported. Reveal in folder?',
+    }
+  );
+}
+
+export const failureOutcome = (error: string | undefined, { failed }: Wording): ExportOutcome => ({
+  end: 'fail',
+  summary: error || `${failed}.`,
+  toast: [`${failed}: ${error || 'Unknown error'}`, 'error', 4000],
+});
+
+/** Returns null for a full success. A saved file outranks a cancellation and an error: the user must hear of it. */
+function shortfallOf(answer: ExportAnswer, wording: Wording): ExportOutcome | null {
+  const isCancelled = answer.canceled || answer.reason === 'cancelled';
+  if (!answer.artifactCreated) {
+    if (isCancelled) return { end: 'cancel', summary: wording.cancelled };
+    return answer.ok ? null : failureOutcome(answer.error, wording);
+  }
+  const { tone, message } = savedOutputFeedback(
+    { ...answer, ok: answer.ok && !isCancelled },
+    { ...wording, saved: '', incomplete: answer.error || wording.incomplete },
+  );
+  if (tone === 'success') return null;
+  const isUnverified = tone === 'error';
+  return {
+    end: 'fail',
+    summary: message,
+    toast: [message, tone, isUnverified ? 12_000 : 10_000],
+    question: isUnverified ? wording.unverifiedQuestion : wording.incompleteQuestion,
+  };
+}

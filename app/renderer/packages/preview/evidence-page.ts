@@ -1,0 +1,175 @@
+import type { EvidenceItem } from '../../../src/shared/cases/evidence-item.ts';
+import type { CustodyStateMap } from '../../../src/shared/custody/custody-event.ts';
+import { hasThumbnail } from '../../../src/shared/evidence/image-evidence.ts';
+import { getEvidenceCode } from '../../../src/shared/evidence/item-types.ts';
+import { countOf, fmtBytes } from '../../../src/shared/text.ts';
+import { formatLocalDateLabel } from '../../../src/shared/values/local-date.ts';
+import { cocStatePill } from '../../custody/custody-display.ts';
+import { flagChips } from '../../evidence/badges.ts';
+import { icon, make } from '../../page/elements.ts';
+import {
+  cell,
+  eyebrow,
+  joinTexts,
+  moreLine,
+  mutedLine,
+  type Part,
+  present,
+  section,
+  table,
+  toned,
+} from './page-parts.ts';
+import { evTypeInfo, fileUrlOf, isDigital, nameOf } from './preview-labels.ts';
+
+const MAX_ROWS = 20;
+
+const isMismatch = ({ lastVerifyResult }: EvidenceItem): boolean =>
+  lastVerifyResult?.toLowerCase() === 'mismatch';
+const collectedOn = ({ eventAt, createdAt }: EvidenceItem): string =>
+  formatLocalDateLabel(eventAt || createdAt) || '—';
+
+export function buildDigitalEvidence(evidence: readonly EvidenceItem[]): Part[] {
+  const files = evidence.filter(isDigital);
+  const size = fmtBytes(files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0));
+  return [
+    eyebrow('folder-open', `Evidence Files — ${countOf(evidence.length, 'item')} · ${size}`),
+    section(
+      { symbol: 'file', title: 'Digital Evidence', count: files.length },
+      integrityWarning(evidence.filter(isMismatch)),
+      table(['Filename', 'Type', 'Size', 'Collected', 'SHA-256'], files.slice(0, MAX_ROWS).map(fileRow)),
+      !files.length && mutedLine('No digital evidence files added to this case.'),
+      moreLine(files, MAX_ROWS, 'files'),
+    ),
+  ];
+}
+
+function integrityWarning(items: readonly EvidenceItem[]): Part {
+  if (!items.length) return null;
+  const subject = items.length === 1 ? '1 file has' : `${items.length} files have`;
+  const text = `${subject} a SHA-256 mismatch flag. Export remains available, but these files should be reviewed: `;
+  const chips = items.map((item) =>
+    make('span', { class: 'chip mono' }, nameOf(item) || `Evidence #${item.id}`),
+  );
+  return make(
+    'div',
+    { class: 'banner tone-disposal' },
+    icon('triangle-exclamation'),
+    make(
+      'div',
+      {},
+      make('strong', {}, 'Integrity warning'),
+      make('p', {}, text),
+      make('div', { class: 'exp-chips' }, ...chips),
+    ),
+  );
+}
+
+function fileRow(item: EvidenceItem): HTMLElement {
+  const { label, tone } = evTypeInfo(item);
+  const hash = item.sha256Hash || item.lastVerifiedHash;
+  const isFlagged = isMismatch(item);
+  const marks = present([
+    isFlagged && make('span', { class: 'chip' }, 'MISMATCH'),
+    ...flagChips(item.flags.filter(Boolean), 'chip'),
+  ]);
+  return make(
+    'tr',
+    { class: isFlagged && 'exp-tinted tone-disposal' },
+    cell(
+      'exp-wide',
+      make(
+        'div',
+        { class: 'exp-chips' },
+        make('span', { class: 'mono', title: nameOf(item) }, nameOf(item)),
+        ...marks,
+      ),
+      isFlagged &&
+        make(
+          'p',
+          { class: 'tone-text' },
+          joinTexts(['Hash mismatch flagged', formatLocalDateLabel(item.verifiedAt)]),
+        ),
+    ),
+    cell('', toned(tone, label)),
+    cell('', fmtBytes(item.sizeBytes)),
+    cell('', collectedOn(item)),
+    cell('', hash ? make('span', { class: 'hash', title: hash }, hash) : mutedLine('Hash pending')),
+  );
+}
+
+export const isCustodyItem = ({ itemType }: EvidenceItem): boolean =>
+  itemType === 'physical' || itemType === 'evidence_file';
+
+/** `areComplete`: the host has answered, so an item without a state has no custody event. */
+export function buildCustodyItems(
+  evidence: readonly EvidenceItem[],
+  states: CustodyStateMap,
+  areComplete: boolean,
+): Part {
+  const items = evidence.filter(isCustodyItem);
+  function row(item: EvidenceItem): HTMLElement {
+    const state = states[item.id]?.resultingState;
+    return make(
+      'tr',
+      {},
+      cell('mono', getEvidenceCode(item)),
+      cell('exp-wide', nameOf(item) || '—'),
+      cell('', item.docType || '—'),
+      cell('', state ? cocStatePill(state) : mutedLine(areComplete ? 'Not tracked' : '—')),
+      cell('', collectedOn(item)),
+    );
+  }
+  return (
+    items.length > 0 &&
+    section(
+      { symbol: 'link', title: 'Chain of Custody Items', count: items.length },
+      table(['EV #', 'Description', 'Category', 'State', 'Collected'], items.slice(0, MAX_ROWS).map(row)),
+      moreLine(items, MAX_ROWS, 'items'),
+    )
+  );
+}
+
+/** `areGranted`: the host has allowed the page to load the images. Until then their frames stay empty. */
+export function buildNotesAndThumbnails(evidence: readonly EvidenceItem[], areGranted: boolean): Part[] {
+  const noted = evidence.filter(({ note }) => note.trim());
+  const listed = noted.filter((item) => !hasThumbnail(item));
+  const shownBelow = noted.length - listed.length;
+  const images = evidence.filter(hasThumbnail);
+  const noteRow = (item: EvidenceItem) =>
+    make('li', {}, make('div', { class: 'mono exp-name' }, nameOf(item)), make('p', {}, item.note.trim()));
+  return [
+    section(
+      { symbol: 'note-sticky', title: 'File Notes', count: noted.length },
+      listed.length > 0 && make('ul', { class: 'exp-entries' }, ...listed.map(noteRow)),
+      shownBelow === 1 && mutedLine('1 image note is shown with its thumbnail below.'),
+      shownBelow > 1 && mutedLine(`${shownBelow} image notes are shown with their thumbnails below.`),
+      !noted.length && mutedLine('No file notes recorded.'),
+    ),
+    images.length > 0 &&
+      section(
+        { symbol: 'images', title: 'Image Thumbnails', count: images.length },
+        make('div', { class: 'exp-thumbnails' }, ...images.map((item) => thumbnail(item, areGranted))),
+      ),
+  ];
+}
+
+function thumbnail(item: EvidenceItem, isGranted: boolean): HTMLElement {
+  const image = {
+    loading: 'lazy',
+    decoding: 'async',
+    alt: nameOf(item) || 'Image evidence',
+    'data-qel-hide-on-error': 'true',
+    src: fileUrlOf(item.path),
+  };
+  return make(
+    'figure',
+    {},
+    make('div', { class: 'exp-frame' }, icon('image'), isGranted ? make('img', image) : ''),
+    make(
+      'figcaption',
+      {},
+      ...present([item.note.trim() && make('p', {}, item.note.trim())]),
+      make('p', { class: 'mono muted' }, nameOf(item)),
+    ),
+  );
+}

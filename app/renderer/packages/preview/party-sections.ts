@@ -1,0 +1,122 @@
+import type { CaseBundleCase } from '../../../src/shared/cases/case-bundle.ts';
+import { formatCurrency } from '../../../src/shared/reports/loss-impact-summary.ts';
+import { QelTimeFormat } from '../../../src/shared/time-format.ts';
+import { readText } from '../../../src/shared/values/read.ts';
+import { PARTY_KINDS, type Party, type PartyKind } from '../../cases/party-kinds.ts';
+import { qelEntityPhotos } from '../../evidence/entity-photos.ts';
+import { icon, make } from '../../page/elements.ts';
+import { joinTexts, section } from './page-parts.ts';
+
+interface PartySection {
+  readonly kind: PartyKind;
+  readonly title: string;
+  readonly tone: string;
+  /** The card's title, then its other lines. Empty lines are left out. */
+  readonly linesOf: (party: Party) => readonly unknown[];
+}
+
+const labelled = (label: string, value: unknown): string => readText(value) && `${label}: ${readText(value)}`;
+const amountOf = (value: unknown): number => Number.parseFloat(readText(value)) || 0;
+
+const SECTIONS: readonly PartySection[] = [
+  {
+    kind: 'people',
+    title: 'People Involved',
+    tone: 'tone-court',
+    linesOf: ({ firstName, lastName, name, role, phone, email, notes }) => [
+      joinTexts([firstName, lastName], ' ') || readText(name) || '(no name)',
+      role,
+      joinTexts([phone, email]),
+      notes,
+    ],
+  },
+  {
+    kind: 'vehicles',
+    title: 'Vehicles',
+    tone: 'tone-success',
+    linesOf: ({ make: brand, model, plate, color, type, year, notes }) => [
+      joinTexts([brand, model], ' ') || readText(plate) || '(vehicle)',
+      joinTexts([plate, color, type, year]),
+      notes,
+    ],
+  },
+  {
+    kind: 'orgs',
+    title: 'Organisations',
+    tone: 'tone-warning',
+    linesOf: ({ name, address, contacts, emails, phone, website }) => [
+      readText(name) || '(org)',
+      address,
+      joinTexts([contacts, emails, phone]),
+      website,
+    ],
+  },
+  {
+    kind: 'places',
+    title: 'Places',
+    tone: 'tone-danger',
+    linesOf: ({ street, city, province, country, notes }) => [
+      joinTexts([street, city], ', '),
+      joinTexts([province, country], ', '),
+      notes,
+    ],
+  },
+  {
+    kind: 'alarms',
+    title: 'Alarms & Security Devices',
+    tone: 'tone-danger',
+    linesOf: ({ deviceName, deviceIdentifier, deviceType, eventAt, responseType, notes }) => [
+      readText(deviceName) || readText(deviceIdentifier) || readText(deviceType) || '(device)',
+      deviceType,
+      labelled('ID', deviceIdentifier),
+      QelTimeFormat.formatLocalDateTime(readText(eventAt), { fallback: '' }) || eventAt,
+      labelled('Response', responseType),
+      notes,
+    ],
+  },
+  {
+    kind: 'assets',
+    title: 'Assets',
+    tone: 'tone-info',
+    linesOf: ({ name, assetNumber, type, serial, location, value, condition }) => [
+      readText(name) || '(unnamed)',
+      joinTexts([labelled('Asset #', assetNumber), type, labelled('S/N', serial), location]),
+      readText(value) && `Value: ${formatCurrency(amountOf(value))}`,
+      labelled('Condition', condition),
+    ],
+  },
+];
+
+/** One section for each list of people and things that isn't empty. */
+export function buildPartySections(record: CaseBundleCase): HTMLElement[] {
+  const assetTotal = record.assets.reduce((sum, { value }) => sum + amountOf(value), 0);
+  return SECTIONS.filter(({ kind }) => record[kind].length).map((one) => {
+    const { kind, title } = one;
+    const cards = record[kind].map((party, index) => card(one, { ...party }, record.id, index));
+    const hint = kind === 'assets' && assetTotal > 0 ? `Total: ${formatCurrency(assetTotal)}` : '';
+    return section(
+      { symbol: PARTY_KINDS[kind].iconOf({}), title, count: cards.length, hint },
+      make('ul', { class: 'exp-parties' }, ...cards),
+    );
+  });
+}
+
+function card(
+  { kind, tone, linesOf }: PartySection,
+  party: Party,
+  caseId: number,
+  index: number,
+): HTMLElement {
+  const { iconOf, photoType } = PARTY_KINDS[kind];
+  const hasPhoto = photoType && party.hasPhoto && kind !== 'alarms';
+  const photo = hasPhoto
+    ? qelEntityPhotos.attributes(qelEntityPhotos.reference(caseId, photoType, party, index))
+    : {};
+  const lines = linesOf(party).map(readText).filter(Boolean);
+  return make(
+    'li',
+    {},
+    make('span', { class: `exp-photo ${tone}`, ...photo }, icon(iconOf(party))),
+    make('div', {}, ...lines.map((line) => make('p', {}, line))),
+  );
+}
