@@ -50,6 +50,10 @@ const MAY_RENAME = [
 const RENAME_OR_REMOVE =
   /\b(rename|rm|rmdir|unlink)Sync\b|\b(fs|promises)\.(rename|rm|rmdir|unlink)\(|\b(rename|rm|rmdir|unlink)\b[^;'/]*\} from 'node:fs/;
 
+/** `QelDb.db` is there to be closed, copied and handed to `db/`; a statement run on it would bypass the audit log. */
+const RUNS_SQL = /(\bdb|Db|\bdatabase)\s*\.(prepare|exec|transaction)\s*[<(]/;
+const isTestHelper = (file) => /\/test-[^/]+$/.test(file);
+
 const isIn = (room, file) => file === room || file.startsWith(`${room}/`);
 
 /** Returns a message for each forbidden import. */
@@ -88,6 +92,9 @@ function brokenFileRules(file, text, wantedModules) {
     broken.push(`${file} must import utils/files through ${FILES_ENTRY}`);
   if (RENAME_OR_REMOVE.test(text) && !MAY_RENAME.includes(file)) {
     broken.push(`${file} must rename and remove with the functions of ${FILES}/rename-remove.ts`);
+  }
+  if (isIn('app/src/ipc', file) && !isTestHelper(file) && RUNS_SQL.test(text)) {
+    broken.push(`${file} must leave SQL to a repository in app/src/db`);
   }
   return broken;
 }

@@ -14,13 +14,13 @@ interface Needs {
   readonly channelHost: ChannelHost;
   readonly resolveAuthContext: IpcAuth['resolveAuthContext'];
   /** Throws for a channel that is currently blocked; runs before each handler and in `revalidate`. */
-  readonly beforeInvoke?: (
+  readonly beforeInvoke: (
     channel: string,
     auth: IpcAuthContext,
     request: PageRequest,
   ) => void | Promise<void>;
   /** The synchronous form, for `assertCurrent`. */
-  readonly assertBeforeInvoke?: (channel: string, auth: IpcAuthContext, request: PageRequest) => void;
+  readonly assertBeforeInvoke: (channel: string, auth: IpcAuthContext, request: PageRequest) => void;
 }
 
 export interface IpcRegistrar {
@@ -40,7 +40,7 @@ export function createAuthenticatedIpcRegistrar(needs: Needs): IpcRegistrar {
     needs.channelHost.handle(channel, async (request, sent) => {
       const { call, authority } = admit(needs, channel, request, sent);
       return runWithFileJobAuthority(authority, async () => {
-        await needs.beforeInvoke?.(channel, call, request);
+        await needs.beforeInvoke(channel, call, request);
         return handler(call.payload, call);
       });
     });
@@ -82,7 +82,7 @@ function admit(
     assertCurrent: () => {
       try {
         const fresh = resolveAgain();
-        refusePromise(assertBeforeInvoke?.(channel, fresh, request));
+        refusePromise(assertBeforeInvoke(channel, fresh, request));
         assertRegisteredFileJobResource(authority);
         return fresh;
       } catch (error) {
@@ -91,7 +91,7 @@ function admit(
     },
     revalidate: async () => {
       try {
-        await beforeInvoke?.(channel, resolveAgain(), request);
+        await beforeInvoke(channel, resolveAgain(), request);
         const fresh = resolveAgain();
         assertRegisteredFileJobResource(authority);
         return fresh;

@@ -11,6 +11,7 @@ import { hashOf, openOriginalsWorkspace } from './test-originals.ts';
 
 async function capture(t: TestContext, ws: ExportWorkspace, given: Partial<PackageOriginalsRequest>) {
   const originals = await capturePackageOriginals({
+    admit: () => {},
     db: ws.db,
     caseId: 1,
     dataRoot: ws.context.dataDir,

@@ -47,7 +47,7 @@ export interface PackageOriginalsRequest
   readonly strictEvidenceIds?: readonly number[];
   readonly estimatedOutputBytes: number | ((inPlace: readonly ExportOriginalDescriptor[]) => number);
   /** Runs before anything is read. Throws to refuse a package that is too large or doesn't fit its destination. */
-  readonly admit?: (facts: PackageFacts) => unknown;
+  readonly admit: (facts: PackageFacts) => unknown;
   readonly operationId?: string | undefined;
 }
 
@@ -123,7 +123,7 @@ export async function capturePackageOriginals(request: PackageOriginalsRequest):
     .map(({ artifactId }) => ({ artifactId, reason: 'baseline_absent' as const }));
 
   const { payloads, inPlace, payloadBytes } = await splitOriginals(descriptors, request.payloadSources);
-  await request.admit?.({
+  await request.admit({
     entryCount: entries.length,
     reportCheckCount: inventory.entries.length,
     payloadBytes,
