@@ -119,7 +119,8 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
     ensureDb: caseDb.ensureDb,
     getDefaultEvidenceRoot: () => join(dataDir, 'evidence'),
   });
-  const stops: (() => Promise<unknown>)[] = [];
+  // Maintenance may end in a relaunch, before the timer has written the sign-ins that waited for it.
+  const stops: (() => Promise<unknown>)[] = [async () => authAudit.writeWaiting()];
   const context: IpcHandlerContext = {
     attach,
     shell,

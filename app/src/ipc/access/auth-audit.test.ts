@@ -4,21 +4,24 @@ import { openTestDatabase } from '../../db/test-database.ts';
 import { QelError } from '../../shared/errors.ts';
 import { createAuthAudit } from './auth-audit.ts';
 
-test('sign-ins during maintenance are written, in order, once the lock ends', (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  const { db, unit, audit } = openTestDatabase();
-  let isLocked = true;
-  const { writeAuthSystemLog } = createAuthAudit({
-    openSystemLogDb() {
-      if (isLocked) throw new QelError('QEL_WORKSPACE_MAINTENANCE_ACTIVE', 'Maintenance is running.');
-      return { db, addLog: unit.addLog };
-    },
-    isCorruptDbRecoveryPending: () => false,
+for (const when of ['a second later', 'before the process ends']) {
+  test(`sign-ins during maintenance are written in order once the lock ends: ${when}`, (t) => {
+    t.mock.timers.enable({ apis: ['setTimeout'] });
+    const { db, unit, audit } = openTestDatabase();
+    let isLocked = true;
+    const { writeAuthSystemLog, writeWaiting } = createAuthAudit({
+      openSystemLogDb() {
+        if (isLocked) throw new QelError('QEL_WORKSPACE_MAINTENANCE_ACTIVE', 'Maintenance is running.');
+        return { db, addLog: unit.addLog };
+      },
+      isCorruptDbRecoveryPending: () => false,
+    });
+    for (const message of ['first', 'second']) writeAuthSystemLog({ message });
+    t.mock.timers.tick(5000);
+    assert.deepEqual(audit(), []);
+    isLocked = false;
+    if (when === 'a second later') t.mock.timers.tick(1000);
+    else writeWaiting();
+    assert.deepEqual(audit(), ['first', 'second']);
   });
-  for (const message of ['first', 'second']) writeAuthSystemLog({ message });
-  t.mock.timers.tick(5000);
-  assert.deepEqual(audit(), []);
-  isLocked = false;
-  t.mock.timers.tick(1000);
-  assert.deepEqual(audit(), ['first', 'second']);
-});
+}

@@ -15,6 +15,8 @@ type AuthEntry = Pick<AuditLogEntry, 'level' | 'actor' | 'message' | 'meta'>;
 export interface AuthAudit {
   /** Never throws. During maintenance the row waits, and is written with `occurredAt` when the lock ends. */
   writeAuthSystemLog(entry: AuthEntry): void;
+  /** Writes the waiting rows now, unless maintenance still holds the database. Call before the process ends. */
+  writeWaiting(): void;
   /** Call before moving or replacing the database; the next row reopens it. */
   closeSystemLogDb(): void;
 }
@@ -78,6 +80,8 @@ export function createAuthAudit({ openSystemLogDb, isCorruptDbRecoveryPending }:
       waiting.push({ ...entry, meta: { ...readRecord(entry.meta), occurredAt: isoNow() } });
       writeWaiting();
     },
+
+    writeWaiting,
 
     closeSystemLogDb() {
       systemLog?.db.close();

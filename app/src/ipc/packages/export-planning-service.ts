@@ -1,4 +1,5 @@
 import { posix } from 'node:path';
+import { isDatabaseDamage } from '../../db/database-damage.ts';
 import { DEFAULT_EXPORT_FOLDER_RULES, type ExportFolderRule } from '../../shared/document-types.ts';
 import { messageOf } from '../../shared/errors.ts';
 import {
@@ -66,6 +67,7 @@ export function createExportPlanningService({
       // `getSettings` has replaced an empty list and the rules of earlier versions already.
       return readList(ensureDb().getSettings().export_folder_rules).map(readRule);
     } catch (error) {
+      if (isDatabaseDamage(error)) throw error;
       logFor('packages').warn('The export folder rules cannot be read; the defaults apply.', {
         reason: messageOf(error),
       });

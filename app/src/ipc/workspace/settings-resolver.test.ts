@@ -96,6 +96,19 @@ test('a locked database leaves the host its default rules, but no preferences', 
   assert.throws(() => resolver.getMergedSettingsForUsername('ann', {}), /locked/);
 });
 
+test('a damaged database does not pass for default settings', () => {
+  const damaged = () => {
+    throw Object.assign(new Error('damaged'), { code: 'SQLITE_CORRUPT' });
+  };
+  const resolver = createSettingsResolver({
+    ensureDb: () => ({ getSettings: damaged, getSetting: damaged }),
+    getDefaultEvidenceRoot: () => defaultRoot,
+    getDataDir: () => dataRoot,
+  });
+  assert.throws(resolver.getConfiguredEvidenceRoot, { code: 'SQLITE_CORRUPT' });
+  assert.throws(resolver.getCaseNumberingSettingsSafe, { code: 'SQLITE_CORRUPT' });
+});
+
 test("a user's preferences lie over the shared settings", () => {
   const shared = { theme: 'light', compact_cases: true, current_user: 'Ann', time_format: '12h' };
   const rows = {

@@ -1,4 +1,5 @@
 import { join, normalize, resolve, win32 } from 'node:path';
+import { isDatabaseDamage } from '../../db/database-damage.ts';
 import { messageOf, QelError } from '../../shared/errors.ts';
 import { normalizeCaseNumberingSettings } from '../../shared/settings/case-numbering.ts';
 import { normalizeFileNamingSettings } from '../../shared/settings/file-naming.ts';
@@ -58,11 +59,12 @@ export function createSettingsResolver({
   readonly getDefaultEvidenceRoot: () => string;
   readonly getDataDir?: () => string;
 }) {
-  /** Falls back to the defaults when the database is locked or blocked. */
+  /** Falls back to the defaults when the database is locked or blocked, but not when it is damaged. */
   function readSettings(read = (db: SettingsSource): Settings => db.getSettings()): Settings {
     try {
       return read(ensureDb());
     } catch (error) {
+      if (isDatabaseDamage(error)) throw error;
       log.warn('The settings cannot be read; the defaults apply.', { reason: messageOf(error) });
       return {};
     }

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isDatabaseDamage } from '../../../db/database-damage.ts';
 import type { CorruptDbRecoveryState } from '../../../shared/channels/workspace.ts';
 import { codeOf, messageOf } from '../../../shared/errors.ts';
 import { isoNow } from '../../../shared/values/time.ts';
@@ -10,10 +11,9 @@ import { RECOVERY_DATABASE_FILES } from './corrupt-db-recovery.ts';
 
 /** Whether the error means that the case database is damaged, as opposed to locked, busy or inaccessible. */
 export function isSqliteCorruptError(error: unknown, dataDir: string): boolean {
-  const code = codeOf(error);
   // A damaged header reads like a missing key.
-  if (code === 'SQLITE_NOTADB') return !mayBeEncrypted(dataDir);
-  return code.startsWith('SQLITE_CORRUPT') || /database disk image is malformed/i.test(messageOf(error));
+  if (codeOf(error) === 'SQLITE_NOTADB') return !mayBeEncrypted(dataDir);
+  return isDatabaseDamage(error);
 }
 
 /** Moves the closed case database into the folder of its recovery. Returns the names of the files it moved. */

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { QelError } from '../../../shared/errors.ts';
-import { isSha256 } from '../../../shared/values/hash.ts';
+import { normalizeSha256 } from '../../../shared/values/hash.ts';
 import { withHidden } from '../../hidden.ts';
 import type { PublishedIdentity } from '../capture/captures.ts';
 import { runFileJob } from './file-jobs.ts';
@@ -16,8 +16,8 @@ type SingleCopyOptions = FileJobOptions &
 const invalidResult = (message: string) => new QelError('FILE_JOB_INVALID_RESULT', message);
 
 export async function hashFileWithWorker(filePath: string, options?: FileJobOptions): Promise<string> {
-  const { hash } = await runFileJob('hashFile', { filePath }, options);
-  if (!isSha256(hash)) throw invalidResult('The background hash check returned no valid SHA-256.');
+  const hash = normalizeSha256((await runFileJob('hashFile', { filePath }, options)).hash);
+  if (!hash) throw invalidResult('The background hash check returned no valid SHA-256.');
   return hash;
 }
 
@@ -29,8 +29,9 @@ export async function copyFileAndHashWithWorker(
 ): Promise<CopiedFile & { readonly publishedIdentity: PublishedIdentity | undefined }> {
   const payload = { srcPath, destPath, overwrite, destinationReservation };
   const copy = await runFileJob('copyFileAndHash', payload, options);
-  const { hash, sizeBytes } = copy;
-  if (!isSha256(hash) || !Number.isSafeInteger(sizeBytes) || sizeBytes < 0) {
+  const hash = normalizeSha256(copy.hash);
+  const { sizeBytes } = copy;
+  if (!hash || !Number.isSafeInteger(sizeBytes) || sizeBytes < 0) {
     throw invalidResult('The background copy returned an invalid verification result.');
   }
   const publishedIdentity = copy.publishedFiles[0]?.publishedIdentity;
