@@ -98,7 +98,7 @@ test('Export Preview', async (t) => {
     await page.keyboard.press('Escape');
     assert.match(await text('#exp-packages'), /_Export_.*Version 1 · ZIP .* SHA-256 \w{12}…/);
     await press(page, '[data-qel-action="verify-saved-package"]');
-    assert.match(await text('.modal:not([hidden])'), /intact/i);
+    assert.match(await text('.modal:not([hidden])'), /([1-9]\d*) of \1 files intact/);
     await page.keyboard.press('Escape');
   });
 
