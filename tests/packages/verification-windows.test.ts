@@ -132,6 +132,13 @@ test('Verify ZIP asks for the password until it is right, and shows what is wron
   assert.match(result, /Digital Evidence \(4\)Gate camera.mp47 BMODIFIEDExpected: \w{24}\.\.\.Actual:/);
   await inBothThemes(page, async () => assert.deepEqual(await findFlaws(page), []));
 
+  const many = Array.from({ length: 100 }, (_none, number) => fileOf(`Maps/${number}.png`));
+  await pick(writeZip([...many, ...samplePackage({}, { mapFiles: many.map(declare) })]));
+  await page.waitForFunction(() => {
+    document.querySelector('.verification-list')?.lastElementChild?.scrollIntoView();
+    return document.querySelectorAll('.verification-file').length === 106;
+  });
+
   await pick(writeZip([...samplePackage(), fileOf('<b>extra')]));
   assert.match(await textOf(page, '#verification-body:has(.banner)'), /Not listed in the manifest:<b>extra$/);
   await pick(writeZip([fileOf(CLIP)]));

@@ -50,7 +50,7 @@ function createGrowingList(body: HTMLElement, fromEnd: boolean): (rows: readonly
     placeChildren(body, fromEnd ? [...edges, ...drawn.values()] : [...drawn.values(), ...edges]);
     // Observing anew reports the edge again if it is still in view.
     observer.disconnect();
-    if (edge.isConnected) observer.observe(edge);
+    if (edges.length) observer.observe(edge);
 
     if (!focusedRow || focused === document.activeElement) return;
     const [key, oldRow] = focusedRow;
