@@ -67,7 +67,12 @@ async function importPickedFiles(caseId: number, asEvidence: boolean) {
     kind: asEvidence ? 'evidence-coc-import' : 'file-import',
     title: asEvidence ? 'Importing digital evidence' : 'Importing files',
     currentStep: 'Selecting files',
-    steps: ['Selecting files', 'Copying files', 'Refreshing evidence'],
+    // The operation stays hidden until the copying begins.
+    steps: [
+      { label: 'Selecting files', state: 'done' },
+      { label: 'Copying files', state: 'active' },
+      'Refreshing evidence',
+    ],
     waitForResult: true,
   });
   try {

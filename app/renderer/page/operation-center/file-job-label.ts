@@ -17,3 +17,15 @@ export function labelForFileJob(event: FileJobProgressEvent): string {
   if (transferred && totalBytes) return `${type}: ${fmtBytes(transferred)} of ${fmtBytes(totalBytes)}`;
   return `${type}: working`;
 }
+
+/** How much of the whole job is done. An import reports the percentage of its current file only. */
+export function percentOfFileJob({
+  type,
+  progress,
+  fileIndex,
+  fileCount,
+}: FileJobProgressEvent): number | undefined {
+  if (typeof progress !== 'number') return undefined;
+  if (type !== 'evidenceIntake' || !fileIndex || !fileCount) return progress;
+  return Math.floor(((Number(fileIndex) - 1) * 100 + progress) / Number(fileCount));
+}

@@ -42,6 +42,12 @@ const ends: [
 ][] = [
   ['copied, but not yet read back', null, [{ progress: 100 }], { status: 'active', percent: 100 }],
   [
+    'the tenth file of an import, copied',
+    {},
+    [{ type: 'evidenceIntake', fileIndex: 10, fileCount: 200, progress: 100 }],
+    { percent: 5 },
+  ],
+  [
     'a failure after all bytes are copied',
     null,
     [{ progress: 100 }, { kind: 'error', error: FAILED }],

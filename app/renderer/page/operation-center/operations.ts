@@ -1,7 +1,7 @@
 import type { FileJobProgressEvent } from '../../../src/shared/channels/events.ts';
 import { readText } from '../../../src/shared/values/read.ts';
 import { hostMessageOf } from '../host-message.ts';
-import { labelForFileJob } from './file-job-label.ts';
+import { labelForFileJob, percentOfFileJob } from './file-job-label.ts';
 import {
   newOperation,
   type Operation,
@@ -190,7 +190,8 @@ export function createOperations({ draw, cancelFileJob }: Surroundings) {
     attachFileJob(id, event.jobId);
 
     if (event.kind === 'progress') {
-      step(id, { currentStep, ...(typeof event.progress === 'number' && { percent: event.progress }) });
+      const percent = percentOfFileJob(event);
+      step(id, { currentStep, ...(percent !== undefined && { percent }) });
     } else if (event.kind === 'done') {
       change(id, { jobIds: operation.jobIds.filter((jobId) => jobId !== event.jobId) });
       if (kind === 'file-job') complete(id, 'File processing complete.');
