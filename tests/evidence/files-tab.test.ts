@@ -17,7 +17,7 @@ test('the Files tab and its drawer', async (t) => {
     { original_name: 'Crowbar', item_type: 'physical', path: null },
     { original_name: 'old.pdf', content: 'old', created_at: '2020-01-01T10:00:00.000Z', sha256_hash: null },
     {
-      original_name: '<b>log.csv',
+      original_name: '<b>\u202elog.csv',
       stored_name: 'log.csv',
       content: 'log',
       flags_json: '["Sensitive"]',
@@ -54,11 +54,11 @@ test('the Files tab and its drawer', async (t) => {
   });
 
   await t.test('lists the files, and logs only those that the user opens', async () => {
-    assert.deepEqual(await names(), ['clip.mp4', '<b>log.csv', 'old.pdf']);
+    assert.deepEqual(await names(), ['clip.mp4', '<b>[U+202E]log.csv', 'old.pdf']);
     assert.equal((await page.$$('[title="View note"]')).length, 1);
     assert.deepEqual(await findFlaws(page), []);
     await press('[data-evidence-filter="new"]');
-    assert.deepEqual(await names(), ['clip.mp4', '<b>log.csv']);
+    assert.deepEqual(await names(), ['clip.mp4', '<b>[U+202E]log.csv']);
     await press('[data-evidence-filter="flagged"]');
     assert.deepEqual([await text('#drawer-filename'), await text('#ev-count')], ['log.csv', '3 items']);
     await press('[data-evidence-filter="all"]');
@@ -122,7 +122,7 @@ test('the Files tab and its drawer', async (t) => {
     await press('#db-modal-confirm');
     await press(`${row(old)} [title="Remove"]`);
     await press('#db-modal-confirm');
-    assert.deepEqual([await names(), existsSync(path)], [['clip.mp4', '<b>log.csv'], false]);
+    assert.deepEqual([await names(), existsSync(path)], [['clip.mp4', '<b>[U+202E]log.csv'], false]);
     assert.equal(await text('#drawer-filename'), 'HO_clip.mp4');
   });
 

@@ -1,3 +1,4 @@
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { answerDrops } from '../page/drop-zone.ts';
@@ -55,7 +56,7 @@ async function ncwPickFiles(): Promise<void> {
 }
 
 function fileRow(path: string): HTMLElement {
-  const name = path.split(/[\\/]/).at(-1) || 'file';
+  const name = showHiddenControls(path.split(/[\\/]/).at(-1) || 'file');
   const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase();
   const remove = {
     type: 'button',

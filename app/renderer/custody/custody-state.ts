@@ -1,6 +1,7 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import type { CustodyStateMap } from '../../src/shared/custody/custody-event.ts';
 import { getEvidenceCode, isChainOfCustodyEvidence } from '../../src/shared/evidence/item-types.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import type { PageContext } from '../page/context.ts';
 import { createEvent } from '../page/event.ts';
 import { followCase, onCaseLeft } from '../page/open-case.ts';
@@ -58,7 +59,7 @@ export const findCocItem = (id: number | null): EvidenceItem | undefined =>
   getCocItems().find((item) => item.id === id);
 
 export const cocItemName = (item: EvidenceItem): string =>
-  item.originalName || item.storedName || getEvidenceCode(item);
+  showHiddenControls(item.originalName || item.storedName) || getEvidenceCode(item);
 
 /** Returns null while the states are unknown. */
 export const stateKeyOf = ({ id }: EvidenceItem): string | null =>

@@ -1,4 +1,5 @@
 import type { EvidenceLibraryItem } from '../../src/shared/evidence/library.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { fmtBytes } from '../../src/shared/text.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
@@ -44,7 +45,7 @@ export function openEvDetailPopup(item: DetailItem): void {
     libraryItemDate(item) || '—',
   ];
   el('ev-detail-icon').replaceChildren(icon(libraryIconOf(item)));
-  el('ev-detail-title').textContent = item.originalName || item.storedName;
+  el('ev-detail-title').textContent = showHiddenControls(item.originalName || item.storedName);
   el('ev-detail-meta').textContent = meta.filter(Boolean).join(' · ');
   el('ev-detail-flags').className = item.flags.length ? 'toolbar' : 'muted';
   el('ev-detail-flags').replaceChildren(

@@ -1,4 +1,5 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
@@ -68,7 +69,7 @@ function drawButtons(item: EvidenceItem | undefined): void {
 
 function drawDetails(item: EvidenceItem | undefined): void {
   const texts = {
-    original: item?.originalName,
+    original: item && showHiddenControls(item.originalName),
     stored: item?.storedName || item?.originalName,
     size: item && formatExactSize(item.sizeBytes),
     eventdate: item && formatEvidenceDateTime(item.eventAt),

@@ -1,5 +1,6 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import { evidenceChannels } from '../../src/shared/channels/evidence.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { fmtBytes } from '../../src/shared/text.ts';
 import { formatLocalDateLabel } from '../../src/shared/values/local-date.ts';
 import { icon, make, outlineIcon } from '../page/elements.ts';
@@ -42,11 +43,12 @@ const lockMark = ({ lockedAt }: EvidenceItem): HTMLElement =>
   });
 
 function names({ originalName, storedName, sizeBytes, eventAt, createdAt, flags }: EvidenceItem) {
+  const name = showHiddenControls(originalName);
   const meta = [fmtBytes(sizeBytes), formatLocalDateLabel(eventAt || createdAt)].filter(Boolean).join(' · ');
   return make(
     'div',
     { class: 'list-row-body ev-names' },
-    make('span', { class: 'list-row-title truncate', title: originalName }, originalName),
+    make('span', { class: 'list-row-title truncate', title: name }, name),
     make('span', { class: 'mono truncate', title: storedName }, storedName),
     make(
       'span',

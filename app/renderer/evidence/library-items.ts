@@ -1,5 +1,6 @@
 import { isChainOfCustodyEvidence } from '../../src/shared/evidence/item-types.ts';
 import type { LibraryCase, LocatedLibraryItem } from '../../src/shared/evidence/library.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { fmtBytes } from '../../src/shared/text.ts';
 import { icon, make } from '../page/elements.ts';
 import { flagChips } from './badges.ts';
@@ -42,17 +43,22 @@ export function libraryRow(item: LocatedLibraryItem, isSelected: boolean): HTMLE
     'data-bridge-action': 'lib-select-item',
     'data-evidence-id': item.id,
   });
-  const button = (name: string, look: string, title: string) =>
-    make('button', { type: 'button', class: `icon-btn ${look}`, title, ...opensDetail(item) }, icon(name));
+  const name = showHiddenControls(item.originalName);
+  const button = (iconName: string, look: string, title: string) =>
+    make(
+      'button',
+      { type: 'button', class: `icon-btn ${look}`, title, ...opensDetail(item) },
+      icon(iconName),
+    );
   return make(
     'tr',
     { class: isSelected && 'active', ...ACTIVATABLE, ...opensDetail(item) },
     make('td', {}, checkbox),
     make(
       'td',
-      { class: 'list-row-title', title: item.originalName },
+      { class: 'list-row-title', title: name },
       isMissing ? mark('triangle-exclamation', 'tone-danger tone-text', 'File not found on disk') : '',
-      item.originalName,
+      name,
     ),
     make('td', { title: caseName }, caseName),
     make('td', {}, item.docType),
@@ -77,7 +83,7 @@ export function libraryRow(item: LocatedLibraryItem, isSelected: boolean): HTMLE
 }
 
 export function libraryCard(item: LocatedLibraryItem): HTMLElement {
-  const name = item.originalName || item.storedName;
+  const name = showHiddenControls(item.originalName || item.storedName);
   const note = item.note.trim();
   const meta = (...parts: (string | null)[]) =>
     make('span', { class: 'list-row-meta' }, parts.filter(Boolean).join(' · '));

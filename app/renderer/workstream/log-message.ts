@@ -1,4 +1,5 @@
 /** Rewrites the stored messages of case updates and setting changes into readable text. */
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { readList, readRecord, readText } from '../../src/shared/values/read.ts';
 import { type LogRow, readAuditMetadata } from '../../src/shared/workstream/audit-timeline.ts';
@@ -27,7 +28,7 @@ const LEGACY_FIELD_LABELS = {
 };
 
 export function getLogDisplayMessage(log: Log): string {
-  const message = readText(log.message);
+  const message = showHiddenControls(readText(log.message));
   const lowerCase = message.toLowerCase();
   if (lowerCase === 'case updated') return deriveCaseUpdateMessageFromMeta(readAuditMetadata(log)) || message;
   const isSetting =
@@ -37,7 +38,7 @@ export function getLogDisplayMessage(log: Log): string {
 
 /** What the display message leaves out: the stored message, the setting's key and the changed values. */
 export function getLogSecondaryDetail(log: Log, displayMessage: string): string {
-  const stored = readText(log.message);
+  const stored = showHiddenControls(readText(log.message));
   const { key, changes } = readAuditMetadata(log);
   const cut = (value: unknown) => valueText(value).slice(0, 40) || '-';
   const describe = ({ label, field, before, after }: Metadata) =>

@@ -1,6 +1,7 @@
 import type { EvidenceItem } from '../../../src/shared/cases/evidence-item.ts';
 import { evidenceChannels } from '../../../src/shared/channels/evidence.ts';
 import { splitSourceName } from '../../../src/shared/evidence/proposed-name.ts';
+import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import { icon, make, outlineIcon } from '../../page/elements.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import type { PageState } from '../../page/state.ts';
@@ -20,7 +21,8 @@ export function intakeRow(item: EvidenceItem, name: string, state: PageState): H
     'data-qel-activatable': 'true',
     'data-evidence-id': id,
   };
-  const title = make('span', { class: 'list-row-title truncate', title: originalName }, originalName);
+  const shownName = showHiddenControls(originalName);
+  const title = make('span', { class: 'list-row-title truncate', title: shownName }, shownName);
   return make(
     'div',
     attributes,

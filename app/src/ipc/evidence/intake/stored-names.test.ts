@@ -44,6 +44,7 @@ test('a time-stamp name keeps its letters, and is cut between characters to what
   const stamp = '_2026-12-21_200645123';
   const cases: readonly [original: string, platform: NodeJS.Platform, stored: string][] = [
     ['report.final.DOCX', 'win32', `report.final${stamp}.DOCX`],
+    ['invoice\u202efdp.exe', 'win32', `invoice_fdp${stamp}.exe`],
     ['README', 'win32', `README${stamp}`],
     [`${'ж'.repeat(125)}.txt`, 'win32', `${'ж'.repeat(125)}${stamp}.txt`],
     [`${'ж'.repeat(125)}.txt`, 'linux', `${'ж'.repeat(108)}${stamp}.txt`],
