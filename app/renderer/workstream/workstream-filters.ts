@@ -1,5 +1,6 @@
 import type { CaseBundle, CaseComment, CaseFinding, CaseTask } from '../../src/shared/cases/case-bundle.ts';
 import { isOverdue } from '../../src/shared/values/local-date.ts';
+import { RESOLVED_FINDING_STATUSES } from '../../src/shared/workstream/case-work.ts';
 import { isTaskOpen } from '../cases/case-state.ts';
 import { currentSession } from '../page/session.ts';
 
@@ -9,7 +10,7 @@ export type WorkstreamTab = (typeof TABS)[number];
 export const normalizeStatusValue = (value: string): string => value.trim().toLowerCase();
 
 export const isResolvedFindingStatus = (status: string): boolean =>
-  ['resolved', 'closed'].includes(normalizeStatusValue(status));
+  RESOLVED_FINDING_STATUSES.includes(normalizeStatusValue(status));
 
 export const isReviewFindingStatus = (status: string): boolean =>
   ['review', 'in review', 'under review'].includes(normalizeStatusValue(status));

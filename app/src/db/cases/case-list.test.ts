@@ -21,7 +21,7 @@ test('the list shows each case with all that belongs to it, the last changed fir
       (3, 'received', 'Ana', 'in_custody', '2026-01-01'),
       (3, 'released', 'Ana', 'released', '2026-01-01');
     INSERT INTO tasks (case_id, completed_at) VALUES (1, NULL), (1, '2026-01-01'), (1, NULL);
-    INSERT INTO findings (case_id, status) VALUES (1, NULL), (1, 'CLOSED'), (1, 'Resolved');
+    INSERT INTO findings (case_id, status) VALUES (1, NULL), (1, 'CLOSED'), (1, 'Resolved'), (1, 'Under Review');
     INSERT INTO packages (case_id, version) VALUES (1, 1);`);
 
   const [closed, open, ...others] = cases.listCases();

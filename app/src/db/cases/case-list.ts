@@ -1,4 +1,5 @@
 import type { CaseSummary } from '../../shared/cases/case-summary.ts';
+import { RESOLVED_FINDING_STATUSES } from '../../shared/workstream/case-work.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { closingTime } from './case-rules.ts';
 import type { CaseTags } from './case-tags.ts';
@@ -72,7 +73,10 @@ export function createCaseList(
       SELECT resulting_state FROM evidence_custody_events WHERE evidence_id = evidence.id
       ORDER BY created_at DESC, id DESC LIMIT 1)`);
   const countOpenTasks = countIn('tasks WHERE completed_at IS NULL');
-  const countOpenFindings = countIn("findings WHERE status IS NOT 'closed' COLLATE NOCASE");
+  const resolved = RESOLVED_FINDING_STATUSES.map((status) => `'${status}'`);
+  const countOpenFindings = countIn(
+    `findings WHERE coalesce(status, '') COLLATE NOCASE NOT IN (${resolved})`,
+  );
   const countPackages = countIn('packages');
 
   function listCases({ includeArchived }: { readonly includeArchived?: unknown } = {}): CaseSummary[] {

@@ -31,6 +31,9 @@ export interface FindingRow {
   readonly updated_at: string | null;
 }
 
+/** In lower case. A finding with any other status counts as open. */
+export const RESOLVED_FINDING_STATUSES: readonly string[] = ['resolved', 'closed'];
+
 export interface CommentRow {
   readonly id: number;
   readonly case_id: number;
