@@ -88,4 +88,15 @@ test('the panel beside a case', async (t) => {
     await page.waitForSelector('#view-workstream.active');
     assert.ok(await page.$('#nav-comments.active'));
   });
+
+  await t.test('a task chosen in the command palette is shown on the Tasks tab', async () => {
+    await page.click('#nav-findings');
+    await page.keyboard.down('Control');
+    await page.keyboard.press('k');
+    await page.keyboard.up('Control');
+    await page.keyboard.type('pry marks with bolt');
+    await page.keyboard.press('Enter');
+    await settled(page);
+    assert.equal(await page.$eval('#wkst-pane-tasks', (pane) => pane.checkVisibility()), true);
+  });
 });

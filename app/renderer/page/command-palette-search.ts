@@ -5,6 +5,7 @@ import type { ViewName } from './view-table.ts';
 export type PaletteAction =
   | { readonly kind: 'open-case'; readonly caseId: number }
   | { readonly kind: 'show-view'; readonly view: ViewName }
+  | { readonly kind: 'show-tasks' }
   | { readonly kind: 'new-case' };
 
 export interface PaletteItem {
@@ -74,7 +75,7 @@ export function searchPalette(
     icon: 'check',
     title: one.title,
     detail: one.completedAt ? 'Completed' : one.dueDate ? `Due ${one.dueDate.slice(0, 10)}` : 'Open',
-    action: showView('workstream'),
+    action: { kind: 'show-tasks' } as const,
   }));
   return [
     { label: 'Cases', items: foundCases },

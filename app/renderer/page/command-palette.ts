@@ -127,6 +127,7 @@ function choose(place: number): void {
   closeCmdPalette();
   if (action.kind === 'open-case') perform('setActiveCase', action.caseId);
   else if (action.kind === 'new-case') perform('openNewCaseWizard');
+  else if (action.kind === 'show-tasks') perform('switchWorkstreamTab', 'tasks');
   else context.switchView(action.view);
 }
 

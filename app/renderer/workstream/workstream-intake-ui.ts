@@ -1,9 +1,16 @@
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
+import { provide } from '../page/operations.ts';
 import { setPaneState, setTabState } from '../page/panes.ts';
 import { onSessionEnd } from '../page/session.ts';
 import { afterSwitchView, markNavItem, nameView, switchView } from '../page/switch-view.ts';
 import { TABS, type WorkstreamTab } from './workstream-filters.ts';
+
+declare module '../page/operations.ts' {
+  interface PageOperations {
+    switchWorkstreamTab(tab: WorkstreamTab): boolean;
+  }
+}
 
 const TITLES = { findings: 'Findings', tasks: 'Tasks', comments: 'Comments' } as const;
 
@@ -12,6 +19,7 @@ let currentTab: WorkstreamTab = 'findings';
 /** The tabs of the Workstream view, and the ways to them. */
 export const qelWorkstreamIntakeUi = Object.freeze({
   init(): void {
+    provide({ switchWorkstreamTab });
     afterSwitchView((view) => {
       if (view === 'workstream') wsFocusTab(currentTab);
     });
