@@ -66,3 +66,25 @@ test('two users in one draft lose no text unasked', async (t) => {
     assert.equal((await officer.stored(burglary))[0]?.takenAt, takenAt);
   });
 });
+
+test('text typed during a save is stored when the window closes', async (t) => {
+  const app = await openSignedIn(t);
+  const { burglary } = await addSampleCases(app.page);
+  const pane = statementPage(app.page);
+  await pane.open('Warehouse');
+  await pane.act('create');
+  await app.page.focus('#statement-editor');
+  await app.page.evaluate(() => {
+    // Typed during `pagehide`, so the save of the first word is sent but never answered.
+    const typeAtTheEnd = (text: string, save: () => unknown) => {
+      const type = () => document.execCommand('insertText', false, text) && save();
+      addEventListener('pagehide', type, { once: true });
+    };
+    typeAtTheEnd('Red', () => document.getElementById('ntab-statements')?.click());
+    typeAtTheEnd(' van', () => dispatchEvent(new Event('pagehide')));
+  });
+  await app.close();
+  const { page } = await openSignedIn(t, app);
+  const [stored] = await statementPage(page).stored(burglary);
+  assert.deepEqual([stored?.bodyHtml.replace(/<[^>]*>/g, ''), stored?.editVersion], ['Red van', 3]);
+});

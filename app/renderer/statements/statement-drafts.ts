@@ -28,7 +28,10 @@ export function createStatementDrafts({ api, showToast, onSaved, onDiscarded }: 
         const patch = collectPatch(sheet);
         if (!patch) throw new QelError(INVALID_TIME, ENTER_TIME);
         const expectedEditVersion = sheet.record.editVersion;
-        sheet.record = await api.statementUpdateDraft(id, { ...patch, expectedEditVersion });
+        // If the window closes before the previous save has answered, the edit version here is out of date.
+        const chain = { saveId: crypto.randomUUID(), followsSaveId: sheet.lastSaveId };
+        sheet.lastSaveId = chain.saveId;
+        sheet.record = await api.statementUpdateDraft(id, { ...patch, ...chain, expectedEditVersion });
       } catch (error) {
         showRefusal(sheet, error);
         throw error;

@@ -28,6 +28,8 @@ export interface Sheet {
   readonly element: HTMLElement;
   /** The revision as the host last returned it. */
   record: StatementRecord;
+  /** Identifies the last save that was sent from this sheet. */
+  lastSaveId?: string;
 }
 
 /** Searches the sheet, not the page: a sheet with unsaved edits outlasts the case's view. */

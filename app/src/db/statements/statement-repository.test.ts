@@ -174,3 +174,15 @@ test('the statements of an archived case can be read but not changed', () => {
   }
   assert.deepEqual(repo.listStatements(1), [one]);
 });
+
+test('a save may follow an unanswered save, unless someone else has written since', () => {
+  const { db, repo, draft } = open();
+  const { id } = draft();
+  const save = (saveId: string, followsSaveId?: string) =>
+    repo.updateStatementDraft(id, { title: saveId, saveId, followsSaveId, expectedEditVersion: 1 });
+  save('first');
+  assert.throws(() => save('theirs', 'refused'), CONFLICT);
+  assert.equal(save('second', 'first').title, 'second');
+  db.exec('UPDATE case_statements SET edit_version = edit_version + 1'); // A save by another process.
+  assert.throws(() => save('third', 'second'), CONFLICT);
+});

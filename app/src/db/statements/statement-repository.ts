@@ -34,6 +34,12 @@ type Acted<Fields = unknown> = Fields & { readonly actor?: string };
 type DraftInput = { readonly [Field in keyof DraftContent]?: unknown };
 type Versioned = { readonly expectedEditVersion?: unknown };
 
+/**
+ * A closing window can't wait for the edit version that its running save returns, so its last save names that save
+ * instead. It is accepted only if nobody has written to the draft since.
+ */
+type Chained = { readonly saveId?: unknown; readonly followsSaveId?: unknown };
+
 interface AttachedOriginal {
   readonly originalRelativePath: string;
   readonly originalName: string;
@@ -81,7 +87,7 @@ export interface StatementRepository {
     payload: Acted<DraftInput & AttachedOriginal>,
   ): StatementRecord;
   /** Fields that the patch lacks stay as they are. Drafts save themselves often, so a save writes no audit row. */
-  updateStatementDraft(id: number, patch: Acted<DraftInput & Versioned>): StatementRecord;
+  updateStatementDraft(id: number, patch: Acted<DraftInput & Versioned & Chained>): StatementRecord;
   voidStatementDraft(id: number, payload: Acted<Versioned & { readonly reason?: unknown }>): StatementRecord;
   finalizeStatementRevision(id: number, payload: Acted<Versioned & FinalPdf>): StatementRecord;
   appendStatementWetSignedCopy(id: number, payload: Acted<WetSignedCopy>): StatementRecord;
@@ -114,6 +120,9 @@ export function createStatementRepository(unit: CaseUnit): StatementRepository {
   const personOfCase = numberOf('SELECT id FROM case_people WHERE case_id = ? AND id = ?');
   const insert = db.prepare(`
     INSERT INTO case_statements (${NEW_DRAFT_FIELDS.map(columnOf)}) VALUES (${NEW_DRAFT_FIELDS.map(() => '?')})`);
+
+  /** The last save of each draft that this process has stored. */
+  const lastSaves = new Map<number, { readonly saveId: string; readonly editVersion: number }>();
 
   function getStatement(id: number): StatementRecord | null {
     const row = selectOne.get(id);
@@ -223,8 +232,13 @@ export function createStatementRepository(unit: CaseUnit): StatementRepository {
       return createDraft(caseId, payload, { sourceKind: 'attached', ...original });
     },
 
-    updateStatementDraft: (id, patch) =>
-      runImmediateTransaction(() => {
+    updateStatementDraft(id, patch) {
+      const last = lastSaves.get(id);
+      const expected =
+        last?.saveId && last.saveId === patch.followsSaveId
+          ? { expectedEditVersion: last.editVersion }
+          : patch;
+      const saved = runImmediateTransaction(() => {
         const draft = requireStatement(id);
         unit.assertCaseMutable(draft.caseId);
         const merged = mergeDraftContent(patch, draft);
@@ -233,10 +247,13 @@ export function createStatementRepository(unit: CaseUnit): StatementRepository {
           merged.providerEntityType === draft.providerEntityType &&
           merged.providerEntityId === draft.providerEntityId;
         const content = isLinkKept ? merged : resolveProviderLink(draft.caseId, merged);
-        assertDraftAtVersion(draft, patch, 'saving again');
+        assertDraftAtVersion(draft, expected, 'saving again');
         const updated = { updatedBy: patch.actor || SYSTEM, updatedAt: isoNow() };
         return writeContent(id, { ...content, editVersion: draft.editVersion + 1, ...updated });
-      }),
+      });
+      lastSaves.set(id, { saveId: readText(patch.saveId), editVersion: saved.editVersion });
+      return saved;
+    },
 
     voidStatementDraft(id, payload) {
       const actor = payload.actor || SYSTEM;

@@ -17,9 +17,15 @@ export function registerStatementDraftHandlers({
       ensureDb().createStatementDraft(readId(caseId), { ...statementDraftContent(payload), actor }),
 
     'statement:updateDraft': ({ statementId, patch }, { actor }) => {
-      const { expectedEditVersion } = readRecord(patch);
+      const { expectedEditVersion, saveId, followsSaveId } = readRecord(patch);
       const content = statementDraftContent(patch);
-      return ensureDb().updateStatementDraft(readId(statementId), { ...content, expectedEditVersion, actor });
+      return ensureDb().updateStatementDraft(readId(statementId), {
+        ...content,
+        expectedEditVersion,
+        saveId,
+        followsSaveId,
+        actor,
+      });
     },
 
     'statement:void': ({ statementId, payload }, { actor }) => {
