@@ -55,6 +55,15 @@ test('a photo becomes a JPEG that fits, whatever its name, and the original is n
   }
 });
 
+test('every accepted format is converted', { skip }, async () => {
+  const { folder, path, tempRoot } = addPhoto('source.png');
+  for (const name of ['a.jpg', 'a.webp', 'a.gif', 'a.bmp']) {
+    execFileSync(getFfmpegPath() ?? '', ['-v', 'error', '-i', path, join(folder, name)]);
+    const dataUri = await createPdfImageDataUri(join(folder, name), { tempRoot });
+    assert.equal(describeImage(dataUri), 'mjpeg,64,48', name);
+  }
+});
+
 test('a photo over the limit is converted again with the next profile', { skip }, async () => {
   const { path, tempRoot } = addPhoto('a.png', '640x480');
   const profiles = [
@@ -71,12 +80,14 @@ test('a failed conversion says why and leaves nothing behind', { skip }, async (
   const { folder, path, tempRoot } = addPhoto('a.png');
   mkdirSync(join(folder, 'folder.jpg'));
   writeFileSync(join(folder, 'text.jpg'), 'not a photo');
+  writeFileSync(join(folder, 'playlist.jpg'), 'ffconcat version 1.0\nfile a.png\n');
   for (const [source, options, message] of [
     [' ', {}, /path is missing/],
     [join(folder, 'a.heic'), {}, /format is unsupported/],
     [join(folder, 'gone.jpg'), {}, /missing or unreadable/],
     [join(folder, 'folder.jpg'), {}, /not a readable file/],
     [join(folder, 'text.jpg'), {}, /could not be prepared for the PDF: \S/],
+    [join(folder, 'playlist.jpg'), {}, /could not be prepared for the PDF: \S/],
     [path, { maxDataUriBytes: 5 }, /below the 10 MB PDF limit/],
   ] as const) {
     await assert.rejects(createPdfImageDataUri(source, { tempRoot, ...options }), message);

@@ -38,6 +38,13 @@ const TIME_LIMIT_MS = 60_000;
 const MAX_COMPLAINT_BYTES = 16 * 1024;
 const UNPREPARED = 'The evidence photo could not be prepared for the PDF:';
 
+/**
+ * FFmpeg picks a reader by a file's content, and its playlist readers open other files: a playlist named "a.jpg"
+ * would show another item's photo. TIFF and AVIF (`mov`) are listed because they often come with a wrong extension.
+ */
+const IMAGE_READERS =
+  'image2,jpeg_pipe,mjpeg,png_pipe,apng,webp_pipe,webp_anim,gif,gif_pipe,bmp_pipe,tiff_pipe,mov';
+
 const execute = promisify(execFile);
 
 export const supportsPdfImageSource = (path: string): boolean =>
@@ -99,7 +106,8 @@ function buildFfmpegArgs(source: string, output: string, { longestEdge, quality 
   const size = `w='min(${longestEdge},iw)':h='min(${longestEdge},ih)'`;
   const scale = `scale=${size}:force_original_aspect_ratio=decrease:force_divisible_by=2`;
   return [
-    ...['-hide_banner', '-loglevel', 'error', '-nostdin', '-y', '-i', source],
+    ...['-hide_banner', '-loglevel', 'error', '-nostdin', '-y'],
+    ...['-format_whitelist', IMAGE_READERS, '-i', source],
     ...['-map_metadata', '-1', '-an', '-frames:v', '1'],
     ...['-vf', `${scale},format=yuvj420p`, '-q:v', String(quality), output],
   ];
