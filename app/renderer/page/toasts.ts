@@ -1,3 +1,4 @@
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { el, icon, make } from './elements.ts';
 
 const ICONS = {
@@ -11,16 +12,17 @@ const FADE_MS = 320;
 
 /** Tells the user about an outcome, for a few seconds. */
 export function showToast(message: string, type: keyof typeof ICONS = 'info', duration = 4000): void {
+  const text = showHiddenControls(message); // The message may quote a file name.
   const toast = make(
     'div',
     { class: `toast ${type}`, role: 'status', 'aria-live': 'polite', 'aria-atomic': 'true' },
     icon(ICONS[type]),
-    make('span', {}, message),
+    make('span', {}, text),
   );
   const container = el('toast-container');
   // Said again, it takes the place of the earlier one and has its full time.
   for (const shown of [...container.children]) {
-    if (shown.className === toast.className && shown.textContent === message) shown.remove();
+    if (shown.className === toast.className && shown.textContent === text) shown.remove();
   }
   container.append(toast);
   setTimeout(() => {

@@ -1,4 +1,5 @@
 import type { CasePerson } from '../../src/shared/cases/parties.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import type { DraftContent, StatementRecord } from '../../src/shared/statements/statement-record.ts';
 import { surnameFirst } from '../cases/case-snapshot.ts';
 import { noteIn } from '../cases/note-html.ts';
@@ -53,7 +54,7 @@ export function createSheet(record: StatementRecord): Sheet {
   showTypedState(sheet);
 
   part('original').hidden = sourceKind !== 'attached';
-  part('original-name').textContent = record.originalName;
+  part('original-name').textContent = showHiddenControls(record.originalName ?? '');
   part('editor').hidden = sourceKind === 'attached';
   part('toolbar').hidden = sourceKind === 'attached' || status !== 'draft';
   for (const name of ['void-btn', 'finalize-btn']) part(name).hidden = status !== 'draft';

@@ -1,4 +1,5 @@
-import type { ShellWindow, SystemDialogs } from '../shell.ts';
+import { showHiddenControls } from '../../shared/reports/html.ts';
+import type { MessageBox, ShellWindow, SystemDialogs } from '../shell.ts';
 import { answersFromFile } from './answers-from-file.ts';
 import type { DialogBackend } from './dialog-backend.ts';
 import { formsDialogs } from './forms-dialogs.ts';
@@ -19,7 +20,7 @@ export function openSystemDialogs({ headless, answers }: DialogOptions): SystemD
 
 export const dialogsThrough = (backend: DialogBackend): SystemDialogs => ({
   showMessageBox: async (box, owner) =>
-    (await askFor(owner, (signal) => backend.pressButton(box, signal))) ?? box.cancelId,
+    (await askFor(owner, (signal) => backend.pressButton(withVisibleControls(box), signal))) ?? box.cancelId,
   async showErrorBox(title, message) {
     const box = { type: 'error', title, message, buttons: ['OK'], defaultId: 0, cancelId: 0 } as const;
     await askFor(undefined, (signal) => backend.pressButton(box, signal));
@@ -32,6 +33,13 @@ export const dialogsThrough = (backend: DialogBackend): SystemDialogs => ({
     const filePath = (await askFor(owner, (signal) => backend.chooseTarget(dialog, signal))) ?? '';
     return { canceled: !filePath, filePath };
   },
+});
+
+/** A box may quote a file name, in which a direction override would disguise the file's type. */
+const withVisibleControls = (box: MessageBox): MessageBox => ({
+  ...box,
+  message: showHiddenControls(box.message),
+  ...(box.detail && { detail: showHiddenControls(box.detail) }),
 });
 
 /** When its owner closes, the dialog closes too and counts as cancelled. */
