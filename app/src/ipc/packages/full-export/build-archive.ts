@@ -16,7 +16,11 @@ import type { VerifiedZip } from '../../outputs/zips/build-selected-zip.ts';
 import { createEncryptedExportArchive } from '../encrypted-export-archive.ts';
 import { assertZipPackageContentsVerified } from '../export-manifest.ts';
 import { hashRequiredExportArtifact } from '../required-artifacts.ts';
-import { FOLDER_MISMATCH, verifyFolderEntriesAgainstExpected } from '../verify-folder-entries.ts';
+import {
+  FOLDER_MISMATCH,
+  inventoryFolderEntries,
+  verifyFolderEntriesAgainstExpected,
+} from '../verify-folder-entries.ts';
 import { verifyZipPackageContents } from '../verify-package-zip.ts';
 import { verifyZipEntriesAgainstExpected } from '../verify-zip-entries.ts';
 import { type CapturedExport, type SealedPayload, type StageTimes, timeStage } from './export-state.ts';
@@ -41,7 +45,7 @@ const PROGRESS_INTERVAL_MS = 100;
 
 export async function buildArchive(request: ArchiveRequest): Promise<PackageArchive> {
   const { archivePath: builtPath, guard, job, times, emitProgress } = request;
-  await verifyPackagePayloadFiles(request);
+  await inventoryFolderEntries(request.payloadDir, request.expectedEntries);
   emitProgress('Creating ZIP archive');
   const { archiveMethod } = await timeStage(times, 'archiveStageElapsedMs', () => pack(request));
 
@@ -49,6 +53,7 @@ export async function buildArchive(request: ArchiveRequest): Promise<PackageArch
   if (!stats?.isFile() || !stats.size) {
     throw new Error(`Export archive was not created successfully at ${builtPath}.`);
   }
+  emitProgress('ZIP archive created. Computing package SHA-256');
   // The lease holds no handle, so it needs no release.
   const lease = await acquireFileReadLease([builtPath]);
   const builtIdentity = inspectFileIdentity(builtPath);
@@ -63,9 +68,14 @@ export async function buildArchive(request: ArchiveRequest): Promise<PackageArch
     return hash;
   }
 
-  emitProgress('ZIP archive created. Computing package SHA-256');
   const sha256 = await timeStage(times, 'archiveHashElapsedMs', hashArchive);
-  const verification = await timeStage(times, 'archiveVerificationElapsedMs', () => verifyEntries(request));
+  const verification = await timeStage(times, 'archiveVerificationElapsedMs', () =>
+    verifyEntries(request).catch(async (error) => {
+      // A sound archive proves the payload too. So the payload is hashed only to tell which of the two is at fault.
+      if (!request.failureFor(error)) await verifyPackagePayloadFiles(request);
+      throw error;
+    }),
+  );
   if ((await hashArchive()) !== sha256) {
     throw new Error('The package ZIP changed while it was verified. The export was stopped.');
   }

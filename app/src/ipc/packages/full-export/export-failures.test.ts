@@ -72,6 +72,12 @@ const at = (step: string, act: (ws: Case) => unknown) => (ws: Case) => {
 };
 const inArchive = (ws: PackageWorkspace) =>
   ws.building(String(fs.readdirSync(ws.building()).find((name) => name.endsWith('.zip'))));
+/** Changes a byte of the archive and leaves its size, as a bad drive would. */
+const damage = (text: string) => (ws: Case) => {
+  const bytes = fs.readFileSync(inArchive(ws));
+  bytes.write('X', bytes.indexOf(text));
+  fs.writeFileSync(inArchive(ws), bytes);
+};
 const forgeReport = (ws: Case) =>
   fs.writeFileSync(ws.building('payload', 'C-1_Incident_Report.pdf'), 'forged');
 
@@ -154,17 +160,23 @@ const FAULTS: [string, (ws: Case, t: TestContext) => unknown, RegExp, object?][]
   [
     'a payload changed while it is packed',
     at('Creating ZIP', forgeReport),
+    /no longer matches its producer/,
+    { includeManifest: false },
+  ],
+  [
+    'a damaged entry of the archive',
+    at('ZIP archive created', damage('Case Export Report')),
     /failed manifest verification: 1 modified/,
   ],
   [
-    'the same without a manifest',
-    at('Creating ZIP', forgeReport),
+    'a damaged entry without a manifest',
+    at('ZIP archive created', damage('Case Export Report')),
     /ZIP entry integrity did not match/,
     { includeManifest: false },
   ],
   [
-    'a manifest changed while it is packed',
-    at('Creating ZIP', (ws) => fs.appendFileSync(ws.building('payload', 'Manifest', 'manifest.json'), ' ')),
+    'a damaged description in the packed manifest',
+    at('ZIP archive created', damage('historyScope')),
     /did not match the evidence record for Manifest\/manifest\.json/,
   ],
   [
