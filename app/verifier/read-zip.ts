@@ -75,7 +75,8 @@ export async function readZipBlob(file: Blob): Promise<VerifierZipEntry[]> {
   if (offset + size > file.size) throw new Error('Invalid ZIP central-directory boundary.');
   const directory = await readBlobRange(file, offset, size);
   const entries = new Map<string, VerifierZipEntry>();
-  for (let at = 0; entries.size < count; ) {
+  let at = 0;
+  while (entries.size < count) {
     const { entry, next } = readDirectoryRecord(directory, at);
     if (isUnsafePath(entry.name)) throw new Error('ZIP contains an unsafe entry path.');
     const key = packagePathKey(entry.name).replace(/\/$/, '');
@@ -83,8 +84,15 @@ export async function readZipBlob(file: Blob): Promise<VerifierZipEntry[]> {
     entries.set(key, entry);
     at = next;
   }
+  // Archive tools read on past a lowered entry count or size, and would extract files that were never checked.
+  if (at !== size || (await hasDirectoryRecordAt(file, offset + size))) {
+    throw new Error('ZIP central directory size does not match its entries.');
+  }
   return [...entries.values()];
 }
+
+const hasDirectoryRecordAt = async (file: Blob, offset: number): Promise<boolean> =>
+  u32(await readBlobRange(file, offset, 4), 0) === SIGNATURE.entry;
 
 async function findDirectory(file: Blob): Promise<Directory> {
   if (file.size < LENGTH.end) throw new Error('Not a valid ZIP file.');
@@ -162,10 +170,16 @@ export async function openZipEntry(
   file: Blob,
   { name, method, compSize, localOff }: VerifierZipEntry,
 ): Promise<ReadableStream<Uint8Array>> {
+  const invalidHeader = () => new Error(`Invalid ZIP local header for ${name}.`);
   const header = await readBlobRange(file, localOff, LENGTH.local);
-  if (u32(header, 0) !== SIGNATURE.local) throw new Error(`Invalid ZIP local header for ${name}.`);
+  if (u32(header, 0) !== SIGNATURE.local) throw invalidHeader();
   const start = localOff + LENGTH.local + u16(header, 26) + u16(header, 28);
   if (start + compSize > file.size) throw new Error(`Invalid ZIP entry boundary for ${name}.`);
+  // Some archive tools extract a file under the name and method of its local header.
+  const localName = new TextDecoder().decode(
+    await readBlobRange(file, localOff + LENGTH.local, u16(header, 26)),
+  );
+  if (normalizePath(localName) !== normalizePath(name) || u16(header, 8) !== method) throw invalidHeader();
   const data = file.slice(start, start + compSize);
   if (method === METHOD.stored) return data.stream();
   if (method !== METHOD.deflated) throw new Error(`Unsupported compression method ${method}.`);

@@ -41,6 +41,17 @@ const UNLISTED = /^NOT VERIFIED: 1 file not listed in the manifest$/;
 const clip = fileOf(CLIP);
 const underTopFolder = samplePackage().map((file) => ({ ...file, name: `Pkg/${file.name}` }));
 
+const WRONG_DIRECTORY = /ZIP central directory size does not match its entries\.$/;
+
+/** The sample package and one more file, which the end record doesn't count. */
+function withUncountedFile({ lowersSize = false } = {}): Buffer {
+  const bytes = archiveOf([...samplePackage(), fileOf('x')], { count: samplePackage().length });
+  const sizeField = bytes.length - 10;
+  const lastRecordLength = 46 + 'x'.length;
+  if (lowersSize) bytes.writeUInt32LE(bytes.readUInt32LE(sizeField) - lastRecordLength, sizeField);
+  return bytes;
+}
+
 const DAMAGES: Readonly<Record<string, Damage>> = {
   'nothing wrong': { files: samplePackage(), host: INTACT },
   'a top folder': { files: [fileOf('Pkg/', ''), ...underTopFolder], host: INTACT, folder: null },
@@ -72,6 +83,17 @@ const DAMAGES: Readonly<Record<string, Damage>> = {
     files: replacing(CLIP, { ...clip, name: 'Files/other.mp4' }),
     host: UNDECLARED,
     page: /^NOT VERIFIED: 1 file missing from package, 1 file not listed in the manifest$/,
+  },
+  'a file renamed only in its local header': {
+    files: replacing(CLIP, { ...clip, ownName: 'Files/other.mp4' }),
+    host: UNCHECKED,
+    page: /Invalid ZIP local header for Files\/Gate camera.mp4\./,
+    folder: null,
+  },
+  'a file behind a lowered entry count': { files: withUncountedFile(), host: WRONG_DIRECTORY },
+  'a file behind a lowered entry count and directory size': {
+    files: withUncountedFile({ lowersSize: true }),
+    host: WRONG_DIRECTORY,
   },
   'a doubled file': {
     files: replacing(CLIP, clip, fileOf(CLIP.toLowerCase())),

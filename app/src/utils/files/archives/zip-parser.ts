@@ -170,6 +170,9 @@ export function directoryCursor(file: number, offset: number): () => DirectoryRe
   };
 }
 
+export const hasDirectoryRecordAt = (file: number, offset: number): boolean =>
+  isRecord(readChunk(file, offset, DIRECTORY_RECORD.length), DIRECTORY_RECORD);
+
 /** The data of every block with this id in an extra area. */
 export function findExtraBlocks(extra: Buffer, id: number): Buffer[] {
   const blocks: Buffer[] = [];

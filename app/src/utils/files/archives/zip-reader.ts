@@ -17,6 +17,7 @@ import {
   findExtraBlocks,
   findOverlap,
   findZip64Directory,
+  hasDirectoryRecordAt,
   pointsToZip64,
   readLocalHeader,
   resolveZip64,
@@ -146,7 +147,10 @@ function readEntries(fd: number, { offset, length, count }: DirectoryLocation): 
     });
     position = record.nextOffset;
   }
-  if (position !== offset + length) throw new Error('ZIP central directory size does not match its entries.');
+  // Archive tools read on past a lowered entry count or size, and would extract files that were never checked.
+  if (position !== offset + length || hasDirectoryRecordAt(fd, position)) {
+    throw new Error('ZIP central directory size does not match its entries.');
+  }
   return entries;
 }
 
