@@ -6,19 +6,12 @@ import { messageOf } from '../../shared/errors.ts';
 import { normalizeSha256 } from '../../shared/values/hash.ts';
 import { type CopiedFile, type CopyRequest, targetPathKey } from '../../utils/files/index.ts';
 
-/** The full export passes a file system that records what is written. */
-export type ExportFileSystem = Pick<typeof fs, 'statSync' | 'readFileSync' | 'writeFileSync'>;
-
 export interface RequiredArtifact {
   readonly sourcePath: string;
   readonly destPath: string;
   /** How the failure message names the part. */
   readonly label: string;
   readonly allowEmpty?: boolean;
-}
-
-interface WithFileSystem {
-  readonly fileSystem?: ExportFileSystem;
 }
 
 export const describeExportError = (error: unknown): string =>
@@ -38,9 +31,9 @@ function asPart<Result>(label: string, work: () => Result): Result {
   }
 }
 
-function statOrExplain(path: string, fileSystem: ExportFileSystem, problem: string): Stats {
+function statOrExplain(path: string, problem: string): Stats {
   try {
-    return fileSystem.statSync(path);
+    return fs.statSync(path);
   } catch (cause) {
     throw new Error(`${problem} at ${path}: ${describeExportError(cause)}`, { cause });
   }
@@ -49,24 +42,19 @@ function statOrExplain(path: string, fileSystem: ExportFileSystem, problem: stri
 export function assertRequiredExportArtifact(
   filePath: string,
   label: string,
-  fileSystem: ExportFileSystem = fs,
   { allowEmpty = false } = {},
 ): Stats {
   if (!filePath) throw new Error(`${label} path was not resolved.`);
-  const stats = statOrExplain(filePath, fileSystem, `${label} was not created`);
+  const stats = statOrExplain(filePath, `${label} was not created`);
   if (!stats.isFile() || !(stats.size || allowEmpty))
     throw new Error(`${label} was empty or not a file at ${filePath}.`);
   return stats;
 }
 
-export const assertRequiredExportSource = (
-  sourcePath: string,
-  label: string,
-  fileSystem: ExportFileSystem = fs,
-): Stats =>
+export const assertRequiredExportSource = (sourcePath: string, label: string): Stats =>
   asPart(label, () => {
     if (!sourcePath.trim()) throw new Error('Source file path was not resolved.');
-    const stats = statOrExplain(sourcePath, fileSystem, 'Source file is missing');
+    const stats = statOrExplain(sourcePath, 'Source file is missing');
     if (!stats.isFile()) throw new Error(`Source file is not readable at ${sourcePath}.`);
     return stats;
   });
@@ -85,33 +73,27 @@ export async function hashRequiredExportArtifact(
 }
 
 /** Writes a file that ships with the application into the package. Never replaces a file. */
-export const writeBundledExportArtifact = ({
-  sourcePath,
-  destPath,
-  label,
-  fileSystem = fs,
-}: RequiredArtifact & WithFileSystem) =>
+export const writeBundledExportArtifact = ({ sourcePath, destPath, label }: RequiredArtifact) =>
   asPart(label, () => {
-    const bytes = fileSystem.readFileSync(sourcePath);
+    const bytes = fs.readFileSync(sourcePath);
     if (!bytes.length) throw new Error('The bundled file is empty.');
-    fileSystem.writeFileSync(destPath, bytes, { flag: 'wx', flush: true });
+    fs.writeFileSync(destPath, bytes, { flag: 'wx', flush: true });
     return { hash: createHash('sha256').update(bytes).digest('hex'), sizeBytes: bytes.length };
   });
 
 export async function copyRequiredExportArtifact<Copy extends CopiedFile>(
-  request: RequiredArtifact &
-    WithFileSystem & { copyFileAndHash(srcPath: string, destPath: string): Promise<Copy> },
+  request: RequiredArtifact & { copyFileAndHash(srcPath: string, destPath: string): Promise<Copy> },
 ): Promise<Copy> {
-  const { sourcePath, destPath, label, copyFileAndHash, fileSystem = fs } = request;
-  assertCopyable(request, fileSystem);
+  const { sourcePath, destPath, label, copyFileAndHash } = request;
+  assertCopyable(request);
   const copy = await copyFileAndHash(sourcePath, destPath).catch((error) =>
     failRequestedExportPart(label, error),
   );
-  asPart(label, () => assertCopied(request, copy, fileSystem));
+  asPart(label, () => assertCopied(request, copy));
   return copy;
 }
 
-interface BatchCopy extends WithFileSystem {
+interface BatchCopy {
   readonly artifacts: readonly RequiredArtifact[];
   readonly allowEmpty?: boolean;
   copyFilesAndHash(files: readonly CopyRequest[]): Promise<{ readonly results: readonly CopiedFile[] }>;
@@ -119,14 +101,14 @@ interface BatchCopy extends WithFileSystem {
 
 /** Checks every source first, then copies all in one job. Returns the copies in the order of the request. */
 export async function copyRequiredExportArtifacts(batch: BatchCopy): Promise<readonly CopiedFile[]> {
-  const { copyFilesAndHash, fileSystem = fs } = batch;
+  const { copyFilesAndHash } = batch;
   const artifacts = batch.artifacts.map((artifact) => ({
     ...artifact,
     label: artifact.label.trim() || 'Export artifact',
     allowEmpty: Boolean(artifact.allowEmpty || batch.allowEmpty),
   }));
   if (!artifacts.length) return [];
-  for (const artifact of artifacts) assertCopyable(artifact, fileSystem);
+  for (const artifact of artifacts) assertCopyable(artifact);
 
   const fail = (error: unknown) => failRequestedExportPart('Export artifacts', error);
   const files = artifacts.map(({ sourcePath, destPath }) => ({ srcPath: sourcePath, destPath }));
@@ -137,7 +119,7 @@ export async function copyRequiredExportArtifacts(batch: BatchCopy): Promise<rea
   return artifacts.map((artifact, index) =>
     asPart(artifact.label, () => {
       const copy = results[index] as CopiedFile;
-      assertCopied(artifact, copy, fileSystem);
+      assertCopied(artifact, copy);
       if (targetPathKey(resolve(copy.destPath)) !== targetPathKey(resolve(artifact.destPath))) {
         throw new Error('Batch copy result order did not match the requested destination.');
       }
@@ -146,20 +128,13 @@ export async function copyRequiredExportArtifacts(batch: BatchCopy): Promise<rea
   );
 }
 
-function assertCopyable(
-  { sourcePath, destPath, label }: RequiredArtifact,
-  fileSystem: ExportFileSystem,
-): void {
-  assertRequiredExportSource(sourcePath, label, fileSystem);
+function assertCopyable({ sourcePath, destPath, label }: RequiredArtifact): void {
+  assertRequiredExportSource(sourcePath, label);
   if (!destPath) failRequestedExportPart(label, 'Destination path was not resolved.');
 }
 
-function assertCopied(
-  { destPath, allowEmpty = false }: RequiredArtifact,
-  copy: CopiedFile,
-  fileSystem: ExportFileSystem,
-): void {
-  assertRequiredExportArtifact(destPath, 'Copied artifact', fileSystem, { allowEmpty });
+function assertCopied({ destPath, allowEmpty = false }: RequiredArtifact, copy: CopiedFile): void {
+  assertRequiredExportArtifact(destPath, 'Copied artifact', { allowEmpty });
   if (!copy.hash.trim()) throw new Error('Copied artifact did not produce a SHA-256 hash.');
 }
 
