@@ -6,6 +6,8 @@ import type { ExportOriginalCheck } from '../outputs/original-check.ts';
 
 export const MANIFEST_JSON_PATH = 'Manifest/manifest.json';
 export const MANIFEST_TEXT_PATH = 'Manifest/manifest.txt';
+export const INTEGRITY_NOTICE_PATH = 'Integrity_Notice.json';
+export const VERIFIER_PAGE = 'verify_integrity.html';
 
 /** The manifest's lists of entries, in the order of `manifest.txt`. */
 export const MANIFEST_LISTS = [

@@ -7,6 +7,7 @@ import {
   listManifestEntries,
   MANIFEST_JSON_PATH,
   MANIFEST_TEXT_PATH,
+  VERIFIER_PAGE,
 } from '../../../shared/packages/manifest.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import { builtFile } from '../../../utils/build-folder.ts';
@@ -26,8 +27,6 @@ import { writeBundledExportArtifact } from '../required-artifacts.ts';
 import { failDocument, printPackagePdf } from './documents.ts';
 import type { PackageBuild, SealedPayload } from './export-state.ts';
 import { PACKAGE_PARTS } from './parts/package-parts.ts';
-
-const VERIFIER_PAGE = 'verify_integrity.html';
 
 /** Disposes of the render session, also after a failure. */
 export async function buildPayload(

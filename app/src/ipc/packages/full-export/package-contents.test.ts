@@ -126,6 +126,21 @@ test('names that Windows would merge or refuse get paths of their own', async (t
   );
 });
 
+test('a folder whose name a file has taken is numbered', async (t) => {
+  const ws = openPackageWorkspace(t);
+  ws.db.setSetting('export_folder_rules', [
+    { id: 'root', name: 'Files', parentId: null, accepts: ['all'] },
+    { id: 'odd', name: 'Integrity_Notice.json', parentId: null, accepts: ['video'], createIfEmpty: true },
+  ]);
+  ws.addFile('People');
+  ws.setPhoto('person', ws.insert('case_people', { first_name: 'Alex' }), bytesOf(RED));
+  const { manifest } = readPackage((await ws.save()).zipPath);
+  assert.deepEqual(
+    manifest().files.map(({ relativePath }) => relativePath),
+    ['Files/People', 'Files/People_1/01_Alex.png'],
+  );
+});
+
 test('content without a baseline is exported only after the user has acknowledged it', async (t) => {
   const ws = openPackageWorkspace(t);
   ws.addFile('old.txt', { sha256_hash: null });

@@ -21,7 +21,10 @@ export function createPayloadPaths(
   function claimFolder(directory: string): string {
     let spelt = '';
     for (const segment of directory.split('/')) {
-      const path = posix.join(spelt, segment);
+      const wanted = posix.join(spelt, segment);
+      let path = wanted;
+      // A file may already have the folder's name, such as evidence called "People".
+      for (let number = 1; files.has(packagePathKey(path)); number++) path = `${wanted}_${number}`;
       spelt = folders.get(packagePathKey(path)) ?? path;
       folders.set(packagePathKey(path), spelt);
     }

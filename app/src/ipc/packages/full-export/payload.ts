@@ -4,9 +4,11 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import type { ExportOriginalCheck } from '../../../shared/outputs/original-check.ts';
 import {
+  INTEGRITY_NOTICE_PATH,
   MANIFEST_JSON_PATH,
   MANIFEST_TEXT_PATH,
   type PackageEntry,
+  VERIFIER_PAGE,
 } from '../../../shared/packages/manifest.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import {
@@ -68,6 +70,8 @@ export function openPayload(
   const fixedFiles = [
     MANIFEST_JSON_PATH,
     MANIFEST_TEXT_PATH,
+    INTEGRITY_NOTICE_PATH,
+    VERIFIER_PAGE,
     ...Object.values(packagePdfPaths(bundle.case.caseNo)),
   ];
   const capturedSource = (path: string) => (originals.hasSource(path) ? originals.sourceFor(path) : path);

@@ -2,6 +2,7 @@
 import { basename } from 'node:path';
 import { codeOf } from '../../../shared/errors.ts';
 import type { PackageReceipt } from '../../../shared/packages/full-export.ts';
+import { INTEGRITY_NOTICE_PATH } from '../../../shared/packages/manifest.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
 import { markFailure } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
@@ -11,7 +12,6 @@ import { reservePackageName } from '../../outputs/name-reservation.ts';
 import type { AuditReceipt } from '../../outputs/publication-request.ts';
 import type { VerifiedZip } from '../../outputs/zips/build-selected-zip.ts';
 import type { CapturedExport, PackageBuild, SealedPayload } from './export-state.ts';
-import { INTEGRITY_NOTICE_PATH } from './parts/integrity-notice.ts';
 
 export interface PackagePublication
   extends CapturedExport,

@@ -1,7 +1,6 @@
 import { exportCapacityError, MAX_MANIFEST_BYTES } from '../../../../shared/outputs/export-capacity.ts';
+import { INTEGRITY_NOTICE_PATH } from '../../../../shared/packages/manifest.ts';
 import type { PackagePart } from '../export-state.ts';
-
-export const INTEGRITY_NOTICE_PATH = 'Integrity_Notice.json';
 
 /** Tells the recipient what the check of each original found, and what was exported without a baseline. */
 export const integrityNotice: PackagePart = {
