@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { addSampleCases } from '../cases/sample-cases.ts';
-import { newFolder } from '../open-app.ts';
+import { newFolder, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { readPdfText } from '../reports/printed-pdf.ts';
 import { openSignedIn } from '../signed-in.ts';
@@ -34,6 +34,10 @@ test('a statement is taken, finalized, signed on paper, amended and exported', a
   await open('Warehouse');
   assert.equal(await text('empty-title'), 'No Statements yet');
   await act('create');
+  await page.mouse.down({ clickCount: 2 }); // The second half of a double click, after the draft exists.
+  await page.mouse.up({ clickCount: 2 });
+  await settled(page);
+  assert.equal((await stored(burglary)).length, 1);
   await act('finalize');
   assert.deepEqual(await takeToasts(), [
     'Complete the provider, Statement type, date and time, signature disposition, Statement text before finalizing.',

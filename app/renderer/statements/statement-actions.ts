@@ -48,7 +48,10 @@ export const qelStatementActions = Object.freeze({
   },
 });
 
-async function handleAction(button: HTMLElement): Promise<void> {
+async function handleAction(button: HTMLElement, { detail: clickCount }: MouseEvent): Promise<void> {
+  // An action can finish between the clicks of a double click. The second would then repeat New, or hit the
+  // Finalize button that has replaced Amend.
+  if (clickCount > 1) return;
   const kind = button.dataset.statementAction ?? '';
   const action = ACTIONS[kind];
   if (!action || isRunning || (kind !== 'export' && !assertCaseEditable())) return;
