@@ -165,13 +165,17 @@ const fragment = (label: string, value: Content): Html => html`<b>${label}:</b> 
 
 const isolated = (value: string): Html => joinHtml(value.split(TRANSITION_ARROW), TRANSITION_ARROW);
 
+/** In running text, the one original that differed is easy to miss. */
+const oneOriginalPerLine = (detail: string): Html =>
+  joinHtml(detail.split(/(?<=\.) (?=\w+ original:)/), html`<br>`);
+
 /** The short facts share a paragraph. Check, exception and notes each have their own, so that none is overlooked. */
 function buildEventDetailsHtml({ occurredAt, rows, integrity, exception, notes }: CustodyRecord): Html {
   const facts = [...(occurredAt ? [{ label: 'Occurred', value: occurredAt }] : []), ...rows].map(
     ({ label, value }) => html`<span class="event-fact">${fragment(label, isolated(value))}</span>`,
   );
   const check = integrity.detail
-    ? fragment('Recorded check', integrity.detail)
+    ? fragment('Recorded check', oneOriginalPerLine(integrity.detail))
     : integrity.tone === 'legacy' &&
       fragment('Legacy observation', integrity.summary.replace('Legacy observation: ', ''));
   const acknowledged =
