@@ -12,6 +12,7 @@ import { newFolder, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
 import { readPdfText } from '../reports/printed-pdf.ts';
+import { newestToast, press } from '../settings/open-settings.ts';
 import { openSignedIn } from '../signed-in.ts';
 import {
   CLIP,
@@ -96,6 +97,33 @@ test('a recorded package is verified only if its ZIP has the recorded hash, and 
 
   rmSync(zip);
   assert.equal(await verify(id), 'Export package file is missing or unavailable.');
+});
+
+test("a saved package's window asks for the password once, and uses it for the report too", async (t) => {
+  const workspace = newFolder('workspace');
+  const { page, answerDialogs } = await openSignedIn(t, { workspace });
+  const { burglary } = await addSampleCases(page);
+  const zip = writeEncryptedZip(samplePackage());
+  recordPackage(workspace, burglary, zip, sha256(readFileSync(zip)));
+  await press(page, `#allcases-tbody [data-case-id="${burglary}"]`);
+  await press(page, '#nav-export-preview');
+  await press(page, '[data-qel-action="verify-saved-package"]');
+  await enterPassword(page, PASSWORD);
+  assert.match(
+    await textOf(page, '#verification-body:has(.verification-verdict)'),
+    /ZIP Package Hash\w{24}\.\.\.VERIFIEDAll 6 files verified intact/,
+  );
+
+  const pdf = join(newFolder('out'), 'report.pdf');
+  answerDialogs(pdf);
+  await press(page, '#verification-report');
+  await page.waitForSelector('#verification-reveal', { visible: true });
+  assert.equal(await newestToast(page), 'Verification report PDF saved');
+  assert.match(readPdfText(readFileSync(pdf)), /VERIFIED - All required files and ZIP hash verified/);
+
+  await press(page, '#verification-dismiss');
+  await press(page, '[data-qel-action="verify-saved-package"]');
+  await page.waitForSelector('#package-password', { visible: true });
 });
 
 test('Verify ZIP asks for the password until it is right, and shows what is wrong with a package', async (t) => {
