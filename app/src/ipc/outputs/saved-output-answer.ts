@@ -7,6 +7,7 @@ import {
   savedOutputNotice,
   withCleanupWarning,
 } from '../../shared/outputs/saved-output.ts';
+import { isDiskFull } from '../../utils/disk-full.ts';
 import { markFailure } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcAuthContext } from '../access/call.ts';
@@ -71,7 +72,9 @@ export async function saveThenDispose<Answer extends SavedOutput<PublicationRece
     if (!(await capture.dispose()).cleanupIncomplete) throw cause;
     logFor('outputs').warn('An export failed, and its staging folder was retained.', { code: codeOf(cause) });
     if (!wording.notSaved) throw markFailure(cause, { cleanupIncomplete: true });
-    throw new QelError('QEL_EXPORT_NOT_SAVED', wording.notSaved, { cause, cleanupIncomplete: true });
+    // Trying again can't help on a full drive, so that cause is named.
+    const reason = isDiskFull(cause) ? 'There is insufficient free space for the file operation. ' : '';
+    throw new QelError('QEL_EXPORT_NOT_SAVED', reason + wording.notSaved, { cause, cleanupIncomplete: true });
   }
   return (await capture.dispose()).cleanupIncomplete ? withCleanupWarning(answer, wording.cleanup) : answer;
 }
