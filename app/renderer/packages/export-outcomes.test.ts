@@ -24,6 +24,7 @@ test('only a package that is saved, verified and recorded is told as a success',
     [{ ...SAVED, ok: false, error: 'Disk gone.' }, 'fail', 'warning', /^Disk gone\.$/],
     [{ ...SAVED, canceled: true }, 'fail', 'warning', /^The package was saved\. Verification/],
     [{ ok: false, reason: 'cancelled' }, 'cancel'],
+    [{ ok: false, error: 'The fullCaseExport job was canceled.' }, 'cancel'],
     [{ ok: false }, 'fail', 'error', /^Export failed: Unknown error$/],
   ];
   for (const [answer, end, tone, message = /^$/] of cases) {

@@ -87,11 +87,17 @@ export function selectionOutcome(answer: ExportAnswer, sentCount: number): Expor
   );
 }
 
-export const failureOutcome = (error: string | undefined, { failed }: Wording): ExportOutcome => ({
-  end: 'fail',
-  summary: error || `${failed}.`,
-  toast: [`${failed}: ${error || 'Unknown error'}`, 'error', 4000],
-});
+/** What the host throws after Cancel in the operation centre. Error codes don't reach the page. */
+const CANCELLED_BY_USER = /^The \w+Export job was canceled\.$/;
+
+export function failureOutcome(error: string | undefined, { failed, cancelled }: Wording): ExportOutcome {
+  if (CANCELLED_BY_USER.test(error ?? '')) return { end: 'cancel', summary: cancelled };
+  return {
+    end: 'fail',
+    summary: error || `${failed}.`,
+    toast: [`${failed}: ${error || 'Unknown error'}`, 'error', 4000],
+  };
+}
 
 /** Returns null for a full success. A saved file outranks a cancellation and an error: the user must hear of it. */
 function shortfallOf(answer: ExportAnswer, wording: Wording): ExportOutcome | null {

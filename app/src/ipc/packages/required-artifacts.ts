@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 import fs, { type Stats } from 'node:fs';
 import { resolve } from 'node:path';
-import { messageOf } from '../../shared/errors.ts';
+import { codeOf, messageOf } from '../../shared/errors.ts';
 import { normalizeSha256 } from '../../shared/values/hash.ts';
 import { type CopiedFile, type CopyRequest, targetPathKey } from '../../utils/files/index.ts';
 
@@ -18,6 +18,8 @@ export const describeExportError = (error: unknown): string =>
   messageOf(error).trim() || 'Unknown export error.';
 
 export function failRequestedExportPart(label: string, error: unknown): never {
+  // This refusal names its file, and reads the same whether the copy or an earlier check found the change.
+  if (codeOf(error) === 'PACKAGE_ORIGINAL_REFUSED') throw error;
   throw new Error(`${label} export was requested but failed: ${describeExportError(error)}`, {
     cause: error,
   });

@@ -87,7 +87,11 @@ const FAULTS: [string, (ws: Case, t: TestContext) => unknown, RegExp, object?][]
     (ws) => Object.assign(ws.hooks, { folder: ws.state.evidenceRoot }),
     /outside the QEL-managed/,
   ],
-  ['a changed file', (ws) => ws.write('C-1/a.txt', 'A.txt'), /requires readable originals.*Review a\.txt/],
+  [
+    'a changed file',
+    (ws) => ws.write('C-1/a.txt', 'A.txt'),
+    /Error: The package requires readable originals.*Review a\.txt/,
+  ],
   [
     'a changed file that only the report shows',
     (ws) => ws.write('C-1/a.txt', 'A.txt'),
@@ -139,6 +143,19 @@ const FAULTS: [string, (ws: Case, t: TestContext) => unknown, RegExp, object?][]
       t.after(() => [t.mock.restoreAll(), syncBuiltinESMExports()]);
     },
     /failed: There is insufficient free space/,
+  ],
+  [
+    'a read-only drive',
+    (ws, t) => {
+      const { mkdtempSync } = fs;
+      t.mock.method(fs, 'mkdtempSync', (prefix: string) => {
+        if (!prefix.startsWith(ws.outputFolder)) return mkdtempSync(prefix);
+        throw Object.assign(new Error('EROFS: /private/path'), { code: 'EROFS' });
+      });
+      syncBuiltinESMExports();
+      t.after(() => [t.mock.restoreAll(), syncBuiltinESMExports()]);
+    },
+    /The destination drive is read-only/,
   ],
   [
     'a removed build folder',

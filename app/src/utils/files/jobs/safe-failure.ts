@@ -7,6 +7,7 @@ const SENTENCES: Readonly<Record<string, string>> = {
   EPERM: 'File access was denied.',
   EBUSY: 'The file is in use.',
   ENOSPC: 'There is insufficient free space for the file operation.',
+  EROFS: 'The destination drive is read-only.',
   EIO: 'The file could not be read or written.',
   EXDEV: 'The capture and destination must use the same storage volume.',
   EEXIST: 'The destination already exists. Its original bytes were preserved.',
