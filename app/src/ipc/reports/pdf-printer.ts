@@ -31,6 +31,8 @@ interface PdfRenderer {
 
 /** Prints one document after another in one hidden window. */
 export interface PdfRenderSession extends PdfRenderer {
+  /** Opens the window in the background, so that the first print doesn't wait for the browser to start. */
+  warmUp(): void;
   /** Refuses the prints that haven't started, waits for the running one and closes the window. */
   dispose(): Promise<void>;
 }
@@ -115,6 +117,16 @@ function openSession(shell: Pick<Shell, 'openPrintWindow'>): Omit<PdfRenderSessi
   }
 
   return {
+    warmUp() {
+      queue = queue
+        .then(async () => {
+          if (!isClosed) window ??= await shell.openPrintWindow();
+        })
+        // The first print tries again, and reports the failure to its caller.
+        .catch((error) =>
+          log.warn('The print window could not be opened early.', { error: messageOf(error) }),
+        );
+    },
     generatePdf(htmlPath, options = {}) {
       const authority = getFileJobAuthority();
       const job = queue.then(() => render(htmlPath, options, authority));

@@ -1,8 +1,9 @@
 /**
- * Packs a sealed payload, and proves that the ZIP holds exactly that payload. The entries are verified between two
- * hashes of the whole archive, so the hash that is recorded belongs to the bytes that were verified.
+ * Packs a sealed payload, and proves that the ZIP holds exactly that payload. The archive is hashed while its entries
+ * are verified. Its identity stamp, checked before and after, shows that both read the same bytes.
  */
 import { lstatSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { codeOf } from '../../../shared/errors.ts';
 import type { CheckedPackage, VerificationProgress } from '../../../shared/packages/verification.ts';
 import {
@@ -11,7 +12,9 @@ import {
   hashFileWithWorker,
   inspectFileIdentity,
   runFileJob,
+  supportsHardLinks,
 } from '../../../utils/files/index.ts';
+import { allEnded } from '../../../utils/flow.ts';
 import type { VerifiedZip } from '../../outputs/zips/build-selected-zip.ts';
 import { createEncryptedExportArchive } from '../encrypted-export-archive.ts';
 import { assertZipPackageContentsVerified } from '../export-manifest.ts';
@@ -44,7 +47,7 @@ const MIB = 1024 * 1024;
 const PROGRESS_INTERVAL_MS = 100;
 
 export async function buildArchive(request: ArchiveRequest): Promise<PackageArchive> {
-  const { archivePath: builtPath, guard, job, times, emitProgress } = request;
+  const { archivePath: builtPath, guard, job, times, emitProgress, watch } = request;
   await inventoryFolderEntries(request.payloadDir, request.expectedEntries);
   emitProgress('Creating ZIP archive');
   const { archiveMethod } = await timeStage(times, 'archiveStageElapsedMs', () => pack(request));
@@ -57,26 +60,34 @@ export async function buildArchive(request: ArchiveRequest): Promise<PackageArch
   // The lease holds no handle, so it needs no release.
   const lease = await acquireFileReadLease([builtPath]);
   const builtIdentity = inspectFileIdentity(builtPath);
-  async function hashArchive(): Promise<string> {
-    lease.assertHeld();
-    const hash = await hashRequiredExportArtifact(builtPath, 'Export ZIP package', (path) =>
-      hashFileWithWorker(path, job),
-    );
+  function assertUnchanged(): void {
     lease.assertHeld();
     assertFileIdentity(builtIdentity);
     guard.assertCurrent();
+  }
+  async function hashArchive(): Promise<string> {
+    assertUnchanged();
+    const hash = await hashRequiredExportArtifact(builtPath, 'Export ZIP package', (path) =>
+      watch(hashFileWithWorker(path, job)),
+    );
+    assertUnchanged();
     return hash;
   }
 
-  const sha256 = await timeStage(times, 'archiveHashElapsedMs', hashArchive);
-  const verification = await timeStage(times, 'archiveVerificationElapsedMs', () =>
-    verifyEntries(request).catch(async (error) => {
-      // A sound archive proves the payload too. So the payload is hashed only to tell which of the two is at fault.
-      if (!request.failureFor(error)) await verifyPackagePayloadFiles(request);
-      throw error;
-    }),
-  );
-  if ((await hashArchive()) !== sha256) {
+  // If both fail, the verification's error is thrown: it says more.
+  const [verification, sha256] = await allEnded([
+    timeStage(times, 'archiveVerificationElapsedMs', () =>
+      verifyEntries(request).catch(async (error) => {
+        // A sound archive proves the payload too. So the payload is hashed only to tell which of the two is at fault.
+        if (!request.failureFor(error)) await verifyPackagePayloadFiles(request);
+        throw error;
+      }),
+    ),
+    timeStage(times, 'archiveHashElapsedMs', hashArchive),
+  ]);
+  assertUnchanged();
+  // FAT's timestamps are too coarse to show every write, so there the archive is hashed again.
+  if (!supportsHardLinks(dirname(builtPath)) && (await hashArchive()) !== sha256) {
     throw new Error('The package ZIP changed while it was verified. The export was stopped.');
   }
   return { zip: { builtPath, builtIdentity, sha256, sizeBytes: stats.size }, archiveMethod, verification };

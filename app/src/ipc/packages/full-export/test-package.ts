@@ -48,7 +48,7 @@ export function openPackageWorkspace(t: Pick<TestContext, 'after'>, root?: strin
     ...context,
     shell: { dialogs: { showOpenDialog, showMessageBox } },
     attach: (_table: unknown, given: object) => Object.assign(handlers, given),
-    printer: { createPdfRenderSession: () => ({ printHtml, async dispose() {} }) },
+    printer: { createPdfRenderSession: () => ({ printHtml, warmUp() {}, async dispose() {} }) },
     exportPlanning: createExportPlanningService({ ensureDb, settings }),
     results: createIpcMutationService({ ensureDb, logger: logFor('test') }),
   } as never);
