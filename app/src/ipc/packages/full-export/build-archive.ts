@@ -1,6 +1,6 @@
 /**
  * Packs a sealed payload, and proves that the ZIP holds exactly that payload. The archive is hashed while its entries
- * are verified. Its identity stamp, checked before and after, shows that both read the same bytes.
+ * and their CRCs are verified. Its identity stamp, checked before and after, shows that all read the same bytes.
  */
 import { lstatSync } from 'node:fs';
 import { dirname } from 'node:path';
@@ -74,7 +74,7 @@ export async function buildArchive(request: ArchiveRequest): Promise<PackageArch
     return hash;
   }
 
-  // If both fail, the verification's error is thrown: it says more.
+  // If several fail, the verification's error is thrown: it says more.
   const [verification, sha256] = await allEnded([
     timeStage(times, 'archiveVerificationElapsedMs', () =>
       verifyEntries(request).catch(async (error) => {
@@ -84,6 +84,8 @@ export async function buildArchive(request: ArchiveRequest): Promise<PackageArch
       }),
     ),
     timeStage(times, 'archiveHashElapsedMs', hashArchive),
+    // An AES entry has no CRC: the verification checks its authentication code instead.
+    !request.password && watch(runFileJob('checkArchiveCrcs', { zipPath: builtPath }, job)),
   ]);
   assertUnchanged();
   // FAT's timestamps are too coarse to show every write, so there the archive is hashed again.
@@ -107,7 +109,12 @@ async function verifyPackagePayloadFiles(request: ArchiveRequest): Promise<void>
 function pack(request: ArchiveRequest): Promise<{ readonly archiveMethod: string }> {
   const { password, guard, job, emitProgress } = request;
   const paths = { sourceDir: request.payloadDir, destZipPath: request.archivePath };
-  if (!password) return runFileJob('zipDirectory', { ...paths, compressionPolicy: 'mixed-media' }, job);
+  if (!password)
+    return runFileJob(
+      'zipDirectory',
+      { ...paths, compressionPolicy: 'mixed-media', callerChecksCrcs: true },
+      job,
+    );
   return createEncryptedExportArchive({
     ...paths,
     password,

@@ -78,6 +78,15 @@ const damage = (text: string) => (ws: Case) => {
   bytes.write('X', bytes.indexOf(text));
   fs.writeFileSync(inArchive(ws), bytes);
 };
+/** Changes the last entry's CRC in both of its headers. The entry's SHA-256 still matches. */
+function damageCrc(ws: Case): void {
+  const bytes = fs.readFileSync(inArchive(ws));
+  const record = bytes.lastIndexOf('PK\x01\x02');
+  const localHeader = bytes.readUInt32LE(record + 42);
+  const wrong = ~bytes.readInt32LE(record + 16);
+  for (const offset of [record + 16, localHeader + 14]) bytes.writeInt32LE(wrong, offset);
+  fs.writeFileSync(inArchive(ws), bytes);
+}
 const forgeReport = (ws: Case) =>
   fs.writeFileSync(ws.building('payload', 'C-1_Incident_Report.pdf'), 'forged');
 
@@ -196,6 +205,7 @@ const FAULTS: [string, (ws: Case, t: TestContext) => unknown, RegExp, object?][]
     at('ZIP archive created', damage('historyScope')),
     /did not match the evidence record for Manifest\/manifest\.json/,
   ],
+  ['a wrong CRC in the archive', at('ZIP archive created', damageCrc), /Archive entry is damaged/],
   [
     'a changed archive',
     at('Verifying ZIP', (ws) => fs.appendFileSync(inArchive(ws), 'x')),

@@ -1,6 +1,6 @@
-import { closeSync, fsync, lstatSync, openSync } from 'node:fs';
+import { closeSync, lstatSync, openSync } from 'node:fs';
 import { dirname, join, resolve, sep } from 'node:path';
-import { isDeepStrictEqual, promisify } from 'node:util';
+import { isDeepStrictEqual } from 'node:util';
 import { QelError } from '../../../shared/errors.ts';
 import { allEnded } from '../../flow.ts';
 import { candidatePathFor, ensureDirectory } from '../capture/candidates.ts';
@@ -13,9 +13,10 @@ import { listTree } from '../jobs/list-tree.ts';
 import type { JobWork, ProgressTracker, WorkerJob } from '../jobs/worker-job.ts';
 import { renamePathSync } from '../rename-remove.ts';
 import { ARCHIVE_LIMITS } from './archive-limits.ts';
+import { type BackgroundFlush, createBackgroundFlush } from './background-flush.ts';
 import { chooseEncoder, storing } from './entry-encoders.ts';
 import { judgeEntries, type Packable } from './judge-entries.ts';
-import { readArchiveDirectory } from './read-directory.ts';
+import { type ArchiveEntry, readArchiveDirectory } from './read-directory.ts';
 import { readEntry } from './read-entry.ts';
 import { createZipWriter } from './zip-writer.ts';
 
@@ -31,7 +32,7 @@ const sourceChanged = () => identityChanged('The source folder changed while it 
 
 /** Packs a folder under a hidden name, verifies the archive by reading it back, then gives it the final name. */
 export const zipDirectory: JobWork<'zipDirectory'> = async (payload, job) => {
-  const { destZipPath, compressionPolicy } = payload;
+  const { destZipPath, compressionPolicy, callerChecksCrcs } = payload;
   const [sourceDir, destPath] = [resolve(payload.sourceDir), resolve(destZipPath)];
   const source = listSource(sourceDir, job);
   const tracker = job.trackProgress(measure(source));
@@ -40,11 +41,14 @@ export const zipDirectory: JobWork<'zipDirectory'> = async (payload, job) => {
   const archivePath = candidatePathFor(destPath, job.captureId, 0);
   const file = createCandidate(archivePath, destPath, job);
   const isStored = compressionPolicy === 'mixed-media';
+  const flush = createBackgroundFlush(file);
   try {
-    await pack(file, { sourceDir, source, isStored }, job, tracker);
+    await pack(file, { sourceDir, source, isStored }, job, tracker, flush);
     if (!isDeepStrictEqual(listSource(sourceDir, job), source)) throw sourceChanged();
-    await allEnded([promisify(fsync)(file), readBack(file, source, job, tracker)]);
+    const entries = readBackDirectory(file, source);
+    await allEnded([flush.finish(), !callerChecksCrcs && checkCrcs(file, entries, job, tracker)]);
   } finally {
+    await flush.settle();
     closeSync(file);
   }
   atDestination(destPath, () => renamePathSync(archivePath, destPath));
@@ -52,6 +56,16 @@ export const zipDirectory: JobWork<'zipDirectory'> = async (payload, job) => {
   tracker.finish();
   return { destZipPath, archiveMethod: isStored ? 'qel-zip-store' : 'qel-zip' };
 };
+
+/** The read-back of `zipDirectory` as a job of its own, so that it can run beside other checks of the archive. */
+export const checkArchiveCrcs: JobWork<'checkArchiveCrcs'> = ({ zipPath }, job) =>
+  withOpenFile(zipPath, async (file) => {
+    const { entries, expandedBytes } = judgeEntries(readArchiveDirectory(file));
+    const tracker = job.trackProgress(expandedBytes);
+    await checkCrcs(file, entries, job, tracker);
+    tracker.finish();
+    return { entryCount: entries.length };
+  });
 
 function listSource(sourceDir: string, job: WorkerJob): SourceEntry[] {
   const { folders, files } = listTree(sourceDir, {}, job);
@@ -93,6 +107,7 @@ async function pack(
   { sourceDir, source, isStored }: { sourceDir: string; source: readonly SourceEntry[]; isStored: boolean },
   { throwIfCancelled }: WorkerJob,
   tracker: ProgressTracker,
+  flush: BackgroundFlush,
 ): Promise<void> {
   const writer = createZipWriter(archive);
   for (const { name, isFolder, size } of source) {
@@ -108,6 +123,7 @@ async function pack(
       let readBytes = 0;
       function onChunk(bytes: number): void {
         readBytes += bytes;
+        flush.add(bytes);
         // A file that is read a second time counts once.
         tracker.add(Math.max(0, readBytes - reportedBytes));
         reportedBytes = Math.max(reportedBytes, readBytes);
@@ -143,13 +159,8 @@ async function withOpenFile<Result>(
   }
 }
 
-/** Verifies the archive with the same reader that will unpack it. */
-async function readBack(
-  file: number,
-  source: readonly SourceEntry[],
-  job: WorkerJob,
-  tracker: ProgressTracker,
-): Promise<void> {
+/** Lists the archive with the same reader that will unpack it. Throws unless it holds the whole source. */
+function readBackDirectory(file: number, source: readonly SourceEntry[]): readonly ArchiveEntry[] {
   const { entries } = judgeEntries(readArchiveDirectory(file));
   const sizes = new Map(entries.map(({ path, isFolder, size }) => [path, isFolder ? null : size]));
   const isWhole =
@@ -161,6 +172,15 @@ async function readBack(
       'Archive verification failed. It does not hold the whole folder.',
     );
   }
+  return entries;
+}
+
+async function checkCrcs(
+  file: number,
+  entries: readonly ArchiveEntry[],
+  job: WorkerJob,
+  tracker: ProgressTracker,
+): Promise<void> {
   let verified = 0;
   for (const entry of entries) {
     job.throwIfCancelled();

@@ -1,10 +1,10 @@
-import { closeSync, fdatasync, fstatSync, lstatSync, readdirSync } from 'node:fs';
+import { closeSync, fstatSync, lstatSync, readdirSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
-import { promisify } from 'node:util';
 import { candidatePathFor, ensureDirectory } from '../capture/candidates.ts';
 import { createCandidate } from '../capture/create-candidate.ts';
 import { atDestination } from '../jobs/failure-side.ts';
 import type { JobWork } from '../jobs/worker-job.ts';
+import { createBackgroundFlush } from './background-flush.ts';
 import { readSourceFile } from './create-archive.ts';
 import { createEncryptingEncoder } from './winzip-aes.ts';
 import { createZipWriter } from './zip-writer.ts';
@@ -17,9 +17,6 @@ export interface ArchiveSourceEntry {
   readonly sizeBytes: number;
   readonly mtime: Date;
 }
-
-const FLUSH_EVERY_BYTES = 64 * 1024 * 1024;
-const flush = promisify(fdatasync);
 
 /** Lists a folder depth first, each folder's children in alphabetical order. */
 export function collectArchiveEntries(sourceDir: string): ArchiveSourceEntry[] {
@@ -67,15 +64,7 @@ export const encryptDirectory: JobWork<'encryptDirectory'> = async (
   atDestination(destZipPath, () => ensureDirectory(dirname(destZipPath)));
   const candidatePath = candidatePathFor(destZipPath, job.captureId, 0);
   const archive = createCandidate(candidatePath, destZipPath, job);
-  let flushing = Promise.resolve();
-  let unflushedBytes = 0;
-  /** Flushes during the work, or the last flush would take as long as the writing. */
-  function flushInBackground(): void {
-    unflushedBytes = 0;
-    flushing = flushing.then(() => flush(archive));
-    flushing.catch(() => {}); // Reported by the `await flushing` below.
-  }
-
+  const flush = createBackgroundFlush(archive);
   try {
     const writer = createZipWriter(archive);
     let fileIndex = 0;
@@ -88,8 +77,7 @@ export const encryptDirectory: JobWork<'encryptDirectory'> = async (
       const progress = { fileIndex: fileIndex++, fileCount, currentPath: name };
       function onChunk(bytes: number): void {
         tracker.add(bytes, progress);
-        unflushedBytes += bytes;
-        if (unflushedBytes >= FLUSH_EVERY_BYTES) flushInBackground();
+        flush.add(bytes);
       }
       onChunk(0);
       const watch = { throwIfCancelled: job.throwIfCancelled, onChunk };
@@ -97,12 +85,11 @@ export const encryptDirectory: JobWork<'encryptDirectory'> = async (
       await writer.addFile({ name, modified, size, read }, await createEncryptingEncoder(password));
     }
     writer.finish();
-    flushInBackground();
-    await flushing;
+    await flush.finish();
     tracker.finish({ fileIndex, fileCount });
     return { candidatePath, fileCount, sizeBytes: fstatSync(archive).size };
   } finally {
-    await Promise.allSettled([flushing]);
+    await flush.settle();
     closeSync(archive);
   }
 };

@@ -1,4 +1,4 @@
-import { zipDirectory } from '../archives/create-archive.ts';
+import { checkArchiveCrcs, zipDirectory } from '../archives/create-archive.ts';
 import { encryptDirectory } from '../archives/encrypt-archive.ts';
 import { extractArchive } from '../archives/extract-archive.ts';
 import { hashZipEntries } from '../archives/hash-zip-entries.ts';
@@ -19,6 +19,7 @@ const JOB_KINDS: { readonly [Type in FileJobType]: JobWork<Type> } = {
   hashZipEntries,
   captureReceivedBytes,
   zipDirectory,
+  checkArchiveCrcs,
   encryptDirectory,
   extractArchive,
 };

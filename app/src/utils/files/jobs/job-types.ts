@@ -80,11 +80,17 @@ export interface FileJobs {
       readonly destZipPath: string;
       /** `mixed-media` stores without compression: video and pictures don't shrink. */
       readonly compressionPolicy?: 'mixed-media' | undefined;
+      /** Skips reading the entries back. The caller must run `checkArchiveCrcs` before it uses the archive. */
+      readonly callerChecksCrcs?: true;
     };
     result: {
       readonly destZipPath: string;
       readonly archiveMethod: 'qel-zip' | 'qel-zip-store';
     };
+  };
+  checkArchiveCrcs: {
+    payload: { readonly zipPath: string };
+    result: { readonly entryCount: number };
   };
   /** Like `zipDirectory`, with WinZip AES. The archive stays under its hidden name, and the caller verifies it. */
   encryptDirectory: {

@@ -14,6 +14,7 @@ const LIMITS: Readonly<Record<FileJobType | FileOperationType, TimeLimit>> = {
   copyFiles: { ms: 30 * MINUTE, renews: true },
   copyDirectory: { ms: 60 * MINUTE, renews: true },
   zipDirectory: { ms: 30 * MINUTE, renews: true },
+  checkArchiveCrcs: { ms: 30 * MINUTE, renews: true },
   encryptDirectory: { ms: 30 * MINUTE, renews: true },
   extractArchive: { ms: 30 * MINUTE, renews: true },
   hashFile: { ms: 20 * MINUTE, renews: true },
