@@ -13,9 +13,10 @@ import { addSampleCases, openCase } from './sample-cases.ts';
 declare const qelApi: QelApi;
 
 async function openDetails(page: Page, kind: string, title: string) {
-  await page.click(`#pa-tab-${kind}`);
+  // Uses the keyboard, because a toast or the operation centre may cover the tab and the row.
+  await page.focus(`#pa-tab-${kind}`);
+  await page.keyboard.press('Enter');
   const row = await page.waitForSelector(`#pa-content .list-row ::-p-text(${title})`);
-  // Uses the keyboard, because the operation centre may cover the row.
   await row?.evaluate((text) => text.closest<HTMLElement>('.list-row')?.focus());
   await page.keyboard.press('Enter');
   await page.waitForSelector('#pa-detail');

@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { dragOnto } from '../drag.ts';
 import { openApp, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { ADMIN, openSignedIn, signIn } from '../signed-in.ts';
@@ -56,7 +57,7 @@ test('administrators edit the lists', async (t) => {
 
   await t.test('by dragging a row and editing one', async () => {
     const [high, low] = await page.$$('#priority-tag-list .stt-list-row');
-    await low?.drop(high ?? assert.fail());
+    await dragOnto(low ?? assert.fail(), high ?? assert.fail());
     assert.deepEqual(await shownNames(page), ['Low', 'High']);
     await page.click('[aria-label="Edit Low"]');
     assert.deepEqual(await findFlaws(page), []);

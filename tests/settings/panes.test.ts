@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { openQelDb } from '../../app/src/db/qel-db.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { dragOnto } from '../drag.ts';
 import { newFolder, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { ADMIN, addUser, openSignedIn } from '../signed-in.ts';
@@ -24,7 +25,7 @@ test('an administrator', async (t) => {
     await press(page, '#fn-toggle-time');
     await press(page, '#fn-toggle-loccase-join');
     const [location, , , , , , , initials] = await page.$$('#fn-template-preview [draggable]');
-    await location?.drop(initials ?? assert.fail());
+    await dragOnto(location ?? assert.fail(), initials ?? assert.fail());
     assert.match(await textOf('#fn-preview'), /^MK_LocCase_\d{8}_\{DESCRIPTION\}_CRIT_PUB\.EXT$/);
     const firstPart = async () => Object(await storedSetting(page, 'file_naming')).templateOrder?.[0];
     assert.notEqual(await firstPart(), 'initials');
