@@ -57,7 +57,7 @@ test('administrators edit the lists', async (t) => {
 
   await t.test('by dragging a row and editing one', async () => {
     const [high, low] = await page.$$('#priority-tag-list .stt-list-row');
-    await dragOnto(low ?? assert.fail(), high ?? assert.fail());
+    await dragOnto(high ?? assert.fail(), low ?? assert.fail());
     assert.deepEqual(await shownNames(page), ['Low', 'High']);
     await page.click('[aria-label="Edit Low"]');
     assert.deepEqual(await findFlaws(page), []);

@@ -25,7 +25,7 @@ test('an administrator', async (t) => {
     await press(page, '#fn-toggle-time');
     await press(page, '#fn-toggle-loccase-join');
     const [location, , , , , , , initials] = await page.$$('#fn-template-preview [draggable]');
-    await dragOnto(location ?? assert.fail(), initials ?? assert.fail());
+    await dragOnto(initials ?? assert.fail(), location ?? assert.fail());
     assert.match(await textOf('#fn-preview'), /^MK_LocCase_\d{8}_\{DESCRIPTION\}_CRIT_PUB\.EXT$/);
     const firstPart = async () => Object(await storedSetting(page, 'file_naming')).templateOrder?.[0];
     assert.notEqual(await firstPart(), 'initials');
