@@ -1,4 +1,4 @@
-import type { CaseDbEncryptionStatus } from '../../src/shared/channels/access.ts';
+import type { CaseDbEncryptionStatus } from '../../src/shared/backup/encryption.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';

@@ -1,6 +1,6 @@
+import type { CaseDbEncryptionStatus } from '../../src/shared/backup/encryption.ts';
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { CaseSummary } from '../../src/shared/cases/case-summary.ts';
-import type { CaseDbEncryptionStatus } from '../../src/shared/channels/access.ts';
 import type { WorkspacePaths } from '../../src/shared/channels/workspace.ts';
 import type { AuditTimelinePage, AuditTimelineRow } from '../../src/shared/workstream/audit-timeline.ts';
 import type { OverdueTaskRow } from '../../src/shared/workstream/case-work.ts';

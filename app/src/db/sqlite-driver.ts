@@ -57,6 +57,17 @@ export function rekeySqliteDatabase(db: Database.Database, passphrase = ''): Dat
   return validateDatabaseOpen(db);
 }
 
+/** Leaves WAL mode, in which a file can't be rekeyed. It fails while anyone else has the database open. */
+export function forceDeleteJournalMode(db: Database.Database): void {
+  db.pragma('wal_checkpoint(TRUNCATE)');
+  const mode = String(db.pragma('journal_mode = DELETE', { simple: true }) ?? '').trim();
+  if (mode.toLowerCase() !== 'delete') {
+    throw new Error(
+      `Unable to leave WAL journal mode before database rekey (current mode: ${mode || 'unknown'}).`,
+    );
+  }
+}
+
 /** Reads the first page: a wrong key or a file that is no database fails here, not at some later statement. */
 export function validateDatabaseOpen(db: Database.Database): Database.Database {
   db.prepare('SELECT count(*) FROM sqlite_master').get();

@@ -1,4 +1,5 @@
 import type { Shell } from '../shell/shell.ts';
+import type { AuthDb } from './access/auth-db.ts';
 import type { AttachHandlers } from './access/call.ts';
 import type { SessionHooks } from './access/session-hooks.ts';
 import type { IpcMutationService } from './ipc-mutation-service.ts';
@@ -23,6 +24,11 @@ export interface IpcHandlerContext {
   readonly localStateDir: string;
   readonly sessionHooks: SessionHooks;
   readonly caseDb: CaseDatabase;
+  /** The file of the user database, for work that copies or replaces it. */
+  readonly authDb: Pick<
+    AuthDb,
+    'getStoredAuthDbPath' | 'createAuthDbSnapshot' | 'closeAuthDb' | 'keepSessionAwake'
+  >;
   readonly runBootstrapOnce: ReturnType<typeof createWorkspaceBootstrap>;
   readonly damagedWorkspace: DamagedWorkspace;
   readonly settings: SettingsResolver;

@@ -9,6 +9,7 @@ import { createIpcAuth } from './access/ipc-auth.ts';
 import { createAuthenticatedIpcRegistrar } from './access/ipc-handler-registration.ts';
 import { createSessionHooks } from './access/session-hooks.ts';
 import { closeAndLockDatabaseForLogout } from './access/sign-out.ts';
+import { registerBackupArea } from './backup/register.ts';
 import { registerCaseArea } from './cases/register.ts';
 import { registerCustodyArea } from './custody/register.ts';
 import { registerEvidenceArea } from './evidence/register.ts';
@@ -130,6 +131,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
     beforeQuit: (stop) => void stops.push(stop),
     sessionHooks,
     caseDb,
+    authDb,
     settings,
     exportPlanning: createExportPlanningService({ ensureDb: caseDb.ensureDb, settings }),
     runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings }),
@@ -152,6 +154,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   registerSystemLogHandlers(context);
   registerReportArea(context);
   registerSettingsArea(context);
+  registerBackupArea(context);
 
   return {
     startBackgroundWork: () => startBackgroundWork(context),

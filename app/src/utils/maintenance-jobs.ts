@@ -1,9 +1,8 @@
-import { Worker } from 'node:worker_threads';
 import type { RetentionSweepCounts } from '../shared/cases/retention-sweep.ts';
 import type { MaintenanceJobStatusEvent } from '../shared/channels/events.ts';
 import { messageOf, QelError } from '../shared/errors.ts';
-import { builtFile } from './build-folder.ts';
 import { isDiskFull, workspaceDiskFull } from './disk-full.ts';
+import { runJobInWorker } from './job-worker.ts';
 import { createMaintenanceQueue } from './maintenance-queue.ts';
 import { logFor } from './rolling-log.ts';
 
@@ -29,25 +28,6 @@ export interface MaintenanceJobs {
 }
 
 export type MaintenanceJobType = keyof MaintenanceJobs;
-
-export type MaintenanceJobStart = {
-  readonly [Type in MaintenanceJobType]: {
-    readonly type: Type;
-    readonly payload: MaintenanceJobs[Type]['payload'];
-  };
-}[MaintenanceJobType];
-
-/** The worker's only message. It counts only if the worker then exits with code 0. */
-export type MaintenanceJobMessage =
-  | { readonly kind: 'done'; readonly result: object }
-  | {
-      readonly kind: 'error';
-      readonly error: {
-        readonly message: string;
-        readonly stack: string | undefined;
-        readonly code?: 'ENOSPC';
-      };
-    };
 
 type Finished<Type extends MaintenanceJobType> = MaintenanceJobs[Type]['result'] & {
   readonly jobId: string;
@@ -75,7 +55,7 @@ export async function runMaintenanceJobImmediately<Type extends MaintenanceJobTy
   running++;
   tellWindows({ jobId, type, kind: 'started' });
   try {
-    const result = (await runWorker(type, payload)) as MaintenanceJobs[Type]['result'];
+    const result = await runJobInWorker<MaintenanceJobs, Type>('maintenance-job-worker.js', type, payload);
     tellWindows({ jobId, type, kind: 'done', result });
     return { ...result, jobId, queued: false };
   } catch (cause) {
@@ -93,26 +73,6 @@ export async function runMaintenanceJobImmediately<Type extends MaintenanceJobTy
   } finally {
     running--;
   }
-}
-
-function runWorker(type: MaintenanceJobType, payload: object): Promise<object> {
-  const worker = new Worker(builtFile('maintenance-job-worker.js'), {
-    workerData: { type, payload },
-    argv: process.argv.slice(2),
-  });
-  return new Promise((resolve, reject) => {
-    let last: MaintenanceJobMessage | undefined;
-    worker.on('message', (message) => {
-      last = message;
-    });
-    worker.on('error', reject);
-    worker.on('exit', (code) => {
-      if (last?.kind === 'done' && code === 0) return resolve(last.result);
-      const how = code ? `with code ${code}` : 'without a completion result';
-      const error = new Error(`Maintenance job ${type} exited ${how}`);
-      reject(last?.kind === 'error' ? Object.assign(error, last.error) : error);
-    });
-  });
 }
 
 const queue = createMaintenanceQueue();

@@ -3,13 +3,14 @@ import { join } from 'node:path';
 import { describe, test } from 'node:test';
 import type { DbAutoUnlockResult } from '../../shared/channels/access.ts';
 import { type CaseDbUnlock, tryAutoUnlockCaseDbAfterAuth } from './case-db-auto-unlock.ts';
+import { deviceUnlock, encryptionStatus } from './test-encryption.ts';
 
 const PASSPHRASE = 'a remembered secret';
 
 /** An encrypted case database that is locked, and whose passphrase the device remembers. */
 const remembered: CaseDbUnlock = {
-  getCaseDbEncryptionStatus: () => ({ enabled: true, unlocked: false }),
-  getCaseDbDeviceUnlockStatus: () => ({ available: true, configured: true }),
+  getCaseDbEncryptionStatus: () => encryptionStatus({ enabled: true }),
+  getCaseDbDeviceUnlockStatus: () => deviceUnlock({ available: true, configured: true }),
   getRuntimeCaseDbPassphrase: () => null,
   loadRememberedCaseDbPassphrase: () => ({ ok: true, passphrase: PASSPHRASE, source: 'current' }),
   unlockCaseDatabase: ({ passphrase, dbPath }) =>
@@ -23,7 +24,7 @@ describe('at a sign-in the remembered passphrase', () => {
     ['opens the database', {}, { attempted: true, ok: true, autoUnlocked: true }],
     [
       'is not needed without encryption',
-      { getCaseDbEncryptionStatus: () => ({ enabled: false, unlocked: true }) },
+      { getCaseDbEncryptionStatus: () => encryptionStatus() },
       { attempted: false, ok: true, skipped: true, reason: 'not_enabled' },
     ],
     [
@@ -33,7 +34,7 @@ describe('at a sign-in the remembered passphrase', () => {
     ],
     [
       'is missing',
-      { getCaseDbDeviceUnlockStatus: () => ({ available: true, configured: false }) },
+      { getCaseDbDeviceUnlockStatus: () => deviceUnlock({ available: true, configured: false }) },
       { attempted: false, ok: false, reason: 'not_configured' },
     ],
     [

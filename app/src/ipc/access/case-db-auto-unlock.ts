@@ -1,9 +1,6 @@
 import { join } from 'node:path';
-import type {
-  CaseDbDeviceUnlockStatus,
-  CaseDbEncryptionStatus,
-  DbAutoUnlockResult,
-} from '../../shared/channels/access.ts';
+import type { CaseDbDeviceUnlockStatus, CaseDbEncryptionStatus } from '../../shared/backup/encryption.ts';
+import type { DbAutoUnlockResult } from '../../shared/channels/access.ts';
 import type { Refusal } from '../../shared/channels/outcome.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { logFor } from '../../utils/rolling-log.ts';

@@ -7,6 +7,7 @@ import { createAuthAudit } from './auth-audit.ts';
 import { createAuthDb } from './auth-db.ts';
 import { type AuthHandlerNeeds, registerAuthHandlers } from './auth-handlers.ts';
 import { createIpcAuth } from './ipc-auth.ts';
+import { deviceUnlock, encryptionStatus } from './test-encryption.ts';
 
 export const PASSWORD = 'an old secret';
 
@@ -35,8 +36,8 @@ export function openHost(given: Partial<AuthHandlerNeeds> = {}) {
     lockCaseDatabaseForLogout: () => {},
     signedOutHooks: [],
     caseDbUnlock: {
-      getCaseDbEncryptionStatus: () => ({ enabled: false, unlocked: true }),
-      getCaseDbDeviceUnlockStatus: () => ({ available: false, configured: false }),
+      getCaseDbEncryptionStatus: () => encryptionStatus(),
+      getCaseDbDeviceUnlockStatus: () => deviceUnlock(),
       getRuntimeCaseDbPassphrase: () => null,
       loadRememberedCaseDbPassphrase: () => ({ ok: false, error: '' }),
       unlockCaseDatabase: () => ({ ok: true }),

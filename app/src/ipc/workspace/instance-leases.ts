@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import type { PublicProcessRecord } from '../../shared/backup/workspace-activity.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { readJson, writeJsonAtomically } from '../../utils/files/index.ts';
 import type { CoordinationPaths } from './coordination-paths.ts';
 import {
   evaluateWorkspaceProcessRecord,
-  type PublicProcessRecord,
   pidOf,
   sanitizeRecord,
   thisProcess,

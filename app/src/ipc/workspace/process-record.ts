@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { userInfo } from 'node:os';
+import type { PublicProcessRecord } from '../../shared/backup/workspace-activity.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
 import { type ProcessState, probeProcess, processStartedAt } from '../../utils/process-identity.ts';
 
@@ -48,20 +49,6 @@ export interface WorkspaceRecordEvaluation {
   readonly staleReason: StaleReason | null;
   readonly stale: boolean;
   /** Nothing in the file names a process. */
-  readonly unreadable: boolean;
-}
-
-/** A record as anyone may see it. */
-export interface PublicProcessRecord {
-  readonly pid: number | null;
-  readonly windowsUser: string;
-  readonly version: string;
-  readonly operation: string | null;
-  readonly startedAt: string | null;
-  readonly heartbeatAgeMs: number | null;
-  readonly processState: ProcessState;
-  readonly processIdentityState: ProcessIdentityState;
-  readonly staleReason: StaleReason | null;
   readonly unreadable: boolean;
 }
 

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import type { PublicProcessRecord } from '../../shared/backup/workspace-activity.ts';
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import { removeTreeSync, renamePathSync } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
-import { ageOf, type PublicProcessRecord } from './process-record.ts';
+import { ageOf } from './process-record.ts';
 
 const STALE_RECORD_RETENTION_MS = 86_400_000;
 const QUARANTINED_NAME = /-(\d+)-[0-9a-f-]{36}\.stale$/;

@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
+import type { PublicProcessRecord } from '../../shared/backup/workspace-activity.ts';
 import { QelError } from '../../shared/errors.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
 import { readJson } from '../../utils/files/index.ts';
@@ -8,11 +9,7 @@ import { withMaintenanceQueuePaused } from '../../utils/maintenance-jobs.ts';
 import { getPaths } from './coordination-paths.ts';
 import { listActiveInstances, writeLease } from './instance-leases.ts';
 import { isMaintenanceActive, maintenanceActive, releaseLock, takeLock } from './maintenance-lock.ts';
-import {
-  evaluateWorkspaceProcessRecord,
-  type PublicProcessRecord,
-  sanitizeRecord,
-} from './process-record.ts';
+import { evaluateWorkspaceProcessRecord, sanitizeRecord } from './process-record.ts';
 import { startHeartbeat } from './record-heartbeat.ts';
 import { removePath } from './record-quarantine.ts';
 

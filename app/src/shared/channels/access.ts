@@ -1,3 +1,4 @@
+import type { CaseDbEncryptionStatus } from '../backup/encryption.ts';
 import { answers, asGiven, channel, nothing } from './define.ts';
 import type { Outcome, Refusal } from './outcome.ts';
 
@@ -23,22 +24,6 @@ export interface UserSummary {
   readonly isFirstLogin: boolean;
   readonly createdAt: string;
   readonly lastLoginAt: string | null;
-}
-
-/** Whether this device remembers the case database's passphrase for its Windows user. */
-export interface CaseDbDeviceUnlockStatus {
-  /** The system can keep a secret for this user. */
-  readonly available: boolean;
-  readonly configured: boolean;
-}
-
-export interface CaseDbEncryptionStatus {
-  readonly enabled: boolean;
-  /** Needs no passphrase now. */
-  readonly unlocked: boolean;
-  readonly deviceRemember: CaseDbDeviceUnlockStatus;
-  /** What an interrupted change of the encryption asks of the user. */
-  readonly recoveryWarning?: string | null;
 }
 
 /** The outcome of unlocking the case database with its remembered passphrase at sign-in. */

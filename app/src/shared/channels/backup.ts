@@ -1,22 +1,19 @@
-import type { CaseDbEncryptionStatus, DbAutoUnlockResult } from './access.ts';
+import type { CaseDbEncryptionStatus, EncryptionChange } from '../backup/encryption.ts';
+import type {
+  BackupReadinessResult,
+  FirstObservedRequest,
+  FirstObservedResult,
+} from '../backup/readiness.ts';
+import type { DatabaseMaintenanceStatus } from '../backup/workspace-activity.ts';
+import type { MutationResult } from '../mutation-result.ts';
+import type { DbAutoUnlockResult } from './access.ts';
 import { answers, channel, ifGiven, nothing } from './define.ts';
-import type { Outcome } from './outcome.ts';
-
-/** A managed original without a recorded hash, and the reason for accepting its current hash as the baseline. */
-interface FirstObservedRequest {
-  readonly reason: string;
-  readonly kind: string;
-  readonly caseId: number;
-  readonly evidenceId?: number;
-  readonly mediaRole?: string | null;
-  readonly retainedName?: string;
-  readonly entityType?: string;
-  readonly entityKey?: number | string;
-}
+import type { Outcome, Refusal } from './outcome.ts';
 
 interface RestoreRequest {
   /** Also restores the user database. */
   readonly restoreAuthDb?: boolean;
+  /** The file that an earlier answer named. Without it the host asks for one. */
   readonly zipPath?: string;
   readonly passphrase?: string;
 }
@@ -27,11 +24,65 @@ interface UnlockedDatabase {
   readonly recoveryPrepared?: true;
 }
 
+interface WithStatus {
+  readonly status: CaseDbEncryptionStatus;
+}
+
+export type BackupAnswer =
+  | {
+      readonly ok: true;
+      readonly filePath: string;
+      readonly backupTime: string;
+      readonly elapsedMs: number;
+      readonly backupSizeBytes: number;
+      readonly qualifications: { readonly firstObservedBaselines: number };
+    }
+  | { readonly ok: false; readonly reason: 'busy' | 'cancelled' };
+
+export interface DbRestoreResult extends Omit<MutationResult, 'ok' | 'warnings'> {
+  readonly ok: true;
+  readonly authDbInBackup: boolean;
+  readonly authDbRestored: boolean;
+  /** The host starts anew by itself, since the accounts have changed. */
+  readonly restartScheduled: boolean;
+  /** The host ends and can't start itself again. */
+  readonly manualReopenRequired: boolean;
+  readonly restartRecommended: true;
+  readonly requiresRelaunch?: true;
+  readonly committed?: true;
+  readonly cleanupIncomplete?: true;
+  readonly restoredCaseCount: number;
+  /** Whole sentences. */
+  readonly warnings: readonly string[];
+}
+
+export type DbRestoreRefusal =
+  | { readonly ok: false; readonly reason: 'busy' | 'cancelled' }
+  | { readonly ok: false; readonly reason: 'untrusted_path'; readonly error: string }
+  | {
+      readonly ok: false;
+      readonly reason: 'passphrase_required' | 'invalid_passphrase';
+      readonly error: string;
+      readonly zipPath: string;
+      readonly fileName: string;
+    };
+
+export interface DbResetResult extends MutationResult {
+  readonly cleanupIncomplete?: true;
+  /** What of the old workspace could not be deleted. */
+  readonly cleanupErrors?: readonly { readonly quarantinePath: string | null; readonly error: string }[];
+}
+
 const withPassphrase = (passphrase: string) => ({ passphrase });
 
 export const backupChannels = {
   dbEncryptionStatus: channel('db:getEncryptionStatus', 'viewer', nothing, answers<CaseDbEncryptionStatus>()),
-  dbMaintenanceStatus: channel('db:getMaintenanceStatus', 'admin', nothing),
+  dbMaintenanceStatus: channel(
+    'db:getMaintenanceStatus',
+    'admin',
+    nothing,
+    answers<DatabaseMaintenanceStatus>(),
+  ),
   dbUnlockEncryption: channel(
     'db:unlockEncryption',
     'viewer',
@@ -42,17 +93,27 @@ export const backupChannels = {
     'db:autoUnlockEncryption',
     'viewer',
     nothing,
-    answers<DbAutoUnlockResult>(),
+    answers<Omit<DbAutoUnlockResult, 'attempted'>>(),
   ),
   /** Without a passphrase the host remembers the one that this run was unlocked with. */
   dbRememberUnlock: channel(
     'db:rememberUnlock',
     'admin',
     (passphrase?: string) => ({ passphrase }),
-    answers<Outcome<{ readonly status: CaseDbEncryptionStatus }>>(),
+    answers<Outcome<WithStatus>>(),
   ),
-  dbForgetRememberedUnlock: channel('db:forgetRememberedUnlock', 'admin', nothing),
-  dbLockEncryptionSession: channel('db:lockEncryptionSession', 'viewer', nothing),
+  dbForgetRememberedUnlock: channel(
+    'db:forgetRememberedUnlock',
+    'admin',
+    nothing,
+    answers<({ readonly ok: true } & WithStatus) | (Refusal & WithStatus)>(),
+  ),
+  dbLockEncryptionSession: channel(
+    'db:lockEncryptionSession',
+    'viewer',
+    nothing,
+    answers<{ readonly ok: true } & WithStatus>(),
+  ),
   dbEnableEncryption: channel(
     'db:enableEncryption',
     'admin',
@@ -60,15 +121,27 @@ export const backupChannels = {
       passphrase,
       rememberOnDevice: Boolean(rememberOnDevice),
     }),
+    answers<EncryptionChange>(),
   ),
-  dbDisableEncryption: channel('db:disableEncryption', 'admin', withPassphrase),
-  dbReset: channel('db:reset', 'admin', nothing),
-  dbBackup: channel('db:backup', 'admin', (operationId?: string) => ({ operationId })),
-  dbBackupReadiness: channel('db:backupReadiness', 'admin', nothing),
+  dbDisableEncryption: channel('db:disableEncryption', 'admin', withPassphrase, answers<EncryptionChange>()),
+  dbReset: channel('db:reset', 'admin', nothing, answers<DbResetResult>()),
+  dbBackup: channel(
+    'db:backup',
+    'admin',
+    (operationId?: string) => ({ operationId }),
+    answers<BackupAnswer>(),
+  ),
+  dbBackupReadiness: channel('db:backupReadiness', 'admin', nothing, answers<BackupReadinessResult>()),
   integrityRecordFirstObservedBaseline: channel(
     'integrity:recordFirstObservedBaseline',
     'admin',
     ifGiven<FirstObservedRequest>,
+    answers<FirstObservedResult>(),
   ),
-  dbRestore: channel('db:restore', 'admin', ifGiven<RestoreRequest>),
+  dbRestore: channel(
+    'db:restore',
+    'admin',
+    ifGiven<RestoreRequest>,
+    answers<DbRestoreResult | DbRestoreRefusal>(),
+  ),
 } as const;

@@ -1,7 +1,7 @@
+import type { CaseDbEncryptionStatus } from '../backup/encryption.ts';
 import type { CaseSummary } from '../cases/case-summary.ts';
 import type { RelocationFailure } from '../custody/custody-media.ts';
 import type { OverdueTaskRow } from '../workstream/case-work.ts';
-import type { CaseDbEncryptionStatus } from './access.ts';
 import { answers, channel, nothing } from './define.ts';
 
 export interface WorkspacePaths {

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { driverName, openSqliteDatabase, supportsEncryption } from '../../../db/sqlite-driver.ts';
+import type { CaseDbEncryptionStatus } from '../../../shared/backup/encryption.ts';
 import type { Refusal } from '../../../shared/channels/outcome.ts';
 import { QelError } from '../../../shared/errors.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
@@ -42,15 +43,16 @@ function readCaseDbSecurityConfig(dataDir: string) {
     enabled: stored.enabled === true,
     version: Number(stored.version) || 1,
     cipher: readText(stored.cipher) || 'sqleet',
-    scope: 'case-db',
+    scope: 'case-db' as const,
     encryptedAt: readText(stored.encryptedAt) || null,
     updatedAt: readText(stored.updatedAt) || null,
   };
 }
 
-export function getCaseDbEncryptionStatus(dataDir: string) {
+export function getCaseDbEncryptionStatus(dataDir: string): CaseDbEncryptionStatus {
   const config = readCaseDbSecurityConfig(dataDir);
   const runtimeKeyLoaded = runtimePassphrase !== null;
+  const isChanging = existsSync(getCaseDbSecurityIntentPath(dataDir));
   return {
     ...config,
     unlocked: !config.enabled || runtimeKeyLoaded,
@@ -58,6 +60,13 @@ export function getCaseDbEncryptionStatus(dataDir: string) {
     driver: driverName,
     supportsEncryption,
     deviceRemember: getCaseDbDeviceUnlockStatus(),
+    recoveryPending: isChanging,
+    recoveryUnreadable: isChanging,
+    recoveryOperation: null,
+    recoveryPhase: null,
+    snapshotCleanupPending: false,
+    snapshotContainsPlaintext: false,
+    recoveryWarning: null,
   };
 }
 

@@ -1,0 +1,29 @@
+import { runJobInWorker } from '../../utils/job-worker.ts';
+import type { SqliteSnapshotResult } from '../sqlite-snapshot.ts';
+
+/** A case database file, and its passphrase if it is encrypted. The passphrase is never logged. */
+export interface DatabaseFile {
+  readonly dbPath: string;
+  readonly key: string | null;
+}
+
+/** Work on a whole database file. It takes as long as the file is large, so it never runs on the host's thread. */
+export interface DatabaseJobs {
+  /** A consistent copy of a database that may be in use. The copy of an encrypted one opens with the same passphrase. */
+  readonly copyDatabase: {
+    readonly payload: DatabaseFile & { readonly destination: string };
+    readonly result: SqliteSnapshotResult;
+  };
+  /** Encrypts, re-encrypts or, with an empty new passphrase, decrypts a database that nobody has open. */
+  readonly rekeyDatabase: {
+    readonly payload: DatabaseFile & { readonly newKey: string };
+    readonly result: undefined;
+  };
+}
+
+/** Runs the job in a worker with a connection of its own. */
+export const runDatabaseJob = <Type extends keyof DatabaseJobs>(
+  type: Type,
+  payload: DatabaseJobs[Type]['payload'],
+): Promise<DatabaseJobs[Type]['result']> =>
+  runJobInWorker<DatabaseJobs, Type>('database-job-worker.js', type, payload);

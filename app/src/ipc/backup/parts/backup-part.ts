@@ -1,0 +1,61 @@
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import type { QelDb } from '../../../db/qel-db.ts';
+import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
+
+/** A file for the archive. It is packed from where it lies, and must still have this content when it is packed. */
+export interface BackupFile {
+  /** Its path in the archive, with "/". */
+  readonly path: string;
+  readonly source: string;
+  /** What the case database recorded, or null for a file that nobody has recorded. */
+  readonly recorded: { readonly sha256: string; readonly sizeBytes?: number } | null;
+  /** Begins the message when the file has changed: "evidence 12 photo". */
+  readonly label: string;
+}
+
+/** A backup before anything is packed. Parts read only the copy of the database, never the live one. */
+export interface BackupSource extends WorkspaceRoots {
+  /** A read-only connection to the copy. */
+  readonly db: Database;
+  readonly dbPath: string;
+  readonly key: string | null;
+  /** Private, and removed with the backup: for files that a part has to write itself. */
+  readonly staging: string;
+}
+
+export interface BackupContribution {
+  readonly files: readonly BackupFile[];
+  /** Further members of `backup_meta.json`. */
+  readonly meta?: Readonly<Record<string, unknown>>;
+}
+
+/** An extracted archive whose inventory is proven, and the database that was rebuilt from it. */
+export interface ExtractedBackup {
+  readonly folder: string;
+  readonly formatVersion: number;
+  readonly meta: Readonly<Record<string, unknown>>;
+  /** A read-only connection to the rebuilt database. */
+  readonly db: Database;
+}
+
+/** The same with the archive's files in their places. The rebuilt database is about to become the live one. */
+export interface InstalledBackup extends WorkspaceRoots {
+  readonly db: QelDb;
+}
+
+/**
+ * One kind of file that a backup holds. What backup, readiness and restore know of it stands here, so that a new kind
+ * is one file and one line in `backup-parts.ts`.
+ */
+export interface BackupPart {
+  /** Its folder in the archive. `includes` of the metadata names it too. */
+  readonly folder: string;
+  /** Throws when an original is missing or can't be proven; then no archive is made. */
+  list(backup: BackupSource): Promise<BackupContribution>;
+  /** Throws, while nothing live has changed, when the archive lacks what its database names. */
+  checkExtracted?(backup: ExtractedBackup): Promise<void>;
+  /** Points the database's rows to the installed files and proves these again. Runs in the restore's worker. */
+  adaptInstalled?(backup: InstalledBackup): Promise<void>;
+  /** Where the archive's folder goes, and how a failure to copy it begins. Absent: nothing of it is installed. */
+  readonly install?: { readonly to: (roots: WorkspaceRoots) => string; readonly label: string };
+}

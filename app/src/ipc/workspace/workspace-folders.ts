@@ -1,0 +1,56 @@
+import { join } from 'node:path';
+import { targetPathKey } from '../../utils/files/index.ts';
+
+export interface WorkspaceRoots {
+  /** The shared data folder. */
+  readonly dataDir: string;
+  /** The configured evidence root. Read it before a restore begins: afterwards the settings can't be read. */
+  readonly evidenceRoot: string;
+}
+
+/** A folder of the workspace, in place and in a restore's safety snapshot. */
+export interface WorkspaceFolder {
+  readonly path: string;
+  /** Names it when it can't be replaced. */
+  readonly label: string;
+  /** Its name in the safety snapshot. */
+  readonly safetyName: string;
+  /** Names the copying of its files into the snapshot and back. */
+  readonly safetyLabel: string;
+}
+
+/** The managed folders below the data folder, by name. */
+const DATA_FOLDERS = {
+  exports: ['Export directory', 'Export safety snapshot'],
+  'recon-assets': ['Timeline Reconstruction assets', 'Timeline Reconstruction asset safety snapshot'],
+  statements: ['Statement artifacts', 'Statement artifact safety snapshot'],
+  'map-snapshots': ['Incident Map snapshots', 'Incident Map snapshot safety copy'],
+  'map-plans': ['Building-plan sources', 'Building-plan source safety copy'],
+} as const;
+
+export const MANAGED_DATA_FOLDERS = Object.keys(DATA_FOLDERS) as readonly (keyof typeof DATA_FOLDERS)[];
+
+/** Every folder whose files belong to the cases, in the order in which a restore replaces them. */
+export function listWorkspaceFolders({ dataDir, evidenceRoot }: WorkspaceRoots): readonly WorkspaceFolder[] {
+  const defaultRoot = join(dataDir, 'evidence');
+  const evidence: WorkspaceFolder = {
+    path: evidenceRoot,
+    label: 'Evidence directory',
+    safetyName: 'evidence',
+    safetyLabel: 'Evidence safety snapshot',
+  };
+  const defaultEvidence: WorkspaceFolder = {
+    path: defaultRoot,
+    label: 'Default evidence directory',
+    safetyName: 'evidence_default',
+    safetyLabel: 'Default evidence safety snapshot',
+  };
+  return [
+    evidence,
+    ...(targetPathKey(evidenceRoot) === targetPathKey(defaultRoot) ? [] : [defaultEvidence]),
+    ...MANAGED_DATA_FOLDERS.map((name) => {
+      const [label, safetyLabel] = DATA_FOLDERS[name];
+      return { path: join(dataDir, name), label, safetyName: name, safetyLabel };
+    }),
+  ];
+}
