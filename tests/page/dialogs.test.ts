@@ -142,4 +142,17 @@ test('dialogs', async (t) => {
     await page.click('#db-modal-confirm', { count: 2 });
     assert.deepEqual([await isDialogOpen(page), await page.evaluate('presses.length')], [true, 1]);
   });
+
+  await t.test('a dialog can be left until its work has begun', async () => {
+    await page.evaluate(() => {
+      const onConfirm = () => new Promise(() => {});
+      pageModules.showDbModal({ title: 'Reset', confirmLabel: 'Reset', onConfirm });
+    });
+    await page.click('#db-modal-confirm');
+    await page.keyboard.press('Escape');
+    await page.mouse.click(5, 5);
+    await page.focus('.db-modal-footer > .btn-ghost');
+    await page.keyboard.press('Enter');
+    assert.equal(await isDialogOpen(page), true);
+  });
 });

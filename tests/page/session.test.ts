@@ -125,6 +125,7 @@ test('a locked database opens with its passphrase, and a start that then fails s
     answers['qel:bootstrap'],
   ];
   Object.assign(answers, {
+    'db:getEncryptionStatus': () => dbEncryption,
     'qel:bootstrap': () => openings.shift()?.({}),
     'db:unlockEncryption': ({ passphrase }) => {
       passphrases.push(passphrase);

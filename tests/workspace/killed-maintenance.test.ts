@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync, utimesSync } from 'node:fs';
+import { join } from 'node:path';
 import { before, test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
 import { createCaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
@@ -32,19 +34,26 @@ for (const [name, change] of Object.entries({ renameSync, linkSync, rmdirSync })
     return change(...args);
   };
 }
+const { rm } = fs.promises;
+function stepIntoRemoval(path, options) {
+  if (++steps !== Number(fatalStep)) return;
+  const [first] = options.recursive && fs.statSync(path).isDirectory() ? readdirSync(path) : [];
+  if (first) rmSync(join(path, first), options);
+  die();
+}
 fs.rmSync = (path, options) => {
-  if (++steps === Number(fatalStep)) {
-    const [first] = options.recursive && fs.statSync(path).isDirectory() ? readdirSync(path) : [];
-    if (first) rmSync(join(path, first), options);
-    die();
-  }
+  stepIntoRemoval(path, options);
   rmSync(path, options);
+};
+fs.promises.rm = (path, options) => {
+  stepIntoRemoval(path, options);
+  return rm(path, options);
 };
 syncBuiltinESMExports();
 
 const dbPath = join(dataDir, 'qel.sqlite');
-if (name === 'reset') steps = 0;
-MAINTENANCE[name](dataDir, () => {
+if (name.startsWith('reset')) steps = 0;
+await MAINTENANCE[name](dataDir, () => {
   const verbose = (sql) => isReady && /^(BEGIN|COMMIT)/.test(sql) && step();
   const db = openQelDb({ dbPath, openDatabase: () => new Database(dbPath, { verbose }) });
   isReady = true;
@@ -72,6 +81,9 @@ async function runUntil(maintenance: Maintenance, step: number) {
   await once(child, 'close');
   assert.ok(child.exitCode === 0 || child.signalCode === 'SIGKILL', errors);
 
+  // A lock without an owner record is respected for 30 seconds, so backdate it.
+  const lock = join(dataDir, '.qel-coordination/maintenance.lock');
+  if (existsSync(lock)) utimesSync(lock, 0, 0);
   await recoverInterruptedWorkspaceReset(dataDir);
   const recoveryHold = { assertDatabaseAccess: () => {} };
   const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb: () => {} });
@@ -80,7 +92,7 @@ async function runUntil(maintenance: Maintenance, step: number) {
   return { isOver: child.exitCode === 0, picture: pictureOf(dataDir) };
 }
 
-for (const maintenance of ['purge', 'archive', 'reset'] as const) {
+for (const maintenance of ['purge', 'archive', 'reset', 'resetRequest'] as const) {
   test(`the next start finishes or undoes what was killed at any step: ${maintenance}`, async () => {
     const { picture: untouched } = await runUntil(maintenance, 1);
     const { picture: finished } = await runUntil(maintenance, Number.POSITIVE_INFINITY);

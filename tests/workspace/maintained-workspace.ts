@@ -2,11 +2,17 @@ import { lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from '
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { openQelDb, type QelDb } from '../../app/src/db/qel-db.ts';
+import type { AttachHandlers, Call } from '../../app/src/ipc/access/call.ts';
+import { registerDatabaseResetHandler } from '../../app/src/ipc/backup/database-reset.ts';
+import { createCaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
 import {
   cleanupQuarantinedWorkspaceResetEntries,
   quarantineWorkspaceResetManifest,
 } from '../../app/src/ipc/workspace/recovery/workspace-reset.ts';
 import { buildWorkspaceResetManifest } from '../../app/src/ipc/workspace/recovery/workspace-reset-manifest.ts';
+import { createSettingsResolver } from '../../app/src/ipc/workspace/settings-resolver.ts';
+import { createWorkspaceBootstrap } from '../../app/src/ipc/workspace/workspace-bootstrap.ts';
+import type { DbResetResult } from '../../app/src/shared/channels/backup.ts';
 
 /** Every file that case 1 has, and one of case 2. */
 const FILES = {
@@ -67,24 +73,50 @@ export function makeWorkspace(dataDir: string, more = ''): void {
   openQelDb({ dbPath }).db.close(); // Completes the rows, as with those of an earlier version.
 }
 
+/** What the host's maintenance needs of a workspace. */
+export function openForMaintenance(dataDir: string) {
+  const recoveryHold = { assertDatabaseAccess: () => {} };
+  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb: () => {} });
+  const settings = createSettingsResolver({
+    ensureDb: caseDb.ensureDb,
+    getDefaultEvidenceRoot: () => join(dataDir, 'evidence'),
+    getDataDir: () => dataDir,
+  });
+  return {
+    dataDir,
+    caseDb,
+    settings,
+    runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings }),
+  };
+}
+
+/** The reset as the host answers it. */
+export function openForReset(dataDir: string) {
+  const context = openForMaintenance(dataDir);
+  let answer: ((payload: object, call: Call) => unknown) | undefined;
+  const attach = ((_table: object, handlers: Record<string, typeof answer>) => {
+    answer = handlers['db:reset'];
+  }) as AttachHandlers;
+  registerDatabaseResetHandler({ ...context, attach });
+  return { ...context, reset: async () => answer?.({}, { actor: 'ann' } as Call) as Promise<DbResetResult> };
+}
+
 /** Maintenance that may be interrupted; `open` opens the case database, as it is by then. */
 export const MAINTENANCE = {
   purge: (_dataDir: string, open: () => QelDb) => void open().purgeCase(1, 'ann'),
   archive: (_dataDir: string, open: () => QelDb) => open().archiveCase(2, 'ann'),
-  reset(dataDir: string, open: () => QelDb) {
-    const evidence = join(dataDir, 'evidence');
+  /** The whole request, with the fresh workspace's start. */
+  async resetRequest(dataDir: string) {
+    await openForReset(dataDir).reset();
+  },
+  async reset(dataDir: string, open: () => QelDb) {
+    const evidenceRoot = join(dataDir, 'evidence');
     const quarantined = quarantineWorkspaceResetManifest(
-      buildWorkspaceResetManifest({
-        dataDir,
-        dbPath: join(dataDir, 'qel.sqlite'),
-        configuredEvidenceRoot: evidence,
-        defaultEvidenceRoot: evidence,
-        exportsDir: join(dataDir, 'exports'),
-      }),
+      buildWorkspaceResetManifest({ dataDir, evidenceRoot }),
     );
-    mkdirSync(evidence);
+    mkdirSync(evidenceRoot);
     open().setSetting('theme', 'dark');
-    cleanupQuarantinedWorkspaceResetEntries(quarantined);
+    await cleanupQuarantinedWorkspaceResetEntries(quarantined);
   },
 } as const;
 
@@ -109,7 +141,8 @@ export function pictureOf(dataDir: string): string[] {
         .map((row) => `${table}: ${JSON.stringify(row)}`),
     );
   db.close();
-  return [...files, ...rows]
+  // A reset that was killed may lack the row of its end, or have left the row of its beginning.
+  return [...files, ...rows.filter((row) => !row.includes('"Database reset '))]
     .map((line) => line.replaceAll(dataDir, '<data>').replace(/\d{4}-\d\d-\d\dT[\d:.]+Z/g, '<time>'))
     .sort();
 }

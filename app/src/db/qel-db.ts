@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { logFor } from '../utils/rolling-log.ts';
+import { createCustodyObservations } from './backup/readiness/custody-observation.ts';
 import { prepareCaseDatabase } from './case-database.ts';
 import { createCaseEntities } from './cases/case-entities.ts';
 import { createCaseGuards } from './cases/case-guards.ts';
@@ -66,6 +67,7 @@ export const createRepositories = (unit: CaseUnit) => {
     custodyMedia,
     createOriginalAssociations(unit, custodyMedia),
     createCustodyReportRows(unit),
+    createCustodyObservations(unit),
     createPackageSearchRepository(unit),
     createStatementRepository(unit),
     createTasks(unit),

@@ -111,7 +111,7 @@ export function escapePragmaString(value: string): string {
   return `'${value.replaceAll("'", "''")}'`;
 }
 
-function requireEncryption(): void {
+export function requireEncryption(): void {
   if (!supportsEncryption) {
     throw new QelError(
       'QEL_DB_ENCRYPTION_UNAVAILABLE',

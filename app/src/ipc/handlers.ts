@@ -8,8 +8,8 @@ import type { IpcAuthContext } from './access/call.ts';
 import { createIpcAuth } from './access/ipc-auth.ts';
 import { createAuthenticatedIpcRegistrar } from './access/ipc-handler-registration.ts';
 import { createSessionHooks } from './access/session-hooks.ts';
-import { closeAndLockDatabaseForLogout } from './access/sign-out.ts';
 import { registerBackupArea } from './backup/register.ts';
+import { ownsFileJobRestoreRecovery } from './backup/restore-authority.ts';
 import { registerCaseArea } from './cases/register.ts';
 import { registerCustodyArea } from './custody/register.ts';
 import { registerEvidenceArea } from './evidence/register.ts';
@@ -27,16 +27,7 @@ import { registerStatementArea } from './statements/register.ts';
 import { startBackgroundWork } from './workspace/background-work.ts';
 import { createCaseDatabase } from './workspace/case-database.ts';
 import { registerCoreHandlers } from './workspace/core-handlers.ts';
-import {
-  getCaseDbEncryptionStatus,
-  getRuntimeCaseDbPassphrase,
-  lockCaseDatabaseSession,
-  unlockCaseDatabase,
-} from './workspace/encryption/case-db-security.ts';
-import {
-  getCaseDbDeviceUnlockStatus,
-  loadRememberedCaseDbPassphrase,
-} from './workspace/encryption/device-unlock.ts';
+import { closeAndLockCaseDb } from './workspace/live-case-db.ts';
 import { mainDocument } from './workspace/main-window.ts';
 import { createCorruptDbRecovery } from './workspace/recovery/corrupt-db-recovery.ts';
 import { createCorruptDbRecoveryHold } from './workspace/recovery/corrupt-db-recovery-hold.ts';
@@ -85,7 +76,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   /** Blocks a channel while the workspace is unusable. Sign-in channels pass no `auth`. */
   function assertChannelAccess(channel: string, auth?: IpcAuthContext): void {
     caseDb.assertNotEnding();
-    assertRestoreChannelAccess(dataDir, channel);
+    assertRestoreChannelAccess(dataDir, channel, ownsFileJobRestoreRecovery);
     recoveryHold.assertChannelAccess(channel, auth?.session ?? null);
   }
 
@@ -97,17 +88,9 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
     dataDir,
     authDb,
     authAudit,
-    caseDbUnlock: {
-      getCaseDbEncryptionStatus,
-      getCaseDbDeviceUnlockStatus,
-      getRuntimeCaseDbPassphrase,
-      loadRememberedCaseDbPassphrase,
-      unlockCaseDatabase,
-    },
     pendingChecks: sessionHooks.pendingChecks,
     signedOutHooks: sessionHooks.signedOutHooks,
-    lockCaseDatabaseForLogout: () =>
-      closeAndLockDatabaseForLogout({ closeLiveCaseDb: caseDb.closeLiveCaseDb, lockCaseDatabaseSession }),
+    lockCaseDatabaseForLogout: () => closeAndLockCaseDb(caseDb.closeLiveCaseDb, 'sign-out'),
   });
 
   const { attach } = createAuthenticatedIpcRegistrar({

@@ -1,9 +1,12 @@
+import { join } from 'node:path';
 import { APP_BUILD_LABEL, APP_VERSION } from '../shared/app-meta.ts';
 import type { Shell, ShellWindow } from '../shell/shell.ts';
 import type { AppLocalPaths } from '../utils/app-local-paths.ts';
 import { logFor } from '../utils/rolling-log.ts';
 import { initSharedDataPath } from '../utils/workspace/shared-data-path.ts';
+import { recoverInterruptedRestore } from './backup/restore/recovery.ts';
 import { registerIpcHandlers } from './handlers.ts';
+import { recoverInterruptedEncryptionChange } from './workspace/encryption/case-db-security.ts';
 import { createMainWindow } from './workspace/main-window.ts';
 import { recoverInterruptedWorkspaceReset } from './workspace/recovery/workspace-reset.ts';
 import { registerWorkspaceInstance } from './workspace/workspace-maintenance-coordinator.ts';
@@ -24,6 +27,8 @@ export async function startHost({ shell, local, quit, atEnd }: Needs): Promise<S
   const dataDir = await initSharedDataPath();
   atEnd('workspace lease', registerWorkspaceInstance(dataDir, { version: APP_VERSION }));
   await recoverInterruptedWorkspaceReset(dataDir);
+  await recoverInterruptedRestore(dataDir);
+  await recoverInterruptedEncryptionChange({ dataDir, dbPath: join(dataDir, 'qel.sqlite') });
   logFor('main').info('Application starting.', {
     version: APP_VERSION,
     buildLabel: APP_BUILD_LABEL || null,

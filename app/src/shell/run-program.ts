@@ -10,6 +10,8 @@ export interface ProgramResult {
 export interface ProgramOptions {
   /** Added to this process's own environment. */
   readonly environment?: Readonly<Record<string, string>>;
+  /** What the program reads from its standard input. */
+  readonly input?: string;
   readonly signal?: AbortSignal;
   /** A program that writes more is stopped. Unlimited by default. */
   readonly maxOutputBytes?: number;
@@ -22,7 +24,7 @@ export type RunProgram = (
   needs?: ProgramOptions,
 ) => Promise<ProgramResult>;
 
-export const runProgram: RunProgram = (program, args, { environment, signal, maxOutputBytes } = {}) =>
+export const runProgram: RunProgram = (program, args, { environment, input, signal, maxOutputBytes } = {}) =>
   new Promise((resolve, reject) => {
     const options = {
       env: { ...process.env, ...environment },
@@ -36,10 +38,14 @@ export const runProgram: RunProgram = (program, args, { environment, signal, max
       else reject(error);
     });
     // PowerShell reads its input to the end before it runs a command.
-    child.stdin?.end();
+    child.stdin?.on('error', () => {}); // A program that ends without reading is judged by its exit code.
+    child.stdin?.end(input);
   });
 
-/** The script must be a constant. Pass data through the environment, where it can't be run as code. */
+/**
+ * The script must be a constant. Pass data through the environment, where it can't be run as code, and secrets through
+ * the input.
+ */
 export const runPowerShell = (
   run: RunProgram,
   script: string,

@@ -1,13 +1,18 @@
+import { existsSync } from 'node:fs';
 import { doJobOfWorker } from '../../utils/job-worker.ts';
+import { provePassphrase } from '../first-page.ts';
 import { forceDeleteJournalMode, openSqliteDatabase, rekeySqliteDatabase } from '../sqlite-driver.ts';
 import { createConsistentSqliteSnapshot } from '../sqlite-snapshot.ts';
 import type { DatabaseFile, DatabaseJobs } from './database-jobs.ts';
 
+import { checkReadiness } from './readiness/readiness-view.ts';
+
 function withDatabase<Result>(
   { dbPath, key }: DatabaseFile,
   work: (db: ReturnType<typeof openSqliteDatabase>) => Result,
+  readonly = false,
 ): Result {
-  const db = openSqliteDatabase(dbPath, { fileMustExist: true, key });
+  const db = openSqliteDatabase(dbPath, { fileMustExist: true, key, readonly });
   try {
     return work(db);
   } finally {
@@ -18,10 +23,17 @@ function withDatabase<Result>(
 await doJobOfWorker<DatabaseJobs>({
   copyDatabase: ({ destination, ...file }) =>
     withDatabase(file, (db) => createConsistentSqliteSnapshot(db, destination)),
+  openDatabase: (file) => {
+    const { dbPath, key } = file;
+    if (key !== null && existsSync(`${dbPath}-journal`)) provePassphrase(dbPath, key);
+    return withDatabase(file, () => undefined);
+  },
   rekeyDatabase: ({ newKey, ...file }) =>
     withDatabase(file, (db) => {
       forceDeleteJournalMode(db);
       rekeySqliteDatabase(db, newKey);
       return undefined;
     }),
+  checkReadiness: ({ evidenceRoot, dataRoot, ...file }) =>
+    withDatabase(file, (db) => checkReadiness({ db, evidenceRoot, dataRoot }), true),
 });

@@ -1,5 +1,6 @@
 import { runJobInWorker } from '../../utils/job-worker.ts';
 import type { SqliteSnapshotResult } from '../sqlite-snapshot.ts';
+import type { Readiness } from './readiness/readiness-view.ts';
 
 /** A case database file, and its passphrase if it is encrypted. The passphrase is never logged. */
 export interface DatabaseFile {
@@ -14,10 +15,17 @@ export interface DatabaseJobs {
     readonly payload: DatabaseFile & { readonly destination: string };
     readonly result: SqliteSnapshotResult;
   };
+  /** Opens and closes a database: proves its passphrase, and rolls back what a crash left unfinished in the file. */
+  readonly openDatabase: { readonly payload: DatabaseFile; readonly result: undefined };
   /** Encrypts, re-encrypts or, with an empty new passphrase, decrypts a database that nobody has open. */
   readonly rekeyDatabase: {
     readonly payload: DatabaseFile & { readonly newKey: string };
     readonly result: undefined;
+  };
+  /** Whether every original is ready for a backup. The database is only read. */
+  readonly checkReadiness: {
+    readonly payload: DatabaseFile & { readonly evidenceRoot: string; readonly dataRoot: string };
+    readonly result: Readiness;
   };
 }
 

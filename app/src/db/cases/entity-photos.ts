@@ -24,7 +24,7 @@ export interface PhotoObservation {
   readonly sizeBytes: number;
   readonly observedAt: string;
   readonly reason: string;
-  readonly userId: number;
+  readonly userId: number | null;
   readonly actor: string;
   /** What the audit log calls the entity. */
   readonly label: string;

@@ -5,7 +5,6 @@
 import { existsSync } from 'node:fs';
 import { join, sep, win32 } from 'node:path';
 import { getEvidenceItemType } from '../../shared/evidence/item-types.ts';
-import { safeName } from '../../shared/safe-name.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { ensureDir, targetPathKey } from '../../utils/files/index.ts';
 import { getPhysicalEvidenceDir, validateCanonicalManagedPath } from '../../utils/storage/managed-storage.ts';
@@ -14,7 +13,7 @@ import type { CaseUnit } from '../unit-of-work.ts';
 import { RELOCATION_MESSAGE } from './baseline-records.ts';
 import { createEntityPhotoPaths, type EntityPhotoOriginal } from './entity-photo-paths.ts';
 import type { CustodyMediaPointers, CustodyMediaRow } from './media-pointers.ts';
-import { caseFolderIn, findTargetFile } from './rewrite-targets.ts';
+import { caseFolderIn, evidenceFileName, findTargetFile } from './rewrite-targets.ts';
 
 export interface RewriteOptions {
   /** Defaults to true. The sign-in leaves photos and attachments to the migration, which checks their hashes. */
@@ -104,8 +103,8 @@ export function createEvidencePathRewrite(unit: CaseUnit, media: CustodyMediaPoi
 }
 
 function planMove(evidenceRoot: string, caseFolder: string, row: FileRow): FileMove | null {
-  const { id, path, stored_name, original_name, size_bytes } = row;
-  const target = join(caseFolder, safeName(stored_name || original_name || win32.basename(path ?? '')));
+  const { id, path, size_bytes } = row;
+  const target = join(caseFolder, evidenceFileName(row));
   if (target === path || getEvidenceItemType(row) === 'physical') return null;
   const file = findTargetFile(evidenceRoot, target);
   // A size of 0 is also what an item has whose size was never recorded.

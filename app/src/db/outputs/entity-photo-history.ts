@@ -64,15 +64,21 @@ const PHOTO_MESSAGES = ['Person', 'Asset', 'Device', 'Vehicle', 'Alarm'].map(
   (noun) => `message LIKE '${noun} photo %'`,
 );
 
+/** A prefix; the entity's label follows. */
+export const ENTITY_FIRST_OBSERVED_MESSAGE = 'Entity photo baseline first observed:';
+
+/** Which rows of `logs` record a case's entity photos. */
+export const PHOTO_AUDIT_ROWS = `
+  case_id = :caseId AND level = 'Audit' AND (
+    (category = 'Storage' AND message = '${ENTITY_PHOTO_RELOCATION_MESSAGE}')
+    OR (category = 'Case' AND (${PHOTO_MESSAGES.join(' OR ')} OR CASE
+      WHEN json_valid(meta_json) THEN json_type(meta_json, '$.entityPhotoRevision') IS NOT NULL
+      ELSE instr(meta_json, 'entityPhotoRevision') END)))`;
+
 const HISTORY_ROWS = `
   SELECT id, message,
     CASE WHEN length(CAST(meta_json AS BLOB)) <= ${MAX_AUDIT_METADATA_BYTES} THEN meta_json END AS metaText
-  FROM logs
-  WHERE case_id = :caseId AND level = 'Audit' AND (
-    (category = 'Storage' AND message = :relocation)
-    OR (category = 'Case' AND (${PHOTO_MESSAGES.join(' OR ')} OR CASE
-      WHEN json_valid(meta_json) THEN json_type(meta_json, '$.entityPhotoRevision') IS NOT NULL
-      ELSE instr(meta_json, 'entityPhotoRevision') END)))
+  FROM logs WHERE ${PHOTO_AUDIT_ROWS}
   ORDER BY id LIMIT ${MAX_HISTORY_ROWS + 1}`;
 
 /** Returns the entities with their histories. A history that can't be read makes the baseline unavailable. */
@@ -82,9 +88,7 @@ export function withPhotoHistories(
   entities: readonly EntityOriginalRow[],
 ): (EntityOriginalRow & EntityPhotoHistory)[] {
   if (!entities.length) return [];
-  const rows = db
-    .prepare<[object], AuditRow>(HISTORY_ROWS)
-    .all({ caseId: owner.caseId, relocation: ENTITY_PHOTO_RELOCATION_MESSAGE });
+  const rows = db.prepare<[object], AuditRow>(HISTORY_ROWS).all({ caseId: owner.caseId });
   const isTooLong = rows.length > MAX_HISTORY_ROWS;
   const readings: Readings = new Map(
     entities.map((entity) => [
@@ -175,7 +179,7 @@ function originOf(original: Meta, message: string, meta: Meta): BaselineOrigin {
   const isObserved =
     baselineOrigin === 'first_observed' &&
     meta.baselineOrigin === 'first_observed' &&
-    message.startsWith('Entity photo baseline first observed:') &&
+    message.startsWith(ENTITY_FIRST_OBSERVED_MESSAGE) &&
     isRecordedTime(meta.observedAt) &&
     isSha256(meta.sha256) &&
     meta.sha256 === hash &&

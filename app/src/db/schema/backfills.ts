@@ -120,7 +120,7 @@ function besideGuards(step: Step): Step {
 }
 
 /** A lock from before snapshots were retained proves nothing, and the integrity rules refuse to keep it. */
-function clearLegacyLocks(db: Database) {
+export function clearLegacyLocks(db: Database) {
   const locked = db
     .prepare<[], number>(
       'SELECT case_id FROM case_map_state WHERE is_locked = 1 AND current_artifact_id IS NULL',

@@ -68,15 +68,17 @@ const isPathOfCase = (path: string, caseId: number): boolean =>
   !path.includes('\0') &&
   path.split('/').every((segment) => !['', '.', '..'].includes(segment));
 
+/** An entry without a hash has not been read yet, and is compared by its size alone. */
 export function assertStatementBackupInventory(
   artifacts: readonly StatementBackupArtifact[],
-  inventory: readonly HashedFile[],
+  inventory: readonly (Omit<HashedFile, 'sha256'> & { readonly sha256: string | null })[],
 ): void {
   const keyOf = (path: string) => path.replaceAll('\\', '/').toLowerCase();
   const staged = new Map(inventory.map((entry) => [keyOf(entry.path), entry]));
   for (const { path, sha256, sizeBytes, label } of artifacts) {
     const entry = staged.get(keyOf(path));
-    if (entry?.sizeBytes !== sizeBytes || entry.sha256.toLowerCase() !== sha256) {
+    const isSame = entry?.sizeBytes === sizeBytes && (entry.sha256 ?? sha256).toLowerCase() === sha256;
+    if (!isSame) {
       throw new Error(`${label} is missing or changed in backup staging; backup was not created.`);
     }
   }

@@ -1,49 +1,50 @@
 import { join } from 'node:path';
-import type { CaseDbDeviceUnlockStatus, CaseDbEncryptionStatus } from '../../shared/backup/encryption.ts';
 import type { DbAutoUnlockResult } from '../../shared/channels/access.ts';
-import type { Refusal } from '../../shared/channels/outcome.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { logFor } from '../../utils/rolling-log.ts';
+import {
+  getCaseDbDeviceUnlockStatus,
+  getCaseDbEncryptionStatus,
+  getRuntimeCaseDbPassphrase,
+  loadRememberedCaseDbPassphrase,
+  unlockCaseDatabase,
+} from '../workspace/encryption/case-db-security.ts';
 
 const log = logFor('auth');
-
-type Awaitable<Value> = Value | Promise<Value>;
-
-/** What a sign-in needs of the case database's encryption. The passphrase never leaves the host. */
-export interface CaseDbUnlock {
-  getCaseDbEncryptionStatus(dataDir: string): Omit<CaseDbEncryptionStatus, 'deviceRemember'>;
-  getCaseDbDeviceUnlockStatus(dataDir: string): Awaitable<CaseDbDeviceUnlockStatus>;
-  getRuntimeCaseDbPassphrase(): string | null;
-  loadRememberedCaseDbPassphrase(
-    dataDir: string,
-  ): Awaitable<{ readonly ok: true; readonly passphrase: string; readonly source: string } | Refusal>;
-  unlockCaseDatabase(options: {
-    readonly dataDir: string;
-    readonly dbPath: string;
-    readonly passphrase: string;
-  }): Awaitable<{ readonly ok: true } | Refusal>;
-}
 
 export interface AutoUnlockNeeds {
   readonly dataDir: string;
   readonly isCorruptDbRecoveryPending: () => boolean;
-  readonly caseDbUnlock: CaseDbUnlock;
 }
 
 const NO_SECRET_STORE =
   'OS-protected secret storage is unavailable on this device, so QEL cannot use the saved database unlock automatically.';
 
-/** Opens an encrypted case database with the passphrase that this device remembers. Never fails the sign-in. */
-export async function tryAutoUnlockCaseDbAfterAuth(needs: AutoUnlockNeeds): Promise<DbAutoUnlockResult> {
+/** Unlocks the case database at a sign-in, which it never fails. */
+export async function tryAutoUnlockCaseDbAfterAuth({
+  dataDir,
+  isCorruptDbRecoveryPending,
+}: AutoUnlockNeeds): Promise<DbAutoUnlockResult> {
   try {
-    if (needs.isCorruptDbRecoveryPending()) {
+    if (isCorruptDbRecoveryPending()) {
       return { attempted: false, ok: false, skipped: true, reason: 'corrupt_database_recovery_pending' };
     }
-    const result = await unlock(needs).catch(tellUnexpected);
-    return { ...result, status: await readStatus(needs) };
+    return await autoUnlockCaseDb(dataDir);
   } catch (error) {
     return tellUnexpected(error);
   }
+}
+
+/**
+ * Opens an encrypted case database with the passphrase that this device remembers. The passphrase never leaves the
+ * host.
+ */
+export async function autoUnlockCaseDb(
+  dataDir: string,
+  unlock: typeof unlockCaseDatabase = unlockCaseDatabase,
+): Promise<DbAutoUnlockResult> {
+  const result = await tryRememberedPassphrase(dataDir, unlock).catch(tellUnexpected);
+  return { ...result, status: getCaseDbEncryptionStatus(dataDir) };
 }
 
 function tellUnexpected(error: unknown): DbAutoUnlockResult {
@@ -51,28 +52,30 @@ function tellUnexpected(error: unknown): DbAutoUnlockResult {
   return failed('saved_unlock_error', messageOf(error));
 }
 
-async function unlock({ dataDir, caseDbUnlock }: AutoUnlockNeeds): Promise<DbAutoUnlockResult> {
-  if (!caseDbUnlock.getCaseDbEncryptionStatus(dataDir).enabled) {
+async function tryRememberedPassphrase(
+  dataDir: string,
+  unlock: typeof unlockCaseDatabase,
+): Promise<DbAutoUnlockResult> {
+  if (!getCaseDbEncryptionStatus(dataDir).enabled) {
     return { attempted: false, ok: true, skipped: true, reason: 'not_enabled' };
   }
-  if (caseDbUnlock.getRuntimeCaseDbPassphrase() !== null) {
+  if (getRuntimeCaseDbPassphrase() !== null) {
     return { attempted: true, ok: true, autoUnlocked: false, reason: 'already_unlocked' };
   }
-  const device = await caseDbUnlock.getCaseDbDeviceUnlockStatus(dataDir);
+  const device = getCaseDbDeviceUnlockStatus();
   if (!device.configured) return { attempted: false, ok: false, reason: 'not_configured' };
   if (!device.available) return failed('saved_unlock_unavailable', NO_SECRET_STORE);
 
-  const remembered = await caseDbUnlock.loadRememberedCaseDbPassphrase(dataDir);
+  const remembered = await loadRememberedCaseDbPassphrase();
   log.info('Case DB auto-unlock after auth: loaded saved device secret.', {
     ok: remembered.ok,
     source: remembered.ok ? remembered.source : undefined,
+    backend: device.backend,
   });
-  if (!remembered.ok) {
-    return failed('saved_unlock_unavailable', remembered.error || 'Saved database unlock could not be read.');
-  }
-  const dbPath = join(dataDir, 'qel.sqlite');
+  if (!remembered.ok) return failed('saved_unlock_unavailable', remembered.error);
+
   const { passphrase } = remembered;
-  const unlocked = await caseDbUnlock.unlockCaseDatabase({ dataDir, dbPath, passphrase });
+  const unlocked = await unlock({ dataDir, dbPath: join(dataDir, 'qel.sqlite'), passphrase });
   if (!unlocked.ok) {
     log.warn('Case DB auto-unlock after auth failed during verification.', { error: unlocked.error });
     return failed('saved_unlock_invalid', unlocked.error || 'Saved database unlock is no longer valid.');
@@ -86,9 +89,4 @@ const failed = (reason: NonNullable<DbAutoUnlockResult['reason']>, error: string
   ok: false,
   reason,
   error,
-});
-
-const readStatus = async ({ dataDir, caseDbUnlock }: AutoUnlockNeeds) => ({
-  ...caseDbUnlock.getCaseDbEncryptionStatus(dataDir),
-  deviceRemember: await caseDbUnlock.getCaseDbDeviceUnlockStatus(dataDir),
 });

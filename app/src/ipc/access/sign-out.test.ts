@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
-import type { CloseStage } from '../workspace/live-case-db.ts';
+import {
+  getRuntimeCaseDbPassphrase,
+  setRuntimeCaseDbPassphrase,
+} from '../workspace/encryption/case-db-security.ts';
+import { type CloseStage, closeAndLockCaseDb } from '../workspace/live-case-db.ts';
 import type { PendingChecks } from './pending-checks.ts';
-import { closeAndLockDatabaseForLogout } from './sign-out.ts';
 import { openStaffedHost, PASSWORD } from './test-host.ts';
 
 /** File checks that can't clean up, and the order of what happens to them. */
@@ -62,19 +65,17 @@ describe('a case database', () => {
   ];
   for (const [what, stage, isSignedOut] of rows) {
     test(what, async () => {
-      let isLocked = false;
+      setRuntimeCaseDbPassphrase('correct horse');
       const { ask, ada: token } = await openStaffedHost({
         lockCaseDatabaseForLogout: () =>
-          closeAndLockDatabaseForLogout({
-            closeLiveCaseDb: () => ({ failures: [{ stage, error: new Error('database is locked') }] }),
-            lockCaseDatabaseSession: () => {
-              isLocked = true;
-            },
-          }),
+          closeAndLockCaseDb(
+            () => ({ failures: [{ stage, error: new Error('database is locked') }] }),
+            'sign-out',
+          ),
       });
       const { ok, code } = await ask('auth:logout', { token });
       assert.deepEqual([ok, code], isSignedOut ? [true, undefined] : [false, 'QEL_DB_CLOSE_FAILED']);
-      assert.equal(isLocked, isSignedOut);
+      assert.equal(getRuntimeCaseDbPassphrase() === null, isSignedOut);
       assert.equal((await ask('auth:getSession', { token })).ok, !isSignedOut);
     });
   }

@@ -1,7 +1,6 @@
 import type { accessChannels } from '../../shared/channels/access.ts';
-import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
+import { codeOf, messageOf } from '../../shared/errors.ts';
 import { logFor } from '../../utils/rolling-log.ts';
-import type { LiveCloseResult } from '../workspace/live-case-db.ts';
 import type { AuthAudit } from './auth-audit.ts';
 import { getActorLabel } from './ipc-auth.ts';
 import { cancelPendingIntegrityChecks } from './pending-checks.ts';
@@ -56,25 +55,4 @@ export async function performAuthenticatedLogout(needs: SignOutNeeds, token: str
     }
   }
   return session ? { ok: true } : { ok: true, alreadySignedOut: true };
-}
-
-interface LiveCaseDb {
-  readonly closeLiveCaseDb: () => Pick<LiveCloseResult, 'failures'>;
-  readonly lockCaseDatabaseSession: () => void;
-}
-
-/**
- * Fails only if a connection stays open. A failed checkpoint is tolerated: SQLite can't do one while another Windows
- * user has the file open.
- */
-export function closeAndLockDatabaseForLogout({
-  closeLiveCaseDb,
-  lockCaseDatabaseSession,
-}: LiveCaseDb): void {
-  const { failures } = closeLiveCaseDb();
-  for (const { stage, error } of failures) log.warn(`A step of closing failed at sign-out: ${stage}`, error);
-  if (failures.some(({ stage }) => stage === 'auth_audit_close' || stage === 'case_db_close')) {
-    throw new QelError('QEL_DB_CLOSE_FAILED', 'QEL could not close the case database before sign-out.');
-  }
-  lockCaseDatabaseSession();
 }

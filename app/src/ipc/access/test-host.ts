@@ -7,7 +7,6 @@ import { createAuthAudit } from './auth-audit.ts';
 import { createAuthDb } from './auth-db.ts';
 import { type AuthHandlerNeeds, registerAuthHandlers } from './auth-handlers.ts';
 import { createIpcAuth } from './ipc-auth.ts';
-import { deviceUnlock, encryptionStatus } from './test-encryption.ts';
 
 export const PASSWORD = 'an old secret';
 
@@ -35,13 +34,6 @@ export function openHost(given: Partial<AuthHandlerNeeds> = {}) {
     pendingChecks: [],
     lockCaseDatabaseForLogout: () => {},
     signedOutHooks: [],
-    caseDbUnlock: {
-      getCaseDbEncryptionStatus: () => encryptionStatus(),
-      getCaseDbDeviceUnlockStatus: () => deviceUnlock(),
-      getRuntimeCaseDbPassphrase: () => null,
-      loadRememberedCaseDbPassphrase: () => ({ ok: false, error: '' }),
-      unlockCaseDatabase: () => ({ ok: true }),
-    },
     ...given,
   };
   registerAuthHandlers(needs);

@@ -10,17 +10,7 @@ import {
   resourceChanged,
   runInFileJobScope,
 } from '../../utils/files/index.ts';
-
-/** What the marker of an unfinished restore holds. */
-export interface RestoreRecord {
-  readonly version: 1;
-  readonly id: string;
-  readonly createdAt: string;
-  readonly safetyPath: string;
-  readonly evidencePath: string;
-  readonly restoreAuthDb: boolean;
-  readonly manifestSha256: string;
-}
+import type { RestoreRecord } from '../workspace/recovery/restore-recovery.ts';
 
 const RESTORE_RECORD_FIELDS = [
   'version',

@@ -1,5 +1,9 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
+import { logFor } from '../../utils/rolling-log.ts';
+import { lockCaseDatabaseSession } from './encryption/runtime-passphrase.ts';
+
+const log = logFor('ipc');
 
 export type CloseStage = 'auth_audit_close' | 'wal_checkpoint' | 'journal_mode_delete' | 'case_db_close';
 
@@ -36,6 +40,20 @@ export function closeLiveCaseDbHandles(
     attempt('case_db_close', () => caseDb.close());
   }
   return { ok: !failures.length, caseDbClosed: !caseDb?.open, failures };
+}
+
+/**
+ * Closes the case database and forgets its passphrase. Fails only if a connection stays open. A failed checkpoint is
+ * tolerated: SQLite can't do one while another Windows user has the file open.
+ */
+export function closeAndLockCaseDb(close: () => Pick<LiveCloseResult, 'failures'>, before: string): void {
+  const { failures } = close();
+  for (const { stage, error } of failures)
+    log.warn(`A step of closing failed before ${before}: ${stage}`, error);
+  if (failures.some(({ stage }) => stage === 'auth_audit_close' || stage === 'case_db_close')) {
+    throw new QelError('QEL_DB_CLOSE_FAILED', `QEL could not close the case database before ${before}.`);
+  }
+  lockCaseDatabaseSession();
 }
 
 export const closeFailed = ({ caseDbClosed, failures }: LiveCloseResult): QelError => {

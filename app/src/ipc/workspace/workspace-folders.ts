@@ -17,20 +17,30 @@ export interface WorkspaceFolder {
   readonly safetyName: string;
   /** Names the copying of its files into the snapshot and back. */
   readonly safetyLabel: string;
+  /** Names it in a reset. */
+  readonly resetLabel: string;
 }
 
 /** The managed folders below the data folder, by name. */
 const DATA_FOLDERS = {
-  exports: ['Export directory', 'Export safety snapshot'],
-  'recon-assets': ['Timeline Reconstruction assets', 'Timeline Reconstruction asset safety snapshot'],
-  statements: ['Statement artifacts', 'Statement artifact safety snapshot'],
-  'map-snapshots': ['Incident Map snapshots', 'Incident Map snapshot safety copy'],
-  'map-plans': ['Building-plan sources', 'Building-plan source safety copy'],
+  exports: ['Export directory', 'Export safety snapshot', 'exports workspace'],
+  'recon-assets': [
+    'Timeline Reconstruction assets',
+    'Timeline Reconstruction asset safety snapshot',
+    'Timeline Reconstruction managed assets',
+  ],
+  statements: ['Statement artifacts', 'Statement artifact safety snapshot', 'managed Statement artifacts'],
+  'map-snapshots': [
+    'Incident Map snapshots',
+    'Incident Map snapshot safety copy',
+    'retained Incident Map snapshots',
+  ],
+  'map-plans': ['Building-plan sources', 'Building-plan source safety copy', 'managed building-plan sources'],
 } as const;
 
 export const MANAGED_DATA_FOLDERS = Object.keys(DATA_FOLDERS) as readonly (keyof typeof DATA_FOLDERS)[];
 
-/** Every folder whose files belong to the cases, in the order in which a restore replaces them. */
+/** Every folder whose files belong to the cases. A restore replaces them in this order, and a reset removes them. */
 export function listWorkspaceFolders({ dataDir, evidenceRoot }: WorkspaceRoots): readonly WorkspaceFolder[] {
   const defaultRoot = join(dataDir, 'evidence');
   const evidence: WorkspaceFolder = {
@@ -38,19 +48,21 @@ export function listWorkspaceFolders({ dataDir, evidenceRoot }: WorkspaceRoots):
     label: 'Evidence directory',
     safetyName: 'evidence',
     safetyLabel: 'Evidence safety snapshot',
+    resetLabel: 'managed evidence root',
   };
   const defaultEvidence: WorkspaceFolder = {
     path: defaultRoot,
     label: 'Default evidence directory',
     safetyName: 'evidence_default',
     safetyLabel: 'Default evidence safety snapshot',
+    resetLabel: 'default evidence root',
   };
   return [
     evidence,
     ...(targetPathKey(evidenceRoot) === targetPathKey(defaultRoot) ? [] : [defaultEvidence]),
     ...MANAGED_DATA_FOLDERS.map((name) => {
-      const [label, safetyLabel] = DATA_FOLDERS[name];
-      return { path: join(dataDir, name), label, safetyName: name, safetyLabel };
+      const [label, safetyLabel, resetLabel] = DATA_FOLDERS[name];
+      return { path: join(dataDir, name), label, safetyName: name, safetyLabel, resetLabel };
     }),
   ];
 }

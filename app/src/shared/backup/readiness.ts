@@ -58,12 +58,12 @@ export interface BackupReadinessResult {
 export interface FirstObservedRequest {
   readonly reason: string;
   readonly kind: string;
-  readonly caseId: number;
-  readonly evidenceId?: number;
+  readonly caseId: number | null;
+  readonly evidenceId?: number | null;
   readonly mediaRole?: string | null;
-  readonly retainedName?: string;
-  readonly entityType?: string;
-  readonly entityKey?: number | string;
+  readonly retainedName?: string | null;
+  readonly entityType?: string | null;
+  readonly entityKey?: number | string | null;
 }
 
 export type FirstObservedRefusal =

@@ -1,7 +1,16 @@
 import { randomUUID } from 'node:crypto';
-import { closeSync, fsyncSync, linkSync, mkdirSync, openSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  fsyncSync,
+  linkSync,
+  mkdirSync,
+  openSync,
+  promises,
+  readFileSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { removeFileSync, renamePathSync } from './rename-remove.ts';
+import { removeFileSync, renamePath, renamePathSync } from './rename-remove.ts';
 
 /** Writes or replaces a record. A power cut leaves the old one or the new one, never a part of either. */
 export const writeJsonAtomically = (file: string, value: unknown): void =>
@@ -34,6 +43,33 @@ export function flushFolder(folder: string): void {
   }
 }
 
+/** As `writeJsonAtomically`, for a host that must answer meanwhile: on a busy disk, a flush takes its time. */
+export async function writeJsonAtomicallyAsync(file: string, value: unknown): Promise<void> {
+  const folder = dirname(file);
+  makeFolder(folder);
+  const temporary = temporaryNameFor(file);
+  try {
+    await promises.writeFile(temporary, asLine(value), { flag: 'wx', flush: true });
+    await renamePath(temporary, file);
+  } finally {
+    removeFileSync(temporary);
+  }
+  await flushFolderAsync(folder);
+}
+
+export async function flushFolderAsync(folder: string): Promise<void> {
+  if (process.platform === 'win32') return;
+  const handle = await promises.open(folder, 'r');
+  try {
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
+
+const temporaryNameFor = (file: string): string =>
+  join(dirname(file), `.${basename(file)}.${process.pid}.${randomUUID()}.tmp`);
+
 const asLine = (value: unknown): string => `${JSON.stringify(value)}\n`;
 
 function publish(
@@ -43,7 +79,7 @@ function publish(
 ): void {
   const folder = dirname(file);
   makeFolder(folder);
-  const temporary = join(folder, `.${basename(file)}.${process.pid}.${randomUUID()}.tmp`);
+  const temporary = temporaryNameFor(file);
   try {
     writeFlushed(temporary, content);
     moveInPlace(temporary, file);

@@ -3,9 +3,9 @@ import { describe, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import {
   ownsFileJobRestoreRecovery,
-  type RestoreRecord,
   runWithFileJobRestoreRecovery,
 } from '../../ipc/backup/restore-authority.ts';
+import type { RestoreRecord } from '../../ipc/workspace/recovery/restore-recovery.ts';
 import type { SessionRecord } from '../../shared/session.ts';
 import {
   assertFileJobAuthority,

@@ -1,17 +1,8 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { QelDb } from '../../../db/qel-db.ts';
+import type { FileToPack } from '../../../utils/files/index.ts';
 import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
-
-/** A file for the archive. It is packed from where it lies, and must still have this content when it is packed. */
-export interface BackupFile {
-  /** Its path in the archive, with "/". */
-  readonly path: string;
-  readonly source: string;
-  /** What the case database recorded, or null for a file that nobody has recorded. */
-  readonly recorded: { readonly sha256: string; readonly sizeBytes?: number } | null;
-  /** Begins the message when the file has changed: "evidence 12 photo". */
-  readonly label: string;
-}
+import type { HashedInventoryEntry } from '../file-inventory.ts';
 
 /** A backup before anything is packed. Parts read only the copy of the database, never the live one. */
 export interface BackupSource extends WorkspaceRoots {
@@ -24,7 +15,9 @@ export interface BackupSource extends WorkspaceRoots {
 }
 
 export interface BackupContribution {
-  readonly files: readonly BackupFile[];
+  readonly files: readonly FileToPack[];
+  /** Folders of the part to keep even if they are empty, by their paths in the archive. */
+  readonly folders?: readonly string[];
   /** Further members of `backup_meta.json`. */
   readonly meta?: Readonly<Record<string, unknown>>;
 }
@@ -52,6 +45,8 @@ export interface BackupPart {
   readonly folder: string;
   /** Throws when an original is missing or can't be proven; then no archive is made. */
   list(backup: BackupSource): Promise<BackupContribution>;
+  /** Throws when the packed files aren't those that the database names. */
+  checkPacked?(backup: BackupSource, inventory: readonly HashedInventoryEntry[]): void;
   /** Throws, while nothing live has changed, when the archive lacks what its database names. */
   checkExtracted?(backup: ExtractedBackup): Promise<void>;
   /** Points the database's rows to the installed files and proves these again. Runs in the restore's worker. */

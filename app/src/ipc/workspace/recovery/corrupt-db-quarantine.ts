@@ -37,7 +37,7 @@ export function quarantineCorruptLocalDatabase(
   flushFolder(quarantineDir);
   flushFolder(dataDir);
   try {
-    const lines = [`Reason: ${messageOf(reason)}`, `Captured: ${isoNow()}`];
+    const lines = [`Reason: ${messageOf(reason) || 'Unknown SQLite corruption'}`, `Captured: ${isoNow()}`];
     writeFileSync(join(quarantineDir, 'corruption.txt'), lines.join('\n'));
   } catch (error) {
     logFor('ipc').warn('The reason for a quarantine could not be written beside the files.', error);

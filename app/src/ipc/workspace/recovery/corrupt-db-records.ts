@@ -116,9 +116,13 @@ export function createCorruptDbRecords(dataDir: string): CorruptDbRecords {
         writeJsonOnce(receiptOf(state), receipt);
         return receipt;
       } catch (error) {
-        const earlier = codeOf(error) === 'EEXIST' && readReceipt(state);
+        if (codeOf(error) !== 'EEXIST') throw error;
+        const earlier = readReceipt(state);
         if (earlier) return earlier;
-        throw error;
+        throw invalidReceipt(
+          'The corrupt database recovery acknowledgement receipt could not be established.',
+          error,
+        );
       }
     },
   } satisfies CorruptDbRecords);

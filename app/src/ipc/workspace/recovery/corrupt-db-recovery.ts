@@ -6,8 +6,13 @@ import { isoNow } from '../../../shared/values/time.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { type AcknowledgementReceipt, createCorruptDbRecords } from './corrupt-db-records.ts';
 
-/** What is set aside, in this order. */
-export const RECOVERY_DATABASE_FILES = ['qel.sqlite', 'qel.sqlite-wal', 'qel.sqlite-shm'] as const;
+/** What is set aside, in this order. The new database would delete a rollback journal that stayed behind. */
+export const RECOVERY_DATABASE_FILES = [
+  'qel.sqlite',
+  'qel.sqlite-wal',
+  'qel.sqlite-shm',
+  'qel.sqlite-journal',
+] as const;
 
 /** The acting user, as audit rows name them, and their role. */
 export interface Provenance {
@@ -106,18 +111,23 @@ export function createCorruptDbRecovery(dataDir: string): CorruptDbRecovery {
 
     complete(markerId, moved) {
       const state = records.readMarker();
-      if (state?.markerId !== markerId || state.status !== 'quarantine_pending') {
+      if (state?.markerId !== markerId) {
         throw stateChanged('The corrupt database recovery state changed before quarantine completed.');
+      }
+      if (state.status !== 'quarantine_pending') {
+        throw stateChanged('The corrupt database quarantine is not pending completion.');
       }
       // An attempt that was interrupted may have moved a part of them.
       const retained = RECOVERY_DATABASE_FILES.filter((name) =>
         lstatSync(join(state.quarantineDir, name), { throwIfNoEntry: false })?.isFile(),
       );
-      const missing = ['qel.sqlite', ...moved].find((name) => !retained.some((one) => one === name));
+      const missing = moved.find((name) => !retained.some((one) => one === name));
       if (missing) {
-        throw new QelError(
-          'QEL_DB_RECOVERY_QUARANTINE_INCOMPLETE',
-          `The corrupt database quarantine is incomplete because ${missing} was not retained.`,
+        throw incomplete(`The corrupt database quarantine is missing the reported file ${missing}.`);
+      }
+      if (!retained.includes('qel.sqlite')) {
+        throw incomplete(
+          'The corrupt database quarantine is incomplete because qel.sqlite was not retained.',
         );
       }
       return records.writeMarker({
@@ -170,4 +180,5 @@ export function createCorruptDbRecovery(dataDir: string): CorruptDbRecovery {
 }
 
 const stateChanged = (message: string) => new QelError('QEL_DB_RECOVERY_STATE_CHANGED', message);
+const incomplete = (message: string) => new QelError('QEL_DB_RECOVERY_QUARANTINE_INCOMPLETE', message);
 const notReady = (message: string) => new QelError('QEL_DB_RECOVERY_NOT_READY', message);

@@ -8,6 +8,8 @@ import type { CorruptDbRecovery, Provenance, RecordRecoveryAudit } from './corru
 
 /** Runs the recovery of a damaged case database under the maintenance lock. */
 export interface DamagedWorkspace {
+  /** Whether a recovery keeps the workspace closed. */
+  isPending(): boolean;
   /** Resumes an interrupted recovery. Returns the state that still keeps the workspace closed, or null. */
   resumePendingCorruptDbRecovery(by: Provenance): Promise<CorruptDbRecoveryState | null>;
   /** Moves the damaged files aside. */
@@ -56,6 +58,8 @@ export function createDamagedWorkspace({ dataDir, caseDb, recovery }: Needs): Da
   };
 
   return Object.freeze({
+    isPending: () => recovery.getPendingState() !== null,
+
     // Concurrent requests share one run, since the second would be refused the lock.
     resumePendingCorruptDbRecovery: singleFlight(async ({ role }) => {
       const state = recovery.getPendingState();

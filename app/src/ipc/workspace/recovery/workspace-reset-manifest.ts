@@ -1,8 +1,13 @@
-import { join, normalize } from 'node:path';
-import { APP_DATA_FOLDER_NAME } from '../../../shared/app-meta.ts';
-import { appLocalPaths } from '../../../utils/app-local-paths.ts';
-import { targetPathKey } from '../../../utils/files/index.ts';
-import { getCaseDbSecurityFilePath, getCaseDbSecurityIntentPath } from '../encryption/case-db-security.ts';
+import { join } from 'node:path';
+import {
+  CASE_DB_DEVICE_UNLOCK_FILE,
+  CASE_DB_DEVICE_UNLOCK_SECRET_FILE,
+  formerDeviceUnlockFolders,
+  getCaseDbDeviceUnlockStatus,
+  getCaseDbSecurityFilePath,
+  getCaseDbSecurityIntentPath,
+} from '../encryption/case-db-security.ts';
+import { listWorkspaceFolders, type WorkspaceRoots } from '../workspace-folders.ts';
 
 /** A file or folder that a reset removes if it exists. */
 export interface WorkspaceResetEntry {
@@ -17,50 +22,36 @@ export interface WorkspaceResetManifest {
   readonly entries: readonly WorkspaceResetEntry[];
 }
 
-interface Workspace {
-  readonly dataDir: string;
-  readonly dbPath: string;
-  readonly configuredEvidenceRoot: string;
-  readonly defaultEvidenceRoot: string;
-  readonly exportsDir: string;
-}
-
-/** All that belongs to the cases of a workspace. The accounts and the safety snapshots stay. */
-export function buildWorkspaceResetManifest(workspace: Workspace): WorkspaceResetManifest {
-  const { dataDir, dbPath, configuredEvidenceRoot, defaultEvidenceRoot, exportsDir } = workspace;
-  const inData = (name: string) => join(dataDir, name);
+/** All that belongs to the cases of a workspace. The accounts stay, and the safety snapshots of restores. */
+export function buildWorkspaceResetManifest(roots: WorkspaceRoots): WorkspaceResetManifest {
+  const { dataDir } = roots;
+  const dbPath = join(dataDir, 'qel.sqlite');
   const file = (label: string, targetPath: string) => ({ kind: 'file', label, targetPath }) as const;
   const dir = (label: string, targetPath: string) => ({ kind: 'dir', label, targetPath }) as const;
-  const deviceUnlock = (where: string, folder: string) => [
-    file(`${where}database device unlock config`, join(folder, 'qel-db-device-unlock.json')),
-    file(`${where}database device unlock secret`, join(folder, 'qel-db-device-unlock.bin')),
-  ];
-  const { APPDATA: roaming } = process.env;
+  const deviceUnlock = (where: string, folder: string | null | undefined) =>
+    folder
+      ? [
+          file(`${where}database device unlock config`, join(folder, CASE_DB_DEVICE_UNLOCK_FILE)),
+          file(`${where}database device unlock secret`, join(folder, CASE_DB_DEVICE_UNLOCK_SECRET_FILE)),
+        ]
+      : [];
+  const [legacy, roaming] = formerDeviceUnlockFolders(dataDir);
 
   const listed: readonly WorkspaceResetEntry[] = [
     file('case database', dbPath),
     file('case database WAL', `${dbPath}-wal`),
     file('case database SHM', `${dbPath}-shm`),
+    // Left by an interrupted change of the encryption. Without it the old database could not be put back whole.
+    file('case database rollback journal', `${dbPath}-journal`),
     file('case database security metadata', getCaseDbSecurityFilePath(dataDir)),
     file('case database security recovery intent', getCaseDbSecurityIntentPath(dataDir)),
-    ...deviceUnlock('', appLocalPaths().secureState),
-    ...deviceUnlock('legacy ', dataDir),
-    ...(roaming
-      ? deviceUnlock('obsolete roaming ', join(roaming, APP_DATA_FOLDER_NAME, 'secure-state'))
-      : []),
-    dir('managed evidence root', configuredEvidenceRoot),
-    dir('default evidence root', defaultEvidenceRoot),
-    dir('exports workspace', exportsDir),
-    dir('Timeline Reconstruction managed assets', inData('recon-assets')),
-    dir('managed Statement artifacts', inData('statements')),
-    dir('retained Incident Map snapshots', inData('map-snapshots')),
-    dir('managed building-plan sources', inData('map-plans')),
+    ...deviceUnlock('', getCaseDbDeviceUnlockStatus().storageDir),
+    ...deviceUnlock('legacy ', legacy),
+    ...deviceUnlock('obsolete roaming ', roaming),
+    // Without its journal, nothing would ever delete the copy that an interrupted change of the encryption made.
+    dir('safety snapshots of database encryption', join(dataDir, 'db_snapshot', 'db_security')),
+    ...listWorkspaceFolders(roots).map(({ path, resetLabel }) => dir(resetLabel, path)),
   ];
-  // A blank path would normalise to ".", the working folder.
-  const entries = listed
-    .filter(({ targetPath }) => targetPath.trim())
-    .map((entry) => ({ ...entry, targetPath: normalize(entry.targetPath.trim()) }));
-  // The two evidence roots are often the same folder, on Windows perhaps in another letter case.
-  const paths = entries.map(({ targetPath }) => targetPathKey(targetPath));
-  return { dataDir, entries: entries.filter((_, index) => paths.indexOf(paths[index] ?? '') === index) };
+  // A blank evidence root would name the working folder.
+  return { dataDir, entries: listed.filter(({ targetPath }) => targetPath.trim()) };
 }

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import fs, { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import fs, { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { WorkspaceMaintenanceCoordinator } from '../workspace-maintenance-coordinator.ts';
 import {
   assertNoUnfinishedReset,
   cleanupQuarantinedWorkspaceResetEntries,
@@ -18,26 +19,22 @@ const REFUSED = { code: 'QEL_WORKSPACE_RESET_FAILED' };
 /** A workspace of three files in the place of its database, evidence and exports. */
 function openWorkspace() {
   const dataDir = mkdtempSync(join(tmpdir(), 'reset-'));
-  const [dbPath, evidence, exportsDir] = ['qel.sqlite', 'evidence', 'exports'].map((name) => {
+  const [dbPath, evidenceRoot] = ['qel.sqlite', 'evidence', 'exports'].map((name) => {
     writeFileSync(join(dataDir, name), `old ${name}`);
     return join(dataDir, name);
   }) as [string, string, string];
-  const manifest = buildWorkspaceResetManifest({
-    dataDir,
-    dbPath,
-    configuredEvidenceRoot: evidence,
-    defaultEvidenceRoot: evidence,
-    exportsDir,
-  });
-  return { dataDir, dbPath, evidence, manifest };
+  const manifest = buildWorkspaceResetManifest({ dataDir, evidenceRoot });
+  return { dataDir, dbPath, evidence: evidenceRoot, manifest };
 }
 
 /** As Windows does while another program holds a file open. */
-function holdOpen(t: TestContext, change: 'renameSync' | 'rmSync', held: RegExp): () => void {
-  const original = fs[change] as (path: string, ...rest: unknown[]) => void;
-  const mocked = t.mock.method(fs, change, (path: string, ...rest: unknown[]) => {
+function holdOpen(t: TestContext, change: 'renameSync' | 'rm', held: RegExp): () => void {
+  type Change = (path: string, ...rest: unknown[]) => unknown;
+  const changes = (change === 'rm' ? fs.promises : fs) as unknown as Record<string, Change>;
+  const original = changes[change];
+  const mocked = t.mock.method(changes, change, (path: string, ...rest: unknown[]) => {
     if (held.test(path)) throw Object.assign(new Error('EBUSY: held open'), { code: 'EBUSY' });
-    original(path, ...rest);
+    return original?.(path, ...rest);
   });
   syncBuiltinESMExports();
   return () => {
@@ -79,24 +76,39 @@ test('what could not be put back or deleted is left to the next start, and nothi
     ['old qel.sqlite', 'old evidence', 'in use again'],
   );
 
-  letGo = holdOpen(t, 'rmSync', /-exports$/);
-  const [left, ...more] = cleanupQuarantinedWorkspaceResetEntries(quarantineWorkspaceResetManifest(manifest));
+  letGo = holdOpen(t, 'rm', /-exports$/);
+  const [left, ...more] = await cleanupQuarantinedWorkspaceResetEntries(
+    quarantineWorkspaceResetManifest(manifest),
+  );
   assert.match(`${left?.quarantinePath}`, /\.qel-reset-.*-exports$/);
   assert.deepEqual(more, []);
   letGo();
+  // Meanwhile others may work: a colleague's start doesn't fail for the remains.
+  const leave = new WorkspaceMaintenanceCoordinator().registerInstance(dataDir, { version: '' });
+  await recoverInterruptedWorkspaceReset(dataDir);
+  leave();
   await recoverInterruptedWorkspaceReset(dataDir);
   assert.deepEqual(readdirSync(dataDir), ['.qel-coordination']);
 });
 
-test('a blank path is left out of the reset, instead of naming the working folder', () => {
-  const { dataDir, dbPath, evidence } = openWorkspace();
-  const blank = { configuredEvidenceRoot: ' ', exportsDir: '' };
-  const { entries } = buildWorkspaceResetManifest({
-    dataDir,
-    dbPath,
-    defaultEvidenceRoot: evidence,
-    ...blank,
-  });
+test('an evidence root inside the default one comes back with it, even if only the next start can restore it', async (t) => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'reset-'));
+  const evidenceRoot = join(dataDir, 'evidence', 'unit-7');
+  mkdirSync(evidenceRoot, { recursive: true });
+  writeFileSync(join(evidenceRoot, 'scan.pdf'), 'an original');
+  const quarantined = quarantineWorkspaceResetManifest(
+    buildWorkspaceResetManifest({ dataDir, evidenceRoot }),
+  );
+  const letGo = holdOpen(t, 'renameSync', /-evidence$/);
+  restoreQuarantinedWorkspaceResetEntries(quarantined);
+  letGo();
+  await recoverInterruptedWorkspaceReset(dataDir);
+  assert.deepEqual(readdirSync(evidenceRoot), ['scan.pdf']);
+});
+
+test('a blank evidence root is left out of the reset, instead of naming the working folder', () => {
+  const { dataDir } = openWorkspace();
+  const { entries } = buildWorkspaceResetManifest({ dataDir, evidenceRoot: ' ' });
   assert.deepEqual(
     entries.filter(({ targetPath }) => !isAbsolute(targetPath)),
     [],

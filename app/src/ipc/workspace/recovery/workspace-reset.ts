@@ -8,6 +8,7 @@ import {
   isInside,
   isNameTaken,
   readJson,
+  removeTree,
   removeTreeSync,
   renamePathSync,
   writeJsonAtomically,
@@ -23,16 +24,14 @@ interface QuarantinedEntry extends WorkspaceResetEntry {
 }
 
 /**
- * The journal of a reset. It exists from before the first rename until everything is restored or deleted; its phase
- * tells the next start which.
+ * The journal of a reset. It exists from before the first rename until everything is restored or deleted.
+ *
+ * - `resetting`: the old workspace is under hidden names, whole or in part. The next start restores it.
+ * - `committed`: the new workspace is open. The next start deletes what is left of the old one.
  */
 export interface QuarantinedWorkspace {
   readonly dataDir: string;
-  /**
-   * `resetting`: recovery restores the old workspace. `committed`: recovery deletes it. `undoing`: a restore is
-   * incomplete, and the workspace stays closed.
-   */
-  readonly phase: 'resetting' | 'committed' | 'undoing';
+  readonly phase: 'resetting' | 'committed';
   readonly entries: readonly QuarantinedEntry[];
   /**
    * Paths that didn't exist before the reset. An undo removes them: the new database's WAL would damage the old one.
@@ -58,6 +57,9 @@ export class WorkspaceResetError extends QelError {
 
 const PREFIX = '.qel-reset-';
 
+/** The workspace that this process is resetting now. Only that reset may open a database before it is committed. */
+let resetting: string | undefined;
+
 /** A folder of its own, so that a half-written journal goes with it. */
 const journalFolderOf = (dataDir: string): string => join(dataDir, '.qel-reset');
 const journalOf = (dataDir: string): string => join(journalFolderOf(dataDir), 'journal.json');
@@ -65,8 +67,12 @@ const journalOf = (dataDir: string): string => join(journalFolderOf(dataDir), 'j
 /** Moves the whole workspace to hidden names beside its own, or leaves all of it in place. */
 export function quarantineWorkspaceResetManifest({
   dataDir,
-  entries: wanted,
+  entries: listed,
 }: WorkspaceResetManifest): QuarantinedWorkspace {
+  // An evidence root may lie inside another folder of the list. It moves with that one.
+  const wanted = listed.filter(
+    ({ targetPath }) => !listed.some((outer) => isInside(outer.targetPath, targetPath)),
+  );
   const token = `${PREFIX}${Date.now()}-${process.pid}`;
   const existing = wanted.filter(({ targetPath }) => isNameTaken(targetPath));
   const entries = existing.map((entry, position): QuarantinedEntry => {
@@ -81,41 +87,47 @@ export function quarantineWorkspaceResetManifest({
     .filter((entry) => !existing.includes(entry) && isInside(dataDir, entry.targetPath))
     .map(({ targetPath }) => targetPath);
   const quarantined: QuarantinedWorkspace = { dataDir, phase: 'resetting', entries, absent };
-  writeJsonAtomically(journalOf(dataDir), quarantined);
-
-  for (const { targetPath, quarantinePath, label, kind } of entries) {
-    try {
-      renamePathSync(targetPath, quarantinePath);
-    } catch (error) {
-      throw new WorkspaceResetError(
-        'Reset failed. Please close other app instances and try again.',
-        {
-          failedPath: targetPath,
-          failedLabel: label,
-          failedKind: kind,
-          quarantinePath,
-          reason: 'quarantine_failed',
-          originalError: messageOf(error),
-          attemptedEntries: entries,
-          rollbackErrors: restoreQuarantinedWorkspaceResetEntries(quarantined),
-        },
-        error,
-      );
-    }
+  try {
+    writeJsonAtomically(journalOf(dataDir), quarantined);
+  } catch (error) {
+    removeJournal(dataDir); // It may be in place although its folder couldn't be flushed.
+    throw error;
   }
-  flushNames(entries.map(({ targetPath }) => targetPath));
+
+  resetting = dataDir;
+  let moving: QuarantinedEntry | undefined;
+  try {
+    for (moving of entries) renamePathSync(moving.targetPath, moving.quarantinePath);
+    moving = undefined;
+    flushNames(entries.map(({ targetPath }) => targetPath));
+  } catch (error) {
+    throw new WorkspaceResetError(
+      'Reset failed. Please close other app instances and try again.',
+      {
+        failedPath: moving?.targetPath,
+        failedLabel: moving?.label,
+        failedKind: moving?.kind,
+        quarantinePath: moving?.quarantinePath,
+        reason: 'quarantine_failed',
+        originalError: messageOf(error),
+        attemptedEntries: entries,
+        rollbackErrors: restoreQuarantinedWorkspaceResetEntries(quarantined),
+      },
+      error,
+    );
+  }
   return quarantined;
 }
 
-/** Puts the old workspace back in place of the new one. Both databases are closed. Tries each entry. */
+/**
+ * Puts the old workspace back in place of the new one. Both databases are closed. Tries each entry; the workspace
+ * stays closed until all of them are back. Needs no free disk space, since a full drive may be why the reset failed.
+ */
 export function restoreQuarantinedWorkspaceResetEntries(quarantined: QuarantinedWorkspace): ResetFailure[] {
-  const { dataDir, entries, absent } = quarantined;
-  const undoing = { ...quarantined, phase: 'undoing' } as const;
+  resetting = undefined;
+  const { entries, absent } = quarantined;
   const added = absent.map((targetPath) => ({ targetPath, quarantinePath: null }));
-  const failures = [
-    ...tryEach([journalEntry(dataDir)], () => writeJsonAtomically(journalOf(dataDir), undoing)),
-    ...tryEach(added, ({ targetPath }) => removeTreeSync(targetPath)),
-  ];
+  const failures = tryEach(added, ({ targetPath }) => removeTreeSync(targetPath));
   // While the new database's WAL remains, the old database is safer in quarantine.
   if (failures.length) return failures;
   const left = tryEach(entries.toReversed(), ({ targetPath, quarantinePath }) => {
@@ -123,25 +135,40 @@ export function restoreQuarantinedWorkspaceResetEntries(quarantined: Quarantined
     removeTreeSync(targetPath);
     renamePathSync(quarantinePath, targetPath);
   });
-  return closeJournal(undoing, left);
+  return closeJournal(quarantined, left);
 }
 
 /** Deletes the old workspace once the new one is open. Throws if the commit can't be journalled first. */
-export function cleanupQuarantinedWorkspaceResetEntries(quarantined: QuarantinedWorkspace): ResetFailure[] {
+export async function cleanupQuarantinedWorkspaceResetEntries(
+  quarantined: QuarantinedWorkspace,
+): Promise<ResetFailure[]> {
+  const { dataDir } = quarantined;
   const committed = { ...quarantined, phase: 'committed' } as const;
-  writeJsonAtomically(journalOf(quarantined.dataDir), committed);
-  const entries = quarantined.entries.toReversed();
-  return closeJournal(
-    committed,
-    tryEach(entries, ({ quarantinePath }) => removeTreeSync(quarantinePath)),
-  );
+  try {
+    writeJsonAtomically(journalOf(dataDir), committed);
+  } catch (error) {
+    // It may be in place although its folder couldn't be flushed. The caller will restore the old workspace.
+    if (readPhase(dataDir) === 'committed') writeJsonAtomically(journalOf(dataDir), quarantined);
+    throw error;
+  }
+  resetting = undefined;
+  const failures: ResetFailure[] = [];
+  for (const entry of quarantined.entries.toReversed()) {
+    // In the background: an evidence root may hold a great many files.
+    await removeTree(entry.quarantinePath).catch((error) => failures.push(failureOf(entry, error)));
+  }
+  return closeJournal(committed, failures);
 }
 
 /** Refuses a workspace that a failed reset has left half old and half new. */
 export function assertNoUnfinishedReset(dataDir: string): void {
-  const journal = journalOf(dataDir);
-  if (isNameTaken(journal) && readRecord(readJson(journal)).phase === 'undoing') throw notRecovered({});
+  if (resetting !== dataDir && isUnfinished(dataDir)) throw notRecovered({});
 }
+
+const isUnfinished = (dataDir: string): boolean =>
+  isNameTaken(journalOf(dataDir)) && readPhase(dataDir) !== 'committed';
+
+const readPhase = (dataDir: string): unknown => readRecord(readJson(journalOf(dataDir))).phase;
 
 function removeJournal(dataDir: string): void {
   removeTreeSync(journalFolderOf(dataDir));
@@ -151,16 +178,24 @@ function removeJournal(dataDir: string): void {
 /** Finishes or undoes a reset that was interrupted. At the start, before anything opens or makes a database. */
 export async function recoverInterruptedWorkspaceReset(dataDir: string): Promise<void> {
   if (!isNameTaken(journalFolderOf(dataDir))) return;
-  await withWorkspaceMaintenance(dataDir, 'database reset recovery', () => {
-    if (!isNameTaken(journalOf(dataDir))) return removeJournal(dataDir); // Nothing had been moved yet.
-    const quarantined = readJournal(dataDir);
-    const failures =
-      quarantined.phase === 'committed'
-        ? cleanupQuarantinedWorkspaceResetEntries(quarantined)
-        : restoreQuarantinedWorkspaceResetEntries(quarantined);
-    log.warn('Recovered an interrupted database reset.', { phase: quarantined.phase, failures });
-    assertNoUnfinishedReset(dataDir);
-  });
+  try {
+    await withWorkspaceMaintenance(dataDir, 'database reset recovery', () => recoverReset(dataDir));
+  } catch (error) {
+    if (isUnfinished(dataDir)) throw error;
+    // Only remains of the old workspace are left. They can wait, for instance until no other user is at work.
+    log.warn('The remains of a database reset stay until a later start.', error);
+  }
+}
+
+async function recoverReset(dataDir: string): Promise<void> {
+  if (!isNameTaken(journalOf(dataDir))) return removeJournal(dataDir); // Nothing had been moved yet.
+  const quarantined = readJournal(dataDir);
+  const failures =
+    quarantined.phase === 'committed'
+      ? await cleanupQuarantinedWorkspaceResetEntries(quarantined)
+      : restoreQuarantinedWorkspaceResetEntries(quarantined);
+  log.warn('Recovered an interrupted database reset.', { phase: quarantined.phase, failures });
+  assertNoUnfinishedReset(dataDir);
 }
 
 const notRecovered = (details: object) =>
@@ -178,14 +213,16 @@ function tryEach<Entry extends Pick<ResetFailure, 'targetPath' | 'quarantinePath
     try {
       step(entry);
     } catch (error) {
-      const { targetPath, quarantinePath } = entry;
-      failures.push({ targetPath, quarantinePath, error: messageOf(error) });
+      failures.push(failureOf(entry, error));
     }
   }
   return failures;
 }
 
-const journalEntry = (dataDir: string) => ({ targetPath: journalOf(dataDir), quarantinePath: null });
+const failureOf = (
+  { targetPath, quarantinePath }: Pick<ResetFailure, 'targetPath' | 'quarantinePath'>,
+  error: unknown,
+): ResetFailure => ({ targetPath, quarantinePath, error: messageOf(error) });
 
 /** Keeps only the failed entries in the journal: the other paths will be in use again by the next start. */
 function closeJournal(
@@ -201,7 +238,8 @@ function closeJournal(
     entries: left,
     absent: [],
   };
-  const closed = tryEach([journalEntry(dataDir)], () => {
+  const journal = { targetPath: journalOf(dataDir), quarantinePath: null };
+  const closed = tryEach([journal], () => {
     flushNames(entries.map(({ targetPath }) => targetPath));
     if (left.length) writeJsonAtomically(journalOf(dataDir), rest);
     else removeJournal(dataDir);
@@ -225,5 +263,5 @@ function readJournal(dataDir: string): QuarantinedWorkspace {
   ) {
     throw notRecovered({ journalPath: journalOf(dataDir) });
   }
-  return { dataDir, phase: stored.phase === 'committed' ? 'committed' : 'undoing', entries, absent };
+  return { dataDir, phase: stored.phase === 'committed' ? 'committed' : 'resetting', entries, absent };
 }

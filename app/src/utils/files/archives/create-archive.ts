@@ -18,7 +18,7 @@ import { chooseEncoder, storing } from './entry-encoders.ts';
 import { judgeEntries, type Packable } from './judge-entries.ts';
 import { type ArchiveEntry, readArchiveDirectory } from './read-directory.ts';
 import { readEntry } from './read-entry.ts';
-import { createZipWriter } from './zip-writer.ts';
+import { createZipWriter, type TakeChunk } from './zip-writer.ts';
 
 /** A file or folder to pack, with its current stamp. */
 interface SourceEntry extends Packable {
@@ -35,7 +35,7 @@ export const zipDirectory: JobWork<'zipDirectory'> = async (payload, job) => {
   const { destZipPath, compressionPolicy, callerChecksCrcs } = payload;
   const [sourceDir, destPath] = [resolve(payload.sourceDir), resolve(destZipPath)];
   const source = listSource(sourceDir, job);
-  const tracker = job.trackProgress(measure(source));
+  const tracker = job.trackProgress(measureEntries(source));
 
   atDestination(destPath, () => ensureDirectory(dirname(destPath)));
   const archivePath = candidatePathFor(destPath, job.captureId, 0);
@@ -86,8 +86,8 @@ function listSource(sourceDir: string, job: WorkerJob): SourceEntry[] {
   ];
 }
 
-/** Returns the number of bytes to pack. Refuses a folder whose archive could not be unpacked again. */
-function measure(source: readonly SourceEntry[]): number {
+/** Returns the number of bytes to pack. Refuses entries whose archive could not be unpacked again. */
+export function measureEntries(source: readonly Packable[]): number {
   if (!source.length) throw new Error('No files or folders were available to archive.');
   const { entries, expandedBytes } = judgeEntries(source);
   const renamed = entries.find(({ name, path }) => name !== path);
@@ -119,7 +119,7 @@ async function pack(
       continue;
     }
     let reportedBytes = 0;
-    function read(take: (chunk: Uint8Array) => void): Promise<void> {
+    function read(take: TakeChunk): Promise<void> {
       let readBytes = 0;
       function onChunk(bytes: number): void {
         readBytes += bytes;
@@ -137,17 +137,12 @@ async function pack(
 }
 
 /** Passes a file's bytes to `take`. Throws if the file no longer has the size that it was listed with. */
-export const readSourceFile = (
-  path: string,
-  size: number,
-  watch: ReadWatch,
-  take: (chunk: Uint8Array) => void,
-) =>
+export const readSourceFile = (path: string, size: number, watch: ReadWatch, take: TakeChunk) =>
   withOpenFile(path, async (file) => {
     if ((await readToEnd(file, size, watch, undefined, take)) !== size) throw sourceChanged();
   });
 
-async function withOpenFile<Result>(
+export async function withOpenFile<Result>(
   path: string,
   use: (file: number) => Result | Promise<Result>,
 ): Promise<Result> {

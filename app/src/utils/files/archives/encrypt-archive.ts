@@ -7,7 +7,7 @@ import type { JobWork } from '../jobs/worker-job.ts';
 import { createBackgroundFlush } from './background-flush.ts';
 import { readSourceFile } from './create-archive.ts';
 import { createEncryptingEncoder } from './winzip-aes.ts';
-import { createZipWriter } from './zip-writer.ts';
+import { createZipWriter, type TakeChunk } from './zip-writer.ts';
 
 export interface ArchiveSourceEntry {
   readonly absolutePath: string;
@@ -81,7 +81,7 @@ export const encryptDirectory: JobWork<'encryptDirectory'> = async (
       }
       onChunk(0);
       const watch = { throwIfCancelled: job.throwIfCancelled, onChunk };
-      const read = (take: (chunk: Uint8Array) => void) => readSourceFile(absolutePath, size, watch, take);
+      const read = (take: TakeChunk) => readSourceFile(absolutePath, size, watch, take);
       await writer.addFile({ name, modified, size, read }, await createEncryptingEncoder(password));
     }
     writer.finish();

@@ -130,3 +130,18 @@ test('a blank disk image is no bomb, and an archive with 64-bit sizes is read li
   await extract(fs.readFileSync(at('large.zip')));
   assert.equal(fs.readFileSync(at('out/a'), 'utf8'), 'a');
 });
+
+test('several jobs share an archive, and hash each file once', async () => {
+  fs.writeFileSync(at('archive.zip'), archiveOf(['a', 'b', 'c', 'empty/'].map((name) => ({ name }))));
+  const hashes = [0, 1].flatMap((index) => {
+    const hashesPath = at(`${index}.json`);
+    return { hashesPath, share: { index, of: 2 } };
+  });
+  const [zipPath, destDir] = [at('archive.zip'), at('out')];
+  for (const share of hashes) await extractArchive({ zipPath, destDir, ...share }, idleJob());
+  const read = hashes.map(({ hashesPath }) => JSON.parse(fs.readFileSync(hashesPath, 'utf8')));
+  const sha256 = '3a6eb0790f39ac87c94f3856b2dd2c5d110e6811602261a9a923d3bb23adc8b7';
+  const hashed = (name: string) => [name, sha256];
+  assert.deepEqual(read, [[hashed('a'), hashed('c')], [hashed('b')]]);
+  assert.deepEqual(fs.readdirSync(destDir).sort(), ['a', 'b', 'c', 'empty']);
+});

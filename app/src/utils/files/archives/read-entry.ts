@@ -10,7 +10,10 @@ const TOO_LARGE = 'ERR_BUFFER_TOO_LARGE';
 /** zlib's codes for corrupt data, and the stream's codes for data that continues after the deflate stream ends. */
 const DAMAGED = /^(Z_|ABORT_ERR|ERR_STREAM_PREMATURE_CLOSE)/;
 
-/** Streams one entry's bytes. Fails if their size or CRC differs from what the archive declares. */
+/**
+ * Streams one entry's bytes. Fails if their size or CRC differs from what the archive declares. A chunk's memory is
+ * reused after the call.
+ */
 export async function readEntry(
   file: number,
   entry: ArchiveEntry,
@@ -26,7 +29,8 @@ export async function readEntry(
   };
   try {
     if (method === 0) {
-      for (const chunk of storedBytes(file, entry)) take(chunk);
+      const memory = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, compressedSize));
+      for (const chunk of storedBytes(file, entry, memory)) take(chunk);
     } else if (Math.max(size, compressedSize) <= CHUNK_BYTES) {
       // For a small file, setting up a stream takes far longer than inflating.
       const bytes = Buffer.concat([...storedBytes(file, entry)]);
@@ -54,9 +58,15 @@ const sizeMismatch = (name: string, cause?: unknown) =>
 const damagedEntry = (name: string, cause?: unknown) =>
   new Error(`Archive entry is damaged: ${name}`, { cause });
 
-function* storedBytes(file: number, { dataOffset, compressedSize }: ArchiveEntry): Generator<Buffer> {
+/** Without `memory` to reuse, each chunk gets its own. */
+function* storedBytes(
+  file: number,
+  { dataOffset, compressedSize }: ArchiveEntry,
+  memory?: Buffer,
+): Generator<Buffer> {
   for (let done = 0; done < compressedSize; done += CHUNK_BYTES) {
-    const chunk = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, compressedSize - done));
+    const length = Math.min(CHUNK_BYTES, compressedSize - done);
+    const chunk = memory?.subarray(0, length) ?? Buffer.allocUnsafe(length);
     if (readSync(file, chunk, 0, chunk.length, dataOffset + done) < chunk.length) {
       throw new Error('Archive metadata was truncated.');
     }

@@ -1,5 +1,6 @@
 /** Writes a ZIP into an open, empty file. Names are marked as UTF-8, and ZIP64 records appear only where needed. */
-import { ftruncateSync, writeSync } from 'node:fs';
+import { ftruncateSync, write, writeSync } from 'node:fs';
+import { promisify } from 'node:util';
 import { crc32 } from 'node:zlib';
 import { QelError } from '../../../shared/errors.ts';
 import { type EntryEncoder, storing } from './entry-encoders.ts';
@@ -21,10 +22,15 @@ export interface NewEntry {
   readonly modified: Date;
 }
 
+export type TakeChunk = (chunk: Uint8Array) => Promise<void> | undefined;
+
 export interface NewFile extends NewEntry {
   readonly size: number;
-  /** Passes exactly `size` bytes to `take`. Called once more if compression has made the entry no smaller. */
-  read(take: (chunk: Uint8Array) => void): Promise<unknown>;
+  /**
+   * Passes exactly `size` bytes to `take`, and waits for its promise before the chunk's memory is reused. Called once
+   * more if compression has made the entry no smaller.
+   */
+  read(take: TakeChunk): Promise<unknown>;
 }
 
 /** Add one entry at a time, then call `finish`. */
@@ -51,6 +57,10 @@ const FILE_ATTRIBUTES = 0o100644 * 0x10000;
 const FOLDER_ATTRIBUTES = 0o040755 * 0x10000 + 0x10;
 /** The local header's form is chosen before the data is encoded, and encryption adds a few bytes. */
 const ENCODING_MARGIN_BYTES = 1024;
+/** For smaller chunks, a call of the thread pool takes longer than the writing. */
+const BACKGROUND_BYTES = 256 * 1024;
+
+const writeAsync = promisify(write);
 
 /** Tests lower `zip64From`, the first size or offset that needs ZIP64. */
 export function createZipWriter(archive: number, zip64From = ZIP64_MARKER_32): ZipWriter {
@@ -81,7 +91,10 @@ export function createZipWriter(archive: number, zip64From = ZIP64_MARKER_32): Z
     if (encoder.head) append(encoder.head);
     await file.read((chunk) => {
       if (encoder.hasChecksum) entry.checksum = crc32(chunk, entry.checksum);
-      append(encoder.update(chunk));
+      const bytes = encoder.update(chunk);
+      if (bytes.length < BACKGROUND_BYTES) return void append(bytes);
+      end += bytes.length;
+      return writeInBackground(archive, bytes, end - bytes.length);
     });
     append(encoder.final());
     entry.compressedSize = end - dataOffset;
@@ -107,6 +120,12 @@ export function createZipWriter(archive: number, zip64From = ZIP64_MARKER_32): Z
       ftruncateSync(archive, end); // A discarded compressed form may reach further.
     },
   };
+}
+
+/** The thread pool writes while the caller hashes the same chunk. */
+async function writeInBackground(archive: number, bytes: Uint8Array, position: number): Promise<void> {
+  const { bytesWritten } = await writeAsync(archive, bytes, 0, bytes.length, position);
+  writeAt(archive, bytes.subarray(bytesWritten), position + bytesWritten);
 }
 
 function writeAt(archive: number, bytes: Uint8Array, position: number): void {

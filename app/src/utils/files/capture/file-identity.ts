@@ -72,6 +72,25 @@ export function identitiesOfNow(): FileIdentities {
   };
 }
 
+/** How long a run of small files may rely on what it knows of their folders. */
+const RECENT_MS = 20;
+
+/**
+ * For many small files in one run: the checks of their folders would take longer than the reading. A folder that is
+ * swapped is noticed within 20 ms.
+ */
+export function recentIdentities(): () => FileIdentities {
+  let identities = identitiesOfNow();
+  let since = performance.now();
+  return () => {
+    if (performance.now() - since > RECENT_MS) {
+      identities = identitiesOfNow();
+      since = performance.now();
+    }
+    return identities;
+  };
+}
+
 export const inspectFileIdentity: FileIdentities['inspect'] = (path, options) =>
   identitiesOfNow().inspect(path, options);
 

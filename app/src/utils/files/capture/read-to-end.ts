@@ -12,6 +12,8 @@ const UNFLUSHED_BYTES = 64 * CHUNK_BYTES;
 export interface ReadWatch {
   throwIfCancelled(): void;
   onChunk?(bytes: number): void;
+  /** Receives what is hashed, before it is. The memory is reused once the returned promise has resolved. */
+  onBytes?(chunk: Uint8Array): Promise<void> | undefined;
 }
 
 /** Both return the number of bytes moved. */
@@ -41,7 +43,11 @@ export async function hashToEnd(
   copy?: number,
 ): Promise<{ readonly hash: string; readonly sizeBytes: number }> {
   const hash = createHash('sha256');
-  const sizeBytes = await readToEnd(file, expectedBytes, watch, copy, (chunk) => hash.update(chunk));
+  const sizeBytes = await readToEnd(file, expectedBytes, watch, copy, (chunk) => {
+    const handled = watch.onBytes?.(chunk);
+    hash.update(chunk);
+    return handled;
+  });
   return { hash: hash.digest('hex'), sizeBytes };
 }
 
@@ -54,7 +60,7 @@ export async function readToEnd(
   expectedBytes: number,
   watch: ReadWatch,
   copy?: number,
-  inspect: (chunk: Uint8Array) => void = () => {},
+  inspect: (chunk: Uint8Array) => unknown = () => {},
 ): Promise<number> {
   const transfer = expectedBytes < CHUNK_BYTES ? syncTransfer : asyncTransfer;
   // The extra byte detects a file that has grown.
@@ -63,6 +69,7 @@ export async function readToEnd(
   let next = Buffer.allocUnsafe(length);
   let sizeBytes = 0;
   let flushing: Promise<void> | undefined;
+  let moving: readonly unknown[] = [];
   try {
     let bytes = await transfer.read(file, current);
     while (bytes > 0) {
@@ -70,8 +77,9 @@ export async function readToEnd(
       const chunk = current.subarray(0, bytes);
       const reading = transfer.read(file, next);
       const writing = copy === undefined ? undefined : writeAll(transfer, copy, chunk);
-      inspect(chunk);
-      [bytes] = await allEnded([reading, writing]);
+      moving = [reading, writing];
+      const inspecting = inspect(chunk);
+      [bytes] = await allEnded([reading, writing, inspecting]);
       sizeBytes += chunk.length;
       watch.onChunk?.(chunk.length);
       [current, next] = [next, current];
@@ -85,7 +93,8 @@ export async function readToEnd(
     await flushing;
     return sizeBytes;
   } finally {
-    await Promise.allSettled([flushing]);
+    // If `inspect` has thrown, the caller must not close the file during the next read.
+    await Promise.allSettled([flushing, ...moving]);
   }
 }
 

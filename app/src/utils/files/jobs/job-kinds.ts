@@ -2,9 +2,10 @@ import { checkArchiveCrcs, zipDirectory } from '../archives/create-archive.ts';
 import { encryptDirectory } from '../archives/encrypt-archive.ts';
 import { extractArchive } from '../archives/extract-archive.ts';
 import { hashZipEntries } from '../archives/hash-zip-entries.ts';
+import { verifyZippedFiles, zipFiles } from '../archives/pack-files.ts';
 import { captureReceivedBytes } from '../capture/received-capture.ts';
 import { copyFileAndHash, copyFilesAndHash } from './captured-copies.ts';
-import { hashFile } from './hash-file.ts';
+import { hashFile, hashFiles } from './hash-file.ts';
 import type { FileJobs, FileJobType } from './job-types.ts';
 import { copyDirectory, copyFiles } from './plain-copies.ts';
 import type { JobWork, WorkerJob } from './worker-job.ts';
@@ -16,9 +17,12 @@ const JOB_KINDS: { readonly [Type in FileJobType]: JobWork<Type> } = {
   copyFiles,
   copyDirectory,
   hashFile,
+  hashFiles,
   hashZipEntries,
   captureReceivedBytes,
   zipDirectory,
+  zipFiles,
+  verifyZippedFiles,
   checkArchiveCrcs,
   encryptDirectory,
   extractArchive,

@@ -32,6 +32,33 @@ export interface ZipEntryHash {
   readonly elapsedMs: number;
 }
 
+/** A file that is packed from where it lies. The packing hashes what it reads. */
+export interface FileToPack {
+  /** Its path in the archive, with "/". */
+  readonly path: string;
+  readonly source: string;
+  readonly sizeBytes: number;
+  /** The hash that it must have, or null if none is recorded. */
+  readonly sha256: string | null;
+  /** The messages when its size or hash differs, and when it can't be read. */
+  readonly changed: string;
+  readonly unreadable: string;
+}
+
+/** A file of a packed archive. */
+export interface PackedFile extends Pick<FileToPack, 'path' | 'sizeBytes'> {
+  readonly sha256: string;
+}
+
+/** What `zipFiles` reads from its list. */
+export interface PackingList {
+  /** Folders that the archive names even if they are empty. */
+  readonly folders: readonly string[];
+  readonly files: readonly FileToPack[];
+  /** A JSON file that the archive ends with. `inventory`, the list of all files before it, is added to its members. */
+  readonly metadata: { readonly path: string; readonly members: object };
+}
+
 /** The payload and result of each kind of worker job. */
 export interface FileJobs {
   copyFileAndHash: {
@@ -57,6 +84,8 @@ export interface FileJobs {
       readonly excludeNames?: readonly string[];
       readonly excludeSuffixes?: readonly string[];
       readonly excludeRelativePaths?: readonly string[];
+      /** Gives the files second names instead of copying them, where the volume can: for files that nobody writes to. */
+      readonly mayLink?: boolean;
     };
     result: CopiedFiles & { readonly directoryCount: number; readonly destDir: string };
   };
@@ -64,6 +93,12 @@ export interface FileJobs {
     payload: { readonly filePath: string };
     /** The stamp binds the hash to the file that was read. */
     result: { readonly hash: string; readonly sizeBytes: number; readonly stamp: FileStamp };
+  };
+  /** One job for many small files. */
+  hashFiles: {
+    payload: { readonly filePaths: readonly string[] };
+    /** In the order of the paths. */
+    result: { readonly hashes: readonly string[] };
   };
   /** Hashes all of `reader.entries` through the host's descriptor, which must stay open until the job has ended. */
   hashZipEntries: {
@@ -88,6 +123,27 @@ export interface FileJobs {
       readonly archiveMethod: 'qel-zip' | 'qel-zip-store';
     };
   };
+  /**
+   * Writes an archive without compression, each file under a path of its own choice. The lists of files pass through
+   * JSON files, since they may be too long for the host's thread. The caller verifies and flushes the archive.
+   */
+  zipFiles: {
+    payload: { readonly listPath: string; readonly archivePath: string; readonly inventoryPath: string };
+    result: { readonly fileCount: number; readonly sizeBytes: number };
+  };
+  /**
+   * Reads the archive back and compares it with the inventory that `zipFiles` has written. Several such jobs, each
+   * with its `share` of `shares`, read it side by side.
+   */
+  verifyZippedFiles: {
+    payload: {
+      readonly archivePath: string;
+      readonly inventoryPath: string;
+      readonly share: number;
+      readonly shares: number;
+    };
+    result: { readonly verifiedCount: number };
+  };
   checkArchiveCrcs: {
     payload: { readonly zipPath: string };
     result: { readonly entryCount: number };
@@ -98,7 +154,14 @@ export interface FileJobs {
     result: { readonly candidatePath: string; readonly fileCount: number; readonly sizeBytes: number };
   };
   extractArchive: {
-    payload: { readonly zipPath: string; readonly destDir: string };
+    payload: {
+      readonly zipPath: string;
+      readonly destDir: string;
+      /** Where to write the SHA-256 of each file, as JSON pairs of path and hash. */
+      readonly hashesPath?: string;
+      /** Extracts only one of `of` parts of about the same size, so that several jobs can share an archive. */
+      readonly share?: { readonly index: number; readonly of: number };
+    };
     result: {
       readonly destDir: string;
       readonly entryCount: number;

@@ -3,7 +3,10 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
+import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
+import { idleJob } from '../archives/idle-job.ts';
 import { runFileJob } from './file-jobs.ts';
+import { copyDirectory } from './plain-copies.ts';
 
 let folder: string;
 const at = (name: string) => join(folder, name);
@@ -54,6 +57,18 @@ describe('a copied folder', () => {
     await assert.rejects(() => copy('from'), { message: 'The source directory contains a reparse point.' });
     assert.equal(fs.existsSync(at('to')), false);
   });
+});
+
+test('a folder whose files may be linked is copied where the volume has no links', async (t) => {
+  write('from/case/a');
+  const copy = (name: string) =>
+    copyDirectory({ srcDir: at('from'), destDir: at(name), mayLink: true }, idleJob());
+  assert.equal((await copy('linked')).copiedCount, 1);
+  pretendFatVolume(t);
+  assert.equal((await copy('copied')).copiedCount, 1);
+  const isSameFile = (name: string) => fs.statSync(at(name)).ino === fs.statSync(at('from/case/a')).ino;
+  assert.deepEqual(['linked/case/a', 'copied/case/a'].map(isSameFile), [true, false]);
+  assert.equal(fs.readFileSync(at('copied/case/a'), 'utf8'), 'from/case/a');
 });
 
 describe('a plain copy', () => {

@@ -1,9 +1,19 @@
-import { closeSync, constants, fstatSync, ftruncateSync, lstatSync, mkdirSync, openSync } from 'node:fs';
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  ftruncateSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+} from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { QelError } from '../../../shared/errors.ts';
 import { assertArtifactPathIdentity, captureArtifactPathIdentity } from '../artifact-path-identity.ts';
 import { ensureDirectory } from '../capture/candidates.ts';
 import { type ReadWatch, readToEnd } from '../capture/read-to-end.ts';
+import { flushFolder } from '../durable-json.ts';
 import { removeFileSync } from '../rename-remove.ts';
 import { bytesOf, type MeasuredCopy, measureCopies, progressOf, writeFlushed } from './copy-list.ts';
 import { atDestination, atEitherEnd, recordFailureSide } from './failure-side.ts';
@@ -26,8 +36,22 @@ export const copyDirectory: JobWork<'copyDirectory'> = async (payload, job) => {
     atDestination(path, () => ensureDirectory(path));
   }
   const copies = files.map((file) => ({ srcPath: join(srcDir, file), destPath: join(destDir, file) }));
-  return { ...(await copyAll(copies, job)), directoryCount: folders.length, destDir };
+  const left = payload.mayLink ? copies.filter((copy) => !isLinked(copy, job)) : copies;
+  const copied = await copyAll(left, job);
+  if (left.length < copies.length) for (const folder of ['', ...folders]) flushFolder(join(destDir, folder));
+  return { ...copied, copiedCount: copies.length, directoryCount: folders.length, destDir };
 };
+
+/** False when the volume can't link, or when the link fails for a reason that copying will report. */
+function isLinked({ srcPath, destPath }: CopyRequest, { throwIfCancelled }: WorkerJob): boolean {
+  throwIfCancelled();
+  try {
+    linkSync(srcPath, destPath);
+    return true;
+  } catch {
+    return false;
+  }
+}
 
 async function copyAll(
   files: readonly CopyRequest[],

@@ -1,0 +1,46 @@
+/** Where originals lie, without reading them. */
+import { lstatSync, statSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { validateCanonicalManagedPath } from '../../../utils/storage/managed-storage.ts';
+import type { BackupEvidenceItem } from './inventory-types.ts';
+
+export type LocatedFile = Pick<BackupEvidenceItem, 'filePath' | 'file'>;
+
+/** Follows links. Anything but a regular file is unreadable. */
+export function locate(filePath: string): LocatedFile {
+  if (!filePath) return { filePath, file: 'missing' };
+  try {
+    const stats = statSync(filePath, { throwIfNoEntry: false });
+    if (!stats) return { filePath, file: 'missing' };
+    return { filePath, file: stats.isFile() ? 'present' : 'unreadable' };
+  } catch {
+    return { filePath, file: 'unreadable' };
+  }
+}
+
+/** Whether the file really lies below the base, with no link on the way. */
+export type PlaceCheck = (base: string, filePath: string) => boolean;
+
+/**
+ * The check of `validateCanonicalManagedPath` for very many files: what their paths have in common is checked once.
+ * Make a new one for each inventory.
+ */
+export function createPlaceCheck(): PlaceCheck {
+  const folders = new Map<string, boolean>();
+  function isSafe(folder: string, check: () => boolean): boolean {
+    const known = folders.get(folder) ?? check();
+    folders.set(folder, known);
+    return known;
+  }
+  const isNoLink = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() === false;
+
+  return (base, filePath) => {
+    const folder = dirname(filePath);
+    const parent = dirname(folder);
+    return (
+      isSafe(`${base}\0${parent}`, () => validateCanonicalManagedPath(base, parent).ok) &&
+      isSafe(folder, () => isNoLink(folder)) &&
+      isNoLink(filePath)
+    );
+  };
+}

@@ -1,0 +1,168 @@
+/**
+ * Rebuilds the case database of an archive. The file itself is never used: its rows are copied into a new database of
+ * the current schema, so that an older backup arrives migrated, and one that breaks a rule is refused.
+ */
+import { constants, copyFileSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import {
+  createPurgeAuthorization,
+  installForensicIntegrityTriggers,
+} from '../../forensic-integrity-triggers.ts';
+import { openQelDb } from '../../qel-db.ts';
+import { clearLegacyLocks } from '../../schema/backfills.ts';
+import { forceDeleteJournalMode, openSqliteDatabase } from '../../sqlite-driver.ts';
+import { validateManagedCaseIdentities } from './case-identities.ts';
+import { type BackupSourceCounts, countSourceRows } from './row-counts.ts';
+import {
+  distrustSchema,
+  listPlainTables,
+  openUntrustedDatabase,
+  requireTables,
+} from './untrusted-database.ts';
+
+/** The case database of an extracted archive, with the journal files that the archive had. */
+export interface BackupDatabaseFiles {
+  readonly extractedDb: string;
+  readonly extractedWal: string | null;
+  readonly extractedShm: string | null;
+  /** The restore's private folder, which it removes at its end. */
+  readonly tempDir: string;
+  /** Null when the backup isn't encrypted. */
+  readonly sourcePassphrase: string | null;
+}
+
+export interface BackupDatabaseValidation {
+  /** The rebuilt database. It is never encrypted, and has no journal beside it. */
+  readonly normalizedDb: string;
+  readonly sourceCounts: BackupSourceCounts;
+}
+
+export function validateAndNormalizeBackupDatabase({
+  extractedDb,
+  extractedWal,
+  extractedShm,
+  tempDir,
+  sourcePassphrase,
+}: BackupDatabaseFiles): BackupDatabaseValidation {
+  if (extractedShm && !extractedWal) {
+    throw new Error('Backup contains qel.sqlite-shm without its required WAL file.');
+  }
+  const folder = join(tempDir, '__db_probe');
+  mkdirSync(folder);
+  const source = join(folder, 'qel.sqlite');
+  copyFileSync(extractedDb, source, constants.COPYFILE_FICLONE);
+  if (extractedWal) copyFileSync(extractedWal, `${source}-wal`); // SQLite makes the -shm file from it.
+
+  const sourceCounts = checkSource(source, sourcePassphrase);
+  const normalizedDb = join(folder, 'qel.normalized.sqlite');
+  openQelDb({ dbPath: normalizedDb }).db.close();
+  withDatabase(openSqliteDatabase(normalizedDb), (db) => {
+    copyRows(db, source, sourcePassphrase);
+    enforceRules(db);
+  });
+  // Opens it as the application does, which creates the indexes and missing settings and moves legacy lists.
+  const rebuilt = openQelDb({ dbPath: normalizedDb });
+  withDatabase(rebuilt.db, (db) => {
+    rebuilt.bootstrap();
+    forceDeleteJournalMode(db);
+  });
+  return { normalizedDb, sourceCounts };
+}
+
+const checkSource = (path: string, key: string | null): BackupSourceCounts =>
+  withDatabase(openUntrustedDatabase(path, { key }), (db) => {
+    const present = listPlainTables(db);
+    requireTables(present, ['settings', 'cases', 'evidence'], 'Backup database');
+    validateManagedCaseIdentities(db);
+    return countSourceRows(db, present);
+  });
+
+/**
+ * Copies all rows within SQLite. Triggers and indexes are dropped first: the audit log's triggers would refuse its own
+ * rows, and older databases may hold duplicates that the application opens without the unique index.
+ */
+function copyRows(db: Database, source: string, key: string | null): void {
+  distrustSchema(db);
+  db.pragma('foreign_keys = OFF');
+  // After a crash the file is thrown away.
+  db.pragma('journal_mode = MEMORY');
+  db.pragma('synchronous = OFF');
+  db.prepare('ATTACH ? AS backup KEY ?').run(source, key ?? '');
+  db.transaction(() => {
+    const removable = db
+      .prepare<[], string>(`
+        SELECT 'DROP ' || type || ' ' || name FROM main.sqlite_master
+        WHERE type IN ('trigger', 'index') AND sql IS NOT NULL`)
+      .pluck();
+    for (const drop of removable.all()) db.exec(drop);
+    const present = listPlainTables(db, 'backup');
+    for (const table of listPlainTables(db)) {
+      if (present.has(table) && !table.startsWith('sqlite_')) copyTable(db, table);
+    }
+    if (present.has('sqlite_sequence')) normalizeAutoincrementSequences(db);
+  })();
+  db.exec('DETACH backup');
+}
+
+interface Column {
+  readonly name: string;
+  readonly notnull: 0 | 1;
+  /** The SQL of the default value. */
+  readonly dflt_value: string | null;
+}
+
+/** Generated columns are not listed, so none is ever computed. */
+const listColumns = (db: Database, schema: string, table: string) =>
+  db.pragma(`${schema}.table_info(${table})`) as Column[];
+
+/** Copies the columns that both sides know. A default replaces NULL where the column must have a value. */
+function copyTable(db: Database, table: string): void {
+  const given = new Set(listColumns(db, 'backup', table).map(({ name }) => name));
+  const shared = listColumns(db, 'main', table).filter(({ name }) => given.has(name));
+  if (!shared.length) return;
+  const values = shared.map(({ name, notnull, dflt_value }) =>
+    notnull && dflt_value !== null ? `coalesce(given."${name}", ${dflt_value})` : `given."${name}"`,
+  );
+  db.exec(`
+    DELETE FROM main.${table};
+    INSERT INTO main.${table} (${shared.map(({ name }) => `"${name}"`)})
+    SELECT ${values} FROM backup.${table} AS given NOT INDEXED`);
+}
+
+/** No id that the backup ever gave may come back for a new row, not even that of a deleted one. */
+function normalizeAutoincrementSequences(db: Database): void {
+  db.exec(`
+    UPDATE main.sqlite_sequence AS own SET seq = max(seq, coalesce(
+      (SELECT max(CAST(seq AS INTEGER)) FROM backup.sqlite_sequence AS given WHERE given.name = own.name), 0))`);
+  const full = db
+    .prepare('SELECT name FROM main.sqlite_sequence WHERE seq > ?')
+    .pluck()
+    .get(Number.MAX_SAFE_INTEGER);
+  if (full) throw new Error(`Backup database leaves no number for new rows of ${full}.`);
+}
+
+/** Applies the rules that the copied rows have bypassed. */
+function enforceRules(db: Database): void {
+  db.pragma('trusted_schema = ON'); // From here on, only our own schema is open.
+  createPurgeAuthorization(db);
+  db.transaction(() => {
+    clearLegacyLocks(db)?.();
+    installForensicIntegrityTriggers(db);
+    // Written once more, map states are judged by the triggers.
+    for (const table of ['case_map_state', 'case_map_workspace_state'])
+      db.exec(`UPDATE ${table} SET case_id = case_id`);
+  })();
+  const [dangling] = db.pragma('foreign_key_check') as { readonly table: string | null }[];
+  if (dangling) {
+    throw new Error(`Backup rebuild failed foreign key check at ${dangling.table ?? 'unknown table'}`);
+  }
+}
+
+function withDatabase<Result>(db: Database, work: (db: Database) => Result): Result {
+  try {
+    return work(db);
+  } finally {
+    db.close();
+  }
+}

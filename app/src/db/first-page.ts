@@ -1,0 +1,48 @@
+/** What the first page of a database file tells without opening the database. */
+import { closeSync, mkdtempSync, openSync, readSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { codeOf } from '../shared/errors.ts';
+import { removeTreeSync } from '../utils/files/index.ts';
+import { getQelTempRoot } from '../utils/qel-temp-root.ts';
+import { openSqliteDatabase } from './sqlite-driver.ts';
+
+const PLAIN_HEADER = Buffer.from('SQLite format 3\0');
+const LARGEST_PAGE = 65_536;
+
+/** Whether the file is an unencrypted database. An encrypted one begins with random bytes. */
+export function isPlainDatabase(path: string): boolean {
+  try {
+    return readStart(path, PLAIN_HEADER.length).equals(PLAIN_HEADER);
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Throws if the passphrase can't be the database's. Opening a half-written database with a wrong one would make SQLite
+ * discard its rollback journal, and with it the only way back, so this opens a copy of the first page.
+ */
+export function provePassphrase(path: string, key: string): void {
+  const folder = mkdtempSync(join(getQelTempRoot(), 'qel-passphrase-'));
+  try {
+    const copy = join(folder, 'first-page.sqlite');
+    writeFileSync(copy, readStart(path, LARGEST_PAGE));
+    openSqliteDatabase(copy, { key }).close();
+  } catch (error) {
+    // The right passphrase finds the copy damaged, because its other pages are missing.
+    if (codeOf(error) !== 'SQLITE_CORRUPT') throw error;
+  } finally {
+    removeTreeSync(folder);
+  }
+}
+
+/** The first bytes of a file, or all of a shorter one. */
+function readStart(path: string, length: number): Buffer {
+  const start = Buffer.alloc(length);
+  const file = openSync(path, 'r');
+  try {
+    return start.subarray(0, readSync(file, start));
+  } finally {
+    closeSync(file);
+  }
+}

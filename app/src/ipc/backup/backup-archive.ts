@@ -1,0 +1,138 @@
+import { existsSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { join } from 'node:path';
+import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
+import { APP_VERSION } from '../../shared/app-meta.ts';
+import { isoNow } from '../../shared/values/time.ts';
+import { type FileIdentityRecord, inspectFileIdentity, runFileJob } from '../../utils/files/index.ts';
+import { allEnded } from '../../utils/flow.ts';
+import type { IpcHandlerContext } from '../handler-context.ts';
+import type { BuildResources } from '../outputs/build-folder.ts';
+import type { ExportGuard } from '../outputs/export-guard.ts';
+import {
+  getCaseDbEncryptionStatus,
+  getCaseDbSecurityFilePath,
+  getRuntimeCaseDbPassphrase,
+} from '../workspace/encryption/case-db-security.ts';
+import { type BackupFacts, runBackupJob, type StagedBackup } from './backup-jobs.ts';
+import { copyFileStrict } from './file-inventory.ts';
+
+export interface BackupArchive extends BackupFacts {
+  /** Under its hidden name. */
+  readonly identity: FileIdentityRecord;
+  readonly sizeBytes: number;
+  readonly fileCount: number;
+  readonly times: { readonly inventoryVerificationMs: number; readonly archiveMs: number };
+}
+
+/** The archive's format. A reader asks of an archive what every version up to its own has added. */
+const FORMAT_VERSION = 7;
+/** How many workers read the archive back. They stay close together, as a hard disk needs it. */
+const READERS = 3;
+
+/** The files at the archive's top. */
+const CASE_DB = 'qel.sqlite';
+const AUTH_DB = 'qel-auth.sqlite';
+const SECURITY_CONFIG = 'qel-db-security.json';
+
+export async function buildBackupArchive(
+  { authDb }: Pick<IpcHandlerContext, 'authDb'>,
+  guard: ExportGuard,
+  { capture, buildFolder }: Required<BuildResources>,
+  operationId: string,
+): Promise<BackupArchive> {
+  const staging = capture.operation.directory;
+  const job = { operationId, signal: guard.signal };
+  const { staged, topFiles, members } = await stageDatabases(guard, authDb.getStoredAuthDbPath(), staging);
+  await guard.revalidate();
+
+  const listPath = join(staging, 'packing-list.json');
+  const facts = await runBackupJob('listBackupFiles', { ...staged, listPath, topFiles, members });
+
+  const archivePath = join(buildFolder, 'backup.zip');
+  const inventoryPath = join(staging, 'inventory.json');
+  const packingAt = performance.now();
+  const packed = await runFileJob('zipFiles', { listPath, archivePath, inventoryPath }, job);
+  const verifyingAt = performance.now();
+  const identity = inspectFileIdentity(archivePath);
+
+  const stop = new AbortController();
+  const signal = AbortSignal.any([guard.signal, stop.signal]);
+  const readBack = (share: number) =>
+    runFileJob(
+      'verifyZippedFiles',
+      { archivePath, inventoryPath, share, shares: READERS },
+      // The page shows the progress of one reader; the others are about as far.
+      { ...job, signal, broadcast: share === 0 },
+    );
+  const checks: readonly Promise<unknown>[] = [
+    ...Array.from({ length: READERS }, (_none, share) => readBack(share)),
+    runBackupJob('checkPackedFiles', { ...staged, inventoryPath }),
+    flushFile(archivePath),
+  ];
+  for (const check of checks) check.catch((error) => stop.abort(error));
+  await allEnded(checks);
+
+  return {
+    ...facts,
+    identity,
+    sizeBytes: packed.sizeBytes,
+    fileCount: packed.fileCount,
+    times: {
+      inventoryVerificationMs: Math.round(performance.now() - verifyingAt),
+      archiveMs: Math.round(verifyingAt - packingAt),
+    },
+  };
+}
+
+/** Copies what belongs at the archive's top into the private folder. */
+async function stageDatabases(
+  { db, dataDir, evidenceRoot }: ExportGuard,
+  authDbPath: string | null,
+  staging: string,
+) {
+  const dbEncryption = getCaseDbEncryptionStatus(dataDir);
+  const key = dbEncryption.enabled ? getRuntimeCaseDbPassphrase() : null;
+  const securityConfig = getCaseDbSecurityFilePath(dataDir);
+  const hasSecurityConfig = existsSync(securityConfig);
+  if (dbEncryption.enabled && !hasSecurityConfig) {
+    throw new Error('Encrypted database security metadata is missing; backup was not created.');
+  }
+  const authSource = authDbPath ?? join(dataDir, AUTH_DB);
+  const includesAuthDb = existsSync(authSource);
+  const dbPath = join(staging, CASE_DB);
+  await allEnded([
+    runDatabaseJob('copyDatabase', { dbPath: db.dbPath, key, destination: dbPath }),
+    includesAuthDb &&
+      runDatabaseJob('copyDatabase', {
+        dbPath: authSource,
+        key: null,
+        destination: join(staging, AUTH_DB),
+      }),
+    hasSecurityConfig &&
+      copyFileStrict(securityConfig, join(staging, SECURITY_CONFIG), 'Database security metadata'),
+  ]);
+  const staged: StagedBackup = { dataDir, evidenceRoot, dbPath, key, staging };
+  const topFiles = [
+    CASE_DB,
+    ...(includesAuthDb ? [AUTH_DB] : []),
+    ...(hasSecurityConfig ? [SECURITY_CONFIG] : []),
+  ];
+  const members = {
+    formatVersion: FORMAT_VERSION,
+    complete: true,
+    qualifications: null, // In this place; the list of the originals gives the value.
+    snapshotMethod: 'vacuum_into',
+    createdAt: isoNow(),
+    appVersion: APP_VERSION,
+    dbFile: CASE_DB,
+    dbEncryption,
+    includesAuthDb,
+  };
+  return { staged, topFiles, members };
+}
+
+async function flushFile(path: string): Promise<void> {
+  const file = await open(path, 'r+');
+  await file.datasync().finally(() => file.close());
+}

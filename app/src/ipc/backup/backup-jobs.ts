@@ -1,0 +1,43 @@
+import type { DatabaseFile } from '../../db/backup/database-jobs.ts';
+import { runJobInWorker } from '../../utils/job-worker.ts';
+import type { WorkspaceRoots } from '../workspace/workspace-folders.ts';
+
+/** A backup whose databases have been copied. */
+export interface StagedBackup extends WorkspaceRoots, DatabaseFile {
+  /** The private folder that holds the copies. */
+  readonly staging: string;
+}
+
+/** What `backup_meta.json` says of the files, as far as audit row and answer repeat it. */
+export interface BackupFacts {
+  readonly qualifications: { readonly firstObservedBaselines: number };
+  readonly recon: Readonly<
+    Record<'recoveredRecordCount' | 'opaqueRecordCount' | 'derivedHashRecordCount', number>
+  >;
+}
+
+/** What a backup has to know of its database copy. It takes as long as the workspace has files. */
+export interface BackupJobs {
+  /** Writes the list of everything that the archive will hold, or fails with the first reason against a backup. */
+  readonly listBackupFiles: {
+    readonly payload: StagedBackup & {
+      readonly listPath: string;
+      /** The files of the private folder that go to the top of the archive. */
+      readonly topFiles: readonly string[];
+      /** The first members of `backup_meta.json`. */
+      readonly members: object;
+    };
+    readonly result: BackupFacts;
+  };
+  /** Compares what was packed with what the database names. */
+  readonly checkPackedFiles: {
+    readonly payload: StagedBackup & { readonly inventoryPath: string };
+    readonly result: undefined;
+  };
+}
+
+export const runBackupJob = <Type extends keyof BackupJobs>(
+  type: Type,
+  payload: BackupJobs[Type]['payload'],
+): Promise<BackupJobs[Type]['result']> =>
+  runJobInWorker<BackupJobs, Type>('backup-job-worker.js', type, payload);

@@ -1,0 +1,45 @@
+import { join } from 'node:path';
+import {
+  assertStatementBackupInventory,
+  listStatementBackupArtifacts,
+  verifyStatementRestoreArtifacts,
+} from '../../../db/statements/statement-backup.ts';
+import { hashFilePath } from '../../../utils/files/index.ts';
+import { validateCanonicalManagedPath } from '../../../utils/storage/managed-storage.ts';
+import type { BackupPart } from './backup-part.ts';
+import { demandFolder } from './demanded-folder.ts';
+import { listManagedFolder } from './list-folder.ts';
+
+export const statementsPart: BackupPart = {
+  folder: 'statements',
+  install: { to: ({ dataDir }) => join(dataDir, 'statements'), label: 'Restored Statement artifacts' },
+
+  async list({ db, dataDir }) {
+    const artifacts = listStatementBackupArtifacts(db);
+    if (!validateCanonicalManagedPath(dataDir, join(dataDir, 'statements')).ok) {
+      throw new Error('Statement storage is not a safe managed directory; backup was not created.');
+    }
+    const { folders, files } = await listManagedFolder(dataDir, 'statements', 'Statement artifacts');
+    assertStatementBackupInventory(artifacts, files); // Finds a missing file before hours of packing, not after.
+    return { folders, files };
+  },
+
+  checkPacked({ db }, inventory) {
+    assertStatementBackupInventory(listStatementBackupArtifacts(db), inventory);
+  },
+
+  async checkExtracted(backup) {
+    demandFolder(backup, 'statements', {
+      since: 5,
+      missing: 'Backup metadata requires Statement artifacts, but the Statements directory is missing.',
+    });
+    await verifyStatementRestoreArtifacts(backup.db, backup.folder, { hashFile });
+  },
+
+  async adaptInstalled({ db, dataDir }) {
+    await verifyStatementRestoreArtifacts(db.db, dataDir, { hashFile });
+  },
+};
+
+/** Both checks run in a worker. */
+const hashFile = async (path: string): Promise<string> => hashFilePath(path);

@@ -1,0 +1,29 @@
+import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
+import { backupChannels } from '../../shared/channels/backup.ts';
+import { isoNow } from '../../shared/values/time.ts';
+import type { IpcHandlerContext } from '../handler-context.ts';
+import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
+import { recordFirstObservedBaseline } from './first-observed-baseline.ts';
+
+/** Whether every original is ready for a backup, and a first baseline for those that never had one. */
+export function registerBackupReadinessHandlers({
+  attach,
+  caseDb: { ensureDb },
+  dataDir: dataRoot,
+  settings,
+}: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'dataDir' | 'settings'>): void {
+  attach(backupChannels, {
+    'db:backupReadiness': async () => {
+      const { dbPath } = ensureDb();
+      const evidenceRoot = settings.getConfiguredEvidenceRoot();
+      const job = { dbPath, key: getRuntimeCaseDbPassphrase(), evidenceRoot, dataRoot };
+      const readiness = await runDatabaseJob('checkReadiness', job);
+      return { ok: true, checkedAt: isoNow(), ...readiness };
+    },
+
+    'integrity:recordFirstObservedBaseline': (request, call) => {
+      const evidenceRoot = settings.getConfiguredEvidenceRoot();
+      return recordFirstObservedBaseline({ ensureDb, evidenceRoot, dataRoot }, request, call);
+    },
+  });
+}

@@ -1,0 +1,100 @@
+/** Checks a backup as far as that is possible before anything live changes. Takes no lock. */
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { codeOf } from '../../../shared/errors.ts';
+import { assertFileJobAuthority, runFileJob } from '../../../utils/files/index.ts';
+import { allEnded } from '../../../utils/flow.ts';
+import { getRuntimeCaseDbPassphrase } from '../../workspace/encryption/runtime-passphrase.ts';
+import { runRestoreDatabaseJob } from './restore-database-jobs.ts';
+import { type BackupDescription, runRestoreFileJob } from './restore-file-jobs.ts';
+import { AUTH_DB, CASE_DB } from './safety-snapshot.ts';
+
+const EXTRACTIONS_AT_ONCE = 4;
+
+export interface ChosenBackup {
+  readonly zipPath: string;
+  /** Empty without one. */
+  readonly passphrase: string;
+  readonly restoreAuthDb: boolean;
+}
+
+/** A backup that can take the workspace's place. */
+export interface CheckedBackup extends BackupDescription {
+  /** The rebuilt case database, with the counts of the backup's own. */
+  readonly dbPath: string;
+  readonly sourceCounts: Awaited<ReturnType<typeof rebuild>>['sourceCounts'];
+  /** Null for a plain backup. */
+  readonly passphrase: string | null;
+  readonly hasAuthDb: boolean;
+}
+
+export type PassphraseRefusal = 'passphrase_required' | 'invalid_passphrase';
+
+/** Unpacks the archive into the private folder `tempDir`, which its caller removes. */
+export async function openBackup(
+  { zipPath, passphrase: given, restoreAuthDb }: ChosenBackup,
+  tempDir: string,
+): Promise<CheckedBackup | PassphraseRefusal> {
+  const { folder, hashesPaths } = await extract(zipPath, tempDir);
+  const backup = await runRestoreFileJob('describeBackup', { folder, hashesPaths });
+  const authDbPath = join(folder, AUTH_DB);
+  const hasAuthDb = existsSync(authDbPath);
+  if (restoreAuthDb) {
+    if (!hasAuthDb) {
+      throw new Error(
+        'User account restore was requested, but this backup does not contain qel-auth.sqlite. No live data was changed.',
+      );
+    }
+    await runRestoreDatabaseJob('validateAuthDatabase', { authDbPath });
+  }
+
+  const { enabled } = backup.security;
+  const passphrase = enabled ? given || getRuntimeCaseDbPassphrase() : null;
+  if (enabled && !passphrase) return 'passphrase_required';
+  assertFileJobAuthority();
+  const rebuilt = await rebuild(folder, tempDir, passphrase).catch((error) => {
+    if (enabled && codeOf(error) === 'SQLITE_NOTADB') return null;
+    throw error;
+  });
+  if (!rebuilt) return 'invalid_passphrase';
+  const dbPath = rebuilt.normalizedDb;
+  const { formatVersion, meta } = backup;
+  await runRestoreFileJob('checkBackupParts', { folder, formatVersion, meta, dbPath });
+  assertFileJobAuthority();
+  return { ...backup, dbPath, sourceCounts: rebuilt.sourceCounts, passphrase, hasAuthDb };
+}
+
+/** Extracts with several jobs side by side, and hashes the files while they are written. */
+async function extract(zipPath: string, tempDir: string) {
+  const folder = join(tempDir, 'archive');
+  // Beside the archive's files, or they would count as undeclared.
+  const hashesPaths = Array.from({ length: EXTRACTIONS_AT_ONCE }, (_none, index) =>
+    join(tempDir, `hashes-${index}.json`),
+  );
+  const failure = new AbortController();
+  const jobs = hashesPaths.map((hashesPath, index) => {
+    const share = { index, of: EXTRACTIONS_AT_ONCE };
+    const payload = { zipPath, destDir: folder, hashesPath, share };
+    return runFileJob('extractArchive', payload, { signal: failure.signal }).catch((error) => {
+      // The first failure is the reason; the others only stop for it.
+      if (!failure.signal.aborted) failure.abort(error);
+      throw failure.signal.reason;
+    });
+  });
+  await allEnded(jobs);
+  return { folder, hashesPaths };
+}
+
+function rebuild(folder: string, tempDir: string, sourcePassphrase: string | null) {
+  const [extractedWal, extractedShm] = ['-wal', '-shm'].map((ending) => {
+    const path = join(folder, CASE_DB + ending);
+    return existsSync(path) ? path : null;
+  });
+  return runRestoreDatabaseJob('rebuildBackupDatabase', {
+    extractedDb: join(folder, CASE_DB),
+    extractedWal: extractedWal ?? null,
+    extractedShm: extractedShm ?? null,
+    tempDir,
+    sourcePassphrase,
+  });
+}

@@ -1,0 +1,186 @@
+/**
+ * Makes a restore survive a crash.
+ *
+ * 1. The safety snapshot is complete and hashed into its manifest. Nothing live has changed: the next start only
+ *    removes the snapshot.
+ * 2. The marker is written. From here on, the next start puts the snapshot back and proves it.
+ * 3. The marker is removed: by the restore, whose workspace then stands, or by a proven rollback.
+ */
+import { randomUUID } from 'node:crypto';
+import { readFileSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, relative, sep } from 'node:path';
+import { codeOf } from '../../../shared/errors.ts';
+import { readList, readRecord } from '../../../shared/values/read.ts';
+import { isoNow } from '../../../shared/values/time.ts';
+import { hashFileWithWorker, isNameTaken, writeJsonAtomicallyAsync } from '../../../utils/files/index.ts';
+import { logFor } from '../../../utils/rolling-log.ts';
+import { removeLeftoverFolders } from '../../workspace/recovery/leftover-folders.ts';
+import {
+  assertNoPendingRestore,
+  clearRestoreRecovery,
+  hasPendingRestore,
+  MARKER_FILE,
+  managedPath,
+  type PendingRestore,
+  type RestoreRecord,
+  readPendingRestore,
+  recoveryError,
+  resolveRestoreRecord,
+} from '../../workspace/recovery/restore-recovery.ts';
+import { listWorkspaceFolders } from '../../workspace/workspace-folders.ts';
+import { withWorkspaceMaintenance } from '../../workspace/workspace-maintenance-coordinator.ts';
+import {
+  createHashedFileInventory,
+  type HashedInventoryEntry,
+  listFileInventory,
+  verifyHashedFileInventory,
+} from '../file-inventory.ts';
+import {
+  AUTH_DB,
+  authDatabaseRemovals,
+  CASE_DB,
+  databaseRemovals,
+  removeSharedSnapshots,
+  restoreSafetySnapshot,
+} from './safety-snapshot.ts';
+
+const MANIFEST_FILE = 'restore-safety-manifest.json';
+
+/** Of the private folder of one restore. It holds a readable copy of the database and all evidence. */
+export const WORK_FOLDER_PREFIX = 'qel-restore-';
+
+/** Each of the many hash jobs reports its own percents: the windows would take seconds to handle all of them. */
+const UNREPORTED = { broadcast: false } as const;
+
+interface Beginning {
+  readonly dataDir: string;
+  readonly evidenceRoot: string;
+  readonly safetyDir: string;
+  readonly restoreAuthDb: boolean;
+  /** Lets the restore pass its own marker. Called once, right before the marker is written. */
+  readonly declare: (record: RestoreRecord) => void;
+}
+
+/** Seals the safety snapshot and writes the marker. The caller may then change the workspace. */
+export async function beginRestoreRecovery({
+  dataDir,
+  evidenceRoot,
+  safetyDir,
+  restoreAuthDb,
+  declare,
+}: Beginning): Promise<PendingRestore> {
+  assertNoPendingRestore(dataDir);
+  const pathOf = (path: string) => relative(dataDir, path).replaceAll(sep, '/');
+  const unsealed = {
+    version: 1,
+    id: randomUUID(),
+    createdAt: isoNow(),
+    safetyPath: pathOf(safetyDir),
+    evidencePath: pathOf(evidenceRoot),
+    restoreAuthDb,
+  } as const;
+  resolveRestoreRecord(dataDir, unsealed);
+
+  const manifest = join(safetyDir, MANIFEST_FILE);
+  const inventory = await createHashedFileInventory(safetyDir, UNREPORTED);
+  assertHasDatabases(inventory, unsealed);
+  await writeJsonAtomicallyAsync(manifest, inventory);
+  const record: RestoreRecord = { ...unsealed, manifestSha256: await hashFileWithWorker(manifest) };
+  declare(record);
+  await writeJsonAtomicallyAsync(join(dataDir, MARKER_FILE), record);
+  return resolveRestoreRecord(dataDir, record);
+}
+
+function assertHasDatabases(
+  inventory: readonly HashedInventoryEntry[],
+  { restoreAuthDb }: Pick<RestoreRecord, 'restoreAuthDb'>,
+): void {
+  const needed = restoreAuthDb ? [CASE_DB, AUTH_DB] : [CASE_DB];
+  const missing = needed.find((name) => !inventory.some(({ path }) => path === name));
+  if (missing) throw recoveryError(new Error(`The safety snapshot lacks ${missing}.`));
+}
+
+/** Puts the workspace back as the marker's snapshot holds it. Returns false without a marker. */
+export async function rollbackPendingRestore(dataDir: string): Promise<boolean> {
+  const record = readPendingRestore(dataDir);
+  if (!record) return false;
+  const { safetyDir, configuredEvidenceRoot: evidenceRoot, restoreAuthDb } = record;
+  try {
+    const inventory = await verifyRestoreSafety(dataDir, record);
+    await restoreSafetySnapshot(safetyDir, { dataDir, evidenceRoot, restoreAuthDb });
+    await verifyRestoredSafety(dataDir, record, inventory);
+    await clearRestoreRecovery(dataDir, record);
+  } catch (error) {
+    throw codeOf(error) === codeOf(recoveryError()) ? error : recoveryError(error);
+  }
+  return true;
+}
+
+/** Proves the snapshot before anything live is removed for it. */
+async function verifyRestoreSafety(
+  dataDir: string,
+  record: PendingRestore,
+): Promise<readonly HashedInventoryEntry[]> {
+  const { safetyPath, safetyDir, evidencePath, manifestSha256, restoreAuthDb } = record;
+  const manifest = managedPath(dataDir, `${safetyPath}/${MANIFEST_FILE}`);
+  if ((await hashFileWithWorker(manifest)) !== manifestSha256) {
+    throw new Error('The safety manifest changed.');
+  }
+  const inventory = readList(JSON.parse(readFileSync(manifest, 'utf8'))) as readonly HashedInventoryEntry[];
+  assertHasDatabases(inventory, record);
+  const folders = listWorkspaceFolders({ dataDir, evidenceRoot: join(dataDir, evidencePath) });
+  const files = [CASE_DB, 'qel-db-security.json', ...(restoreAuthDb ? [AUTH_DB] : [])];
+  const names = new Set([...files, ...folders.map(({ safetyName }) => `${safetyName}/`)]);
+  const foreign = inventory.find((entry) => {
+    const path = String(readRecord(entry).path);
+    return !names.has(path.slice(0, path.indexOf('/') + 1) || path);
+  });
+  if (foreign) throw new Error(`The safety snapshot holds a foreign file: ${foreign.path}`);
+  // Lists the snapshot too, which refuses links.
+  await verifyHashedFileInventory(safetyDir, inventory, { ...UNREPORTED, allowedExtra: [MANIFEST_FILE] });
+  return inventory;
+}
+
+/** Proves that the workspace is again what the snapshot holds, and nothing else. */
+async function verifyRestoredSafety(
+  dataDir: string,
+  { configuredEvidenceRoot: evidenceRoot, restoreAuthDb }: PendingRestore,
+  inventory: readonly HashedInventoryEntry[],
+): Promise<void> {
+  const rootFiles = inventory.filter(({ path }) => !path.includes('/'));
+  for (const { path, sizeBytes, sha256 } of rootFiles) {
+    const live = join(dataDir, path);
+    if (statSync(live).size !== sizeBytes || (await hashFileWithWorker(live)) !== sha256) {
+      throw new Error(`The restored workspace differs from its safety snapshot: ${path}`);
+    }
+  }
+  const removed = [...databaseRemovals(dataDir), ...(restoreAuthDb ? authDatabaseRemovals(dataDir) : [])];
+  const left = removed.find(
+    ({ path }) => isNameTaken(path) && !rootFiles.some((file) => path === join(dataDir, file.path)),
+  );
+  if (left) throw new Error(`${left.label} does not belong to the safety snapshot.`);
+
+  for (const { path, safetyName, label } of listWorkspaceFolders({ dataDir, evidenceRoot })) {
+    const prefix = `${safetyName}/`;
+    const files = inventory
+      .filter((entry) => entry.path.startsWith(prefix))
+      .map((entry) => ({ ...entry, path: entry.path.slice(prefix.length) }));
+    if (files.length) await verifyHashedFileInventory(path, files, UNREPORTED);
+    else if ((await listFileInventory(path)).length) {
+      throw new Error(`${label} holds files that the safety snapshot lacks.`);
+    }
+  }
+}
+
+/** At the start, before anything opens a database. */
+export async function recoverInterruptedRestore(dataDir: string): Promise<void> {
+  if (hasPendingRestore(dataDir)) {
+    await withWorkspaceMaintenance(dataDir, 'database restore recovery', () =>
+      rollbackPendingRestore(dataDir),
+    );
+    logFor('ipc').warn('Recovered the original workspace from an interrupted database restore.');
+  }
+  await removeSharedSnapshots(dataDir);
+  await removeLeftoverFolders(tmpdir(), WORK_FOLDER_PREFIX);
+}

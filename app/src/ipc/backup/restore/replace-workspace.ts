@@ -1,0 +1,167 @@
+/** Replaces the workspace by a checked backup, or leaves it as it was. Runs under the maintenance lock. */
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { codeOf } from '../../../shared/errors.ts';
+import {
+  assertFileJobAuthority,
+  copyDirAsync,
+  ensureDir,
+  flushFolderAsync,
+  renamePath,
+  runWithFileJobMaintenanceRecovery,
+} from '../../../utils/files/index.ts';
+import type { IpcHandlerContext } from '../../handler-context.ts';
+import { clearRememberedCaseDbUnlock } from '../../workspace/encryption/device-unlock.ts';
+import {
+  getRuntimeCaseDbPassphrase,
+  lockCaseDatabaseSession,
+  setRuntimeCaseDbPassphrase,
+} from '../../workspace/encryption/runtime-passphrase.ts';
+import {
+  readCaseDbSecurityConfig,
+  removeCaseDbSecurityConfig,
+  writeCaseDbSecurityConfig,
+} from '../../workspace/encryption/security-config.ts';
+import {
+  clearRestoreRecovery,
+  hasPendingRestore,
+  type RestoreRecord,
+} from '../../workspace/recovery/restore-recovery.ts';
+import { listWorkspaceFolders, type WorkspaceRoots } from '../../workspace/workspace-folders.ts';
+import { copyDirectoryStrict, copyFileStrict } from '../file-inventory.ts';
+import { BACKUP_PARTS } from '../parts/backup-parts.ts';
+import { runWithFileJobRestoreRecovery } from '../restore-authority.ts';
+import type { CheckedBackup } from './open-backup.ts';
+import { beginRestoreRecovery, rollbackPendingRestore } from './recovery.ts';
+import { runRestoreDatabaseJob } from './restore-database-jobs.ts';
+import {
+  AUTH_DB,
+  authDatabaseRemovals,
+  CASE_DB,
+  databaseRemovals,
+  keepSafetySnapshot,
+  removeLive,
+  removeSharedSnapshots,
+  takeSafetySnapshot,
+} from './safety-snapshot.ts';
+
+export type ReplacementContext = Pick<IpcHandlerContext, 'dataDir' | 'caseDb' | 'authDb' | 'settings'>;
+
+interface Replacement {
+  readonly backup: CheckedBackup;
+  readonly restoreAuthDb: boolean;
+  /** The user database is closed for good: this process must end, whatever comes next. */
+  readonly onAuthDbClosed: () => void;
+}
+
+interface ReplacedWorkspace {
+  readonly safetyDir: string;
+  readonly countWarnings: readonly string[];
+}
+
+export async function replaceWorkspace(
+  context: ReplacementContext,
+  { backup, restoreAuthDb, onAuthDbClosed }: Replacement,
+): Promise<ReplacedWorkspace> {
+  const { dataDir, caseDb, authDb, settings } = context;
+  caseDb.ensureDb();
+  // Once the marker exists, the settings can't be read.
+  const roots: WorkspaceRoots = { dataDir, evidenceRoot: settings.getSafeDeleteEvidenceRoot() };
+  try {
+    const isEncrypted = readCaseDbSecurityConfig(dataDir).enabled;
+    const key = isEncrypted ? getRuntimeCaseDbPassphrase() : null;
+    const safetyDir = await takeSafetySnapshot({ ...roots, key, restoreAuthDb });
+    caseDb.closeLiveCaseDb({ strict: true, resourceReplacement: true });
+    return await runWithFileJobRestoreRecovery({ dataDir }, replaceOrRollBack(safetyDir));
+  } finally {
+    await removeSharedSnapshots(dataDir);
+  }
+
+  function replaceOrRollBack(safetyDir: string) {
+    return async (declare: (record: RestoreRecord) => void): Promise<ReplacedWorkspace> => {
+      let isAuthDbClosed = false;
+      try {
+        const record = await beginRestoreRecovery({ ...roots, safetyDir, restoreAuthDb, declare });
+        assertFileJobAuthority();
+        if (restoreAuthDb) {
+          isAuthDbClosed = true;
+          onAuthDbClosed();
+          authDb.closeAuthDb({ keepSessions: true });
+        }
+        await removeLive([
+          ...databaseRemovals(dataDir),
+          ...(restoreAuthDb ? authDatabaseRemovals(dataDir) : []),
+          ...listWorkspaceFolders(roots),
+        ]);
+        await installFolders(backup.folder, roots);
+        const { dbPath, passphrase, sourceCounts: expectedCounts } = backup;
+        const { countWarnings } = await runRestoreDatabaseJob('adaptRestoredDatabase', {
+          ...roots,
+          dbPath,
+          expectedCounts,
+          sourcePassphrase: passphrase,
+        });
+        await copyFileStrict(dbPath, join(dataDir, CASE_DB), 'Restored database');
+        adoptEncryption(dataDir, backup);
+        if (restoreAuthDb) {
+          await copyFileStrict(
+            join(backup.folder, AUTH_DB),
+            join(dataDir, AUTH_DB),
+            'Restored auth database',
+          );
+        }
+        // The restored user database may not know the administrator who asked.
+        if (!isAuthDbClosed) assertFileJobAuthority();
+        await keepSafetySnapshot(safetyDir);
+        await clearRestoreRecovery(dataDir, record);
+        return { safetyDir, countWarnings };
+      } catch (error) {
+        if (hasPendingRestore(dataDir)) {
+          await runWithFileJobMaintenanceRecovery(async () => {
+            if (isAuthDbClosed) authDb.closeAuthDb();
+            lockCaseDatabaseSession();
+            await rollbackPendingRestore(dataDir);
+          });
+        }
+        throw error;
+      }
+    };
+  }
+}
+
+async function installFolders(archive: string, roots: WorkspaceRoots): Promise<void> {
+  for (const { folder, install } of BACKUP_PARTS) {
+    const source = join(archive, folder);
+    if (install && existsSync(source)) {
+      await copyDirectoryStrict(source, install.to(roots), install.label, moveOrCopy);
+    }
+  }
+}
+
+/**
+ * On Windows a moved file keeps the permissions of the private folder that it came from, and no other user could read
+ * it.
+ */
+async function moveOrCopy(source: string, destination: string): Promise<boolean> {
+  if (process.platform === 'win32') return copyDirAsync(source, destination);
+  ensureDir(dirname(destination));
+  try {
+    await renamePath(source, destination);
+  } catch (error) {
+    if (codeOf(error) !== 'EXDEV') throw error;
+    return copyDirAsync(source, destination);
+  }
+  await flushFolderAsync(dirname(destination));
+  return true;
+}
+
+function adoptEncryption(dataDir: string, { passphrase, security }: CheckedBackup): void {
+  if (passphrase === null) {
+    removeCaseDbSecurityConfig(dataDir);
+    lockCaseDatabaseSession();
+    clearRememberedCaseDbUnlock(dataDir);
+  } else {
+    writeCaseDbSecurityConfig(dataDir, security);
+    setRuntimeCaseDbPassphrase(passphrase);
+  }
+}

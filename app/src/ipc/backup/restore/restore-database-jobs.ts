@@ -1,0 +1,43 @@
+import type { RestoredDatabaseCheck } from '../../../db/backup/rebuild/check-database.ts';
+import type {
+  BackupDatabaseFiles,
+  BackupDatabaseValidation,
+} from '../../../db/backup/rebuild/rebuild-database.ts';
+import type { BackupSourceCounts } from '../../../db/backup/rebuild/row-counts.ts';
+import { runJobInWorker } from '../../../utils/job-worker.ts';
+import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
+
+/** The database work of a restore. It takes as long as the database is large, so it never runs on the host's thread. */
+export interface RestoreDatabaseJobs {
+  /**
+   * Builds a database of the current schema from an archive's. Nothing live changes. A wrong passphrase fails with
+   * `SQLITE_NOTADB`.
+   */
+  readonly rebuildBackupDatabase: {
+    readonly payload: BackupDatabaseFiles;
+    readonly result: BackupDatabaseValidation;
+  };
+  /** Rejects unless an archive's user database can replace the live one. */
+  readonly validateAuthDatabase: {
+    readonly payload: { readonly authDbPath: string };
+    readonly result: undefined;
+  };
+  /**
+   * Points the rebuilt database to the installed files, proves the media, and checks the database. With a passphrase
+   * it is then encrypted and checked again. The file is ready to be copied into place.
+   */
+  readonly adaptRestoredDatabase: {
+    readonly payload: WorkspaceRoots & {
+      readonly dbPath: string;
+      readonly expectedCounts: BackupSourceCounts;
+      readonly sourcePassphrase: string | null;
+    };
+    readonly result: RestoredDatabaseCheck;
+  };
+}
+
+export const runRestoreDatabaseJob = <Type extends keyof RestoreDatabaseJobs>(
+  type: Type,
+  payload: RestoreDatabaseJobs[Type]['payload'],
+): Promise<RestoreDatabaseJobs[Type]['result']> =>
+  runJobInWorker<RestoreDatabaseJobs, Type>('restore-database-worker.js', type, payload);

@@ -1,0 +1,83 @@
+import { join, resolve } from 'node:path';
+import {
+  type RestoredDatabaseCheck,
+  validateAuthBackupDatabase,
+  verifyLiveRestoredDatabase,
+} from '../../../db/backup/rebuild/check-database.ts';
+import { validateAndNormalizeBackupDatabase } from '../../../db/backup/rebuild/rebuild-database.ts';
+import { matchRestoredOriginals } from '../../../db/backup/rebuild/restored-originals.ts';
+import { openQelDb, type QelDb } from '../../../db/qel-db.ts';
+import {
+  forceDeleteJournalMode,
+  openSqliteDatabase,
+  rekeySqliteDatabase,
+} from '../../../db/sqlite-driver.ts';
+import { readRecord } from '../../../shared/values/read.ts';
+import { targetPathKey } from '../../../utils/files/index.ts';
+import { doJobOfWorker } from '../../../utils/job-worker.ts';
+import { migrateCustodyMedia } from '../../custody/custody-media-migration.ts';
+import { verifyRestoredEntityPhotos } from '../../custody/evidence-path-rewrite.ts';
+import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
+import { BACKUP_PARTS } from '../parts/backup-parts.ts';
+import type { RestoreDatabaseJobs } from './restore-database-jobs.ts';
+
+await doJobOfWorker<RestoreDatabaseJobs>({
+  rebuildBackupDatabase: validateAndNormalizeBackupDatabase,
+  validateAuthDatabase({ authDbPath }) {
+    validateAuthBackupDatabase(authDbPath);
+    return undefined;
+  },
+  adaptRestoredDatabase,
+});
+
+async function adaptRestoredDatabase({
+  dbPath: destDb,
+  expectedCounts,
+  sourcePassphrase,
+  ...roots
+}: RestoreDatabaseJobs['adaptRestoredDatabase']['payload']): Promise<RestoredDatabaseCheck> {
+  const db = openQelDb({ dbPath: destDb });
+  try {
+    await adoptInstalledFiles(db, roots);
+    forceDeleteJournalMode(db.db); // The file is copied without a journal.
+  } finally {
+    db.db.close();
+  }
+  const check = verifyLiveRestoredDatabase({ destDb, expectedCounts, sourcePassphrase: null });
+  if (sourcePassphrase === null) return check;
+
+  const plain = openSqliteDatabase(destDb, { fileMustExist: true });
+  try {
+    rekeySqliteDatabase(plain, sourcePassphrase);
+  } finally {
+    plain.close();
+  }
+  return verifyLiveRestoredDatabase({ destDb, expectedCounts, sourcePassphrase });
+}
+
+async function adoptInstalledFiles(db: QelDb, roots: WorkspaceRoots): Promise<void> {
+  const { evidenceRoot } = roots;
+  storeEvidenceRoot(db, roots);
+  db.rewriteEvidencePaths(evidenceRoot);
+  matchRestoredOriginals(db, evidenceRoot);
+  const { failures } = await migrateCustodyMedia({ db, evidenceRoot, allowRecordedSourceFallback: false });
+  if (failures[0]) {
+    const { evidenceId, reason } = failures[0];
+    throw new Error(
+      `Restore cannot continue because custody media for EV-${evidenceId} failed verification: ${reason}`,
+    );
+  }
+  await verifyRestoredEntityPhotos(db, evidenceRoot);
+  for (const part of BACKUP_PARTS) await part.adaptInstalled?.({ db, ...roots });
+}
+
+/** The backup may name a root of another computer, with which the workspace couldn't open. */
+function storeEvidenceRoot(db: QelDb, { dataDir, evidenceRoot }: WorkspaceRoots): void {
+  const useCustomEvidenceRoot =
+    targetPathKey(resolve(evidenceRoot)) !== targetPathKey(resolve(join(dataDir, 'evidence')));
+  db.setSetting('storage', {
+    ...readRecord(db.getSetting('storage')),
+    evidenceRoot: useCustomEvidenceRoot ? evidenceRoot : '',
+    useCustomEvidenceRoot,
+  });
+}

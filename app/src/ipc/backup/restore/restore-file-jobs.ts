@@ -1,0 +1,42 @@
+import { runJobInWorker } from '../../../utils/job-worker.ts';
+import type { CaseDbSecurityConfig } from '../../workspace/encryption/security-config.ts';
+import type { ExtractedBackup } from '../parts/backup-part.ts';
+
+/** An extracted archive, proven against its own inventory. */
+export interface BackupDescription extends Omit<ExtractedBackup, 'db'> {
+  readonly security: CaseDbSecurityConfig;
+}
+
+export interface StrictRemoval {
+  readonly path: string;
+  /** Names it in messages. */
+  readonly label: string;
+}
+
+/**
+ * A restore's work on files that would hold up the host: it grows with their number, or waits for programs that have
+ * them open.
+ */
+export interface RestoreFileJobs {
+  /** Refuses an archive that isn't whole. The extraction has hashed its files. */
+  readonly describeBackup: {
+    readonly payload: { readonly folder: string; readonly hashesPaths: readonly string[] };
+    readonly result: BackupDescription;
+  };
+  /** Lets each part of the backup compare its files with the rebuilt database. */
+  readonly checkBackupParts: {
+    readonly payload: Omit<ExtractedBackup, 'db'> & { readonly dbPath: string };
+    readonly result: undefined;
+  };
+  /** Removes files and whole folders, in order, and proves that they are gone. */
+  readonly removeStrictly: {
+    readonly payload: { readonly removals: readonly StrictRemoval[] };
+    readonly result: undefined;
+  };
+}
+
+export const runRestoreFileJob = <Type extends keyof RestoreFileJobs>(
+  type: Type,
+  payload: RestoreFileJobs[Type]['payload'],
+): Promise<RestoreFileJobs[Type]['result']> =>
+  runJobInWorker<RestoreFileJobs, Type>('restore-file-worker.js', type, payload);

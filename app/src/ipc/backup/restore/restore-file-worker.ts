@@ -1,0 +1,23 @@
+import { openSqliteDatabase } from '../../../db/sqlite-driver.ts';
+import { doJobOfWorker } from '../../../utils/job-worker.ts';
+import { BACKUP_PARTS } from '../parts/backup-parts.ts';
+import { describeBackup } from './describe-backup.ts';
+import { removePathStrict } from './remove-strictly.ts';
+import type { RestoreFileJobs } from './restore-file-jobs.ts';
+
+await doJobOfWorker<RestoreFileJobs>({
+  describeBackup,
+  async checkBackupParts({ dbPath, ...backup }) {
+    const db = openSqliteDatabase(dbPath, { readonly: true });
+    try {
+      for (const part of BACKUP_PARTS) await part.checkExtracted?.({ ...backup, db });
+    } finally {
+      db.close();
+    }
+    return undefined;
+  },
+  removeStrictly({ removals }) {
+    for (const { path, label } of removals) removePathStrict(path, { label });
+    return undefined;
+  },
+});

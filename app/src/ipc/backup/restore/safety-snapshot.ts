@@ -1,0 +1,162 @@
+/**
+ * The complete copy of the workspace that a restore makes before it changes anything. Evidence and other files that
+ * nobody writes to are hard links, which take no room and so can also be put back on a full disk. While the workspace
+ * shares files with a snapshot, a mark stands beside it: other code refuses a file that has a second name, so the
+ * snapshot must then go before the workspace is used.
+ */
+import { existsSync, readdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { runDatabaseJob } from '../../../db/backup/database-jobs.ts';
+import { messageOf } from '../../../shared/errors.ts';
+import { isoNow } from '../../../shared/values/time.ts';
+import {
+  copyDirAsync,
+  flushFolderAsync,
+  isInside,
+  removeFileSync,
+  runFileJob,
+  writeJsonAtomicallyAsync,
+} from '../../../utils/files/index.ts';
+import { logFor } from '../../../utils/rolling-log.ts';
+import { getCaseDbSecurityFilePath } from '../../workspace/encryption/security-config.ts';
+import { hasPendingRestore, SAFETY_GROUP } from '../../workspace/recovery/restore-recovery.ts';
+import {
+  listWorkspaceFolders,
+  type WorkspaceFolder,
+  type WorkspaceRoots,
+} from '../../workspace/workspace-folders.ts';
+import { copyDirectoryStrict, copyFileStrict } from '../file-inventory.ts';
+import { runRestoreFileJob, type StrictRemoval } from './restore-file-jobs.ts';
+
+export const CASE_DB = 'qel.sqlite';
+export const AUTH_DB = 'qel-auth.sqlite';
+
+const SHARED = '.shared';
+
+interface Snapshot extends WorkspaceRoots {
+  /** Whether the user database belongs to it. */
+  readonly restoreAuthDb: boolean;
+}
+
+/** Returns the snapshot's folder. The case database may be in use; `key` is its passphrase. */
+export async function takeSafetySnapshot({
+  key,
+  restoreAuthDb,
+  ...roots
+}: Snapshot & { readonly key: string | null }): Promise<string> {
+  const { dataDir } = roots;
+  const safetyDir = join(dataDir, SAFETY_GROUP, isoNow().replace(/[:.]/g, '-'));
+  await markAsShared(safetyDir);
+  const copyDatabase = (name: string, passphrase: string | null) =>
+    runDatabaseJob('copyDatabase', {
+      dbPath: join(dataDir, name),
+      key: passphrase,
+      destination: join(safetyDir, name),
+    });
+  await copyDatabase(CASE_DB, key);
+  const security = getCaseDbSecurityFilePath(dataDir);
+  if (existsSync(security)) {
+    const copy = getCaseDbSecurityFilePath(safetyDir);
+    await copyFileStrict(security, copy, 'Database security metadata safety snapshot');
+  }
+  for (const folder of listWorkspaceFolders(roots)) {
+    if (!existsSync(folder.path)) continue;
+    await copyDirectoryStrict(
+      folder.path,
+      join(safetyDir, folder.safetyName),
+      folder.safetyLabel,
+      copierOf(folder),
+    );
+  }
+  if (restoreAuthDb) {
+    if (!existsSync(join(dataDir, AUTH_DB))) {
+      throw new Error('The live auth database is missing; restore was stopped before changing data.');
+    }
+    await copyDatabase(AUTH_DB, null);
+  }
+  return safetyDir;
+}
+
+/** Puts the snapshot back over the workspace, the databases first. The databases must be closed. */
+export async function restoreSafetySnapshot(
+  safetyDir: string,
+  { restoreAuthDb, ...roots }: Snapshot,
+): Promise<void> {
+  const { dataDir } = roots;
+  await markAsShared(safetyDir);
+  await removeLive(databaseRemovals(dataDir));
+  await copyFileStrict(join(safetyDir, CASE_DB), join(dataDir, CASE_DB), 'Database safety snapshot');
+  const security = getCaseDbSecurityFilePath(safetyDir);
+  if (existsSync(security)) {
+    await copyFileStrict(security, getCaseDbSecurityFilePath(dataDir), 'Database security metadata');
+  }
+  if (restoreAuthDb) {
+    await removeLive(authDatabaseRemovals(dataDir));
+    await copyFileStrict(join(safetyDir, AUTH_DB), join(dataDir, AUTH_DB), 'Auth database safety snapshot');
+  }
+  const folders = listWorkspaceFolders(roots);
+  await removeLive(folders);
+  for (const folder of folders) {
+    const source = join(safetyDir, folder.safetyName);
+    // An evidence root within the default one comes back with it.
+    const isCovered = folders.some(({ path }) => isInside(path, folder.path));
+    if (isCovered || !existsSync(source)) continue;
+    await copyDirectoryStrict(source, folder.path, folder.safetyLabel, copierOf(folder));
+  }
+}
+
+/** Other programs may write to an export in place, which would also change a hard link of it. */
+const copierOf = ({ safetyName }: WorkspaceFolder) =>
+  safetyName === 'exports' ? copyDirAsync : linkDirectory;
+
+async function linkDirectory(srcDir: string, destDir: string): Promise<boolean> {
+  await runFileJob('copyDirectory', { srcDir, destDir, mayLink: true });
+  return true;
+}
+
+export const removeLive = (removals: readonly StrictRemoval[]): Promise<undefined> =>
+  runRestoreFileJob('removeStrictly', {
+    removals: removals.map(({ path, label }) => ({ path, label })),
+  });
+
+export const databaseRemovals = (dataDir: string): readonly StrictRemoval[] => [
+  { path: join(dataDir, `${CASE_DB}-wal`), label: 'Live database WAL' },
+  { path: join(dataDir, `${CASE_DB}-shm`), label: 'Live database SHM' },
+  { path: join(dataDir, CASE_DB), label: 'Live database' },
+  { path: getCaseDbSecurityFilePath(dataDir), label: 'Database security metadata' },
+];
+
+export const authDatabaseRemovals = (dataDir: string): readonly StrictRemoval[] => [
+  { path: join(dataDir, AUTH_DB), label: 'Authentication database' },
+  { path: join(dataDir, `${AUTH_DB}-wal`), label: 'Authentication database WAL' },
+  { path: join(dataDir, `${AUTH_DB}-shm`), label: 'Authentication database SHM' },
+];
+
+const markAsShared = (safetyDir: string) => writeJsonAtomicallyAsync(safetyDir + SHARED, {});
+
+/** Call it when no file of the snapshot is part of the workspace any more. */
+export async function keepSafetySnapshot(safetyDir: string): Promise<void> {
+  removeFileSync(safetyDir + SHARED);
+  await flushFolderAsync(join(safetyDir, '..'));
+}
+
+/** Removes the snapshots whose files are the workspace's own, unless a restore still needs them. Never throws. */
+export async function removeSharedSnapshots(dataDir: string): Promise<void> {
+  const group = join(dataDir, SAFETY_GROUP);
+  try {
+    if (hasPendingRestore(dataDir)) return;
+    const marks = existsSync(group) ? readdirSync(group).filter((name) => name.endsWith(SHARED)) : [];
+    // Each mark goes last, so that the next start finishes what a crash interrupts.
+    const names = marks.flatMap((mark) => [basename(mark, SHARED), mark]);
+    if (names.length) await removeLive(names.map((name) => ({ path: join(group, name), label: name })));
+  } catch (error) {
+    logFor('ipc').warn('A safety snapshot could not be removed.', { error: messageOf(error) });
+  }
+}
+
+/** Keeps only this snapshot of the group. */
+export function pruneOtherSnapshots(safetyDir: string): Promise<undefined> {
+  const group = join(safetyDir, '..');
+  const others = readdirSync(group).filter((name) => name !== basename(safetyDir));
+  return removeLive(others.map((name) => ({ path: join(group, name), label: name })));
+}

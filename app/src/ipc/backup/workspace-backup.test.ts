@@ -1,0 +1,217 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import fs from 'node:fs';
+import { dirname, join } from 'node:path';
+import { describe, test } from 'node:test';
+import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
+import { openQelDb } from '../../db/qel-db.ts';
+import { openSqliteDatabase } from '../../db/sqlite-driver.ts';
+import { getIntegrityStaging } from '../../utils/files/index.ts';
+import { createAuthDb } from '../access/auth-db.ts';
+import type { AttachHandlers, Call } from '../access/call.ts';
+import type { IpcHandlerContext } from '../handler-context.ts';
+import { openStatementWorkspace } from '../statements/test-workspace.ts';
+import { setRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
+import { registerDbMaintenanceHandlers } from './workspace-backup.ts';
+
+type Handler = (payload: object, call: Call) => Promise<{ ok: boolean; reason?: string; filePath?: string }>;
+
+/** A workspace with an account, an attached statement and an export. `chosenPath` is where the backup is saved. */
+async function openBackupWorkspace() {
+  const workspace = openStatementWorkspace();
+  const { context, call, db, outputFolder } = workspace;
+  const state = Object.assign(workspace.state, { whileCopying() {} });
+  const { dataDir } = context;
+  const authDb = createAuthDb();
+  authDb.initAuthDb(dataDir);
+  let backUp: Handler | undefined;
+  const attach = ((_table: object, given: Record<string, Handler>) => {
+    backUp = given['db:backup'];
+  }) as unknown as AttachHandlers;
+  const watched = {
+    ...authDb,
+    getStoredAuthDbPath() {
+      state.whileCopying();
+      return authDb.getStoredAuthDbPath();
+    },
+  };
+  registerDbMaintenanceHandlers({ ...context, authDb: watched, attach } as unknown as IpcHandlerContext);
+  const { originalRelativePath } = await workspace.attachOriginal();
+  state.chosenPath = join(outputFolder, 'backup.zip');
+
+  function write(name: string, content = name): string {
+    const path = join(dataDir, name);
+    fs.mkdirSync(dirname(path), { recursive: true });
+    fs.writeFileSync(path, content);
+    return path;
+  }
+  write('exports/report.pdf');
+
+  return {
+    ...workspace,
+    state,
+    statementFile: () => join(dataDir, String(originalRelativePath)),
+    assertNothingElseLeft() {
+      assert.deepEqual(fs.readdirSync(outputFolder), ['backup.zip']);
+      assert.deepEqual(fs.readdirSync(getIntegrityStaging().root), []);
+    },
+    /** An original with its recorded hash, whose file may hold something else. */
+    addOriginal(name: string, { storedName = 'photo.jpg', recorded = name } = {}): string {
+      const hash = createHash('sha256').update(recorded).digest('hex');
+      const path = write(`evidence/C-1/${name}`, name);
+      const id = db.addEvidence(1, { originalName: name, storedName, path });
+      db.db.exec(`UPDATE evidence SET sha256_hash = '${hash}' WHERE id = ${id}`);
+      return path;
+    },
+    backUp: async () => backUp?.({}, call),
+    /** What `7z` and `unzip` read in the archive. */
+    readArchive() {
+      const { chosenPath: zip } = state;
+      execFileSync('unzip', ['-tqq', zip]);
+      execFileSync('7z', ['t', zip]);
+      const read = (path: string) => execFileSync('unzip', ['-p', zip, path], { encoding: 'utf8' });
+      const names = execFileSync('unzip', ['-Z1', zip], { encoding: 'utf8' }).trim().split('\n');
+      return { read, names, meta: JSON.parse(read('backup_meta.json')) };
+    },
+    auditMessages: () =>
+      db.db.prepare("SELECT message FROM logs WHERE message LIKE 'Database backup%'").pluck().all(),
+  };
+}
+
+type Workspace = Awaited<ReturnType<typeof openBackupWorkspace>>;
+
+test('a backup holds every file with its hash, and two originals of one name stay apart', async () => {
+  const ws = await openBackupWorkspace();
+  ws.addOriginal('one');
+  ws.addOriginal('two', { storedName: 'PHOTO.jpg' });
+  ws.addOriginal('aux', { storedName: 'aux.txt' });
+  fs.mkdirSync(join(ws.context.dataDir, 'exports/empty'));
+  const { ok, filePath } = (await ws.backUp()) ?? {};
+  assert.deepEqual({ ok, filePath }, { ok: true, filePath: ws.state.chosenPath });
+
+  const { read, names, meta } = ws.readArchive();
+  const { inventory, createdAt, appVersion, dbEncryption, ...facts } = meta;
+  assert.deepEqual([read('evidence/C-1/photo.jpg'), read('evidence/C-1/PHOTO_1.jpg')], ['one', 'two']);
+  assert.ok(names.includes('evidence/C-1/_aux.txt')); // Windows can't extract a file named "aux".
+  const files = names.filter((name) => !name.endsWith('/') && name !== 'backup_meta.json');
+  assert.deepEqual(
+    inventory.map(({ path }: { path: string }) => path),
+    files,
+  );
+  const folders = ['evidence', 'exports', 'recon', 'statements', 'map-snapshots', 'map-plans'];
+  const noAssets = { recordCount: 0, uniqueAssetCount: 0, recoveredRecordCount: 0, opaqueRecordCount: 0 };
+  assert.deepEqual(facts, {
+    formatVersion: 7,
+    complete: true,
+    qualifications: { firstObservedBaselines: 0 },
+    snapshotMethod: 'vacuum_into',
+    dbFile: 'qel.sqlite',
+    includesAuthDb: true,
+    includes: ['qel.sqlite', 'qel-auth.sqlite', ...folders],
+    recon: { manifest: 'recon/recon_assets.json', ...noAssets, derivedHashRecordCount: 0 },
+    maps: { recordCount: 0 },
+    mapPlans: { recordCount: 0, uniqueSourceCount: 0 },
+  });
+  for (const folder of [...folders, 'recon/assets', 'exports/empty']) assert.ok(names.includes(`${folder}/`));
+  assert.deepEqual(ws.auditMessages(), ['Database backup created']);
+  ws.assertNothingElseLeft();
+});
+
+const TROUBLES: readonly [string, (ws: Workspace) => unknown, message: RegExp][] = [
+  ['a lost original', (ws) => fs.rmSync(ws.addOriginal('one')), /evidence 1 is missing its managed file/],
+  [
+    'a changed original',
+    (ws) => ws.addOriginal('one', { recorded: 'two' }),
+    /^Backup cannot continue because evidence 1 no longer matches its stored SHA-256\.$/,
+  ],
+  [
+    'a folder in the place of an original',
+    (ws) => {
+      const path = ws.addOriginal('one');
+      fs.rmSync(path);
+      fs.mkdirSync(path);
+    },
+    /evidence 1 could not be read/,
+  ],
+  [
+    'a link among the exports',
+    (ws) => fs.symlinkSync('/etc/hostname', join(ws.context.dataDir, 'exports/host')),
+    /^Backup staging cannot include symbolic links: host$/,
+  ],
+  [
+    'a lost statement',
+    (ws) => fs.rmSync(ws.statementFile()),
+    /^Statement 1 original is missing or changed in backup staging; backup was not created\.$/,
+  ],
+  [
+    'a statement of the same size with other bytes',
+    (ws) => fs.writeFileSync(ws.statementFile(), 'ORIGINAL'),
+    /^Statement 1 original is missing or changed in backup staging; backup was not created\.$/,
+  ],
+  [
+    'a sign-out',
+    ({ state }) => {
+      state.whileCopying = () => {
+        state.isSignedIn = false;
+      };
+    },
+    /^Not authenticated$/,
+  ],
+  [
+    'an audit row that is refused',
+    ({ db }) =>
+      db.db.exec(`CREATE TEMP TRIGGER refuse BEFORE INSERT ON logs WHEN NEW.message LIKE 'Database backup%'
+        BEGIN SELECT RAISE(ABORT, 'no audit'); END`),
+    /^no audit$/,
+  ],
+];
+
+describe('no backup is made, and the older one stays, after', () => {
+  for (const [trouble, cause, message] of TROUBLES) {
+    test(trouble, async () => {
+      const ws = await openBackupWorkspace();
+      fs.writeFileSync(ws.state.chosenPath, 'older');
+      await cause(ws);
+      await assert.rejects(ws.backUp(), { message });
+      assert.equal(fs.readFileSync(ws.state.chosenPath, 'utf8'), 'older');
+      assert.deepEqual(ws.auditMessages(), []);
+      ws.assertNothingElseLeft();
+    });
+  }
+});
+
+test('files that a backup could not hold are refused before the dialog, and a second backup is told to wait', async () => {
+  const ws = await openBackupWorkspace();
+  const first = ws.backUp();
+  assert.deepEqual(await ws.backUp(), { ok: false, reason: 'busy' });
+  assert.equal((await first)?.ok, true);
+  ws.state.chosenPath = '';
+  assert.deepEqual(await ws.backUp(), { ok: false, reason: 'cancelled' });
+
+  const dialogs = ws.dialogs.length;
+  ws.db.db.exec(`PRAGMA foreign_keys = OFF; INSERT INTO recon_sources (session_id) VALUES (1)`);
+  await assert.rejects(ws.backUp(), { message: /names Timeline Reconstruction files, which/ });
+  assert.equal(ws.dialogs.length, dialogs);
+});
+
+test('the copy of an encrypted database stays encrypted, and comes with its security record', async (t) => {
+  const ws = await openBackupWorkspace();
+  const { dataDir, caseDb } = ws.context;
+  const [dbPath, key] = [ws.db.dbPath, 'correct horse'];
+  ws.db.db.close();
+  await runDatabaseJob('rekeyDatabase', { dbPath, key: null, newKey: key });
+  setRuntimeCaseDbPassphrase(key);
+  t.after(() => setRuntimeCaseDbPassphrase(null));
+  const db = openQelDb({ dbPath, openDatabase: (path) => openSqliteDatabase(path, { key }) });
+  Object.assign(caseDb, { ensureDb: () => db, getDbRef: () => db });
+  const config = { enabled: true, version: 1, cipher: 'sqleet', scope: 'case-db' };
+  fs.writeFileSync(join(dataDir, 'qel-db-security.json'), JSON.stringify(config));
+
+  assert.equal((await ws.backUp())?.ok, true);
+  const { read, meta } = ws.readArchive();
+  assert.ok(!read('qel.sqlite').startsWith('SQLite format 3'));
+  assert.deepEqual(JSON.parse(read('qel-db-security.json')), config);
+  assert.equal(meta.dbEncryption.enabled, true);
+  assert.equal(meta.includes[2], 'qel-db-security.json');
+});

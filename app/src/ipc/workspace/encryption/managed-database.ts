@@ -1,0 +1,108 @@
+import { existsSync } from 'node:fs';
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { runDatabaseJob } from '../../../db/backup/database-jobs.ts';
+import { isDatabaseDamage } from '../../../db/database-damage.ts';
+import { openSqliteDatabase } from '../../../db/sqlite-driver.ts';
+import type { Refusal } from '../../../shared/channels/outcome.ts';
+import { QelError } from '../../../shared/errors.ts';
+import { assertNoPendingRestore } from '../recovery/restore-recovery.ts';
+import { assertWorkspaceDatabaseAccess } from '../workspace-maintenance-coordinator.ts';
+import { isDatabaseInChange, readCaseDbSecurityIntent } from './change-journal.ts';
+import { getRuntimeCaseDbPassphrase, setRuntimeCaseDbPassphrase } from './runtime-passphrase.ts';
+import { readCaseDbSecurityConfig } from './security-config.ts';
+import { completeCaseDbSecurityRecovery } from './settle-change.ts';
+
+export interface CaseDbFile {
+  readonly dataDir: string;
+  readonly dbPath: string;
+}
+
+type Unlocking = CaseDbFile & { readonly passphrase: string };
+
+/** The one way to open the case database, encrypted or not. */
+export function openManagedCaseDatabase({ dataDir, dbPath }: CaseDbFile): Database {
+  assertNoPendingRestore(dataDir);
+  const fileMustExist = isDatabaseInChange(readCaseDbSecurityIntent(dataDir));
+  if (!readCaseDbSecurityConfig(dataDir).enabled) return openSqliteDatabase(dbPath, { fileMustExist });
+  const key = getRuntimeCaseDbPassphrase();
+  if (!key) throw databaseLocked('The case database is encrypted and must be unlocked first.');
+  try {
+    return openSqliteDatabase(dbPath, { key, fileMustExist });
+  } catch (error) {
+    if (isDatabaseDamage(error)) throw error;
+    throw databaseLocked('The case database passphrase is missing or incorrect.', error);
+  }
+}
+
+export const databaseLocked = (message: string, cause?: unknown): QelError =>
+  new QelError('QEL_DB_LOCKED', message, { cause });
+
+const MIN_CASE_DB_PASSPHRASE_LENGTH = 8;
+
+const controlCharacters: Refusal = {
+  ok: false,
+  error: 'The database passphrase cannot contain control characters.',
+};
+const hasControlCharacter = (passphrase: string): boolean => /[^ -~\x80-\uffff]/.test(passphrase);
+
+/** The rules for a new passphrase. It is used exactly as typed. */
+export function validateNewCaseDbPassphrase(
+  passphrase: string,
+): { readonly ok: true; readonly passphrase: string } | Refusal {
+  if (!passphrase.trim() || passphrase.length < MIN_CASE_DB_PASSPHRASE_LENGTH) {
+    return { ok: false, error: 'The database passphrase must be at least 8 characters.' };
+  }
+  return hasControlCharacter(passphrase) ? controlCharacters : { ok: true, passphrase };
+}
+
+type Refused = Refusal & { readonly enabled: true };
+type Verified = { readonly ok: true; readonly enabled: boolean; readonly isDamaged?: true } | Refused;
+
+/** Tries the passphrase on the database. */
+export async function verifyCaseDbPassphrase({ dataDir, dbPath, passphrase }: Unlocking): Promise<Verified> {
+  if (!readCaseDbSecurityConfig(dataDir).enabled) return { ok: true, enabled: false };
+  if (!passphrase) return { ok: false, enabled: true, error: 'A database passphrase is required.' };
+  if (hasControlCharacter(passphrase)) return { ...controlCharacters, enabled: true };
+  try {
+    await runDatabaseJob('openDatabase', { dbPath, key: passphrase });
+    return { ok: true, enabled: true };
+  } catch (error) {
+    // Only the right passphrase gets as far as a damaged page. The start-up then sets the database aside.
+    if (isDatabaseDamage(error)) return { ok: true, enabled: true, isDamaged: true };
+    return { ok: false, enabled: true, error: 'The database passphrase is incorrect.' };
+  }
+}
+
+export type Unlocked =
+  { readonly ok: true; readonly enabled: boolean; readonly warning: string | null } | Refused;
+
+/**
+ * Keeps a passphrase that opens the database, for as long as this process runs or until someone signs out. The first
+ * unlock after an interrupted change of the encryption settles that change.
+ */
+export async function unlockCaseDatabase(unlocking: Unlocking): Promise<Unlocked> {
+  const { dataDir, passphrase } = unlocking;
+  assertWorkspaceDatabaseAccess(dataDir);
+  const verified = await verifyCaseDbPassphrase(unlocking);
+  if (!verified.ok) return verified;
+  if (!verified.enabled) return { ...verified, warning: null };
+  assertWorkspaceDatabaseAccess(dataDir); // A change that has begun meanwhile must not be settled from here.
+  setRuntimeCaseDbPassphrase(passphrase);
+  // The safety snapshot of an interrupted change may be the last good copy.
+  if (verified.isDamaged) return { ok: true, enabled: true, warning: null };
+  return { ...verified, ...(await completeCaseDbSecurityRecovery(dataDir)) };
+}
+
+/** While a damaged database waits to be replaced, the passphrase may be for the one that will take its place. */
+export async function prepareRecoveredCaseDatabasePassphrase(
+  unlocking: Unlocking,
+): Promise<Unlocked & { readonly recoveryPrepared?: boolean }> {
+  if (!readCaseDbSecurityConfig(unlocking.dataDir).enabled) {
+    return { ok: true, enabled: false, warning: null, recoveryPrepared: false };
+  }
+  if (existsSync(unlocking.dbPath)) return unlockCaseDatabase(unlocking);
+  const validated = validateNewCaseDbPassphrase(unlocking.passphrase);
+  if (!validated.ok) return { ...validated, enabled: true };
+  setRuntimeCaseDbPassphrase(unlocking.passphrase);
+  return { ok: true, enabled: true, warning: null, recoveryPrepared: true };
+}

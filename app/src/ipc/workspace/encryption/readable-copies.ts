@@ -1,0 +1,25 @@
+import { promises } from 'node:fs';
+import { join } from 'node:path';
+import { isPlainDatabase } from '../../../db/first-page.ts';
+
+/** The groups of folders that keep earlier databases: before each restore, and damaged ones. */
+const GROUPS = [join('db_snapshot', 'db_restore'), '_corrupt_db'];
+
+/** Tells where readable copies of the database remain after it was encrypted; null without any. */
+export async function describeReadableCopies(dataDir: string): Promise<string | null> {
+  const found: string[] = [];
+  for (const group of GROUPS) {
+    const folder = join(dataDir, group);
+    if (await holdsReadableCopy(folder)) found.push(folder);
+  }
+  return found.length
+    ? `Readable copies of the case database from before its encryption remain in ${found.join(' and ')}. Delete them if they are no longer needed.`
+    : null;
+}
+
+async function holdsReadableCopy(group: string): Promise<boolean> {
+  for (const entry of await promises.readdir(group, { withFileTypes: true }).catch(() => [])) {
+    if (entry.isDirectory() && isPlainDatabase(join(group, entry.name, 'qel.sqlite'))) return true;
+  }
+  return false;
+}

@@ -1,0 +1,14 @@
+/** The passphrase that unlocked this process. It is kept in memory only. */
+let runtimePassphrase: string | null = null;
+
+export const getRuntimeCaseDbPassphrase = (): string | null => runtimePassphrase;
+
+/** An empty text means none. */
+export function setRuntimeCaseDbPassphrase(passphrase: string | null): void {
+  runtimePassphrase = passphrase || null;
+}
+
+/** Forgets the passphrase. Close the database first. */
+export function lockCaseDatabaseSession(): void {
+  runtimePassphrase = null;
+}

@@ -1,0 +1,13 @@
+import { doJobOfWorker } from '../../../utils/job-worker.ts';
+import type { SnapshotJobs } from './safety-snapshot-jobs.ts';
+import { createSnapshot, removeSnapshot } from './snapshot-files.ts';
+import { restoreSnapshot } from './snapshot-restore.ts';
+
+await doJobOfWorker<SnapshotJobs>({
+  create: createSnapshot,
+  restore: (restore) => {
+    restoreSnapshot(restore);
+    return undefined;
+  },
+  remove: ({ dataDir, safetyDir }) => removeSnapshot(dataDir, safetyDir),
+});

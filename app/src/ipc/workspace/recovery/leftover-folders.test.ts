@@ -1,0 +1,21 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { test } from 'node:test';
+import { createWorkFolder, removeLeftoverFolders } from './leftover-folders.ts';
+
+test('only the working folders of processes that have ended are removed', async () => {
+  const parent = mkdtempSync(join(tmpdir(), 'leftovers-'));
+  const own = createWorkFolder(parent, 'qel-work-');
+  const reused = createWorkFolder(parent, 'qel-work-');
+  for (const name of ['qel-work-4194999-a', 'qel-other-4194999-a', 'qel-work-notes']) {
+    mkdirSync(join(parent, name));
+    writeFileSync(join(parent, name, 'copy'), '');
+  }
+  utimesSync(reused, 0, 0); // Older than this process, so its id belonged to another one.
+
+  await removeLeftoverFolders(parent, 'qel-work-');
+  assert.deepEqual(readdirSync(parent).sort(), ['qel-other-4194999-a', basename(own), 'qel-work-notes']);
+  await removeLeftoverFolders(join(parent, 'missing'), 'qel-work-');
+});

@@ -1,0 +1,35 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, promises } from 'node:fs';
+import { join } from 'node:path';
+import { removeDirIfExists } from '../../../utils/files/index.ts';
+import { probeProcess, processStartedAt } from '../../../utils/process-identity.ts';
+
+/** Two clocks are compared, so times this close count as equal. */
+const START_TOLERANCE_MS = 10_000;
+
+/** Creates a private working folder. Its name tells whose it is, so that a later start can remove it after a crash. */
+export function createWorkFolder(parent: string, prefix: string): string {
+  const folder = join(parent, `${prefix}${process.pid}-${randomUUID()}`);
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  return folder;
+}
+
+/** Removes the working folders of processes that have ended. One that can't be removed is left to the next start. */
+export async function removeLeftoverFolders(parent: string, prefix: string): Promise<void> {
+  const entries = await promises.readdir(parent, { withFileTypes: true }).catch(() => []);
+  for (const entry of entries) {
+    const owner = entry.name.startsWith(prefix) && /^(\d+)-/.exec(entry.name.slice(prefix.length));
+    if (!owner || !entry.isDirectory()) continue;
+    const folder = join(parent, entry.name);
+    if (await hasEnded(Number(owner[1]), folder)) await removeDirIfExists(folder);
+  }
+}
+
+/** Whether the process is gone, or its id now belongs to one that started after it. */
+async function hasEnded(pid: number, folder: string): Promise<boolean> {
+  const state = probeProcess(pid);
+  if (state !== 'alive') return state === 'dead';
+  const startedAt = processStartedAt(pid);
+  const { mtimeMs } = await promises.stat(folder);
+  return startedAt !== null && Date.parse(startedAt) > mtimeMs + START_TOLERANCE_MS;
+}

@@ -1,0 +1,151 @@
+/** An archive made of files from many places, proven file by file. Nothing is copied before it is packed. */
+import { createHash } from 'node:crypto';
+import { closeSync, fstatSync, lstatSync, openSync, readFileSync, writeFileSync } from 'node:fs';
+import { codeOf } from '../../../shared/errors.ts';
+import { type FileIdentities, recentIdentities } from '../capture/file-identity.ts';
+import { hashOpened } from '../capture/hash-opened.ts';
+import { flagsOf, markFailure } from '../failure-flags.ts';
+import type { FileToPack, PackedFile, PackingList } from '../jobs/job-types.ts';
+import type { JobWork, ProgressTracker, WorkerJob } from '../jobs/worker-job.ts';
+import { type BackgroundFlush, createBackgroundFlush } from './background-flush.ts';
+import { measureEntries, withOpenFile } from './create-archive.ts';
+import { storing } from './entry-encoders.ts';
+import { judgeEntries } from './judge-entries.ts';
+import { type ArchiveEntry, readArchiveDirectory } from './read-directory.ts';
+import { readEntry } from './read-entry.ts';
+import { createZipWriter, type TakeChunk, type ZipWriter } from './zip-writer.ts';
+
+interface Packing {
+  readonly writer: ZipWriter;
+  readonly job: WorkerJob;
+  readonly tracker: ProgressTracker;
+  readonly flush: BackgroundFlush;
+  readonly identities: () => FileIdentities;
+}
+
+const readJson = (path: string): unknown => JSON.parse(readFileSync(path, 'utf8'));
+
+export const zipFiles: JobWork<'zipFiles'> = async ({ listPath, archivePath, inventoryPath }, job) => {
+  const { folders, files, metadata } = readJson(listPath) as PackingList;
+  const fileEntry = (name: string, size: number) => ({ name, isFolder: false, size, compressedSize: size });
+  const totalBytes = measureEntries([
+    ...folders.map((name) => ({ ...fileEntry(name, 0), isFolder: true })),
+    ...files.map(({ path, sizeBytes }) => fileEntry(path, sizeBytes)),
+    fileEntry(metadata.path, 0),
+  ]);
+
+  const archive = openSync(archivePath, 'wx');
+  const flush = createBackgroundFlush(archive);
+  const packing = {
+    writer: createZipWriter(archive),
+    job,
+    tracker: job.trackProgress(totalBytes),
+    flush,
+    identities: recentIdentities(),
+  };
+  try {
+    const modified = new Date();
+    for (const name of folders) packing.writer.addFolder({ name, modified });
+    const inventory: PackedFile[] = [];
+    for (const file of files) inventory.push(await pack(file, packing));
+
+    const text = Buffer.from(JSON.stringify({ ...metadata.members, inventory }, null, 2));
+    const entry = { name: metadata.path, modified, size: text.length };
+    await packing.writer.addFile({ ...entry, read: async (take) => take(text) }, storing);
+    packing.writer.finish();
+    const sha256 = createHash('sha256').update(text).digest('hex');
+    inventory.push({ path: metadata.path, sizeBytes: text.length, sha256 });
+    writeFileSync(inventoryPath, JSON.stringify(inventory));
+    packing.tracker.finish();
+    return { fileCount: files.length, sizeBytes: fstatSync(archive).size };
+  } finally {
+    await flush.settle();
+    closeSync(archive);
+  }
+};
+
+async function pack(
+  file: FileToPack,
+  { writer, job, tracker, flush, identities }: Packing,
+): Promise<PackedFile> {
+  const { path, source, sizeBytes, changed, unreadable } = file;
+  let sha256 = '';
+
+  async function read(take: TakeChunk): Promise<void> {
+    const watch = {
+      throwIfCancelled: job.throwIfCancelled,
+      onChunk(bytes: number) {
+        tracker.add(bytes);
+        flush.add(bytes);
+      },
+      async onBytes(chunk: Uint8Array) {
+        try {
+          await take(chunk);
+        } catch (error) {
+          throw markFailure(error, { side: 'destination' });
+        }
+      },
+    };
+    const packed = await hashOpened(source, watch, identities).catch((error) => {
+      job.throwIfCancelled();
+      if (flagsOf(error).side === 'destination') throw error;
+      const hasChanged = codeOf(error) === 'FILE_JOB_IDENTITY_CHANGED';
+      throw new Error(hasChanged ? changed : unreadable, { cause: error });
+    });
+    sha256 = packed.hash;
+    if (packed.sizeBytes !== sizeBytes || sha256 !== (file.sha256 ?? sha256)) throw new Error(changed);
+  }
+
+  // Reading a missing file fails with its own message.
+  const modified = lstatSync(source, { throwIfNoEntry: false })?.mtime ?? new Date();
+  await writer.addFile({ name: path, modified, size: sizeBytes, read }, storing);
+  return { path, sizeBytes, sha256 };
+}
+
+export const verifyZippedFiles: JobWork<'verifyZippedFiles'> = (
+  { archivePath, inventoryPath, share, shares },
+  job,
+) =>
+  withOpenFile(archivePath, async (archive) => {
+    const inventory = readJson(inventoryPath) as readonly PackedFile[];
+    const expected = new Map(inventory.map((file) => [file.path, file]));
+    const { entries } = judgeEntries(readArchiveDirectory(archive));
+    const files = entries.filter(({ isFolder }) => !isFolder);
+    const names = new Set(files.map(({ path }) => path));
+    const missing = inventory.find(({ path }) => !names.has(path));
+    if (missing) throw new Error(`Backup is missing an inventoried file: ${missing.path}`);
+
+    const own = selectShare(files, share, shares);
+    const tracker = job.trackProgress(own.reduce((sum, { size }) => sum + size, 0));
+    for (const entry of own) {
+      const { path, size } = entry;
+      const file = expected.get(path);
+      if (!file) throw new Error(`Backup contains an undeclared file: ${path}`);
+      if (file.sizeBytes !== size) throw new Error(`Backup file size mismatch: ${path}`);
+      const hash = createHash('sha256');
+      await readEntry(archive, entry, (chunk) => {
+        job.throwIfCancelled();
+        hash.update(chunk);
+        tracker.add(chunk.length);
+      });
+      if (hash.digest('hex') !== file.sha256) throw new Error(`Backup file SHA-256 mismatch: ${path}`);
+    }
+    tracker.finish();
+    return { verifiedCount: own.length };
+  });
+
+const RUN_BYTES = 16 * 1024 * 1024;
+
+/** Deals the entries out in short runs, so that the readers stay close together: a hard disk reads nearby data faster. */
+function selectShare<Entry extends Pick<ArchiveEntry, 'size'>>(
+  entries: readonly Entry[],
+  share: number,
+  shares: number,
+): Entry[] {
+  let bytes = 0;
+  return entries.filter(({ size }) => {
+    const run = Math.floor(bytes / RUN_BYTES);
+    bytes += size;
+    return run % shares === share;
+  });
+}

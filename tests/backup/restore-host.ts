@@ -1,0 +1,99 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { recoverInterruptedRestore } from '../../app/src/ipc/backup/restore/recovery.ts';
+import { registerIpcHandlers } from '../../app/src/ipc/handlers.ts';
+import { mainDocument } from '../../app/src/ipc/workspace/main-window.ts';
+import type { Answerer, PageRequest, Shell } from '../../app/src/shell/shell.ts';
+import { getSharedDataDir } from '../../app/src/utils/workspace/shared-data-path.ts';
+import { bytesOf, RED } from '../cases/photos.ts';
+import { newFolder } from '../open-app.ts';
+import { ADMIN, addUser } from '../signed-in.ts';
+
+/** The host without a browser: every channel, from the door on, of the workspace in `home`. One at a time. */
+export async function openRestoreHost(home: string) {
+  process.env.XDG_CONFIG_HOME = home;
+  const dataDir = getSharedDataDir();
+  mkdirSync(dataDir, { recursive: true });
+  await recoverInterruptedRestore(dataDir);
+  await addUser(join(dataDir, '..'), ADMIN);
+
+  const answerers = new Map<string, Answerer>();
+  const files: string[] = [];
+  const restarts: string[] = [];
+  const window = { isClosed: false, send() {}, on: () => () => {} };
+  const shell = {
+    channels: { handle: (channel: string, answer: Answerer) => void answerers.set(channel, answer) },
+    windows: [window],
+    dialogs: {
+      // Every file that is chosen by then: an import can take many.
+      showOpenDialog: async () => ({ canceled: !files.length, filePaths: files.splice(0) }),
+      showSaveDialog: async () => ({ canceled: !files.length, filePath: files.splice(0, 1)[0] ?? '' }),
+    },
+    relaunchAtExit: () => void restarts.push('relaunch'),
+  } as unknown as Shell;
+  const services = registerIpcHandlers({
+    shell,
+    dataDir,
+    localStateDir: join(dataDir, '..'),
+    quit: () => void restarts.push('quit'),
+  });
+  const request = { window, frame: 'main', url: pathToFileURL(mainDocument).href } as unknown as PageRequest;
+  // biome-ignore lint/suspicious/noExplicitAny: tests compare the answers as a whole
+  const send = async (channel: string, payload: object = {}): Promise<any> =>
+    answerers.get(channel)?.(request, payload);
+  let token = '';
+  async function signIn(): Promise<void> {
+    ({ token } = await send('auth:login', ADMIN));
+    await send('qel:bootstrap', { token });
+  }
+  await signIn();
+  return {
+    dataDir,
+    signIn,
+    /** What the host has done to start anew. */
+    restarts,
+    ask: (channel: string, payload: object = {}) => send(channel, { token, ...payload }),
+    /** The files that the next dialogs return. */
+    choose: (...paths: readonly string[]) => void files.push(...paths),
+    async close() {
+      await services.stopPendingWork();
+      services.closeDb();
+      services.closeSystemLogDb();
+      services.closeAuthDb();
+    },
+  };
+}
+
+export type RestoreHost = Awaited<ReturnType<typeof openRestoreHost>>;
+
+export function writeFile(path: string, content: string | Uint8Array): string {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, content);
+  return path;
+}
+
+/** A case with every kind of file that a workspace can hold. */
+export async function fillWorkspace({ ask, choose, dataDir }: RestoreHost): Promise<void> {
+  const folder = newFolder('originals');
+  const { caseId } = await ask('case:create', { title: 'Night round', autoCaseNumber: true });
+  choose(writeFile(join(folder, 'van.txt'), 'a white van'));
+  await ask('evidence:add', { caseId });
+  const { evidenceId } = await ask('evidence:addPhysicalItem', { caseId, description: 'Phone' });
+  choose(writeFile(join(folder, 'phone.png'), bytesOf(RED)));
+  await ask('evidence:attachImage', { caseId, evidenceId });
+  choose(writeFile(join(folder, 'receipt.txt'), 'received'));
+  await ask('evidence:attachFile', { caseId, evidenceId });
+  choose(writeFile(join(folder, 'letter.txt'), 'I saw a van.'));
+  const statement = { providerName: 'Mia Holt', statementForm: 'Witness', takenAt: '2025-03-04T09:15-05:00' };
+  await ask('statement:attachOriginal', { caseId, payload: statement });
+  writeFile(join(dataDir, 'exports', 'list.csv'), 'van');
+}
+
+export async function backUp({ ask, choose }: RestoreHost): Promise<string> {
+  const zipPath = join(newFolder('backup'), 'backup.zip');
+  choose(zipPath);
+  assert.equal((await ask('db:backup')).ok, true);
+  return zipPath;
+}

@@ -1,0 +1,205 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
+import { lockCaseDatabaseSession } from '../../app/src/ipc/workspace/encryption/runtime-passphrase.ts';
+import { WorkspaceMaintenanceCoordinator } from '../../app/src/ipc/workspace/workspace-maintenance-coordinator.ts';
+import { runFileJob } from '../../app/src/utils/files/index.ts';
+import { newFolder } from '../open-app.ts';
+import { waitFor } from '../wait-for.ts';
+import { backUp, fillWorkspace, openRestoreHost, type RestoreHost, writeFile } from './restore-host.ts';
+import { readWorkspace } from './workspace-state.ts';
+
+let zipPath: string;
+let original: ReturnType<typeof readWorkspace>;
+
+before(async () => {
+  const source = await openRestoreHost(newFolder('from'));
+  await fillWorkspace(source);
+  original = readWorkspace(source.dataDir);
+  zipPath = await backUp(source);
+  await source.close();
+});
+
+const stagedFolders = () => readdirSync(tmpdir()).filter((name) => name.startsWith('qel-restore-'));
+
+/** Without what adapting a row to its new place changes. */
+const comparable = ({ rows }: ReturnType<typeof readWorkspace>, name: string) =>
+  rows[name]?.map((row) => ({ ...(row as object), updated_at: null }));
+
+test('a backup restored into another workspace gives the same records and files', async () => {
+  const host = await openRestoreHost(newFolder('to'));
+  const { caseId } = await host.ask('case:create', { title: 'Replaced', autoCaseNumber: true });
+  host.choose(writeFile(join(newFolder('originals'), 'old.txt'), 'old'));
+  await host.ask('evidence:add', { caseId });
+  const evidenceRoot = join(host.dataDir, 'evidence', 'own root'); // Within the default root, which is replaced too.
+  const storage = { evidenceRoot, useCustomEvidenceRoot: true };
+  await host.ask('settings:set', { key: 'storage', value: storage });
+  host.choose(zipPath);
+  const answer = await host.ask('db:restore');
+  assert.deepEqual([answer.ok, answer.restoredCaseCount, answer.requiresRelaunch], [true, 1, undefined]);
+  const restored = readWorkspace(host.dataDir);
+  await host.close();
+
+  const moved = Object.entries(original.files).map(([path, hash]) => [
+    path.replace(/^evidence\//, 'evidence/own root/'),
+    hash,
+  ]);
+  assert.deepEqual(restored.files, Object.fromEntries(moved));
+  for (const name of Object.keys(original.rows).filter((table) => !['logs', 'settings'].includes(table))) {
+    const rows = JSON.stringify(comparable(restored, name)).replaceAll('/evidence/own root/', '/evidence/');
+    assert.deepEqual(JSON.parse(rows), comparable(original, name), name);
+  }
+  assert.deepEqual(stagedFolders(), []);
+});
+
+test('accounts are restored only when asked for, and then the application starts anew', async () => {
+  const host = await openRestoreHost(newFolder('accounts'));
+  host.choose(zipPath);
+  const answer = await host.ask('db:restore', { restoreAuthDb: true });
+  assert.deepEqual([answer.ok, answer.authDbRestored, answer.restartScheduled], [true, true, true]);
+  await waitFor('the restart', () => host.restarts.includes('quit'));
+  assert.deepEqual(host.restarts, ['relaunch', 'quit']);
+  await host.close();
+});
+
+test('an encrypted backup needs its own passphrase, and keeps it', async () => {
+  const passphrase = 'correct horse';
+  const source = await openRestoreHost(newFolder('encrypted'));
+  await source.ask('case:create', { title: 'Secret', autoCaseNumber: true });
+  assert.equal((await source.ask('db:enableEncryption', { passphrase })).ok, true);
+  const encrypted = await backUp(source);
+  await source.close();
+  lockCaseDatabaseSession(); // The other computer has never seen the passphrase.
+
+  const host = await openRestoreHost(newFolder('plain'));
+  host.choose(encrypted);
+  const first = await host.ask('db:restore');
+  assert.deepEqual([first.reason, first.zipPath], ['passphrase_required', encrypted]);
+  const retry = (given: string) => host.ask('db:restore', { zipPath: encrypted, passphrase: given });
+  assert.equal((await retry('Correct horse')).reason, 'invalid_passphrase');
+  assert.equal((await retry(passphrase)).ok, true);
+  assert.equal((await host.ask('db:getEncryptionStatus')).enabled, true);
+  assert.match(JSON.stringify(readWorkspace(host.dataDir, passphrase).rows.cases), /Secret/);
+
+  host.choose(zipPath);
+  assert.equal((await host.ask('db:restore')).ok, true);
+  assert.equal((await host.ask('db:getEncryptionStatus')).enabled, false);
+  assert.match(JSON.stringify(readWorkspace(host.dataDir).rows.cases), /Night round/);
+  await host.close();
+});
+
+describe('the workspace is as it was when a restore is refused', () => {
+  let host: RestoreHost;
+  let live: string;
+  before(async () => {
+    host = await openRestoreHost(newFolder('live'));
+    await fillWorkspace(host);
+    live = JSON.stringify(stateOf(host));
+  });
+  after(() => host.close());
+
+  const stateOf = ({ dataDir }: RestoreHost) => {
+    const { files, rows } = readWorkspace(dataDir);
+    return [files, { ...rows, logs: [] }];
+  };
+
+  async function assertRefused(message: RegExp, path = zipPath): Promise<void> {
+    host.choose(path);
+    await assert.rejects(host.ask('db:restore'), message);
+    assert.equal(JSON.stringify(stateOf(host)), live);
+    assert.deepEqual(stagedFolders(), []);
+  }
+
+  /** A copy of the backup in which `change` has altered the files. */
+  async function alter(change: (folder: string, meta: Record<string, unknown>) => unknown): Promise<string> {
+    const [folder, path] = [newFolder('altered'), join(newFolder('archive'), 'altered.zip')];
+    await runFileJob('extractArchive', { zipPath, destDir: folder });
+    const metaPath = join(folder, 'backup_meta.json');
+    const meta = JSON.parse(readFileSync(metaPath, 'utf8'));
+    await change(folder, meta);
+    writeFileSync(metaPath, JSON.stringify(meta));
+    await runFileJob('zipDirectory', { sourceDir: folder, destZipPath: path });
+    return path;
+  }
+
+  const FAULTS: Readonly<
+    Record<string, [message: RegExp, change: (folder: string, meta: Record<string, unknown>) => unknown]>
+  > = {
+    'a foreign archive': [
+      /does not use the required QEL root layout/,
+      (folder) => rmSync(join(folder, 'qel.sqlite')),
+    ],
+    'a changed file': [
+      /^Error: Backup file SHA-256 mismatch: exports\/list\.csv$/,
+      (folder) => writeFileSync(join(folder, 'exports/list.csv'), 'car'),
+    ],
+    'an undeclared file': [
+      /^Error: Backup contains an undeclared file: exports\/more\.csv$/,
+      (folder) => writeFileSync(join(folder, 'exports/more.csv'), ''),
+    ],
+    'a missing file': [/missing an inventoried file/, (folder) => rmSync(join(folder, 'exports/list.csv'))],
+    'an incomplete backup': [/marks this archive as incomplete/, (_folder, meta) => delete meta.complete],
+    'a version that is no number': [
+      /metadata is invalid/,
+      (_folder, meta) => Object.assign(meta, { formatVersion: '0' }),
+    ],
+    'files of maps': [
+      /holds building plans, which this version of Kestrune can't copy/,
+      (folder, { inventory }) => {
+        writeFile(join(folder, 'map-plans/plan.png'), '');
+        const sha256 = 'e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855';
+        (inventory as object[]).push({ path: 'map-plans/plan.png', sizeBytes: 0, sha256 });
+      },
+    ],
+    'a statement whose file is not the recorded one': [
+      /is missing or changed in the restore archive\. No live data was changed\./,
+      (folder, meta) => {
+        const isLetter = ({ path }: { readonly path: string }) => path.endsWith('letter.txt');
+        const inventory = meta.inventory as { readonly path: string }[];
+        rmSync(join(folder, inventory.find(isLetter)?.path ?? ''));
+        meta.inventory = inventory.filter((entry) => !isLetter(entry));
+      },
+    ],
+  };
+  for (const [what, [message, change]] of Object.entries(FAULTS)) {
+    test(`for ${what}`, async () => assertRefused(message, await alter(change)));
+  }
+
+  test('for a truncated archive', async () => {
+    const path = writeFile(join(newFolder('archive'), 'short.zip'), readFileSync(zipPath));
+    truncateSync(path, 5000);
+    await assertRefused(/end-of-directory metadata was not found/, path);
+  });
+
+  test('while a second user is at work', async () => {
+    const leave = new WorkspaceMaintenanceCoordinator().registerInstance(host.dataDir, { version: '' });
+    await assertRefused(/^Error: Close QEL for every other Windows user/);
+    leave();
+  });
+
+  test('for a path that the page has made up', async () => {
+    const answer = await host.ask('db:restore', { zipPath });
+    assert.deepEqual([answer.ok, answer.reason], [false, 'untrusted_path']);
+  });
+
+  test('for a second restore at once', async () => {
+    const first = host.ask('db:restore'); // Its dialog is closed.
+    assert.deepEqual(await host.ask('db:restore'), { ok: false, reason: 'busy' });
+    assert.deepEqual(await first, { ok: false, reason: 'cancelled' });
+  });
+
+  test('when the administrator signs out in the middle', async () => {
+    host.choose(zipPath);
+    const restoring = assert.rejects(host.ask('db:restore'), /Not authenticated/);
+    while (!existsSync(join(host.dataDir, '.qel-restore-recovery.json'))) await turn();
+    await assert.rejects(host.ask('evidence:list', { caseId: 1 }), { code: 'QEL_RESTORE_RECOVERY_REQUIRED' });
+    await host.ask('auth:logout');
+    await restoring;
+    assert.equal(JSON.stringify(stateOf(host)), live);
+    assert.deepEqual(readdirSync(join(host.dataDir, 'db_snapshot/db_restore')), []);
+    await host.signIn();
+  });
+});
