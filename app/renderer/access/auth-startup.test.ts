@@ -54,17 +54,17 @@ const starts: [what: string, host: Host, happened: readonly unknown[]][] = [
   [
     'a plain workspace',
     { status: { ...status(false), enabled: false }, opens: [OPENED] },
-    ['status', 'open', 'dashboard'],
+    ['status', 'open', 'status', 'dashboard'],
   ],
   [
     'a passphrase that this device remembers',
     { status: status(true), autoUnlock: { ok: true }, opens: [OPENED] },
-    ['status', 'auto-unlock', 'open', 'dashboard'],
+    ['status', 'auto-unlock', 'open', 'status', 'dashboard'],
   ],
   [
     'a status that fails, and a remembered passphrase',
     { autoUnlock: { ok: true }, opens: [LOCKED, OPENED] },
-    ['status', 'open', 'auto-unlock', 'open', 'dashboard'],
+    ['status', 'open', 'auto-unlock', 'open', 'status', 'dashboard'],
   ],
   [
     'a remembered passphrase that the system no longer gives out',
@@ -73,7 +73,7 @@ const starts: [what: string, host: Host, happened: readonly unknown[]][] = [
       autoUnlock: { ok: false, reason: 'saved_unlock_unavailable', error: GONE },
       opens: [LOCKED],
     },
-    ['status', 'open', 'auto-unlock', ['locked', undefined, GONE]],
+    ['status', 'open', 'auto-unlock', 'status', ['locked', undefined, GONE]],
   ],
   [
     'a remembered passphrase that is wrong is tried once',
@@ -82,17 +82,17 @@ const starts: [what: string, host: Host, happened: readonly unknown[]][] = [
       autoUnlock: { ok: false, reason: 'saved_unlock_invalid', error: GONE },
       opens: [LOCKED],
     },
-    ['status', 'auto-unlock', 'open', ['locked', undefined, GONE]],
+    ['status', 'auto-unlock', 'open', 'status', ['locked', undefined, GONE]],
   ],
   [
     'a damaged database that was encrypted',
     { opens: [{ ...LOCKED, recovery: recovery('create') }] },
-    ['status', 'open', 'auto-unlock', ['locked', 'create', '']],
+    ['status', 'open', 'auto-unlock', 'status', ['locked', 'create', '']],
   ],
   [
     'a damaged database',
     { opens: [{ dbLocked: false, recovery: recovery('none') }, OPENED] },
-    ['status', 'open', 'acknowledged', 'open', 'dashboard'],
+    ['status', 'open', 'acknowledged', 'open', 'status', 'dashboard'],
   ],
 ];
 for (const [what, host, expected] of starts) {

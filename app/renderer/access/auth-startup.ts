@@ -1,3 +1,4 @@
+import type { CaseDbEncryptionStatus } from '../../src/shared/backup/encryption.ts';
 import type { DbAutoUnlockResult } from '../../src/shared/channels/access.ts';
 import type {
   BootstrapResult,
@@ -65,6 +66,12 @@ export function createAuthStartup(needs: StartupNeeds) {
       return answer?.ok === true;
     }
 
+    async function refreshSecurityStatus(): Promise<CaseDbEncryptionStatus | null> {
+      const status = await answerOf(api.dbEncryptionStatus().catch(() => null));
+      state.dbEncryption = status ?? state.dbEncryption;
+      return status;
+    }
+
     async function openWorkspace(): Promise<BootstrapResult> {
       const opened = await answerOf(needs.bootstrap({ isCurrent }));
       if ('canceled' in opened) throw new Error('The start was overtaken.');
@@ -73,8 +80,7 @@ export function createAuthStartup(needs: StartupNeeds) {
 
     try {
       beginPhase('Checking workspace...');
-      const status = await answerOf(api.dbEncryptionStatus().catch(() => null));
-      state.dbEncryption = status ?? state.dbEncryption;
+      const status = await refreshSecurityStatus();
       const isRemembered =
         status?.enabled && status.deviceRemember.configured && status.deviceRemember.available;
       if (isRemembered) await autoUnlock();
@@ -83,6 +89,7 @@ export function createAuthStartup(needs: StartupNeeds) {
       let opened = await openWorkspace();
       if (isLocked(opened) && !isRemembered && (await autoUnlock())) opened = await openWorkspace();
       if (isLocked(opened)) {
+        await refreshSecurityStatus();
         needs.showUnlockScreen({ recovery: recoveryOf(opened), error });
         return 'locked';
       }
@@ -97,6 +104,8 @@ export function createAuthStartup(needs: StartupNeeds) {
       if (!('settings' in opened)) {
         throw new Error('The corrupt database recovery acknowledgement did not release the workspace.');
       }
+      beginPhase('Checking database security...');
+      await refreshSecurityStatus();
       beginPhase('Opening dashboard...');
       needs.openDashboard(opened, isCurrent);
       return 'opened';

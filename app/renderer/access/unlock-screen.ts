@@ -38,7 +38,7 @@ export function showUnlockScreen(
 ): void {
   const mode = recovery?.passphraseMode === 'create' ? 'create' : 'unlock';
   const texts = TEXTS[mode];
-  const isRemembered = status?.deviceRemember.available === true && status.deviceRemember.configured;
+  const isRemembered = status?.deviceRemember.remembered === true;
   el('auth-dbunlock-title').textContent = texts.title;
   el('auth-dbunlock-reason').textContent = reasonFor(mode, recovery !== null, isRemembered);
   el('auth-dbunlock-pass-label').textContent = texts.label;

@@ -8,7 +8,10 @@ export interface DbModal {
   readonly body?: string | readonly HTMLElement[];
   readonly tone?: keyof typeof ICONS;
   readonly confirmLabel: string;
-  /** Must hide the dialog or show the next one. Further presses are ignored while it runs. */
+  /**
+   * Must hide the dialog, show the next one, or leave this one open for a correction. While it runs, the dialog can't
+   * be dismissed: what it has asked of the host can't be withdrawn.
+   */
   readonly onConfirm: () => unknown;
   /** Runs once when the dialog is hidden or replaced by another. */
   readonly onHidden?: () => void;
@@ -72,7 +75,8 @@ export function hideDbModal(reason = 'dismissed'): void {
 }
 
 function dismiss(): void {
-  if (shown?.dismissible !== false) hideDbModal();
+  const isWorking = document.getElementById('db-modal-confirm')?.ariaBusy === 'true';
+  if (shown?.dismissible !== false && !isWorking) hideDbModal();
 }
 
 function addOverlay(): HTMLElement {
@@ -91,12 +95,12 @@ function boxOf(dialog: DbModal): HTMLElement {
   const { title, body = '', tone = 'accent', confirmLabel, dismissible = true, showCancel = true } = dialog;
   const canCancel = dismissible && showCancel;
   const cancel = make('button', { type: 'button', class: 'btn btn-ghost', hidden: !canCancel }, 'Cancel');
-  cancel.addEventListener('click', () => hideDbModal());
+  cancel.addEventListener('click', dismiss);
   // The red button is for irreversible actions, not for acknowledging a failure.
   const look = tone === 'danger' && canCancel ? 'btn-danger' : 'btn-primary';
   const confirm = make(
     'button',
-    { type: 'button', class: `btn ${look}`, id: 'db-modal-confirm' },
+    { type: 'button', class: `btn ${look} shows-busy`, id: 'db-modal-confirm' },
     confirmLabel,
   );
   confirm.addEventListener('click', () => runOnce(confirm, dialog.onConfirm));

@@ -2,6 +2,13 @@ import type { PageModule } from '../page/context.ts';
 import { qelAboutUi } from './about-pane.ts';
 import { qelBrandingSettingsUi } from './branding-pane.ts';
 import { qelCaseNumberingUi } from './case-numbering-pane.ts';
+import { qelBackupReadinessUi } from './database/backup-readiness.ts';
+import { qelBackupUi } from './database/backup-section.ts';
+import { qelDatabaseSettingsUi } from './database/database-pane.ts';
+import { qelDbEncryptionUi } from './database/encryption-section.ts';
+import { qelDatabaseResetUi } from './database/reset-section.ts';
+import { qelRestoreUi } from './database/restore-section.ts';
+import { qelWorkspaceActivityUi } from './database/workspace-activity.ts';
 import { qelFileNamingSettingsUi } from './file-naming-pane.ts';
 import { qelOwnAccountUi } from './people/own-account.ts';
 import { qelTeamsUi } from './people/teams-pane.ts';
@@ -25,6 +32,13 @@ export const settingsModules: readonly PageModule[] = [
   qelUsersSettingsUi,
   qelOwnAccountUi,
   qelBrandingSettingsUi,
+  qelWorkspaceActivityUi,
+  qelBackupReadinessUi,
+  qelBackupUi,
+  qelRestoreUi,
+  qelDbEncryptionUi,
+  qelDatabaseResetUi,
+  qelDatabaseSettingsUi,
   qelAboutUi,
   qelSettingsShellUi,
 ];

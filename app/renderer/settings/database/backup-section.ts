@@ -1,0 +1,90 @@
+import type { FileJobProgressEvent } from '../../../src/shared/channels/events.ts';
+import { codeOf } from '../../../src/shared/errors.ts';
+import { QelTimeFormat } from '../../../src/shared/time-format.ts';
+import { formatActionError } from '../../page/action-error.ts';
+import type { PageContext } from '../../page/context.ts';
+import { el, icon } from '../../page/elements.ts';
+import { hostMessageOf } from '../../page/host-message.ts';
+import { onMarkup } from '../../page/markup.ts';
+import { sessionToken } from '../../page/session.ts';
+import { runOnce } from '../../page/shared-dialog.ts';
+import { backupResultMessage } from './readiness-texts.ts';
+
+/** The last backup made from this window, as it is shown. */
+const LAST_BACKUP_KEY = 'qel_last_backup';
+const STEPS = ['Preparing backup', 'Copying database files', 'Saving backup'];
+const DONE_MS = 1800;
+
+let context: Pick<PageContext, 'api' | 'showToast' | 'operations'>;
+/** The operation of the running backup, or of the last one. */
+let runningId = '';
+
+export const qelBackupUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    given.api.onFileJobProgress(showStep); // After the operation centre, which words the progress of any job.
+    onMarkup('data-qel-action', { 'db-backup': (button) => runOnce(button, () => dbBackup(button)) });
+  },
+});
+
+export function showLastBackupTime(): void {
+  el('db-last-backup-time').textContent = localStorage.getItem(LAST_BACKUP_KEY) ?? 'Never';
+}
+
+function setLastBackupTime(time: string): void {
+  localStorage.setItem(LAST_BACKUP_KEY, QelTimeFormat.formatLocalDateTime(time));
+  showLastBackupTime();
+}
+
+async function dbBackup(button: HTMLElement): Promise<void> {
+  const { api, operations, showToast } = context;
+  const token = sessionToken();
+  // Hidden until the user has chosen where to save the backup.
+  const operationId = operations.beginDeferred({
+    kind: 'database-backup',
+    title: 'Creating database backup',
+    currentStep: 'Preparing backup',
+    steps: STEPS,
+    waitForResult: true,
+  });
+  runningId = operationId;
+  try {
+    const answer = await api.dbBackup(operationId);
+    if (answer.ok) setLastBackupTime(answer.backupTime);
+    if (sessionToken() !== token) return;
+    if (!answer.ok && answer.reason === 'cancelled')
+      return operations.cancel(operationId, 'Backup cancelled.');
+    if (!answer.ok) throw new Error(answer.reason);
+
+    const { firstObservedBaselines } = answer.qualifications;
+    const message = backupResultMessage(firstObservedBaselines);
+    operations.complete(operationId, message);
+    showToast(message, 'success', firstObservedBaselines ? 12_000 : undefined);
+    await showDone(button);
+  } catch (error) {
+    if (sessionToken() !== token) return;
+    if (codeOf(error) === 'FILE_JOB_CANCELED') return operations.cancel(operationId, 'Backup cancelled.');
+    operations.fail(operationId, hostMessageOf(error) || 'Backup failed');
+    const message = formatActionError('Creating the backup', error, { fallback: 'Backup failed' });
+    showToast(message, 'error', 7000);
+  }
+}
+
+/** The step that each of the host's jobs belongs to; every other job copies. */
+const STEP_OF_JOB: Readonly<Record<string, number>> = { 'database backup': 0, verifyZippedFiles: 2 };
+
+function showStep({ operationId, type, kind }: FileJobProgressEvent): void {
+  if (!operationId || operationId !== runningId || kind !== 'progress') return;
+  const current = STEP_OF_JOB[type] ?? 1;
+  const steps = STEPS.map(
+    (label, place) => ({ label, state: place < current ? 'done' : 'pending' }) as const,
+  );
+  context.operations.step(operationId, { currentStep: STEPS[current] ?? '', steps });
+}
+
+async function showDone(button: HTMLElement): Promise<void> {
+  const label = button.textContent;
+  button.replaceChildren(icon('check'), 'Done');
+  await new Promise((resolve) => setTimeout(resolve, DONE_MS));
+  button.replaceChildren(label);
+}
