@@ -15,6 +15,17 @@ import { doInTurn } from './turn.mjs';
 const root = fileURLToPath(new URL('..', import.meta.url));
 export const buildFolder = join(root, 'build', process.env.KESTRUNE_BUILD ?? '');
 
+/** Tells the application that it is packaged, which switches the development options off. */
+const packagedDescription = {
+  name: 'packaged-description',
+  setup({ onLoad }) {
+    onLoad({ filter: /package\.json$/ }, async ({ path }) => {
+      const description = JSON.parse(await readFile(path, 'utf8'));
+      return { contents: JSON.stringify({ ...description, packaged: true }), loader: 'json' };
+    });
+  },
+};
+
 const common = {
   absWorkingDir: root,
   bundle: true,
@@ -72,18 +83,18 @@ const usedIconsOnly = {
   },
 };
 
-async function buildApplication() {
+async function buildApplication({ isPackaged = false } = {}) {
   const sources = await filesBelow('app');
   const state = await newestChange([...sources, ...(await filesBelow('scripts')), 'package.json']);
   const stamp = join(buildFolder, '.built');
   const isBuilt = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === state;
   await doInTurn(join(buildFolder, '.building'), isBuilt, async () => {
-    await buildFrom(sources);
+    await buildFrom(sources, { plugins: isPackaged ? [packagedDescription] : [] });
     await writeFile(stamp, state);
   });
 }
 
-async function buildFrom(sources) {
+async function buildFrom(sources, forHost) {
   const renderer = join(buildFolder, 'renderer');
   await rm(renderer, { recursive: true, force: true });
   await mkdir(renderer, { recursive: true });
@@ -94,6 +105,7 @@ async function buildFrom(sources) {
     // The host loads most of itself while the browser starts.
     build({
       ...host,
+      ...forHost,
       entryPoints: ['app/main.ts'],
       outdir: buildFolder,
       splitting: true,
@@ -101,6 +113,7 @@ async function buildFrom(sources) {
     }),
     build({
       ...host,
+      ...forHost,
       entryPoints: workers.map((file) => ({ in: file, out: basename(file, '.ts') })),
       outdir: buildFolder,
     }),
@@ -172,6 +185,9 @@ function bundleNameOf(file) {
     .split('/');
   return folders.slice(0, 2).join('-');
 }
+
+/** Builds the application as users get it. */
+export const buildForPackage = () => buildApplication({ isPackaged: true });
 
 /** Builds what is asked for and returns the bundles to run. */
 export async function buildProject(kind, wanted = []) {

@@ -2,9 +2,10 @@ import { execFile } from 'node:child_process';
 import { existsSync, mkdtempSync, promises, statSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { promisify } from 'node:util';
-import { messageOf } from '../shared/errors.ts';
+import { messageOf, QelError } from '../shared/errors.ts';
 import { removeTree } from '../utils/files/index.ts';
 import { getQelTempRoot } from '../utils/qel-temp-root.ts';
+import { logFor } from '../utils/rolling-log.ts';
 import { getFfmpegPath } from './ffmpeg-path.ts';
 
 export interface ImageProfile {
@@ -86,7 +87,11 @@ function assertConvertible(path: string): string {
   }
   const ffmpeg = getFfmpegPath();
   if (ffmpeg) return ffmpeg;
-  throw new Error('PDF image conversion is unavailable because FFmpeg is missing from this installation.');
+  logFor('media').error('FFmpeg is missing, so no photo can be prepared.');
+  throw new QelError(
+    'FFMPEG_MISSING',
+    'PDF image conversion is unavailable because FFmpeg is missing from this installation.',
+  );
 }
 
 /**

@@ -15,6 +15,8 @@ export interface ProgramOptions {
   readonly signal?: AbortSignal;
   /** A program that writes more is stopped. Unlimited by default. */
   readonly maxOutputBytes?: number;
+  /** Windows would otherwise hide the program's first window. */
+  readonly isWindowed?: true;
 }
 
 /** Runs a program and resolves with any exit code. Rejects if the program can't start or is killed. */
@@ -24,12 +26,16 @@ export type RunProgram = (
   needs?: ProgramOptions,
 ) => Promise<ProgramResult>;
 
-export const runProgram: RunProgram = (program, args, { environment, input, signal, maxOutputBytes } = {}) =>
+export const runProgram: RunProgram = (
+  program,
+  args,
+  { environment, input, signal, maxOutputBytes, isWindowed } = {},
+) =>
   new Promise((resolve, reject) => {
     const options = {
       env: { ...process.env, ...environment },
       maxBuffer: maxOutputBytes ?? Number.POSITIVE_INFINITY,
-      windowsHide: true,
+      windowsHide: !isWindowed,
       ...(signal && { signal }),
     };
     const child = execFile(program, args, options, (error, output, complaint) => {

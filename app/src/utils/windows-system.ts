@@ -2,6 +2,7 @@ import { win32 } from 'node:path';
 
 const SYSTEM_BINARIES = new Map([
   ['curl', 'curl.exe'],
+  ['notepad', 'notepad.exe'],
   ['powershell', 'WindowsPowerShell\\v1.0\\powershell.exe'],
   ['taskkill', 'taskkill.exe'],
 ]);

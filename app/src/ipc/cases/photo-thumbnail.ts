@@ -1,5 +1,5 @@
 import { createPdfImageDataUri } from '../../media/pdf-image-derivative-service.ts';
-import { QelError } from '../../shared/errors.ts';
+import { codeOf, QelError } from '../../shared/errors.ts';
 import { throwIfAborted } from '../../utils/files/index.ts';
 
 const THUMBNAIL = {
@@ -16,7 +16,9 @@ export async function makeThumbnail(path: string, tempRoot: string, signal: Abor
     throwIfAborted(signal, 'Photo intake was canceled.');
     throw new QelError(
       'ENTITY_PHOTO_DERIVATIVE_FAILED',
-      'The reference photo could not be prepared. Try another image or contact support.',
+      codeOf(cause) === 'FFMPEG_MISSING'
+        ? 'The reference photo could not be prepared, because FFmpeg is missing from this installation. Ask your administrator to install it.'
+        : 'The reference photo could not be prepared. Try another image or contact support.',
       { cause },
     );
   }

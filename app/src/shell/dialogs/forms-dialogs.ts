@@ -1,4 +1,9 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { QelError } from '../../shared/errors.ts';
+import { removeTreeSync } from '../../utils/files/rename-remove.ts';
+import { getWindowsSystemBinary } from '../../utils/windows-system.ts';
 import { type RunProgram, runPowerShell, runProgram } from '../run-program.ts';
 import type { FileFilter, SaveDialog } from '../shell.ts';
 import type { DialogBackend } from './dialog-backend.ts';
@@ -17,11 +22,29 @@ export function formsDialogs(run: RunProgram = runProgram): DialogBackend {
     return JSON.parse(Buffer.from(output, 'base64').toString());
   }
 
+  /** Where PowerShell is blocked, a fatal error must still reach the user. */
+  async function showInNotepad(text: string): Promise<void> {
+    const folder = mkdtempSync(join(tmpdir(), 'kestrune-message-'));
+    try {
+      const file = join(folder, 'Kestrune.txt');
+      writeFileSync(file, `\ufeff${text}`);
+      await run(getWindowsSystemBinary('notepad'), [file], { isWindowed: true });
+    } finally {
+      removeTreeSync(folder);
+    }
+  }
+
   return {
     async pressButton({ type, title, message, detail, buttons, defaultId, cancelId }, signal) {
       const text = detail ? `${message}\n\n${detail}` : message;
       const given = { icon: ICONS[type], title, text, buttons, defaultId, cancelId };
-      return (await ask<number>(MESSAGE_SCRIPT, given, signal))[0];
+      try {
+        return (await ask<number>(MESSAGE_SCRIPT, given, signal))[0];
+      } catch (error) {
+        if (signal.aborted || buttons.length > 1) throw error;
+        await showInNotepad(`${title}\r\n\r\n${text.replaceAll('\n', '\r\n')}\r\n`);
+        return cancelId;
+      }
     },
     choosePaths: (dialog, signal) =>
       ask(FILES_SCRIPT, { choose: dialog.choose, ...describe(dialog) }, signal),

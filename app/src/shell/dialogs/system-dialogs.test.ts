@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -80,8 +80,19 @@ test('on Windows texts and paths travel as data, and the answer comes in any let
     { choose: 'target', title, defaultPath, filter: 'Pictures|*.jpg;*.png|All files|*.*', extension: 'jpg' },
     { choose: 'folder', title, defaultPath: '', filter: '' },
   ]);
-  const failing = dialogsThrough(formsDialogs(ending(1)));
-  await assert.rejects(failing.showErrorBox('Kestrune', 'No'), { code: 'DIALOG_UNAVAILABLE' });
+});
+
+test('where PowerShell is blocked, an error opens in Notepad, and a question fails', async () => {
+  const read: string[] = [];
+  const blocked: RunProgram = async (program, [file = '']) => {
+    if (!program.endsWith('notepad.exe')) throw Object.assign(new Error('blocked'), { code: 'EACCES' });
+    read.push(readFileSync(file, 'utf8'));
+    return { code: 0, output: '', complaint: '' };
+  };
+  const dialogs = dialogsThrough(formsDialogs(blocked));
+  await dialogs.showErrorBox('Kestrune - Error', 'The drive is full.\nFree some space.');
+  assert.deepEqual(read, ['\ufeffKestrune - Error\r\n\r\nThe drive is full.\r\nFree some space.\r\n']);
+  await assert.rejects(dialogs.showMessageBox(box), { code: 'EACCES' });
 });
 
 test('a dialog closes with its window', { timeout: 60_000 }, async () => {
