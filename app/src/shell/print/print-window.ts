@@ -10,7 +10,8 @@ import { buildRenderSettlingScript } from './render-stability.ts';
 const A4_INCHES = { paperWidth: 210 / 25.4, paperHeight: 297 / 25.4 };
 /** In place of a missing template the browser would print the date and the file's address. */
 const NO_TEMPLATE = '<span style="font-size:0"></span>';
-const CHUNK_BYTES = 4 * 1024 * 1024;
+/** Decoding larger messages would keep the host from answering. */
+const CHUNK_BYTES = 256 * 1024;
 const CLOSE_LIMIT_MS = 5000;
 
 /** Opens a hidden page that runs no script and loads nothing but the document it is asked to print. */
