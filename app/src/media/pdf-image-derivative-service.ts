@@ -35,6 +35,8 @@ export const PDF_IMAGE_PROFILES: readonly ImageProfile[] = [
   { longestEdge: 900, quality: 7 },
 ];
 
+/** For the whole host, however many reports ask: each FFmpeg keeps a core busy. */
+const MAX_RUNNING = 4;
 const TIME_LIMIT_MS = 60_000;
 const MAX_COMPLAINT_BYTES = 16 * 1024;
 const UNPREPARED = 'The evidence photo could not be prepared for the PDF:';
@@ -118,19 +120,36 @@ function buildFfmpegArgs(source: string, output: string, { longestEdge, quality 
   ];
 }
 
+let freeTurns = MAX_RUNNING;
+const waiting: (() => void)[] = [];
+
+async function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+  if (freeTurns > 0) freeTurns--;
+  else await new Promise<void>((resolve) => waiting.push(resolve));
+  try {
+    return await work();
+  } finally {
+    const next = waiting.shift();
+    if (next) next();
+    else freeTurns++;
+  }
+}
+
 async function runFfmpeg(
   ffmpeg: string,
   args: readonly string[],
   { signal, timeoutMs, maxDiagnosticBytes }: ImageOptions,
 ): Promise<void> {
   try {
-    await execute(ffmpeg, args, {
-      timeout: timeoutMs || TIME_LIMIT_MS,
-      killSignal: 'SIGKILL',
-      maxBuffer: maxDiagnosticBytes || MAX_COMPLAINT_BYTES,
-      windowsHide: true,
-      ...(signal && { signal }),
-    });
+    await inTurn(() =>
+      execute(ffmpeg, args, {
+        timeout: timeoutMs || TIME_LIMIT_MS,
+        killSignal: 'SIGKILL',
+        maxBuffer: maxDiagnosticBytes || MAX_COMPLAINT_BYTES,
+        windowsHide: true,
+        ...(signal && { signal }),
+      }),
+    );
   } catch (error) {
     signal?.throwIfAborted();
     const { stderr } = error as { readonly stderr?: string };

@@ -17,6 +17,7 @@ import {
   prepareReportOriginalPreviews,
   reportPreviewCopy,
 } from '../../outputs/originals/report-original-previews.ts';
+import { forEachBounded } from '../../packages/bounded-work.ts';
 
 export interface CheckedOriginals {
   readonly previews: ReadonlyMap<ArtifactId, string>;
@@ -28,16 +29,23 @@ const NOT_SAVED =
 
 const MAX_BATCH_FILES = 32;
 const MAX_BATCH_BYTES = 256 * 1024 * 1024;
+/** A batch is checked in parts, two at a time: while one is copied or hashed again, the other is converted. */
+const PART_FILES = 8;
+const PARALLEL_PARTS = 2;
 const POLICY = 'warning_report';
 const isImage = reportPreviewCopy(POLICY);
 
 /** Keeps the order. An item larger than a whole batch forms a batch alone. */
-export function formBatches<Item>(items: readonly Item[], sizeOf: (item: Item) => number): Item[][] {
+export function formBatches<Item>(
+  items: readonly Item[],
+  sizeOf: (item: Item) => number,
+  maxFiles = MAX_BATCH_FILES,
+): Item[][] {
   const batches: Item[][] = [];
   let bytes = 0;
   for (const item of items) {
     const [last, size] = [batches.at(-1), sizeOf(item)];
-    const fits = last && last.length < MAX_BATCH_FILES && bytes + size <= MAX_BATCH_BYTES;
+    const fits = last && last.length < maxFiles && bytes + size <= MAX_BATCH_BYTES;
     if (fits) last.push(item);
     else batches.push([item]);
     bytes = fits ? bytes + size : size;
@@ -84,10 +92,10 @@ export async function checkImages(
 ): Promise<CheckedOriginals> {
   const previews = new Map<ArtifactId, string>();
   const checks: ReportOriginalCheck[] = [];
-  for (const batch of formBatches(inventory.descriptors.filter(isImage), sourceSize)) {
-    const ids = new Set(batch.map(({ artifactId }) => artifactId));
+  async function check(part: readonly ExportOriginalDescriptor[]): Promise<void> {
+    const ids = new Set(part.map(({ artifactId }) => artifactId));
     const entries = inventory.entries.filter(({ artifactId }) => ids.has(artifactId));
-    const copies = await capture(guard, batch, 0);
+    const copies = await capture(guard, part, 0);
     const prepared = await prepare(guard, entries, copies).catch(async (error: unknown) => {
       const { cleanupIncomplete } = await copies.dispose();
       throw cleanupIncomplete ? markFailure(error, { cleanupIncomplete }) : error;
@@ -97,6 +105,10 @@ export async function checkImages(
     }
     for (const [artifactId, dataUri] of prepared.previews) previews.set(artifactId, dataUri);
     checks.push(...prepared.checks);
+  }
+  for (const batch of formBatches(inventory.descriptors.filter(isImage), sourceSize)) {
+    const parts = formBatches(batch, () => 0, PART_FILES);
+    await forEachBounded(parts, check, { concurrency: PARALLEL_PARTS });
   }
   return { previews, checks };
 }
