@@ -7,6 +7,7 @@ import { buildReportHtml } from '../app/src/ipc/reports/case-report/report-expor
 import { buildStandardPdfFooterTemplate } from '../app/src/ipc/reports/export-style.ts';
 import { getFfmpegPath } from '../app/src/media/ffmpeg-path.ts';
 import type { QelApi } from '../app/src/shared/channels/bridge.ts';
+import type { Html } from '../app/src/shared/reports/html.ts';
 import { newFolder } from '../tests/open-app.ts';
 import { openPrinter } from '../tests/reports/printed-pdf.ts';
 import { openSignedIn } from '../tests/signed-in.ts';
@@ -47,7 +48,7 @@ const convertAndHash = `ls | xargs -P4 -I{} ${ffmpeg} -i {} -frames:v 1 -vf ${sc
   openssl dgst -sha256 *`;
 
 /** The report's document, with the photos that the reference has converted. */
-function buildDocument(): string {
+function buildDocument(): Html {
   const files = evidence.map(({ id, path, sizeBytes, sha256Hash }) => ({
     evidenceId: id,
     filename: basename(path),

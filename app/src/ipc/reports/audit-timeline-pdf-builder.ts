@@ -1,4 +1,4 @@
-import { type Content, type Html, html } from '../../shared/reports/html.ts';
+import { type Content, type Html, html, longList } from '../../shared/reports/html.ts';
 import { QelTimeFormat } from '../../shared/time-format.ts';
 import { readText } from '../../shared/values/read.ts';
 import { QelAuditEventPresentation } from '../../shared/workstream/audit-event-presentation.ts';
@@ -14,7 +14,7 @@ import {
 } from './audit-timeline-data.ts';
 import {
   buildExportHeaderHtml,
-  buildPdfDocument,
+  buildLongPdfDocument,
   buildPdfMetadataText,
   formatPdfLocalDateTime,
   getQelHeaderLogoDataUri,
@@ -52,10 +52,10 @@ const CSS = `
 `;
 
 /** The audit timeline with the workspace's logo. */
-export const buildTimelineHtml = (bundle: AuditBundle, options: TimelineOptions = {}): string =>
+export const buildTimelineHtml = (bundle: AuditBundle, options: TimelineOptions = {}): Html =>
   buildAuditTimelineHtml(bundle, { ...options, headerLogoDataUri: getQelHeaderLogoDataUri() });
 
-export function buildAuditTimelineHtml(bundle: AuditBundle, options: TimelineOptions = {}): string {
+export function buildAuditTimelineHtml(bundle: AuditBundle, options: TimelineOptions = {}): Html {
   const { caseNo, title, classificationCode: code = '' } = bundle.case;
   const { getClassificationDisplay, generatedAt = new Date(), headerLogoDataUri = '' } = options;
   const all = sortedAuditEvents(bundle);
@@ -78,7 +78,7 @@ export function buildAuditTimelineHtml(bundle: AuditBundle, options: TimelineOpt
     </dl>
     <div class="totals" role="group" aria-label="Audit event totals">${buildTotals(shown)}</div>
     ${shown.length ? buildEvents(shown) : html`<p class="export-empty">No audit events are recorded for this case.</p>`}`;
-  return buildPdfDocument({ title: html`Audit Timeline - ${caseNo || 'Case Audit'}`, css: CSS, body });
+  return buildLongPdfDocument({ title: html`Audit Timeline - ${caseNo || 'Case Audit'}`, css: CSS, body });
 }
 
 /** "Mar 05, 2024", or '' for an unreadable time. */
@@ -101,7 +101,7 @@ function buildTotals(rows: readonly AuditLogEntry[]): Content {
 
 function buildEvents(rows: readonly AuditLogEntry[]): Content {
   const dates = rows.map(shortDateOf);
-  return rows.map((row, index) => {
+  return longList(rows, (row, index) => {
     if (dates[index] === dates[index - 1]) return buildEvent(row);
     const day = dates[index]
       ? new Date(row.ts ?? '').toLocaleDateString('en-US', { dateStyle: 'long' })

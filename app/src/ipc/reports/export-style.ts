@@ -47,7 +47,10 @@ const CONTENT_POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src d
 let fontFaces: string | undefined;
 
 /** A complete document with the embedded fonts and the shared style sheet, ready for `printHtml`. */
-export function buildPdfDocument({ title, css = '', body }: DocumentParts): string {
+export const buildPdfDocument = (parts: DocumentParts): string => buildLongPdfDocument(parts).toString();
+
+/** The same for a document with a `longList`, whose items the printer builds as it writes them. */
+export function buildLongPdfDocument({ title, css = '', body }: DocumentParts): Html {
   fontFaces ??= readFileSync(builtFile('print-fonts.css'), 'utf8');
   return html`<!doctype html>
 <html lang="en">
@@ -58,7 +61,7 @@ export function buildPdfDocument({ title, css = '', body }: DocumentParts): stri
 <style>${trustedHtml(fontFaces + getSharedExportCss() + css)}</style>
 </head>
 <body class="export-shell">${body}</body>
-</html>`.toString();
+</html>`;
 }
 
 export function buildExportHeaderHtml({

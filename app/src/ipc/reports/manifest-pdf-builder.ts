@@ -4,7 +4,7 @@ import { MANIFEST_LISTS } from '../../shared/packages/manifest.ts';
 import { type Content, type Html, html } from '../../shared/reports/html.ts';
 import {
   buildExportHeaderHtml,
-  buildPdfDocument,
+  buildLongPdfDocument,
   countLabel,
   formatPdfLocalDateTime,
 } from './export-style.ts';
@@ -106,7 +106,7 @@ export function buildManifestPdfHtml(
   manifest: PrintedManifest,
   caseNo: string,
   { classificationLabel }: { readonly classificationLabel?: string } = {},
-): string {
+): Html {
   const physical = sortByEvidenceId(manifest.physicalFiles);
   const digital = sortByEvidenceId(manifest.files);
   const reports = [
@@ -140,7 +140,7 @@ export function buildManifestPdfHtml(
         <p class="note">manifest.json is the final authoritative index and additionally records the text manifest and this PDF. Those self-referential artifacts are intentionally absent from manifest.txt.</p>
       </div>
     </div>`;
-  return buildPdfDocument({ title: html`${caseNo} - Export Manifest`, css: CSS, body });
+  return buildLongPdfDocument({ title: html`${caseNo} - Export Manifest`, css: CSS, body });
 }
 
 const fact = (label: string, value: Content) => html`<dt>${label}</dt><dd>${value}</dd>`;

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf, QelError } from '../../shared/errors.ts';
+import type { Html } from '../../shared/reports/html.ts';
 import type { PrintSettings, PrintWindow, Shell } from '../../shell/shell.ts';
 import {
   assertFileJobAuthority,
@@ -26,7 +27,7 @@ export interface PdfRenderOptions {
 interface PdfRenderer {
   generatePdf(htmlPath: string, options?: PdfRenderOptions): Promise<Buffer>;
   /** The same for a document in memory, which is written to a private file for the time of the print. */
-  printHtml(document: string, options?: PdfRenderOptions): Promise<Buffer>;
+  printHtml(document: string | Html, options?: PdfRenderOptions): Promise<Buffer>;
 }
 
 /** Prints one document after another in one hidden window. */
@@ -45,6 +46,9 @@ export interface PdfPrinter extends PdfRenderer {
 /** A list of more rows is printed without tags. */
 export const MAX_TAGGED_ROWS = 500;
 
+/** Small enough to build in a few milliseconds, since the host answers only between two writes. */
+const WRITTEN_AT_ONCE = 16 * 1024;
+
 const log = logFor('print');
 
 export function createPdfPrinter(shell: Pick<Shell, 'openPrintWindow'>, localStateDir: string): PdfPrinter {
@@ -61,7 +65,8 @@ export function createPdfPrinter(shell: Pick<Shell, 'openPrintWindow'>, localSta
       await cleared;
       await mkdir(folder, { recursive: true, mode: 0o700 });
       try {
-        await writeFile(path, document, { flag: 'wx', mode: 0o600 });
+        const text = typeof document === 'string' ? document : chunksOf(document);
+        await writeFile(path, text, { flag: 'wx', mode: 0o600 });
         return await print(path, options);
       } finally {
         await removeFile(path).catch(warn);
@@ -83,6 +88,17 @@ export function createPdfPrinter(shell: Pick<Shell, 'openPrintWindow'>, localSta
       return { ...session, printHtml: fromMemory(session.generatePdf) };
     },
   };
+}
+
+function* chunksOf(document: Html): Generator<string> {
+  let chunk = '';
+  for (const piece of document.pieces()) {
+    chunk += piece;
+    if (chunk.length < WRITTEN_AT_ONCE) continue;
+    yield chunk;
+    chunk = '';
+  }
+  yield chunk;
 }
 
 function openSession(shell: Pick<Shell, 'openPrintWindow'>): Omit<PdfRenderSession, 'printHtml'> {

@@ -1,4 +1,4 @@
-import { type Content, type Html, html } from '../../shared/reports/html.ts';
+import { type Content, type Html, html, longList } from '../../shared/reports/html.ts';
 
 export interface PdfColumn<Row> {
   readonly title: string;
@@ -17,7 +17,8 @@ export function buildPdfTable<Row>(
   const head = columns.map(
     ({ title, width, className }) => html`<th class="${className}" style="width:${width}%">${title}</th>`,
   );
-  const lines = rows.map(
+  const lines = longList(
+    rows,
     (row, index) =>
       html`<tr>${columns.map(({ cell, className }) => html`<td class="${className}">${cell(row, index)}</td>`)}</tr>`,
   );

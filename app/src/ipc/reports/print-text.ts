@@ -1,4 +1,4 @@
-import { type Content, type Html, html, trustedHtml } from '../../shared/reports/html.ts';
+import { type Content, type Html, html, mapMarkup, trustedHtml } from '../../shared/reports/html.ts';
 import { QelTimeFormat, type TimeValue } from '../../shared/time-format.ts';
 
 const UTC_OFFSET = /\bUTC[+-]\d\d:\d\d\b/g;
@@ -30,6 +30,10 @@ export function keepPrintTokensTogether(document: string): string {
   );
   return document.slice(0, bodyStart) + body;
 }
+
+/** The same for a document that is written piece by piece. */
+export const keepTokensTogetherInPieces = (document: Html): Html =>
+  mapMarkup(document, keepPrintTokensTogether);
 
 const replaceInText = (markup: string, replace: (text: string) => string): string =>
   markup

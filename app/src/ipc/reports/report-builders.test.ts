@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Html } from '../../shared/reports/html.ts';
 import { buildAuditLogPdfHtml } from './audit-log-pdf-builder.ts';
 import { sanitizeAuditMetaJson } from './audit-redaction.ts';
 import { summarizeAuditMetadata } from './audit-summary.ts';
@@ -8,8 +9,8 @@ import { buildAuditTimelineHtml } from './audit-timeline-pdf-builder.ts';
 import { buildManifestPdfHtml } from './manifest-pdf-builder.ts';
 import { buildTimelineSvg } from './timeline-svg.ts';
 
-const textOf = (document: string): string =>
-  document
+const textOf = (document: string | Html): string =>
+  String(document)
     .replace(/^.*<body/s, '<')
     .replace(/<[^>]*>/g, ' ')
     .replace(/\s+/g, ' ')
@@ -70,7 +71,7 @@ test('the timeline prints events by local day, newest first, and only counts tec
     { id: 5, ts: localTime(7), message: 'Case mutation processed' },
     { id: 6, ts: 'never' },
   ];
-  const document = buildAuditTimelineHtml({ case: {}, logs });
+  const document = String(buildAuditTimelineHtml({ case: {}, logs }));
   const text = textOf(document).replace(/ UTC\S*/g, '');
   assert.equal(
     text.slice(text.indexOf('Date range:')),
@@ -193,6 +194,6 @@ test('markup in any field stays text', () => {
     buildAuditLogPdfHtml(logs, bad, filled('exportedBy exportedAt')),
     buildManifestPdfHtml(manifest, bad, { classificationLabel: bad }),
   ]) {
-    assert.doesNotMatch(document, /<script/i);
+    assert.doesNotMatch(String(document), /<script/i);
   }
 });

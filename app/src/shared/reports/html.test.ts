@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type Content, html, joinHtml } from './html.ts';
+import { type Content, html, joinHtml, longList, mapMarkup } from './html.ts';
 
 test('every value is escaped and isolated, unless the template made it', () => {
   const cases: [Content, string][] = [
@@ -12,4 +12,17 @@ test('every value is escaped and isolated, unless the template made it', () => {
     [joinHtml(['علي', '', null, '2031'], ' & '), '\u2068علي\u2069 &amp; 2031'],
   ];
   for (const [value, expected] of cases) assert.equal(String(html`<p>${value}</p>`), `<p>${expected}</p>`);
+});
+
+test('a long list is built item by item, while the document is read', () => {
+  const built: string[] = [];
+  const list = longList(['<', 'b'], (item, index) => {
+    built.push(item);
+    return html`<li>${index}${item}</li>`;
+  });
+  const document = mapMarkup(html`<ul>${['a', [list]]}</ul>`, (markup) => markup.replaceAll('li', 'dd'));
+  assert.deepEqual(built, []);
+  const pieces = document.pieces();
+  assert.deepEqual([pieces.next().value, pieces.next().value, built], ['<ul>a', '<dd>0&lt;</dd>', ['<']]);
+  assert.equal(String(document), '<ul>a<dd>0&lt;</dd><dd>1b</dd></ul>');
 });

@@ -1,6 +1,6 @@
 /** What the generated documents of a package have in common. */
 import { messageOf } from '../../../shared/errors.ts';
-import { html } from '../../../shared/reports/html.ts';
+import { type Html, html } from '../../../shared/reports/html.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { buildStandardPdfFooterTemplate } from '../../reports/export-style.ts';
 import { MAX_TAGGED_ROWS } from '../../reports/pdf-printer.ts';
@@ -10,7 +10,7 @@ import type { PackageBuild } from './export-state.ts';
 /** `title` follows the case number in the footer. `rowCount` is the length of the document's lists. */
 export function printPackagePdf(
   { printer, bundle, classificationLabel }: PackageBuild,
-  document: string,
+  document: string | Html,
   { title, rowCount }: { readonly title?: string; readonly rowCount: number },
 ): Promise<Buffer> {
   const { caseNo } = bundle.case;

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { FullExportAnswer, SavedPackage } from '../../../shared/packages/full-export.ts';
 import type { ExportManifest } from '../../../shared/packages/manifest.ts';
+import type { Html } from '../../../shared/reports/html.ts';
 import type { MessageBox } from '../../../shell/shell.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { createIpcMutationService } from '../../ipc-mutation-service.ts';
@@ -31,9 +32,9 @@ export function openPackageWorkspace(t: Pick<TestContext, 'after'>, root?: strin
     steps.push(currentStep);
     hooks.onStep(currentStep);
   }
-  async function printHtml(document: string) {
+  async function printHtml(document: string | Html) {
     hooks.duringPrint();
-    return Buffer.from(document);
+    return Buffer.from(String(document));
   }
   async function showOpenDialog(dialog: unknown) {
     dialogs.push(dialog);

@@ -6,6 +6,7 @@ import { type TestContext, test } from 'node:test';
 import { bytesOf, RED } from '../../../../../tests/cases/photos.ts';
 import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
 import type { SavedCaseReport } from '../../../shared/reports/case-report-answer.ts';
+import type { Html } from '../../../shared/reports/html.ts';
 import { getIntegrityStaging } from '../../../utils/files/index.ts';
 import { hashOf, openOriginalsWorkspace } from '../../outputs/originals/test-originals.ts';
 import { getReportExportBuilderContext } from './builder-context.ts';
@@ -17,9 +18,9 @@ function openChannel(t: TestContext) {
   const workspace = openOriginalsWorkspace(t);
   const handlers: Record<string, (payload: object, call: unknown) => Promise<SavedCaseReport>> = {};
   const hooks = { duringPrint() {} };
-  async function printHtml(document: string) {
+  async function printHtml(document: string | Html) {
     hooks.duringPrint();
-    return Buffer.from(document);
+    return Buffer.from(String(document));
   }
   registerCaseReportExportHandler({
     ...workspace.context,

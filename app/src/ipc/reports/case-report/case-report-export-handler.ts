@@ -1,4 +1,5 @@
 /** Saves the report of one case. An original that fails its check doesn't stop the report; it is listed as unverified. */
+import { constants } from 'node:buffer';
 import { dirname, join } from 'node:path';
 import { sha256 } from '../../../db/cases/embedded-records.ts';
 import type { OriginalSelection } from '../../../db/outputs/original-selection.ts';
@@ -139,6 +140,9 @@ async function saveReport(context: Context, request: ReportRequest): Promise<Sav
     const checked = await completeChecks(inventoryGuard, inventory, images, capture);
     const findings = summarizeChecks(files, plan, inventory.entries, checked);
     assertDestinationSpace(filePath, metadataBytes + previewBytes);
+    if (previewBytes > constants.MAX_STRING_LENGTH) {
+      throw new Error('The report has too many large photos to build as one PDF.');
+    }
     const pdf = await capture.use({ selections: [] }, () =>
       printReport(context, bundle, findings, {
         ...builderContext,
@@ -180,22 +184,14 @@ async function printReport(
   { fileEntries, checks, missingEvidence, evidencePhotos }: ReportFindings,
   options: IncidentReportOptions & ReportBuilderContext,
 ): Promise<Buffer> {
-  let document: string;
-  try {
-    document = buildReportHtml(bundle, fileEntries, {
-      ...options,
-      standalone: true,
-      originalPolicy: 'warning_report',
-      originalChecks: checks,
-      missingEvidence,
-      evidencePhotos,
-    });
-  } catch (cause) {
-    const isTooLong = cause instanceof RangeError && /string length/i.test(cause.message);
-    throw isTooLong
-      ? new Error('The report has too many large photos to build as one PDF.', { cause })
-      : cause;
-  }
+  const document = buildReportHtml(bundle, fileEntries, {
+    ...options,
+    standalone: true,
+    originalPolicy: 'warning_report',
+    originalChecks: checks,
+    missingEvidence,
+    evidencePhotos,
+  });
   const { caseNo, classificationCode } = bundle.case;
   const marking = options.getClassificationDisplay(classificationCode);
   const pdf = await printer.printHtml(document, {

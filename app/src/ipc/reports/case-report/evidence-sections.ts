@@ -3,7 +3,7 @@ import { custodyStateLabel } from '../../../shared/custody/custody-record-format
 import { describeDocumentTypeCode } from '../../../shared/document-types.ts';
 import { getEvidenceCode, isChainOfCustodyEvidence } from '../../../shared/evidence/item-types.ts';
 import { evidenceArtifactId } from '../../../shared/outputs/original-check.ts';
-import { type Content, type Html, html } from '../../../shared/reports/html.ts';
+import { type Content, type Html, html, longList } from '../../../shared/reports/html.ts';
 import { normalizeTagList } from '../../../shared/reports/report-shared.ts';
 import { countLabel } from '../export-style.ts';
 import { buildPdfTable, type PdfColumn } from '../pdf-table.ts';
@@ -83,7 +83,7 @@ const buildFileTable = (files: readonly ReportedFile[]): Html => html`<table cla
     <th style="width:31%">Filename</th><th style="width:16%">Type</th><th style="width:10%">Size</th>
     <th style="width:12%">Collected</th><th style="width:31%">SHA-256</th>
   </tr></thead>
-  ${files.length ? files.map(buildFileRows) : html`<tr><td colspan="5" class="export-muted export-center">No evidence files in this export.</td></tr>`}
+  ${files.length ? longList(files, buildFileRows) : html`<tr><td colspan="5" class="export-muted export-center">No evidence files in this export.</td></tr>`}
 </table>`;
 
 function buildFileRows({ entry, item }: ReportedFile): Html {
@@ -161,26 +161,29 @@ const buildPictureCard = (picture: string, placeholder: Content, caption: Conten
   </figure>`;
 
 function buildItemPhotos({ options, admitPreview }: Report, items: readonly EvidenceItem[]): Content {
-  const cards = items.flatMap((item) => {
+  const photographed = items.flatMap((item) => {
     const photo = options.evidencePhotos?.get(item.id);
-    if (!photo) return [];
-    const { dataUri, status } = photo;
+    return photo ? { item, ...photo } : [];
+  });
+  function build({ item, dataUri, status }: (typeof photographed)[number]): Html {
     const code = getEvidenceCode(item);
     return buildPictureCard(
       admitPreview(evidenceArtifactId(item.id, 'photo'), dataUri, status === 'match' ? dataUri : ''),
       line(PHOTO_STATUS_LABELS.get(status) ?? 'Photo preview unavailable', 'toned amber strong'),
       html`${code} · ${item.originalName || item.storedName || code}`,
     );
-  });
-  return listSection('Evidence Item Photos', cards, 'pictures');
+  }
+  return listSection('Evidence Item Photos', photographed, build, { layout: 'pictures' });
 }
 
 function buildFileNotes(files: readonly ReportedFile[]): Html {
   const noted = files.filter(({ note }) => note);
-  const cards = noted
-    .filter(({ entry }) => !isImageEvidenceLike(entry))
-    .map(({ name, note }) => html`<div class="card">${line(name, 'name')}${plainText(note, 'body')}</div>`);
-  const imageCount = noted.length - cards.length;
+  const shown = noted.filter(({ entry }) => !isImageEvidenceLike(entry));
+  const cards = longList(
+    shown,
+    ({ name, note }) => html`<div class="card">${line(name, 'name')}${plainText(note, 'body')}</div>`,
+  );
+  const imageCount = noted.length - shown.length;
   const whereShown =
     imageCount === 1 ? 'note is shown with its thumbnail' : 'notes are shown with their thumbnails';
   return section(
@@ -192,14 +195,12 @@ function buildFileNotes(files: readonly ReportedFile[]): Html {
 }
 
 function buildThumbnails({ admitPreview }: Report, files: readonly ReportedFile[]): Content {
-  const cards = files
-    .filter(({ entry }) => isImageEvidenceLike(entry))
-    .map(({ entry, name, note }, index) =>
-      buildPictureCard(
-        admitPreview(evidenceArtifactId(entry.evidenceId, 'primary'), entry.thumbnailDataUri),
-        line('Preview unavailable', 'export-muted'),
-        [plainText(note, 'aside'), line(name || `Image ${index + 1}`, 'file-name')],
-      ),
+  const images = files.filter(({ entry }) => isImageEvidenceLike(entry));
+  const build = ({ entry, name, note }: ReportedFile, index: number) =>
+    buildPictureCard(
+      admitPreview(evidenceArtifactId(entry.evidenceId, 'primary'), entry.thumbnailDataUri),
+      line('Preview unavailable', 'export-muted'),
+      [plainText(note, 'aside'), line(name || `Image ${index + 1}`, 'file-name')],
     );
-  return listSection('Image Thumbnails', cards, 'pictures');
+  return listSection('Image Thumbnails', images, build, { layout: 'pictures' });
 }

@@ -1,7 +1,7 @@
 /** What the case report says about the integrity of its originals: warnings, checks and the manifest. */
 import type { EvidenceItem } from '../../../shared/cases/evidence-item.ts';
 import type { ReportOriginalCheck } from '../../../shared/outputs/original-check.ts';
-import { type Content, type Html, html } from '../../../shared/reports/html.ts';
+import { type Content, type Html, html, longList } from '../../../shared/reports/html.ts';
 import { normalizeSha256 } from '../../../shared/values/hash.ts';
 import { buildPdfTable, type PdfColumn } from '../pdf-table.ts';
 import { fmtDateTime, line, pill, pills, remark, section } from './report-blocks.ts';
@@ -118,7 +118,7 @@ export function buildManifest({ files, options }: Report): Html {
     options.includeManifest === false
       ? html`<p class="export-panel">Manifest generation was disabled in Storage settings for this export. File hashes are still listed in the evidence inventory above, but no manifest.json or manifest.txt was created.</p>`
       : files.length
-        ? html`<table class="export-table manifest"><col style="width:59%"><col style="width:41%">${files.map(buildManifestRow)}</table>`
+        ? html`<table class="export-table manifest"><col style="width:59%"><col style="width:41%">${longList(files, buildManifestRow)}</table>`
         : remark('No evidence files in this export.'),
   );
 }

@@ -109,22 +109,22 @@ const ASSET: PartyKind = {
 
 export function buildPartySections(report: Report): Content {
   const { people, vehicles, orgs, places, alarms, assets } = report.bundle.case;
-  const cards = (kind: PartyKind, parties: readonly unknown[]) =>
-    fieldsOf(parties).map((field) => buildCard(report, kind, field));
+  const list = (title: string, kind: PartyKind, parties: readonly unknown[]) =>
+    listSection(title, fieldsOf(parties), (field) => buildCard(report, kind, field), { layout: 'parties' });
   // An alarm without a readable time comes last.
   const timeOf = (eventAt: string) => Date.parse(eventAt) || Number.MAX_SAFE_INTEGER;
   const alarmsInOrder = [...alarms].sort((one, other) => timeOf(one.eventAt) - timeOf(other.eventAt));
   const total = fieldsOf(assets).reduce((sum, field) => sum + assetValue(field), 0);
   return [
-    listSection('People Involved', cards(PERSON, people), 'parties'),
-    listSection('Vehicles', cards(VEHICLE, vehicles), 'parties'),
-    listSection('Organisations', cards(ORGANISATION, orgs), 'parties'),
-    listSection('Places', cards(PLACE, places), 'parties'),
-    listSection('Alarms & Security Devices', cards(DEVICE, alarmsInOrder), 'parties'),
+    list('People Involved', PERSON, people),
+    list('Vehicles', VEHICLE, vehicles),
+    list('Organisations', ORGANISATION, orgs),
+    list('Places', PLACE, places),
+    list('Alarms & Security Devices', DEVICE, alarmsInOrder),
     assets.length > 0 &&
       section(
         html`Assets (${assets.length})${total > 0 && html` <span class="total">Total: ${formatCurrency(total)}</span>`}`,
-        html`<div class="parties">${cards(ASSET, assets)}</div>`,
+        html`<div class="parties">${fieldsOf(assets).map((field) => buildCard(report, ASSET, field))}</div>`,
       ),
   ];
 }

@@ -1,5 +1,5 @@
 /** The small pieces that the sections of the case report share. */
-import { type Content, type Html, html } from '../../../shared/reports/html.ts';
+import { type Content, type Html, html, longList } from '../../../shared/reports/html.ts';
 import { QelTimeFormat } from '../../../shared/time-format.ts';
 import { parseLocalDateValue } from '../../../shared/values/local-date.ts';
 import { formatPdfLocalDateTime } from '../export-style.ts';
@@ -18,14 +18,14 @@ export const section = (title: Content, body: Content): Html =>
   html`<h2 class="export-section-title"><span>${title}</span></h2>${body}`;
 
 /** A section with the number of its entries in the heading. Without entries it says `emptyText`, or is left out. */
-export function listSection(
+export function listSection<Entry>(
   title: string,
-  entries: readonly Html[],
-  layout: string,
-  emptyText = '',
+  entries: readonly Entry[],
+  build: (entry: Entry, index: number) => Html,
+  { layout, emptyText = '' }: { readonly layout: string; readonly emptyText?: string },
 ): Content {
   const body = entries.length
-    ? html`<div class="${layout}">${entries}</div>`
+    ? html`<div class="${layout}">${longList(entries, build)}</div>`
     : emptyText && remark(emptyText);
   return body && section(`${title} (${entries.length})`, body);
 }

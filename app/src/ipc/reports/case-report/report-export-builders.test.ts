@@ -43,7 +43,9 @@ const file = (given: Partial<ReportFileEntry> = {}): ReportFileEntry => ({
 function openCase(t: TestContext) {
   const workspace = openOriginalsWorkspace(t);
   const build = (files: ReportFileEntry[] = [], options: IncidentReportOptions = {}) =>
-    buildReportHtml(workspace.db.getCaseBundle(1, { fullHistory: true }) ?? assert.fail(), files, options);
+    String(
+      buildReportHtml(workspace.db.getCaseBundle(1, { fullHistory: true }) ?? assert.fail(), files, options),
+    );
   const text: typeof build = (...given) =>
     build(...given)
       .replace(/^.*<body/s, '<')

@@ -17,7 +17,7 @@ import {
 import { QelTimeFormat } from '../../../shared/time-format.ts';
 import { readList, readRecord, readText } from '../../../shared/values/read.ts';
 import { isoNow } from '../../../shared/values/time.ts';
-import { buildExportHeaderHtml, buildPdfDocument, keepPrintTokensTogether } from '../export-style.ts';
+import { buildExportHeaderHtml, buildLongPdfDocument, keepTokensTogetherInPieces } from '../export-style.ts';
 import {
   getClassificationDisplay,
   getExportPillStyle,
@@ -44,7 +44,7 @@ export function buildReportHtml(
   bundle: ReportBundle,
   fileEntries: readonly ReportFileEntry[],
   options: IncidentReportOptions = {},
-): string {
+): Html {
   const { case: caseData, notes } = bundle;
   const report = {
     bundle,
@@ -84,7 +84,7 @@ export function buildReportHtml(
     buildActivity(report),
   ]}`;
   const title = html`QEL Report - ${caseData.caseNo}`;
-  return keepPrintTokensTogether(buildPdfDocument({ title, css: REPORT_CSS, body }));
+  return keepTokensTogetherInPieces(buildLongPdfDocument({ title, css: REPORT_CSS, body }));
 }
 
 function locationOf({ bundle, options }: Report): string {

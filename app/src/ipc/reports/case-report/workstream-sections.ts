@@ -21,6 +21,11 @@ const SEVERITIES: readonly (readonly [prefix: string, tone: Tone])[] = [
   ['high', 'amber'],
   ['crit', 'red'],
 ];
+interface PlacedComment {
+  readonly comment: CommentNode<CaseComment>;
+  readonly depth: number;
+}
+
 /** Deeper replies are indented no further, or their text would have no room. */
 const MAX_INDENT = 12;
 
@@ -30,22 +35,24 @@ const rankOf = (severity: string): number =>
 const toneOf = (severity: string): Tone => SEVERITIES[rankOf(severity)]?.[1] ?? 'green';
 
 export function buildFindings(findings: readonly CaseFinding[]): Content {
-  const cards = [...findings]
-    .sort((one, other) => rankOf(other.severity) - rankOf(one.severity))
-    .map(
-      ({ severity, title, status, createdAt, description }) => html`<div class="card">
-        <div class="spread">
-          <div>${pill(severity.toUpperCase(), toneOf(severity))} <span class="name">${title}</span> ${pill(status, 'grey')}</div>
-          ${line(fmtDateTime(createdAt), 'when')}
-        </div>
-        ${plainText(description, 'body')}
-      </div>`,
-    );
-  return listSection('Findings', cards, 'stack', 'No findings recorded.');
+  const worstFirst = findings.toSorted((one, other) => rankOf(other.severity) - rankOf(one.severity));
+  return listSection('Findings', worstFirst, buildFinding, {
+    layout: 'stack',
+    emptyText: 'No findings recorded.',
+  });
 }
 
+const buildFinding = ({ severity, title, status, createdAt, description }: CaseFinding): Html =>
+  html`<div class="card">
+    <div class="spread">
+      <div>${pill(severity.toUpperCase(), toneOf(severity))} <span class="name">${title}</span> ${pill(status, 'grey')}</div>
+      ${line(fmtDateTime(createdAt), 'when')}
+    </div>
+    ${plainText(description, 'body')}
+  </div>`;
+
 export const buildTasks = (tasks: readonly CaseTask[]): Content =>
-  listSection('Tasks', tasks.map(buildTask), 'tasks', 'No tasks recorded.');
+  listSection('Tasks', tasks, buildTask, { layout: 'tasks', emptyText: 'No tasks recorded.' });
 
 function buildTask({ title, assignee, priority, status, dueDate, completedAt, createdAt }: CaseTask): Html {
   const isDone = !!completedAt || /^(done|completed?|closed)$/i.test(status.trim());
@@ -64,19 +71,25 @@ function buildTask({ title, assignee, priority, status, dueDate, completedAt, cr
 }
 
 export function buildComments(roots: readonly CommentNode<CaseComment>[]): Content {
-  const boxes: Html[] = [];
+  const placed: PlacedComment[] = [];
   // A loop, not recursion: a thread may be deeper than the call stack.
-  const waiting = roots.map((comment) => ({ comment, depth: 0 })).reverse();
+  const waiting: PlacedComment[] = roots.map((comment) => ({ comment, depth: 0 })).reverse();
   for (let next = waiting.pop(); next; next = waiting.pop()) {
-    const { comment, depth } = next;
-    boxes.push(html`<div class="card ${depth > 0 && 'reply'}" style="margin-left:${Math.min(depth, MAX_INDENT) * 14}pt">
-      <div class="spread">
-        <div>${depth > 0 && pill('Reply', 'grey')} <span class="name">${comment.author}</span></div>
-        ${line(fmtDateTime(comment.createdAt), 'when')}
-      </div>
-      ${plainText(comment.body, 'body')}
-    </div>`);
-    for (const reply of comment.replies.toReversed()) waiting.push({ comment: reply, depth: depth + 1 });
+    placed.push(next);
+    const depth = next.depth + 1;
+    for (const comment of next.comment.replies.toReversed()) waiting.push({ comment, depth });
   }
-  return listSection('Comments', boxes, 'stack', 'No comments recorded.');
+  return listSection('Comments', placed, buildComment, {
+    layout: 'stack',
+    emptyText: 'No comments recorded.',
+  });
 }
+
+const buildComment = ({ comment, depth }: PlacedComment): Html =>
+  html`<div class="card ${depth > 0 && 'reply'}" style="margin-left:${Math.min(depth, MAX_INDENT) * 14}pt">
+    <div class="spread">
+      <div>${depth > 0 && pill('Reply', 'grey')} <span class="name">${comment.author}</span></div>
+      ${line(fmtDateTime(comment.createdAt), 'when')}
+    </div>
+    ${plainText(comment.body, 'body')}
+  </div>`;

@@ -1,4 +1,5 @@
 import { type EvidenceRole, evidenceArtifactId } from '../../../../shared/outputs/original-check.ts';
+import type { Html } from '../../../../shared/reports/html.ts';
 import { scopedPackageCaptures } from '../../../outputs/originals/package-capture.ts';
 import {
   prepareReportOriginalPreviews,
@@ -36,7 +37,7 @@ export const incidentReport: PackagePart = {
 function buildDocument(
   { guard, bundle, requested, contents, signoff }: PackageBuild,
   { previews, checks }: ReportOriginalPreviews,
-): string {
+): Html {
   const previewOf = (id: number, role: EvidenceRole) => previews.get(evidenceArtifactId(id, role));
   // The parties' photos are shown with the parties, not as evidence.
   const files = contents.fileEntries.flatMap((entry) =>
