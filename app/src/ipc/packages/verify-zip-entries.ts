@@ -96,10 +96,14 @@ export async function verifyExpectedZipEntriesWithReader(
   }
 
   for (const [index, entry] of entries.entries()) {
-    if (index % INVENTORY_CHUNK === 0) await nextTurn();
+    if (index % INVENTORY_CHUNK === 0) {
+      await nextTurn();
+      guard();
+    }
     const file = reader.entries.get(entry.relativePath) as ZipEntry;
-    const digest = options.knownDigests?.get(file.name) ?? (await digestOf(file));
-    guard();
+    const known = options.knownDigests?.get(file.name);
+    const digest = known ?? (await digestOf(file));
+    if (!known) guard();
     if (digest?.hash !== entry.sha256 || digest.sizeBytes !== entry.sizeBytes) {
       throw new Error(`ZIP entry integrity did not match the evidence record for ${entry.relativePath}.`);
     }

@@ -17,6 +17,7 @@ import {
   revalidateFileJobAuthority,
   toSafeFailure,
 } from '../../../utils/files/index.ts';
+import { checkEachInChunks } from '../../packages/bounded-work.ts';
 import { runSynchronousCheck } from '../export-guard.ts';
 import type {
   CaptureOptions,
@@ -60,12 +61,15 @@ export async function captureExportOriginals(
   }
 
   await refresh();
-  const originals = descriptors.map((descriptor) => ({
-    descriptor,
-    startedAt: isoNow(),
-    source: inspectSource(descriptor.sourcePath, recordsFailures),
-    isCopied: privateCopy(descriptor),
-  }));
+  const originals: InspectedOriginal[] = [];
+  await checkEachInChunks(descriptors, (descriptor) =>
+    originals.push({
+      descriptor,
+      startedAt: isoNow(),
+      source: inspectSource(descriptor.sourcePath, recordsFailures),
+      isCopied: privateCopy(descriptor),
+    }),
+  );
   const estimatedBytes = stagingBytes(originals) + options.estimatedOutputBytes;
   if (!Number.isSafeInteger(estimatedBytes)) throw new RangeError('Export staging estimate overflowed.');
   const operation = await staging.begin({ estimatedBytes, signal });

@@ -158,8 +158,10 @@ export async function capturePackageOriginals(request: PackageOriginalsRequest):
     ),
   );
 
+  const assertInventory = oncePerStretch(inventory.assertCurrent);
+
   function findOriginal(path: string) {
-    inventory.assertCurrent();
+    assertInventory();
     const original = bySource.get(keyOf(path));
     if (!original) throw packageOriginalsChanged();
     const payload = copied.get(original.artifactId);
@@ -195,7 +197,7 @@ export async function capturePackageOriginals(request: PackageOriginalsRequest):
     acceptCopy(source, { hash, sizeBytes }, { destPath, startedAt, completedAt }) {
       const originals = payloads.get(keyOf(source));
       if (!originals) return null;
-      inventory.assertCurrent();
+      assertInventory();
       const checks = originals.map((one) =>
         checkCopy(one, { hash, size: sizeBytes, startedAt, completedAt }),
       );
@@ -211,6 +213,22 @@ export async function capturePackageOriginals(request: PackageOriginalsRequest):
       captures.assertCurrent();
     },
   } satisfies PackageOriginals);
+}
+
+/**
+ * Spares repeated checks while many originals are handled in one go. Nothing in the host can change before the code
+ * that runs has ended, so the next stretch checks again.
+ */
+function oncePerStretch(check: () => void): () => void {
+  let isChecked = false;
+  return () => {
+    if (isChecked) return;
+    check();
+    isChecked = true;
+    queueMicrotask(() => {
+      isChecked = false;
+    });
+  };
 }
 
 function listEntries(
