@@ -56,7 +56,7 @@ test('an administrator encrypts the database by keyboard, unlocks it at the next
   await press(page, '#db-encryption-disable-btn');
   await page.keyboard.type('wrong horse\n');
   assert.match((await newestToast(page)) ?? '', /^Disabling database encryption failed: /);
-  await page.$eval('#db-passphrase-input', (field) => (field as HTMLInputElement).select());
+  // The refused passphrase is selected, so that this replaces it.
   await page.keyboard.type(`${PASSPHRASE}\n`);
   await waitFor('the decryption', async () => (await textOf(page, 'db-encryption-status-text')) === 'Off');
   assert.equal(await page.evaluate('document.activeElement.id'), 'db-encryption-enable-btn');

@@ -15,6 +15,11 @@ const cases: readonly (readonly [action: string, error: unknown, sentence: strin
   ['Saving notes', 'SQLITE_BUSY', /^Saving notes could not finish because the database is busy\./],
   ['Saving notes', 'EBUSY', 'Saving notes failed: EBUSY'],
   ['Import', 'Access is denied: source file not found', /^Import failed because the selected file/],
+  [
+    'Restoring the backup',
+    'Archive end-of-directory metadata was not found.',
+    /^Restoring the backup failed because the ZIP archive could not be opened\./,
+  ],
   ['Saving the task', 'Task not found', 'Saving the task failed: Task not found'],
   ['Import', 'EPERM: operation not permitted', /^Import failed because QEL does not have permission/],
   ['Import', 'The file job has exited.', /^Import failed while processing files in the background\./],

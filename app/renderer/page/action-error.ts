@@ -9,8 +9,8 @@ const ENDINGS: readonly (readonly [said: RegExp, ending: string])[] = [
     'timed out. Try again, and if it keeps happening reduce the amount of data in one operation.',
   ],
   [
-    // Not a bare "not found": records are refused with those words, too.
-    /enoent|\b(files?|folder|directory|path)\b.*not found/i,
+    // Not a bare "not found": records are refused with those words, too, and so is a file that is no ZIP archive.
+    /enoent|(?<!end-of-)\b(files?|folder|directory|path)\b.*not found/i,
     'failed because the selected file or folder could not be found. Check that it still exists and try again.',
   ],
   [
@@ -22,7 +22,7 @@ const ENDINGS: readonly (readonly [said: RegExp, ending: string])[] = [
     'failed because that folder is not allowed. Choose a QEL-managed folder instead of Desktop, Documents, Downloads, or another system path.',
   ],
   [
-    /archive extraction failed|zip extraction failed/i,
+    /archive extraction failed|zip extraction failed|end-of-directory metadata/i,
     'failed because the ZIP archive could not be opened. Make sure you selected a valid QEL backup or export package.',
   ],
   [

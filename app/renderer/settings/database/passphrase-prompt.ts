@@ -33,13 +33,15 @@ export function showDbPassphrasePrompt(prompt: PassphrasePrompt): void {
     'aria-describedby': 'db-passphrase-remember-note',
   });
 
-  function submit(): unknown {
+  async function submit(): Promise<void> {
     const refusal = refusalOf(field.value, isNew ? confirmation.value : null);
-    if (!refusal) return onSubmit(field.value, { rememberOnDevice: remember.checked });
-    showToast(refusal.message, 'warning', refusal.duration);
-    const wrong = refusal.isConfirmation ? confirmation : field;
+    if (refusal) showToast(refusal.message, 'warning', refusal.duration);
+    else await onSubmit(field.value, { rememberOnDevice: remember.checked });
+    const wrong = refusal?.isConfirmation ? confirmation : field;
+    if (!wrong.isConnected) return;
+    // What is typed next replaces the refused passphrase.
     wrong.focus();
-    return wrong.select();
+    wrong.select();
   }
 
   const newFields = [
