@@ -1,71 +1,83 @@
 /**
- * The program of `interrupted-encryption.ts`: `TASK DATA_FOLDER NUMBER [full]`. The number is that of the rows to make,
- * or of the fatal step. Prints "TOLD" and its result as JSON to the standard error output.
+ * The program of `interrupted-encryption.ts`: does the jobs of a JSON file one after another, each as a process of its
+ * own would. Prints "TOLD" and the result of each as JSON to the standard error output.
  */
 import { closeSync, existsSync, openSync, readdirSync, readFileSync, readSync, statSync } from 'node:fs';
-import { join } from 'node:path';
-import { getEnvironmentData } from 'node:worker_threads';
+import { dirname, join } from 'node:path';
+import { getEnvironmentData, setEnvironmentData } from 'node:worker_threads';
 import {
   disableCaseDbEncryption,
   enableCaseDbEncryption,
 } from '../../app/src/ipc/backup/encryption-change.ts';
-import { createCaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
+import { type CaseDatabase, createCaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
 import {
   getCaseDbEncryptionStatus,
+  lockCaseDatabaseSession,
   recoverInterruptedEncryptionChange,
   unlockCaseDatabase,
   useSecretStore,
 } from '../../app/src/ipc/workspace/encryption/case-db-security.ts';
 
-const [task = '', dataDir = '', number = '', isFull] = process.argv.slice(2);
-const { KILL_IN_REKEY: killInRekey } = process.env;
-const dbPath = join(dataDir, 'qel.sqlite');
+export interface EncryptionJob {
+  readonly task: 'make' | 'start' | 'enable' | 'disable' | 'enable failing' | 'disable failing';
+  readonly dataDir: string;
+  /** How many rows to make. */
+  readonly rows?: number;
+  /** From which step on the disk is full. */
+  readonly fullAt?: number;
+  /** Where to copy the workspace before each step. */
+  readonly copiesTo?: string;
+  readonly killInRekey?: string;
+}
+
+type Work = EncryptionJob & { readonly caseDb: CaseDatabase };
+
 const passphrase = 'correct horse';
-const recoveryHold = { assertDatabaseAccess: () => {} };
-const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb: () => {} });
 useSecretStore({
   availability: { available: true, reason: null, backend: 'test' },
   protect: async (secret) => Buffer.from(secret),
   unprotect: async (secret) => Buffer.from(secret).toString(),
 });
 
-/** See the preloaded module: the steps taken, the fatal one, and whether it only fills the disk. */
+/** See the preloaded module: the steps taken, and from which one on the disk is full. */
 const steps = getEnvironmentData('steps') as unknown as Int32Array;
 
-function beginSteps(): void {
-  steps[2] = isFull ? 1 : 0;
-  steps[1] = Number(number);
+function beginSteps({ dataDir, fullAt = 0, copiesTo }: EncryptionJob): void {
+  if (copiesTo) setEnvironmentData('copies', { from: dirname(dataDir), to: copiesTo });
+  steps[1] = fullAt;
   steps[0] = 0;
 }
 
 function endSteps(): number {
+  setEnvironmentData('copies', undefined);
   steps[1] = 0;
   return steps[0] ?? 0;
 }
 
-const tell = (result: object) => process.stderr.write(`TOLD ${JSON.stringify(result)}`);
+const tell = (result: object) => process.stderr.write(`\nTOLD ${JSON.stringify(result)}\n`);
 
-async function unlock(given: string, isRight: boolean): Promise<void> {
+async function unlock({ dataDir, caseDb }: Work, given: string, isRight: boolean): Promise<void> {
   if (!getCaseDbEncryptionStatus(dataDir).enabled) return;
-  const unlocked = await unlockCaseDatabase({ dataDir, dbPath, passphrase: given });
+  const unlocked = await unlockCaseDatabase({ dataDir, dbPath: caseDb.dbPath, passphrase: given });
   if (unlocked.ok !== isRight) throw new Error(`${given}: ${JSON.stringify(unlocked)}`);
 }
 
-function make(): void {
+function make({ caseDb, rows = 0 }: Work): void {
   const { db } = caseDb.ensureDb();
   db.exec('CREATE TABLE bulk (id INTEGER PRIMARY KEY, text TEXT)');
   const insert = db.prepare('INSERT INTO bulk (text) VALUES (?)');
   db.transaction(() => {
-    for (let row = 0; row < Number(number); row++) insert.run(String(row).padStart(1000, 'x'));
+    for (let row = 0; row < rows; row++) insert.run(String(row).padStart(1000, 'x'));
   })();
 }
 
 /** Starts as a user does, who mistypes the passphrase at first. */
-async function start(): Promise<void> {
-  beginSteps();
-  await recoverInterruptedEncryptionChange({ dataDir, dbPath });
-  await unlock('wrong horse', false);
-  await unlock(passphrase, true);
+async function start(work: Work): Promise<void> {
+  const { dataDir, caseDb } = work;
+  beginSteps(work);
+  await recoverInterruptedEncryptionChange({ dataDir, dbPath: caseDb.dbPath });
+  await unlock(work, 'wrong horse', false);
+  await unlock(work, passphrase, true);
   const taken = endSteps();
 
   const { db } = caseDb.ensureDb();
@@ -88,8 +100,9 @@ async function start(): Promise<void> {
   });
 }
 
-async function change(): Promise<void> {
-  await unlock(passphrase, true);
+async function change(work: Work): Promise<void> {
+  const { task, dataDir, caseDb, killInRekey } = work;
+  await unlock(work, passphrase, true);
   let failedAt = 0;
   const context = {
     dataDir,
@@ -104,8 +117,8 @@ async function change(): Promise<void> {
   };
   const request = { requestedBy: 'ann', passphrase, rememberOnDevice: true };
   const changeEncryption = task.startsWith('enable') ? enableCaseDbEncryption : disableCaseDbEncryption;
-  beginSteps();
-  if (killInRekey) dieInRekey(killInRekey);
+  beginSteps(work);
+  if (killInRekey) dieInRekey(caseDb.dbPath, killInRekey);
   const answer = await changeEncryption(context, request).catch((error) => ({
     ok: false,
     error: error.message,
@@ -119,7 +132,7 @@ async function change(): Promise<void> {
  * Dies once SQLite's journal has reached a part of the database's size ("journal 0.5"), or once the page at that part of
  * the database is rewritten ("page 0.5"). SQLite works in another thread meanwhile.
  */
-function dieInRekey(moment: string): void {
+function dieInRekey(dbPath: string, moment: string): void {
   const [kind, part] = moment.split(' ');
   const { size } = statSync(dbPath);
   const position = Math.floor((size * Number(part)) / 4096) * 4096;
@@ -142,8 +155,17 @@ function dieInRekey(moment: string): void {
   look();
 }
 
-if (task === 'make') make();
-else if (task === 'start') await start();
-else await change();
-caseDb.closeLiveCaseDb({ strict: true });
+const jobs: readonly EncryptionJob[] = JSON.parse(readFileSync(process.argv[2] ?? '', 'utf8'));
+for (const job of jobs) {
+  const { task, dataDir } = job;
+  process.env.XDG_CONFIG_HOME = join(dirname(dataDir), 'local');
+  lockCaseDatabaseSession();
+  const recoveryHold = { assertDatabaseAccess: () => {} };
+  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb: () => {} });
+  const work = { ...job, caseDb };
+  if (task === 'make') make(work);
+  else if (task === 'start') await start(work);
+  else await change(work);
+  caseDb.closeLiveCaseDb({ strict: true });
+}
 process.exit(0);

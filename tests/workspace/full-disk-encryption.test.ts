@@ -4,10 +4,10 @@ import {
   assertWhole,
   copyOf,
   ENCRYPTED,
-  forEachStep,
   makeWorkspaces,
   PLAIN,
   run,
+  runEach,
 } from './interrupted-encryption.ts';
 
 const workspaces = makeWorkspaces(50);
@@ -18,17 +18,18 @@ for (const [task, form, before, after] of [
 ] as const) {
   test(`a disk that fills up at any write leaves the workspace as it was: ${task}`, async () => {
     const { [form]: workspace } = await workspaces;
-    const never = { number: 1e9, isFull: true };
-    const finished = await run(task, copyOf(workspace), never);
-    const outcomes = new Set<unknown>();
-    await forEachStep(1, Number(finished?.steps), async (step) => {
-      const dataDir = copyOf(workspace);
-      const answer = await run(task, dataDir, { number: step, isFull: true });
-      outcomes.add(answer?.ok);
-      const moment = `${task}, full at step ${step}: ${JSON.stringify(answer)}`;
-      assert.equal(answer?.isOpen, true, moment);
-      await assertWhole(dataDir, { rows: 50, moment, forms: [answer?.ok ? after : before] });
+    const finished = await run({ task, dataDir: copyOf(workspace), fullAt: 1e9 });
+    const jobs = Array.from({ length: Number(finished?.steps) }, (_, index) => {
+      return { task, dataDir: copyOf(workspace), fullAt: index + 1 };
     });
-    assert.deepEqual(outcomes, new Set([true, false]));
+    const answers = await runEach(jobs);
+    const interrupted = jobs.map(({ dataDir, fullAt }, index) => {
+      const answer = answers[index];
+      const moment = `${task}, full at step ${fullAt}: ${JSON.stringify(answer)}`;
+      assert.equal(answer?.isOpen, true, moment);
+      return { dataDir, moment, forms: [answer.ok ? after : before] };
+    });
+    await assertWhole(50, interrupted);
+    assert.deepEqual(new Set(answers.map(({ ok }) => ok)), new Set([true, false]));
   });
 }

@@ -1,4 +1,7 @@
-/** Changes a workspace's encryption in a child process that dies, or runs out of disk space, at a chosen step. */
+/**
+ * Changes a workspace's encryption in child processes that die, run out of disk space, or copy the workspace as a crash
+ * would leave it, at chosen steps.
+ */
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -8,36 +11,42 @@ import { pathToFileURL } from 'node:url';
 import { isDeepStrictEqual } from 'node:util';
 import { buildProgram } from '../build-program.ts';
 import { newFolder } from '../open-app.ts';
+import type { EncryptionJob } from './encryption-child.ts';
 
 /** Runs in every thread of the child, and counts their steps together. */
 const PRELOAD = `
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { getEnvironmentData, isMainThread, setEnvironmentData } from 'node:worker_threads';
-if (isMainThread) setEnvironmentData('steps', new Int32Array(new SharedArrayBuffer(12)));
-/** The steps taken, the fatal one, and whether it only fills the disk. */
+if (isMainThread) setEnvironmentData('steps', new Int32Array(new SharedArrayBuffer(8)));
+/** The steps taken, and from which one on the disk is full. */
 const steps = getEnvironmentData('steps');
-const isFilling = () => Atomics.load(steps, 2) === 1;
 
 const RENAMES = ['renameSync', 'linkSync', 'rmSync', 'rmdirSync'];
 /** These need space. */
 const WRITES = ['mkdirSync', 'copyFileSync', 'writeFileSync', 'writeSync'];
 const { existsSync } = fs;
+let isCopying = false;
 for (const name of [...RENAMES, ...WRITES]) {
   const change = fs[name];
   fs[name] = (...args) => {
     const changesNothing = existsSync(args[0]) ? name === 'mkdirSync' : name === 'rmSync';
     // What holds the maintenance lock has tests of its own.
     const isOfLock = String(args[0]).includes('.qel-coordination');
+    const full = Atomics.load(steps, 1);
     // A crash before a new file is written leaves the same as one before it gets its name.
-    const isStep = isFilling() ? WRITES.includes(name) : name !== 'writeFileSync';
-    if (isStep && !changesNothing && !isOfLock) {
+    const isStep = full ? WRITES.includes(name) : name !== 'writeFileSync';
+    if (isStep && !changesNothing && !isOfLock && !isCopying) {
       const step = Atomics.add(steps, 0, 1) + 1;
-      const fatal = Atomics.load(steps, 1);
-      if (isFilling() && step >= fatal) {
+      if (full && step >= full) {
         throw Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' });
       }
-      if (step === fatal) process.kill(process.pid, 'SIGKILL');
+      const copies = getEnvironmentData('copies');
+      if (copies) {
+        isCopying = true;
+        fs.cpSync(copies.from, copies.to + '/' + step, { recursive: true });
+        isCopying = false;
+      }
     }
     return change(...args);
   };
@@ -45,44 +54,71 @@ for (const name of [...RENAMES, ...WRITES]) {
 syncBuiltinESMExports();
 `;
 
-export type EncryptionTask = 'make' | 'start' | 'enable' | 'disable' | 'enable failing' | 'disable failing';
-
 /** Named after the test bundle, because several run at once. */
 const PROGRAM_NAME = `${basename(process.argv[1] ?? '', '.test.js')}-child`;
 
 let program: Promise<string> | undefined;
 
-/** Returns what the child told, or null if it was killed. */
-export async function run(
-  task: EncryptionTask,
-  dataDir: string,
-  { number = 0, isFull = false, killInRekey = '' } = {},
-): Promise<Record<string, unknown> | null> {
+type Told = Readonly<Record<string, unknown>>;
+
+/** Does the jobs one after another in a child. Returns what it told of each, or null if it was killed. */
+async function runInChild(jobs: readonly EncryptionJob[]): Promise<Told[] | null> {
   program ??= buildProgram(PROGRAM_NAME, "import './tests/workspace/encryption-child.ts';");
-  const args = [await program, task, dataDir, String(number), ...(isFull ? ['full'] : [])];
-  const preload = join(dirname(dataDir), 'preload.mjs');
+  const folder = newFolder('child');
+  const preload = join(folder, 'preload.mjs');
   writeFileSync(preload, PRELOAD);
-  const child = spawn(process.execPath, [`--import=${pathToFileURL(preload)}`, ...args], {
-    stdio: ['ignore', 'ignore', 'pipe'],
-    env: { ...process.env, XDG_CONFIG_HOME: join(dirname(dataDir), 'local'), KILL_IN_REKEY: killInRekey },
-  });
+  const list = join(folder, 'jobs.json');
+  writeFileSync(list, JSON.stringify(jobs));
+  const args = [`--import=${pathToFileURL(preload)}`, await program, list];
+  const child = spawn(process.execPath, args, { stdio: ['ignore', 'ignore', 'pipe'] });
   let errors = '';
   child.stderr.on('data', (text) => {
     errors += text;
   });
   await once(child, 'close');
   if (child.signalCode === 'SIGKILL') return null;
-  if (child.exitCode !== 0) throw new Error(`${task}: ${errors.slice(-3000)}`);
-  return JSON.parse(errors.split('TOLD ')[1] ?? '{}');
+  const told = Array.from(errors.matchAll(/^TOLD (.*)$/gm), ([, json = '']): Told => JSON.parse(json));
+  if (child.exitCode !== 0) {
+    throw new Error(`${JSON.stringify(jobs[told.length])}: ${errors.slice(-3000)}`);
+  }
+  return told;
+}
+
+export async function run(job: EncryptionJob): Promise<Told | null> {
+  const told = await runInChild([job]);
+  return told && (told[0] ?? {});
+}
+
+/** Does many jobs that don't kill their process, in a few processes. */
+export async function runEach(jobs: readonly EncryptionJob[]): Promise<Told[]> {
+  const share = Math.ceil(jobs.length / 4);
+  const shares = Array.from({ length: 4 }, (_, index) => jobs.slice(index * share, (index + 1) * share));
+  const told = await Promise.all(shares.map((part) => (part.length ? runInChild(part) : [])));
+  return told.flatMap((part) => part ?? []);
+}
+
+/**
+ * Does the job, and returns with what it told the data folders that a crash before each of its steps would leave. The
+ * folder of step 1 comes first.
+ */
+export async function crashAtEachStep(
+  job: EncryptionJob,
+): Promise<{ readonly told: Told; readonly crashed: readonly string[] }> {
+  const copiesTo = newFolder('crashed');
+  const told = (await run({ ...job, copiesTo })) ?? {};
+  const crashed = Array.from({ length: Number(told.steps) }, (_, index) =>
+    join(copiesTo, String(index + 1), 'qel-data'),
+  );
+  return { told, crashed };
 }
 
 /** The data folders of a closed workspace with so many rows of 1,000 characters, plain and encrypted. */
 export async function makeWorkspaces(rows: number) {
   const plain = join(newFolder('plain'), 'qel-data');
   mkdirSync(plain);
-  await run('make', plain, { number: rows });
+  await run({ task: 'make', dataDir: plain, rows });
   const encrypted = copyOf(plain);
-  await run('enable', encrypted);
+  await run({ task: 'enable', dataDir: encrypted });
   return { plain, encrypted };
 }
 
@@ -93,38 +129,36 @@ export function copyOf(dataDir: string): string {
   return join(folder, 'qel-data');
 }
 
-/** Does the work for each step from the first to the last, several at a time. */
-export async function forEachStep(
-  first: number,
-  last: number,
-  work: (step: number) => Promise<void>,
-): Promise<void> {
-  let next = first;
-  async function takeSteps(): Promise<void> {
-    while (next <= last) await work(next++);
-  }
-  await Promise.all(Array.from({ length: 6 }, takeSteps));
-}
-
-/** Starts after a crash, and may crash again. */
-export function start(dataDir: string, fatalStep = 0): ReturnType<typeof run> {
+/** The start after a crash. */
+export function startOf(dataDir: string): EncryptionJob {
   // A lock without an owner record is respected for 30 seconds, so backdate it.
   const lock = join(dataDir, '.qel-coordination/maintenance.lock');
   if (existsSync(lock)) utimesSync(lock, 0, 0);
-  return run('start', dataDir, { number: fatalStep });
+  return { task: 'start', dataDir };
 }
 
 export const PLAIN = { enabled: false, remembered: false, readable: ['qel.sqlite'] };
 export const ENCRYPTED = { enabled: true, remembered: true, readable: [] };
 
-/** Asserts that the next start gives a whole workspace in one of the forms. Returns whether it is encrypted. */
-export async function assertWhole(
-  dataDir: string,
-  { rows, moment, forms = [PLAIN, ENCRYPTED] }: { rows: number; moment: string; forms?: readonly object[] },
-): Promise<boolean> {
-  const { steps, ...found } = (await start(dataDir)) ?? {};
+export interface Interrupted {
+  readonly dataDir: string;
+  /** When it was interrupted, for the failure's message. */
+  readonly moment: string;
+  /** What the next start may find. */
+  readonly forms?: readonly object[];
+}
+
+/** Asserts that the next start of each gives a whole workspace. Returns which forms they had: whether encrypted. */
+export async function assertWhole(rows: number, interrupted: readonly Interrupted[]): Promise<Set<boolean>> {
+  assert.ok(interrupted.length);
+  const started = await runEach(interrupted.map(({ dataDir }) => startOf(dataDir)));
   const whole = { rows: [rows, rows * 1000], damage: 'ok', recoveryPending: false, left: [] };
-  const isKnown = forms.some((form) => isDeepStrictEqual(found, { ...whole, ...form }));
-  assert.ok(isKnown, `${moment}: ${JSON.stringify(found)}`);
-  return found.enabled === true;
+  return new Set(
+    interrupted.map(({ moment, forms = [PLAIN, ENCRYPTED] }, index) => {
+      const { steps, ...found } = started[index] ?? {};
+      const isKnown = forms.some((form) => isDeepStrictEqual(found, { ...whole, ...form }));
+      assert.ok(isKnown, `${moment}: ${JSON.stringify(found)}`);
+      return found.enabled === true;
+    }),
+  );
 }

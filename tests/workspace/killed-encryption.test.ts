@@ -1,6 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertWhole, copyOf, forEachStep, makeWorkspaces, run, start } from './interrupted-encryption.ts';
+import {
+  assertWhole,
+  copyOf,
+  crashAtEachStep,
+  type Interrupted,
+  makeWorkspaces,
+  run,
+  startOf,
+} from './interrupted-encryption.ts';
 
 const small = makeWorkspaces(50);
 
@@ -12,32 +20,32 @@ for (const [task, form] of [
 ] as const) {
   test(`a workspace is whole after a crash at any step: ${task}`, async () => {
     const { [form]: workspace } = await small;
-    const finished = await run(task, copyOf(workspace));
-    const forms = new Set<boolean>();
+    const { told, crashed } = await crashAtEachStep({ task, dataDir: copyOf(workspace) });
+    const interrupted = crashed.map((dataDir, index) => ({ dataDir, moment: `${task}, step ${index + 1}` }));
     // Until it fails, a failing change takes the steps of one that succeeds.
-    await forEachStep(Number(finished?.failedAt) + 1, Number(finished?.steps), async (step) => {
-      const dataDir = copyOf(workspace);
-      assert.equal(await run(task, dataDir, { number: step }), null, `Not killed at step ${step}.`);
-      forms.add(await assertWhole(dataDir, { rows: 50, moment: `${task}, step ${step}` }));
-    });
+    const forms = await assertWhole(50, interrupted.slice(Number(told.failedAt)));
     assert.equal(forms.size, 2);
   });
 }
 
 test('a workspace is whole after a crash inside the rewriting of the database', async () => {
-  const rows = 24_000; // More than SQLite's cache holds, so that it also writes pages before the end.
+  const rows = 16_000; // More than SQLite's cache of 16 MB holds, so that it also writes pages before the end.
   const { plain, encrypted } = await makeWorkspaces(rows);
   let killed = 0;
-  for (const [task, workspace] of [
-    ['enable', plain],
-    ['disable', encrypted],
-  ] as const) {
+  async function killAtEachMoment(task: 'enable' | 'disable', workspace: string): Promise<Interrupted[]> {
+    const interrupted: Interrupted[] = [];
     for (const killInRekey of ['journal 0.1', 'journal 0.9', 'page 0', 'page 0.3', 'page 0.9']) {
       const dataDir = copyOf(workspace);
-      if (!(await run(task, dataDir, { killInRekey }))) killed++;
-      await assertWhole(dataDir, { rows, moment: `${task}, ${killInRekey}` });
+      if (!(await run({ task, dataDir, killInRekey }))) killed++;
+      interrupted.push({ dataDir, moment: `${task}, ${killInRekey}` });
     }
+    return interrupted;
   }
+  const interrupted = await Promise.all([
+    killAtEachMoment('enable', plain),
+    killAtEachMoment('disable', encrypted),
+  ]);
+  await assertWhole(rows, interrupted.flat());
   assert.ok(killed >= 8, `Only ${killed} were killed.`);
 });
 
@@ -47,11 +55,10 @@ test('a recovery that crashes is finished by the next one', async () => {
   let broken: string;
   do {
     broken = copyOf(encrypted); // The rewriting may end before the child sees it begin.
-  } while (await run('disable', broken, { killInRekey: 'page 0' }));
-  const finished = await start(copyOf(broken));
-  await forEachStep(1, Number(finished?.steps), async (step) => {
-    const dataDir = copyOf(broken);
-    assert.equal(await start(dataDir, step), null, `Not killed at step ${step}.`);
-    await assertWhole(dataDir, { rows, moment: `recovery, step ${step}` });
-  });
+  } while (await run({ task: 'disable', dataDir: broken, killInRekey: 'page 0' }));
+  const { crashed } = await crashAtEachStep(startOf(broken));
+  await assertWhole(
+    rows,
+    crashed.map((dataDir, index) => ({ dataDir, moment: `recovery, step ${index + 1}` })),
+  );
 });

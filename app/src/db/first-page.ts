@@ -1,5 +1,5 @@
-/** What the first page of a database file tells without opening the database. */
-import { closeSync, mkdtempSync, openSync, readSync, writeFileSync } from 'node:fs';
+/** What the first pages of a database file tell without opening the database. */
+import { closeSync, mkdtempSync, openSync, promises, readSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { codeOf } from '../shared/errors.ts';
 import { removeTreeSync } from '../utils/files/index.ts';
@@ -8,6 +8,8 @@ import { openSqliteDatabase } from './sqlite-driver.ts';
 
 const PLAIN_HEADER = Buffer.from('SQLite format 3\0');
 const LARGEST_PAGE = 65_536;
+/** SQLite writes the first tables' definitions near the start of the file. */
+const SCHEMA_AREA = 1024 * 1024;
 
 /** Whether the file is an unencrypted database. An encrypted one begins with random bytes. */
 export function isPlainDatabase(path: string): boolean {
@@ -15,6 +17,19 @@ export function isPlainDatabase(path: string): boolean {
     return readStart(path, PLAIN_HEADER.length).equals(PLAIN_HEADER);
   } catch {
     return false;
+  }
+}
+
+/** Whether anyone can read the file, even if its header is damaged and no longer tells. False for a missing file. */
+export async function isReadableDatabase(path: string): Promise<boolean> {
+  if (isPlainDatabase(path)) return true;
+  const file = await promises.open(path).catch(() => null);
+  if (!file) return false;
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(SCHEMA_AREA), 0, SCHEMA_AREA, 0);
+    return buffer.subarray(0, bytesRead).includes('CREATE TABLE');
+  } finally {
+    await file.close();
   }
 }
 

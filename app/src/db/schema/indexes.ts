@@ -46,6 +46,8 @@ export const INDEXES = {
   idx_recon_map_clips_artifact: 'recon_map_clips (map_artifact_id)',
   idx_cases_last_changed: 'cases (updated_at DESC)',
   idx_cases_number_key: `cases (${CASE_NUMBER_KEY})`,
+  // Holds no row in an up-to-date database, which would otherwise read all evidence at each open.
+  idx_evidence_without_file: "evidence (id) WHERE path IS NULL AND item_type = 'file'",
 } as const;
 
 /** The only unique index. */

@@ -179,7 +179,7 @@ describe('an earlier database', () => {
     [
       'equal tags only cost their index',
       "SELECT count(*) FROM sqlite_master WHERE type = 'index' AND sql IS NOT NULL",
-      [41],
+      [42],
     ],
   ];
   for (const [what, sql, answer] of promises) {
@@ -246,6 +246,20 @@ test('an up-to-date database is only read', () => {
   assert.equal(installForensicIntegrityTriggers(db).installed, false);
   writer.close();
   db.close();
+});
+
+test('an up-to-date database opens without reading all its evidence', () => {
+  const file = join(mkdtempSync(join(tmpdir(), 'current-')), 'qel.sqlite');
+  bringUpToDate(new Database(file)).close();
+  const statements: string[] = [];
+  const db = new Database(file, { verbose: (sql) => statements.push(String(sql)) });
+  bringUpToDate(db);
+  const plans = statements
+    .filter((sql) => /^\s*SELECT/.test(sql) && sql.includes('evidence'))
+    .flatMap((sql) => db.prepare<[], { detail: string }>(`EXPLAIN QUERY PLAN ${sql}`).all());
+  db.close();
+  const scans = plans.map(({ detail }) => detail).filter((detail) => detail.startsWith('SCAN evidence'));
+  assert.deepEqual(scans, ['SCAN evidence USING INDEX idx_evidence_without_file']);
 });
 
 test('a setting without a time is dated by the open, the others keep theirs', () => {

@@ -123,8 +123,11 @@ test('readable copies of an encrypted database are named', async () => {
     mkdirSync(join(dataDir, group, 't'), { recursive: true });
     writeFileSync(join(dataDir, group, 't', 'qel.sqlite'), content);
   };
-  put('_corrupt_db', 'SQLite format 3, damaged');
+  put('_corrupt_db', 'encrypted');
   assert.equal(await describeReadableCopies(dataDir), null);
+  put('_corrupt_db', `damaged header${'\0'.repeat(5000)}CREATE TABLE t (x)`);
+  assert.match((await describeReadableCopies(dataDir)) ?? '', /remain in \S+_corrupt_db\./);
+  put('_corrupt_db', '');
   put('db_snapshot/db_restore', 'SQLite format 3\0...');
   assert.match((await describeReadableCopies(dataDir)) ?? '', /remain in \S+db_restore\./);
 });

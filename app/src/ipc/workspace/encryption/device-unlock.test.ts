@@ -68,6 +68,7 @@ test('a passphrase that does not read back as it was is deleted', async () => {
   for (const [unprotect, message] of [
     [async () => '{"passphrase": "another"}', 'Saved database unlock could not be verified on this device.'],
     [() => Promise.reject(new Error('Bad key.')), 'Bad key.'],
+    [async () => 'correct horse', 'Saved database unlock could not be read.'], // Nothing of the secret is told.
   ] as const) {
     useSecretStore({ ...store, unprotect });
     await assert.rejects(saveRememberedCaseDbUnlock({ dataDir, passphrase: 'x' }), { message });

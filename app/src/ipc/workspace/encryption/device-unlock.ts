@@ -25,6 +25,7 @@ export const CASE_DB_DEVICE_UNLOCK_SECRET_FILE = 'qel-db-device-unlock.bin';
 
 const NO_SECRET_STORE = 'OS-protected secret storage is unavailable on this device.';
 const NOTHING_SAVED = 'No saved database unlock was found for this device.';
+const UNREADABLE = 'Saved database unlock could not be read.';
 
 let secretStore = openSecretStore();
 
@@ -119,13 +120,21 @@ export async function loadRememberedCaseDbPassphrase(): Promise<
   try {
     return { ok: true, passphrase: await readPassphrase(filesIn(folder)), source: 'current' };
   } catch (error) {
-    return { ok: false, error: messageOf(error) || 'Saved database unlock could not be read.' };
+    return { ok: false, error: messageOf(error) || UNREADABLE };
   }
 }
 
 async function readPassphrase(files: UnlockFiles): Promise<string> {
-  const secret = readRecord(JSON.parse(await secretStore.unprotect(readFileSync(files.secret))));
+  const secret = parseSecret(await secretStore.unprotect(readFileSync(files.secret)));
   return typeof secret.passphrase === 'string' ? secret.passphrase : decryptOlderForm(files, secret);
+}
+
+function parseSecret(text: string): Readonly<Record<string, unknown>> {
+  try {
+    return readRecord(JSON.parse(text));
+  } catch {
+    throw new Error(UNREADABLE); // The parser's own message quotes the text.
+  }
 }
 
 /** In the older form the secret is a key, and the metadata file holds the encrypted passphrase. */

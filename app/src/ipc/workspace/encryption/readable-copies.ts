@@ -1,6 +1,6 @@
 import { promises } from 'node:fs';
 import { join } from 'node:path';
-import { isPlainDatabase } from '../../../db/first-page.ts';
+import { isReadableDatabase } from '../../../db/first-page.ts';
 
 /** The groups of folders that keep earlier databases: before each restore, and damaged ones. */
 const GROUPS = [join('db_snapshot', 'db_restore'), '_corrupt_db'];
@@ -19,7 +19,7 @@ export async function describeReadableCopies(dataDir: string): Promise<string | 
 
 async function holdsReadableCopy(group: string): Promise<boolean> {
   for (const entry of await promises.readdir(group, { withFileTypes: true }).catch(() => [])) {
-    if (entry.isDirectory() && isPlainDatabase(join(group, entry.name, 'qel.sqlite'))) return true;
+    if (entry.isDirectory() && (await isReadableDatabase(join(group, entry.name, 'qel.sqlite')))) return true;
   }
   return false;
 }

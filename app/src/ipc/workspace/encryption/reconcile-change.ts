@@ -8,6 +8,7 @@
  */
 import { existsSync } from 'node:fs';
 import { runDatabaseJob } from '../../../db/backup/database-jobs.ts';
+import { isDatabaseDamage } from '../../../db/database-damage.ts';
 import { isPlainDatabase } from '../../../db/first-page.ts';
 import { codeOf } from '../../../shared/errors.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
@@ -32,16 +33,24 @@ import { abandonCaseDbSecuritySnapshotIntent, completeCaseDbSecurityRecovery } f
 
 const log = logFor('main');
 
-/** For the start, before anything opens the database. A failure must end the start. */
+/**
+ * For the start, before anything opens the database. A failure must end the start, unless the database is whole: with a
+ * snapshot that can't be deleted, a second user could otherwise never start.
+ */
 export async function recoverInterruptedEncryptionChange(file: CaseDbFile): Promise<void> {
   const { dataDir, dbPath } = file;
   const intent = readCaseDbSecurityIntent(dataDir);
   if (intent) {
-    const state = await withWorkspaceMaintenance(dataDir, 'database encryption recovery', () =>
-      reconcileCaseDbSecurityIntent(file),
-    );
     const { operation, phase } = intent;
-    log.warn('Recovered an interrupted database encryption operation.', { operation, phase, state });
+    try {
+      const state = await withWorkspaceMaintenance(dataDir, 'database encryption recovery', () =>
+        reconcileCaseDbSecurityIntent(file),
+      );
+      log.warn('Recovered an interrupted database encryption operation.', { operation, phase, state });
+    } catch (error) {
+      if (isDatabaseInChange(intent)) throw error;
+      log.error('The cleanup after a database encryption operation is left to the next start.', error);
+    }
   }
   // Earlier versions staged a rollback in such folders. Until the change is settled, one may hold the only database.
   if (!hasCaseDbSecurityIntent(dataDir) && existsSync(dbPath)) {
@@ -76,19 +85,17 @@ export async function reconcileCaseDbSecurityIntent(file: CaseDbFile): Promise<s
   return operation === 'enable' ? 'encrypted-awaiting-unlock' : 'disable-awaiting-unlock';
 }
 
-const isHalfRewritten = ({ dbPath }: CaseDbFile, intent: CaseDbSecurityIntent): boolean =>
-  isDatabaseInChange(intent) &&
-  !['rekeyed', 'validation-pending'].includes(intent.phase) &&
-  existsSync(`${dbPath}-journal`);
+/** Whether SQLite's journal beside the database may come from the rewriting. */
+const mayBeHalfRewritten = ({ dbPath }: CaseDbFile, { phase }: CaseDbSecurityIntent): boolean =>
+  !['rekeyed', 'validation-pending', 'cleanup-pending'].includes(phase) && existsSync(`${dbPath}-journal`);
 
 /**
  * SQLite can't roll back a half-decrypted database: the first page, once rewritten, no longer holds the salt of its
  * key. A half-encrypted one it can.
  */
 const needsSnapshot = (file: CaseDbFile, intent: CaseDbSecurityIntent): boolean =>
-  existsSync(file.dbPath)
-    ? intent.operation === 'disable' && isHalfRewritten(file, intent)
-    : isDatabaseInChange(intent);
+  isDatabaseInChange(intent) &&
+  (!existsSync(file.dbPath) || (intent.operation === 'disable' && mayBeHalfRewritten(file, intent)));
 
 /** Returns false if the snapshot is unusable. Any other failure, such as a full disk, is for the next start to retry. */
 async function tryRestore(file: CaseDbFile, { snapshot }: CaseDbSecurityIntent): Promise<boolean> {
@@ -103,17 +110,26 @@ async function tryRestore(file: CaseDbFile, { snapshot }: CaseDbSecurityIntent):
   }
 }
 
-/** Opens the database for writing, which rolls back what a crash left unfinished in it. */
+/**
+ * Opens the database for writing, which rolls back what a crash left unfinished in it. A busy or unreadable file tells
+ * nothing about its form, so that error is thrown.
+ */
 async function opensInPlainForm(file: CaseDbFile, intent: CaseDbSecurityIntent): Promise<boolean> {
-  const { dbPath } = file;
-  // Without the passphrase, SQLite would discard the journal of a half-decrypted database and keep a mixture.
-  const mayOpen = isHalfRewritten(file, intent) ? intent.operation === 'enable' : isPlainDatabase(dbPath);
-  if (!mayOpen) return false;
+  if (!mayOpenWithoutKey(file, intent)) return false;
   try {
-    await runDatabaseJob('openDatabase', { dbPath, key: null });
+    await runDatabaseJob('openDatabase', { dbPath: file.dbPath, key: null });
     return true;
   } catch (error) {
+    if (codeOf(error) !== 'SQLITE_NOTADB' && !isDatabaseDamage(error)) throw error;
     log.warn('The case database does not open without a passphrase.', error);
     return false;
   }
+}
+
+/** Without the passphrase, SQLite would discard the journal of a half-decrypted database and keep a mixture. */
+function mayOpenWithoutKey(file: CaseDbFile, intent: CaseDbSecurityIntent): boolean {
+  const { dbPath } = file;
+  const isHalfRewritten = mayBeHalfRewritten(file, intent);
+  if (isHalfRewritten && intent.operation === 'disable') return false;
+  return isPlainDatabase(dbPath) || (isHalfRewritten && isDatabaseInChange(intent) && existsSync(dbPath));
 }

@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openSqliteDatabase } from '../../../db/sqlite-driver.ts';
+import { WorkspaceMaintenanceCoordinator } from '../workspace-maintenance-coordinator.ts';
+import { readCaseDbSecurityIntent, writeCaseDbSecurityIntent } from './change-journal.ts';
+import { recoverInterruptedEncryptionChange } from './reconcile-change.ts';
+import { readCaseDbSecurityConfig } from './security-config.ts';
+
+function newWorkspace() {
+  const dataDir = realpathSync(mkdtempSync(join(tmpdir(), 'reconcile-')));
+  const file = { dataDir, dbPath: join(dataDir, 'qel.sqlite') };
+  openSqliteDatabase(file.dbPath).exec('CREATE TABLE t (x)').close();
+  return file;
+}
+
+test('only a database that is being changed keeps a second user out', async () => {
+  const file = newWorkspace();
+  const leave = new WorkspaceMaintenanceCoordinator().registerInstance(file.dataDir, { version: '' });
+  for (const phase of ['snapshot', 'recovery-awaiting-unlock', 'cleanup-pending']) {
+    writeCaseDbSecurityIntent(file.dataDir, { operation: 'enable', phase });
+    await recoverInterruptedEncryptionChange(file);
+    assert.equal(readCaseDbSecurityIntent(file.dataDir)?.phase, phase);
+  }
+  for (const phase of ['prepared', 'rekeyed', 'validation-pending']) {
+    writeCaseDbSecurityIntent(file.dataDir, { operation: 'enable', phase });
+    await assert.rejects(recoverInterruptedEncryptionChange(file), { code: 'QEL_WORKSPACE_IN_USE' });
+  }
+  leave();
+  await recoverInterruptedEncryptionChange(file);
+  assert.equal(readCaseDbSecurityIntent(file.dataDir), null);
+});
+
+test('a half-decrypted database without a snapshot stays as it is at every start', async () => {
+  const file = newWorkspace();
+  const journal = `${file.dbPath}-journal`;
+  writeFileSync(journal, 'the only encrypted pages');
+  writeCaseDbSecurityIntent(file.dataDir, { operation: 'disable', phase: 'prepared' });
+  for (const start of ['first', 'second']) {
+    await recoverInterruptedEncryptionChange(file);
+    assert.equal(readFileSync(journal, 'utf8'), 'the only encrypted pages', start);
+    assert.equal(readCaseDbSecurityIntent(file.dataDir)?.phase, 'recovery-awaiting-unlock', start);
+  }
+});
+
+test('a plain database that cannot be read at the moment is not taken for an encrypted one', async () => {
+  const file = newWorkspace();
+  openSqliteDatabase(file.dbPath).exec('PRAGMA journal_mode = WAL').close();
+  mkdirSync(`${file.dbPath}-wal`); // SQLite needs a file of this name.
+  writeCaseDbSecurityIntent(file.dataDir, { operation: 'enable', phase: 'prepared' });
+  await assert.rejects(recoverInterruptedEncryptionChange(file), { code: /^SQLITE_(CANTOPEN|IOERR)/ });
+  assert.equal(readCaseDbSecurityConfig(file.dataDir).enabled, false);
+  assert.equal(readCaseDbSecurityIntent(file.dataDir)?.phase, 'prepared');
+});
