@@ -50,6 +50,15 @@ test('the user follows long work from anywhere in the page', async (t) => {
     await inBothThemes(page, async (theme) => assert.deepEqual(await findFlaws(page), [], theme));
   });
 
+  await t.test('the drawer covers no button of the view, and no toast covers the drawer', async () => {
+    await page.evaluate(() => tools.showToast('Saved', 'success'));
+    const [top, ...bottoms] = await page.evaluate(() => {
+      const place = (selector: string) => document.querySelector(selector)?.getBoundingClientRect();
+      return [place('#operation-drawer')?.top, place('.view.active')?.bottom, place('.toast')?.bottom];
+    });
+    for (const bottom of bottoms) assert.ok(Number(bottom) <= Number(top), `${bottom} is below ${top}`);
+  });
+
   await t.test('the focus stays on a button while its row changes, and in the row when it goes', async () => {
     await pressWithKeys('[data-qel-action="operation-cancel"]');
     await tell({ progress: 60 });

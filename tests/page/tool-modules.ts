@@ -61,6 +61,7 @@ const tools = {
   state,
   signInAs,
   forgetSession,
+  showToast,
   tellOfFileJob,
   switchView,
   before,

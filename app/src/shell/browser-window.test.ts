@@ -238,7 +238,7 @@ test('requests, refusals and notices cross whole and in order, each to the docum
     const sizes = [];
     qelApi.onFileJobProgress((data) => sizes.push(data.currentStep.length) === 3 && done(sizes));
   }))`);
-  const progress = { jobId: '', type: 'copy', operationId: '', kind: 'progress' } as const;
+  const progress = { jobId: '', type: 'copyFiles', operationId: '', kind: 'progress' } as const;
   for (const currentStep of ['a', long, 'bc']) window.send('file-job:progress', { ...progress, currentStep });
   assert.deepEqual(await run('heard'), [1, long.length, 2]);
 });

@@ -1,21 +1,23 @@
 import type { FileJobProgressEvent } from '../../../src/shared/channels/events.ts';
+import { FILE_JOB_WORDS } from '../../../src/shared/file-job-words.ts';
 import { fmtBytes } from '../../../src/shared/text.ts';
 import { readText } from '../../../src/shared/values/read.ts';
 
 /** What a file job is doing, as one line. */
 export function labelForFileJob(event: FileJobProgressEvent): string {
   const { type, currentStep, fileIndex, fileCount, currentPath, transferred, totalBytes } = event;
+  const words = FILE_JOB_WORDS[type];
   if (type === 'evidenceIntake') {
     const place = Number(fileCount) > 1 ? ` (${fileIndex} of ${fileCount})` : '';
-    return `${currentStep ?? 'Copying files'}${place}`;
+    return `${currentStep ?? words}${place}`;
   }
   if (currentStep) return currentStep;
   if (fileIndex && fileCount) {
     const name = readText(currentPath).split(/[\\/]/).at(-1);
-    return `${type}: ${fileIndex} of ${fileCount}${name ? ` - ${name}` : ''}`;
+    return `${words}: ${fileIndex} of ${fileCount}${name ? ` - ${name}` : ''}`;
   }
-  if (transferred && totalBytes) return `${type}: ${fmtBytes(transferred)} of ${fmtBytes(totalBytes)}`;
-  return `${type}: working`;
+  if (transferred && totalBytes) return `${words}: ${fmtBytes(transferred)} of ${fmtBytes(totalBytes)}`;
+  return words;
 }
 
 /** How much of the whole job is done. An import reports the percentage of its current file only. */

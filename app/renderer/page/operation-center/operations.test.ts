@@ -239,10 +239,10 @@ test('times and steps as people read them', () => {
   }
   const copying = { jobId: '', type: 'copyFiles', operationId: '', kind: 'progress' } as const;
   for (const [event, text] of [
-    [{}, 'copyFiles: working'],
-    [{ transferred: 1280, totalBytes: 10_240 }, 'copyFiles: 1.3 KB of 10 KB'],
-    [{ fileIndex: 2, fileCount: 3 }, 'copyFiles: 2 of 3'],
-    [{ fileIndex: 2, fileCount: 3, currentPath: 'C:\\Cases\\a.jpg' }, 'copyFiles: 2 of 3 - a.jpg'],
+    [{}, 'Copying files'],
+    [{ transferred: 1280, totalBytes: 10_240 }, 'Copying files: 1.3 KB of 10 KB'],
+    [{ fileIndex: 2, fileCount: 3 }, 'Copying files: 2 of 3'],
+    [{ fileIndex: 2, fileCount: 3, currentPath: 'C:\\Cases\\a.jpg' }, 'Copying files: 2 of 3 - a.jpg'],
     [
       { fileIndex: 2, fileCount: 3, currentStep: 'Checking selected originals' },
       'Checking selected originals',

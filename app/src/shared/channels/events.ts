@@ -1,10 +1,11 @@
+import type { FILE_JOB_WORDS } from '../file-job-words.ts';
 import type { OfflineMapConfiguration } from '../host-meta.ts';
 
 /** The progress of a file job. Jobs may add members of their own. */
 export interface FileJobProgressEvent {
   /** Cancels the job; empty for a notice that belongs to none. */
   readonly jobId: string;
-  readonly type: string;
+  readonly type: keyof typeof FILE_JOB_WORDS;
   /** The page's own id for the work, or ''. */
   readonly operationId: string;
   readonly kind: 'progress' | 'done' | 'error' | 'cancelled' | 'timeout';
