@@ -1,12 +1,15 @@
 import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
+import Database from 'better-sqlite3-multiple-ciphers';
+import { PATH_COLUMNS } from '../../app/src/db/path-columns.ts';
 import { lockCaseDatabaseSession } from '../../app/src/ipc/workspace/encryption/runtime-passphrase.ts';
 import { WorkspaceMaintenanceCoordinator } from '../../app/src/ipc/workspace/workspace-maintenance-coordinator.ts';
 import { runFileJob } from '../../app/src/utils/files/index.ts';
+import { RED } from '../cases/photos.ts';
 import { newFolder } from '../open-app.ts';
 import { waitFor } from '../wait-for.ts';
 import { backUp, fillWorkspace, openRestoreHost, type RestoreHost, writeFile } from './restore-host.ts';
@@ -18,10 +21,46 @@ let original: ReturnType<typeof readWorkspace>;
 before(async () => {
   const source = await openRestoreHost(newFolder('from'));
   await fillWorkspace(source);
+  await addUnusualFiles(source);
   original = readWorkspace(source.dataDir);
   zipPath = await backUp(source);
   await source.close();
 });
+
+/** Photos of a person and a vehicle, and a physical item with a file of its own, as older versions made them. */
+async function addUnusualFiles({ ask, choose, dataDir }: RestoreHost): Promise<void> {
+  const caseId = 1;
+  const { id } = await ask('casePeople:add', { caseId, payload: { firstName: 'Bob' } });
+  const { vehicles } = await ask('case:update', { caseId, patch: { vehicles: [{ plate: 'A 1' }] } });
+  for (const [entityType, entityKey] of [
+    ['person', id],
+    ['vehicle', vehicles[0]._qelEntityId],
+  ]) {
+    await ask('caseEntityPhoto:set', { caseId, entityType, entityKey, originalDataUrl: RED });
+  }
+  choose(writeFile(join(newFolder('originals'), 'key.txt'), 'a key'));
+  await ask('evidence:add', { caseId });
+  const db = new Database(join(dataDir, 'qel.sqlite'));
+  db.exec("UPDATE evidence SET item_type = 'physical' WHERE original_name = 'key.txt'");
+  db.close();
+}
+
+/** Every file that a row names, by what the row says. */
+function namedFiles(dataDir: string): string[] {
+  const db = new Database(join(dataDir, 'qel.sqlite'), { readonly: true });
+  const columns = PATH_COLUMNS.flatMap(({ table, columns }) => columns.map((column) => [table, column]));
+  const paths = columns.flatMap(([table, column]) =>
+    db.prepare<[], string>(`SELECT ${column} FROM ${table} WHERE ${column} <> ''`).pluck().all(),
+  );
+  const vehicles = db
+    .prepare<[], string>(
+      "SELECT value ->> 'photoOriginalPath' FROM cases, json_each(vehicles_json) WHERE vehicles_json <> ''",
+    )
+    .pluck()
+    .all();
+  db.close();
+  return [...paths, ...vehicles].map((path) => resolve(dataDir, path));
+}
 
 const stagedFolders = () => readdirSync(tmpdir()).filter((name) => name.startsWith('qel-restore-'));
 
@@ -41,6 +80,7 @@ test('a backup restored into another workspace gives the same records and files'
   const answer = await host.ask('db:restore');
   assert.deepEqual([answer.ok, answer.restoredCaseCount, answer.requiresRelaunch], [true, 1, undefined]);
   const restored = readWorkspace(host.dataDir);
+  const named = namedFiles(host.dataDir);
   await host.close();
 
   const moved = Object.entries(original.files).map(([path, hash]) => [
@@ -52,6 +92,11 @@ test('a backup restored into another workspace gives the same records and files'
     const rows = JSON.stringify(comparable(restored, name)).replaceAll('/evidence/own root/', '/evidence/');
     assert.deepEqual(JSON.parse(rows), comparable(original, name), name);
   }
+  assert.equal(named.length, 7);
+  assert.deepEqual(
+    named.filter((path) => !path.startsWith(host.dataDir) || !existsSync(path)),
+    [],
+  );
   assert.deepEqual(stagedFolders(), []);
 });
 
@@ -60,6 +105,28 @@ test('accounts are restored only when asked for, and then the application starts
   host.choose(zipPath);
   const answer = await host.ask('db:restore', { restoreAuthDb: true });
   assert.deepEqual([answer.ok, answer.authDbRestored, answer.restartScheduled], [true, true, true]);
+  await waitFor('the restart', () => host.restarts.includes('quit'));
+  assert.deepEqual(host.restarts, ['relaunch', 'quit']);
+  await host.close();
+});
+
+test('a restart waits until the page has shown what the restore found', async () => {
+  const source = await openRestoreHost(newFolder('odd'));
+  const db = new Database(join(source.dataDir, 'qel.sqlite'));
+  db.exec('DROP TABLE comments; CREATE TABLE comments (other); INSERT INTO comments VALUES (1)');
+  db.close();
+  const odd = await backUp(source);
+  await source.close();
+
+  const host = await openRestoreHost(newFolder('accounts'));
+  host.choose(odd);
+  const { restartScheduled, manualReopenRequired, warnings } = await host.ask('db:restore', {
+    restoreAuthDb: true,
+  });
+  assert.deepEqual([restartScheduled, manualReopenRequired], [false, false]);
+  assert.equal(warnings[1], 'Row-count note: comments: expected 1, got 0');
+  assert.deepEqual(host.restarts, []);
+  await host.ask('app:relaunch');
   await waitFor('the restart', () => host.restarts.includes('quit'));
   assert.deepEqual(host.restarts, ['relaunch', 'quit']);
   await host.close();

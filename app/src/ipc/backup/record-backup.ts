@@ -15,7 +15,7 @@ import {
   assertDestinationUnchanged,
 } from '../outputs/export-destination-policy.ts';
 
-interface CompletedBackup {
+export interface CompletedBackup {
   readonly db: Pick<QelDb, 'runDurableTransaction' | 'addLog'>;
   /** The verified archive, under its hidden name. */
   readonly archive: FileIdentityRecord;

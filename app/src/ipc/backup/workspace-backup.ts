@@ -9,6 +9,7 @@
  * A failure removes both folders; after a crash, the sweep of the staging folders does. Files are packed from where they
  * lie, so each is read once, written once, and read back once.
  */
+import { open } from 'node:fs/promises';
 import { type BackupAnswer, backupChannels } from '../../shared/channels/backup.ts';
 import { localDateOf } from '../../shared/values/local-date.ts';
 import { readText } from '../../shared/values/read.ts';
@@ -26,7 +27,7 @@ import { type ExportGuard, guardExport } from '../outputs/export-guard.ts';
 import { openZipStaging } from '../outputs/zips/zip-staging.ts';
 import { buildBackupArchive } from './backup-archive.ts';
 import { assertCanBackUp } from './parts/unsupported-parts.ts';
-import { recordCompletedBackup } from './record-backup.ts';
+import { type CompletedBackup, recordCompletedBackup } from './record-backup.ts';
 
 type Context = Pick<IpcHandlerContext, 'shell' | 'dataDir' | 'settings' | 'caseDb' | 'authDb'>;
 
@@ -90,7 +91,7 @@ async function saveBackup(
     await guard.revalidate();
     const elapsedMs = Math.round(performance.now() - startedAt);
     const measured = { elapsedMs, ...times, backupSizeBytes };
-    recordCompletedBackup({
+    const completed: CompletedBackup = {
       db: guard.db,
       destination,
       archive: archive.identity,
@@ -109,12 +110,26 @@ async function saveBackup(
           qualifications,
         },
       },
-    });
+    };
+    await whileOpen(filePath, () => recordCompletedBackup(completed));
     logFor('ipc').info('Database backup completed.', { ...measured, inventoryFileCount: fileCount });
     await disposeOfBuild(made);
     return { ok: true, filePath, backupTime: isoNow(), elapsedMs, backupSizeBytes, qualifications };
   } catch (error) {
     const isClean = await disposeOfBuild(made, flagsOf(error).workerDrainIncomplete);
     throw toSafeFailure(markFailure(error, isClean ? {} : { cleanupIncomplete: true }));
+  }
+}
+
+/**
+ * Holds the file open, if there is one. On Linux, replacing a large one takes long, since its space is freed; so that is
+ * left to the closing, which holds up nobody. Windows doesn't replace an open file.
+ */
+async function whileOpen(path: string, replace: () => void): Promise<void> {
+  const older = process.platform === 'win32' ? null : await open(path).catch(() => null);
+  try {
+    replace();
+  } finally {
+    await older?.close();
   }
 }

@@ -43,7 +43,10 @@ export interface DbRestoreResult extends Omit<MutationResult, 'ok' | 'warnings'>
   readonly ok: true;
   readonly authDbInBackup: boolean;
   readonly authDbRestored: boolean;
-  /** The host starts anew by itself, since the accounts have changed. */
+  /**
+   * The host starts anew by itself, since the accounts have changed. If neither this nor the next is set, the page asks
+   * for the restart, after its user has read the warnings.
+   */
   readonly restartScheduled: boolean;
   /** The host ends and can't start itself again. */
   readonly manualReopenRequired: boolean;

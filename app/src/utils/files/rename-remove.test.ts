@@ -4,7 +4,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { removeFile, renamePathSync } from './rename-remove.ts';
+import { removeFile, removeTree, renamePathSync } from './rename-remove.ts';
 
 /** A file whose first renames and removals fail with this code. */
 function heldFile(t: TestContext, code: string, refusals: number): string {
@@ -50,4 +50,27 @@ test('a file that fails its identity check on the retry is kept', async (t) => {
   const verify = (isRetry: boolean) => assert.ok(!isRetry, 'swapped');
   await assert.rejects(removeFile(path, { platform: 'win32', verify }), /swapped/);
   assert.ok(fs.existsSync(path));
+});
+
+test('a folder with many files is removed without holding up other work, and what it links to stays', async () => {
+  const folder = fs.mkdtempSync(join(tmpdir(), 'tree-'));
+  const [tree, kept] = [join(folder, 'tree', 'inner'), join(folder, 'kept')];
+  fs.mkdirSync(tree, { recursive: true });
+  for (let number = 0; number < 1000; number++) fs.writeFileSync(join(tree, String(number)), '');
+  fs.writeFileSync(kept, '');
+  fs.symlinkSync(folder, join(tree, 'link'));
+  let atOnce = 0;
+  await Promise.all([
+    removeTree(join(folder, 'tree')),
+    (async () => {
+      for (let left = 1000; left; ) {
+        const before = left;
+        await new Promise(setImmediate);
+        left = fs.existsSync(tree) ? fs.readdirSync(tree).length : 0;
+        atOnce = Math.max(atOnce, before - left);
+      }
+    })(),
+  ]);
+  assert.ok(atOnce < 200, `${atOnce} files in one turn`);
+  assert.deepEqual(fs.readdirSync(folder), ['kept']);
 });

@@ -16,8 +16,8 @@ interface Item
 
 /**
  * After the path rewrite, finds the originals whose name doesn't tell which file is theirs: a backup keeps two with one
- * stored name as "name" and "name_1". Each item gets the restored file that has its hash. Reads whole files, so call it
- * only in a worker.
+ * stored name as "name" and "name_1". Each item gets the restored file that has its hash. So does a physical item that
+ * names a file, which the rewrite leaves alone. Reads whole files, so call it only in a worker.
  */
 export function matchRestoredOriginals({ db, runImmediateTransaction }: QelDb, evidenceRoot: string): void {
   const items = db
@@ -25,7 +25,7 @@ export function matchRestoredOriginals({ db, runImmediateTransaction }: QelDb, e
       SELECT evidence.id, case_no, item_type, coalesce(path, '') AS path, stored_name, original_name, sha256_hash
       FROM evidence JOIN cases ON cases.id = case_id ORDER BY evidence.id`)
     .all()
-    .filter((item) => getEvidenceItemType(item) !== 'physical');
+    .filter((item) => item.path || getEvidenceItemType(item) !== 'physical');
   const repoint = db.prepare('UPDATE evidence SET path = :path, updated_at = :now WHERE id = :id');
   runImmediateTransaction(() => {
     for (const [caseNo, ofCase] of Map.groupBy(items, ({ case_no }) => case_no)) {

@@ -75,7 +75,9 @@ async function extract(zipPath: string, tempDir: string) {
   const jobs = hashesPaths.map((hashesPath, index) => {
     const share = { index, of: EXTRACTIONS_AT_ONCE };
     const payload = { zipPath, destDir: folder, hashesPath, share };
-    return runFileJob('extractArchive', payload, { signal: failure.signal }).catch((error) => {
+    // The page shows the progress of one job; the others are about as far.
+    const options = { signal: failure.signal, broadcast: index === 0 };
+    return runFileJob('extractArchive', payload, options).catch((error) => {
       // The first failure is the reason; the others only stop for it.
       if (!failure.signal.aborted) failure.abort(error);
       throw failure.signal.reason;

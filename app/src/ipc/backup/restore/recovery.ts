@@ -31,11 +31,12 @@ import {
 import { listWorkspaceFolders } from '../../workspace/workspace-folders.ts';
 import { withWorkspaceMaintenance } from '../../workspace/workspace-maintenance-coordinator.ts';
 import {
-  createHashedFileInventory,
   type HashedInventoryEntry,
   listFileInventory,
   verifyHashedFileInventory,
 } from '../file-inventory.ts';
+import { runRestoreFileJob } from './restore-file-jobs.ts';
+import { assertHasDatabases, MANIFEST_FILE } from './safety-manifest.ts';
 import {
   AUTH_DB,
   authDatabaseRemovals,
@@ -44,8 +45,6 @@ import {
   removeSharedSnapshots,
   restoreSafetySnapshot,
 } from './safety-snapshot.ts';
-
-const MANIFEST_FILE = 'restore-safety-manifest.json';
 
 /** Of the private folder of one restore. It holds a readable copy of the database and all evidence. */
 export const WORK_FOLDER_PREFIX = 'qel-restore-';
@@ -82,23 +81,11 @@ export async function beginRestoreRecovery({
   } as const;
   resolveRestoreRecord(dataDir, unsealed);
 
-  const manifest = join(safetyDir, MANIFEST_FILE);
-  const inventory = await createHashedFileInventory(safetyDir, UNREPORTED);
-  assertHasDatabases(inventory, unsealed);
-  await writeJsonAtomicallyAsync(manifest, inventory);
-  const record: RestoreRecord = { ...unsealed, manifestSha256: await hashFileWithWorker(manifest) };
+  const manifestSha256 = await runRestoreFileJob('sealSnapshot', { safetyDir, restoreAuthDb });
+  const record: RestoreRecord = { ...unsealed, manifestSha256 };
   declare(record);
   await writeJsonAtomicallyAsync(join(dataDir, MARKER_FILE), record);
   return resolveRestoreRecord(dataDir, record);
-}
-
-function assertHasDatabases(
-  inventory: readonly HashedInventoryEntry[],
-  { restoreAuthDb }: Pick<RestoreRecord, 'restoreAuthDb'>,
-): void {
-  const needed = restoreAuthDb ? [CASE_DB, AUTH_DB] : [CASE_DB];
-  const missing = needed.find((name) => !inventory.some(({ path }) => path === name));
-  if (missing) throw recoveryError(new Error(`The safety snapshot lacks ${missing}.`));
 }
 
 /** Puts the workspace back as the marker's snapshot holds it. Returns false without a marker. */
@@ -128,7 +115,7 @@ async function verifyRestoreSafety(
     throw new Error('The safety manifest changed.');
   }
   const inventory = readList(JSON.parse(readFileSync(manifest, 'utf8'))) as readonly HashedInventoryEntry[];
-  assertHasDatabases(inventory, record);
+  assertHasDatabases(inventory, restoreAuthDb);
   const folders = listWorkspaceFolders({ dataDir, evidenceRoot: join(dataDir, evidencePath) });
   const files = [CASE_DB, 'qel-db-security.json', ...(restoreAuthDb ? [AUTH_DB] : [])];
   const names = new Set([...files, ...folders.map(({ safetyName }) => `${safetyName}/`)]);

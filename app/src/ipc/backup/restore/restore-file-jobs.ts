@@ -28,6 +28,11 @@ export interface RestoreFileJobs {
     readonly payload: Omit<ExtractedBackup, 'db'> & { readonly dbPath: string };
     readonly result: undefined;
   };
+  /** Hashes a complete safety snapshot into its manifest. Returns the manifest's own hash. */
+  readonly sealSnapshot: {
+    readonly payload: { readonly safetyDir: string; readonly restoreAuthDb: boolean };
+    readonly result: string;
+  };
   /** Removes files and whole folders, in order, and proves that they are gone. */
   readonly removeStrictly: {
     readonly payload: { readonly removals: readonly StrictRemoval[] };

@@ -4,6 +4,7 @@ import { BACKUP_PARTS } from '../parts/backup-parts.ts';
 import { describeBackup } from './describe-backup.ts';
 import { removePathStrict } from './remove-strictly.ts';
 import type { RestoreFileJobs } from './restore-file-jobs.ts';
+import { sealSnapshot } from './safety-manifest.ts';
 
 await doJobOfWorker<RestoreFileJobs>({
   describeBackup,
@@ -16,6 +17,7 @@ await doJobOfWorker<RestoreFileJobs>({
     }
     return undefined;
   },
+  sealSnapshot,
   removeStrictly({ removals }) {
     for (const { path, label } of removals) removePathStrict(path, { label });
     return undefined;

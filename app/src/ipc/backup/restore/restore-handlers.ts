@@ -30,6 +30,8 @@ type Context = ReplacementContext & Pick<IpcHandlerContext, 'attach' | 'shell' |
 
 /** Lets the answer reach the page before the application quits. */
 const RESTART_DELAY_MS = 900;
+/** How long a restart waits for someone to read what the restore found. */
+const READING_MS = 3 * 60_000;
 
 const PICKER = {
   title: 'Restore from Backup',
@@ -77,6 +79,7 @@ async function restore(
   const { zipPath } = chosen;
   const actor = call.actor || 'System';
   const tempDir = createWorkFolder(tmpdir(), WORK_FOLDER_PREFIX);
+  const ending: Ending = {};
   log.info('restore:start', { actor, zipPath });
   try {
     const backup = await openBackup(chosen, tempDir);
@@ -85,7 +88,7 @@ async function restore(
       return { ok: false, reason: backup, error: REFUSALS[backup], zipPath, fileName: basename(zipPath) };
     }
     return await withWorkspaceMaintenance(context.dataDir, 'database restore', () =>
-      replaceAndReopen(context, chosen, backup, actor),
+      replaceAndReopen(context, chosen, { backup, requester: actor, ending }),
     );
   } catch (error) {
     const { details, cause } = readRecord(error);
@@ -104,6 +107,7 @@ async function restore(
     await removeLive([{ path: tempDir, label: 'The temporary folder' }]).catch((error) =>
       log.warn('The temporary folder of a restore could not be removed.', { error: messageOf(error) }),
     );
+    if (ending.restart) leave(context, ending.restart);
   }
 }
 
@@ -125,10 +129,12 @@ async function chooseArchive(
 async function replaceAndReopen(
   context: Context,
   { zipPath, restoreAuthDb }: ChosenBackup,
-  backup: CheckedBackup,
-  requester: string,
+  {
+    backup,
+    requester,
+    ending,
+  }: { readonly backup: CheckedBackup; readonly requester: string; readonly ending: Ending },
 ): Promise<DbRestoreResult> {
-  let restart: Restart | undefined;
   let isAuthDbClosed = false;
   try {
     const { safetyDir, countWarnings } = await replaceWorkspace(context, {
@@ -147,7 +153,9 @@ async function replaceAndReopen(
         log.warn('Older safety snapshots could not be removed.', { error: messageOf(error) }),
       );
     }
-    if (isAuthDbClosed) restart = scheduleRestart(context);
+    if (isAuthDbClosed) {
+      ending.restart = countWarnings.length ? 'by the page' : arrangeRestart(context);
+    }
     const { hasAuthDb, sourceCounts } = backup;
     return {
       ...mutationResult({
@@ -157,8 +165,8 @@ async function replaceAndReopen(
       ok: true,
       authDbInBackup: hasAuthDb,
       authDbRestored: restoreAuthDb,
-      restartScheduled: restart === 'scheduled',
-      manualReopenRequired: restart === 'by hand',
+      restartScheduled: ending.restart === 'scheduled',
+      manualReopenRequired: ending.restart === 'by hand',
       restartRecommended: true,
       ...((restoredCaseCount === null || !confirmed) && { requiresRelaunch: true }),
       ...(!confirmed && { committed: true, cleanupIncomplete: true }),
@@ -172,7 +180,7 @@ async function replaceAndReopen(
     };
   } finally {
     // Nobody can sign in to this process any more, whether the restore succeeded or was undone.
-    if (isAuthDbClosed && !restart) scheduleRestart(context);
+    if (isAuthDbClosed) ending.restart ??= arrangeRestart(context);
   }
 }
 
@@ -210,10 +218,14 @@ async function confirmAuthority(): Promise<{ readonly actor: string } | null> {
   }
 }
 
-type Restart = 'scheduled' | 'by hand';
+type Restart = 'scheduled' | 'by hand' | 'by the page';
 
-function scheduleRestart({ shell, quit }: Context): Restart {
-  setTimeout(quit, RESTART_DELAY_MS).unref();
+/** How the application starts anew after the request, if it must. */
+interface Ending {
+  restart?: Restart;
+}
+
+function arrangeRestart({ shell }: Context): Restart {
   try {
     shell.relaunchAtExit();
     return 'scheduled';
@@ -221,4 +233,13 @@ function scheduleRestart({ shell, quit }: Context): Restart {
     log.error('restore:relaunch-failed', { error: messageOf(error) });
     return 'by hand';
   }
+}
+
+/**
+ * Call it when the answer is ready. The page asks for its restart once its user has read the notes; if nobody does, the
+ * restart comes all the same.
+ */
+function leave(context: Context, restart: Restart): void {
+  if (restart !== 'by the page') setTimeout(context.quit, RESTART_DELAY_MS).unref();
+  else setTimeout(() => leave(context, arrangeRestart(context)), READING_MS).unref();
 }
