@@ -96,7 +96,7 @@ async function runRestoreFlow(restoreAuthDb: boolean): Promise<Outcome> {
     let chosen: { readonly zipPath: string; readonly passphrase: string } | undefined;
     while (true) {
       operations.step(operationId, { currentStep: 'Restoring database files', percent: null });
-      const answer = await api.dbRestore({ restoreAuthDb, ...chosen });
+      const answer = await api.dbRestore({ restoreAuthDb, operationId, ...chosen });
       if (answer.ok) {
         await finishRestore(answer, operationId);
         return 'relaunching';

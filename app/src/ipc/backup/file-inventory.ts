@@ -33,6 +33,8 @@ interface Tree {
 }
 
 const LISTED_AT_ONCE = 128;
+/** Strict copies are steps of a backup or restore, which the page shows as a whole. */
+const UNREPORTED = { broadcast: false };
 const { compare } = new Intl.Collator('en');
 
 export function normalizeInventoryPath(value: unknown): string {
@@ -208,7 +210,7 @@ export function assertFilesMatch(source: string, destination: string, label = 'f
 /** Copies in a worker, and returns the size of the copy. */
 export async function copyFileStrict(source: string, destination: string, label = 'file'): Promise<number> {
   if (!source || !existsSync(source)) throw new Error(`${label} source is missing.`);
-  if (!(await copyFileIfExistsAsync(source, destination)) || !existsSync(destination)) {
+  if (!(await copyFileIfExistsAsync(source, destination, UNREPORTED)) || !existsSync(destination)) {
     throw new Error(`${label} could not be copied.`);
   }
   return assertFilesMatch(source, destination, label);
@@ -219,11 +221,11 @@ export async function copyDirectoryStrict(
   source: string,
   destination: string,
   label = 'directory',
-  copy: (source: string, destination: string) => Promise<boolean> = copyDirAsync,
+  copy: (source: string, destination: string, options: FileJobOptions) => Promise<boolean> = copyDirAsync,
 ): Promise<readonly BackupInventoryEntry[]> {
   if (!source || !existsSync(source)) throw new Error(`${label} source is missing.`);
   const expected = await listFileInventory(source);
-  if (!(await copy(source, destination)) || !existsSync(destination)) {
+  if (!(await copy(source, destination, UNREPORTED)) || !existsSync(destination)) {
     throw new Error(`${label} could not be copied.`);
   }
   const copied = await listFileInventory(destination);

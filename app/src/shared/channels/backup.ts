@@ -16,6 +16,8 @@ interface RestoreRequest {
   /** The file that an earlier answer named. Without it the host asks for one. */
   readonly zipPath?: string;
   readonly passphrase?: string;
+  /** The page's own id for the restore, under which it shows the progress. */
+  readonly operationId?: string;
 }
 
 interface UnlockedDatabase {

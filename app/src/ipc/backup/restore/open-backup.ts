@@ -16,6 +16,8 @@ export interface ChosenBackup {
   /** Empty without one. */
   readonly passphrase: string;
   readonly restoreAuthDb: boolean;
+  /** The page's id for the restore. */
+  readonly operationId: string;
 }
 
 /** A backup that can take the workspace's place. */
@@ -32,10 +34,10 @@ export type PassphraseRefusal = 'passphrase_required' | 'invalid_passphrase';
 
 /** Unpacks the archive into the private folder `tempDir`, which its caller removes. */
 export async function openBackup(
-  { zipPath, passphrase: given, restoreAuthDb }: ChosenBackup,
+  { zipPath, passphrase: given, restoreAuthDb, operationId }: ChosenBackup,
   tempDir: string,
 ): Promise<CheckedBackup | PassphraseRefusal> {
-  const { folder, hashesPaths } = await extract(zipPath, tempDir);
+  const { folder, hashesPaths } = await extract(zipPath, tempDir, operationId);
   const backup = await runRestoreFileJob('describeBackup', { folder, hashesPaths });
   const authDbPath = join(folder, AUTH_DB);
   const hasAuthDb = existsSync(authDbPath);
@@ -65,7 +67,7 @@ export async function openBackup(
 }
 
 /** Extracts with several jobs side by side, and hashes the files while they are written. */
-async function extract(zipPath: string, tempDir: string) {
+async function extract(zipPath: string, tempDir: string, operationId: string) {
   const folder = join(tempDir, 'archive');
   // Beside the archive's files, or they would count as undeclared.
   const hashesPaths = Array.from({ length: EXTRACTIONS_AT_ONCE }, (_none, index) =>
@@ -76,7 +78,7 @@ async function extract(zipPath: string, tempDir: string) {
     const share = { index, of: EXTRACTIONS_AT_ONCE };
     const payload = { zipPath, destDir: folder, hashesPath, share };
     // The page shows the progress of one job; the others are about as far.
-    const options = { signal: failure.signal, broadcast: index === 0 };
+    const options = { signal: failure.signal, operationId, broadcast: index === 0 };
     return runFileJob('extractArchive', payload, options).catch((error) => {
       // The first failure is the reason; the others only stop for it.
       if (!failure.signal.aborted) failure.abort(error);

@@ -6,6 +6,7 @@ import {
   assertFileJobAuthority,
   copyDirAsync,
   ensureDir,
+  type FileJobOptions,
   flushFolderAsync,
   renamePath,
   runWithFileJobMaintenanceRecovery,
@@ -142,14 +143,14 @@ async function installFolders(archive: string, roots: WorkspaceRoots): Promise<v
  * On Windows a moved file keeps the permissions of the private folder that it came from, and no other user could read
  * it.
  */
-async function moveOrCopy(source: string, destination: string): Promise<boolean> {
-  if (process.platform === 'win32') return copyDirAsync(source, destination);
+async function moveOrCopy(source: string, destination: string, options: FileJobOptions): Promise<boolean> {
+  if (process.platform === 'win32') return copyDirAsync(source, destination, options);
   ensureDir(dirname(destination));
   try {
     await renamePath(source, destination);
   } catch (error) {
     if (codeOf(error) !== 'EXDEV') throw error;
-    return copyDirAsync(source, destination);
+    return copyDirAsync(source, destination, options);
   }
   await flushFolderAsync(dirname(destination));
   return true;

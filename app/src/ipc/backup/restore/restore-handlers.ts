@@ -65,7 +65,7 @@ export function registerDbRestoreHandler(context: Context): void {
 
 async function restore(
   context: Context,
-  payload: { readonly [Field in 'zipPath' | 'passphrase' | 'restoreAuthDb']?: unknown },
+  payload: { readonly [Field in 'zipPath' | 'passphrase' | 'restoreAuthDb' | 'operationId']?: unknown },
   call: Call,
 ): Promise<DbRestoreResult | DbRestoreRefusal> {
   const selection = await chooseArchive(context, readText(payload.zipPath), call);
@@ -75,6 +75,7 @@ async function restore(
     // Not `readText`: spaces at either end belong to a passphrase.
     passphrase: typeof payload.passphrase === 'string' ? payload.passphrase : '',
     restoreAuthDb: payload.restoreAuthDb === true,
+    operationId: readText(payload.operationId).slice(0, 160),
   };
   const { zipPath } = chosen;
   const actor = call.actor || 'System';

@@ -110,7 +110,7 @@ const copierOf = ({ safetyName }: WorkspaceFolder) =>
   safetyName === 'exports' ? copyDirAsync : linkDirectory;
 
 async function linkDirectory(srcDir: string, destDir: string): Promise<boolean> {
-  await runFileJob('copyDirectory', { srcDir, destDir, mayLink: true });
+  await runFileJob('copyDirectory', { srcDir, destDir, mayLink: true }, { broadcast: false });
   return true;
 }
 
@@ -122,6 +122,8 @@ export const removeLive = (removals: readonly StrictRemoval[]): Promise<undefine
 export const databaseRemovals = (dataDir: string): readonly StrictRemoval[] => [
   { path: join(dataDir, `${CASE_DB}-wal`), label: 'Live database WAL' },
   { path: join(dataDir, `${CASE_DB}-shm`), label: 'Live database SHM' },
+  // Left by a crash, it would be rolled back into the restored database.
+  { path: join(dataDir, `${CASE_DB}-journal`), label: 'Live database journal' },
   { path: join(dataDir, CASE_DB), label: 'Live database' },
   { path: getCaseDbSecurityFilePath(dataDir), label: 'Database security metadata' },
 ];

@@ -9,6 +9,7 @@ const SENTENCES: Readonly<Record<string, string>> = {
   ENOSPC: 'There is insufficient free space for the file operation.',
   EROFS: 'The destination drive is read-only.',
   EIO: 'The file could not be read or written.',
+  EISDIR: 'The destination is the name of a folder. Choose another name.',
   EXDEV: 'The capture and destination must use the same storage volume.',
   EEXIST: 'The destination already exists. Its original bytes were preserved.',
   ENAMETOOLONG: 'The selected file path is too long.',
