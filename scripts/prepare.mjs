@@ -38,7 +38,7 @@ const FONTS = {
 const isOnPath = (program) =>
   process.env.PATH.split(delimiter).some((folder) => folder && existsSync(join(folder, program)));
 
-async function run(command, args, onStart = () => {}) {
+export async function run(command, args, onStart = () => {}) {
   const child = spawn(command, args, {
     cwd: root,
     stdio: ['ignore', 2, 2],
@@ -54,7 +54,7 @@ function fail(sentence) {
   process.exit(1);
 }
 
-async function installPrograms(programs) {
+export async function installPrograms(programs) {
   if (process.platform !== 'linux') return;
   const lacking = (table, isThere) => Object.keys(table).flatMap((key) => (isThere(key) ? [] : table[key]));
   const missing = lacking(programs, isOnPath);

@@ -1,23 +1,35 @@
 /**
  * Runs test bundles side by side, longest first, and ends with Node's summary. `test.mjs` starts it on our runtime:
- *   node scripts/run-tests.mjs BUNDLE...
+ *   node scripts/run-tests.mjs [--windows] BUNDLE...
  * `node --test` can't do this: it sorts the files by name.
  */
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
-import { basename, dirname, join, resolve } from 'node:path';
+import { dirname, join, resolve, win32 } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { run } from 'node:test';
 import { spec } from 'node:test/reporters';
+import { fileURLToPath } from 'node:url';
 
-const bundles = process.argv.slice(2);
-const durationsFile = join(dirname(bundles[0]), 'test-durations.json');
+const underWine = process.argv[2] === '--windows';
+const bundles = process.argv.slice(underWine ? 3 : 2);
+const folder = dirname(bundles[0]);
+const durationsFile = join(folder, underWine ? 'windows-test-durations.json' : 'test-durations.json');
 /** Milliseconds by bundle name, from earlier runs. */
 const durations = existsSync(durationsFile) ? JSON.parse(readFileSync(durationsFile, 'utf8')) : {};
 
 /** A bundle that has never run counts as long if it comes from `tests/`, and as middling otherwise. */
 const expectedDuration = (bundle) =>
   durations[basename(bundle)] ?? (basename(bundle).startsWith('tests-') ? 20_000 : 10_000);
+
+/** Windows' Node.js, too, names its bundle by the whole path. */
+const { basename } = win32;
+
+let loadFirst = import.meta.resolve('./test-folders.mjs');
+if (underWine) {
+  process.execPath = fileURLToPath(new URL('windows-node.sh', import.meta.url)); // What `run` starts for each bundle.
+  loadFirst = loadFirst.replace('file:///', 'file:///Z:/'); // Wine's name for the root folder.
+}
 
 /** Holds back what a bundle prints (mostly the host's log) and passes it on only if the bundle fails. */
 async function* withoutOutputOfPassing(events) {
@@ -30,8 +42,9 @@ async function* withoutOutputOfPassing(events) {
       held.get(bundle).push(event);
     } else if (type === 'test:summary' && data.file) {
       durations[basename(data.file)] = Math.round(data.duration_ms);
-      if (!data.success) yield* held.get(data.file) ?? [];
-      held.delete(data.file);
+      const bundle = join(folder, basename(data.file));
+      if (!data.success) yield* held.get(bundle) ?? [];
+      held.delete(bundle);
     } else {
       if (type === 'test:summary' && !data.success) process.exitCode = 1;
       // A bundle that crashes or times out has no summary; it fails under its own path.
@@ -44,9 +57,9 @@ async function* withoutOutputOfPassing(events) {
 const events = run({
   files: bundles.toSorted((one, other) => expectedDuration(other) - expectedDuration(one)),
   // A browser test keeps about one and a half cores busy.
-  concurrency: Math.max(2, Math.round(availableParallelism() * 0.75)),
-  timeout: 600_000,
-  execArgv: ['--enable-source-maps', `--import=${import.meta.resolve('./test-folders.mjs')}`],
+  concurrency: Number(process.env.KESTRUNE_JOBS) || Math.max(2, Math.round(availableParallelism() * 0.75)),
+  timeout: underWine ? 1_200_000 : 600_000,
+  execArgv: ['--enable-source-maps', `--import=${loadFirst}`],
 });
 await pipeline(events, withoutOutputOfPassing, new spec(), process.stdout, { end: false });
 
