@@ -2,9 +2,10 @@ import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import fs, { mkdtempSync, utimesSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
-import { tmpdir } from 'node:os';
+import os, { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
+import { noProcessTimes } from '../../../../tests/lacking.ts';
 import {
   evaluateWorkspaceProcessRecord,
   LEASE_STALE_MS,
@@ -58,7 +59,6 @@ describe('whether the owner of a record has gone', () => {
       'pid-reused',
       'mismatch',
     ],
-    ['a live one that can’t be identified', { pid }, old, null, 'unavailable'],
     ['a clock that was set back', { pid }, -600 * MINUTE, null, 'not-checked'],
     ['a file that names nobody', null, 9 * MINUTE, null, 'not-checked'],
     [
@@ -69,13 +69,10 @@ describe('whether the owner of a record has gone', () => {
       'not-checked',
     ],
   ];
-  for (const [what, record, age, staleReason, processIdentityState] of rows) {
-    test(what, () => {
+  for (const [what, record, age, staleReason, identity] of rows) {
+    test(what, { skip: /match/.test(identity) && noProcessTimes() }, () => {
       const evaluation = evaluate(record, age);
-      assert.deepEqual(
-        [evaluation.staleReason, evaluation.processIdentityState],
-        [staleReason, processIdentityState],
-      );
+      assert.deepEqual([evaluation.staleReason, evaluation.processIdentityState], [staleReason, identity]);
       assert.equal(evaluation.stale, staleReason !== null);
       assert.ok((evaluation.heartbeatAgeMs ?? -1) >= 0);
     });
@@ -89,11 +86,40 @@ test('a clock that was set doesn’t make live processes others', {
   t.mock.method(fs, 'readFileSync', (...given: unknown[]) =>
     read(...given).replace(/^btime (\d+)/m, (_all, seconds) => `btime ${Number(seconds) + 5 * 3600}`),
   );
+  const steady = performance.now();
+  t.mock.method(performance, 'now', () => steady - 5 * 60 * MINUTE);
   syncBuiltinESMExports();
   const evaluation = evaluate({ pid: process.pid, processStartedAt: startedAgo(0) }, 5 * 60 * MINUTE);
   t.mock.restoreAll();
   syncBuiltinESMExports();
   assert.deepEqual([evaluation.stale, evaluation.processIdentityState], [false, 'unavailable']);
+});
+
+describe('an owner that can’t be identified, as another user’s service,', () => {
+  const rows: [
+    what: string,
+    upMinutes: number,
+    heartbeatMinutes: number,
+    clockSetBy: number,
+    isStale: boolean,
+  ][] = [
+    ['has gone if the computer was started since its heartbeat', 60, 61, 0, true],
+    ['lives if its heartbeat is from this start', 60, 59, 0, false],
+    ['lives after the clock was set forward', 60, 300, 299, false],
+    ['may live while the clock may not have been set right yet', 9, 300, 0, false],
+  ];
+  for (const [what, upMinutes, heartbeatMinutes, clockSetBy, isStale] of rows) {
+    test(what, (t) => {
+      t.mock.method(os, 'uptime', () => upMinutes * 60);
+      const steady = performance.now();
+      t.mock.method(performance, 'now', () => steady - clockSetBy * MINUTE);
+      syncBuiltinESMExports();
+      const { stale, processIdentityState } = evaluate({ pid: process.pid }, heartbeatMinutes * MINUTE);
+      t.mock.restoreAll();
+      syncBuiltinESMExports();
+      assert.deepEqual([stale, processIdentityState], [isStale, 'unavailable']);
+    });
+  }
 });
 
 test('a record shows neither its token nor when its process started', () => {

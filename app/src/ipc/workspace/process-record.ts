@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { userInfo } from 'node:os';
+import { uptime, userInfo } from 'node:os';
 import type { PublicProcessRecord } from '../../shared/backup/workspace-activity.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
 import { type ProcessState, probeProcess, processStartedAt } from '../../utils/process-identity.ts';
@@ -63,10 +63,13 @@ export function evaluateWorkspaceProcessRecord(file: string, record: unknown): W
   const processState = pid === null ? 'indeterminate' : probeProcess(pid);
   const isQuestioned = pid !== null && processState !== 'dead' && isOverdue;
   const identity = isQuestioned ? identify(pid, record) : UNQUESTIONED;
+  const { processIdentityState: state } = identity;
+  const isReused =
+    state === 'mismatch' || (state === 'unavailable' && isFromEarlierStart(heartbeatAgeMs ?? 0));
   const staleReason =
     processState === 'dead'
       ? 'process-dead'
-      : identity.processIdentityState === 'mismatch'
+      : isReused
         ? 'pid-reused'
         : pid === null && isOverdue
           ? 'indeterminate-stale-heartbeat'
@@ -79,6 +82,16 @@ export function evaluateWorkspaceProcessRecord(file: string, record: unknown): W
     stale: staleReason !== null,
     unreadable: pid === null,
   };
+}
+
+/**
+ * Whether the computer was started after a heartbeat this old. A clock that is set forward ages every heartbeat: what it
+ * gained during this process is taken off, and since a start often sets the clock right, a young one proves nothing.
+ */
+function isFromEarlierStart(heartbeatAgeMs: number): boolean {
+  const upMs = uptime() * 1000;
+  const gainedMs = Math.max(0, Date.now() - performance.timeOrigin - performance.now());
+  return upMs > LEASE_STALE_MS && heartbeatAgeMs - gainedMs > upMs;
 }
 
 type Identity = Pick<WorkspaceRecordEvaluation, 'processIdentityState' | 'observedProcessStartedAt'>;
