@@ -8,20 +8,26 @@ import type { TestContext } from 'node:test';
  * that a worker reads must not have been renamed before its identity is compared with the host's.
  */
 export function pretendFatVolume(t: TestContext): void {
-  const ids = new Map<bigint, bigint>();
+  const renamed = new Map<bigint, { readonly id: bigint; readonly path: PathLike }>();
   const held: number[] = [];
   let lastId = 2n ** 60n;
   const { lstatSync, renameSync } = fs;
+  const fileAt = (path: PathLike) => lstatSync(path, { bigint: true, throwIfNoEntry: false })?.ino;
+  /** The pretended id, unless the renamed file is gone and the system has given its real id to another. */
+  function pretendedId(file: bigint): bigint | undefined {
+    const known = renamed.get(file);
+    return known && fileAt(known.path) === file ? known.id : undefined;
+  }
   const idAt = (path: PathLike) => {
-    const found = lstatSync(path, { bigint: true, throwIfNoEntry: false });
-    return found && { file: found.ino, id: ids.get(found.ino) ?? found.ino };
+    const file = fileAt(path);
+    return file === undefined ? undefined : { file, id: pretendedId(file) ?? file };
   };
 
   for (const name of ['lstatSync', 'statSync', 'fstatSync'] as const) {
     const read = fs[name] as (...given: unknown[]) => BigIntStats | undefined;
     t.mock.method(fs, name, (...given: unknown[]) => {
       const found = read(...given);
-      const id = found && ids.get(found.ino);
+      const id = found && pretendedId(found.ino);
       return id ? Object.assign(found, { ino: id }) : found;
     });
   }
@@ -32,8 +38,8 @@ export function pretendFatVolume(t: TestContext): void {
     const [moved, replaced] = [idAt(from), idAt(to)];
     renameSync(from, to);
     if (!moved) return;
-    ids.set(moved.file, replaced?.id ?? ++lastId);
-    // Kept open, or the system could give its real id to a new file, which would inherit the pretended one.
+    renamed.set(moved.file, { id: replaced?.id ?? ++lastId, path: to });
+    // Kept open, or a new file at the same path could get the real id. Windows refuses to replace open files.
     if (process.platform !== 'win32') held.push(fs.openSync(to, 'r'));
   });
   syncBuiltinESMExports();

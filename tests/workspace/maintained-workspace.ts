@@ -41,9 +41,10 @@ export function makeWorkspace(dataDir: string, more = ''): void {
   }
   const dbPath = join(dataDir, 'qel.sqlite');
   const { db } = openQelDb({ dbPath });
+  const vehicles = JSON.stringify([{ _qelEntityId: 'v', photoOriginalPath: pathOf('vehicle') }, 'old']);
   db.exec(`
     INSERT INTO cases (id, case_no, status, archived, vehicles_json) VALUES
-      (1, 'CASE-1', 'Archived', 1, '[{"_qelEntityId": "v", "photoOriginalPath": "${pathOf('vehicle')}"}, "old"]'),
+      (1, 'CASE-1', 'Archived', 1, '${vehicles}'),
       (2, 'CASE-2', 'Closed', 0, '[]');
     INSERT INTO evidence (id, case_id, path, image_path) VALUES
       (1, 1, '${pathOf('primary')}', NULL), (2, 1, NULL, '${pathOf('photo')}'), (3, 2, '${pathOf('foreign')}', NULL);

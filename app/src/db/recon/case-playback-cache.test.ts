@@ -3,9 +3,12 @@ import { mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { noFolderLinks } from '../../../../tests/lacking.ts';
 import { purgeCasePlaybackCache } from './case-playback-cache.ts';
 
-test("a case's playable copies are removed, and a link in place of their folder is refused", () => {
+test("a case's playable copies are removed, and a link in place of their folder is refused", {
+  skip: noFolderLinks,
+}, () => {
   const root = mkdtempSync(join(tmpdir(), 'playback-'));
   const cases = join(root, 'cases');
   for (const name of ['case-1', 'case-2']) {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { posix } from 'node:path';
 import { describe, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import { caseChannels } from '../../shared/channels/cases.ts';
@@ -28,6 +29,7 @@ function openDoor(handler: (payload: object, call: Call) => unknown) {
   };
   const { resolveAuthContext } = createIpcAuth({
     documentPath: '/app/index.html',
+    pathRules: posix,
     getSession: () => state.session,
   });
   const hold = () => state.hold?.();

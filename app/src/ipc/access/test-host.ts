@@ -1,6 +1,6 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, posix } from 'node:path';
 import { openTestDatabase } from '../../db/test-database.ts';
 import type { Answerer, PageRequest } from '../../shell/shell.ts';
 import { createAuthAudit } from './auth-audit.ts';
@@ -17,6 +17,7 @@ export function openHost(given: Partial<AuthHandlerNeeds> = {}) {
   const authDb = createAuthDb({ password: 4, recoveryCode: 4 });
   const { requireTrustedSender } = createIpcAuth({
     documentPath: '/app/index.html',
+    pathRules: posix,
     getSession: authDb.getSession,
   });
   const isCorruptDbRecoveryPending = given.isCorruptDbRecoveryPending ?? (() => false);

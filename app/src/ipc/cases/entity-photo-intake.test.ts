@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
 import { BLUE, bytesOf, RED } from '../../../../tests/cases/photos.ts';
+import { noFfmpeg, noFolderLinks } from '../../../../tests/lacking.ts';
 import { openQelDb } from '../../db/qel-db.ts';
 import type { FileJobProgressEvent } from '../../shared/channels/events.ts';
 import { getIntegrityStaging } from '../../utils/files/staging/integrity-staging.ts';
@@ -36,7 +37,9 @@ function openCase() {
 
 const staged = () => fs.readdirSync(getIntegrityStaging().root);
 
-test('a photo replaces the former one with its file, and the vehicles can be saved after it', async () => {
+test('a photo replaces the former one with its file, and the vehicles can be saved after it', {
+  skip: noFfmpeg,
+}, async () => {
   const { request, db, vehicle, photos } = openCase();
   await intakeEntityPhoto(request, RED, 'C:\\pictures\\red.png');
   const changed = await intakeEntityPhoto(request, BLUE, undefined);
@@ -55,7 +58,7 @@ test('a photo replaces the former one with its file, and the vehicles can be sav
   assert.equal(vehicle()?.plate, 'B 2');
 });
 
-test('a file that another record names outlives its photo', async () => {
+test('a file that another record names outlives its photo', { skip: noFfmpeg }, async () => {
   const { request, db, vehicle, photos } = openCase();
   await intakeEntityPhoto(request, RED, 'red.png');
   const path = vehicle()?.photoOriginalPath;
@@ -64,7 +67,7 @@ test('a file that another record names outlives its photo', async () => {
   assert.deepEqual(photos(), [path]);
 });
 
-test('progress runs forward through the steps, with the bytes copied', async () => {
+test('progress runs forward through the steps, with the bytes copied', { skip: noFfmpeg }, async () => {
   const { request } = openCase();
   const reports: Partial<FileJobProgressEvent>[] = [];
   const operation = { ...request.operation, reportProgress: reports.push.bind(reports) };
@@ -86,15 +89,15 @@ test('progress runs forward through the steps, with the bytes copied', async () 
   );
 });
 
-test('a photo is not stored behind a link', { skip: process.platform === 'win32' }, async () => {
+test('a photo is not stored behind a link', { skip: noFolderLinks }, async () => {
   const { request } = openCase();
   const elsewhere = fs.mkdtempSync(join(tmpdir(), 'elsewhere-'));
-  fs.symlinkSync(elsewhere, request.evidenceRoot);
+  fs.symlinkSync(elsewhere, request.evidenceRoot, 'junction');
   await assert.rejects(intakeEntityPhoto(request, RED, 'red.png'), { code: 'ENTITY_PHOTO_STORAGE' });
   assert.deepEqual(fs.readdirSync(elsewhere), []);
 });
 
-describe('a photo is refused, and nothing changes', () => {
+describe('a photo is refused, and nothing changes', { skip: noFfmpeg }, () => {
   type Opened = ReturnType<typeof openCase>;
   const broken = `data:image/png;base64,${bytesOf(RED).subarray(0, 12).toString('base64')}`;
   const rows: [

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
+import { noFileLinks } from '../../../../tests/lacking.ts';
 import { isCustodyMultiObservation } from '../../shared/custody/custody-observation.ts';
 import { QelError } from '../../shared/errors.ts';
 import { markFileJobAuthorityRefusal } from '../../utils/files/index.ts';
@@ -64,19 +65,20 @@ test('what is wrong with an original is its outcome', async (t) => {
     [({ set }) => [set('path', ''), set('item_type', 'physical')], 'not_applicable match match'],
     [(item) => item.set('path', outside(item)), 'outside_managed_storage match match'],
     [({ set, paths }) => set('path', paths.photo), 'unverified_location match match'],
-    [
-      (item) => [
-        fs.renameSync(item.paths.primary, outside(item)),
-        fs.symlinkSync(outside(item), item.paths.primary),
-      ],
-      'unverified_location match match',
-    ],
   ];
   for (const [arrange, expected] of cases) {
     const item = openCustodyItem(t);
     arrange(item);
     assert.equal((await check(item)).findings, expected);
   }
+});
+
+test('an original behind a link is not verified', { skip: noFileLinks }, async (t) => {
+  const item = openCustodyItem(t);
+  const elsewhere = join(item.outputFolder, 'file');
+  fs.renameSync(item.paths.primary, elsewhere);
+  fs.symlinkSync(elsewhere, item.paths.primary);
+  assert.equal((await check(item)).findings, 'unverified_location match match');
 });
 
 test('a failed read is an outcome that a later change cannot make stale, and a timeout ends the reading', async (t) => {

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { basename } from 'node:path';
 import { test } from 'node:test';
 import { bytesOf, RED } from '../../../../tests/cases/photos.ts';
+import { noFfmpeg } from '../../../../tests/lacking.ts';
 import { sha256 } from '../../db/cases/embedded-records.ts';
 import { cancelFileJob, onFileJobEvent } from '../../utils/files/index.ts';
 import { openMediaWorkspace } from './test-media.ts';
@@ -22,7 +23,9 @@ test('a physical item is added with its condition and note', async () => {
   await assert.rejects(ask('addPhysicalItem', { ...knife, caseId: 0 }), /Invalid caseId/);
 });
 
-test('a photo gets a verified baseline and a preview; one that cannot be decoded replaces it all the same', async () => {
+test('a photo gets a verified baseline and a preview; one that cannot be decoded replaces it all the same', {
+  skip: noFfmpeg,
+}, async () => {
   const { attachMedia, ask, baseline, audit } = openMediaWorkspace();
   assert.deepEqual(await ask('getImageDataUri'), { ok: false });
   const first = await attachMedia('photo', 'My Photo (1).PNG', bytesOf(RED));

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { test } from 'node:test';
+import { describe, test } from 'node:test';
+import { noFolderLinks } from '../../../../tests/lacking.ts';
 import { sha256 } from '../../db/cases/embedded-records.ts';
 import { ATTACHED_MESSAGES, pathKey } from '../../db/custody/baseline-records.ts';
 import { readEntityPhotoRelocations, relocatedRecords } from '../../db/custody/entity-photo-relocations.ts';
@@ -58,7 +59,7 @@ test('every version moves with its baseline, and the next sign-in neither reads 
   assert.match(await restore(), /original is missing/, 'a restore takes nothing from the old root');
 });
 
-test('an item that cannot be moved with certainty keeps its pointers', async () => {
+describe('an item that cannot be moved with certainty keeps its pointers:', () => {
   const old = ({ root }: MediaWorkspace, name: string) => join(folderIn(root), name);
   const cases: [RegExp, (workspace: MediaWorkspace) => unknown][] = [
     [/does not match/, (one) => writeFile(old(one, 'first'), 'changed')],
@@ -73,11 +74,13 @@ test('an item that cannot be moved with certainty keeps its pointers', async () 
     [/unsafe/, (one) => fs.symlinkSync(one.outputFolder, join(one.otherRoot, '_physical'), 'junction')],
   ];
   for (const [reason, damage] of cases) {
-    const workspace = openWithPhotos();
-    damage(workspace);
-    const before = workspace.row();
-    assert.match((await migrate(workspace)).failures[0]?.reason ?? '', reason);
-    assert.deepEqual(workspace.row(), before);
+    test(reason.source, { skip: reason.source === 'unsafe' && noFolderLinks }, async () => {
+      const workspace = openWithPhotos();
+      damage(workspace);
+      const before = workspace.row();
+      assert.match((await migrate(workspace)).failures[0]?.reason ?? '', reason);
+      assert.deepEqual(workspace.row(), before);
+    });
   }
 });
 
@@ -156,7 +159,9 @@ test("the rewrite finds the case's folder by its normalised number, and never le
   }
 });
 
-test('a restored photo keeps its baseline, but is repointed only on request and never through a link', () => {
+test('a restored photo keeps its baseline, but is repointed only on request and never through a link', {
+  skip: noFolderLinks,
+}, () => {
   const { db, row, root, otherRoot, baseline } = openWithPhotos();
   fs.symlinkSync(join(root, '_physical'), join(otherRoot, '_physical'), 'junction');
   assert.throws(() => db.rewriteEvidencePaths(otherRoot), /destination is unsafe/);

@@ -4,6 +4,7 @@ import fs, { existsSync, linkSync, mkdirSync, readFileSync, symlinkSync, writeFi
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { describe, type TestContext, test } from 'node:test';
+import { noFolderLinks } from '../../../../tests/lacking.ts';
 import { type JournalKind, journalFolder } from './journal-files.ts';
 import { type EvidenceWorkspace, openEvidenceWorkspace } from './test-workspace.ts';
 
@@ -63,7 +64,9 @@ describe('a removal', () => {
     assert.equal(lastAudit().text, 'Info File Ana: Evidence removed: a.pdf');
   });
 
-  test('keeps a file outside the evidence root, behind a link, or recorded by another item', () => {
+  test('keeps a file outside the evidence root, behind a link, or recorded by another item', {
+    skip: noFolderLinks,
+  }, () => {
     const { ask, db, write, root, dataDir } = withItem();
     const outside = write('../outside/x.pdf');
     symlinkSync(join(dataDir, 'outside'), join(root, 'link'), 'junction');

@@ -3,6 +3,7 @@ import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { noFileLinks } from '../../../../tests/lacking.ts';
 import { consumeTrustedFileSelection, registerTrustedFileSelection } from './trusted-file-selection.ts';
 
 test('a chosen file may be named once, for its purpose, and for a quarter of an hour', (t) => {
@@ -14,11 +15,11 @@ test('a chosen file may be named once, for its purpose, and for a quarter of an 
     string,
   ];
   writeFileSync(chosen, '');
-  symlinkSync(chosen, link);
+  if (!noFileLinks) symlinkSync(chosen, link);
   const isTrusted = (paths: string[], purpose: 'db_restore' | 'evidence_import' = 'db_restore') =>
     consumeTrustedFileSelection(paths, purpose).ok;
 
-  registerTrustedFileSelection([link], 'db_restore');
+  registerTrustedFileSelection([noFileLinks ? chosen : link], 'db_restore');
   assert.equal(isTrusted([chosen], 'evidence_import'), false);
   assert.equal(isTrusted([chosen, other]), false);
   assert.equal(isTrusted([chosen]), true);

@@ -3,39 +3,47 @@ import fs from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { noFolderLinks } from '../../../../tests/lacking.ts';
 import {
   showApprovedExportSaveDialogForEvent,
   showExportSaveDialogForEvent,
 } from './export-destination-policy.ts';
 import { openExportWorkspace } from './test-export.ts';
 
-test('no destination may lie in the workspace, however it is reached', async () => {
+test('no destination may lie in the workspace, however it is reached', async (t) => {
   const { context, call, state, outputFolder, dialogs } = openExportWorkspace();
   const { dataDir } = context;
   state.evidenceRoot = join(outputFolder, 'evidence');
-  fs.symlinkSync(dataDir, join(outputFolder, 'link'), 'junction');
   const refused = 'Choose a destination outside';
+  const answers = (chosenPath: string) => {
+    state.chosenPath = chosenPath;
+    return Promise.all(
+      [showExportSaveDialogForEvent, showApprovedExportSaveDialogForEvent].map((ask) =>
+        ask(context, call, { defaultPath: join('sub', 'a.pdf') }).then(
+          (destination) => (destination ? 'accepted' : 'canceled'),
+          (error: Error) => error.message,
+        ),
+      ),
+    );
+  };
   for (const [chosenPath, plain, approved] of [
     [dataDir, refused, refused],
     [join(dataDir, 'new', 'deep', 'a.pdf'), refused, refused],
-    [join(outputFolder, 'link', 'new', 'a.pdf'), refused, refused],
     [join(state.evidenceRoot, 'a.pdf'), 'accepted', refused],
     [join(`${dataDir}-copy`, 'a.pdf'), 'accepted', 'accepted'],
     ['a.pdf', 'accepted', 'Choose an absolute'],
     ['', 'canceled', 'canceled'],
   ] as const) {
-    state.chosenPath = chosenPath;
-    for (const [ask, expected] of [
-      [showExportSaveDialogForEvent, plain],
-      [showApprovedExportSaveDialogForEvent, approved],
-    ] as const) {
-      const outcome = await ask(context, call, { defaultPath: join('sub', 'a.pdf') }).then(
-        (destination) => (destination ? 'accepted' : 'canceled'),
-        (error: Error) => error.message,
-      );
-      assert.ok(outcome.startsWith(expected), `${chosenPath}: ${outcome}`);
-    }
+    const [plainly = '', forApproval = ''] = await answers(chosenPath);
+    assert.ok(plainly.startsWith(plain), `${chosenPath}: ${plainly}`);
+    assert.ok(forApproval.startsWith(approved), `${chosenPath}: ${forApproval}`);
   }
+  await t.test('behind a link', { skip: noFolderLinks }, async () => {
+    fs.symlinkSync(dataDir, join(outputFolder, 'link'), 'junction');
+    for (const answer of await answers(join(outputFolder, 'link', 'new', 'a.pdf'))) {
+      assert.ok(answer.startsWith(refused), answer);
+    }
+  });
   assert.equal(dialogs[0]?.defaultPath, join(homedir(), 'Downloads', 'a.pdf'));
 });
 

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
 import { pretendFatVolume } from '../../../../tests/fat-volume.ts';
+import { onWindows } from '../../../../tests/lacking.ts';
 import { getIntegrityStaging, inspectIntegrityPublicationJournal } from '../../utils/files/index.ts';
 import { hashQuietly } from '../packages/expected-entries.ts';
 import {
@@ -138,7 +139,7 @@ test('after the rename the folder stays, and the receipt says how far it can be 
   }
 });
 
-test('a reservation skips names that exist or are locked, and removes only its own lock', () => {
+test('a reservation skips names that exist or are locked, and removes only its own lock', async (t) => {
   const out = newFolder();
   fs.writeFileSync(join(out, 'A.B'), '');
   fs.writeFileSync(join(out, '.A_1.B.qel-publish.lock'), '');
@@ -146,11 +147,13 @@ test('a reservation skips names that exist or are locked, and removes only its o
   assert.ok(first && second);
   assert.deepEqual([basename(first.finalPath), basename(second.finalPath)], ['A_2.B', 'A_3.B']);
   first.release();
-  const lock = publicationLockPath(second.finalPath, 'zip');
-  fs.writeFileSync(`${lock}.new`, '');
-  fs.rmSync(lock);
-  fs.renameSync(`${lock}.new`, lock);
-  assert.throws(second.assertHeld);
-  assert.throws(second.release);
-  assert.deepEqual(fs.readdirSync(out).sort(), ['.A_1.B.qel-publish.lock', basename(lock), 'A.B']);
+  await t.test('a replaced lock', { skip: onWindows && 'an open file keeps its name there' }, () => {
+    const lock = publicationLockPath(second.finalPath, 'zip');
+    fs.writeFileSync(`${lock}.new`, '');
+    fs.rmSync(lock);
+    fs.renameSync(`${lock}.new`, lock);
+    assert.throws(second.assertHeld);
+    assert.throws(second.release);
+    assert.deepEqual(fs.readdirSync(out).sort(), ['.A_1.B.qel-publish.lock', basename(lock), 'A.B']);
+  });
 });

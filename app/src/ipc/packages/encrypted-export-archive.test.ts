@@ -4,7 +4,8 @@ import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { test } from 'node:test';
+import { describe, test } from 'node:test';
+import { noArchivers, noFileLinks } from '../../../../tests/lacking.ts';
 import { validateExportPackagePassword } from '../../shared/packages/export-password.ts';
 import { createEntryCipher } from '../../utils/files/index.ts';
 import { hashOf } from '../outputs/originals/test-originals.ts';
@@ -25,7 +26,7 @@ function prepare(files: Record<string, Buffer | string>) {
   return { root, request: { sourceDir, destZipPath, password } };
 }
 
-test('7-Zip and our own reader both get every byte back', async () => {
+test('7-Zip and our own reader both get every byte back', { skip: noArchivers }, async () => {
   const files = { 'audit/none': '', 'Zoë/証拠.bin': randomBytes(2 * 1024 * 1024 + 7), 'verify.html': 'page' };
   const { root, request } = prepare(files);
   const reports: EncryptionProgress[] = [];
@@ -61,7 +62,7 @@ test('the cipher gives the same bytes however a file is cut into chunks', async 
   assert.ok(cut.equals(whole) && whole.some(Boolean));
 });
 
-test('a refusal or a cancel leaves nothing of its own, and keeps a file at the destination', async () => {
+describe('a refusal or a cancel leaves nothing of its own, and keeps a file at the destination', () => {
   type Request = Parameters<typeof createEncryptedExportArchive>[0];
   const occupy = ({ destZipPath }: Request) => fs.writeFileSync(destZipPath, 'kept');
   const controller = new AbortController();
@@ -75,11 +76,13 @@ test('a refusal or a cancel leaves nothing of its own, and keeps a file at the d
     [(request) => ({ onProgress: () => occupy(request) }), /already exists/],
   ];
   for (const [change, refusal] of rows) {
-    const { root, request } = prepare({ a: 'a' });
-    await assert.rejects(createEncryptedExportArchive(Object.assign(request, change(request))), refusal);
-    const left = fs.readdirSync(root).filter((name) => name !== 'payload');
-    const contents = left.map((name) => fs.readFileSync(join(root, name), 'utf8'));
-    assert.deepEqual(contents, refusal.test('already exists') ? ['kept'] : []);
+    test(refusal.source, { skip: /link/.test(refusal.source) && noFileLinks }, async () => {
+      const { root, request } = prepare({ a: 'a' });
+      await assert.rejects(createEncryptedExportArchive(Object.assign(request, change(request))), refusal);
+      const left = fs.readdirSync(root).filter((name) => name !== 'payload');
+      const contents = left.map((name) => fs.readFileSync(join(root, name), 'utf8'));
+      assert.deepEqual(contents, refusal.test('already exists') ? ['kept'] : []);
+    });
   }
 });
 

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { pretendFatVolume } from '../../../../tests/fat-volume.ts';
+import { noArchivers, noFolderLinks } from '../../../../tests/lacking.ts';
 import { runFileJob } from '../../utils/files/index.ts';
 import { forEachBounded, hashWeight } from './bounded-work.ts';
 import { describePackageEntryInventory, type ExpectedEntry } from './expected-entries.ts';
@@ -71,7 +72,9 @@ test('a ZIP must hold exactly the expected files, and stay as it is while it is 
   await assert.rejects(verify([A, B]), /integrity did not match .* for sub\/b\.$/);
 });
 
-test('an encrypted ZIP needs its password, and may hold no unencrypted file', async () => {
+test('an encrypted ZIP needs its password, and may hold no unencrypted file', {
+  skip: noArchivers,
+}, async () => {
   const add = (...args: string[]) =>
     execFileSync('7z', ['a', '-tzip', '-mx=0', at('aes.zip'), ...args], { cwd: at('package') });
   const verify = (password?: string) => verifyZipEntriesAgainstExpected(at('aes.zip'), [A, B], { password });
@@ -117,12 +120,12 @@ describe('a package folder', () => {
       /entry set did not/,
     ],
     ['with changed bytes', () => fs.writeFileSync(at('package/a'), 'eno'), /integrity did not match for a\./],
-    ['with a link', () => fs.symlinkSync(folder, at('package/c')), /cannot contain links/],
+    ['with a link', () => fs.symlinkSync(folder, at('package/c'), 'junction'), /cannot contain links/],
     ['with a hard link', () => fs.linkSync(at('package/a'), at('twin')), /identity could not be verified/],
     ['that is gone', () => fs.renameSync(at('package'), at('away')), /folder is unavailable/],
   ];
   for (const [what, change, message] of rows) {
-    test(`fails ${what}`, () => {
+    test(`fails ${what}`, { skip: what === 'with a link' && noFolderLinks }, () => {
       change();
       return assert.rejects(verify(), message);
     });

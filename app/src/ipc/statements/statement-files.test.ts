@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { noFileLinks } from '../../../../tests/lacking.ts';
 import {
   assertStatementBackupInventory,
   listStatementBackupArtifacts,
@@ -216,8 +217,10 @@ test('a backup and a restore need every statement file as it was recorded', asyn
   const forged = plant(ws, SIGNED, 'forged');
   await assert.rejects(verify(), /1 signed copy is missing or changed in the restore archive/);
   fs.rmSync(forged);
-  fs.symlinkSync(join(ws.caseFolder, PDF), forged);
-  await assert.rejects(verify(), /1 signed copy has an unsafe restore path/);
+  await t.test('a link is no signed copy', { skip: noFileLinks }, async () => {
+    fs.symlinkSync(join(ws.caseFolder, PDF), forged);
+    await assert.rejects(verify(), /1 signed copy has an unsafe restore path/);
+  });
 
   for (const [path, refusal] of [
     ['statements/case-2/x', /3 pdf has an invalid managed artifact path; backup was not created/],

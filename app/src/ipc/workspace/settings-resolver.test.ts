@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
+import type { QelError } from '../../shared/errors.ts';
 import { createSettingsResolver } from './settings-resolver.ts';
 
 const dataRoot = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), 'settings-')));
@@ -67,10 +68,11 @@ describe('the evidence root in force', () => {
       const target = join(dataRoot, 'evidence-custom', name);
       assert.deepEqual([storage.legacyExternalRoot, storage.migrationTarget], [true, target]);
       assert.throws(resolver.getConfiguredEvidenceRoot, { code: 'UNSAFE_EVIDENCE_ROOT' });
-      assert.throws(resolver.getSafeDeleteEvidenceRoot, {
-        code: 'LEGACY_EVIDENCE_ROOT',
-        message: new RegExp(`Target: ${target}$`),
-      });
+      assert.throws(
+        resolver.getSafeDeleteEvidenceRoot,
+        (error: QelError) =>
+          error.code === 'LEGACY_EVIDENCE_ROOT' && error.message.endsWith(`Target: ${target}`),
+      );
     });
   }
 

@@ -188,7 +188,7 @@ describe('instances that share a data directory', () => {
     assert.deepEqual(readdirSync(instances), []);
 
     rmSync(lock, { recursive: true });
-    const record = JSON.stringify({ pid: process.ppid });
+    const record = JSON.stringify({ pid: process.pid });
     justBefore(t, 'mkdirSync', lock, () => writeFileSync(join(instances, 'other.json'), record));
     const maintenance = withWorkspaceMaintenance(dir, 'reset', () => assert.fail('ran'));
     await assert.rejects(maintenance, { code: 'QEL_WORKSPACE_IN_USE' });
@@ -198,7 +198,7 @@ describe('instances that share a data directory', () => {
   test('a lock that changes hands at the wrong moment stays with its new holder', async (t) => {
     const dir = newDataDir();
     const owner = coordination(dir, 'maintenance.lock', 'owner.json');
-    const takeOver = () => writeFileSync(owner, JSON.stringify({ pid: process.ppid, token: 'new' }));
+    const takeOver = () => writeFileSync(owner, JSON.stringify({ pid: process.pid, token: 'new' }));
     const isStillTheirs = () => readFileSync(owner, 'utf8').includes('new');
 
     // The computer slept between creating the lock and writing its owner.
@@ -210,7 +210,7 @@ describe('instances that share a data directory', () => {
     assert.ok(isStillTheirs());
 
     // The old holder is found dead, but someone else has found that, too.
-    writeFileSync(owner, JSON.stringify({ pid: process.ppid, token: 'old' }));
+    writeFileSync(owner, JSON.stringify({ pid: process.pid, token: 'old' }));
     t.mock.method(process, 'kill', () => {
       takeOver();
       throw new QelError('ESRCH', 'No such process.');

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
+import { noFolderLinks } from '../../../../tests/lacking.ts';
 import {
   type AssertOptions,
   assertArtifactPathIdentity,
@@ -69,7 +70,7 @@ describe('a path is refused', () => {
     ['that holds a link', 'unsafe_reparse_point', () => root, () => at('link'), link, { recursive: true }],
   ];
   for (const [what, reason, path, failed, prepare, options] of rows) {
-    test(what, () => {
+    test(what, { skip: prepare === link && noFolderLinks }, () => {
       prepare?.();
       assert.throws(() => captureArtifactPathIdentity(path(), options), refusal(reason, failed()));
     });
@@ -176,7 +177,9 @@ describe('an identity, read back from a journal,', () => {
     });
   }
 
-  test('fails when a link takes the place of a folder above, though the same file is behind it', () => {
+  test('fails when a link takes the place of a folder above, though the same file is behind it', {
+    skip: noFolderLinks,
+  }, () => {
     const identity = captureArtifactPathIdentity(photo());
     fs.renameSync(at('cases'), at('moved'));
     fs.symlinkSync(at('moved'), at('cases'), 'junction');

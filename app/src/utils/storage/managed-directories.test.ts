@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join, win32 } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
+import { noFileLinks, noFolderLinks } from '../../../../tests/lacking.ts';
 import { migrateLegacyEvidenceRoot } from './legacy-evidence-root.ts';
 import { assertSafeManagedDelete, ensureManagedDirectory, hasManagedMarker } from './managed-directories.ts';
 import {
@@ -21,7 +22,7 @@ beforeEach(() => {
   fs.mkdirSync(dataRoot);
   fs.mkdirSync(join(root, 'outside', 'case'), { recursive: true });
   fs.writeFileSync(join(root, 'outside', 'case', 'photo.jpg'), 'photo');
-  fs.symlinkSync(join(root, 'outside'), join(dataRoot, 'link'), 'junction');
+  if (!noFolderLinks) fs.symlinkSync(join(root, 'outside'), join(dataRoot, 'link'), 'junction');
 });
 
 test('a folder that holds more than the application is blocked in every letter case', () => {
@@ -46,7 +47,6 @@ test('evidence is kept only in a folder that really lies in the data folder', ()
     [join(homedir(), 'Documents'), /too broad/],
     [dataRoot, /data directory itself/],
     [`${dataRoot}/../other`, /must live inside/],
-    [join(dataRoot, 'link', 'new'), /cannot contain reparse points/],
   ];
   for (const [path, reason] of rows) {
     const validation = validateManagedEvidenceRoot(path, dataRoot);
@@ -57,7 +57,6 @@ test('evidence is kept only in a folder that really lies in the data folder', ()
 
 test('a managed path is told from its base, which must be a real folder', () => {
   const rows: [base: string, target: string, reason: RegExp][] = [
-    [join(dataRoot, 'link'), join(dataRoot, 'link', 'case'), /cannot be a reparse/],
     [join(dataRoot, 'none'), join(dataRoot, 'none', 'x'), /is unavailable/],
     [dataRoot, dataRoot, /must resolve inside/],
     [dataRoot, join(dataRoot, 'x\0'), /could not be verified/],
@@ -66,6 +65,15 @@ test('a managed path is told from its base, which must be a real folder', () => 
     const validation = validateCanonicalManagedPath(base, target);
     assert.match(validation.ok ? 'accepted' : validation.reason, reason);
   }
+});
+
+test('a link is neither an evidence root nor a base', { skip: noFolderLinks }, () => {
+  const link = join(dataRoot, 'link');
+  const refusals = [
+    validateManagedEvidenceRoot(join(link, 'new'), dataRoot),
+    validateCanonicalManagedPath(link, join(link, 'case')),
+  ];
+  assert.match(JSON.stringify(refusals), /cannot contain reparse points.*cannot be a reparse/);
 });
 
 describe('a managed folder', () => {
@@ -80,14 +88,14 @@ describe('a managed folder', () => {
     assert.throws(() => assertSafeManagedDelete(join(root, 'outside'), dataRoot), { code: 'UNSAFE_DELETE' });
   });
 
-  test('is never made behind a link', () => {
+  test('is never made behind a link', { skip: noFolderLinks }, () => {
     assert.throws(() => ensureManagedDirectory(join(dataRoot, 'link', 'new')), {
       details: { reason: 'unsafe_reparse_point', failedPath: join(dataRoot, 'link') },
     });
     assert.deepEqual(fs.readdirSync(join(root, 'outside')), ['case']);
   });
 
-  test('gets a marker of its own in place of a link to another file', () => {
+  test('gets a marker of its own in place of a link to another file', { skip: noFileLinks }, () => {
     const folder = join(dataRoot, 'evidence');
     const photo = join(root, 'outside', 'case', 'photo.jpg');
     fs.mkdirSync(folder);
@@ -120,7 +128,9 @@ describe('an evidence root from outside', () => {
     assert.equal(hasManagedMarker(target()), true);
   });
 
-  test('that is missing, or the new one under another name, leaves the new one ready', async () => {
+  test('that is missing, or the new one under another name, leaves the new one ready', {
+    skip: noFolderLinks,
+  }, async () => {
     for (const currentRoot of [join(root, 'none'), target(), join(root, 'alias')]) {
       const { migrated } = await migrateLegacyEvidenceRoot({ currentRoot, targetRoot: target() });
       assert.deepEqual([migrated, fs.readdirSync(target())], [false, ['.qel-managed']]);
@@ -129,7 +139,7 @@ describe('an evidence root from outside', () => {
     }
   });
 
-  test('that holds the new one is refused, also behind a link', async () => {
+  test('that holds the new one is refused, also behind a link', { skip: noFolderLinks }, async () => {
     fs.symlinkSync(root, join(root, 'alias'), 'junction');
     for (const currentRoot of [root, dataRoot, join(root, 'alias')]) {
       const migration = migrateLegacyEvidenceRoot({ currentRoot, targetRoot: target() });
@@ -138,7 +148,7 @@ describe('an evidence root from outside', () => {
     assert.deepEqual(fs.readdirSync(target()), ['.qel-managed']);
   });
 
-  test('is not copied through a link in the new one', async () => {
+  test('is not copied through a link in the new one', { skip: noFolderLinks }, async () => {
     fs.mkdirSync(target(), { recursive: true });
     fs.mkdirSync(join(root, 'victim'));
     fs.symlinkSync(join(root, 'victim'), join(target(), 'case'), 'junction');

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, posix, win32 } from 'node:path';
 import { describe, test } from 'node:test';
+import { noFolderLinks } from '../../../../tests/lacking.ts';
 import {
   classifyByFolders,
   classifyManagedEvidencePath,
@@ -94,7 +95,7 @@ test('custody media are judged only for an item', () => {
   });
 });
 
-test('a file need not exist, but no link may lead to it', () => {
+test('a file need not exist, but no link may lead to it', { skip: noFolderLinks }, () => {
   const base = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), 'ownership-')));
   fs.mkdirSync(join(base, 'evidence', 'other'), { recursive: true });
   const photo = claim(join(base, 'evidence', '2024-001', 'photo.jpg'), { managedStorageBase: base });

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { importServiceOf } from '../../../../../tests/evidence/import-service.ts';
+import { noFileLinks } from '../../../../../tests/lacking.ts';
 import { openQelDb } from '../../../db/qel-db.ts';
 import { QelError } from '../../../shared/errors.ts';
 import { readVerifiedIntake } from '../../../shared/evidence/verified-intake.ts';
@@ -216,7 +217,7 @@ test('a failure of the second file ends the import and says why', async (t) => {
     'a new case number': [(_path, { db }) => db.db.exec("UPDATE cases SET case_no = 'C-2'"), 'Import failed'],
   };
   for (const [name, [fault, label]] of Object.entries(faults)) {
-    await t.test(name, async () => {
+    await t.test(name, { skip: name === 'a link' && noFileLinks }, async () => {
       const opened = openCase();
       const paths = ['a', 'b', 'c'].map((one) => opened.source(one));
       const result = await opened.run(

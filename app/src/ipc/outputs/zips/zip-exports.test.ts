@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, mock, test } from 'node:test';
 import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
+import { readZip } from '../../../../../tests/read-zip.ts';
 import type { EvidenceRow } from '../../../db/evidence/evidence-statements.ts';
 import { cancelFileJob, onFileJobEvent } from '../../../utils/files/index.ts';
 import { getQelTempRoot } from '../../../utils/qel-temp-root.ts';
@@ -38,10 +38,7 @@ const stagedCopies = () =>
   fs.readdirSync(getQelTempRoot(), { recursive: true }).filter((path) => String(path).endsWith('Ü.txt'));
 const messages = () => workspace.auditRows().map(({ message }) => message);
 const entriesOfZip = () =>
-  execFileSync('unzip', ['-Z1', workspace.state.chosenPath], { encoding: 'utf8' })
-    .split('\n')
-    .filter((name) => /[^/]$/.test(name))
-    .sort();
+  [...readZip(workspace.state.chosenPath).keys()].filter((name) => !name.endsWith('/')).sort();
 const refuseAuditOf = (words: string) =>
   sql(
     `CREATE TRIGGER refuse BEFORE INSERT ON logs WHEN new.message LIKE '%${words}%' BEGIN SELECT raise(ABORT, 'no'); END`,
@@ -89,10 +86,7 @@ for (const [name, run] of [
         add('Ü.txt');
         fs.writeFileSync(workspace.state.chosenPath, 'old');
         assert.equal((await run([1])).ok, true);
-        assert.equal(
-          execFileSync('unzip', ['-p', workspace.state.chosenPath], { encoding: 'utf8' }),
-          'file 1',
-        );
+        assert.equal([...readZip(workspace.state.chosenPath).values()].join(''), 'file 1');
         assert.deepEqual(inOutputFolder(), ['saved']);
         assert.deepEqual(stagedCopies(), []);
       });

@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import { test } from 'node:test';
 import { bytesOf, RED } from '../../../../../tests/cases/photos.ts';
 import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
+import { noFfmpeg } from '../../../../../tests/lacking.ts';
 import { listManifestEntries } from '../../../shared/packages/manifest.ts';
 import { hashOf } from '../../outputs/originals/test-originals.ts';
 import { admitPackage } from './capture-originals.ts';
@@ -15,7 +16,9 @@ const NOTHING = {
   includeTimeline: false,
 };
 
-test('a package holds every part, lists each file once, and is recorded in the case', async (t) => {
+test('a package holds every part, lists each file once, and is recorded in the case', {
+  skip: noFfmpeg,
+}, async (t) => {
   const ws = openPackageWorkspace(t);
   const image = bytesOf(RED);
   const plain = ws.addFile('scene.png', {}, image);
@@ -126,7 +129,7 @@ test('names that Windows would merge or refuse get paths of their own', async (t
   );
 });
 
-test('a folder whose name a file has taken is numbered', async (t) => {
+test('a folder whose name a file has taken is numbered', { skip: noFfmpeg }, async (t) => {
   const ws = openPackageWorkspace(t);
   ws.db.setSetting('export_folder_rules', [
     { id: 'root', name: 'Files', parentId: null, accepts: ['all'] },

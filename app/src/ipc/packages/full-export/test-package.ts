@@ -1,7 +1,8 @@
-import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
+import { listTree } from '../../../../../tests/list-tree.ts';
+import { readZip } from '../../../../../tests/read-zip.ts';
 import type { FullExportAnswer, SavedPackage } from '../../../shared/packages/full-export.ts';
 import type { ExportManifest } from '../../../shared/packages/manifest.ts';
 import type { Html } from '../../../shared/reports/html.ts';
@@ -69,8 +70,11 @@ export type PackageWorkspace = ReturnType<typeof openPackageWorkspace>;
 /** Reads a folder package or a plain ZIP. */
 export function readPackage(path: string) {
   const folder = path.endsWith('.zip') ? `${path}.extracted` : path;
-  if (folder !== path) execFileSync('unzip', ['-q', path, '-d', folder]);
-  const names = fs.readdirSync(folder, { recursive: true, encoding: 'utf8' }).sort();
+  for (const [name, content] of folder === path ? [] : readZip(path)) {
+    fs.mkdirSync(name.endsWith('/') ? join(folder, name) : dirname(join(folder, name)), { recursive: true });
+    if (!name.endsWith('/')) fs.writeFileSync(join(folder, name), content);
+  }
+  const names = listTree(folder);
   const text = (name: string) => fs.readFileSync(join(folder, name), 'utf8');
   return {
     names,

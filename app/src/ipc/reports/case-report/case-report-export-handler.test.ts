@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { bytesOf, RED } from '../../../../../tests/cases/photos.ts';
 import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
+import { noFfmpeg } from '../../../../../tests/lacking.ts';
 import type { SavedCaseReport } from '../../../shared/reports/case-report-answer.ts';
 import type { Html } from '../../../shared/reports/html.ts';
 import { getIntegrityStaging } from '../../../utils/files/index.ts';
@@ -52,7 +53,9 @@ test('an empty case is saved without warnings, also on FAT', async (t) => {
   );
 });
 
-test('failed originals are counted and listed, and only matching images are shown', async (t) => {
+test('failed originals are counted and listed, and only matching images are shown', {
+  skip: noFfmpeg,
+}, async (t) => {
   const { exportPdf, addFile, insert, setPhoto, db, outputs, outputFolder, auditRows } = openChannel(t);
   const image = bytesOf(RED);
   addFile('good.png', { item_type: 'evidence_file' }, image);

@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeF
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
+import { noFolderLinks } from '../../../../../tests/lacking.ts';
 import { openQelDb } from '../../../db/qel-db.ts';
 import { createCaseDatabase } from '../case-database.ts';
 import { isSqliteCorruptError } from './corrupt-db-quarantine.ts';
@@ -134,13 +135,13 @@ describe('a marker holds everything back if it', () => {
       'names a folder behind a link',
       (dataDir) => {
         const link = join(dataDir, '_corrupt_db');
-        symlinkSync(tmpdir(), link);
+        symlinkSync(tmpdir(), link, 'junction');
         return { ...valid, quarantineDir: join(link, 'x') };
       },
     ],
   ];
   for (const [what, markerOf] of rows) {
-    test(what, () => {
+    test(what, { skip: what.includes('link') && noFolderLinks }, () => {
       const dataDir = newFolder();
       const marker = markerOf(dataDir);
       const text = typeof marker === 'string' ? marker : JSON.stringify(marker);

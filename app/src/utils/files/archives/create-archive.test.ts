@@ -3,11 +3,14 @@ import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
+import { noArchivers, noFolderLinks, onWindows } from '../../../../../tests/lacking.ts';
 import { runFileJob } from '../jobs/file-jobs.ts';
 import { zipDirectory } from './create-archive.ts';
 import { idleJob } from './idle-job.ts';
+import { METHOD } from './zip-format.ts';
+import { closeZipReader, openZipReader } from './zip-reader.ts';
 
 let folder: string;
 const at = (...names: string[]) => join(folder, ...names);
@@ -25,13 +28,14 @@ const treeOf = (root: string) =>
     .readdirSync(root, { recursive: true, withFileTypes: true })
     .map((entry) => {
       const path = join(entry.parentPath, entry.name);
-      return [path.slice(root.length), entry.isFile() && fs.readFileSync(path).toString('base64')];
+      return [relative(root, path), entry.isFile() && fs.readFileSync(path).toString('base64')];
     })
     .sort();
 
 for (const compressionPolicy of [undefined, 'mixed-media'] as const) {
   test(`a folder comes out of its archive as it went in (${compressionPolicy ?? 'compressed'})`, async () => {
-    const names = ['-a', '@b', '.hidden', 'Ärger.txt', 'two\nlines', ' blanks ', 'deep/er/file'];
+    const names = ['-a', '@b', '.hidden', 'Ärger.txt', 'deep/er/file'];
+    if (!onWindows) names.push('two\nlines', ' blanks ');
     fs.mkdirSync(at('source/empty'));
     fs.mkdirSync(at('source/deep/er'), { recursive: true });
     for (const name of names) fs.writeFileSync(at('source', name), name);
@@ -40,16 +44,17 @@ for (const compressionPolicy of [undefined, 'mixed-media'] as const) {
     fs.writeFileSync(at('source/blank disk'), Buffer.alloc(5 * 1024 ** 2));
     // An older archive may stand there: none of it may stay.
     fs.mkdirSync(at('out'));
-    fs.writeFileSync(at('old'), 'old');
-    execFileSync('zip', ['-q', 'out/a.zip', 'old'], { cwd: folder });
+    fs.writeFileSync(at('out/a.zip'), 'old');
 
     const { destZipPath } = await zip({ ...(compressionPolicy && { compressionPolicy }) });
     assert.deepEqual(fs.readdirSync(at('out')), ['a.zip']);
-    execFileSync('unzip', ['-tqq', destZipPath]);
-    execFileSync('7z', ['t', destZipPath]);
+    if (!noArchivers) {
+      execFileSync('unzip', ['-tqq', destZipPath]);
+      execFileSync('7z', ['t', destZipPath]);
+    }
     const { entryCount } = await runFileJob('extractArchive', { zipPath: destZipPath, destDir: at('back') });
     assert.deepEqual(treeOf(at('back')), treeOf(at('source')));
-    assert.equal(entryCount, 13);
+    assert.equal(entryCount, names.length + 6);
   });
 }
 
@@ -57,7 +62,11 @@ describe('a folder is not archived, and an older archive stays,', () => {
   const write = (name: string) => fs.writeFileSync(at('source', name), name);
   const rows: [when: string, prepare: () => void, message: RegExp][] = [
     ['when it is empty', () => {}, /No files or folders were available/],
-    ['when it holds a link', () => fs.symlinkSync(folder, at('source/link')), /contains a reparse point/],
+    [
+      'when it holds a link',
+      () => fs.symlinkSync(folder, at('source/link'), 'junction'),
+      /contains a reparse point/,
+    ],
     ['when a name would come out changed', () => write('a\\b'), /cannot keep the name of this file: a\\b/],
     [
       'when two names would meet on Windows',
@@ -67,12 +76,12 @@ describe('a folder is not archived, and an older archive stays,', () => {
     ['when it is none', () => fs.rmdirSync(at('source')), /The source file was not found/],
   ];
   for (const [when, prepare, message] of rows) {
-    test(when, async () => {
+    test(when, { skip: /link/.test(when) ? noFolderLinks : /name/.test(when) && onWindows }, async () => {
       fs.mkdirSync(at('out'));
       fs.writeFileSync(at('out/a.zip'), 'old');
       prepare();
       await assert.rejects(zip(), { message });
-      assert.deepEqual(treeOf(at('out')), [['/a.zip', Buffer.from('old').toString('base64')]]);
+      assert.deepEqual(treeOf(at('out')), [['a.zip', Buffer.from('old').toString('base64')]]);
     });
   }
 });
@@ -98,10 +107,12 @@ test('only what shrinks is deflated, and mixed media is stored', async () => {
     note: text.repeat(9),
   };
   for (const [name, content] of Object.entries(files)) fs.writeFileSync(at('source', name), content);
-  const deflatedIn = ({ destZipPath }: { destZipPath: string }) =>
-    [...execFileSync('unzip', ['-v', destZipPath], { encoding: 'utf8' }).matchAll(/Defl.* (\w+)$/gm)]
-      .map(([, name]) => name)
-      .sort();
+  function deflatedIn({ destZipPath }: { destZipPath: string }): string[] {
+    const reader = openZipReader(destZipPath);
+    closeZipReader(reader);
+    const deflated = [...reader.entries.values()].filter(({ method }) => method === METHOD.deflated);
+    return deflated.map(({ name }) => name).sort();
+  }
   assert.deepEqual(deflatedIn(await zip()), ['log', 'note']);
   assert.deepEqual(deflatedIn(await zip({ compressionPolicy: 'mixed-media' })), []);
 });

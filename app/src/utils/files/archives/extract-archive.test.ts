@@ -5,6 +5,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join, win32 } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
+import { noArchivers } from '../../../../../tests/lacking.ts';
 import { extractArchive } from './extract-archive.ts';
 import { idleJob } from './idle-job.ts';
 import { judgeEntries } from './judge-entries.ts';
@@ -119,12 +120,13 @@ test('what doesn’t fit on the disk is not begun', async (t) => {
   assert.equal((await extract(archiveOf([PLAIN]))).expandedBytes, 4);
 });
 
-test('a blank disk image is no bomb, and an archive with 64-bit sizes is read like any other', async () => {
+test('a blank disk image is no bomb', async () => {
   const zeros = Buffer.alloc(20 * 1024 ** 2);
   await extract(archiveOf([{ name: 'image', data: zeros }]));
   assert.ok(fs.readFileSync(at('out/image')).equals(zeros));
+});
 
-  fs.rmSync(at('out'), { recursive: true });
+test('an archive with 64-bit sizes is read like any other', { skip: noArchivers }, async () => {
   fs.writeFileSync(at('a'), 'a');
   execFileSync('zip', ['-q', '-fz', 'large.zip', 'a'], { cwd: folder });
   await extract(fs.readFileSync(at('large.zip')));

@@ -5,6 +5,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
+import { noArchivers } from '../../../../../tests/lacking.ts';
 import { archiveOf, type Entry, numbers, writeEntry } from './test-archive.ts';
 import { decryptWinZipAesStoreEntry, type EncryptedEntry } from './winzip-aes.ts';
 import {
@@ -99,7 +100,9 @@ test('a wrong CRC, trailing bytes and a failing progress report do not stop a re
   );
 });
 
-test('an AES entry that 7-Zip wrote is decrypted, unless the password or a byte is wrong', async () => {
+test('an AES entry that 7-Zip wrote is decrypted, unless the password or a byte is wrong', {
+  skip: noArchivers,
+}, async () => {
   const content = randomBytes(2 ** 21 + 3);
   fs.writeFileSync(join(folder, 'a'), content);
   execFileSync('7z', ['a', '-tzip', '-mem=AES256', '-mx=0', '-psecret', 'aes.zip', 'a'], { cwd: folder });

@@ -5,6 +5,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { noArchivers } from '../../../../../tests/lacking.ts';
 import { deflating, storing } from './entry-encoders.ts';
 import { readArchiveDirectory } from './read-directory.ts';
 import { closeZipReader, consumeZipEntry, openZipReader } from './zip-reader.ts';
@@ -28,12 +29,16 @@ async function write(fill: (writer: ZipWriter) => unknown, zip64From?: number) {
   writer.finish();
   const entries = readArchiveDirectory(file);
   fs.closeSync(file);
-  execFileSync('unzip', ['-tqq', path]);
-  assert.doesNotMatch(execFileSync('7z', ['t', path], { encoding: 'utf8' }), /warning/i);
+  if (!noArchivers) {
+    execFileSync('unzip', ['-tqq', path]);
+    assert.doesNotMatch(execFileSync('7z', ['t', path], { encoding: 'utf8' }), /warning/i);
+  }
   return { path, entries, reader: openZipReader(path) };
 }
 
-test('names are marked as UTF-8, and times are kept as far as the format has them', async () => {
+test('names are marked as UTF-8, and times are kept as far as the format has them', {
+  skip: noArchivers,
+}, async () => {
   const { path, reader } = await write(async (writer) => {
     await writer.addFile(fileOf('FALL-Ü-7.pdf', Buffer.from('a')), storing);
     await writer.addFile(fileOf('old', Buffer.from('b'), new Date(0)), storing);

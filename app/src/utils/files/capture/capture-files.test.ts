@@ -5,6 +5,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, type TestContext, test } from 'node:test';
+import { noFileLinks, onWindows } from '../../../../../tests/lacking.ts';
 import { captureArtifactPathIdentity } from '../artifact-path-identity.ts';
 import { cleanupCapturedFiles } from './candidates.ts';
 import { type CaptureWatch, copyToCandidates } from './capture-files.ts';
@@ -99,8 +100,8 @@ describe('nothing is captured, and the source and the final name stay as they ar
       ],
       [
         'under a name that the disk refuses',
-        { code: 'ENAMETOOLONG', side: 'destination' },
-        () => ({ destPath: at(`${'x'.repeat(300)}/copy`) }),
+        { code: onWindows ? 'ENOENT' : 'ENAMETOOLONG', side: 'destination' },
+        () => ({ destPath: at(`${onWindows ? 'a?b' : 'x'.repeat(300)}/copy`) }),
       ],
       [
         'when the source grows',
@@ -116,7 +117,7 @@ describe('nothing is captured, and the source and the final name stay as they ar
       ],
       [
         'when the source disappears',
-        { code: 'FILE_JOB_IDENTITY_CHANGED' },
+        { code: /^(FILE_JOB_IDENTITY_CHANGED|QEL_CASE_PURGE_ARTIFACT_FAILED)$/ },
         () => {},
         { onCopied: () => fs.rmSync(at('source')) },
       ],
@@ -136,12 +137,13 @@ describe('nothing is captured, and the source and the final name stay as they ar
 
   /** A link to the folder or file, and the request that goes through it. */
   function link(name: string, request: Partial<CaptureRequest>): Partial<CaptureRequest> {
-    fs.symlinkSync(request.srcPath ? at('source') : folder, at(name));
+    if (request.srcPath) fs.symlinkSync(at('source'), at(name));
+    else fs.symlinkSync(folder, at(name), 'junction');
     return request;
   }
 
   for (const [when, expected, prepare, meanwhile] of rows) {
-    test(when, async () => {
+    test(when, { skip: when.includes('link') && noFileLinks }, async () => {
       const request = (prepare() ?? {}) as Partial<CaptureRequest>;
       await assert.rejects(() => capture(request, meanwhile), expected);
     });

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, test } from 'node:test';
+import { noFolderLinks } from '../../../../../tests/lacking.ts';
 import { candidatePathFor, ensureDirectory, removeOwnedDestination } from './candidates.ts';
 import { assertFileIdentity, inspectFileIdentity } from './file-identity.ts';
 
@@ -53,9 +54,11 @@ test('a file is removed by its owner even after writes, and a stranger is not', 
   assert.deepEqual(fs.readdirSync(at('case')), ['file']);
 });
 
-test('a folder is created with its parents, but never through a link or a file', () => {
+test('a folder is created with its parents, but never through a link or a file', {
+  skip: noFolderLinks,
+}, () => {
   assert.equal(ensureDirectory(at('new/deep')).exists, true);
-  fs.symlinkSync(at('case'), at('link'));
+  fs.symlinkSync(at('case'), at('link'), 'junction');
   for (const name of ['link/new', 'case/file/new', 'case/file']) {
     assert.throws(() => ensureDirectory(at(name)), name);
   }
@@ -64,7 +67,7 @@ test('a folder is created with its parents, but never through a link or a file',
 
 test('only a whole capture id and a place in the list name a candidate', () => {
   const id = '0f8fad5b-d9cb-469f-a165-70867728950e';
-  assert.equal(candidatePathFor('/data/photo', id, 3), `/data/.qel-copy-${id}-3.partial`);
+  assert.equal(candidatePathFor(join('/data/photo'), id, 3), join(`/data/.qel-copy-${id}-3.partial`));
   for (const [captureId, index] of [
     [id, -1],
     [id, 1.5],

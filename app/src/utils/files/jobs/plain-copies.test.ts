@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
 import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
+import { noFileLinks } from '../../../../../tests/lacking.ts';
+import { listTree } from '../../../../../tests/list-tree.ts';
 import { idleJob } from '../archives/idle-job.ts';
 import { runFileJob } from './file-jobs.ts';
 import { copyDirectory } from './plain-copies.ts';
@@ -18,7 +20,7 @@ function write(...files: string[]): void {
   }
 }
 
-const listed = (name: string) => (fs.readdirSync(at(name), { recursive: true }) as string[]).sort();
+const listed = (name: string) => listTree(at(name));
 
 beforeEach(() => {
   folder = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), 'plain-')));
@@ -34,7 +36,7 @@ describe('a copied folder', () => {
       'from/case/tmp',
     );
     fs.mkdirSync(at('from/empty-wal'));
-    fs.symlinkSync(folder, at('from/lock'));
+    fs.writeFileSync(at('from/lock'), '');
     const { jobId: _, ...result } = await runFileJob('copyDirectory', {
       srcDir: at('from'),
       destDir: at('to/here'),
@@ -48,9 +50,9 @@ describe('a copied folder', () => {
     assert.equal(fs.readFileSync(at('to/here/case/photo.jpg'), 'utf8'), 'from/case/photo.jpg');
   });
 
-  test('follows no link', async () => {
+  test('follows no link', { skip: noFileLinks }, async () => {
     write('from/a');
-    fs.symlinkSync(at('from'), at('link'));
+    fs.symlinkSync(at('from'), at('link'), 'junction');
     const copy = (srcDir: string) => runFileJob('copyDirectory', { srcDir: at(srcDir), destDir: at('to') });
     await assert.rejects(() => copy('link'), { message: 'The copy source is not a directory.' });
     fs.symlinkSync(at('from/a'), at('from/b'));

@@ -17,7 +17,10 @@ beforeEach(() => {
   staging = createIntegrityStaging({ root: join(folder, 'integrity') });
 });
 
-const makeFolder = (name: string): string => fs.mkdirSync(join(folder, name), { recursive: true }) ?? '';
+function makeFolder(name: string): string {
+  fs.mkdirSync(join(folder, name), { recursive: true });
+  return join(folder, name);
+}
 
 describe('of nine operations', () => {
   let active: IntegrityStagingOperation[];

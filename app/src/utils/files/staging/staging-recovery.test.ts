@@ -4,6 +4,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
+import { noFileLinks } from '../../../../../tests/lacking.ts';
 import { QelError } from '../../../shared/errors.ts';
 import { describePackageEntryInventory } from './entry-inventory.ts';
 import { compareDirectoryPublication } from './published-folder.ts';
@@ -108,7 +109,7 @@ describe('a recovery', () => {
   });
 });
 
-test('a published folder is the one that was recorded only with every file and no other', async () => {
+test('a published folder is the one that was recorded only with every file and no other', async (t) => {
   const folder = fs.mkdtempSync(join(tmpdir(), 'published-'));
   fs.mkdirSync(join(folder, 'sub'));
   fs.writeFileSync(join(folder, 'sub', 'a'), 'text');
@@ -122,9 +123,11 @@ test('a published folder is the one that was recorded only with every file and n
       sizeBytes: 4,
     }));
   assert.equal(await compare(), true);
-  fs.symlinkSync(join(folder, 'sub', 'a'), join(folder, 'link'));
-  assert.equal(await compare(), false);
-  fs.rmSync(join(folder, 'link'));
+  await t.test('a link is another file', { skip: noFileLinks }, async () => {
+    fs.symlinkSync(join(folder, 'sub', 'a'), join(folder, 'link'));
+    assert.equal(await compare(), false);
+    fs.rmSync(join(folder, 'link'));
+  });
   fs.writeFileSync(join(folder, 'sub', 'a'), 'test');
   assert.equal(await compare(), false);
 });

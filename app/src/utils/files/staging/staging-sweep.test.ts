@@ -4,6 +4,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
+import { noProcessTimes, onWindows } from '../../../../../tests/lacking.ts';
 import { captureArtifactPathIdentity } from '../artifact-path-identity.ts';
 import { candidatePathFor } from '../capture/candidates.ts';
 import { createIntegrityStaging } from './integrity-staging.ts';
@@ -77,13 +78,13 @@ describe('an operation folder stays', () => {
   });
 });
 
-test('an owner is known by its start time, too', async () => {
+test('an owner is known by its start time, too', { skip: noProcessTimes() }, async () => {
   const { pid } = process;
   const startedAgo = (seconds: number) => new Date(performance.timeOrigin - seconds * 1000).toISOString();
   assert.equal(await probeOwner({ pid, processStartedAt: startedAgo(5) }), 'alive');
   assert.equal(await probeOwner({ pid, processStartedAt: startedAgo(20) }), 'reused');
   const parent = await probeOwner({ pid: process.ppid, processStartedAt: startedAgo(99) });
-  assert.equal(parent, process.platform === 'win32' ? 'reused' : 'indeterminate');
+  assert.equal(parent, onWindows ? 'reused' : 'indeterminate');
 });
 
 describe('what an ended operation has left', () => {
