@@ -1,4 +1,4 @@
-import fs, { type BigIntStats, type PathLike } from 'node:fs';
+import fs, { type BigIntStats, type PathLike, type RmOptions } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import type { TestContext } from 'node:test';
 
@@ -11,7 +11,7 @@ export function pretendFatVolume(t: TestContext): void {
   const renamed = new Map<bigint, { readonly id: bigint; readonly path: PathLike }>();
   const held: number[] = [];
   let lastId = 2n ** 60n;
-  const { lstatSync, renameSync } = fs;
+  const { lstatSync, renameSync, rmSync } = fs;
   const fileAt = (path: PathLike) => lstatSync(path, { bigint: true, throwIfNoEntry: false })?.ino;
   /** The pretended id, unless the renamed file is gone and the system has given its real id to another. */
   function pretendedId(file: bigint): bigint | undefined {
@@ -34,9 +34,15 @@ export function pretendFatVolume(t: TestContext): void {
   t.mock.method(fs, 'linkSync', (path: PathLike) => {
     throw Object.assign(new Error('EPERM: operation not permitted, link'), { code: 'EPERM', path });
   });
+  t.mock.method(fs, 'rmSync', (path: PathLike, options?: RmOptions) => {
+    const file = fileAt(path);
+    rmSync(path, options);
+    if (file !== undefined) renamed.delete(file);
+  });
   t.mock.method(fs, 'renameSync', (from: PathLike, to: PathLike) => {
     const [moved, replaced] = [idAt(from), idAt(to)];
     renameSync(from, to);
+    if (replaced) renamed.delete(replaced.file);
     if (!moved) return;
     renamed.set(moved.file, { id: replaced?.id ?? ++lastId, path: to });
     // Kept open, or a new file at the same path could get the real id. Windows refuses to replace open files.

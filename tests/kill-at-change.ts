@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process';
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 
@@ -11,7 +12,17 @@ const CHANGES = [
   'unlinkSync',
 ] as const;
 
-export const die = () => process.kill(process.pid, 'SIGKILL');
+const ABORTED = 134;
+
+/** Ends this process at once, as a power cut would. Windows has no signals, and a killed process ends like a failed one. */
+export function die(): void {
+  if (process.platform === 'win32') process.abort();
+  process.kill(process.pid, 'SIGKILL');
+}
+
+/** Whether an ended process called `die`. */
+export const hasDied = ({ exitCode, signalCode }: Pick<ChildProcess, 'exitCode' | 'signalCode'>): boolean =>
+  signalCode === 'SIGKILL' || exitCode === ABORTED;
 
 /** Kills this process right before its n-th disk write, counted from now. */
 export function killAtChange(moment: number): void {

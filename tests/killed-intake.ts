@@ -7,6 +7,7 @@ import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { scanIntegrityStagingReferences } from '../app/src/db/staging-reference-scan.ts';
 import { APP_DATA_FOLDER_NAME } from '../app/src/shared/app-meta.ts';
 import { createIntegrityStaging, createIntegrityStagingRecovery } from '../app/src/utils/files/index.ts';
+import { hasDied } from './kill-at-change.ts';
 
 const AT_ONCE = 4;
 
@@ -20,8 +21,8 @@ export async function runUntilKilled(program: string, dataDir: string, argument:
     stdio: ['ignore', 'ignore', 'inherit'],
   });
   await once(child, 'close');
-  assert.ok(child.signalCode === 'SIGKILL' || child.exitCode === 0);
-  return child.signalCode === 'SIGKILL';
+  assert.ok(hasDied(child) || child.exitCode === 0);
+  return hasDied(child);
 }
 
 /**

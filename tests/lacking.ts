@@ -24,6 +24,7 @@ export const noFolderLinks = !canLink('junction') && 'links to folders can’t b
 export const noFileLinks = !canLink('file') && 'links to files can’t be made here';
 export const noFfmpeg = !getFfmpegPath() && 'FFmpeg isn’t installed here';
 export const onWindows = process.platform === 'win32';
+export const underWine = onWindows && 'WINEPREFIX' in process.env;
 export const noArchivers =
   !!spawnSync('7z', { stdio: 'ignore' }).error && 'zip, unzip and 7z aren’t installed here';
 /** A function, because Windows takes half a second to answer. */

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { openEvidenceWorkspace } from '../../app/src/ipc/evidence/test-workspace.ts';
 import { buildProgram } from '../build-program.ts';
+import { hasDied } from '../kill-at-change.ts';
 
 const AT_ONCE = 4;
 const MEDIA = '_physical/ev-1/earlier.jpg _physical/ev-1/photo.jpg';
@@ -25,7 +26,7 @@ async function killAt(verb: string, moment: number) {
     stdio: ['ignore', 'ignore', 'inherit'],
   });
   await once(child, 'close');
-  const wasKilled = child.signalCode === 'SIGKILL';
+  const wasKilled = hasDied(child);
   assert.ok(wasKilled || child.exitCode === 0);
 
   const { db, files, journals, lastAudit, root, close } = openEvidenceWorkspace(before.dataDir);

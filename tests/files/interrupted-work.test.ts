@@ -7,6 +7,7 @@ import { test } from 'node:test';
 import { prepareCaseDatabase } from '../../app/src/db/case-database.ts';
 import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
 import { buildProgram } from '../build-program.ts';
+import { hasDied } from '../kill-at-change.ts';
 import { runStagingRecovery } from '../killed-intake.ts';
 import { newFolder } from '../open-app.ts';
 
@@ -65,7 +66,7 @@ async function interrupt(program: string, root: string, ...given: readonly strin
     .filter((one) => one.isFile());
   const paths = files.map(({ parentPath, name }) => join(parentPath, name));
   return {
-    isKilled: child.signalCode === 'SIGKILL',
+    isKilled: hasDied(child),
     pending: outcome.pendingPublications,
     phase,
     isAudited,

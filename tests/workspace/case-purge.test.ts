@@ -85,7 +85,7 @@ test('a case that can not be purged whole is not touched', () => {
   }
 
   const { dataDir, dbPath } = newWorkspace();
-  symlinkSync(dataDir, join(dataDir, 'statements/case-1/elsewhere'));
+  symlinkSync(dataDir, join(dataDir, 'statements/case-1/elsewhere'), 'junction');
   const { purgeCase } = openQelDb({ dbPath });
   assert.throws(() => purgeCase(1, 'ann'), { code: 'QEL_CASE_PURGE_ARTIFACT_FAILED' });
   assert.deepEqual(purgeCase(9, 'ann'), { ok: false, error: 'Case not found' });

@@ -8,6 +8,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { createCaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
 import { recoverInterruptedWorkspaceReset } from '../../app/src/ipc/workspace/recovery/workspace-reset.ts';
 import { buildProgram } from '../build-program.ts';
+import { hasDied } from '../kill-at-change.ts';
 import { newFolder } from '../open-app.ts';
 import { type Maintenance, pictureOf } from './maintained-workspace.ts';
 
@@ -18,12 +19,12 @@ import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { openQelDb } from './app/src/db/qel-db.ts';
+import { die } from './tests/kill-at-change.ts';
 import { MAINTENANCE, makeWorkspace } from './tests/workspace/maintained-workspace.ts';
 
 const [name, dataDir, fatalStep] = process.argv.slice(2);
 let steps = Number.NEGATIVE_INFINITY;
 let isReady = false;
-const die = () => process.kill(process.pid, 'SIGKILL');
 const step = () => ++steps === Number(fatalStep) && die();
 
 makeWorkspace(dataDir);
@@ -79,7 +80,7 @@ async function runUntil(maintenance: Maintenance, step: number) {
     errors += text;
   });
   await once(child, 'close');
-  assert.ok(child.exitCode === 0 || child.signalCode === 'SIGKILL', errors);
+  assert.ok(child.exitCode === 0 || hasDied(child), errors);
 
   // A lock without an owner record is respected for 30 seconds, so backdate it.
   const lock = join(dataDir, '.qel-coordination/maintenance.lock');

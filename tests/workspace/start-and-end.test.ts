@@ -4,11 +4,16 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
 import { askOne, setUp } from '../access/ask-host.ts';
+import { onWindows } from '../lacking.ts';
 import { launchHost, newFolder, openApp } from '../open-app.ts';
 import { waitFor } from '../wait-for.ts';
 
+const LIST_PROCESSES: [program: string, args: string[]] = onWindows
+  ? ['powershell', ['-NoProfile', '-Command', 'Get-CimInstance Win32_Process | ForEach-Object CommandLine']]
+  : ['ps', ['-eo', 'pid,stat,args']];
+
 const processesOf = (folder: string): string[] =>
-  execFileSync('ps', ['-eo', 'pid,stat,args'], { encoding: 'utf8' })
+  execFileSync(...LIST_PROCESSES, { encoding: 'utf8' })
     .split('\n')
     .filter((line) => line.includes(folder) && !/^\s*\d+ Z/.test(line));
 
@@ -47,7 +52,9 @@ test('a second launch leaves the running application alone', async (t) => {
   await waitFor('the log entry', () => first.output().includes('Second instance launch blocked'));
 });
 
-test('a start that is broken off ends without a word', async () => {
+test('a start that is broken off ends without a word', {
+  skip: onWindows && 'no signal asks a process there to end',
+}, async () => {
   const app = launchHost();
   await waitFor('the start', () => app.output().includes('Application starting.'));
   app.process.kill();

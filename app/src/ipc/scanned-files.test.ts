@@ -7,9 +7,11 @@ import { importServiceOf } from '../../../tests/evidence/import-service.ts';
 import { onWindows } from '../../../tests/lacking.ts';
 import { listTree } from '../../../tests/list-tree.ts';
 import { scanFiles } from '../../../tests/scanned-files.ts';
+import { waitFor } from '../../../tests/wait-for.ts';
 import { MAINTENANCE, makeWorkspace } from '../../../tests/workspace/maintained-workspace.ts';
 import { openQelDb } from '../db/qel-db.ts';
 import type { Shell } from '../shell/shell.ts';
+import { probeDataDir } from '../utils/workspace/shared-data-path.ts';
 import { createImportPrompts } from './evidence/intake/import-prompts.ts';
 import { openEvidenceWorkspace } from './evidence/test-workspace.ts';
 import { showApprovedExportSaveDialogForEvent } from './outputs/export-destination-policy.ts';
@@ -23,6 +25,19 @@ const newFolder = () => fs.realpathSync(fs.mkdtempSync(join(tmpdir(), 'scanned-'
 describe('while a virus scanner holds each file for a moment,', {
   skip: !onWindows && 'here an open file can be renamed and deleted',
 }, () => {
+  test('the workspace opens', async (t) => {
+    const dataDir = newFolder();
+    const { held } = await scanFiles(t, dataDir);
+    const { writeFileSync } = fs;
+    t.mock.method(fs, 'writeFileSync', (...given: Parameters<typeof writeFileSync>) => {
+      writeFileSync(...given);
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200); // The scanner opens the file meanwhile.
+    });
+    await probeDataDir(dataDir);
+    assert.deepEqual(fs.readdirSync(dataDir), []);
+    await waitFor('the scan of the probe', () => held().join().includes('write-probe'));
+  });
+
   test('a file comes in', async (t) => {
     const { dataDir, db, files } = openEvidenceWorkspace();
     const source = join(newFolder(), 'a.txt');

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { before, describe, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import Database from 'better-sqlite3-multiple-ciphers';
+import { die, hasDied } from '../../../../tests/kill-at-change.ts';
 import {
   createPurgeAuthorization,
   installForensicIntegrityTriggers,
@@ -63,19 +64,22 @@ if (OPEN_FILE) {
   let statements = 0;
   const dieOnTime = (): void => {
     statements += 1;
-    if (statements === Number(DIE_AT)) process.kill(process.pid, 'SIGKILL');
+    if (statements === Number(DIE_AT)) die();
   };
   bringUpToDate(new Database(OPEN_FILE, { verbose: dieOnTime })).close();
   process.exit();
 }
 
 /** Starts a child and waits until it is ready. The returned function lets it open the file, and waits for its exit. */
-async function prepareChild(file: string, dieAt = 0): Promise<() => Promise<unknown[]>> {
+async function prepareChild(
+  file: string,
+  dieAt = 0,
+): Promise<() => Promise<[exitCode: number | null, signalCode: NodeJS.Signals | null]>> {
   const child = spawn(process.execPath, [fileURLToPath(import.meta.url)], {
     env: { ...process.env, OPEN_FILE: file, DIE_AT: `${dieAt}` },
     stdio: ['pipe', 'pipe', 'inherit'],
   });
-  const exit = once(child, 'exit');
+  const exit = once(child, 'exit') as Promise<[number | null, NodeJS.Signals | null]>;
   await Promise.race([once(child.stdout, 'data'), exit]);
   return () => {
     child.stdin.end();
@@ -211,7 +215,8 @@ describe('an earlier database', () => {
         const file = join(folder, `killed-${dieAt}.sqlite`);
         copyFileSync(earlier, file);
         const open = await prepareChild(file, dieAt);
-        assert.deepEqual(await open(), [null, 'SIGKILL']);
+        const [exitCode, signalCode] = await open();
+        assert.ok(hasDied({ exitCode, signalCode }));
         const db = bringUpToDate(new Database(file));
         assert.deepEqual(contentsOf(db), expected, `killed at statement ${dieAt} of ${statements}`);
         db.close();

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { pretendFatVolume } from '../../../../tests/fat-volume.ts';
-import { noArchivers, noFolderLinks } from '../../../../tests/lacking.ts';
+import { noArchivers, noFolderLinks, onWindows } from '../../../../tests/lacking.ts';
 import { runFileJob } from '../../utils/files/index.ts';
 import { forEachBounded, hashWeight } from './bounded-work.ts';
 import { describePackageEntryInventory, type ExpectedEntry } from './expected-entries.ts';
@@ -85,7 +85,9 @@ test('an encrypted ZIP needs its password, and may hold no unencrypted file', {
   await assert.rejects(verify('secret'), /mixed encrypted and unencrypted/);
 });
 
-test('a ZIP that is swapped after its check is not published; on FAT the published one is hashed again', async (t) => {
+test('a ZIP that is swapped after its check is not published; on FAT the published one is hashed again', {
+  skip: onWindows && 'nobody can swap an open file there',
+}, async (t) => {
   const publish = (options: Parameters<typeof verifyAndPublishZipEntries>[3]) =>
     verifyAndPublishZipEntries(at('staged.zip'), at('out/final.zip'), [A, B], options);
   const hashFile = async (path: string) => ({ hash: sha256('other'), sizeBytes: fs.statSync(path).size });
@@ -116,7 +118,10 @@ describe('a package folder', () => {
     ['with another file', () => fs.writeFileSync(at('package/sub/empty/c'), ''), /entry set did not match/],
     [
       'with a file under another name',
-      () => fs.renameSync(at('package/a'), at('package/A')),
+      () => {
+        fs.renameSync(at('package/a'), at('package/x'));
+        fs.renameSync(at('package/x'), at('package/A')); // At once, Wine would keep the old letter case.
+      },
       /entry set did not/,
     ],
     ['with changed bytes', () => fs.writeFileSync(at('package/a'), 'eno'), /integrity did not match for a\./],

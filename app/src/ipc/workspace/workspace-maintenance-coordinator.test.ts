@@ -17,6 +17,7 @@ import { dirname, join } from 'node:path';
 import { describe, type TestContext, test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import { build } from 'esbuild';
+import { onWindows } from '../../../../tests/lacking.ts';
 import { waitFor } from '../../../../tests/wait-for.ts';
 import { codeOf, QelError } from '../../shared/errors.ts';
 import { builtFile } from '../../utils/build-folder.ts';
@@ -97,7 +98,9 @@ describe('instances that share a data directory', () => {
     const other = await startInstance(
       t,
       dir,
-      `workspace.registerWorkspaceInstance(dir, { version: '1' }); say('ready');`,
+      `workspace.registerWorkspaceInstance(dir, { version: '1' });
+      say('ready');
+      setInterval(() => {}, 1000);`,
     );
     assert.equal(getWorkspaceMaintenanceStatus(dir).activeInstances.length, 2);
     const refusal = { code: 'QEL_WORKSPACE_IN_USE', details: { dataDir: dir, activeInstanceCount: 1 } };
@@ -173,7 +176,10 @@ describe('instances that share a data directory', () => {
         const from = now();
         while (now() < from + 5e5);
         maintained.push([from, now()]);
-      }).catch((error) => assert.equal(codeOf(error), 'QEL_WORKSPACE_IN_USE'));
+      }).catch((error) => {
+        // While the other instance looks at it, Windows may keep the last lock's folder for a moment.
+        if (!onWindows || codeOf(error) !== ACTIVE.code) assert.equal(codeOf(error), 'QEL_WORKSPACE_IN_USE');
+      });
     }
     assert.ok(opened && maintained.length > 0);
     const together = opened.filter(([from, to]) => maintained.some((span) => from < span[1] && span[0] < to));

@@ -103,7 +103,9 @@ test('a dialog closes with its window', { timeout: 60_000 }, async () => {
   };
   const owner = { on } as unknown as ShellWindow;
   const dialogs = dialogsThrough(
-    zenityDialogs((_program, _args, needs) => runProgram('sleep', ['90'], needs)),
+    zenityDialogs((_program, _args, needs) =>
+      runProgram(process.execPath, ['-e', 'setTimeout(() => {}, 90_000)'], needs),
+    ),
   );
   const answer = dialogs.showSaveDialog({}, owner);
   for (const close of closed) close();

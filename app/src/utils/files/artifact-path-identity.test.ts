@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, parse } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
-import { noFolderLinks } from '../../../../tests/lacking.ts';
+import { noFolderLinks, onWindows } from '../../../../tests/lacking.ts';
 import {
   type AssertOptions,
   assertArtifactPathIdentity,
@@ -12,6 +12,8 @@ import {
   isExistingDirectoryIdentity,
 } from './artifact-path-identity.ts';
 
+/** The volume of the temporary folder. */
+const VOLUME = parse(tmpdir()).root;
 let root: string;
 const at = (...names: string[]) => join(root, ...names);
 
@@ -40,14 +42,14 @@ describe('a path is refused', () => {
     prepare?: (() => void) | undefined,
     options?: CaptureOptions,
   ][] = [
-    ['that is relative', 'unsafe_artifact_root', () => 'cases/one', () => 'cases/one'],
+    ['that is relative', 'unsafe_artifact_root', () => join('cases', 'one'), () => join('cases', 'one')],
     ['that is blank', 'unsafe_artifact_root', () => ' ', () => ' '],
-    ['that is a whole volume', 'unsafe_artifact_root', () => '/', () => '/'],
+    ['that is a whole volume', 'unsafe_artifact_root', () => VOLUME, () => VOLUME],
     [
       'that is a whole volume, with everything in it',
       'unsafe_artifact_root',
-      () => '/',
-      () => '/',
+      () => VOLUME,
+      () => VOLUME,
       undefined,
       { allowVolumeRoot: true, recursive: true },
     ],
@@ -70,7 +72,7 @@ describe('a path is refused', () => {
     ['that holds a link', 'unsafe_reparse_point', () => root, () => at('link'), link, { recursive: true }],
   ];
   for (const [what, reason, path, failed, prepare, options] of rows) {
-    test(what, { skip: prepare === link && noFolderLinks }, () => {
+    test(what, { skip: prepare === link ? noFolderLinks : what.includes('device') && onWindows }, () => {
       prepare?.();
       assert.throws(() => captureArtifactPathIdentity(path(), options), refusal(reason, failed()));
     });
@@ -89,16 +91,16 @@ describe('a path is refused', () => {
 });
 
 test('a volume root is known by itself, where it is allowed', () => {
-  const volume = captureArtifactPathIdentity('/', { allowVolumeRoot: true });
-  const { dev, ino } = fs.lstatSync('/', { bigint: true });
+  const volume = captureArtifactPathIdentity(VOLUME, { allowVolumeRoot: true });
+  const { dev, ino } = fs.lstatSync(VOLUME, { bigint: true });
   assert.deepEqual(volume, {
-    targetPath: '/',
+    targetPath: VOLUME,
     parents: [],
     children: [],
     exists: true,
     volumeRoot: { dev: `${dev}`, ino: `${ino}` },
   });
-  assertArtifactPathIdentity(volume, '/', { allowVolumeRoot: true });
+  assertArtifactPathIdentity(volume, VOLUME, { allowVolumeRoot: true });
   assert.equal(isExistingDirectoryIdentity(volume), true);
 });
 

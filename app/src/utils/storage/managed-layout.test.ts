@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { win32 } from 'node:path';
+import { join, win32 } from 'node:path';
 import { test } from 'node:test';
 import * as layout from './managed-layout.ts';
 
@@ -17,7 +17,7 @@ test('each area names the folders of a case in its own way', () => {
     ],
     [layout.buildManagedMapPlanDirectory('/d', 12, 'a'), '/d/map-plans/case-12/a'],
   ];
-  for (const [path, expected] of rows) assert.equal(path, expected);
+  for (const [path, expected] of rows) assert.equal(path, join(expected));
 });
 
 test('an identity that could name another folder builds none', () => {
@@ -68,7 +68,7 @@ test('a file of a physical item gets a name that is safe from end to end', (t) =
   ];
   for (const [kind, source, fallback, name] of rows) {
     const path = layout.buildPhysicalEvidencePath('/d', 7, kind, source, fallback);
-    assert.equal(path, `/d/_physical/ev-7/${name}`);
+    assert.equal(path, join(`/d/_physical/ev-7/${name}`));
     assert.equal(layout.isManagedPhysicalEvidencePath('/d', 7, path), true);
     assert.equal(layout.isManagedPhysicalEvidencePath('/d', 8, path), false);
   }

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, type TestContext, test } from 'node:test';
+import { onWindows } from '../../../../tests/lacking.ts';
 import { QelError } from '../../shared/errors.ts';
 import { dataDirOnWindows, probeDataDir } from './shared-data-path.ts';
 import { workspaceError } from './workspace-error.ts';
@@ -10,14 +12,19 @@ import { workspaceError } from './workspace-error.ts';
 const newFolder = () => fs.mkdtempSync(join(tmpdir(), 'workspace-'));
 
 /** Lets one step of the probe fail, after it has done its work, as often as there are codes. */
-function failAfter(t: TestContext, step: 'writeFileSync' | 'renameSync' | 'unlinkSync', codes: string[]) {
+function failAfter(t: TestContext, step: 'writeFileSync' | 'renameSync' | 'rmSync', codes: string[]) {
   const real = fs[step] as (...given: unknown[]) => void;
   const left = [...codes];
-  return t.mock.method(fs, step, (...given: unknown[]) => {
+  t.mock.method(fs, step, (...given: unknown[]) => {
     const code = left.shift();
-    if (code === undefined || step !== 'unlinkSync') real(...given);
+    if (code === undefined || step !== 'rmSync') real(...given);
     if (code !== undefined) throw new QelError(code, 'The disk says no.');
-  }).mock;
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
 }
 
 describe('the probe of the shared data directory', () => {
@@ -29,7 +36,7 @@ describe('the probe of the shared data directory', () => {
 
   const rows = [
     ['EACCES', 'writeFileSync', 'QEL_WORKSPACE_ACCESS_DENIED', /the local "Kestrune Users" workspace/],
-    ['EPERM', 'unlinkSync', 'QEL_WORKSPACE_ACCESS_DENIED', /sign out of Windows/],
+    ['EPERM', 'rmSync', 'QEL_WORKSPACE_ACCESS_DENIED', /sign out of Windows/],
     ['ENOSPC', 'writeFileSync', 'QEL_WORKSPACE_DISK_FULL', /drive is full/],
     ['EROFS', 'renameSync', 'QEL_WORKSPACE_READ_ONLY', /read-only/],
     ['EIO', 'renameSync', 'QEL_WORKSPACE_UNAVAILABLE', /Windows reported EIO\./],
@@ -38,7 +45,8 @@ describe('the probe of the shared data directory', () => {
   for (const [causeCode, step, code, message] of rows) {
     test(`${causeCode || 'an error without a code'} at ${step} is told at once, with nothing left behind`, async (t) => {
       const dataDir = newFolder();
-      const calls = failAfter(t, step, [causeCode]);
+      const attempts = t.mock.method(fs, 'mkdirSync').mock;
+      failAfter(t, step, Array(onWindows && step === 'rmSync' ? 10 : 1).fill(causeCode));
       const told = {
         name: 'QelWorkspaceError',
         code,
@@ -47,7 +55,7 @@ describe('the probe of the shared data directory', () => {
         causeCode: causeCode || null,
       };
       await assert.rejects(probeDataDir(dataDir), told);
-      assert.deepEqual([calls.callCount(), fs.readdirSync(dataDir)], [1, []]);
+      assert.deepEqual([attempts.callCount(), fs.readdirSync(dataDir)], [1, []]);
     });
   }
 
@@ -61,11 +69,10 @@ describe('the probe of the shared data directory', () => {
 
   test('a busy file gets two more chances', async (t) => {
     const dataDir = newFolder();
-    const calls = failAfter(t, 'unlinkSync', ['EBUSY', 'EBUSY']);
+    failAfter(t, 'rmSync', ['EBUSY', 'EBUSY']);
     await probeDataDir(dataDir);
-    calls.restore();
-    failAfter(t, 'renameSync', ['EBUSY', 'EBUSY', 'EBUSY']);
-    await assert.rejects(probeDataDir(dataDir), { code: 'QEL_WORKSPACE_UNAVAILABLE', causeCode: 'EBUSY' });
+    failAfter(t, 'renameSync', ['EMFILE', 'EMFILE', 'EMFILE']);
+    await assert.rejects(probeDataDir(dataDir), { code: 'QEL_WORKSPACE_UNAVAILABLE', causeCode: 'EMFILE' });
     assert.deepEqual(fs.readdirSync(dataDir), []);
   });
 });

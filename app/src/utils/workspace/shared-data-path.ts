@@ -6,7 +6,7 @@ import { IS_PACKAGED } from '../../shared/app-meta.ts';
 import { codeOf, type QelError } from '../../shared/errors.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { appLocalPaths } from '../app-local-paths.ts';
-import { removeFileSync } from '../files/rename-remove.ts';
+import { removeFileSync, renamePathSync } from '../files/rename-remove.ts';
 import { launchOptions } from '../launch-options.ts';
 import { resolveLinks } from '../resolve-links.ts';
 import { logFor } from '../rolling-log.ts';
@@ -19,7 +19,7 @@ export const AUTHORIZED_GROUP_NAME = 'Kestrune Users';
 const DATA_FOLDER = 'qel-data';
 /** How long to wait before each attempt. */
 const PROBE_RETRY_DELAYS_MS = [0, 125, 300];
-/** Transient errors, such as a virus scanner reading the probe. */
+/** Transient errors. */
 const TRANSIENT_PROBE_CODES = new Set(['EBUSY', 'EMFILE', 'ENFILE', 'ETXTBSY']);
 
 let sharedDataDir: string | undefined;
@@ -75,8 +75,9 @@ function probeOnce(dataDir: string): void {
   try {
     makeFolder(dataDir);
     fs.writeFileSync(written, `QEL workspace probe ${token}\n`, { flag: 'wx', mode: 0o600, flush: true });
-    fs.renameSync(written, renamed);
-    fs.unlinkSync(renamed);
+    // A virus scanner may hold every new file, so waiting for this one helps more than making another.
+    renamePathSync(written, renamed);
+    removeFileSync(renamed);
   } catch (error) {
     removeQuietly(written);
     removeQuietly(renamed);

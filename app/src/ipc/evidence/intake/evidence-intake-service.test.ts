@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { importServiceOf } from '../../../../../tests/evidence/import-service.ts';
-import { noFileLinks } from '../../../../../tests/lacking.ts';
+import { noFileLinks, underWine } from '../../../../../tests/lacking.ts';
 import { openQelDb } from '../../../db/qel-db.ts';
 import { QelError } from '../../../shared/errors.ts';
 import { readVerifiedIntake } from '../../../shared/evidence/verified-intake.ts';
@@ -106,7 +106,8 @@ test('empty files and very long or right-to-left names come in under both naming
   for (const lockAfterIntake of [true, false]) {
     const { db, source, run, imported } = openCase({ file_naming: { lockAfterIntake } });
     db.updateCase(1, { status: 'Legal Hold' });
-    const names = ['empty', `${'a'.repeat(251)}.txt`, `${'ж'.repeat(125)}.txt`, 'דוח\u202etxt.txt'];
+    const letters = underWine ? 100 : 125; // Wine's files have Linux's names, which are limited in bytes.
+    const names = ['empty', `${'a'.repeat(251)}.txt`, `${'ж'.repeat(letters)}.txt`, 'דוח\u202etxt.txt'];
     await run(names.map((name) => source(name, name === 'empty' ? '' : name)));
     assert.deepEqual(imported(), names);
     assert.ok(db.listEvidence(1).every(({ lockedAt }) => Boolean(lockedAt) === lockAfterIntake));

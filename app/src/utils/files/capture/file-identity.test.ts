@@ -46,10 +46,10 @@ test('a record holds for that very file and for nothing else', () => {
 test('a file is removed by its owner even after writes, and a stranger is not', () => {
   const { identity } = inspectFileIdentity(at('case/file'));
   fs.appendFileSync(at('case/file'), ' and more');
+  fs.writeFileSync(at('stranger'), ''); // Made now, or the system could give it the removed file's id.
   removeOwnedDestination(identity, at('case/file'));
   removeOwnedDestination(identity, at('case/file'));
-  fs.writeFileSync(at('stranger'), '');
-  fs.writeFileSync(at('case/file'), '');
+  fs.renameSync(at('stranger'), at('case/file'));
   assert.throws(() => removeOwnedDestination(identity, at('case/file')));
   assert.deepEqual(fs.readdirSync(at('case')), ['file']);
 });

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, type TestContext, test } from 'node:test';
 import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
+import { onWindows } from '../../../../../tests/lacking.ts';
 import { flagsOf, publicationOf } from '../failure-flags.ts';
 import { candidatePathFor } from './candidates.ts';
 import type { CaptureDescriptor } from './captures.ts';
@@ -138,7 +139,7 @@ for (const volume of ['a volume with hard links', 'a FAT volume']) {
   });
 }
 
-test('names that the disk can’t keep are taken back', (t) => {
+test('names that the disk can’t keep are taken back', { skip: onWindows && 'it flushes no folder' }, (t) => {
   fs.writeFileSync(at('b'), 'old');
   const captures = [captured('a'), captured('b', 1)];
   fail(t as TestContext, 'fsyncSync', () => true);
