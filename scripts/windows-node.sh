@@ -5,6 +5,7 @@ folder=$(cd "$(dirname "$0")/../build/windows" && pwd)
 prefix=$(mktemp -d "$folder/run-XXXXXX")
 cp -al "$folder/prefix/." "$prefix"
 cp --remove-destination "$folder"/prefix/*.reg "$prefix"
+ln -sfn / "$prefix/dosdevices/z:"
 
 trap : TERM INT # Ends the wait below.
 

@@ -8,3 +8,4 @@ wine winecfg -v win10
 printf 'LIBRARY bcryptprimitives.dll\nEXPORTS\nProcessPrng=advapi32.SystemFunction036\n' >"$1/prng.def"
 x86_64-w64-mingw32-ld --shared -e 0 -o "$1/drive_c/windows/system32/bcryptprimitives.dll" "$1/prng.def"
 wineserver -w
+rm "$1/dosdevices/z:" # It leads to the root folder, through which other tools would search the whole computer.

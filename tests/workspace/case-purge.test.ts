@@ -18,6 +18,7 @@ import { withWorkspaceMaintenance } from '../../app/src/ipc/workspace/workspace-
 import type { Shell } from '../../app/src/shell/shell.ts';
 import { captureArtifactPathIdentity } from '../../app/src/utils/files/artifact-path-identity.ts';
 import { pretendFatVolume } from '../fat-volume.ts';
+import { noFolderLinks, onWindows } from '../lacking.ts';
 import { newFolder } from '../open-app.ts';
 import { makeWorkspace, pictureOf } from './maintained-workspace.ts';
 
@@ -83,7 +84,11 @@ test('a case that can not be purged whole is not touched', () => {
     db.close();
     assert.deepEqual(pictureOf(dataDir), before, why);
   }
+});
 
+test('a case with a link among its files is not purged, nor one that does not exist', {
+  skip: noFolderLinks,
+}, () => {
   const { dataDir, dbPath } = newWorkspace();
   symlinkSync(dataDir, join(dataDir, 'statements/case-1/elsewhere'), 'junction');
   const { purgeCase } = openQelDb({ dbPath });
@@ -261,7 +266,9 @@ test('a sweep stores its time also when nothing is due, and purges nothing after
   assert.deepEqual([archived, purged], [1, 0]);
 });
 
-test('a maintenance job that fails tells the page no more than that', async () => {
+test('a maintenance job that fails tells the page no more than that', {
+  skip: onWindows && 'nobody can delete an open database there',
+}, async () => {
   const { dataDir, dbPath } = newWorkspace();
   const { retentionSweep, caseDb } = openHost(dataDir);
   caseDb.ensureDb().setSetting('retention', { archived_to_purge_days: 30 });

@@ -69,7 +69,7 @@ export function makeWorkspace(dataDir: string, more = ''): void {
       ('shared', '2', 'person', '2', 'phone', '5');
     INSERT INTO logs (ts, level, category, case_id, message) VALUES
       ('t', 'Audit', 'Case', 1, 'Case created'), ('t', 'Audit', 'Case', 2, 'Case created');
-    ${more.replaceAll('<data>', dataDir)}`);
+    ${more.replaceAll('<data>', withSlashes(dataDir))}`);
   db.close();
   openQelDb({ dbPath }).db.close(); // Completes the rows, as with those of an earlier version.
 }
@@ -123,6 +123,9 @@ export const MAINTENANCE = {
 
 export type Maintenance = keyof typeof MAINTENANCE;
 
+/** Also in JSON, where each backslash of a Windows path is written twice or more. */
+const withSlashes = (text: string): string => text.replace(/\\+/g, '/');
+
 /** Every file and row of a closed workspace, without the values that depend on its path or on the time. */
 export function pictureOf(dataDir: string): string[] {
   const files = readdirSync(dataDir, { recursive: true, encoding: 'utf8' })
@@ -144,6 +147,10 @@ export function pictureOf(dataDir: string): string[] {
   db.close();
   // A reset that was killed may lack the row of its end, or have left the row of its beginning.
   return [...files, ...rows.filter((row) => !row.includes('"Database reset '))]
-    .map((line) => line.replaceAll(dataDir, '<data>').replace(/\d{4}-\d\d-\d\dT[\d:.]+Z/g, '<time>'))
+    .map((line) =>
+      withSlashes(line)
+        .replaceAll(withSlashes(dataDir), '<data>')
+        .replace(/\d{4}-\d\d-\d\dT[\d:.]+Z/g, '<time>'),
+    )
     .sort();
 }

@@ -3,6 +3,7 @@ import { chmodSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
+import { onWindows } from '../../../tests/lacking.ts';
 import { openPath, revealPath } from './desktop.ts';
 import type { RunProgram } from './run-program.ts';
 
@@ -14,7 +15,9 @@ function oddFile() {
   return { folder, path };
 }
 
-test('a file that the file manager cannot select is shown in its folder', async (t) => {
+test('a file that the file manager cannot select is shown in its folder', {
+  skip: onWindows && 'the handler is a shell script',
+}, async (t) => {
   const { folder, path } = oddFile();
   const handler = join(folder, 'xdg-open');
   writeFileSync(handler, `#!/bin/sh\nprintf %s "$1" >> '${folder}/opened'\n`);
