@@ -1,7 +1,9 @@
 import { spawnSync } from 'node:child_process';
-import { lstatSync, mkdtempSync, symlinkSync } from 'node:fs';
+import fs, { lstatSync, mkdtempSync, symlinkSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { TestContext } from 'node:test';
 import { getFfmpegPath } from '../app/src/media/ffmpeg-path.ts';
 import { processStartedAt } from '../app/src/utils/process-identity.ts';
 
@@ -30,3 +32,15 @@ export const noArchivers =
 /** A function, because Windows takes half a second to answer. */
 export const noProcessTimes = () =>
   onWindows && !processStartedAt(process.pid) && 'PowerShell doesn’t tell here when a process started';
+
+/** Until the test ends, the application doesn't find FFmpeg. */
+export function hideFfmpeg(t: TestContext): void {
+  const { existsSync } = fs;
+  const { mock } = t.mock.method(
+    fs,
+    'existsSync',
+    (path: fs.PathLike) => !/ffmpeg(\.exe)?$/.test(`${path}`) && existsSync(path),
+  );
+  syncBuiltinESMExports();
+  t.after(() => [mock.restore(), syncBuiltinESMExports()]);
+}

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { hideFfmpeg } from '../../../../../tests/lacking.ts';
 import { sha256 } from '../../../db/cases/embedded-records.ts';
 import { guardExport } from '../../outputs/export-guard.ts';
 import { openMediaWorkspace, writeFile } from '../test-media.ts';
@@ -99,7 +100,7 @@ test('nothing is saved when the item changes or the window closes during the pri
   }
 });
 
-test('an original that is missing, unproven or outside managed storage refuses the report', async () => {
+test('an original that is missing, unproven or outside managed storage refuses the report', async (t) => {
   const unmatched = /requires matching originals/;
   const cases: [RegExp, (workspace: Reports) => unknown][] = [
     [unmatched, ({ db }) => db.setEvidenceMedia(1, { attachmentName: 'receipt.pdf' })],
@@ -113,6 +114,10 @@ test('an original that is missing, unproven or outside managed storage refuses t
     [
       /^Phone is not in managed/,
       ({ db, outputFolder }) => db.setEvidenceMedia(1, { imagePath: join(outputFolder, 'p.jpg') }),
+    ],
+    [
+      /FFmpeg is missing from this installation/,
+      ({ attachMedia }) => attachMedia('photo', 'p.jpg').then(() => hideFfmpeg(t)),
     ],
   ];
   for (const [reason, damage] of cases) {

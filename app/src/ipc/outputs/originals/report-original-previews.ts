@@ -3,7 +3,7 @@ import {
   createPdfImageDataUri,
   supportsPdfImageSource,
 } from '../../../media/pdf-image-derivative-service.ts';
-import { messageOf, QelError } from '../../../shared/errors.ts';
+import { codeOf, messageOf, QelError } from '../../../shared/errors.ts';
 import {
   type ArtifactId,
   type ExportOriginalCheck,
@@ -113,7 +113,9 @@ export async function prepareReportOriginalPreviews(
         error: messageOf(error),
       });
       undecodable.add(artifactId);
-      if (policy !== 'warning_report') throw integrityRefusal(policy, checks());
+      // A missing program says nothing about the originals.
+      if (policy !== 'warning_report')
+        throw codeOf(error) === 'FFMPEG_MISSING' ? error : integrityRefusal(policy, checks());
     }
     assertWanted();
   }

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { hideFfmpeg } from '../../../../../tests/lacking.ts';
 import {
   cancelFileJob,
   getIntegrityStaging,
@@ -121,6 +122,11 @@ const FAULTS: [string, (ws: Case, t: TestContext) => unknown, RegExp, object?][]
     'a broken thumbnail',
     (ws) => ws.insert('case_assets', { name: 'Safe', photo: 'data:' }),
     /Assets photo 1 .* photo is invalid/,
+  ],
+  [
+    'a photo without FFmpeg',
+    (ws, t) => [ws.setPhoto('person', ws.insert('case_people', {})), hideFfmpeg(t)],
+    /FFmpeg is missing from this installation/,
   ],
   [
     'an edit of the case',
