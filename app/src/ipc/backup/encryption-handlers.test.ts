@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { afterEach, test } from 'node:test';
 import { openForMaintenance } from '../../../../tests/workspace/maintained-workspace.ts';
 import { openQelDb } from '../../db/qel-db.ts';
 import type { SecretStore } from '../../shell/secret-store.ts';
@@ -17,6 +17,9 @@ import {
 import { registerEncryptionHandlers } from './encryption-handlers.ts';
 
 const PASSPHRASE = 'correct horse';
+
+afterEach(() => setRuntimeCaseDbPassphrase(null)); // Other tests share this process.
+
 const NOT_PERMITTED: SecretStore['availability'] = {
   available: false,
   reason: 'safe_storage_unavailable',

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
+import { noFileLinks } from '../../../../tests/lacking.ts';
 import {
   copyDirectoryStrict,
   copyFileStrict,
@@ -70,7 +71,7 @@ describe('a folder fails its inventory', () => {
     ],
   ];
   for (const [how, spoil, message] of rows) {
-    test(how, async () => {
+    test(how, { skip: /link/.test(how) && noFileLinks }, async () => {
       const inventory = spoil([...(await createHashedFileInventory(root))] as Entries);
       await assert.rejects(verifyHashedFileInventory(root, inventory), { message });
     });

@@ -4,6 +4,8 @@ import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describe, test } from 'node:test';
+import { noArchivers, noFileLinks } from '../../../../tests/lacking.ts';
+import { readZip } from '../../../../tests/read-zip.ts';
 import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
 import { openQelDb } from '../../db/qel-db.ts';
 import { openSqliteDatabase } from '../../db/sqlite-driver.ts';
@@ -65,13 +67,16 @@ async function openBackupWorkspace() {
       return path;
     },
     backUp: async () => backUp?.({}, call),
-    /** What `7z` and `unzip` read in the archive. */
+    /** `7z` and `unzip` test the archive, too. */
     readArchive() {
       const { chosenPath: zip } = state;
-      execFileSync('unzip', ['-tqq', zip]);
-      execFileSync('7z', ['t', zip]);
-      const read = (path: string) => execFileSync('unzip', ['-p', zip, path], { encoding: 'utf8' });
-      const names = execFileSync('unzip', ['-Z1', zip], { encoding: 'utf8' }).trim().split('\n');
+      if (!noArchivers) {
+        execFileSync('unzip', ['-tqq', zip]);
+        execFileSync('7z', ['t', zip]);
+      }
+      const entries = readZip(zip);
+      const read = (path: string) => String(entries.get(path));
+      const names = [...entries.keys()];
       return { read, names, meta: JSON.parse(read('backup_meta.json')) };
     },
     auditMessages: () =>
@@ -169,7 +174,7 @@ const TROUBLES: readonly [string, (ws: Workspace) => unknown, message: RegExp][]
 
 describe('no backup is made, and the older one stays, after', () => {
   for (const [trouble, cause, message] of TROUBLES) {
-    test(trouble, async () => {
+    test(trouble, { skip: /^a link/.test(trouble) && noFileLinks }, async () => {
       const ws = await openBackupWorkspace();
       fs.writeFileSync(ws.state.chosenPath, 'older');
       await cause(ws);

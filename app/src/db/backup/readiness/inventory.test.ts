@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { describe, test } from 'node:test';
+import { noFileLinks } from '../../../../../tests/lacking.ts';
 import { codeOf } from '../../../shared/errors.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import { ATTACHED_MESSAGES, type MediaRole } from '../../custody/baseline-records.ts';
@@ -223,7 +224,7 @@ describe('a backup is stopped by', () => {
     ],
   ];
   for (const [name, prepare, expected, message] of rows) {
-    test(name, () => {
+    test(name, { skip: /is a link/.test(name) && noFileLinks }, () => {
       const workspace = openWorkspace();
       prepare(workspace);
       const found = workspace

@@ -12,6 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { noFileLinks } from '../../../../../tests/lacking.ts';
 import { openSqliteDatabase } from '../../../db/sqlite-driver.ts';
 import { hashFilePath, removeTreeSync } from '../../../utils/files/index.ts';
 import { writeCaseDbSecurityConfig } from './security-config.ts';
@@ -89,13 +90,15 @@ test('a restore puts back exactly what the snapshot holds, or leaves everything 
   writeFileSync(dbPath, 'rewritten');
   writeFileSync(`${dbPath}-journal`, 'old');
   writeCaseDbSecurityConfig(dataDir);
-  symlinkSync(dbPath, `${dbPath}-shm`);
-  const names = readdirSync(dataDir);
-  assert.throws(() => restoreSnapshot({ dataDir, dbPath, snapshot }), /contains a reparse point/);
-  assert.deepEqual(readdirSync(dataDir), names);
-  assert.equal(readFileSync(dbPath, 'utf8'), 'rewritten');
+  if (!noFileLinks) {
+    symlinkSync(dbPath, `${dbPath}-shm`);
+    const names = readdirSync(dataDir);
+    assert.throws(() => restoreSnapshot({ dataDir, dbPath, snapshot }), /contains a reparse point/);
+    assert.deepEqual(readdirSync(dataDir), names);
+    assert.equal(readFileSync(dbPath, 'utf8'), 'rewritten');
+    removeTreeSync(`${dbPath}-shm`);
+  }
 
-  removeTreeSync(`${dbPath}-shm`);
   restoreSnapshot({ dataDir, dbPath, snapshot });
   assert.deepEqual(readdirSync(dataDir), ['db_snapshot', 'qel.sqlite']);
   assert.deepEqual(readFileSync(dbPath).subarray(100), before.subarray(100));
@@ -111,6 +114,7 @@ test('a snapshot is removed only if nothing outside it can be hurt', () => {
     [() => linkSync(outside, foreign), /foreign has another hard link/],
     [() => mkdirSync(foreign), /foreign is not a regular file/],
   ] as const) {
+    if (/reparse/.test(message.source) && noFileLinks) continue;
     put();
     assert.throws(() => removeSnapshot(dataDir, safetyDir), message);
     removeTreeSync(foreign);

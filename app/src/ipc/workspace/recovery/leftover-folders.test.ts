@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
+import { noProcessTimes } from '../../../../../tests/lacking.ts';
 import { createWorkFolder, removeLeftoverFolders } from './leftover-folders.ts';
 
 test('only the working folders of processes that have ended are removed', async () => {
@@ -13,7 +14,8 @@ test('only the working folders of processes that have ended are removed', async 
     mkdirSync(join(parent, name));
     writeFileSync(join(parent, name, 'copy'), '');
   }
-  utimesSync(reused, 0, 0); // Older than this process, so its id belonged to another one.
+  if (noProcessTimes()) rmdirSync(reused);
+  else utimesSync(reused, 0, 0); // Older than this process, so its id belonged to another one.
 
   await removeLeftoverFolders(parent, 'qel-work-');
   assert.deepEqual(readdirSync(parent).sort(), ['qel-other-4194999-a', basename(own), 'qel-work-notes']);

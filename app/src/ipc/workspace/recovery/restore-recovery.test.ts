@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { noFolderLinks } from '../../../../../tests/lacking.ts';
 import {
   assertRestoreChannelAccess,
   clearRestoreRecovery,
@@ -31,7 +32,7 @@ function openDataDir() {
 test('a marker counts only if it names a safety snapshot and an evidence root', () => {
   const { dataDir, write } = openDataDir();
   mkdirSync(join(dataDir, 'real'));
-  symlinkSync(join(dataDir, 'real'), join(dataDir, 'link'));
+  if (!noFolderLinks) symlinkSync(join(dataDir, 'real'), join(dataDir, 'link'), 'junction');
   assert.equal(readPendingRestore(dataDir), null);
   const text = JSON.stringify(RECORD);
   write(text.padEnd(4096));
@@ -51,7 +52,7 @@ test('a marker counts only if it names a safety snapshot and an evidence root', 
     { evidencePath: 'Statements' },
     { evidencePath: '.hidden' },
     { evidencePath: '../evidence' },
-    { evidencePath: 'link/evidence' },
+    ...(noFolderLinks ? [] : [{ evidencePath: 'link/evidence' }]),
     { restoreAuthDb: 'true' },
     { version: 2 },
     { id: 'A' },

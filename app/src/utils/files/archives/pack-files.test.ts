@@ -6,6 +6,8 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, test } from 'node:test';
+import { noArchivers } from '../../../../../tests/lacking.ts';
+import { readZip } from '../../../../../tests/read-zip.ts';
 import type { FileJobs } from '../jobs/job-types.ts';
 import { idleJob } from './idle-job.ts';
 import { verifyZippedFiles, zipFiles } from './pack-files.ts';
@@ -34,11 +36,9 @@ const verify = (share = 0, shares = 1) =>
 test('several readers together verify every file once, and find a changed byte', async () => {
   const contents = [10, 17, 0, 3, 18].map((mebibytes) => randomBytes(mebibytes * 1024 ** 2 + 1));
   await zipFiles(prepare(...contents), idleJob());
-  execFileSync('unzip', ['-tqq', at('a.zip')]);
-  for (const [index, bytes] of contents.entries()) {
-    const maxBuffer = 64 * 1024 ** 2;
-    assert.deepEqual(execFileSync('unzip', ['-p', at('a.zip'), `files/${index}`], { maxBuffer }), bytes);
-  }
+  if (!noArchivers) execFileSync('unzip', ['-tqq', at('a.zip')]);
+  const packed = readZip(at('a.zip'));
+  for (const [index, bytes] of contents.entries()) assert.deepEqual(packed.get(`files/${index}`), bytes);
   const counts = await Promise.all([0, 1, 2].map((share) => verify(share, 3)));
   assert.equal(
     counts.reduce((sum, { verifiedCount }) => sum + verifiedCount, 0),
