@@ -4,10 +4,10 @@
  *   npm run package -- windows   for Windows, from any platform
  * `docs/install-on-windows.md` tells what an installation needs besides it.
  */
-import { spawnSync } from 'node:child_process';
-import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { installPackagesFor } from './prepare.mjs';
 import { toWindowedProgram } from './windowed-program.mjs';
 
 process.env.KESTRUNE_BUILD = 'packaged'; // `build.mjs` reads it when it is loaded.
@@ -36,7 +36,8 @@ const isLeftOut = (path, system) =>
 /** Returns the folder that was made. */
 export async function packageFor(name) {
   const { system, runtime } = PLATFORMS[name];
-  const packages = system === process.platform ? join(root, 'node_modules') : installPackagesFor(system);
+  const packages =
+    system === process.platform ? join(root, 'node_modules') : await installPackagesFor(system);
   const target = join(root, 'build', 'package', name);
   rmSync(target, { recursive: true, force: true });
   const application = join(target, 'app');
@@ -73,25 +74,6 @@ exec "$folder/node" "$folder/app/main.js" "$@"
 `;
 
 const WINDOWS_STARTER = '@start "" "%~dp0Kestrune.exe" "%~dp0app\\main.js"\r\n';
-
-/** Another platform's packages get a folder of their own below `build/`. */
-function installPackagesFor(system) {
-  const folder = join(root, 'build', `packages-${system}`);
-  const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
-  const stamp = join(folder, '.installed');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return join(folder, 'node_modules');
-  mkdirSync(folder, { recursive: true });
-  for (const name of ['package.json', 'package-lock.json']) cpSync(join(root, name), join(folder, name));
-  const args = ['ci', '--prefix', folder, '--omit=dev', `--os=${system}`, '--cpu=x64', '--ignore-scripts'];
-  const { status } = spawnSync('npm', args, {
-    stdio: ['ignore', 2, 2],
-    shell: process.platform === 'win32',
-  });
-  if (status !== 0)
-    throw new Error(`The packages for ${system} could not be installed. npm tells why above.`);
-  writeFileSync(stamp, lock);
-  return join(folder, 'node_modules');
-}
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const [name = process.platform === 'win32' ? 'windows' : 'linux'] = process.argv.slice(2);

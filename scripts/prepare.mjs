@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findRuntime } from './runtime.mjs';
@@ -82,6 +82,22 @@ async function installPackages() {
     await run('npm', ['ci'], holdFor);
     writeFileSync(stamp, state);
   });
+}
+
+/** Installs the packages for another platform (`win32`) in a folder of their own. Returns that of the packages. */
+export async function installPackagesFor(system) {
+  const folder = join(root, 'build', `packages-${system}`);
+  const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
+  const stamp = join(folder, '.installed');
+  const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === lock;
+  await doInTurn(join(root, 'build', `.installing-${system}`), isInstalled, async (holdFor) => {
+    mkdirSync(folder, { recursive: true });
+    for (const name of ['package.json', 'package-lock.json']) cpSync(join(root, name), join(folder, name));
+    const options = ['--prefix', folder, `--os=${system}`, '--cpu=x64', '--ignore-scripts'];
+    await run('npm', ['ci', ...options], holdFor);
+    writeFileSync(stamp, lock);
+  });
+  return join(folder, 'node_modules');
 }
 
 /** Returns the path of the Node.js that runs the application. */

@@ -1,7 +1,8 @@
 /**
  * Runs the checks and every test, or without the checks the tests whose path contains one of the given words:
  *   ./test            ./test db/cases            ./test custody
- * With `--windows` first, runs the host's tests on Windows' Node.js under Wine:
+ * With `--windows` first, runs the host's tests on Windows' Node.js under Wine, and without words also starts the
+ * packaged application there:
  *   ./test --windows            ./test --windows db/cases
  */
 import { spawn } from 'node:child_process';
@@ -10,7 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { prepare } from './prepare.mjs';
-import { prepareWindows, runsOnWindows } from './windows.mjs';
+import { checkInstalledStart, prepareWindows, runsOnWindows } from './windows.mjs';
 
 const runtime = await prepare({ forTests: true });
 const { buildProject } = await import('./build.mjs');
@@ -20,7 +21,7 @@ const onWindows = process.argv[2] === '--windows';
 const wanted = process.argv.slice(onWindows ? 3 : 2);
 if (onWindows) await prepareWindows();
 const [checked, built] = await Promise.all([
-  onWindows || wanted.length || checkProject(),
+  wanted.length || (onWindows ? checkInstalledStart() : checkProject()),
   buildProject('tests', wanted),
 ]);
 const bundles = onWindows ? built.filter(runsOnWindows) : built;

@@ -2,10 +2,11 @@
  * Windows' own Node.js under Wine, for `./test --windows`. Wine brings Windows paths, names without regard to case,
  * refusals for open files, hard links and named pipes. It lacks symbolic links, PowerShell and read-only files.
  */
-import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { execFileSync, spawnSync } from 'node:child_process';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { installPrograms, run } from './prepare.mjs';
+import { installPackagesFor, installPrograms, run } from './prepare.mjs';
 import { doInTurn } from './turn.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
@@ -20,15 +21,46 @@ export const runsOnWindows = (bundle) => /^(shared|db|utils|media|updates|ipc)\b
 /** Installs Wine and the packages for Windows, outside `node_modules`. */
 export async function prepareWindows() {
   await installPrograms(PROGRAMS);
-  const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
-  const stamp = join(folder, '.installed');
-  const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === lock;
-  await doInTurn(join(root, 'build', '.installing-windows'), isInstalled, async (holdFor) => {
+  await installPackagesFor('win32');
+  const maker = join(root, 'scripts', 'windows-prefix.sh');
+  const stamp = join(folder, '.made');
+  const isMade = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === readFileSync(maker, 'utf8');
+  await doInTurn(join(root, 'build', '.making-windows'), isMade, async (holdFor) => {
     rmSync(folder, { recursive: true, force: true });
     mkdirSync(folder, { recursive: true });
-    for (const name of ['package.json', 'package-lock.json']) cpSync(join(root, name), join(folder, name));
-    await run('npm', ['ci', '--prefix', folder, '--os=win32', '--cpu=x64', '--ignore-scripts'], holdFor);
-    await run(join(root, 'scripts', 'windows-prefix.sh'), [join(folder, 'prefix')], holdFor);
-    writeFileSync(stamp, lock);
+    await run(maker, [join(folder, 'prefix')], holdFor);
+    cpSync(maker, stamp);
   });
+}
+
+const INSTALLED = 'C:\\Program Files\\Kestrune';
+const IN_PLACE = /Using authoritative shared ProgramData workspace.*Kestrune needs Microsoft Edge/s; // Wine has none.
+const NOT_IN_PLACE = /Kestrune cannot read its installer-managed workspace location/;
+
+/** Packages the application and starts it where it would be installed, without and with the marker of its workspace. */
+export function checkInstalledStart() {
+  const packager = join(root, 'scripts', 'package.mjs');
+  const made = execFileSync(process.execPath, [packager, 'windows'], { encoding: 'utf8' }).trim();
+  const drive = mkdtempSync(join(folder, 'drive-'));
+  const program = join(drive, 'Program Files', 'Kestrune');
+  cpSync(made, program, { recursive: true });
+  mkdirSync(join(drive, 'ProgramData', 'Kestrune'), { recursive: true });
+  const tells = (expected) => {
+    const start = [`${INSTALLED}\\Kestrune.exe`, `${INSTALLED}\\app\\main.js`];
+    const { stdout, stderr } = spawnSync(join(root, 'scripts', 'windows-run.sh'), start, {
+      env: { ...process.env, KESTRUNE_DRIVE: drive },
+      encoding: 'utf8',
+      timeout: 120_000,
+    });
+    const isExpected = expected.test(stdout + stderr);
+    if (!isExpected) console.error(`The installed application should tell ${expected}:\n${stdout}${stderr}`);
+    return isExpected;
+  };
+  try {
+    const refuses = tells(NOT_IN_PLACE);
+    writeFileSync(join(program, 'qel-workspace-root.txt'), 'C:\\ProgramData\\Kestrune');
+    return tells(IN_PLACE) && refuses;
+  } finally {
+    rmSync(drive, { recursive: true });
+  }
 }
