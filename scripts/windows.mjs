@@ -15,8 +15,9 @@ const folder = join(root, 'build', 'windows');
 /** The Debian packages of each program. */
 const PROGRAMS = { wine: ['wine', 'wine64'], 'x86_64-w64-mingw32-ld': 'binutils-mingw-w64-x86-64' };
 
-/** The rooms whose tests need neither a browser nor a desktop. */
-export const runsOnWindows = (bundle) => /^(shared|db|utils|media|updates|ipc)\b/.test(basename(bundle));
+/** The tests that need neither a browser nor a desktop. */
+export const runsOnWindows = (bundle) =>
+  /^(shared|db|utils|media|updates|ipc|tests-backup-restore)\b/.test(basename(bundle));
 
 /** Installs Wine and the packages for Windows, outside `node_modules`. */
 export async function prepareWindows() {

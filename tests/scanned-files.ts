@@ -5,7 +5,7 @@ import type { TestContext } from 'node:test';
 
 /** SQLite opens a file without letting others rename or delete it meanwhile; Node.js always lets them. */
 const SCANNER = `
-  const [driver, folder, heldMs] = process.argv.slice(1);
+  const [driver, folder, heldMs, isRepeated] = process.argv.slice(1);
   const Database = require(driver);
   const { readdirSync } = require('node:fs');
   const { join } = require('node:path');
@@ -16,8 +16,9 @@ const SCANNER = `
       if (!entry.isFile() || seen.has(path)) continue;
       try {
         const file = new Database(path, { readonly: true });
-        setTimeout(() => file.close(), Number(heldMs));
         seen.add(path);
+        setTimeout(() => file.close(), Number(heldMs));
+        if (isRepeated) setTimeout(() => seen.delete(path), 3 * Number(heldMs));
         console.log(path);
       } catch {} // The file has gone, or is still being written.
     }
@@ -34,15 +35,17 @@ const SCANNER = `
 /**
  * Scans a folder until the test ends, as a virus scanner does: another process opens each file that is there or that
  * appears, and holds it for a moment. On Windows nobody can rename or delete it meanwhile. When this returns, all files
- * that were there are held. `held` tells which files have been.
+ * that were there are held. `held` tells which files have been. With `isRepeated` each file is held a third of the time,
+ * for work whose decisive step comes late.
  */
 export async function scanFiles(
   t: TestContext,
   folder: string,
-  heldMs = 300,
+  { heldMs = 300, isRepeated = false } = {},
 ): Promise<{ readonly held: () => string[] }> {
   const driver = createRequire(import.meta.url).resolve('better-sqlite3-multiple-ciphers');
-  const scanner = spawn(process.execPath, ['-e', SCANNER, driver, folder, `${heldMs}`], {
+  const options = [`${heldMs}`, ...(isRepeated ? ['repeated'] : [])];
+  const scanner = spawn(process.execPath, ['-e', SCANNER, driver, folder, ...options], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   t.after(async () => {

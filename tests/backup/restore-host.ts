@@ -6,6 +6,8 @@ import { recoverInterruptedRestore } from '../../app/src/ipc/backup/restore/reco
 import { registerIpcHandlers } from '../../app/src/ipc/handlers.ts';
 import { mainDocument } from '../../app/src/ipc/workspace/main-window.ts';
 import type { Answerer, PageRequest, Shell } from '../../app/src/shell/shell.ts';
+import { appLocalPaths } from '../../app/src/utils/app-local-paths.ts';
+import { launchOptions } from '../../app/src/utils/launch-options.ts';
 import { getSharedDataDir } from '../../app/src/utils/workspace/shared-data-path.ts';
 import { bytesOf, RED } from '../cases/photos.ts';
 import { newFolder } from '../open-app.ts';
@@ -13,7 +15,8 @@ import { ADMIN, addUser } from '../signed-in.ts';
 
 /** The host without a browser: every channel, from the door on, of the workspace in `home`. One at a time. */
 export async function openRestoreHost(home: string) {
-  process.env.XDG_CONFIG_HOME = home;
+  process.env.XDG_CONFIG_HOME = process.env.LOCALAPPDATA = home;
+  Object.assign(launchOptions, { workspace: appLocalPaths().root }); // Windows has one for the whole computer.
   const dataDir = getSharedDataDir();
   mkdirSync(dataDir, { recursive: true });
   await recoverInterruptedRestore(dataDir);

@@ -89,7 +89,7 @@ test('a backup restored into another workspace gives the same records and files'
   ]);
   assert.deepEqual(restored.files, Object.fromEntries(moved));
   for (const name of Object.keys(original.rows).filter((table) => !['logs', 'settings'].includes(table))) {
-    const rows = JSON.stringify(comparable(restored, name)).replaceAll('/evidence/own root/', '/evidence/');
+    const rows = JSON.stringify(comparable(restored, name)).replace(/[\\/]+own root(?=[\\/])/g, '');
     assert.deepEqual(JSON.parse(rows), comparable(original, name), name);
   }
   assert.equal(named.length, 7);

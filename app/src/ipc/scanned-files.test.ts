@@ -3,15 +3,22 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
+import { backUp, fillWorkspace, openRestoreHost } from '../../../tests/backup/restore-host.ts';
+import { readWorkspace } from '../../../tests/backup/workspace-state.ts';
 import { importServiceOf } from '../../../tests/evidence/import-service.ts';
 import { onWindows } from '../../../tests/lacking.ts';
 import { listTree } from '../../../tests/list-tree.ts';
 import { scanFiles } from '../../../tests/scanned-files.ts';
 import { waitFor } from '../../../tests/wait-for.ts';
-import { MAINTENANCE, makeWorkspace } from '../../../tests/workspace/maintained-workspace.ts';
+import {
+  MAINTENANCE,
+  makeWorkspace,
+  openForMaintenance,
+} from '../../../tests/workspace/maintained-workspace.ts';
 import { openQelDb } from '../db/qel-db.ts';
 import type { Shell } from '../shell/shell.ts';
 import { probeDataDir } from '../utils/workspace/shared-data-path.ts';
+import { disableCaseDbEncryption, enableCaseDbEncryption } from './backup/encryption-change.ts';
 import { createImportPrompts } from './evidence/intake/import-prompts.ts';
 import { openEvidenceWorkspace } from './evidence/test-workspace.ts';
 import { showApprovedExportSaveDialogForEvent } from './outputs/export-destination-policy.ts';
@@ -43,7 +50,7 @@ describe('while a virus scanner holds each file for a moment,', {
     const source = join(newFolder(), 'a.txt');
     fs.writeFileSync(source, 'a');
     const prompts = createImportPrompts({ windows: [] } as unknown as Shell);
-    const { held } = await scanFiles(t, dataDir, 1500);
+    const { held } = await scanFiles(t, dataDir, { heldMs: 1500 });
     const { importEvidenceFiles } = importServiceOf(db(), dataDir, prompts);
     const result = await importEvidenceFiles(db(), 1, { filePaths: [source], actor: 'Ana' });
     assert.deepEqual([result.ok, result.warnings, files().length], [true, [], 1]);
@@ -80,6 +87,29 @@ describe('while a virus scanner holds each file for a moment,', {
     assert.deepEqual([answer.ok, answer.warning, outputs()], [true, undefined, { saved: 'new' }]);
   });
 
+  test('a backup replaces the workspace', async (t) => {
+    const host = await openRestoreHost(newFolder());
+    await fillWorkspace(host);
+    const { files } = readWorkspace(host.dataDir);
+    host.choose(await backUp(host));
+    await scanFiles(t, host.dataDir, { isRepeated: true });
+    assert.equal((await host.ask('db:restore')).ok, true);
+    assert.deepEqual(readWorkspace(host.dataDir).files, files);
+    await host.close();
+  });
+
+  test('the database is encrypted and decrypted', async (t) => {
+    const context = openForMaintenance(newFolder());
+    context.caseDb.ensureDb();
+    await scanFiles(t, context.dataDir, { isRepeated: true });
+    const request = { requestedBy: 'ann', passphrase: 'correct horse', rememberOnDevice: false };
+    for (const change of [enableCaseDbEncryption, disableCaseDbEncryption]) {
+      const { ok, error, warning } = Object(await change(context, request));
+      assert.deepEqual([ok, error, warning], [true, undefined, null]);
+    }
+    context.caseDb.closeLiveCaseDb({ strict: true });
+  });
+
   for (const [name, left] of [
     [
       'purge',
@@ -91,7 +121,7 @@ describe('while a virus scanner holds each file for a moment,', {
       const dataDir = newFolder();
       makeWorkspace(dataDir);
       await scanFiles(t, dataDir);
-      MAINTENANCE[name](dataDir, () => openQelDb({ dbPath: join(dataDir, 'qel.sqlite') }));
+      await MAINTENANCE[name](dataDir, () => openQelDb({ dbPath: join(dataDir, 'qel.sqlite') }));
       const files = listTree(dataDir).filter((path) => !/^(qel\.sqlite|\.case-purge-journal$)/.test(path));
       assert.equal(files.join(' '), left);
     });

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { hideFfmpeg } from '../../../../../tests/lacking.ts';
+import { hideFfmpeg, noFfmpeg } from '../../../../../tests/lacking.ts';
 import { sha256 } from '../../../db/cases/embedded-records.ts';
 import { guardExport } from '../../outputs/export-guard.ts';
 import { openMediaWorkspace, writeFile } from '../test-media.ts';
@@ -26,6 +26,8 @@ function openReports(
 }
 
 type Reports = ReturnType<typeof openReports>;
+
+const WITHOUT_FFMPEG = /FFmpeg is missing from this installation/;
 
 function addDigitalItem({ db, root }: Reports, hash: string | null = sha256('video')): number {
   const path = writeFile(join(root, 'C-1', 'gate.mp4'), 'video');
@@ -104,7 +106,7 @@ test('an original that is missing, unproven or outside managed storage refuses t
   const unmatched = /requires matching originals/;
   const cases: [RegExp, (workspace: Reports) => unknown][] = [
     [unmatched, ({ db }) => db.setEvidenceMedia(1, { attachmentName: 'receipt.pdf' })],
-    [unmatched, ({ attachMedia }) => attachMedia('photo', 'undecodable.jpg')],
+    [noFfmpeg ? WITHOUT_FFMPEG : unmatched, ({ attachMedia }) => attachMedia('photo', 'undecodable.jpg')],
     [
       unmatched,
       ({ attachMedia, row }) =>
@@ -115,10 +117,7 @@ test('an original that is missing, unproven or outside managed storage refuses t
       /^Phone is not in managed/,
       ({ db, outputFolder }) => db.setEvidenceMedia(1, { imagePath: join(outputFolder, 'p.jpg') }),
     ],
-    [
-      /FFmpeg is missing from this installation/,
-      ({ attachMedia }) => attachMedia('photo', 'p.jpg').then(() => hideFfmpeg(t)),
-    ],
+    [WITHOUT_FFMPEG, ({ attachMedia }) => attachMedia('photo', 'p.jpg').then(() => hideFfmpeg(t))],
   ];
   for (const [reason, damage] of cases) {
     const workspace = openReports();
