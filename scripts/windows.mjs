@@ -17,7 +17,7 @@ const PROGRAMS = { wine: ['wine', 'wine64'], 'x86_64-w64-mingw32-ld': 'binutils-
 
 /** The tests that need neither a browser nor a desktop. */
 export const runsOnWindows = (bundle) =>
-  /^(shared|db|utils|media|updates|ipc|tests-backup-restore)\b/.test(basename(bundle));
+  /^(shared|db|utils|media|updates|ipc|tests-backup-(interrupted-)?restore)\b/.test(basename(bundle));
 
 /** Installs Wine and the packages for Windows, outside `node_modules`. */
 export async function prepareWindows() {

@@ -29,7 +29,10 @@ function count(name: string, given: readonly unknown[]): void {
   const isRead = name === 'openSync' && (given.length < 2 || second === 'r');
   if (!fault || isRead || !isOurs || !CHANGES[fault].includes(name)) return;
   if (Atomics.add(state, 2, 1) + 1 !== state[1]) return;
-  if (fault === 'kill') process.kill(process.pid, 'SIGKILL');
+  if (fault === 'kill') {
+    fs.writeSync(1, '\nkilled'); // On Windows a killed process ends like a failed one.
+    process.kill(process.pid, 'SIGKILL');
+  }
   throw Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' });
 }
 

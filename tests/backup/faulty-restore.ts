@@ -3,9 +3,8 @@
  * backup, the process only starts as the application does after a crash.
  */
 import { recoverInterruptedRestore } from '../../app/src/ipc/backup/restore/recovery.ts';
-import { getSharedDataDir } from '../../app/src/utils/workspace/shared-data-path.ts';
 import type { Fault } from './fault-in-any-thread.ts';
-import { openRestoreHost } from './restore-host.ts';
+import { openRestoreHost, useHome } from './restore-host.ts';
 
 declare const causeFault: (fault: Fault, change: number) => void;
 
@@ -22,9 +21,9 @@ if (zipPath) {
   );
   await host.close();
 } else {
-  process.env.XDG_CONFIG_HOME = home;
+  const dataDir = useHome(home);
   arm();
-  await recoverInterruptedRestore(getSharedDataDir());
+  await recoverInterruptedRestore(dataDir);
 }
 process.stdout.write(`\n${outcome}`);
 process.exit(0);

@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { cpSync, existsSync, mkdirSync, readdirSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { before, test } from 'node:test';
+import { pathToFileURL } from 'node:url';
 import { buildProgram } from '../build-program.ts';
 import { newFolder } from '../open-app.ts';
 import type { Fault } from './fault-in-any-thread.ts';
@@ -52,9 +53,9 @@ async function run(home: string, archive: string, fault: Fault, change: number):
   const folder = fault === 'kill' ? dataDirOf(home) : home;
   const child = spawn(
     process.execPath,
-    [`--import=${preload}`, program, home, archive, fault, String(change)],
+    [`--import=${pathToFileURL(preload)}`, program, home, archive, fault, String(change)],
     {
-      env: { ...process.env, TMPDIR: temporary, FAULT_FOLDER: folder },
+      env: { ...process.env, TMPDIR: temporary, TEMP: temporary, TMP: temporary, FAULT_FOLDER: folder },
       stdio: ['ignore', 'pipe', 'inherit'],
     },
   );
@@ -66,9 +67,10 @@ async function run(home: string, archive: string, fault: Fault, change: number):
   // A lock without an owner record is respected for 30 seconds, so backdate it.
   const lock = join(dataDirOf(home), '.qel-coordination/maintenance.lock');
   if (existsSync(lock)) utimesSync(lock, 0, 0);
-  if (child.signalCode === 'SIGKILL') return '';
+  const outcome = output.split('\n').at(-1) ?? '';
+  if (outcome === 'killed') return '';
   assert.equal(child.exitCode, 0);
-  return output.split('\n').at(-1) ?? '';
+  return outcome;
 }
 
 async function startAgain(home: string): Promise<void> {

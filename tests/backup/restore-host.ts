@@ -13,11 +13,16 @@ import { bytesOf, RED } from '../cases/photos.ts';
 import { newFolder } from '../open-app.ts';
 import { ADMIN, addUser } from '../signed-in.ts';
 
-/** The host without a browser: every channel, from the door on, of the workspace in `home`. One at a time. */
-export async function openRestoreHost(home: string) {
+/** Makes `home` the user's own folder, with the workspace in it. Returns the data folder. */
+export function useHome(home: string): string {
   process.env.XDG_CONFIG_HOME = process.env.LOCALAPPDATA = home;
   Object.assign(launchOptions, { workspace: appLocalPaths().root }); // Windows has one for the whole computer.
-  const dataDir = getSharedDataDir();
+  return getSharedDataDir();
+}
+
+/** The host without a browser: every channel, from the door on, of the workspace in `home`. One at a time. */
+export async function openRestoreHost(home: string) {
+  const dataDir = useHome(home);
   mkdirSync(dataDir, { recursive: true });
   await recoverInterruptedRestore(dataDir);
   await addUser(join(dataDir, '..'), ADMIN);
