@@ -6,6 +6,7 @@ import type { HostPart } from './src/ipc/start-host.ts';
 import { APP_PRODUCT_NAME, IS_PACKAGED } from './src/shared/app-meta.ts';
 import { codeOf, messageOf, QelError } from './src/shared/errors.ts';
 import { readRecord } from './src/shared/values/read.ts';
+import { deadProxyPort } from './src/shell/dead-proxy.ts';
 import { openSystemDialogs } from './src/shell/dialogs/system-dialogs.ts';
 import { openShell } from './src/shell/open-shell.ts';
 import type { ShellWindow } from './src/shell/shell.ts';
@@ -66,6 +67,7 @@ try {
 /** Each step depends on the ones before it. */
 async function start(): Promise<void> {
   const local = prepareLocalState();
+  deadProxyPort(); // The browser needs it, and the first socket takes a moment to open.
   const release = await takeSingleInstance({
     folder: local.root,
     onSecondLaunch(launch) {

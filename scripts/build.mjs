@@ -63,6 +63,14 @@ async function assemble(file) {
   return (await Promise.all(whole)).join('');
 }
 
+/** Gives a script the assembled text of the markup that it imports. */
+const assembledMarkup = {
+  name: 'assembled-markup',
+  setup({ onLoad }) {
+    onLoad({ filter: /\.html$/ }, async ({ path }) => ({ contents: await assemble(path), loader: 'text' }));
+  },
+};
+
 /** Drops the rules of unused icons: a sheet with thousands of them delays the first frame. */
 const usedIconsOnly = {
   name: 'used-icons-only',
@@ -126,7 +134,7 @@ async function buildFrom(sources, forHost) {
       outdir: renderer,
       assetNames: 'files/[name]',
       loader: { '.woff2': 'file', '.svg': 'file' },
-      plugins: [usedIconsOnly],
+      plugins: [usedIconsOnly, assembledMarkup],
     }),
     // A printed document can load no file, so it carries the page's fonts as data URIs.
     build({
@@ -137,8 +145,9 @@ async function buildFrom(sources, forHost) {
       minify: true,
     }),
     cp(join(root, 'app/renderer/images'), join(renderer, 'images'), { recursive: true }),
-    assemble(join(root, 'app/renderer/index.html')).then((text) =>
-      writeFile(join(renderer, 'index.html'), text),
+    // A test that builds a script of its own takes the views from here.
+    ...['index.html', 'views.html'].map(async (name) =>
+      writeFile(join(renderer, name), await assemble(join(root, 'app/renderer', name))),
     ),
     cp(join(root, 'app/assets'), join(buildFolder, 'assets'), { recursive: true }).then(() =>
       Promise.all([

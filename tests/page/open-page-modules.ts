@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import type { TestContext } from 'node:test';
+import type { Plugin } from 'esbuild';
 import type { Role } from '../../app/src/shared/channels/define.ts';
 import { builtFile } from '../../app/src/utils/build-folder.ts';
 import { buildProgram } from '../build-program.ts';
@@ -18,6 +19,17 @@ export async function openPageModules(t: Pick<TestContext, 'after'>, answers: Fa
   return { page, signInAs: (role: Role) => page.evaluate((as) => pageModules.signInAs(as), role) };
 }
 
+/** The build has assembled the markup that the page's script adds to the document. */
+const builtMarkup: Plugin = {
+  name: 'built-markup',
+  setup({ onLoad }) {
+    onLoad({ filter: /\.html$/ }, ({ path }) => ({
+      contents: readFileSync(builtFile('renderer', basename(path)), 'utf8'),
+      loader: 'text',
+    }));
+  },
+};
+
 /** Opens the page's document with a script from this folder in place of `main.js`. */
 export async function openPageScript(
   t: Pick<TestContext, 'after'>,
@@ -26,10 +38,15 @@ export async function openPageScript(
 ) {
   // Test bundles run in parallel, so each builds its own copy.
   const name = `${script}.${basename(import.meta.filename, '.js')}`;
-  await buildProgram(`renderer/${name}`, `import './tests/page/${script}.ts';`, {
-    platform: 'browser',
-    packages: 'bundle',
-  });
+  await buildProgram(
+    `renderer/${name}`,
+    `import './app/renderer/add-views.ts'; import './tests/page/${script}.ts';`,
+    {
+      platform: 'browser',
+      packages: 'bundle',
+      plugins: [builtMarkup],
+    },
+  );
   const document = builtFile('renderer', `${name}.html`);
   const markup = readFileSync(builtFile('renderer', 'index.html'), 'utf8');
   writeFileSync(document, markup.replace('main.js', `${name}.js`));
