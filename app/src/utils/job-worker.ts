@@ -22,29 +22,33 @@ interface SentError {
 type JobMessage =
   { readonly kind: 'done'; readonly result: unknown } | { readonly kind: 'error'; readonly error: SentError };
 
-/** Starts the worker. Returns its result, or throws its error with its code and causes. */
-export function runJobInWorker<Table extends JobTable<Table>, Type extends keyof Table & string>(
-  fileName: `${string}-worker.js`,
-  type: Type,
-  payload: Table[Type]['payload'],
-): Promise<Table[Type]['result']> {
-  const worker = new Worker(builtFile(fileName), {
-    workerData: { type, payload },
-    argv: process.argv.slice(2),
-  });
-  return new Promise((resolve, reject) => {
-    let last: JobMessage | undefined;
-    worker.on('message', (message) => {
-      last = message;
+/**
+ * For a worker file and the table of its jobs: returns the function that runs one. It returns the job's result, or throws
+ * the job's error with its code and causes.
+ */
+export const jobRunner =
+  <Table extends JobTable<Table>>(fileName: `${string}-worker.js`) =>
+  <Type extends keyof Table & string>(
+    type: Type,
+    payload: Table[Type]['payload'],
+  ): Promise<Table[Type]['result']> => {
+    const worker = new Worker(builtFile(fileName), {
+      workerData: { type, payload },
+      argv: process.argv.slice(2),
     });
-    worker.on('error', reject);
-    worker.on('exit', (code) => {
-      if (last?.kind === 'error') reject(toError(last.error));
-      else if (last && code === 0) resolve(last.result as Table[Type]['result']);
-      else reject(new Error(`The job ${type} ended ${code ? `with code ${code}` : 'without a result'}.`));
+    return new Promise((resolve, reject) => {
+      let last: JobMessage | undefined;
+      worker.on('message', (message) => {
+        last = message;
+      });
+      worker.on('error', reject);
+      worker.on('exit', (code) => {
+        if (last?.kind === 'error') reject(toError(last.error));
+        else if (last && code === 0) resolve(last.result as Table[Type]['result']);
+        else reject(new Error(`The job ${type} ended ${code ? `with code ${code}` : 'without a result'}.`));
+      });
     });
-  });
-}
+  };
 
 /** The whole body of a worker file: does the job that the worker was started for, and reports how it ended. */
 export async function doJobOfWorker<Table extends JobTable<Table>>(

@@ -2,7 +2,7 @@ import type { RetentionSweepCounts } from '../shared/cases/retention-sweep.ts';
 import type { MaintenanceJobStatusEvent } from '../shared/channels/events.ts';
 import { messageOf, QelError } from '../shared/errors.ts';
 import { isDiskFull, workspaceDiskFull } from './disk-full.ts';
-import { runJobInWorker } from './job-worker.ts';
+import { jobRunner } from './job-worker.ts';
 import { createMaintenanceQueue } from './maintenance-queue.ts';
 import { logFor } from './rolling-log.ts';
 
@@ -46,6 +46,8 @@ export function onMaintenanceJobStatus(listener: typeof tellWindows): void {
 /** Whether any maintenance worker of this process is at work. */
 export const isMaintenanceJobRunning = (): boolean => running > 0;
 
+const runInWorker = jobRunner<MaintenanceJobs>('maintenance-job-worker.js');
+
 /** Runs a job now. The caller holds the maintenance lock. */
 export async function runMaintenanceJobImmediately<Type extends MaintenanceJobType>(
   type: Type,
@@ -55,7 +57,7 @@ export async function runMaintenanceJobImmediately<Type extends MaintenanceJobTy
   running++;
   tellWindows({ jobId, type, kind: 'started' });
   try {
-    const result = await runJobInWorker<MaintenanceJobs, Type>('maintenance-job-worker.js', type, payload);
+    const result = await runInWorker(type, payload);
     tellWindows({ jobId, type, kind: 'done', result });
     return { ...result, jobId, queued: false };
   } catch (cause) {

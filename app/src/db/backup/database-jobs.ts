@@ -1,4 +1,4 @@
-import { runJobInWorker } from '../../utils/job-worker.ts';
+import { jobRunner } from '../../utils/job-worker.ts';
 import type { SqliteSnapshotResult } from '../sqlite-snapshot.ts';
 import type { Readiness } from './readiness/readiness-view.ts';
 
@@ -30,8 +30,4 @@ export interface DatabaseJobs {
 }
 
 /** Runs the job in a worker with a connection of its own. */
-export const runDatabaseJob = <Type extends keyof DatabaseJobs>(
-  type: Type,
-  payload: DatabaseJobs[Type]['payload'],
-): Promise<DatabaseJobs[Type]['result']> =>
-  runJobInWorker<DatabaseJobs, Type>('database-job-worker.js', type, payload);
+export const runDatabaseJob = jobRunner<DatabaseJobs>('database-job-worker.js');

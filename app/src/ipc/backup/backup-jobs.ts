@@ -1,5 +1,5 @@
 import type { DatabaseFile } from '../../db/backup/database-jobs.ts';
-import { runJobInWorker } from '../../utils/job-worker.ts';
+import { jobRunner } from '../../utils/job-worker.ts';
 import type { WorkspaceRoots } from '../workspace/workspace-folders.ts';
 
 /** A backup whose databases have been copied. */
@@ -36,8 +36,4 @@ export interface BackupJobs {
   };
 }
 
-export const runBackupJob = <Type extends keyof BackupJobs>(
-  type: Type,
-  payload: BackupJobs[Type]['payload'],
-): Promise<BackupJobs[Type]['result']> =>
-  runJobInWorker<BackupJobs, Type>('backup-job-worker.js', type, payload);
+export const runBackupJob = jobRunner<BackupJobs>('backup-job-worker.js');

@@ -4,7 +4,7 @@ import type {
   BackupDatabaseValidation,
 } from '../../../db/backup/rebuild/rebuild-database.ts';
 import type { BackupSourceCounts } from '../../../db/backup/rebuild/row-counts.ts';
-import { runJobInWorker } from '../../../utils/job-worker.ts';
+import { jobRunner } from '../../../utils/job-worker.ts';
 import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
 
 /** The database work of a restore. It takes as long as the database is large, so it never runs on the host's thread. */
@@ -36,8 +36,4 @@ export interface RestoreDatabaseJobs {
   };
 }
 
-export const runRestoreDatabaseJob = <Type extends keyof RestoreDatabaseJobs>(
-  type: Type,
-  payload: RestoreDatabaseJobs[Type]['payload'],
-): Promise<RestoreDatabaseJobs[Type]['result']> =>
-  runJobInWorker<RestoreDatabaseJobs, Type>('restore-database-worker.js', type, payload);
+export const runRestoreDatabaseJob = jobRunner<RestoreDatabaseJobs>('restore-database-worker.js');

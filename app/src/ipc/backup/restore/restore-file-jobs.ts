@@ -1,4 +1,4 @@
-import { runJobInWorker } from '../../../utils/job-worker.ts';
+import { jobRunner } from '../../../utils/job-worker.ts';
 import type { CaseDbSecurityConfig } from '../../workspace/encryption/security-config.ts';
 import type { ExtractedBackup } from '../parts/backup-part.ts';
 
@@ -40,8 +40,4 @@ export interface RestoreFileJobs {
   };
 }
 
-export const runRestoreFileJob = <Type extends keyof RestoreFileJobs>(
-  type: Type,
-  payload: RestoreFileJobs[Type]['payload'],
-): Promise<RestoreFileJobs[Type]['result']> =>
-  runJobInWorker<RestoreFileJobs, Type>('restore-file-worker.js', type, payload);
+export const runRestoreFileJob = jobRunner<RestoreFileJobs>('restore-file-worker.js');

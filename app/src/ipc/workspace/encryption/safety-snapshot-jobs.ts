@@ -1,4 +1,4 @@
-import { runJobInWorker } from '../../../utils/job-worker.ts';
+import { jobRunner } from '../../../utils/job-worker.ts';
 import type { CaseDbSecuritySnapshotRef } from './change-journal.ts';
 import type { SnapshotRequest } from './snapshot-files.ts';
 import type { SnapshotRestore } from './snapshot-restore.ts';
@@ -14,8 +14,4 @@ export interface SnapshotJobs {
 }
 
 /** These jobs belong to no request: a rollback must go on when the administrator's session has ended. */
-export const runSnapshotJob = <Type extends keyof SnapshotJobs>(
-  type: Type,
-  payload: SnapshotJobs[Type]['payload'],
-): Promise<SnapshotJobs[Type]['result']> =>
-  runJobInWorker<SnapshotJobs, Type>('safety-snapshot-worker.js', type, payload);
+export const runSnapshotJob = jobRunner<SnapshotJobs>('safety-snapshot-worker.js');
