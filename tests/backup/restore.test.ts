@@ -10,6 +10,7 @@ import { lockCaseDatabaseSession } from '../../app/src/ipc/workspace/encryption/
 import { WorkspaceMaintenanceCoordinator } from '../../app/src/ipc/workspace/workspace-maintenance-coordinator.ts';
 import { runFileJob } from '../../app/src/utils/files/index.ts';
 import { RED } from '../cases/photos.ts';
+import { noFfmpeg } from '../lacking.ts';
 import { newFolder } from '../open-app.ts';
 import { waitFor } from '../wait-for.ts';
 import { backUp, fillWorkspace, openRestoreHost, type RestoreHost, writeFile } from './restore-host.ts';
@@ -32,10 +33,11 @@ async function addUnusualFiles({ ask, choose, dataDir }: RestoreHost): Promise<v
   const caseId = 1;
   const { id } = await ask('casePeople:add', { caseId, payload: { firstName: 'Bob' } });
   const { vehicles } = await ask('case:update', { caseId, patch: { vehicles: [{ plate: 'A 1' }] } });
-  for (const [entityType, entityKey] of [
+  const photographed = [
     ['person', id],
     ['vehicle', vehicles[0]._qelEntityId],
-  ]) {
+  ];
+  for (const [entityType, entityKey] of noFfmpeg ? [] : photographed) {
     await ask('caseEntityPhoto:set', { caseId, entityType, entityKey, originalDataUrl: RED });
   }
   choose(writeFile(join(newFolder('originals'), 'key.txt'), 'a key'));
@@ -54,7 +56,7 @@ function namedFiles(dataDir: string): string[] {
   );
   const vehicles = db
     .prepare<[], string>(
-      "SELECT value ->> 'photoOriginalPath' FROM cases, json_each(vehicles_json) WHERE vehicles_json <> ''",
+      "SELECT value ->> 'photoOriginalPath' FROM cases, json_each(vehicles_json) WHERE value ->> 'photoOriginalPath' <> ''",
     )
     .pluck()
     .all();
@@ -92,7 +94,7 @@ test('a backup restored into another workspace gives the same records and files'
     const rows = JSON.stringify(comparable(restored, name)).replace(/[\\/]+own root(?=[\\/])/g, '');
     assert.deepEqual(JSON.parse(rows), comparable(original, name), name);
   }
-  assert.equal(named.length, 7);
+  assert.equal(named.length, noFfmpeg ? 5 : 7); // Without FFmpeg there are no photos.
   assert.deepEqual(
     named.filter((path) => !path.startsWith(host.dataDir) || !existsSync(path)),
     [],

@@ -41,7 +41,8 @@ describe('while a virus scanner holds each file for a moment,', {
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200); // The scanner opens the file meanwhile.
     });
     await probeDataDir(dataDir);
-    assert.deepEqual(fs.readdirSync(dataDir), []);
+    // Windows keeps the name of a deleted file until the last program has closed it.
+    await waitFor('an empty folder', () => !fs.readdirSync(dataDir).length);
     await waitFor('the scan of the probe', () => held().join().includes('write-probe'));
   });
 
