@@ -25,11 +25,12 @@ const SCANNER = `
   }
   scan();
   console.log('ready');
+  // With pauses: a process that always scans closes its files late on a busy computer.
   setInterval(() => {
     try {
       scan();
     } catch {} // A folder has gone.
-  }, 1);
+  }, 10);
 `;
 
 /**
