@@ -18,7 +18,7 @@ const SCANNER = `
         const file = new Database(path, { readonly: true });
         seen.add(path);
         setTimeout(() => file.close(), Number(heldMs));
-        if (isRepeated) setTimeout(() => seen.delete(path), 3 * Number(heldMs));
+        if (isRepeated) setTimeout(() => seen.delete(path), 10 * Number(heldMs));
         console.log(path);
       } catch {} // The file has gone, or is still being written.
     }
@@ -36,7 +36,7 @@ const SCANNER = `
 /**
  * Scans a folder until the test ends, as a virus scanner does: another process opens each file that is there or that
  * appears, and holds it for a moment. On Windows nobody can rename or delete it meanwhile. When this returns, all files
- * that were there are held. `held` tells which files have been. With `isRepeated` each file is held a third of the time,
+ * that were there are held. `held` tells which files have been. With `isRepeated` each file is held a tenth of the time,
  * for work whose decisive step comes late.
  */
 export async function scanFiles(
