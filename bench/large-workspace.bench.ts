@@ -6,6 +6,7 @@ import type { QelApi } from '../app/src/shared/channels/bridge.ts';
 import { inDatabase, numberedItems, storeItems } from '../tests/evidence/stored-items.ts';
 import { newFolder } from '../tests/open-app.ts';
 import { openSignedIn } from '../tests/signed-in.ts';
+import { requestWhileAsking } from './longest-wait.ts';
 import { report } from './measure.ts';
 
 declare const qelApi: QelApi;
@@ -20,25 +21,9 @@ storeItems(app.workspace, caseId, [
   { original_name: 'blank.img', content: '\0'.repeat(100 * 1024 ** 2) },
 ]);
 
-/** Runs one request in the page, and returns its answer with the host's longest wait meanwhile, in milliseconds. */
-async function ask(channel: 'dbBackup' | 'dbRestore') {
-  let isOver = false;
-  let longestWait = 0;
-  const asking = qelApi[channel]().finally(() => {
-    isOver = true;
-  });
-  while (!isOver) {
-    const asked = performance.now();
-    await qelApi.cancelFileJob('none');
-    if (!isOver) longestWait = Math.max(longestWait, performance.now() - asked);
-    await Promise.race([asking, new Promise((resolve) => setTimeout(resolve, 20))]);
-  }
-  return { answer: await asking, longestWait };
-}
-
 for (const channel of ['dbBackup', 'dbRestore'] as const) {
   app.answerDialogs(channel === 'dbBackup' ? zipPath : [zipPath]);
-  const { answer, longestWait } = await app.page.evaluate(ask, channel);
+  const { answer, longestWait } = await requestWhileAsking(app.page, channel);
   assert.ok(answer.ok, JSON.stringify(answer));
   report(`${channel} of 20,000 files`, longestWait, 50, 'ms until the host answers, at worst');
 }

@@ -1,41 +1,25 @@
 import assert from 'node:assert/strict';
-import { execFile, execFileSync } from 'node:child_process';
-import { randomBytes } from 'node:crypto';
-import { rmSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { execFile } from 'node:child_process';
+import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { QelApi } from '../app/src/shared/channels/bridge.ts';
-import { newFolder } from '../tests/open-app.ts';
-import { openSignedIn } from '../tests/signed-in.ts';
-import { measure, timed } from './measure.ts';
+import { measure } from './measure.ts';
+import { openWithVideos } from './stored-videos.ts';
 
 declare const qelApi: QelApi;
 
-const folder = newFolder('selected-zip');
-const zipPath = join(folder, 'selected.zip');
-const ends: (() => unknown)[] = [];
-const app = await openSignedIn({ after: (end) => ends.push(end as () => unknown) });
-
-const sources = Array.from({ length: 64 }, (_none, number) => join(folder, `${number}.mp4`));
-for (const path of sources) writeFileSync(path, randomBytes(32 * 1024 ** 2));
-app.answerDialogs(sources);
-const { caseId, added } = await app.page.evaluate(async () => {
-  const { caseId } = await qelApi.caseCreate({ title: 'Selected files', autoCaseNumber: true });
-  await qelApi.evidenceAdd(caseId);
-  return { caseId, added: await qelApi.evidenceList(caseId) };
-});
-for (const path of sources) rmSync(path);
-const ids = added.map(({ id }) => id);
-const cwd = dirname(added[0]?.path ?? '');
+const {
+  app,
+  caseId,
+  ids,
+  originals: cwd,
+  output,
+  timeWriting,
+  close,
+} = await openWithVideos('Selected files');
+const zipPath = join(output, 'selected.zip');
 const script = `openssl dgst -sha256 * && zip -q -0 ${zipPath} * && sync ${zipPath} &&
   unzip -p ${zipPath} | openssl dgst -sha256 && openssl dgst -sha256 ${zipPath}`;
-
-async function timeWriting(work: () => unknown): Promise<number> {
-  execFileSync('sync');
-  const time = await timed(work);
-  rmSync(zipPath);
-  return time;
-}
 
 async function exportAll(): Promise<void> {
   app.answerDialogs(zipPath);
@@ -44,7 +28,7 @@ async function exportAll(): Promise<void> {
     caseId,
     ids,
   );
-  assert.equal(answer.ok && answer.fileCount, sources.length);
+  assert.equal(answer.ok && answer.fileCount, ids.length);
 }
 
 const reference = 'times zip -0 and sync, with openssl dgst of sources, entries and archive';
@@ -52,4 +36,4 @@ await measure('64 files of 32 MiB exported as a ZIP', { reference, limit: 1.5, r
   ours: await timeWriting(exportAll),
   reference: await timeWriting(() => promisify(execFile)('sh', ['-c', script], { cwd })),
 }));
-for (const end of ends) await end();
+await close();

@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
-import fs from 'node:fs';
+import fs, { existsSync, utimesSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
+import { join } from 'node:path';
 
 const CHANGES = [
   'fsyncSync',
@@ -23,6 +24,12 @@ export function die(): void {
 /** Whether an ended process called `die`. */
 export const hasDied = ({ exitCode, signalCode }: Pick<ChildProcess, 'exitCode' | 'signalCode'>): boolean =>
   signalCode === 'SIGKILL' || exitCode === ABORTED;
+
+/** Lets the next start take over a killed process's lock. One without an owner record is respected for 30 seconds. */
+export function backdateLock(dataDir: string): void {
+  const lock = join(dataDir, '.qel-coordination/maintenance.lock');
+  if (existsSync(lock)) utimesSync(lock, 0, 0);
+}
 
 /** Kills this process right before its n-th disk write, counted from now. */
 export function killAtChange(moment: number): void {

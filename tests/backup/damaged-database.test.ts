@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ADMIN, askHost, askOne, setUp } from '../access/ask-host.ts';
 import { buildProgram } from '../build-program.ts';
+import { backdateLock } from '../kill-at-change.ts';
 import { newFolder, openApp } from '../open-app.ts';
 import { recoverDamagedDatabase } from './recover-damaged-database.ts';
 
@@ -39,9 +40,7 @@ test('a damaged database survives a recovery that is killed at any step, and is 
     writeFileSync(join(dataDir, 'qel.sqlite'), damaged);
     const child = spawn(process.execPath, [program, dataDir, String(change)], { stdio: 'ignore' });
     await once(child, 'close');
-    // A lock without an owner record is respected for 30 seconds, so backdate it.
-    const lock = join(dataDir, '.qel-coordination/maintenance.lock');
-    if (existsSync(lock)) utimesSync(lock, 0, 0);
+    backdateLock(dataDir);
 
     const { db } = await recoverDamagedDatabase(dataDir);
     const [quarantine = '', ...more] = readdirSync(join(dataDir, '_corrupt_db'));

@@ -17,6 +17,7 @@ import {
   unlockCaseDatabase,
   useSecretStore,
 } from '../../app/src/ipc/workspace/encryption/case-db-security.ts';
+import { die } from '../kill-at-change.ts';
 
 export interface EncryptionJob {
   readonly task: 'make' | 'start' | 'enable' | 'disable' | 'enable failing' | 'disable failing';
@@ -149,7 +150,7 @@ function dieInRekey(dbPath: string, moment: string): void {
     const hasCome =
       existsSync(journal) &&
       (kind === 'journal' ? statSync(journal).size > position : !readPage().equals(before));
-    if (hasCome) process.kill(process.pid, 'SIGKILL');
+    if (hasCome) die();
     setImmediate(look);
   }
   look();

@@ -5,11 +5,12 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { isDeepStrictEqual } from 'node:util';
 import { buildProgram } from '../build-program.ts';
+import { backdateLock, hasDied } from '../kill-at-change.ts';
 import { newFolder } from '../open-app.ts';
 import type { EncryptionJob } from './encryption-child.ts';
 
@@ -76,7 +77,7 @@ async function runInChild(jobs: readonly EncryptionJob[]): Promise<Told[] | null
     errors += text;
   });
   await once(child, 'close');
-  if (child.signalCode === 'SIGKILL') return null;
+  if (hasDied(child)) return null;
   const told = Array.from(errors.matchAll(/^TOLD (.*)$/gm), ([, json = '']): Told => JSON.parse(json));
   if (child.exitCode !== 0) {
     throw new Error(`${JSON.stringify(jobs[told.length])}: ${errors.slice(-3000)}`);
@@ -131,9 +132,7 @@ export function copyOf(dataDir: string): string {
 
 /** The start after a crash. */
 export function startOf(dataDir: string): EncryptionJob {
-  // A lock without an owner record is respected for 30 seconds, so backdate it.
-  const lock = join(dataDir, '.qel-coordination/maintenance.lock');
-  if (existsSync(lock)) utimesSync(lock, 0, 0);
+  backdateLock(dataDir);
   return { task: 'start', dataDir };
 }
 

@@ -1,14 +1,12 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, utimesSync } from 'node:fs';
-import { join } from 'node:path';
 import { before, test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
 import { createCaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
 import { recoverInterruptedWorkspaceReset } from '../../app/src/ipc/workspace/recovery/workspace-reset.ts';
 import { buildProgram } from '../build-program.ts';
-import { hasDied } from '../kill-at-change.ts';
+import { backdateLock, hasDied } from '../kill-at-change.ts';
 import { newFolder } from '../open-app.ts';
 import { type Maintenance, pictureOf } from './maintained-workspace.ts';
 
@@ -82,9 +80,7 @@ async function runUntil(maintenance: Maintenance, step: number) {
   await once(child, 'close');
   assert.ok(child.exitCode === 0 || hasDied(child), errors);
 
-  // A lock without an owner record is respected for 30 seconds, so backdate it.
-  const lock = join(dataDir, '.qel-coordination/maintenance.lock');
-  if (existsSync(lock)) utimesSync(lock, 0, 0);
+  backdateLock(dataDir);
   await recoverInterruptedWorkspaceReset(dataDir);
   const recoveryHold = { assertDatabaseAccess: () => {} };
   const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb: () => {} });

@@ -11,23 +11,24 @@ const LARGEST_PAGE = 65_536;
 /** SQLite writes the first tables' definitions near the start of the file. */
 const SCHEMA_AREA = 1024 * 1024;
 
-/** Whether the file is an unencrypted database. An encrypted one begins with random bytes. */
+/** Whether the file is an unencrypted database. An encrypted one begins with random bytes. Throws if it can't be read. */
 export function isPlainDatabase(path: string): boolean {
   try {
     return readStart(path, PLAIN_HEADER.length).equals(PLAIN_HEADER);
-  } catch {
-    return false;
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return false;
+    throw error;
   }
 }
 
 /** Whether anyone can read the file, even if its header is damaged and no longer tells. False for a missing file. */
 export async function isReadableDatabase(path: string): Promise<boolean> {
-  if (isPlainDatabase(path)) return true;
   const file = await promises.open(path).catch(() => null);
   if (!file) return false;
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(SCHEMA_AREA), 0, SCHEMA_AREA, 0);
-    return buffer.subarray(0, bytesRead).includes('CREATE TABLE');
+    const start = buffer.subarray(0, bytesRead);
+    return start.indexOf(PLAIN_HEADER) === 0 || start.includes('CREATE TABLE');
   } finally {
     await file.close();
   }

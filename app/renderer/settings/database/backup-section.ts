@@ -71,7 +71,10 @@ async function dbBackup(button: HTMLElement): Promise<void> {
 }
 
 /** The step that each of the host's jobs belongs to; every other job copies. */
-const STEP_OF_JOB: Readonly<Record<string, number>> = { 'database backup': 0, verifyZippedFiles: 2 };
+const STEP_OF_JOB: Readonly<Partial<Record<FileJobProgressEvent['type'], number>>> = {
+  'database backup': 0,
+  verifyZippedFiles: 2,
+};
 
 function showStep({ operationId, type, kind }: FileJobProgressEvent): void {
   if (!operationId || operationId !== runningId || kind !== 'progress') return;

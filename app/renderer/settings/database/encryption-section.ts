@@ -29,6 +29,8 @@ export const qelDbEncryptionUi = Object.freeze({
 
 export async function loadDatabaseSecurityStatus(): Promise<void> {
   const started = revision;
+  const { dbEncryption } = context.state;
+  if (dbEncryption) drawEncryption(dbEncryption); // Holds until the host answers, and if it can't.
   try {
     const status = await context.api.dbEncryptionStatus();
     if (revision === started) drawEncryption(status);

@@ -4,7 +4,6 @@ import { provePassphrase } from '../first-page.ts';
 import { forceDeleteJournalMode, openSqliteDatabase, rekeySqliteDatabase } from '../sqlite-driver.ts';
 import { createConsistentSqliteSnapshot } from '../sqlite-snapshot.ts';
 import type { DatabaseFile, DatabaseJobs } from './database-jobs.ts';
-
 import { checkReadiness } from './readiness/readiness-view.ts';
 
 function withDatabase<Result>(

@@ -2,10 +2,11 @@ import { basename, isAbsolute } from 'node:path';
 import type { EntityPhotoType } from '../../shared/cases/entity-photo.ts';
 import { QelError } from '../../shared/errors.ts';
 import { readVerifiedIntake, type VerifiedIntake } from '../../shared/evidence/verified-intake.ts';
+import { ENTITY_FIRST_OBSERVED_MESSAGE } from '../custody/baseline-records.ts';
 import { readJsonList } from '../json-columns.ts';
 import { PATH_COLUMNS } from '../path-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { MAX_AUDIT_METADATA_BYTES } from '../workstream/audit-log.ts';
+import { fitsAuditRow } from '../workstream/audit-log.ts';
 import { createPhotoPlaces, type EntityPhoto, type StoredPhoto } from './photo-places.ts';
 import { vehicleCollectionRevision } from './vehicle-identity.ts';
 
@@ -151,7 +152,7 @@ export function createEntityPhotos({
           'The first-observed baseline record exceeds the audit size limit. Nothing was recorded.',
         );
         place.writeHash(caseId, entityKey, sha256);
-        const message = `Entity photo baseline first observed: ${label}`;
+        const message = `${ENTITY_FIRST_OBSERVED_MESSAGE} ${label}`;
         return addLog({ level: 'Audit', category: 'Case', caseId, actor, message, meta });
       });
     },
@@ -180,5 +181,5 @@ const originalOf = (
 
 /** The audit log would replace oversized metadata with an omission record, and the photo's history would be lost. */
 function assertKeptWhole(meta: object, refusal: string): void {
-  if (Buffer.byteLength(JSON.stringify(meta)) > MAX_AUDIT_METADATA_BYTES) throw new Error(refusal);
+  if (!fitsAuditRow(meta)) throw new Error(refusal);
 }

@@ -23,6 +23,8 @@ export const FIRST_OBSERVED_MESSAGES = Object.freeze({
   photo: 'Physical evidence photo baseline first observed:',
   attachment: 'Physical evidence file baseline first observed:',
 });
+/** A prefix too; the entity's label follows. */
+export const ENTITY_FIRST_OBSERVED_MESSAGE = 'Entity photo baseline first observed:';
 export const RELOCATION_MESSAGE = 'Custody media exact path association relocated';
 export const LEGACY_RELOCATION_MESSAGE = 'Custody media relocated with original SHA-256 verification';
 

@@ -5,7 +5,7 @@ import { isSha256, normalizeSha256 } from '../../shared/values/hash.ts';
 import { readId, readList, readRecord } from '../../shared/values/read.ts';
 import { targetPathKey } from '../../utils/files/index.ts';
 import { ENTITY_PHOTO_FOLDER, managedCaseSegment } from '../../utils/storage/managed-storage.ts';
-import { MAX_AUDIT_METADATA_BYTES } from '../workstream/audit-log.ts';
+import { fitsAuditRow } from '../workstream/audit-log.ts';
 import { pathKey } from './baseline-records.ts';
 
 export const ENTITY_PHOTO_RELOCATION_MESSAGE = 'Entity photo relocated to the current evidence root';
@@ -31,8 +31,7 @@ export function createEntityPhotoRelocation(move: PhotoMove): EntityPhotoRelocat
   const { caseId, entityType, entityKey, fromPath, toPath } = move;
   const sha256 = normalizeSha256(move.sha256);
   const edge = { version: 1, caseId, entityType, entityKey, fromPath, toPath, sha256 };
-  const fits =
-    Buffer.byteLength(JSON.stringify({ entityPhotoRelocations: [edge] })) <= MAX_AUDIT_METADATA_BYTES;
+  const fits = fitsAuditRow({ entityPhotoRelocations: [edge] });
   return fits && validEdge(edge, move) ? edge : null;
 }
 

@@ -9,7 +9,7 @@ import { readRecord } from '../../shared/values/read.ts';
 import { isRecordedTime } from '../../shared/values/time.ts';
 import { sha256 } from '../cases/embedded-records.ts';
 import { MAX_HISTORY_BYTES, MAX_HISTORY_ROWS } from '../custody/baseline-history.ts';
-import { type BaselineOrigin, pathKey } from '../custody/baseline-records.ts';
+import { type BaselineOrigin, ENTITY_FIRST_OBSERVED_MESSAGE, pathKey } from '../custody/baseline-records.ts';
 import {
   ENTITY_PHOTO_RELOCATION_MESSAGE,
   readEntityPhotoRelocations,
@@ -63,9 +63,6 @@ interface OwningCase {
 const PHOTO_MESSAGES = ['Person', 'Asset', 'Device', 'Vehicle', 'Alarm'].map(
   (noun) => `message LIKE '${noun} photo %'`,
 );
-
-/** A prefix; the entity's label follows. */
-export const ENTITY_FIRST_OBSERVED_MESSAGE = 'Entity photo baseline first observed:';
 
 /** Which rows of `logs` record a case's entity photos. */
 export const PHOTO_AUDIT_ROWS = `

@@ -92,6 +92,10 @@ export function createAuditLog(
 /** Counted in UTF-8. Writers whose metadata is read back keep it below. */
 export const MAX_AUDIT_METADATA_BYTES = 64 * 1024;
 
+/** Whether the metadata is stored whole. */
+export const fitsAuditRow = (meta: object): boolean =>
+  Buffer.byteLength(JSON.stringify(meta)) <= MAX_AUDIT_METADATA_BYTES;
+
 /** The metadata of an audit row as it is stored. What is too large leaves only its size and hash. */
 export function serializeAuditMetadata(meta: object): string;
 export function serializeAuditMetadata(meta: unknown): string | null;

@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 import { basename } from 'node:path';
 import type { EvidenceAccessRow } from '../../db/evidence/evidence-lookups.ts';
-import { MAX_AUDIT_METADATA_BYTES } from '../../db/workstream/audit-log.ts';
+import { fitsAuditRow } from '../../db/workstream/audit-log.ts';
 import { evidenceChannels } from '../../shared/channels/evidence.ts';
 import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
 import {
@@ -269,7 +269,7 @@ function auditCopy({ guard, evidence, check }: CheckedOriginal, output: OutputRe
     integrity: check,
     ...(reason && { review: { reason, acknowledged: true, userId: session?.userId } }),
   };
-  if (Buffer.byteLength(JSON.stringify(meta)) > MAX_AUDIT_METADATA_BYTES) {
+  if (!fitsAuditRow(meta)) {
     throw new Error('The saved-copy receipt exceeds the audit record limit.');
   }
   const name = evidence.original_name || evidence.stored_name;

@@ -19,7 +19,6 @@ export const AUTHORIZED_GROUP_NAME = 'Kestrune Users';
 const DATA_FOLDER = 'qel-data';
 /** How long to wait before each attempt. */
 const PROBE_RETRY_DELAYS_MS = [0, 125, 300];
-/** Transient errors. */
 const TRANSIENT_PROBE_CODES = new Set(['EBUSY', 'EMFILE', 'ENFILE', 'ETXTBSY']);
 
 let sharedDataDir: string | undefined;

@@ -1,6 +1,6 @@
 import { FIRST_OBSERVED_MESSAGES, type MediaRole } from '../../custody/baseline-records.ts';
 import type { CaseUnit } from '../../unit-of-work.ts';
-import { MAX_AUDIT_METADATA_BYTES } from '../../workstream/audit-log.ts';
+import { fitsAuditRow } from '../../workstream/audit-log.ts';
 
 /** The first observed hash of a custody medium that had none recorded. */
 export interface CustodyObservation {
@@ -40,7 +40,7 @@ export function createCustodyObservations({ db, addLog, runImmediateTransaction 
         const baselineOrigin = 'first_observed';
         const observed = { filePath, sha256, sizeBytes, baselineOrigin, observedAt, reason, userId };
         const meta = { evidenceId, mediaType, ...observed };
-        if (Buffer.byteLength(JSON.stringify(meta)) > MAX_AUDIT_METADATA_BYTES) return null;
+        if (!fitsAuditRow(meta)) return null;
         if (isCurrent && mediaType === 'attachment') setAttachmentHash.run(sha256, evidenceId);
         const message = `${FIRST_OBSERVED_MESSAGES[mediaType]} ${findName.get(evidenceId)}`;
         return addLog({ level: 'Audit', category: 'Custody', caseId, actor, message, meta });

@@ -2,18 +2,14 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { isSha256 } from '../../../shared/values/hash.ts';
 import { isRecord, readText } from '../../../shared/values/read.ts';
-import { pathKey } from '../../custody/baseline-records.ts';
+import { ENTITY_FIRST_OBSERVED_MESSAGE, pathKey } from '../../custody/baseline-records.ts';
 import {
   ENTITY_PHOTO_RELOCATION_MESSAGE,
   readEntityPhotoRelocations,
   relocatedRecords,
 } from '../../custody/entity-photo-relocations.ts';
 import { readJsonValue } from '../../json-columns.ts';
-import {
-  ENTITY_FIRST_OBSERVED_MESSAGE,
-  PHOTO_AUDIT_ROWS,
-  readEntityPhotoRevision,
-} from '../../outputs/entity-photo-history.ts';
+import { PHOTO_AUDIT_ROWS, readEntityPhotoRevision } from '../../outputs/entity-photo-history.ts';
 
 export interface PhotoBaselineRecord {
   /** A path key. Null if the row names no path: the hash may then belong to any photo of the entity. */

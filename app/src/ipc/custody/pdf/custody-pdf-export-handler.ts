@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { StoredReportRow } from '../../../db/custody/custody-report-row.ts';
 import type { EvidenceKey } from '../../../db/evidence/evidence-lookups.ts';
-import { MAX_AUDIT_METADATA_BYTES } from '../../../db/workstream/audit-log.ts';
+import { fitsAuditRow } from '../../../db/workstream/audit-log.ts';
 import { custodyChannels } from '../../../shared/channels/custody.ts';
 import type { CustodyEvent } from '../../../shared/custody/custody-event.ts';
 import type {
@@ -212,7 +212,7 @@ function auditReport(
     originalChecks,
     custodyEventCount: events.length,
   };
-  if (Buffer.byteLength(JSON.stringify(meta)) > MAX_AUDIT_METADATA_BYTES) {
+  if (!fitsAuditRow(meta)) {
     throw new Error('The report receipt exceeds the audit record limit.');
   }
   const message = `Chain of Custody report exported: ${itemLabelOf(row, evidenceId)}`;

@@ -1,9 +1,10 @@
 import { promises } from 'node:fs';
 import { join } from 'node:path';
 import { isReadableDatabase } from '../../../db/first-page.ts';
+import { SAFETY_GROUP } from '../recovery/restore-recovery.ts';
 
 /** The groups of folders that keep earlier databases: before each restore, and damaged ones. */
-const GROUPS = [join('db_snapshot', 'db_restore'), '_corrupt_db'];
+const GROUPS = [SAFETY_GROUP, '_corrupt_db'];
 
 /** Tells where readable copies of the database remain after it was encrypted; null without any. */
 export async function describeReadableCopies(dataDir: string): Promise<string | null> {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -45,12 +45,20 @@ test('a half-decrypted database without a snapshot stays as it is at every start
   }
 });
 
-test('a plain database that cannot be read at the moment is not taken for an encrypted one', async () => {
-  const file = newWorkspace();
-  openSqliteDatabase(file.dbPath).exec('PRAGMA journal_mode = WAL').close();
-  mkdirSync(`${file.dbPath}-wal`); // SQLite needs a file of this name.
-  writeCaseDbSecurityIntent(file.dataDir, { operation: 'enable', phase: 'prepared' });
-  await assert.rejects(recoverInterruptedEncryptionChange(file), { code: /^SQLITE_(CANTOPEN|IOERR)/ });
-  assert.equal(readCaseDbSecurityConfig(file.dataDir).enabled, false);
-  assert.equal(readCaseDbSecurityIntent(file.dataDir)?.phase, 'prepared');
+test('a database that cannot be read at the moment is not taken for an encrypted one', async () => {
+  const withoutLog = newWorkspace();
+  openSqliteDatabase(withoutLog.dbPath).exec('PRAGMA journal_mode = WAL').close();
+  mkdirSync(`${withoutLog.dbPath}-wal`); // SQLite needs a file of this name.
+  const unreadable = newWorkspace();
+  rmSync(unreadable.dbPath);
+  mkdirSync(unreadable.dbPath);
+  for (const [file, code] of [
+    [withoutLog, /^SQLITE_(CANTOPEN|IOERR)/],
+    [unreadable, /^E/],
+  ] as const) {
+    writeCaseDbSecurityIntent(file.dataDir, { operation: 'enable', phase: 'prepared' });
+    await assert.rejects(recoverInterruptedEncryptionChange(file), { code });
+    assert.equal(readCaseDbSecurityConfig(file.dataDir).enabled, false);
+    assert.equal(readCaseDbSecurityIntent(file.dataDir)?.phase, 'prepared');
+  }
 });

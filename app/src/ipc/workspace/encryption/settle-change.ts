@@ -27,7 +27,10 @@ export const completeCaseDbSecurityRecovery = singleFlight(
     if (!intent) return { warning: null };
     if (intent.phase === 'snapshot') return abandonCaseDbSecuritySnapshotIntent(dataDir);
     // While the journal lasts: a crash after it would leave a saved passphrase that opens nothing.
-    if (!readCaseDbSecurityConfig(dataDir).enabled) clearRememberedCaseDbUnlock(dataDir);
+    if (!readCaseDbSecurityConfig(dataDir).enabled) {
+      const cleared = clearRememberedCaseDbUnlock(dataDir);
+      if (!cleared.ok) log.warn('The saved unlock of a decrypted database could not be removed.', cleared);
+    }
     if (await tryRemoveSnapshot(dataDir, intent)) {
       removeCaseDbSecurityIntent(dataDir);
       return { warning: null };

@@ -23,10 +23,10 @@ interface Packing {
   readonly identities: () => FileIdentities;
 }
 
-const readJson = (path: string): unknown => JSON.parse(readFileSync(path, 'utf8'));
+const parseFile = (path: string): unknown => JSON.parse(readFileSync(path, 'utf8'));
 
 export const zipFiles: JobWork<'zipFiles'> = async ({ listPath, archivePath, inventoryPath }, job) => {
-  const { folders, files, metadata } = readJson(listPath) as PackingList;
+  const { folders, files, metadata } = parseFile(listPath) as PackingList;
   const fileEntry = (name: string, size: number) => ({ name, isFolder: false, size, compressedSize: size });
   const totalBytes = measureEntries([
     ...folders.map((name) => ({ ...fileEntry(name, 0), isFolder: true })),
@@ -107,7 +107,7 @@ export const verifyZippedFiles: JobWork<'verifyZippedFiles'> = (
   job,
 ) =>
   withOpenFile(archivePath, async (archive) => {
-    const inventory = readJson(inventoryPath) as readonly PackedFile[];
+    const inventory = parseFile(inventoryPath) as readonly PackedFile[];
     const expected = new Map(inventory.map((file) => [file.path, file]));
     const { entries } = judgeEntries(readArchiveDirectory(archive));
     const files = entries.filter(({ isFolder }) => !isFolder);
