@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, existsSync, mkdirSync, readdirSync, utimesSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { before, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import { buildProgram } from '../build-program.ts';
+import { backdateLock } from '../kill-at-change.ts';
 import { newFolder } from '../open-app.ts';
 import type { Fault } from './fault-in-any-thread.ts';
 import { backUp, fillWorkspace, openRestoreHost, writeFile } from './restore-host.ts';
@@ -64,9 +65,7 @@ async function run(home: string, archive: string, fault: Fault, change: number):
     output += text;
   });
   await once(child, 'close');
-  // A lock without an owner record is respected for 30 seconds, so backdate it.
-  const lock = join(dataDirOf(home), '.qel-coordination/maintenance.lock');
-  if (existsSync(lock)) utimesSync(lock, 0, 0);
+  backdateLock(dataDirOf(home));
   const outcome = output.split('\n').at(-1) ?? '';
   if (outcome === 'killed') return '';
   assert.equal(child.exitCode, 0);

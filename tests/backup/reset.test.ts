@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import fs, { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -10,6 +10,7 @@ import {
   unlockCaseDatabase,
   writeCaseDbSecurityConfig,
 } from '../../app/src/ipc/workspace/encryption/case-db-security.ts';
+import { listTree } from '../list-tree.ts';
 import { newFolder } from '../open-app.ts';
 import { makeWorkspace, openForReset } from '../workspace/maintained-workspace.ts';
 
@@ -34,9 +35,7 @@ async function openEncrypted() {
 }
 
 const filesIn = (dataDir: string) =>
-  readdirSync(dataDir, { recursive: true, encoding: 'utf8' })
-    .filter((name) => !/coordination|qel-managed|-(wal|shm)$/.test(name))
-    .sort();
+  listTree(dataDir).filter((name) => !/coordination|qel-managed|-(wal|shm)$/.test(name));
 
 /** Makes renames or writes of files fail from now on. */
 function breakFiles(t: TestContext, code: string, isBroken: (name: string, path: unknown) => boolean): void {

@@ -150,7 +150,7 @@ async function moveOrCopy(source: string, destination: string, options: FileJobO
     await renamePath(source, destination);
   } catch (error) {
     if (codeOf(error) !== 'EXDEV') throw error;
-    return copyDirAsync(source, destination, options);
+    if (!(await copyDirAsync(source, destination, options))) return false;
   }
   await flushFolderAsync(dirname(destination));
   return true;

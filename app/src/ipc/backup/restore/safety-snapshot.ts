@@ -5,7 +5,7 @@
  * snapshot must then go before the workspace is used.
  */
 import { existsSync, readdirSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { runDatabaseJob } from '../../../db/backup/database-jobs.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { isoNow } from '../../../shared/values/time.ts';
@@ -74,6 +74,7 @@ export async function takeSafetySnapshot({
     }
     await copyDatabase(AUTH_DB, null);
   }
+  await flushFolderAsync(dirname(safetyDir));
   return safetyDir;
 }
 

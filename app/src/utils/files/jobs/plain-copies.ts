@@ -38,7 +38,7 @@ export const copyDirectory: JobWork<'copyDirectory'> = async (payload, job) => {
   const copies = files.map((file) => ({ srcPath: join(srcDir, file), destPath: join(destDir, file) }));
   const left = payload.mayLink ? copies.filter((copy) => !isLinked(copy, job)) : copies;
   const copied = await copyAll(left, job);
-  if (left.length < copies.length) for (const folder of ['', ...folders]) flushFolder(join(destDir, folder));
+  for (const folder of ['', ...folders]) flushFolder(join(destDir, folder));
   return { ...copied, copiedCount: copies.length, directoryCount: folders.length, destDir };
 };
 
