@@ -215,6 +215,10 @@ describe('the workspace is as it was when a restore is refused', () => {
       /metadata is invalid/,
       (_folder, meta) => Object.assign(meta, { formatVersion: '0' }),
     ],
+    'counts of files that it does not hold': [
+      /^Error: Building-plan backup counts do not match backup metadata\.$/,
+      (_folder, meta) => Object.assign(meta, { mapPlans: { recordCount: 1 } }),
+    ],
     'files of maps': [
       /holds building plans, which this version of Kestrune can't copy/,
       (folder, { inventory }) => {

@@ -9,6 +9,7 @@ import { registerIpcHandlers } from './handlers.ts';
 import { recoverInterruptedEncryptionChange } from './workspace/encryption/case-db-security.ts';
 import { createMainWindow } from './workspace/main-window.ts';
 import { recoverInterruptedWorkspaceReset } from './workspace/recovery/workspace-reset.ts';
+import { CASE_DB } from './workspace/workspace-folders.ts';
 import { registerWorkspaceInstance } from './workspace/workspace-maintenance-coordinator.ts';
 
 /** What has to be shut down at the end. */
@@ -28,7 +29,7 @@ export async function startHost({ shell, local, quit, atEnd }: Needs): Promise<S
   atEnd('workspace lease', registerWorkspaceInstance(dataDir, { version: APP_VERSION }));
   await recoverInterruptedWorkspaceReset(dataDir);
   await recoverInterruptedRestore(dataDir);
-  await recoverInterruptedEncryptionChange({ dataDir, dbPath: join(dataDir, 'qel.sqlite') });
+  await recoverInterruptedEncryptionChange({ dataDir, dbPath: join(dataDir, CASE_DB) });
   logFor('main').info('Application starting.', {
     version: APP_VERSION,
     buildLabel: APP_BUILD_LABEL || null,

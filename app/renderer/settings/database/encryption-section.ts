@@ -79,9 +79,8 @@ function dbEncryptionEnable(): void {
         request: () => context.api.dbEnableEncryption(passphrase, rememberOnDevice),
         action: 'Enabling database encryption',
         fallback: 'Could not enable encryption',
-        // The device may have refused to keep the passphrase; the answer's warning then says why.
-        success: ({ deviceRemember }) =>
-          rememberOnDevice && deviceRemember.remembered
+        success: () =>
+          rememberOnDevice
             ? 'Case database encryption enabled and remembered on this device.'
             : 'Case database encryption enabled.',
         isPrompted: true,

@@ -9,6 +9,7 @@ import {
   loadRememberedCaseDbPassphrase,
   unlockCaseDatabase,
 } from '../workspace/encryption/case-db-security.ts';
+import { CASE_DB } from '../workspace/workspace-folders.ts';
 
 const log = logFor('auth');
 
@@ -75,7 +76,7 @@ async function tryRememberedPassphrase(
   if (!remembered.ok) return failed('saved_unlock_unavailable', remembered.error);
 
   const { passphrase } = remembered;
-  const unlocked = await unlock({ dataDir, dbPath: join(dataDir, 'qel.sqlite'), passphrase });
+  const unlocked = await unlock({ dataDir, dbPath: join(dataDir, CASE_DB), passphrase });
   if (!unlocked.ok) {
     log.warn('Case DB auto-unlock after auth failed during verification.', { error: unlocked.error });
     return failed('saved_unlock_invalid', unlocked.error || 'Saved database unlock is no longer valid.');

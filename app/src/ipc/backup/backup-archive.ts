@@ -14,6 +14,7 @@ import {
   getCaseDbSecurityFilePath,
   getRuntimeCaseDbPassphrase,
 } from '../workspace/encryption/case-db-security.ts';
+import { AUTH_DB, CASE_DB, SECURITY_CONFIG } from '../workspace/workspace-folders.ts';
 import { type BackupFacts, runBackupJob, type StagedBackup } from './backup-jobs.ts';
 import { copyFileStrict } from './file-inventory.ts';
 
@@ -29,11 +30,6 @@ export interface BackupArchive extends BackupFacts {
 const FORMAT_VERSION = 7;
 /** How many workers read the archive back. They stay close together, as a hard disk needs it. */
 const READERS = 3;
-
-/** The files at the archive's top. */
-const CASE_DB = 'qel.sqlite';
-const AUTH_DB = 'qel-auth.sqlite';
-const SECURITY_CONFIG = 'qel-db-security.json';
 
 export async function buildBackupArchive(
   { authDb }: Pick<IpcHandlerContext, 'authDb'>,

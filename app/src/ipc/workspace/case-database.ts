@@ -16,6 +16,7 @@ import { closeFailed, closeLiveCaseDbHandles, type LiveCloseResult } from './liv
 import type { CorruptDbRecoveryHold } from './recovery/corrupt-db-recovery-hold.ts';
 import { assertNoPendingRestore } from './recovery/restore-recovery.ts';
 import { assertNoUnfinishedReset } from './recovery/workspace-reset.ts';
+import { CASE_DB } from './workspace-folders.ts';
 import {
   assertWorkspaceDatabaseAccess,
   evaluateWorkspaceProcessRecord,
@@ -63,7 +64,7 @@ interface Needs {
 }
 
 export function createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb }: Needs): CaseDatabase {
-  const dbPath = join(dataDir, 'qel.sqlite');
+  const dbPath = join(dataDir, CASE_DB);
   let current: QelDb | undefined;
   let isEnding = false;
   let areEvidenceJournalsReconciled = false;

@@ -1,6 +1,12 @@
 import { join } from 'node:path';
 import { targetPathKey } from '../../utils/files/index.ts';
 
+/** The files of a workspace, under these names in its data folder, its safety snapshots and its backups. */
+export const CASE_DB = 'qel.sqlite';
+export const AUTH_DB = 'qel-auth.sqlite';
+/** Exists only while the case database is encrypted. */
+export const SECURITY_CONFIG = 'qel-db-security.json';
+
 export interface WorkspaceRoots {
   /** The shared data folder. */
   readonly dataDir: string;

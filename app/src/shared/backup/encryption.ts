@@ -16,13 +16,17 @@ export interface CaseDbDeviceUnlockStatus {
 
 export type EncryptionOperation = 'enable' | 'disable';
 
-export interface CaseDbEncryptionStatus {
+/** What a workspace or a backup records about the encryption of its case database. */
+export interface CaseDbSecurityConfig {
   readonly enabled: boolean;
   readonly version: number;
   readonly cipher: string;
   readonly scope: 'case-db';
   readonly encryptedAt: string | null;
   readonly updatedAt: string | null;
+}
+
+export interface CaseDbEncryptionStatus extends CaseDbSecurityConfig {
   /** Needs no passphrase now. */
   readonly unlocked: boolean;
   readonly runtimeKeyLoaded: boolean;

@@ -1,4 +1,4 @@
-import type { CaseDbEncryptionStatus, EncryptionChange } from '../backup/encryption.ts';
+import type { CaseDbEncryptionStatus, CaseDbSecurityConfig, EncryptionChange } from '../backup/encryption.ts';
 import type {
   BackupReadinessResult,
   FirstObservedRequest,
@@ -64,13 +64,16 @@ export interface DbRestoreResult extends Omit<MutationResult, 'ok' | 'warnings'>
 export type DbRestoreRefusal =
   | { readonly ok: false; readonly reason: 'busy' | 'cancelled' }
   | { readonly ok: false; readonly reason: 'untrusted_path'; readonly error: string }
-  | {
+  | (PassphraseRefusal & {
       readonly ok: false;
-      readonly reason: 'passphrase_required' | 'invalid_passphrase';
       readonly error: string;
       readonly zipPath: string;
       readonly fileName: string;
-    };
+    });
+
+export type PassphraseRefusal =
+  | { readonly reason: 'passphrase_required'; readonly dbEncryption: CaseDbSecurityConfig }
+  | { readonly reason: 'invalid_passphrase' };
 
 export interface DbResetResult extends MutationResult {
   readonly cleanupIncomplete?: true;

@@ -37,8 +37,8 @@ export interface InstalledBackup extends WorkspaceRoots {
 }
 
 /**
- * One kind of file that a backup holds. What backup, readiness and restore know of it stands here, so that a new kind
- * is one file and one line in `backup-parts.ts`.
+ * One kind of file that a backup holds. What backup and restore know of it stands here, so that a new kind is one file
+ * and one line in `backup-parts.ts`.
  */
 export interface BackupPart {
   /** Its folder in the archive. `includes` of the metadata names it too. */

@@ -8,6 +8,7 @@ import {
   getCaseDbSecurityFilePath,
   readCaseDbSecurityConfig,
 } from '../../workspace/encryption/security-config.ts';
+import { CASE_DB } from '../../workspace/workspace-folders.ts';
 import { verifyFileInventory, verifyHashedFileInventory } from '../file-inventory.ts';
 import type { BackupDescription, RestoreFileJobs } from './restore-file-jobs.ts';
 
@@ -17,7 +18,7 @@ export async function describeBackup({
   folder,
   hashesPaths,
 }: RestoreFileJobs['describeBackup']['payload']): Promise<BackupDescription> {
-  if (!lstatSync(join(folder, 'qel.sqlite'), { throwIfNoEntry: false })?.isFile()) {
+  if (!lstatSync(join(folder, CASE_DB), { throwIfNoEntry: false })?.isFile()) {
     throw new Error(
       'Backup archive does not use the required QEL root layout (qel.sqlite must be at the archive root).',
     );

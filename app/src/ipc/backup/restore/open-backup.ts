@@ -1,13 +1,14 @@
 /** Checks a backup as far as that is possible before anything live changes. Takes no lock. */
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import type { PassphraseRefusal } from '../../../shared/channels/backup.ts';
 import { codeOf } from '../../../shared/errors.ts';
 import { assertFileJobAuthority, runFileJob } from '../../../utils/files/index.ts';
 import { allEnded } from '../../../utils/flow.ts';
 import { getRuntimeCaseDbPassphrase } from '../../workspace/encryption/runtime-passphrase.ts';
+import { AUTH_DB, CASE_DB } from '../../workspace/workspace-folders.ts';
 import { runRestoreDatabaseJob } from './restore-database-jobs.ts';
 import { type BackupDescription, runRestoreFileJob } from './restore-file-jobs.ts';
-import { AUTH_DB, CASE_DB } from './safety-snapshot.ts';
 
 const EXTRACTIONS_AT_ONCE = 4;
 
@@ -30,8 +31,6 @@ export interface CheckedBackup extends BackupDescription {
   readonly hasAuthDb: boolean;
 }
 
-export type PassphraseRefusal = 'passphrase_required' | 'invalid_passphrase';
-
 /** Unpacks the archive into the private folder `tempDir`, which its caller removes. */
 export async function openBackup(
   { zipPath, passphrase: given, restoreAuthDb, operationId }: ChosenBackup,
@@ -52,13 +51,13 @@ export async function openBackup(
 
   const { enabled } = backup.security;
   const passphrase = enabled ? given || getRuntimeCaseDbPassphrase() : null;
-  if (enabled && !passphrase) return 'passphrase_required';
+  if (enabled && !passphrase) return { reason: 'passphrase_required', dbEncryption: backup.security };
   assertFileJobAuthority();
   const rebuilt = await rebuild(folder, tempDir, passphrase).catch((error) => {
     if (enabled && codeOf(error) === 'SQLITE_NOTADB') return null;
     throw error;
   });
-  if (!rebuilt) return 'invalid_passphrase';
+  if (!rebuilt) return { reason: 'invalid_passphrase' };
   const dbPath = rebuilt.normalizedDb;
   const { formatVersion, meta } = backup;
   await runRestoreFileJob('checkBackupParts', { folder, formatVersion, meta, dbPath });
@@ -79,12 +78,9 @@ async function extract(zipPath: string, tempDir: string, operationId: string) {
     const payload = { zipPath, destDir: folder, hashesPath, share };
     // The page shows the progress of one job; the others are about as far.
     const options = { signal: failure.signal, operationId, broadcast: index === 0 };
-    return runFileJob('extractArchive', payload, options).catch((error) => {
-      // The first failure is the reason; the others only stop for it.
-      if (!failure.signal.aborted) failure.abort(error);
-      throw failure.signal.reason;
-    });
+    return runFileJob('extractArchive', payload, options);
   });
+  for (const job of jobs) job.catch((error) => failure.abort(error));
   await allEnded(jobs);
   return { folder, hashesPaths };
 }

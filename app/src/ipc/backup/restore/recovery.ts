@@ -28,7 +28,12 @@ import {
   recoveryError,
   resolveRestoreRecord,
 } from '../../workspace/recovery/restore-recovery.ts';
-import { listWorkspaceFolders } from '../../workspace/workspace-folders.ts';
+import {
+  AUTH_DB,
+  CASE_DB,
+  listWorkspaceFolders,
+  SECURITY_CONFIG,
+} from '../../workspace/workspace-folders.ts';
 import { withWorkspaceMaintenance } from '../../workspace/workspace-maintenance-coordinator.ts';
 import {
   type HashedInventoryEntry,
@@ -38,9 +43,7 @@ import {
 import { runRestoreFileJob } from './restore-file-jobs.ts';
 import { assertHasDatabases, MANIFEST_FILE } from './safety-manifest.ts';
 import {
-  AUTH_DB,
   authDatabaseRemovals,
-  CASE_DB,
   databaseRemovals,
   removeSharedSnapshots,
   restoreSafetySnapshot,
@@ -117,7 +120,7 @@ async function verifyRestoreSafety(
   const inventory = readList(JSON.parse(readFileSync(manifest, 'utf8'))) as readonly HashedInventoryEntry[];
   assertHasDatabases(inventory, restoreAuthDb);
   const folders = listWorkspaceFolders({ dataDir, evidenceRoot: join(dataDir, evidencePath) });
-  const files = [CASE_DB, 'qel-db-security.json', ...(restoreAuthDb ? [AUTH_DB] : [])];
+  const files = [CASE_DB, SECURITY_CONFIG, ...(restoreAuthDb ? [AUTH_DB] : [])];
   const names = new Set([...files, ...folders.map(({ safetyName }) => `${safetyName}/`)]);
   const foreign = inventory.find((entry) => {
     const path = String(readRecord(entry).path);
@@ -169,5 +172,7 @@ export async function recoverInterruptedRestore(dataDir: string): Promise<void> 
     logFor('ipc').warn('Recovered the original workspace from an interrupted database restore.');
   }
   await removeSharedSnapshots(dataDir);
-  await removeLeftoverFolders(tmpdir(), WORK_FOLDER_PREFIX);
+  for (const prefix of [WORK_FOLDER_PREFIX, 'qel-backup-']) {
+    await removeLeftoverFolders(tmpdir(), prefix); // Backups of earlier versions worked there too.
+  }
 }

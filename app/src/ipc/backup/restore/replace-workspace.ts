@@ -20,7 +20,6 @@ import {
 } from '../../workspace/encryption/runtime-passphrase.ts';
 import {
   readCaseDbSecurityConfig,
-  removeCaseDbSecurityConfig,
   writeCaseDbSecurityConfig,
 } from '../../workspace/encryption/security-config.ts';
 import {
@@ -28,7 +27,12 @@ import {
   hasPendingRestore,
   type RestoreRecord,
 } from '../../workspace/recovery/restore-recovery.ts';
-import { listWorkspaceFolders, type WorkspaceRoots } from '../../workspace/workspace-folders.ts';
+import {
+  AUTH_DB,
+  CASE_DB,
+  listWorkspaceFolders,
+  type WorkspaceRoots,
+} from '../../workspace/workspace-folders.ts';
 import { copyDirectoryStrict, copyFileStrict } from '../file-inventory.ts';
 import { BACKUP_PARTS } from '../parts/backup-parts.ts';
 import { runWithFileJobRestoreRecovery } from '../restore-authority.ts';
@@ -36,9 +40,7 @@ import type { CheckedBackup } from './open-backup.ts';
 import { beginRestoreRecovery, rollbackPendingRestore } from './recovery.ts';
 import { runRestoreDatabaseJob } from './restore-database-jobs.ts';
 import {
-  AUTH_DB,
   authDatabaseRemovals,
-  CASE_DB,
   databaseRemovals,
   keepSafetySnapshot,
   removeLive,
@@ -158,7 +160,6 @@ async function moveOrCopy(source: string, destination: string, options: FileJobO
 
 function adoptEncryption(dataDir: string, { passphrase, security }: CheckedBackup): void {
   if (passphrase === null) {
-    removeCaseDbSecurityConfig(dataDir);
     lockCaseDatabaseSession();
     clearRememberedCaseDbUnlock(dataDir);
   } else {

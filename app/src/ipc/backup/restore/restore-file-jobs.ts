@@ -1,5 +1,5 @@
+import type { CaseDbSecurityConfig } from '../../../shared/backup/encryption.ts';
 import { jobRunner } from '../../../utils/job-worker.ts';
-import type { CaseDbSecurityConfig } from '../../workspace/encryption/security-config.ts';
 import type { ExtractedBackup } from '../parts/backup-part.ts';
 
 /** An extracted archive, proven against its own inventory. */

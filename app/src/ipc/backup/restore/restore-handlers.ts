@@ -4,6 +4,7 @@ import {
   backupChannels,
   type DbRestoreRefusal,
   type DbRestoreResult,
+  type PassphraseRefusal,
 } from '../../../shared/channels/backup.ts';
 import { codeOf, messageOf } from '../../../shared/errors.ts';
 import { entityRef, mutationResult } from '../../../shared/mutation-result.ts';
@@ -21,7 +22,7 @@ import { resolveDialogOwnerWindow } from '../../outputs/dialog-owner.ts';
 import { createWorkFolder } from '../../workspace/recovery/leftover-folders.ts';
 import { withWorkspaceMaintenance } from '../../workspace/workspace-maintenance-coordinator.ts';
 import { lockIfSignedOut } from '../lock-if-signed-out.ts';
-import { type CheckedBackup, type ChosenBackup, openBackup, type PassphraseRefusal } from './open-backup.ts';
+import { type CheckedBackup, type ChosenBackup, openBackup } from './open-backup.ts';
 import { WORK_FOLDER_PREFIX } from './recovery.ts';
 import { type ReplacementContext, replaceWorkspace } from './replace-workspace.ts';
 import { pruneOtherSnapshots, removeLive } from './safety-snapshot.ts';
@@ -39,7 +40,7 @@ const PICKER = {
   filters: [{ name: 'ZIP Archive', extensions: ['zip'] }],
 } as const;
 
-const REFUSALS: Readonly<Record<PassphraseRefusal, string>> = {
+const REFUSALS: Readonly<Record<PassphraseRefusal['reason'], string>> = {
   passphrase_required:
     'This backup contains an encrypted case database. Enter its database passphrase to continue.',
   invalid_passphrase: 'The backup passphrase is incorrect.',
@@ -84,9 +85,10 @@ async function restore(
   log.info('restore:start', { actor, zipPath });
   try {
     const backup = await openBackup(chosen, tempDir);
-    if (typeof backup === 'string') {
+    if ('reason' in backup) {
       registerTrustedFileSelection([zipPath], 'db_restore'); // For the attempt with the passphrase.
-      return { ok: false, reason: backup, error: REFUSALS[backup], zipPath, fileName: basename(zipPath) };
+      const error = REFUSALS[backup.reason];
+      return { ok: false, ...backup, error, zipPath, fileName: basename(zipPath) };
     }
     return await withWorkspaceMaintenance(context.dataDir, 'database restore', () =>
       replaceAndReopen(context, chosen, { backup, requester: actor, ending }),

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { hashFilePath, writeJsonAtomicallyAsync } from '../../../utils/files/index.ts';
 import { recoveryError } from '../../workspace/recovery/restore-recovery.ts';
+import { AUTH_DB, CASE_DB } from '../../workspace/workspace-folders.ts';
 import { createHashedFileInventory, type HashedInventoryEntry } from '../file-inventory.ts';
-import { AUTH_DB, CASE_DB } from './safety-snapshot.ts';
 
 /** The hashed inventory of a safety snapshot, in its folder. */
 export const MANIFEST_FILE = 'restore-safety-manifest.json';

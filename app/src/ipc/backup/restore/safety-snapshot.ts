@@ -21,15 +21,14 @@ import { logFor } from '../../../utils/rolling-log.ts';
 import { getCaseDbSecurityFilePath } from '../../workspace/encryption/security-config.ts';
 import { hasPendingRestore, SAFETY_GROUP } from '../../workspace/recovery/restore-recovery.ts';
 import {
+  AUTH_DB,
+  CASE_DB,
   listWorkspaceFolders,
   type WorkspaceFolder,
   type WorkspaceRoots,
 } from '../../workspace/workspace-folders.ts';
 import { copyDirectoryStrict, copyFileStrict } from '../file-inventory.ts';
 import { runRestoreFileJob, type StrictRemoval } from './restore-file-jobs.ts';
-
-export const CASE_DB = 'qel.sqlite';
-export const AUTH_DB = 'qel-auth.sqlite';
 
 const SHARED = '.shared';
 

@@ -2,6 +2,7 @@ import { promises } from 'node:fs';
 import { join } from 'node:path';
 import { isReadableDatabase } from '../../../db/first-page.ts';
 import { SAFETY_GROUP } from '../recovery/restore-recovery.ts';
+import { CASE_DB } from '../workspace-folders.ts';
 
 /** The groups of folders that keep earlier databases: before each restore, and damaged ones. */
 const GROUPS = [SAFETY_GROUP, '_corrupt_db'];
@@ -20,7 +21,7 @@ export async function describeReadableCopies(dataDir: string): Promise<string | 
 
 async function holdsReadableCopy(group: string): Promise<boolean> {
   for (const entry of await promises.readdir(group, { withFileTypes: true }).catch(() => [])) {
-    if (entry.isDirectory() && (await isReadableDatabase(join(group, entry.name, 'qel.sqlite')))) return true;
+    if (entry.isDirectory() && (await isReadableDatabase(join(group, entry.name, CASE_DB)))) return true;
   }
   return false;
 }

@@ -45,6 +45,18 @@ test('a half-decrypted database without a snapshot stays as it is at every start
   }
 });
 
+test('a lost database without a snapshot is named at every start, until someone puts one back', async () => {
+  const file = newWorkspace();
+  rmSync(file.dbPath);
+  writeCaseDbSecurityIntent(file.dataDir, { operation: 'enable', phase: 'prepared' });
+  for (const _start of ['first', 'second']) {
+    await assert.rejects(recoverInterruptedEncryptionChange(file), /Copy qel\.sqlite from a backup/);
+  }
+  openSqliteDatabase(file.dbPath).exec('CREATE TABLE t (x)').close();
+  await recoverInterruptedEncryptionChange(file);
+  assert.equal(readCaseDbSecurityIntent(file.dataDir), null);
+});
+
 test('a database that cannot be read at the moment is not taken for an encrypted one', async () => {
   const withoutLog = newWorkspace();
   openSqliteDatabase(withoutLog.dbPath).exec('PRAGMA journal_mode = WAL').close();

@@ -69,6 +69,11 @@ export async function reconcileCaseDbSecurityIntent(file: CaseDbFile): Promise<s
     return warning ? 'snapshot-cleanup-pending' : 'snapshot-abandoned';
   }
   const isRestored = needsSnapshot(file, intent) && (await tryRestore(file, intent));
+  if (isDatabaseInChange(intent) && !existsSync(file.dbPath)) {
+    throw new Error(
+      `The case database was lost in an interrupted encryption change, and its safety snapshot can't be used. Copy qel.sqlite from a backup into "${dataDir}", then start QEL again.`,
+    );
+  }
   if (isRestored && operation === 'disable') {
     await completeCaseDbSecurityRecovery(dataDir);
     return 'disable-not-committed';

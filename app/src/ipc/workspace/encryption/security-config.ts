@@ -1,16 +1,12 @@
 import { join } from 'node:path';
-import type { CaseDbEncryptionStatus } from '../../../shared/backup/encryption.ts';
+import type { CaseDbSecurityConfig } from '../../../shared/backup/encryption.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import { readJson, removeFileSync, writeJsonAtomically } from '../../../utils/files/index.ts';
+import { SECURITY_CONFIG } from '../workspace-folders.ts';
 
-export type CaseDbSecurityConfig = Pick<
-  CaseDbEncryptionStatus,
-  'enabled' | 'version' | 'cipher' | 'scope' | 'encryptedAt' | 'updatedAt'
->;
-
-/** Exists only while the case database is encrypted, and says so to every process that uses the folder. */
-export const getCaseDbSecurityFilePath = (dataDir: string): string => join(dataDir, 'qel-db-security.json');
+/** The file says to every process that uses the folder whether the case database is encrypted. */
+export const getCaseDbSecurityFilePath = (dataDir: string): string => join(dataDir, SECURITY_CONFIG);
 
 /** A file that is missing or broken reads as "not encrypted". */
 export function readCaseDbSecurityConfig(dataDir: string): CaseDbSecurityConfig {

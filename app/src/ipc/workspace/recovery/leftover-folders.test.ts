@@ -10,7 +10,14 @@ test('only the working folders of processes that have ended are removed', async 
   const parent = mkdtempSync(join(tmpdir(), 'leftovers-'));
   const own = createWorkFolder(parent, 'qel-work-');
   const reused = createWorkFolder(parent, 'qel-work-');
-  for (const name of ['qel-work-4194999-a', 'qel-other-4194999-a', 'qel-work-notes']) {
+  const inUse = `qel-work-${Date.now()}`; // As an earlier version names it.
+  for (const name of [
+    'qel-work-4194999-a',
+    'qel-other-4194999-a',
+    'qel-work-notes',
+    'qel-work-1734800000000',
+    inUse,
+  ]) {
     mkdirSync(join(parent, name));
     writeFileSync(join(parent, name, 'copy'), '');
   }
@@ -18,6 +25,10 @@ test('only the working folders of processes that have ended are removed', async 
   else utimesSync(reused, 0, 0); // Older than this process, so its id belonged to another one.
 
   await removeLeftoverFolders(parent, 'qel-work-');
-  assert.deepEqual(readdirSync(parent).sort(), ['qel-other-4194999-a', basename(own), 'qel-work-notes']);
+  assert.deepEqual(readdirSync(parent).sort(), [
+    'qel-other-4194999-a',
+    ...[basename(own), inUse].sort(),
+    'qel-work-notes',
+  ]);
   await removeLeftoverFolders(join(parent, 'missing'), 'qel-work-');
 });

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, promises } from 'node:fs';
+import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { removeDirIfExists } from '../../../utils/files/index.ts';
 import { probeProcess, processStartedAt } from '../../../utils/process-identity.ts';
@@ -18,12 +19,16 @@ export function createWorkFolder(parent: string, prefix: string): string {
 export async function removeLeftoverFolders(parent: string, prefix: string): Promise<void> {
   const entries = await promises.readdir(parent, { withFileTypes: true }).catch(() => []);
   for (const entry of entries) {
-    const owner = entry.name.startsWith(prefix) && /^(\d+)-/.exec(entry.name.slice(prefix.length));
+    const owner = entry.name.startsWith(prefix) && /^(\d+)(-|$)/.exec(entry.name.slice(prefix.length));
     if (!owner || !entry.isDirectory()) continue;
     const folder = join(parent, entry.name);
-    if (await hasEnded(Number(owner[1]), folder)) await removeDirIfExists(folder);
+    const isLeftover = owner[2] ? await hasEnded(Number(owner[1]), folder) : isFromLastBoot(Number(owner[1]));
+    if (isLeftover) await removeDirIfExists(folder);
   }
 }
+
+/** Earlier versions named a folder after the time of its creation, which doesn't tell the process. */
+const isFromLastBoot = (createdAt: number): boolean => createdAt < Date.now() - uptime() * 1000;
 
 /** Whether the process is gone, or its id now belongs to one that started after it. */
 async function hasEnded(pid: number, folder: string): Promise<boolean> {

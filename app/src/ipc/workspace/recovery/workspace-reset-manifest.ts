@@ -7,7 +7,7 @@ import {
   getCaseDbSecurityFilePath,
   getCaseDbSecurityIntentPath,
 } from '../encryption/case-db-security.ts';
-import { listWorkspaceFolders, type WorkspaceRoots } from '../workspace-folders.ts';
+import { CASE_DB, listWorkspaceFolders, type WorkspaceRoots } from '../workspace-folders.ts';
 
 /** A file or folder that a reset removes if it exists. */
 export interface WorkspaceResetEntry {
@@ -25,7 +25,7 @@ export interface WorkspaceResetManifest {
 /** All that belongs to the cases of a workspace. The accounts stay, and the safety snapshots of restores. */
 export function buildWorkspaceResetManifest(roots: WorkspaceRoots): WorkspaceResetManifest {
   const { dataDir } = roots;
-  const dbPath = join(dataDir, 'qel.sqlite');
+  const dbPath = join(dataDir, CASE_DB);
   const file = (label: string, targetPath: string) => ({ kind: 'file', label, targetPath }) as const;
   const dir = (label: string, targetPath: string) => ({ kind: 'dir', label, targetPath }) as const;
   const deviceUnlock = (where: string, folder: string | null | undefined) =>
