@@ -84,7 +84,7 @@ test('a status that was asked for before a change does not replace the newer one
   const slow = Promise.withResolvers<object>();
   const OFF = encrypted({}, { enabled: false });
   const answers: FakeAnswers = {
-    'db:enableEncryption': () => ({ ok: true, status: encrypted({}), warning: 'It was not remembered.' }),
+    'db:enableEncryption': () => ({ ok: true, status: encrypted({}), warning: 'A readable copy remains.' }),
   };
   const statuses = [OFF, OFF, OFF, slow.promise];
   answers['db:getEncryptionStatus'] = () => statuses.shift();
@@ -102,7 +102,10 @@ test('a status that was asked for before a change does not replace the newer one
   await settled(page);
   assert.equal(await textOf(page, '#db-encryption-status-text'), 'On');
   const toasts = (await textsOf(page, '.toast')).slice(-2);
-  assert.deepEqual(toasts, ['Case database encryption enabled.', 'It was not remembered.']);
+  assert.deepEqual(toasts, [
+    'Case database encryption enabled and remembered on this device.',
+    'A readable copy remains.',
+  ]);
 });
 
 const BLOCKED = {

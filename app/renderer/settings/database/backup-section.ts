@@ -56,10 +56,14 @@ async function dbBackup(button: HTMLElement): Promise<void> {
       return operations.cancel(operationId, 'Backup cancelled.');
     if (!answer.ok) throw new Error(answer.reason);
 
-    const { firstObservedBaselines } = answer.qualifications;
-    const message = backupResultMessage(firstObservedBaselines);
+    const { qualifications, restoreRefusal } = answer;
+    const { firstObservedBaselines } = qualifications;
+    const message = restoreRefusal
+      ? `Backup saved, but QEL could not restore it. Contact support before you rely on it. Reason: ${restoreRefusal}`
+      : backupResultMessage(firstObservedBaselines);
     operations.complete(operationId, message);
-    showToast(message, 'success', firstObservedBaselines ? 12_000 : undefined);
+    const isQualified = restoreRefusal || firstObservedBaselines;
+    showToast(message, restoreRefusal ? 'warning' : 'success', isQualified ? 12_000 : undefined);
     await showDone(button);
   } catch (error) {
     if (sessionToken() !== token) return;

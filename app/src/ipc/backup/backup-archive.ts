@@ -3,9 +3,11 @@ import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
 import { APP_VERSION } from '../../shared/app-meta.ts';
+import { messageOf } from '../../shared/errors.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { type FileIdentityRecord, inspectFileIdentity, runFileJob } from '../../utils/files/index.ts';
 import { allEnded } from '../../utils/flow.ts';
+import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import type { BuildResources } from '../outputs/build-folder.ts';
 import type { ExportGuard } from '../outputs/export-guard.ts';
@@ -17,12 +19,15 @@ import {
 import { AUTH_DB, CASE_DB, SECURITY_CONFIG } from '../workspace/workspace-folders.ts';
 import { type BackupFacts, runBackupJob, type StagedBackup } from './backup-jobs.ts';
 import { copyFileStrict } from './file-inventory.ts';
+import { runRestoreDatabaseJob } from './restore/restore-database-jobs.ts';
 
 export interface BackupArchive extends BackupFacts {
   /** Under its hidden name. */
   readonly identity: FileIdentityRecord;
   readonly sizeBytes: number;
   readonly fileCount: number;
+  /** Why a restore would refuse the case database, or null. */
+  readonly restoreRefusal: string | null;
   readonly times: { readonly inventoryVerificationMs: number; readonly archiveMs: number };
 }
 
@@ -66,14 +71,16 @@ export async function buildBackupArchive(
     runBackupJob('checkPackedFiles', { ...staged, inventoryPath }),
     flushFile(archivePath),
   ];
+  const trial = tryRebuild(staged);
   for (const check of checks) check.catch((error) => stop.abort(error));
-  await allEnded(checks);
+  await allEnded([...checks, trial]);
 
   return {
     ...facts,
     identity,
     sizeBytes: packed.sizeBytes,
     fileCount: packed.fileCount,
+    restoreRefusal: await trial,
     times: {
       inventoryVerificationMs: Math.round(performance.now() - verifyingAt),
       archiveMs: Math.round(verifyingAt - packingAt),
@@ -126,6 +133,24 @@ async function stageDatabases(
     includesAuthDb,
   };
   return { staged, topFiles, members };
+}
+
+/** A workspace may open and yet hold old rows that no restore accepts. Better to know that now than after a loss. */
+async function tryRebuild({ dbPath, key, staging }: StagedBackup): Promise<string | null> {
+  try {
+    await runRestoreDatabaseJob('rebuildBackupDatabase', {
+      extractedDb: dbPath,
+      extractedWal: null,
+      extractedShm: null,
+      tempDir: staging,
+      sourcePassphrase: key,
+      rebuiltKey: key,
+    });
+    return null;
+  } catch (error) {
+    logFor('ipc').warn('A restore would refuse the case database of this backup.', error);
+    return messageOf(error);
+  }
 }
 
 async function flushFile(path: string): Promise<void> {

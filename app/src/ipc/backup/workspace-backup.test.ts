@@ -17,7 +17,13 @@ import { openStatementWorkspace } from '../statements/test-workspace.ts';
 import { setRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
 import { registerDbMaintenanceHandlers } from './workspace-backup.ts';
 
-type Handler = (payload: object, call: Call) => Promise<{ ok: boolean; reason?: string; filePath?: string }>;
+interface Answer {
+  readonly ok: boolean;
+  readonly reason?: string;
+  readonly filePath?: string;
+  readonly restoreRefusal?: string | null;
+}
+type Handler = (payload: object, call: Call) => Promise<Answer>;
 
 /** A workspace with an account, an attached statement and an export. `chosenPath` is where the backup is saved. */
 async function openBackupWorkspace() {
@@ -120,6 +126,16 @@ test('a backup holds every file with its hash, and two originals of one name sta
   });
   for (const folder of [...folders, 'recon/assets', 'exports/empty']) assert.ok(names.includes(`${folder}/`));
   assert.deepEqual(ws.auditMessages(), ['Database backup created']);
+  ws.assertNothingElseLeft();
+});
+
+test('a backup that no restore would accept says so', async () => {
+  const ws = await openBackupWorkspace();
+  assert.equal((await ws.backUp())?.restoreRefusal, null);
+  ws.db.db.exec(`
+    PRAGMA foreign_keys = OFF;
+    INSERT INTO packages (case_id, version, name, created_at) VALUES (99, 1, 'Of a deleted case', '')`);
+  assert.match((await ws.backUp())?.restoreRefusal ?? '', /foreign key check at packages$/);
   ws.assertNothingElseLeft();
 });
 

@@ -87,7 +87,7 @@ async function saveBackup(
   try {
     const folders = await openZipStaging(guard, filePath, made);
     const archive = await buildBackupArchive(context, guard, folders, operationId);
-    const { qualifications, recon, sizeBytes: backupSizeBytes, fileCount, times } = archive;
+    const { qualifications, recon, sizeBytes: backupSizeBytes, fileCount, restoreRefusal, times } = archive;
     await guard.revalidate();
     const elapsedMs = Math.round(performance.now() - startedAt);
     const measured = { elapsedMs, ...times, backupSizeBytes };
@@ -114,7 +114,15 @@ async function saveBackup(
     await whileOpen(filePath, () => recordCompletedBackup(completed));
     logFor('ipc').info('Database backup completed.', { ...measured, inventoryFileCount: fileCount });
     await disposeOfBuild(made);
-    return { ok: true, filePath, backupTime: isoNow(), elapsedMs, backupSizeBytes, qualifications };
+    return {
+      ok: true,
+      filePath,
+      backupTime: isoNow(),
+      elapsedMs,
+      backupSizeBytes,
+      qualifications,
+      restoreRefusal,
+    };
   } catch (error) {
     const isClean = await disposeOfBuild(made, flagsOf(error).workerDrainIncomplete);
     throw toSafeFailure(markFailure(error, isClean ? {} : { cleanupIncomplete: true }));

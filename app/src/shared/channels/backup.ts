@@ -38,6 +38,8 @@ export type BackupAnswer =
       readonly elapsedMs: number;
       readonly backupSizeBytes: number;
       readonly qualifications: { readonly firstObservedBaselines: number };
+      /** Why a restore would refuse this backup, or null. */
+      readonly restoreRefusal: string | null;
     }
   | { readonly ok: false; readonly reason: 'busy' | 'cancelled' };
 

@@ -182,13 +182,13 @@ test('a whole database comes through with the same rows, counters and rules', ()
   // The last changes are only in the journal.
   const copy = join(newFolder(), 'qel.sqlite');
   for (const ending of ['', '-wal']) copyFileSync(dbPath + ending, copy + ending);
-  const { normalizedDb, sourceCounts } = rebuild(copy, {
-    extractedWal: `${copy}-wal`,
-    sourcePassphrase: key,
-  });
+  const files = { extractedWal: `${copy}-wal`, sourcePassphrase: key };
+  const { normalizedDb, sourceCounts } = rebuild(copy, files);
   assert.deepEqual([sourceCounts.cases, sourceCounts.reconMapClips], [1, 1]);
   assert.equal(existsSync(`${normalizedDb}-wal`), false);
   assert.match(readFileSync(normalizedDb).toString('latin1', 0, 15), /^SQLite format 3/);
+  const encrypted = rebuild(copy, { ...files, rebuiltKey: key }).normalizedDb;
+  assert.doesNotMatch(readFileSync(encrypted).toString('latin1', 0, 15), /^SQLite/);
 
   const rebuilt = openSqliteDatabase(normalizedDb, { readonly: true });
   for (const table of [...Object.keys(TABLES), 'sqlite_sequence']) {

@@ -30,10 +30,12 @@ export interface BackupDatabaseFiles {
   readonly tempDir: string;
   /** Null when the backup isn't encrypted. */
   readonly sourcePassphrase: string | null;
+  /** Encrypts the rebuilt database, which is plain otherwise. */
+  readonly rebuiltKey?: string | null;
 }
 
 export interface BackupDatabaseValidation {
-  /** The rebuilt database. It is never encrypted, and has no journal beside it. */
+  /** The rebuilt database. It has no journal beside it. */
   readonly normalizedDb: string;
   readonly sourceCounts: BackupSourceCounts;
 }
@@ -44,6 +46,7 @@ export function validateAndNormalizeBackupDatabase({
   extractedShm,
   tempDir,
   sourcePassphrase,
+  rebuiltKey: key = null,
 }: BackupDatabaseFiles): BackupDatabaseValidation {
   if (extractedShm && !extractedWal) {
     throw new Error('Backup contains qel.sqlite-shm without its required WAL file.');
@@ -56,13 +59,14 @@ export function validateAndNormalizeBackupDatabase({
 
   const sourceCounts = checkSource(source, sourcePassphrase);
   const normalizedDb = join(folder, 'qel.normalized.sqlite');
-  openQelDb({ dbPath: normalizedDb }).db.close();
-  withDatabase(openSqliteDatabase(normalizedDb), (db) => {
+  const openDatabase = (path: string) => openSqliteDatabase(path, { key });
+  openQelDb({ dbPath: normalizedDb, openDatabase }).db.close();
+  withDatabase(openDatabase(normalizedDb), (db) => {
     copyRows(db, source, sourcePassphrase);
     enforceRules(db);
   });
   // Opens it as the application does, which creates the indexes and missing settings and moves legacy lists.
-  const rebuilt = openQelDb({ dbPath: normalizedDb });
+  const rebuilt = openQelDb({ dbPath: normalizedDb, openDatabase });
   withDatabase(rebuilt.db, (db) => {
     rebuilt.bootstrap();
     forceDeleteJournalMode(db);
