@@ -139,3 +139,21 @@ test('a case that can not be created at once', async (t) => {
   await page.waitForSelector('#new-case-modal', { hidden: true });
   assert.equal(requests.length, 4);
 });
+
+test('a case that was created while the workstation locked leaves no draft to create it again', async (t) => {
+  const creation = Promise.withResolvers<object>();
+  const { page, signInAs } = await openPageModules(t, { 'case:create': () => creation.promise });
+  const { keyboard } = page;
+  await signInAs('officer');
+  await pressWithControl(page, 'n');
+  await keyboard.type('Fire');
+  for (let step = 0; step < 4; step += 1) await keyboard.press('Enter');
+  await page.waitForSelector('#ncw-create-btn[aria-busy="true"]');
+  await page.evaluate(() => pageModules.forgetSession());
+  creation.resolve({ caseId: 1, caseNo: 'CASE-1' });
+  await page.waitForSelector('#ncw-create-btn:not([aria-busy="true"])');
+
+  await signInAs('officer');
+  await pressWithControl(page, 'n');
+  assert.equal(await page.$eval('#ncw-desc', (field) => (field as HTMLInputElement).value), '');
+});

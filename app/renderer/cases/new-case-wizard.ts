@@ -5,7 +5,7 @@ import { onMarkup } from '../page/markup.ts';
 import { setActiveCase } from '../page/open-case.ts';
 import { perform, provide } from '../page/operations.ts';
 import { settleEdits } from '../page/pending-edits.ts';
-import { currentSession, onOtherUser } from '../page/session.ts';
+import { onOtherUser, sessionToken } from '../page/session.ts';
 import { hideDbModal, runOnce, showDbModal } from '../page/shared-dialog.ts';
 import { redrawView } from '../page/switch-view.ts';
 import { readLists, refreshSettings } from '../page/workspace.ts';
@@ -21,6 +21,8 @@ let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView' | 'r
 let step = 1;
 /** The latest request for the case number preview; answers to older ones are ignored. */
 let preview: Promise<unknown> | null = null;
+/** Whether the form's input has become a case. It is then no draft, even if the workstation was locked meanwhile. */
+let isUsed = false;
 
 /** The New Case wizard. Nothing is written, and no case number is used, before the last of its four steps. */
 export const qelCaseWizardUi = Object.freeze({
@@ -54,6 +56,8 @@ const caseNumber = (): HTMLInputElement => el<HTMLInputElement>('ncw-casenum');
 function openNewCaseWizard(): void {
   const { state, roles, modals } = context;
   if (!roles.require('officer', 'create cases')) return;
+  if (isUsed) form().reset();
+  isUsed = false;
   const people = getAssignableUserOptions(state.settings).map(asChoice);
   const { investigator = '', ...entered } = textsIn(form()); // A draft, if the workstation was locked.
   setSelectWithBlank(el<HTMLSelectElement>('ncw-investigator'), people, investigator, '');
@@ -141,6 +145,7 @@ const fieldsOf = (pair: string) =>
 
 async function createNewCaseFromWizard(): Promise<void> {
   const { api, state, showToast, switchView, modals } = context;
+  const token = sessionToken();
   const areStored = await settleEdits();
   createButton().focus(); // `settleEdits` has blurred the button.
   if (!areStored) {
@@ -163,8 +168,10 @@ async function createNewCaseFromWizard(): Promise<void> {
       status: 'Intake',
       autoCaseNumber: true,
     })
-    .catch(showCreateFailure);
-  if (!created || !currentSession()) return;
+    .catch((error) => showCreateFailure(error, token));
+  if (!created) return;
+  isUsed = true;
+  if (sessionToken() !== token) return;
 
   const { caseId, caseNo } = created;
   if (expected && expected !== caseNo) {
@@ -174,16 +181,16 @@ async function createNewCaseFromWizard(): Promise<void> {
   Object.assign(state, await readLists());
   const isOpen = await setActiveCase(caseId);
   if (files.length) await importQueuedFiles(caseId, files);
-  if (!currentSession()) return;
+  if (sessionToken() !== token) return;
   modals.close(wizard());
   if (isOpen) switchView('case');
   else await redrawView(); // The case could not be opened: at least list it.
 }
 
 /** The wizard stays open with the user's input. */
-function showCreateFailure(error: unknown): undefined {
+function showCreateFailure(error: unknown, token: string): undefined {
   console.error('Create case failed.', error);
-  if (!currentSession()) return;
+  if (sessionToken() !== token) return;
   showDbModal({
     title: 'Create case failed',
     body: formatActionError('Creating the case', error),

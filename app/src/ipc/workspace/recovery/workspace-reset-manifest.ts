@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { journalFolder } from '../../evidence/journal-files.ts';
 import {
   CASE_DB_DEVICE_UNLOCK_FILE,
   CASE_DB_DEVICE_UNLOCK_SECRET_FILE,
@@ -50,6 +51,9 @@ export function buildWorkspaceResetManifest(roots: WorkspaceRoots): WorkspaceRes
     ...deviceUnlock('obsolete roaming ', roaming),
     // Without its journal, nothing would ever delete the copy that an interrupted change of the encryption made.
     dir('safety snapshots of database encryption', join(dataDir, 'db_snapshot', 'db_security')),
+    // The ids restart: a pending journal would ask for a review of an item of the new database.
+    dir('evidence removal journals', journalFolder(dataDir, 'evidence-remove')),
+    dir('evidence rename journals', journalFolder(dataDir, 'evidence-rename')),
     ...listWorkspaceFolders(roots).map(({ path, resetLabel }) => dir(resetLabel, path)),
   ];
   // A blank evidence root would name the working folder.

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import fs, { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { journalFolder, writeJournal } from '../../evidence/journal-files.ts';
 import { WorkspaceMaintenanceCoordinator } from '../workspace-maintenance-coordinator.ts';
 import {
   assertNoUnfinishedReset,
@@ -104,6 +105,17 @@ test('an evidence root inside the default one comes back with it, even if only t
   letGo();
   await recoverInterruptedWorkspaceReset(dataDir);
   assert.deepEqual(readdirSync(evidenceRoot), ['scan.pdf']);
+});
+
+test('the new workspace does not take up the unfinished renames and removals of the old one', () => {
+  const { dataDir, manifest } = openWorkspace();
+  const kinds = ['evidence-rename', 'evidence-remove'] as const;
+  for (const kind of kinds) writeJournal(dataDir, kind, { caseId: 1, evidenceId: 1 });
+  quarantineWorkspaceResetManifest(manifest);
+  assert.deepEqual(
+    kinds.filter((kind) => existsSync(journalFolder(dataDir, kind))),
+    [],
+  );
 });
 
 test('a blank evidence root is left out of the reset, instead of naming the working folder', () => {

@@ -1,4 +1,4 @@
-import { existsSync, linkSync, lstatSync, promises } from 'node:fs';
+import { existsSync, linkSync, lstatSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
@@ -6,7 +6,7 @@ import { messageOf, QelError } from '../../../shared/errors.ts';
 import { allEnded } from '../../flow.ts';
 import { withHidden } from '../../hidden.ts';
 import type { PathComponentIdentity } from '../artifact-path-identity.ts';
-import { flushFolder } from '../durable-json.ts';
+import { flushFolder, flushFolderAsync } from '../durable-json.ts';
 import { markFailure, markPublication } from '../failure-flags.ts';
 import { removeFileSync, renamePathSync, verifyOnRetry } from '../rename-remove.ts';
 import type { CaptureDescriptor, PreviousOutput, PublishedCapture } from './captures.ts';
@@ -77,16 +77,6 @@ export async function publishCapturedFilesInChunks(
     step = steps.next();
   }
   return step.value;
-}
-
-async function flushFolderAsync(folder: string): Promise<void> {
-  if (process.platform === 'win32') return;
-  const handle = await promises.open(folder);
-  try {
-    await handle.sync();
-  } finally {
-    await handle.close();
-  }
 }
 
 /** The expected identity of a file after a rename, which changes only its ctime. */
