@@ -9,10 +9,9 @@ import { isoNow } from '../../shared/values/time.ts';
 import { removeFileSync, writeJsonAtomically } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import { evaluateWorkspaceProcessRecord, thisProcess } from '../workspace/process-record.ts';
+import { type JournalKind, journalFolder } from '../workspace/workspace-folders.ts';
 
 const log = logFor('evidence');
-
-export type JournalKind = 'evidence-remove' | 'evidence-rename';
 
 export interface FoundJournal {
   readonly journalPath: string;
@@ -25,9 +24,6 @@ export interface UnresolvedJournal {
   readonly journalPath: string;
   readonly error: string;
 }
-
-export const journalFolder = (dataDir: string, kind: JournalKind): string =>
-  join(dataDir, `.${kind}-journal`);
 
 /** Returns the journal's path. The journal names this process, so that other processes leave its work alone. */
 export function writeJournal(dataDir: string, kind: JournalKind, fields: object): string {

@@ -5,7 +5,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { describe, type TestContext, test } from 'node:test';
 import { noFolderLinks } from '../../../../tests/lacking.ts';
-import { type JournalKind, journalFolder } from './journal-files.ts';
+import { type JournalKind, journalFolder } from '../workspace/workspace-folders.ts';
 import { type EvidenceWorkspace, openEvidenceWorkspace } from './test-workspace.ts';
 
 const DEAD_PID = spawnSync(process.execPath, ['--version']).pid;

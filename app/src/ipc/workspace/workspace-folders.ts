@@ -7,6 +7,12 @@ export const AUTH_DB = 'qel-auth.sqlite';
 /** Exists only while the case database is encrypted. */
 export const SECURITY_CONFIG = 'qel-db-security.json';
 
+export type JournalKind = 'evidence-remove' | 'evidence-rename';
+
+/** Holds the journals of one kind of change to evidence files. */
+export const journalFolder = (dataDir: string, kind: JournalKind): string =>
+  join(dataDir, `.${kind}-journal`);
+
 export interface WorkspaceRoots {
   /** The shared data folder. */
   readonly dataDir: string;

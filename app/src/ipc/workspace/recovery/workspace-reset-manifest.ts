@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import { journalFolder } from '../../evidence/journal-files.ts';
 import {
   CASE_DB_DEVICE_UNLOCK_FILE,
   CASE_DB_DEVICE_UNLOCK_SECRET_FILE,
@@ -8,7 +7,7 @@ import {
   getCaseDbSecurityFilePath,
   getCaseDbSecurityIntentPath,
 } from '../encryption/case-db-security.ts';
-import { CASE_DB, listWorkspaceFolders, type WorkspaceRoots } from '../workspace-folders.ts';
+import { CASE_DB, journalFolder, listWorkspaceFolders, type WorkspaceRoots } from '../workspace-folders.ts';
 
 /** A file or folder that a reset removes if it exists. */
 export interface WorkspaceResetEntry {

@@ -4,7 +4,8 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { journalFolder, writeJournal } from '../../evidence/journal-files.ts';
+import { writeJournal } from '../../evidence/journal-files.ts';
+import { journalFolder } from '../workspace-folders.ts';
 import { WorkspaceMaintenanceCoordinator } from '../workspace-maintenance-coordinator.ts';
 import {
   assertNoUnfinishedReset,
