@@ -19,8 +19,9 @@ test('two users in one draft lose no text unasked', async (t) => {
   const other = await openSignedIn(t, { workspace, role: 'officer' });
   const [ada, officer] = [statementPage(page), statementPage(other.page)];
   const storedText = async () => (await officer.stored(burglary))[0]?.bodyHtml.replace(/<[^>]*>/g, '');
-  const takenAt = '2024-05-02T14:30:00-09:30';
-  await page.evaluate((id, takenAt) => qelApi.statementCreateDraft(id, { takenAt }), burglary, takenAt);
+  // The controls show neither this offset nor a choice for this method, and every save sends them.
+  const details = { takenAt: '2024-05-02T14:30:00-09:30', method: 'Radio' };
+  await page.evaluate((id, details) => qelApi.statementCreateDraft(id, details), burglary, details);
   for (const one of [ada, officer]) {
     await one.open('Warehouse');
     await one.click('#statement-list > button');
@@ -63,7 +64,8 @@ test('two users in one draft lose no text unasked', async (t) => {
     await openCase(page, 'Invoice'); // Leaving the case saves the draft.
     await settled(page);
     assert.equal(await storedText(), 'A van. Or a lorry.');
-    assert.equal((await officer.stored(burglary))[0]?.takenAt, takenAt);
+    const [{ takenAt, method } = assert.fail()] = await officer.stored(burglary);
+    assert.deepEqual({ takenAt, method }, details);
   });
 });
 
