@@ -90,3 +90,25 @@ test('text typed during a save is stored when the window closes', async (t) => {
   const [stored] = await statementPage(page).stored(burglary);
   assert.deepEqual([stored?.bodyHtml.replace(/<[^>]*>/g, ''), stored?.editVersion], ['Red van', 3]);
 });
+
+test('the draft of a purged case keeps nobody from the next case', async (t) => {
+  const { page } = await openSignedIn(t);
+  const { burglary } = await addSampleCases(page);
+  const pane = statementPage(page);
+  await page.evaluate(async (id) => {
+    await qelApi.notesUpdate(id, { conclusion: 'Solved.' });
+    await qelApi.caseUpdate(id, { status: 'Closed' });
+    await qelApi.statementCreateDraft(id, {});
+  }, burglary);
+  await pane.open('Warehouse');
+  await pane.click('#statement-list > button');
+  await page.evaluate((id) => qelApi.caseArchive(id).then(() => qelApi.casePurge(id)), burglary);
+  await pane.type('editor', 'Late.');
+  await page.waitForSelector('#view-all-cases.active');
+  assert.deepEqual(await pane.takeToasts(), [
+    'Statement save failed: Statement not found.',
+    'This case no longer exists.',
+  ]);
+  await openCase(page, 'Invoice');
+  await openCase(page, 'Forklift');
+});
