@@ -19,8 +19,9 @@ test('two users in one draft lose no text unasked', async (t) => {
   const other = await openSignedIn(t, { workspace, role: 'officer' });
   const [ada, officer] = [statementPage(page), statementPage(other.page)];
   const storedText = async () => (await officer.stored(burglary))[0]?.bodyHtml.replace(/<[^>]*>/g, '');
-  const takenAt = '2024-05-02T14:30:00-09:30';
-  await page.evaluate((id, takenAt) => qelApi.statementCreateDraft(id, { takenAt }), burglary, takenAt);
+  // The controls show neither this offset nor a choice for this method, and every save sends them.
+  const details = { takenAt: '2024-05-02T14:30:00-09:30', method: 'Radio' };
+  await page.evaluate((id, details) => qelApi.statementCreateDraft(id, details), burglary, details);
   for (const one of [ada, officer]) {
     await one.open('Warehouse');
     await one.click('#statement-list > button');
@@ -63,7 +64,8 @@ test('two users in one draft lose no text unasked', async (t) => {
     await openCase(page, 'Invoice'); // Leaving the case saves the draft.
     await settled(page);
     assert.equal(await storedText(), 'A van. Or a lorry.');
-    assert.equal((await officer.stored(burglary))[0]?.takenAt, takenAt);
+    const [{ takenAt, method } = assert.fail()] = await officer.stored(burglary);
+    assert.deepEqual({ takenAt, method }, details);
   });
 });
 
@@ -87,4 +89,26 @@ test('text typed during a save is stored when the window closes', async (t) => {
   const { page } = await openSignedIn(t, app);
   const [stored] = await statementPage(page).stored(burglary);
   assert.deepEqual([stored?.bodyHtml.replace(/<[^>]*>/g, ''), stored?.editVersion], ['Red van', 3]);
+});
+
+test('the draft of a purged case keeps nobody from the next case', async (t) => {
+  const { page } = await openSignedIn(t);
+  const { burglary } = await addSampleCases(page);
+  const pane = statementPage(page);
+  await page.evaluate(async (id) => {
+    await qelApi.notesUpdate(id, { conclusion: 'Solved.' });
+    await qelApi.caseUpdate(id, { status: 'Closed' });
+    await qelApi.statementCreateDraft(id, {});
+  }, burglary);
+  await pane.open('Warehouse');
+  await pane.click('#statement-list > button');
+  await page.evaluate((id) => qelApi.caseArchive(id).then(() => qelApi.casePurge(id)), burglary);
+  await pane.type('editor', 'Late.');
+  await page.waitForSelector('#view-all-cases.active');
+  assert.deepEqual(await pane.takeToasts(), [
+    'Statement save failed: Statement not found.',
+    'This case no longer exists.',
+  ]);
+  await openCase(page, 'Invoice');
+  await openCase(page, 'Forklift');
 });

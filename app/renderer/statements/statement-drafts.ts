@@ -4,6 +4,7 @@ import { formatActionError } from '../page/action-error.ts';
 import { createAutosave } from '../page/autosave.ts';
 import type { PageContext } from '../page/context.ts';
 import { hostMessageOf } from '../page/host-message.ts';
+import { refreshCase } from '../page/open-case.ts';
 import { saveOrOfferToDiscard } from '../page/refused-edits.ts';
 import { collectPatch, partOf, readTakenAt, type Sheet } from './statement-sheet.ts';
 import { displayStatus } from './statement-words.ts';
@@ -43,6 +44,7 @@ export function createStatementDrafts({ api, showToast, onSaved, onDiscarded }: 
     onFailed(error) {
       if (codeOf(error) !== INVALID_TIME)
         showToast(formatActionError('Statement save', error), 'error', 7000);
+      if (codeOf(error) === 'QEL_CASE_NOT_FOUND') refreshCase(); // Leaves the purged case.
     },
   });
   const unsavedSheets = (): Sheet[] => autosave.waiting().map(([, { sheet }]) => sheet);

@@ -46,7 +46,7 @@ export function createSheet(record: StatementRecord): Sheet {
   const revision = String(record.revisionNumber).padStart(2, '0');
   part('title').textContent = `${record.statementLabel} Revision ${revision}`;
   part('status').append(statusChip(signatureStatus === 'none' ? status : signatureStatus));
-  for (const field of FIELDS) part(FIELD_IDS[field]).value = record[field];
+  for (const field of FIELDS) showValue(part(FIELD_IDS[field]), record[field]);
   const { date, time } = splitLocalInputValue(record.takenAt);
   part('taken-date').value = date;
   part('taken-time').value = time;
@@ -62,6 +62,14 @@ export function createSheet(record: StatementRecord): Sheet {
   part('wet-copy-btn').hidden = signatureStatus !== 'pending_wet';
   if (status !== 'draft') removeHints(sheet.element);
   return sheet;
+}
+
+/** A stored value that isn't among a field's choices becomes an extra one, or the next save would clear it. */
+function showValue(control: HTMLInputElement | HTMLSelectElement, value: string): void {
+  control.value = value;
+  if (control instanceof HTMLSelectElement && control.value !== value) {
+    control.add(new Option(value, value, false, true));
+  }
 }
 
 /** In a record that can't be edited, a hint in an empty field would read like an entry. */

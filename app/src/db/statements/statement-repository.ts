@@ -131,7 +131,8 @@ export function createStatementRepository(unit: CaseUnit): StatementRepository {
 
   function requireStatement(id: number): StatementRecord {
     const statement = getStatement(id);
-    if (!statement) throw new Error('Statement not found.');
+    // Only a purge removes a statement, so its case is gone, too.
+    if (!statement) throw new QelError('QEL_CASE_NOT_FOUND', 'Statement not found.');
     return statement;
   }
 
