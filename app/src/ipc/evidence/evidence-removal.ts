@@ -14,6 +14,7 @@ import type { EvidenceAccessRow, EvidenceKey } from '../../db/evidence/evidence-
 import type { QelDb } from '../../db/qel-db.ts';
 import { codeOf } from '../../shared/errors.ts';
 import { readId, readList, readRecord, readText } from '../../shared/values/read.ts';
+import { mayHaveCommitted } from '../../utils/commit-failure.ts';
 import { removeFileSync } from '../../utils/files/index.ts';
 import { resolveEvidencePath, resolvePhysicalMediaPath } from '../../utils/storage/managed-storage.ts';
 import type { EvidenceRootInfo } from '../workspace/settings-resolver.ts';
@@ -59,7 +60,8 @@ export function removeEvidence(request: RemovalRequest): string | null {
       db.removeEvidenceWithAudit(caseId, evidenceId, { actor, originalName: row.original_name }),
     );
   } catch (error) {
-    discardJournal(journalPath);
+    // In doubt the journal stays: the next open sees whether the row is gone.
+    if (!mayHaveCommitted(error)) discardJournal(journalPath);
     throw error;
   }
 
