@@ -186,6 +186,15 @@ test('Compress Files refuses a selection as a whole, before the dialog where it 
   await assert.rejects(compress([4]), /stored file size for evidence #4/);
 });
 
+test('Compress Files records a long selection by its digest, so that the audit row keeps its metadata', async () => {
+  const ids = Array.from({ length: 10_000 }, (_none, index) => index + 1);
+  sql(`INSERT INTO evidence (id, case_id, item_type, path)
+    SELECT value, 1, 'file', 'missing' FROM json_each('${JSON.stringify(ids)}')`);
+  await assert.rejects(compress(ids), /10000 requested files are missing/);
+  const { requestedFileCount, evidenceIdListSha256 } = workspace.auditRows().at(-1)?.meta ?? {};
+  assert.deepEqual([requestedFileCount, evidenceIdListSha256], [10_000, sha256(ids.join())]);
+});
+
 test('Compress Files reports a ZIP that changed as it got its name as saved but unverified', async () => {
   add('a.txt');
   const { renameSync } = fs;
