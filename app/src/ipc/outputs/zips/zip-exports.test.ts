@@ -156,17 +156,20 @@ for (const [name, run] of [
 }
 
 test('Compress Files gives every item a name of its own that Windows can open, by case when there are several', async () => {
-  add('photo.jpg', 'PHOTO.jpg', 'aux.txt', 'notes. ', { case_id: 2, original_name: 'photo.jpg' });
-  await compress([1, '1', 0, null, 2, 3, 4], 1);
-  assert.deepEqual(entriesOfZip(), ['PHOTO_1.jpg', '_aux.txt', 'notes', 'photo.jpg']);
+  add('photo.jpg', 'PHOTO.jpg', 'aux.txt', 'a\u202egpj.exe', 'notes. ', {
+    case_id: 2,
+    original_name: 'photo.jpg',
+  });
+  await compress([1, '1', 0, null, 2, 3, 4, 5], 1);
+  assert.deepEqual(entriesOfZip(), ['PHOTO_1.jpg', '_aux.txt', 'a_gpj.exe', 'notes', 'photo.jpg']);
   assert.match(workspace.dialogs[0]?.defaultPath ?? '', /Case 7_ photos\.zip$/);
-  await compress([5, 1]);
+  await compress([6, 1]);
   assert.deepEqual(entriesOfZip(), ['C-1_photo.jpg', 'C-2_photo.jpg']);
   const zipPath = workspace.state.chosenPath;
   assert.deepEqual(workspace.auditRows().at(-1)?.meta, {
     zipPath,
     fileCount: 2,
-    evidenceIds: [5, 1],
+    evidenceIds: [6, 1],
     caseIds: [2, 1],
   });
 });
