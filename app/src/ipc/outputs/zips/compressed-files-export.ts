@@ -161,8 +161,9 @@ async function buildAndPublish(
 
   let sizeBytes: number;
   try {
-    const { capture, buildFolder } = await openZipStaging(guard, filePath, made);
     // The copies stay on this computer: the destination needs room only for the ZIP.
+    const copyBytes = selection.items.reduce((sum, item) => sum + (item.size_bytes ?? 0), 0);
+    const { capture, buildFolder } = await openZipStaging(guard, filePath, made, copyBytes);
     const stagingFolder = join(capture.operation.directory, BUILD_NAMES.copies);
     const stagedZip = join(buildFolder, BUILD_NAMES.archive);
     const entries = planEntries(selection, stagingFolder);

@@ -189,6 +189,11 @@ test('Compress Files refuses a selection as a whole, before the dialog where it 
   await assert.rejects(compress([4]), /stored file size for evidence #4/);
 });
 
+test('Compress Files refuses a selection whose copies would fill the system drive', async () => {
+  add({ size_bytes: 1024 ** 5 });
+  await assert.rejects(compress([1]), /not enough free space/);
+});
+
 test('Compress Files records a long selection by its digest, so that the audit row keeps its metadata', async () => {
   const ids = Array.from({ length: 10_000 }, (_none, index) => index + 1);
   sql(`INSERT INTO evidence (id, case_id, item_type, path)
