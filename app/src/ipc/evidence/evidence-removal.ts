@@ -16,6 +16,7 @@ import { codeOf } from '../../shared/errors.ts';
 import { readId, readList, readRecord, readText } from '../../shared/values/read.ts';
 import { mayHaveCommitted } from '../../utils/commit-failure.ts';
 import { removeFileSync } from '../../utils/files/index.ts';
+import { logFor } from '../../utils/rolling-log.ts';
 import { resolveEvidencePath, resolvePhysicalMediaPath } from '../../utils/storage/managed-storage.ts';
 import type { EvidenceRootInfo } from '../workspace/settings-resolver.ts';
 import {
@@ -32,6 +33,8 @@ import {
   writeJournal,
 } from './journal-files.ts';
 import { commitFileChange, requireUnlockedItem } from './unlocked-item.ts';
+
+const log = logFor('evidence');
 
 export interface RemovalRequest extends EvidenceKey, Pick<EvidenceRootInfo, 'root' | 'defaultRoot'> {
   readonly db: QelDb;
@@ -64,6 +67,10 @@ export function removeEvidence(request: RemovalRequest): string | null {
     if (!mayHaveCommitted(error)) discardJournal(journalPath);
     throw error;
   }
+
+  const { skipped } = plan;
+  if (skipped.length)
+    log.warn('Files of a removed item lie outside its folders and stay.', { evidenceId, skipped });
 
   // Two rows can name one path: a file that was lost and then taken in again under the same name.
   const { retained } = cleanupEvidenceArtifacts(plan, db.isEvidencePathRecorded);
