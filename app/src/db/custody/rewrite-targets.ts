@@ -1,17 +1,17 @@
 import { lstatSync, type Stats } from 'node:fs';
 import { join, win32 } from 'node:path';
-import { safeName } from '../../shared/safe-name.ts';
+import { allowedName } from '../../shared/safe-name.ts';
 import { isDescendantPath } from '../../utils/files/index.ts';
 import { managedCaseSegment } from '../../utils/storage/managed-storage.ts';
 import type { EvidenceRow } from '../evidence/evidence-statements.ts';
 
 /** An old case may have a number that intake refuses today; it must not fail the sign-in. */
 export const caseFolderIn = (evidenceRoot: string, caseNo: string | null): string =>
-  join(evidenceRoot, managedCaseSegment(caseNo ?? '') ?? safeName(caseNo || 'case'));
+  join(evidenceRoot, managedCaseSegment(caseNo ?? '') ?? allowedName(caseNo || 'case'));
 
 /** The name of an item's file in its case's folder. */
 export const evidenceFileName = (row: Pick<EvidenceRow, 'stored_name' | 'original_name' | 'path'>): string =>
-  safeName(row.stored_name || row.original_name || win32.basename(row.path ?? ''));
+  allowedName(row.stored_name || row.original_name || win32.basename(row.path ?? ''));
 
 /** The status of the regular file at the target, or null. Names come from the database and could lead out of the root. */
 export function findTargetFile(evidenceRoot: string, target: string): Stats | null {

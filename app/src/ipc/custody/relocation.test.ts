@@ -122,9 +122,10 @@ test('the rewrite gives an item only a file that can be no other', () => {
   const { db, row, root, otherRoot, countWrites } = openMediaWorkspace();
   const add = (storedName: string, sizeBytes = 4, from = root) =>
     db.addEvidence(1, { storedName, sizeBytes, path: join(from, 'C-1', storedName) });
-  for (const name of ['moved', 'unsized', 'Phone', 'newer', 'twice', 'longer'])
+  const disguised = 'photo\u202egpj.exe'; // As earlier versions stored it.
+  for (const name of ['moved', 'unsized', disguised, 'Phone', 'newer', 'twice', 'longer'])
     writeFile(join(otherRoot, 'C-1', name), 'four');
-  const moving = [add('moved'), add('unsized', 0)];
+  const moving = [add('moved'), add('unsized', 0), add(disguised)];
   const staying = [
     1,
     add('newer'),

@@ -14,7 +14,9 @@ import type { EvidenceAccessRow, EvidenceKey } from '../../db/evidence/evidence-
 import type { QelDb } from '../../db/qel-db.ts';
 import { codeOf } from '../../shared/errors.ts';
 import { readId, readList, readRecord, readText } from '../../shared/values/read.ts';
+import { mayHaveCommitted } from '../../utils/commit-failure.ts';
 import { removeFileSync } from '../../utils/files/index.ts';
+import { logFor } from '../../utils/rolling-log.ts';
 import { resolveEvidencePath, resolvePhysicalMediaPath } from '../../utils/storage/managed-storage.ts';
 import type { EvidenceRootInfo } from '../workspace/settings-resolver.ts';
 import {
@@ -31,6 +33,8 @@ import {
   writeJournal,
 } from './journal-files.ts';
 import { commitFileChange, requireUnlockedItem } from './unlocked-item.ts';
+
+const log = logFor('evidence');
 
 export interface RemovalRequest extends EvidenceKey, Pick<EvidenceRootInfo, 'root' | 'defaultRoot'> {
   readonly db: QelDb;
@@ -59,9 +63,14 @@ export function removeEvidence(request: RemovalRequest): string | null {
       db.removeEvidenceWithAudit(caseId, evidenceId, { actor, originalName: row.original_name }),
     );
   } catch (error) {
-    discardJournal(journalPath);
+    // In doubt the journal stays: the next open sees whether the row is gone.
+    if (!mayHaveCommitted(error)) discardJournal(journalPath);
     throw error;
   }
+
+  const { skipped } = plan;
+  if (skipped.length)
+    log.warn('Files of a removed item lie outside its folders and stay.', { evidenceId, skipped });
 
   // Two rows can name one path: a file that was lost and then taken in again under the same name.
   const { retained } = cleanupEvidenceArtifacts(plan, db.isEvidencePathRecorded);

@@ -142,6 +142,29 @@ describe('a rename', () => {
   });
 });
 
+describe('a commit that fails while it is flushed, and is in the database after a restart', () => {
+  for (const [verb, change, left] of [
+    [
+      'rename',
+      "UPDATE evidence SET stored_name = 'b.pdf', path = replace(path, 'a.pdf', 'b.pdf')",
+      ['C1/b.pdf'],
+    ],
+    ['remove', 'DELETE FROM evidence', []],
+  ] as const) {
+    test(`is settled by the next open: ${verb}`, () => {
+      const { ask, db, sql, files, journals, reopen } = withItem();
+      db().db.function('fail', () => {
+        throw Object.assign(new Error('disk I/O error'), { code: 'SQLITE_IOERR_FSYNC' });
+      });
+      sql('CREATE TEMP TRIGGER failing AFTER INSERT ON main.logs BEGIN SELECT fail(); END');
+      assert.throws(() => ask(verb, { newName: 'b' }), { code: 'SQLITE_IOERR_FSYNC' });
+      sql(change);
+      reopen();
+      assert.deepEqual([files(), journals()], [left, []]);
+    });
+  }
+});
+
 describe('opening the database', () => {
   test('leaves the journals of a running process alone, and undoes those of a dead one', () => {
     const workspace = withItem();

@@ -16,6 +16,7 @@ import type { EvidenceAccessRow } from '../../db/evidence/evidence-lookups.ts';
 import type { QelDb } from '../../db/qel-db.ts';
 import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
 import { readId, readText } from '../../shared/values/read.ts';
+import { mayHaveCommitted } from '../../utils/commit-failure.ts';
 import { flushFolder, isNameTaken, removeFileSync, targetPathKey } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import { resolveEvidencePath } from '../../utils/storage/managed-storage.ts';
@@ -83,7 +84,8 @@ export function renameEvidenceFileAtomically(rename: FileRename): RenamedFile {
       db.recordEvidenceRename(key, { storedName, path, previousName, namingLocationCode }, actor),
     );
   } catch (error) {
-    rollBack(paths, journalPath, error);
+    // In doubt both names stay: the next open sees which one the row has, and deletes the other.
+    if (!mayHaveCommitted(error)) rollBack(paths, journalPath, error);
     throw error;
   }
   return { storedName, path, ...cleanUp(rename, paths, journalPath) };

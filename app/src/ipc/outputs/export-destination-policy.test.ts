@@ -4,10 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { noFolderLinks } from '../../../../tests/lacking.ts';
-import {
-  showApprovedExportSaveDialogForEvent,
-  showExportSaveDialogForEvent,
-} from './export-destination-policy.ts';
+import { showApprovedExportSaveDialogForEvent } from './export-destination-policy.ts';
 import { openExportWorkspace } from './test-export.ts';
 
 test('no destination may lie in the workspace, however it is reached', async (t) => {
@@ -15,34 +12,28 @@ test('no destination may lie in the workspace, however it is reached', async (t)
   const { dataDir } = context;
   state.evidenceRoot = join(outputFolder, 'evidence');
   const refused = 'Choose a destination outside';
-  const answers = (chosenPath: string) => {
+  const answer = (chosenPath: string) => {
     state.chosenPath = chosenPath;
-    return Promise.all(
-      [showExportSaveDialogForEvent, showApprovedExportSaveDialogForEvent].map((ask) =>
-        ask(context, call, { defaultPath: join('sub', 'a.pdf') }).then(
-          (destination) => (destination ? 'accepted' : 'canceled'),
-          (error: Error) => error.message,
-        ),
-      ),
+    return showApprovedExportSaveDialogForEvent(context, call, { defaultPath: join('sub', 'a.pdf') }).then(
+      (destination) => (destination ? 'accepted' : 'canceled'),
+      (error: Error) => error.message,
     );
   };
-  for (const [chosenPath, plain, approved] of [
-    [dataDir, refused, refused],
-    [join(dataDir, 'new', 'deep', 'a.pdf'), refused, refused],
-    [join(state.evidenceRoot, 'a.pdf'), 'accepted', refused],
-    [join(`${dataDir}-copy`, 'a.pdf'), 'accepted', 'accepted'],
-    ['a.pdf', 'accepted', 'Choose an absolute'],
-    ['', 'canceled', 'canceled'],
+  for (const [chosenPath, expected] of [
+    [dataDir, refused],
+    [join(dataDir, 'new', 'deep', 'a.pdf'), refused],
+    [join(state.evidenceRoot, 'a.pdf'), refused],
+    [join(`${dataDir}-copy`, 'a.pdf'), 'accepted'],
+    ['a.pdf', 'Choose an absolute'],
+    ['', 'canceled'],
   ] as const) {
-    const [plainly = '', forApproval = ''] = await answers(chosenPath);
-    assert.ok(plainly.startsWith(plain), `${chosenPath}: ${plainly}`);
-    assert.ok(forApproval.startsWith(approved), `${chosenPath}: ${forApproval}`);
+    const given = await answer(chosenPath);
+    assert.ok(given.startsWith(expected), `${chosenPath}: ${given}`);
   }
   await t.test('behind a link', { skip: noFolderLinks }, async () => {
     fs.symlinkSync(dataDir, join(outputFolder, 'link'), 'junction');
-    for (const answer of await answers(join(outputFolder, 'link', 'new', 'a.pdf'))) {
-      assert.ok(answer.startsWith(refused), answer);
-    }
+    const given = await answer(join(outputFolder, 'link', 'new', 'a.pdf'));
+    assert.ok(given.startsWith(refused), given);
   });
   assert.equal(dialogs[0]?.defaultPath, join(homedir(), 'Downloads', 'a.pdf'));
 });

@@ -49,20 +49,6 @@ function canonicalPath(path: string): string {
   }
 }
 
-/** For outputs that publish by themselves; checks only the data folder. Returns null if the user cancels. */
-export async function showExportSaveDialogForEvent(
-  { shell, dataDir }: Pick<DestinationContext, 'shell' | 'dataDir'>,
-  call: Call,
-  options: SaveDialog,
-): Promise<{ readonly filePath: string } | null> {
-  const { canceled, filePath } = await showSaveDialogForEvent(shell, call.request, options);
-  if (canceled || !filePath) return null;
-  await call.revalidate();
-  call.assertCurrent();
-  assertExportDestinationOutsideManagedRoot(filePath, dataDir);
-  return { filePath };
-}
-
 /** Asks for a destination and records what stands there. Returns null if the user cancels. */
 export async function showApprovedExportSaveDialogForEvent(
   { shell, dataDir, settings }: DestinationContext,

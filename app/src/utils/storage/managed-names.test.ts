@@ -75,6 +75,7 @@ test('any text makes a safe part of a name', () => {
     ['_a__b_', 'a_b'],
     ['x'.repeat(130), 'x'.repeat(120)],
     [`${'x'.repeat(119)}😀`, 'x'.repeat(119)],
+    ['photo\u202egpj', 'photo_gpj'],
   ];
   for (const [text, part] of rows) assert.equal(sanitizeSegment(text), part);
 });

@@ -1,6 +1,6 @@
 import nodePath, { type PlatformPath } from 'node:path';
 import { QelError } from '../../shared/errors.ts';
-import { safeName, withoutTrailingDots } from '../../shared/safe-name.ts';
+import { DIRECTION_CONTROLS, safeName, withoutTrailingDots } from '../../shared/safe-name.ts';
 
 /** Characters forbidden in Windows names; the second class matches control characters. */
 const UNSTORABLE = /[<>:"/\\|?*]|[^ -\uffff]/g;
@@ -23,6 +23,7 @@ export const cleanSegment = (text: string): string =>
   text
     .trim()
     .replace(UNSTORABLE, '_')
+    .replace(DIRECTION_CONTROLS, '_')
     .replace(/[\s_]+/g, '_')
     .replace(/^_|_$/g, '');
 

@@ -14,9 +14,6 @@ import type { FileNamingSettings } from '../../../shared/settings/file-naming.ts
 
 const MAX_NAME_LENGTH = 255;
 
-/** With one of these in its name, a program can pass for a document in the file manager. */
-const DIRECTION_CONTROLS = /[\u202a-\u202e\u2066-\u2069]/g;
-
 /** Marks the description's place in a joined name. No token holds it, and a separator is a single character. */
 const DESCRIPTION_MARK = '<description>';
 
@@ -63,8 +60,7 @@ export function resolveImportedStoredName(request: StoredNameRequest): string {
   return chooseName(request, ['', safeName(stem), request.fileNaming.separator + stamp], extension);
 }
 
-const splitOriginalName = (name: string) =>
-  splitExtension(withoutTrailingDots(name.replace(DIRECTION_CONTROLS, '_')));
+const splitOriginalName = (name: string) => splitExtension(withoutTrailingDots(name));
 
 const toAscii = (text: string): string =>
   [...text]

@@ -38,6 +38,7 @@ import {
   showApprovedExportSaveDialogForEvent,
 } from '../export-destination-policy.ts';
 import { type ExportContext, type ExportGuard, guardExport } from '../export-guard.ts';
+import { describeSelectedEvidenceIds, MAX_AUDITED_IDS } from './selected-evidence.ts';
 import { CANCELLED, ZIP_FILTERS } from './zip-destination.ts';
 import { BUILD_NAMES, openZipStaging } from './zip-staging.ts';
 
@@ -101,6 +102,8 @@ async function saveAndRecord(
   const fileCount = evidenceIds.length;
   const caseId = caseIds.length === 1 ? (caseIds[0] ?? null) : null;
   const { actor } = guard.assertCurrent();
+  // With a list of some 10,000 ids, the audit log would drop all of the row's metadata.
+  const exported = fileCount > MAX_AUDITED_IDS ? describeSelectedEvidenceIds(evidenceIds) : { evidenceIds };
   const audit = (event: string, meta: object) =>
     guard.db.addLog({
       level: 'Audit',
@@ -108,7 +111,7 @@ async function saveAndRecord(
       caseId,
       actor,
       message: `Compressed files ${event}: ${basename(zipPath)}`,
-      meta: { ...meta, evidenceIds, caseIds },
+      meta: { ...meta, ...exported, caseIds },
     });
   const logFailure = (message: string, error: unknown) =>
     log.error(message, { caseId, zipPath, error: messageOf(error) });
@@ -158,8 +161,9 @@ async function buildAndPublish(
 
   let sizeBytes: number;
   try {
-    const { capture, buildFolder } = await openZipStaging(guard, filePath, made);
     // The copies stay on this computer: the destination needs room only for the ZIP.
+    const copyBytes = selection.items.reduce((sum, item) => sum + (item.size_bytes ?? 0), 0);
+    const { capture, buildFolder } = await openZipStaging(guard, filePath, made, copyBytes);
     const stagingFolder = join(capture.operation.directory, BUILD_NAMES.copies);
     const stagedZip = join(buildFolder, BUILD_NAMES.archive);
     const entries = planEntries(selection, stagingFolder);

@@ -51,7 +51,7 @@ export interface SelectedOriginal extends ExpectedEntry {
   readonly label: string;
 }
 
-const MAX_AUDITED_IDS = 500;
+export const MAX_AUDITED_IDS = 500;
 const MAX_LABEL_LENGTH = 256;
 
 const sha256Of = (text: string): string => createHash('sha256').update(text).digest('hex');

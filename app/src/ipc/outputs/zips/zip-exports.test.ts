@@ -156,17 +156,20 @@ for (const [name, run] of [
 }
 
 test('Compress Files gives every item a name of its own that Windows can open, by case when there are several', async () => {
-  add('photo.jpg', 'PHOTO.jpg', 'aux.txt', 'notes. ', { case_id: 2, original_name: 'photo.jpg' });
-  await compress([1, '1', 0, null, 2, 3, 4], 1);
-  assert.deepEqual(entriesOfZip(), ['PHOTO_1.jpg', '_aux.txt', 'notes', 'photo.jpg']);
+  add('photo.jpg', 'PHOTO.jpg', 'aux.txt', 'a\u202egpj.exe', 'notes. ', {
+    case_id: 2,
+    original_name: 'photo.jpg',
+  });
+  await compress([1, '1', 0, null, 2, 3, 4, 5], 1);
+  assert.deepEqual(entriesOfZip(), ['PHOTO_1.jpg', '_aux.txt', 'a_gpj.exe', 'notes', 'photo.jpg']);
   assert.match(workspace.dialogs[0]?.defaultPath ?? '', /Case 7_ photos\.zip$/);
-  await compress([5, 1]);
+  await compress([6, 1]);
   assert.deepEqual(entriesOfZip(), ['C-1_photo.jpg', 'C-2_photo.jpg']);
   const zipPath = workspace.state.chosenPath;
   assert.deepEqual(workspace.auditRows().at(-1)?.meta, {
     zipPath,
     fileCount: 2,
-    evidenceIds: [5, 1],
+    evidenceIds: [6, 1],
     caseIds: [2, 1],
   });
 });
@@ -184,6 +187,20 @@ test('Compress Files refuses a selection as a whole, before the dialog where it 
   assert.deepEqual([workspace.dialogs, messages()], [[], []]);
   await assert.rejects(compress([1, 3]), /stored SHA-256 hash for evidence #3/);
   await assert.rejects(compress([4]), /stored file size for evidence #4/);
+});
+
+test('Compress Files refuses a selection whose copies would fill the system drive', async () => {
+  add({ size_bytes: 1024 ** 5 });
+  await assert.rejects(compress([1]), /not enough free space/);
+});
+
+test('Compress Files records a long selection by its digest, so that the audit row keeps its metadata', async () => {
+  const ids = Array.from({ length: 10_000 }, (_none, index) => index + 1);
+  sql(`INSERT INTO evidence (id, case_id, item_type, path)
+    SELECT value, 1, 'file', 'missing' FROM json_each('${JSON.stringify(ids)}')`);
+  await assert.rejects(compress(ids), /10000 requested files are missing/);
+  const { requestedFileCount, evidenceIdListSha256 } = workspace.auditRows().at(-1)?.meta ?? {};
+  assert.deepEqual([requestedFileCount, evidenceIdListSha256], [10_000, sha256(ids.join())]);
 });
 
 test('Compress Files reports a ZIP that changed as it got its name as saved but unverified', async () => {

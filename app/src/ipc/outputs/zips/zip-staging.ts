@@ -10,8 +10,9 @@ export async function openZipStaging(
   guard: ExportGuard,
   zipPath: string,
   made: BuildResources,
+  estimatedOutputBytes = 0,
 ): Promise<Required<BuildResources>> {
-  const capture = await captureExportOriginals({ ...guard, descriptors: [], estimatedOutputBytes: 0 });
+  const capture = await captureExportOriginals({ ...guard, descriptors: [], estimatedOutputBytes });
   made.capture = capture;
   return { capture, buildFolder: createBuildFolder(zipPath, capture.operation, made) };
 }

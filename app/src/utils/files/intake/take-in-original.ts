@@ -12,6 +12,7 @@
  */
 import { codeOf, messageOf, QelError } from '../../../shared/errors.ts';
 import { isoNow } from '../../../shared/values/time.ts';
+import { mayHaveCommitted } from '../../commit-failure.ts';
 import { isDiskFull } from '../../disk-full.ts';
 import { logFor } from '../../rolling-log.ts';
 import { throwIfAborted } from '../cancellation.ts';
@@ -142,8 +143,7 @@ function register<Result>(
         return registration;
       });
     } catch (cause) {
-      // A commit that fails while flushing may still be found in the database after a restart.
-      if (!isWritten || !codeOf(cause).startsWith('SQLITE_IOERR')) throw cause;
+      if (!isWritten || !mayHaveCommitted(cause)) throw cause;
       throw new QelError(OUTCOME_UNKNOWN, 'Registration outcome could not be confirmed.', { cause });
     }
   }
