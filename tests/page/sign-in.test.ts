@@ -29,7 +29,7 @@ const readCodes = (page: Page): Promise<string[]> =>
 
 test('a new user sets up the application, keeps the codes, and comes back with one of them', async (t) => {
   const file = join(newFolder('codes'), 'my codes.txt');
-  const { page } = await openApp(t, { dialogs: [file] });
+  const { page, shownDialogs } = await openApp(t, { dialogs: [file] });
   await showsScreen(page, 'setup');
   await fillIn(page, ' Ada ', 'Ada Lovelace', 'engine-1843', 'engine-184');
   assert.equal(await nextMessage(page), 'Passwords do not match.');
@@ -38,10 +38,11 @@ test('a new user sets up the application, keeps the codes, and comes back with o
   await showsScreen(page, 'codes');
   const codes = await readCodes(page);
   assert.equal(new Set(codes).size, 5);
-  await page.click('#auth-codes-download');
+  await page.click('#auth-codes-download', { count: 2 });
   await waitFor('the saved codes', () => existsSync(file) && readFileSync(file).length);
   await page.click('#auth-codes-done');
   await showsDashboard(page);
+  assert.equal(shownDialogs().length, 1);
   const [heading, line, advice, ...rest] = readFileSync(file, 'utf8').split('\n');
   assert.deepEqual([heading, line], ['Kestrune - Recovery Codes', '='.repeat(37)]);
   assert.equal(advice, 'Keep these codes somewhere safe. Each code can only be used once.');

@@ -60,7 +60,10 @@ test('the System Logs', async (t) => {
   await t.test('both exports use the filters as typed, with every spelling of a category', async () => {
     await page.select('#sl-category', 'Custody');
     await page.type('#syslogs-search', 'örjan');
-    await press('#syslogs-export-btn');
+    await page.$eval('#syslogs-export-btn', (button) => {
+      for (const _click of ['first', 'second']) (button as HTMLElement).click(); // A second save dialog has no answer.
+    });
+    await settled(page);
     assert.deepEqual(await texts('.sl-message'), ['<b>Bold</b>', '=1+1']);
     assert.deepEqual(savedMessages(), ['<b>Bold</b>', "'=1+1"]);
     await press('#syslogs-export-full-btn');

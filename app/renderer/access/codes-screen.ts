@@ -156,7 +156,8 @@ export function initCodesScreen({ api, afterAuthSuccess, endIfGone }: Needs) {
         failure: 'Could not continue. Your recovery codes are still shown; please try again.',
       }),
     'auth-codes-copy': copyAll,
-    'auth-codes-download': () =>
+    'auth-codes-download': (_button, { detail }) =>
+      detail < 2 && // The page stays usable beside the save dialog, so a double click would open two.
       api.offerFile({
         title: 'Save Recovery Codes',
         name: 'qel-recovery-codes.txt',

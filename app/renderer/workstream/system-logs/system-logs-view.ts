@@ -12,6 +12,7 @@ import { el, make } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { onSessionEnd } from '../../page/session.ts';
+import { runOnce } from '../../page/shared-dialog.ts';
 import { provideView } from '../../page/view-work.ts';
 import { asChoice, setSelectWithBlank } from '../../settings/settings-options.ts';
 import {
@@ -42,8 +43,8 @@ export const qelSystemLogsUi = Object.freeze({
     onMarkup('data-qel-input', { 'syslogs-filter': () => filterSysLogs() });
     onMarkup('data-qel-action', {
       'syslogs-refresh-btn': loadSysLogs,
-      'syslogs-export-btn': exportSystemLogs,
-      'syslogs-export-full-btn': exportSystemLogsFull,
+      'syslogs-export-btn': (button) => runOnce(button, exportSystemLogs),
+      'syslogs-export-full-btn': (button) => runOnce(button, exportSystemLogsFull),
       'syslogs-clear': clearSysLogFilters,
       'syslogs-page': ({ dataset }) => drawPage(Number(dataset.page)),
     });

@@ -13,6 +13,7 @@ import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { loadActiveCaseBundle, onCaseLeft, onCaseSections } from '../../page/open-case.ts';
 import { getCurrentUser, onOtherUser } from '../../page/session.ts';
+import { runOnce } from '../../page/shared-dialog.ts';
 import { provideView } from '../../page/view-work.ts';
 import { type ActivityChart, createActivityChart, EMPTY_CHART } from './activity-chart.ts';
 import { renderTimelineFeed } from './audit-feed.ts';
@@ -76,7 +77,7 @@ function answerControls(): void {
     'tl-window-clear': () => changeListing({ window: null }),
     'tl-refresh': () => changeListing({ snapshot: null }),
     'tl-retry': loadPage,
-    'print-timeline-pdf': () => printTimelinePDF(context),
+    'print-timeline-pdf': (button) => runOnce(button, () => printTimelinePDF(context)),
   });
   onMarkup('data-qel-input', {
     'tl-range': ({ value }: HTMLSelectElement) =>

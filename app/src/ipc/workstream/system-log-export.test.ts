@@ -45,6 +45,17 @@ test('the full export defuses formulas, and is audited with the hash of the file
   );
 });
 
+test('a long history is complete and in order', async (t) => {
+  const { run, db, outputs } = openExport(t);
+  for (let number = 0; number < 2100; number++) db.addLog({ actor: 'bulk', message: `Row ${number}` });
+  await run({ filters: { user: 'bulk' } });
+  const numbers = [...(outputs().saved ?? '').matchAll(/"Row (\d+)"/g)].map(([, number]) => Number(number));
+  assert.deepEqual(
+    numbers,
+    Array.from({ length: 2100 }, (_, index) => 2099 - index),
+  );
+});
+
 test('without rows or a destination nothing is saved or recorded', async (t) => {
   const { run, state, outputs, auditRows, dialogs } = openExport(t);
   const refusal = await run({ ...OLD_ROW, allHistory: true }, false);

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { encodeCsvRows } from '../../shared/csv.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { toLocalParts } from '../../shared/values/local-date.ts';
@@ -28,19 +29,28 @@ const FULL_EXPORT: typeof VIEW_EXPORT = {
   failed: 'System log full CSV export failed',
 };
 
-const buildSystemLogCsv = (rows: readonly SystemLogRow[]): string =>
-  encodeCsvRows([
-    ['Timestamp', 'Level', 'Category', 'Case Number', 'User', 'Message', 'Metadata'],
-    ...rows.map((row) => [
-      row.ts,
-      row.level,
-      row.category,
-      row.case_no,
-      row.actor,
-      row.message,
-      row.meta_json,
-    ]),
-  ]);
+const HEADER = ['Timestamp', 'Level', 'Category', 'Case Number', 'User', 'Message', 'Metadata'];
+const ROWS_AT_ONCE = 1000;
+
+/** In pieces, so that the host answers meanwhile: the full history of a busy office takes a second. */
+async function buildSystemLogCsv(rows: readonly SystemLogRow[]): Promise<Buffer> {
+  const pieces = [Buffer.from(encodeCsvRows([HEADER]))];
+  for (let first = 0; first < rows.length; first += ROWS_AT_ONCE) {
+    pieces.push(Buffer.from(encodeCsvRows(rows.slice(first, first + ROWS_AT_ONCE).map(cellsOf))));
+    await nextTurn();
+  }
+  return Buffer.concat(pieces);
+}
+
+const cellsOf = (row: SystemLogRow) => [
+  row.ts,
+  row.level,
+  row.category,
+  row.case_no,
+  row.actor,
+  row.message,
+  row.meta_json,
+];
 
 /** Saves the selected rows as CSV. They are read before the dialog opens; `snapshotAt` records that moment. */
 export function exportSystemLogs(
@@ -72,7 +82,7 @@ export function exportSystemLogs(
       meta: { filePath: destination.filePath, sha256, filters: readRecord(options.filters), ...facts },
     }));
     try {
-      const buffer = Buffer.from(buildSystemLogCsv(rows));
+      const buffer = await buildSystemLogCsv(rows);
       const saved = await publishGeneratedExport({
         ...destination,
         guard,
