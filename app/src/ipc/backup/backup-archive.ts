@@ -1,11 +1,17 @@
 import { existsSync } from 'node:fs';
-import { open } from 'node:fs/promises';
+import { mkdir, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
 import { APP_VERSION } from '../../shared/app-meta.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { isoNow } from '../../shared/values/time.ts';
-import { type FileIdentityRecord, inspectFileIdentity, runFileJob } from '../../utils/files/index.ts';
+import { isDiskFull } from '../../utils/disk-full.ts';
+import {
+  type FileIdentityRecord,
+  inspectFileIdentity,
+  removeTree,
+  runFileJob,
+} from '../../utils/files/index.ts';
 import { allEnded } from '../../utils/flow.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
@@ -137,19 +143,23 @@ async function stageDatabases(
 
 /** A workspace may open and yet hold old rows that no restore accepts. Better to know that now than after a loss. */
 async function tryRebuild({ dbPath, key, staging }: StagedBackup): Promise<string | null> {
+  const tempDir = join(staging, 'trial');
   try {
+    await mkdir(tempDir);
     await runRestoreDatabaseJob('rebuildBackupDatabase', {
       extractedDb: dbPath,
       extractedWal: null,
       extractedShm: null,
-      tempDir: staging,
+      tempDir,
       sourcePassphrase: key,
       rebuiltKey: key,
     });
     return null;
   } catch (error) {
-    logFor('ipc').warn('A restore would refuse the case database of this backup.', error);
-    return messageOf(error);
+    logFor('ipc').warn('The case database of a backup could not be rebuilt.', error);
+    return isDiskFull(error) ? null : messageOf(error);
+  } finally {
+    await removeTree(tempDir);
   }
 }
 

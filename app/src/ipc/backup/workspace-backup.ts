@@ -9,6 +9,7 @@
  * A failure removes both folders; after a crash, the sweep of the staging folders does. Files are packed from where they
  * lie, so each is read once, written once, and read back once.
  */
+import { statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { type BackupAnswer, backupChannels } from '../../shared/channels/backup.ts';
 import { localDateOf } from '../../shared/values/local-date.ts';
@@ -85,7 +86,12 @@ async function saveBackup(
   const startedAt = performance.now();
   const made: BuildResources = {};
   try {
-    const folders = await openZipStaging(guard, filePath, made);
+    const databases = [guard.db.dbPath, context.authDb.getStoredAuthDbPath() ?? ''];
+    const copyBytes = databases.reduce(
+      (sum, path) => sum + (statSync(path, { throwIfNoEntry: false })?.size ?? 0),
+      0,
+    );
+    const folders = await openZipStaging(guard, filePath, made, copyBytes);
     const archive = await buildBackupArchive(context, guard, folders, operationId);
     const { qualifications, recon, sizeBytes: backupSizeBytes, fileCount, restoreRefusal, times } = archive;
     await guard.revalidate();
