@@ -15,6 +15,8 @@ export interface Entry {
   /** Where its bytes are, when they lie within those of another entry. */
   readonly offset?: number;
   readonly extra?: Buffer;
+  /** Leaves it out of the directory. */
+  readonly isHidden?: boolean;
 }
 
 export const numbers = (bytes: 2 | 4, ...values: number[]): Buffer =>
@@ -48,13 +50,16 @@ export function writeEntry(entry: Entry, at: number): { readonly bytes: Buffer; 
   return { bytes, record: Buffer.concat([...record, Buffer.from(name), extra]) };
 }
 
-export function archiveOf(entries: readonly Entry[], { disk = 0, count = entries.length } = {}): Buffer {
+export function archiveOf(
+  entries: readonly Entry[],
+  { disk = 0, count = entries.filter(({ isHidden }) => !isHidden).length } = {},
+): Buffer {
   let bytes = Buffer.alloc(0);
   let directory = Buffer.alloc(0);
   for (const entry of entries) {
     const written = writeEntry(entry, bytes.length);
     if (entry.offset === undefined) bytes = Buffer.concat([bytes, written.bytes]);
-    directory = Buffer.concat([directory, written.record]);
+    if (!entry.isHidden) directory = Buffer.concat([directory, written.record]);
   }
   const end = [
     numbers(2, disk, disk, count, count),
