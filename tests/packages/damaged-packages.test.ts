@@ -7,7 +7,7 @@ import {
   type VerificationProgress,
   verificationVerdict,
 } from '../../app/src/shared/packages/verification.ts';
-import { archiveOf, type Entry } from '../../app/src/utils/files/archives/test-archive.ts';
+import { archiveOf, type Entry, writeEntry } from '../../app/src/utils/files/archives/test-archive.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
 import {
@@ -104,6 +104,12 @@ const DAMAGES: Readonly<Record<string, Damage>> = {
   'such a file behind the listed ones': {
     files: [...samplePackage(), { ...fileOf('x.exe'), isHidden: true }],
     host: HIDDEN,
+    folder: null,
+  },
+  'a file hidden behind the compressed data of another': {
+    files: replacing(CLIP, { ...clip, method: 8, tail: writeEntry(fileOf('x.exe'), 0).bytes }),
+    host: UNCHECKED,
+    page: /^Verification failed: /,
     folder: null,
   },
   'a long extra area in a local header': {
