@@ -1,5 +1,6 @@
 /** Reads a ZIP or ZIP64 archive through byte ranges of the chosen file, so that it is never loaded whole. */
 import { QelError } from '../src/shared/errors.ts';
+import { mayHideEntry } from '../src/shared/packages/hidden-entries.ts';
 import { normalizePath, packagePathKey } from '../src/shared/packages/manifest-rules.ts';
 import { UNREADABLE_ZIP_MESSAGE } from './long-paths.ts';
 
@@ -165,21 +166,31 @@ function findZip64Block(extra: DataView): DataView | null {
   return null;
 }
 
+const invalidHeader = ({ name }: VerifierZipEntry) => new Error(`Invalid ZIP local header for ${name}.`);
+
+async function readLocalHeader(file: Blob, entry: VerifierZipEntry) {
+  const header = await readBlobRange(file, entry.localOff, LENGTH.local);
+  if (u32(header, 0) !== SIGNATURE.local) throw invalidHeader(entry);
+  return { header, start: entry.localOff + LENGTH.local + u16(header, 26) + u16(header, 28) };
+}
+
+/** Whether the archive may hold an entry that its directory leaves out. */
+export async function hidesEntry(file: Blob, entries: readonly VerifierZipEntry[]): Promise<boolean> {
+  const { offset } = await findDirectory(file);
+  return mayHideEntry(entries, offset, async (entry) => (await readLocalHeader(file, entry)).start);
+}
+
 /** Returns the entry's decompressed content. */
-export async function openZipEntry(
-  file: Blob,
-  { name, method, compSize, localOff }: VerifierZipEntry,
-): Promise<ReadableStream<Uint8Array>> {
-  const invalidHeader = () => new Error(`Invalid ZIP local header for ${name}.`);
-  const header = await readBlobRange(file, localOff, LENGTH.local);
-  if (u32(header, 0) !== SIGNATURE.local) throw invalidHeader();
-  const start = localOff + LENGTH.local + u16(header, 26) + u16(header, 28);
+export async function openZipEntry(file: Blob, entry: VerifierZipEntry): Promise<ReadableStream<Uint8Array>> {
+  const { name, method, compSize, localOff } = entry;
+  const { header, start } = await readLocalHeader(file, entry);
   if (start + compSize > file.size) throw new Error(`Invalid ZIP entry boundary for ${name}.`);
   // Some archive tools extract a file under the name and method of its local header.
   const localName = new TextDecoder().decode(
     await readBlobRange(file, localOff + LENGTH.local, u16(header, 26)),
   );
-  if (normalizePath(localName) !== normalizePath(name) || u16(header, 8) !== method) throw invalidHeader();
+  if (normalizePath(localName) !== normalizePath(name) || u16(header, 8) !== method)
+    throw invalidHeader(entry);
   const data = file.slice(start, start + compSize);
   if (method === METHOD.stored) return data.stream();
   if (method !== METHOD.deflated) throw new Error(`Unsupported compression method ${method}.`);

@@ -1,5 +1,6 @@
 import { codeOf, messageOf } from '../src/shared/errors.ts';
 import { MAX_MANIFEST_BYTES } from '../src/shared/outputs/export-capacity.ts';
+import { HIDDEN_ENTRY } from '../src/shared/packages/hidden-entries.ts';
 import {
   findManifestPath,
   getManifestPrefix,
@@ -11,8 +12,9 @@ import {
 import { countOf } from '../src/shared/text.ts';
 import { compareFiles, type PackageFile, type ShowProgress, type VerifierResult } from './compare-files.ts';
 import { longPathAdvice } from './long-paths.ts';
-import { openZipEntry, readZipBlob, ZIP_ADVICE } from './read-zip.ts';
+import { hidesEntry, openZipEntry, readZipBlob, ZIP_ADVICE } from './read-zip.ts';
 import { readStreamText } from './streams.ts';
+import { judgeResults } from './verdict.ts';
 
 export interface VerificationOutcome {
   readonly manifest: ParsedManifest;
@@ -52,7 +54,9 @@ export async function verifyZip(zip: File, showProgress: ShowProgress): Promise<
     unlistedFolders: [],
     onReadError: 'throw',
   } as const;
-  return { manifest, results: await compareFiles(contents, showProgress), label: zip.name };
+  const results = await compareFiles(contents, showProgress);
+  if (judgeResults(results).isVerified && (await hidesEntry(zip, entries))) throw new Error(HIDDEN_ENTRY);
+  return { manifest, results, label: zip.name };
 }
 
 export async function verifyFolder(

@@ -7,7 +7,7 @@ import {
   type VerificationProgress,
   verificationVerdict,
 } from '../../app/src/shared/packages/verification.ts';
-import { archiveOf, type Entry } from '../../app/src/utils/files/archives/test-archive.ts';
+import { archiveOf, type Entry, writeEntry } from '../../app/src/utils/files/archives/test-archive.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
 import {
@@ -41,6 +41,7 @@ const UNLISTED = /^NOT VERIFIED: 1 file not listed in the manifest$/;
 const clip = fileOf(CLIP);
 const underTopFolder = samplePackage().map((file) => ({ ...file, name: `Pkg/${file.name}` }));
 
+const HIDDEN = /ZIP may hold a file that its directory leaves out\./;
 const WRONG_DIRECTORY = /ZIP central directory size does not match its entries\.$/;
 
 /** The sample package and one more file, which the end record doesn't count. */
@@ -94,6 +95,27 @@ const DAMAGES: Readonly<Record<string, Damage>> = {
   'a file behind a lowered entry count and directory size': {
     files: withUncountedFile({ lowersSize: true }),
     host: WRONG_DIRECTORY,
+  },
+  'a file that the directory leaves out': {
+    files: replacing(CLIP, { ...fileOf('x.exe', ''), isHidden: true }, clip),
+    host: HIDDEN,
+    folder: UNLISTED,
+  },
+  'such a file behind the listed ones': {
+    files: [...samplePackage(), { ...fileOf('x.exe'), isHidden: true }],
+    host: HIDDEN,
+    folder: null,
+  },
+  'a file hidden behind the compressed data of another': {
+    files: replacing(CLIP, { ...clip, method: 8, tail: writeEntry(fileOf('x.exe'), 0).bytes }),
+    host: UNCHECKED,
+    page: /^Verification failed: /,
+    folder: null,
+  },
+  'a long extra area in a local header': {
+    files: replacing(CLIP, { ...clip, extra: Buffer.from([0, 0, 60, 0, ...Array(60).fill(0)]) }),
+    host: INTACT,
+    folder: null,
   },
   'a doubled file': {
     files: replacing(CLIP, clip, fileOf(CLIP.toLowerCase())),

@@ -13,7 +13,7 @@ import { codeOf, QelError } from '../../shared/errors.ts';
 import { normalizeSha256 } from '../../shared/values/hash.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
-import { hashFileWithWorker, stampOf } from '../../utils/files/index.ts';
+import { stampOf } from '../../utils/files/index.ts';
 
 const ASSOCIATED_COLUMNS = [
   'id',
@@ -77,13 +77,6 @@ export async function observeCustodyPrimary(
     recheckIdentity,
   };
 }
-
-export const computeCustodyObservation = (row: EvidenceRow | undefined): Promise<PrimaryObservation> =>
-  observeCustodyPrimary(row, hashFileWithWorker);
-
-/** The hash that the primary file has now, or null if it has none or can't be read. */
-export const computeCustodyVerifiedHash = async (row: EvidenceRow | undefined): Promise<string | null> =>
-  (await computeCustodyObservation(row)).verifiedHash;
 
 const withoutFile = (row: EvidenceRow): PrimaryRead => ({
   read:

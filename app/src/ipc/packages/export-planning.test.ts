@@ -63,6 +63,16 @@ test('a rule gives exactly one folder, with its tokens filled in, that Windows c
   }
 });
 
+test('a folder name that no drive could store is cut, and stays different from others', () => {
+  const folderOf = (name: string) =>
+    plan([], { exportFolderRules: [rule(name, null)] }).evidenceFolder.replace(/_[0-9a-f]{8}$/, '#');
+  assert.equal(folderOf('証'.repeat(85)), '証'.repeat(85));
+  assert.equal(folderOf('証'.repeat(86)), `${'証'.repeat(82)}#`);
+  const { evidenceFolder: one } = plan([], { exportFolderRules: [rule(`${'x'.repeat(300)}1`, null)] });
+  const { evidenceFolder: other } = plan([], { exportFolderRules: [rule(`${'x'.repeat(300)}2`, null)] });
+  assert.notEqual(one, other);
+});
+
 test('shortened names are made unique in their folder, and names that fit stay as they are', () => {
   const long = { storedName: `${'x'.repeat(300)}.mp4` };
   const flat = { fileNaming: { autoFolders: false }, storage: { autoManifest: false } };

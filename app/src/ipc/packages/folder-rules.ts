@@ -10,6 +10,7 @@ import { safeName } from '../../shared/safe-name.ts';
 import { formatLocalDateStamp } from '../../shared/values/local-date.ts';
 import { readText } from '../../shared/values/read.ts';
 import { toStorableName } from '../../utils/storage/managed-names.ts';
+import { fitNameBytes } from './package-names.ts';
 
 /** The case values that a folder name may hold as tokens. */
 export type TokenCase = {
@@ -19,6 +20,9 @@ export type TokenCase = {
 export type RoutedEvidence = {
   readonly [Field in 'docType' | 'doc_type' | 'mimeType' | 'storedName' | 'originalName']?: string | null;
 };
+
+/** The longest name that any system stores. */
+const MAX_FOLDER_NAME_BYTES = 255;
 
 /** Filter words of earlier versions, which stored rules may still hold. */
 const CATEGORIES: ReadonlyMap<string, readonly [mimeType: RegExp, name: RegExp]> = new Map([
@@ -79,7 +83,8 @@ export function buildExportDirMap(
       const parent = rule.parentId ? folders.get(rule.parentId) : baseDir;
       if (parent === undefined) continue;
       const name = bundle ? resolveExportFolderTokens(rule.name, bundle) : rule.name;
-      folders.set(rule.id, join(parent, toStorableName(name, 'folder')));
+      const folderName = fitNameBytes(toStorableName(name, 'folder'), MAX_FOLDER_NAME_BYTES);
+      folders.set(rule.id, join(parent, folderName));
       waiting.delete(rule);
     }
   }

@@ -5,6 +5,7 @@
  */
 import { createHash } from 'node:crypto';
 import { posix } from 'node:path';
+import { withoutTrailingDots } from '../../shared/safe-name.ts';
 
 export const MAX_PACKAGE_RELATIVE_PATH_LENGTH = 150;
 const MIN_PACKAGE_NAME_LENGTH = 64;
@@ -67,12 +68,23 @@ function roomIn(directory = ''): number {
 }
 
 /** A shortened name carries a digest of the whole name, so that different long names stay different. */
+const markOf = (name: string): string => `_${createHash('sha256').update(name).digest('hex').slice(0, 8)}`;
+
+/** Cuts a name that is too long in UTF-8 bytes, which is how Linux counts. */
+export function fitNameBytes(name: string, maxBytes: number): string {
+  if (Buffer.byteLength(name) <= maxBytes) return name;
+  const mark = markOf(name);
+  // `encodeInto` stops before a character that doesn't fit whole.
+  const { read } = new TextEncoder().encodeInto(name, new Uint8Array(maxBytes - mark.length));
+  return withoutTrailingDots(name.slice(0, read)) + mark;
+}
+
 function fit(entry: PackageEntryName, budget: number, extension: string): string {
   const { prefix = '', name, uniqueSuffix = '', keepEnd = '' } = entry;
   const fullName = prefix + name;
   if (!uniqueSuffix && fullName.length <= budget) return fullName;
 
-  const mark = `_${createHash('sha256').update(fullName).digest('hex').slice(0, 8)}`;
+  const mark = markOf(fullName);
   const free = budget - prefix.length - mark.length - uniqueSuffix.length;
   const keepsExtension =
     extension.length <= MAX_KEPT_EXTENSION_LENGTH && free - extension.length >= MIN_STEM_LENGTH;

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import { MAX_MANIFEST_BYTES } from '../../shared/outputs/export-capacity.ts';
+import { HIDDEN_ENTRY, mayHideEntry } from '../../shared/packages/hidden-entries.ts';
 import {
   findManifestPath,
   getManifestPrefix,
@@ -23,6 +24,7 @@ import {
 import { isRecord, readRecord, readText } from '../../shared/values/read.ts';
 import {
   digestZipEntry,
+  getLocalEntryDataInfo,
   normalizeAndValidateEntryName,
   type ZipEntry,
   type ZipEntryHash,
@@ -121,8 +123,10 @@ async function verifyFiles(
   }
 
   const { results, diagnostics } = await compareFiles(reader, declaredFiles, options);
-  assertZipUnchanged(reader);
   const { total, intact, modified } = verificationVerdict(results, true);
+  // In a damaged archive a wrong offset leaves room too, and the file's own result says more.
+  if (intact === total && (await hidesEntry(reader))) return failure(HIDDEN_ENTRY);
+  assertZipUnchanged(reader);
   return {
     ok: true,
     manifest,
@@ -132,6 +136,13 @@ async function verifyFiles(
     diagnostics: { ...(isEncrypted && { engine: 'qel-winzip-aes' }), ...diagnostics },
   };
 }
+
+const hidesEntry = (reader: ZipReader): Promise<boolean> =>
+  mayHideEntry(
+    [...reader.entries.values()],
+    reader.centralOffset,
+    (entry) => getLocalEntryDataInfo(reader, entry).dataOffset,
+  );
 
 function buildManifestEntries(manifest: ParsedManifest): ManifestVerificationEntry[] {
   const entries = listDeclarations(manifest).map(({ type, declaration }) => {

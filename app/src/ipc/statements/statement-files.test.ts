@@ -9,7 +9,6 @@ import {
   verifyStatementRestoreArtifacts,
 } from '../../db/statements/statement-backup.ts';
 import { hashFileWithWorker } from '../../utils/files/index.ts';
-import { stageStatementCaseExport } from './stage-case-export.ts';
 import { formatStatementTimestamp } from './statement-pdf-builder.ts';
 import { openStatementWorkspace, type StatementWorkspace } from './test-workspace.ts';
 
@@ -171,24 +170,6 @@ async function openWithEveryFile() {
   await ws.draft();
   return ws;
 }
-
-test("a staged export holds the finalized revisions' files, and refuses a changed one", async () => {
-  const ws = await openWithEveryFile();
-  const stage = (folder: string) =>
-    stageStatementCaseExport({
-      db: ws.db,
-      dataDir: ws.context.dataDir,
-      caseId: 1,
-      exportDir: join(ws.outputFolder, folder),
-    });
-  assert.deepEqual(
-    (await stage('a')).map(({ relativePath }) => relativePath),
-    [PDF, 'STM-001/R01/Original_my_letter.txt', SIGNED].map((name) => `Statements/${name}`),
-  );
-  plant(ws, SIGNED, 'forged');
-  await assert.rejects(stage('b'), /STM-001 statement_signed_copy no longer matches/);
-  assert.ok(!fs.existsSync(join(ws.outputFolder, 'b', 'Statements', SIGNED)));
-});
 
 test('a backup and a restore need every statement file as it was recorded', async (t) => {
   const ws = await openWithEveryFile();

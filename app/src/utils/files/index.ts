@@ -44,7 +44,6 @@ export { BUILD_FOLDER_MARKER } from './staging/build-folders.ts';
 export * from './staging/entry-inventory.ts';
 export * from './staging/integrity-staging.ts';
 export * from './staging/publication-journal.ts';
-export * from './staging/published-folder.ts';
 export { inspectIntegrityPublicationJournal } from './staging/read-journal.ts';
 export * from './staging/staging-recovery.ts';
 export type * from './staging/staging-types.ts';

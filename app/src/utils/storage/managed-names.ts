@@ -18,18 +18,14 @@ export interface ManagedCaseIdentity {
   readonly key: string;
 }
 
-/** As `sanitizeSegment`, but of any length, and '' if nothing is left. */
-export const cleanSegment = (text: string): string =>
+/** One safe part of a file or folder name. */
+export const sanitizeSegment = (text: string, fallback = 'item'): string =>
   text
     .trim()
     .replace(UNSTORABLE, '_')
     .replace(DIRECTION_CONTROLS, '_')
     .replace(/[\s_]+/g, '_')
-    .replace(/^_|_$/g, '');
-
-/** One safe part of a file or folder name. */
-export const sanitizeSegment = (text: string, fallback = 'item'): string =>
-  cleanSegment(text)
+    .replace(/^_|_$/g, '')
     .slice(0, 120)
     .replace(/[\ud800-\udbff]$/, '') || fallback; // The cut may split a surrogate pair, which the database can't store.
 

@@ -116,7 +116,8 @@ test('two copies of an original without a baseline must be equal', async (t) => 
 
 test("finalized statements' files are staged with their checks, and pinned until the package is done", async (t) => {
   const ws = openStatementWorkspace();
-  const finalized = await ws.finalize(await ws.attachOriginal('my letter.txt'));
+  await ws.attachSigned(await ws.finalize(await ws.attachOriginal('my letter.txt')));
+  const unsigned = await ws.finalize(await ws.draft());
   await ws.draft();
   const request = { db: ws.db, caseId: 1, dataRoot: ws.context.dataDir, assertCurrent() {} };
   const { descriptors, statements, assertCurrent } = collectPackageRetainedOriginals(request);
@@ -127,8 +128,10 @@ test("finalized statements' files are staged with their checks, and pinned until
   assert.deepEqual(
     (await stage()).map(({ relativePath, integrity }) => [relativePath, integrity.comparison]),
     [
+      ['Statements/STM-002/R01/STM-002_R01_Statement.pdf', 'match'],
       ['Statements/STM-001/R01/STM-001_R01_Statement.pdf', 'match'],
       ['Statements/STM-001/R01/Original_my letter.txt', 'match'],
+      ['Statements/STM-001/R01/STM-001_R01_Signed.pdf', 'match'],
     ],
   );
   fs.writeFileSync(staging.originals.sourceFor(payloadSources[0] ?? ''), 'forged');
@@ -136,6 +139,6 @@ test("finalized statements' files are staged with their checks, and pinned until
 
   await ws.draft();
   assertCurrent();
-  await ws.attachSigned(finalized);
+  await ws.attachSigned(unsigned);
   assert.throws(assertCurrent, /retained records changed/);
 });

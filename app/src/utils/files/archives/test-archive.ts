@@ -15,6 +15,10 @@ export interface Entry {
   /** Where its bytes are, when they lie within those of another entry. */
   readonly offset?: number;
   readonly extra?: Buffer;
+  /** Counted as its data, but behind the end of the compressed bytes. */
+  readonly tail?: Buffer;
+  /** Leaves it out of the directory. */
+  readonly isHidden?: boolean;
 }
 
 export const numbers = (bytes: 2 | 4, ...values: number[]): Buffer =>
@@ -28,9 +32,9 @@ export const numbers = (bytes: 2 | 4, ...values: number[]): Buffer =>
 
 export function writeEntry(entry: Entry, at: number): { readonly bytes: Buffer; readonly record: Buffer } {
   const { name, data = Buffer.from('data'), method = 8, flags = 0, attributes = 0, ownName = name } = entry;
-  const packed = method === 8 ? deflateRawSync(data) : data;
+  const { extra = Buffer.alloc(0), tail = Buffer.alloc(0) } = entry;
+  const packed = Buffer.concat([method === 8 ? deflateRawSync(data) : data, tail]);
   const sum = entry.sum ?? crc32(data);
-  const { extra = Buffer.alloc(0) } = entry;
   const fields = (text: string) => [
     numbers(2, 20, flags, method, 0, 0),
     numbers(4, sum, packed.length, entry.size ?? data.length),
@@ -48,13 +52,16 @@ export function writeEntry(entry: Entry, at: number): { readonly bytes: Buffer; 
   return { bytes, record: Buffer.concat([...record, Buffer.from(name), extra]) };
 }
 
-export function archiveOf(entries: readonly Entry[], { disk = 0, count = entries.length } = {}): Buffer {
+export function archiveOf(
+  entries: readonly Entry[],
+  { disk = 0, count = entries.filter(({ isHidden }) => !isHidden).length } = {},
+): Buffer {
   let bytes = Buffer.alloc(0);
   let directory = Buffer.alloc(0);
   for (const entry of entries) {
     const written = writeEntry(entry, bytes.length);
     if (entry.offset === undefined) bytes = Buffer.concat([bytes, written.bytes]);
-    directory = Buffer.concat([directory, written.record]);
+    if (!entry.isHidden) directory = Buffer.concat([directory, written.record]);
   }
   const end = [
     numbers(2, disk, disk, count, count),

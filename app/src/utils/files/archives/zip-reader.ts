@@ -252,7 +252,9 @@ export async function consumeZipEntry(
     await inflated?.ended;
     await data.return();
   }
-  if (digest.size() !== entry.uncompSize) {
+  // Behind the end of the compressed data, some archive tools would find another file.
+  const isWhole = !inflated || inflated.output.bytesWritten === compSize;
+  if (digest.size() !== entry.uncompSize || !isWhole) {
     throw new Error(`ZIP entry size does not match the central directory: ${name}`);
   }
   return digest.finish();

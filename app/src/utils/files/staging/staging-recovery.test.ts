@@ -1,13 +1,6 @@
 import assert from 'node:assert/strict';
-import { createHash } from 'node:crypto';
-import fs from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { describe, test } from 'node:test';
-import { noFileLinks } from '../../../../../tests/lacking.ts';
 import { QelError } from '../../../shared/errors.ts';
-import { describePackageEntryInventory } from './entry-inventory.ts';
-import { compareDirectoryPublication } from './published-folder.ts';
 import { createIntegrityStagingRecovery } from './staging-recovery.ts';
 import type {
   IntegrityStaging,
@@ -107,27 +100,4 @@ describe('a recovery', () => {
     });
     assert.deepEqual(answers, ['missing', 'unknown']);
   });
-});
-
-test('a published folder is the one that was recorded only with every file and no other', async (t) => {
-  const folder = fs.mkdtempSync(join(tmpdir(), 'published-'));
-  fs.mkdirSync(join(folder, 'sub'));
-  fs.writeFileSync(join(folder, 'sub', 'a'), 'text');
-  const hashOf = (content: string | Buffer) => createHash('sha256').update(content).digest('hex');
-  const summary = describePackageEntryInventory([
-    { relativePath: 'sub/a', sha256: hashOf('text'), sizeBytes: 4 },
-  ]);
-  const compare = () =>
-    compareDirectoryPublication({ finalPath: folder, ...summary } as never, async (path) => ({
-      hash: hashOf(fs.readFileSync(path)),
-      sizeBytes: 4,
-    }));
-  assert.equal(await compare(), true);
-  await t.test('a link is another file', { skip: noFileLinks }, async () => {
-    fs.symlinkSync(join(folder, 'sub', 'a'), join(folder, 'link'));
-    assert.equal(await compare(), false);
-    fs.rmSync(join(folder, 'link'));
-  });
-  fs.writeFileSync(join(folder, 'sub', 'a'), 'test');
-  assert.equal(await compare(), false);
 });

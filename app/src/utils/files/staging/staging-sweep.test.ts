@@ -7,6 +7,7 @@ import { beforeEach, describe, test } from 'node:test';
 import { noProcessTimes, onWindows } from '../../../../../tests/lacking.ts';
 import { captureArtifactPathIdentity } from '../artifact-path-identity.ts';
 import { candidatePathFor } from '../capture/candidates.ts';
+import { describePackageEntryInventory } from './entry-inventory.ts';
 import { createIntegrityStaging } from './integrity-staging.ts';
 import { type OwnerState, probeOwner } from './probe-owner.ts';
 import { createIntegrityPublicationJournal } from './publication-journal.ts';
@@ -224,6 +225,33 @@ describe('the build folder of an ended export', () => {
     const path = build();
     assert.equal((await sweepAs()).removed, 1);
     assert.deepEqual([fs.existsSync(path), fs.existsSync(operation.directory)], [false, false]);
+  });
+
+  test('goes even if the output may be published, which is kept', async () => {
+    const path = build();
+    prepare();
+    const { pendingPublications, failures } = await sweepAs();
+    assert.deepEqual([pendingPublications, failures, fs.existsSync(path)], [1, [], false]);
+    assert.deepEqual(
+      [left(), (await sweepAs()).pendingPublications],
+      [['.qel-copy-*-0.partial', 'drive'], 1],
+    );
+  });
+
+  test('stays while it holds a folder that may be about to be published', async () => {
+    const path = build();
+    const staged = join(path, 'payload');
+    fs.mkdirSync(staged);
+    const inventory = describePackageEntryInventory([
+      { relativePath: 'a', sha256: '0'.repeat(64), sizeBytes: 0 },
+    ]);
+    const entry = { id: 'a', entryType: 'directory', candidatePath: staged, finalPath: at('a') } as const;
+    journal.declare({ kind: 'full_case_export', workspaceId: folder, entries: [entry] });
+    journal.prepare([{ id: 'a', candidateIdentity: captureArtifactPathIdentity(staged), ...inventory }]);
+    fs.renameSync(staged, join(path, 'moved'));
+    fs.mkdirSync(staged);
+    assert.equal((await sweepAs()).pendingPublications, 1);
+    assert.ok(fs.existsSync(staged));
   });
 
   test('stays when its mark names another operation', async () => {

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { codeOf, QelError } from '../../../shared/errors.ts';
 import { removeProbes } from '../capture/destination-names.ts';
+import { isDescendantPath } from '../paths.ts';
 import { removeEmptyFolderSync, removeFileSync } from '../rename-remove.ts';
 import { flushNames, isNameTaken } from '../set-aside.ts';
 import { BUILD_FOLDER_MARKER, type BuildFolderState, judgeBuildFolder } from './build-folders.ts';
@@ -95,7 +96,8 @@ async function sweepOne(name: string, pass: Pass): Promise<Outcome> {
   if (!['dead', 'reused'].includes(await pass.probe(owner))) return keep;
 
   const widestPlan = planRemoval(directory, owner, 'missing');
-  if (!widestPlan) return keep;
+  if (!widestPlan)
+    return (await removeSpentBuildFolders(directory, owner, pass.budget)) ? keep : 'unfinished';
   const candidates = widestPlan.leftovers.flatMap(({ path, isOutput }) => (isOutput ? [] : [path]));
   const answer = await pass.askDatabase({ directory, candidates, journal: widestPlan.journal });
   if (answer.isReferenced) return 'kept';
@@ -125,6 +127,26 @@ function removeOwnerlessFolder(directory: string): boolean {
   if (isBeingMade || !names.every((name) => name.endsWith('.tmp'))) return false;
   for (const name of names) removeFileSync(join(directory, name));
   removeEmptyFolderSync(directory);
+  return true;
+}
+
+/**
+ * For an operation that stays because its output may be published: that output has left the build folder, which still
+ * holds a readable copy of the case. Returns false if the budget ran out.
+ */
+async function removeSpentBuildFolders(
+  directory: string,
+  owner: StagingOwnerRecord,
+  budget: Budget,
+): Promise<boolean> {
+  const journal = inspectIntegrityPublicationJournal(directory);
+  for (const folder of journal ? (owner.workspaces ?? []) : []) {
+    const holdsCandidate = journal?.entries.some(
+      ({ candidatePath }) => isDescendantPath(folder.path, candidatePath) && isNameTaken(candidatePath),
+    );
+    if (holdsCandidate || judgeBuildFolder(folder, owner, journal) !== 'verified') continue;
+    if (!(await removeWithinBudget(folder.path, [BUILD_FOLDER_MARKER], budget))) return false;
+  }
   return true;
 }
 
