@@ -46,6 +46,8 @@ test('a photo becomes a JPEG that fits, whatever its name, and the original is n
 }, async () => {
   for (const [name, size, expected] of [
     ['large.PNG', '2000x1500', 'mjpeg,1600,1200'],
+    ['odd.png', '2001x1501', 'mjpeg,1600,1200'],
+    ['line.png', '3000x2', 'mjpeg,1600,2'],
     ['front%20door.png', '64x48', 'mjpeg,64,48'],
   ] as const) {
     const { path, tempRoot } = addPhoto(name, size);

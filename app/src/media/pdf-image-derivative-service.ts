@@ -110,8 +110,10 @@ async function withPlainName(path: string, folder: string): Promise<string> {
 }
 
 function buildFfmpegArgs(source: string, output: string, { longestEdge, quality }: ImageProfile): string[] {
-  const size = `w='min(${longestEdge},iw)':h='min(${longestEdge},ih)'`;
-  const scale = `scale=${size}:force_original_aspect_ratio=decrease:force_divisible_by=2`;
+  // JPEG needs even sides. Without the `max`, a tracking pixel or a thin line would shrink to nothing and fail.
+  const evenSide = (side: 'iw' | 'ih') =>
+    `'2*max(1,trunc(min(${side},${side}*${longestEdge}/max(iw,ih))/2))'`;
+  const scale = `scale=w=${evenSide('iw')}:h=${evenSide('ih')}`;
   return [
     ...['-hide_banner', '-loglevel', 'error', '-nostdin', '-y'],
     ...['-format_whitelist', IMAGE_READERS, '-i', source],
