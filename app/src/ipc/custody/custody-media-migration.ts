@@ -9,6 +9,7 @@
  */
 import { existsSync, linkSync, lstatSync, mkdtempSync, readdirSync } from 'node:fs';
 import { dirname, join, win32 } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   LEGACY_RELOCATION_MESSAGE,
   MEDIA_COLUMNS,
@@ -93,6 +94,7 @@ export async function migrateCustodyMedia({
   const failures: RelocationFailure[] = [];
   let migrated = 0;
   for (const row of db.listCustodyMediaRows()) {
+    await nextTurn(); // Every sign-in looks for the files of all items; the host must answer meanwhile.
     try {
       const history = histories.get(row.case_id) ?? db.loadCustodyMediaHistory(row.case_id);
       histories.set(row.case_id, history);
