@@ -9,7 +9,7 @@ import { createPdfImageDataUri } from './pdf-image-derivative-service.ts';
 
 const skip = !getFfmpegPath();
 
-function addPhoto(name: string, size = '64x48') {
+function addPhoto(name: string, size = '64x48', picture = 'testsrc') {
   const [folder = '', tempRoot = ''] = ['photos-', 'converted-'].map((prefix) =>
     mkdtempSync(join(tmpdir(), prefix)),
   );
@@ -19,7 +19,7 @@ function addPhoto(name: string, size = '64x48') {
     '-f',
     'lavfi',
     '-i',
-    `testsrc=s=${size}`,
+    `${picture}=s=${size}`,
     '-frames:v',
     '1',
     '-c:v',
@@ -64,6 +64,14 @@ test('every accepted format is converted', { skip }, async () => {
     const dataUri = await createPdfImageDataUri(join(folder, name), { tempRoot });
     assert.equal(describeImage(dataUri), 'mjpeg,64,48', name);
   }
+});
+
+test('what is transparent becomes white, not black', { skip }, async () => {
+  const { path, tempRoot } = addPhoto('signature.png', '64x48', 'color=black@0,format=rgba,scale');
+  const [, base64 = ''] = (await createPdfImageDataUri(path, { tempRoot })).split(',');
+  const args = ['-v', 'error', '-i', '-', '-f', 'rawvideo', '-pix_fmt', 'gray', '-'];
+  const pixels = execFileSync(getFfmpegPath() ?? '', args, { input: Buffer.from(base64, 'base64') });
+  assert.deepEqual([...new Set(pixels)], [255]);
 });
 
 test('a photo over the limit is converted again with the next profile', { skip }, async () => {

@@ -109,16 +109,21 @@ async function withPlainName(path: string, folder: string): Promise<string> {
   return copy;
 }
 
+/** JPEG has no transparency: a signature on a transparent ground would become a black rectangle. */
+const ON_WHITE_PAPER =
+  'format=rgba,split[picture],lutrgb=r=255:g=255:b=255:a=255[paper];[paper][picture]overlay=format=auto';
+
 function buildFfmpegArgs(source: string, output: string, { longestEdge, quality }: ImageProfile): string[] {
   // JPEG needs even sides. Without the `max`, a tracking pixel or a thin line would shrink to nothing and fail.
   const evenSide = (side: 'iw' | 'ih') =>
     `'2*max(1,trunc(min(${side},${side}*${longestEdge}/max(iw,ih))/2))'`;
   const scale = `scale=w=${evenSide('iw')}:h=${evenSide('ih')}`;
+  const paper = /\.jpe?g$/i.test(source) ? '' : `,${ON_WHITE_PAPER}`;
   return [
     ...['-hide_banner', '-loglevel', 'error', '-nostdin', '-y'],
     ...['-format_whitelist', IMAGE_READERS, '-i', source],
     ...['-map_metadata', '-1', '-an', '-frames:v', '1'],
-    ...['-vf', `${scale},format=yuvj420p`, '-q:v', String(quality), output],
+    ...['-vf', `${scale}${paper},format=yuvj420p`, '-q:v', String(quality), output],
   ];
 }
 
