@@ -29,6 +29,7 @@ import type { RelocationFailure } from '../../shared/custody/custody-media.ts';
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import { normalizeSha256 } from '../../shared/values/hash.ts';
 import {
+  assertFileJobAuthority,
   copyFileAndHashWithWorker,
   ensureDir,
   flushFolder,
@@ -95,6 +96,7 @@ export async function migrateCustodyMedia({
   let migrated = 0;
   for (const row of db.listCustodyMediaRows()) {
     await nextTurn(); // Every sign-in looks for the files of all items; the host must answer meanwhile.
+    assertFileJobAuthority(); // A sign-out closes the database, and then every remaining item would fail.
     try {
       const history = histories.get(row.case_id) ?? db.loadCustodyMediaHistory(row.case_id);
       histories.set(row.case_id, history);
