@@ -66,6 +66,16 @@ test('every accepted format is converted', { skip }, async () => {
   }
 });
 
+test('an animation gives its first frame', { skip }, async () => {
+  const { folder, tempRoot } = addPhoto('unused.png');
+  for (const name of ['a.gif', 'a.webp']) {
+    const path = join(folder, name);
+    const frames = ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc=s=64x48:r=1', '-frames:v', '3'];
+    execFileSync(getFfmpegPath() ?? '', [...frames, path]);
+    assert.equal(describeImage(await createPdfImageDataUri(path, { tempRoot })), 'mjpeg,64,48', name);
+  }
+});
+
 test('what is transparent becomes white, not black', { skip }, async () => {
   const { path, tempRoot } = addPhoto('signature.png', '64x48', 'color=black@0,format=rgba,scale');
   const [, base64 = ''] = (await createPdfImageDataUri(path, { tempRoot })).split(',');

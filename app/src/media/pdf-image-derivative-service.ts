@@ -6,6 +6,7 @@ import { messageOf, QelError } from '../shared/errors.ts';
 import { removeTree } from '../utils/files/index.ts';
 import { getQelTempRoot } from '../utils/qel-temp-root.ts';
 import { logFor } from '../utils/rolling-log.ts';
+import { readFirstWebpFrame } from './animated-webp.ts';
 import { getFfmpegPath } from './ffmpeg-path.ts';
 
 export interface ImageProfile {
@@ -61,7 +62,7 @@ export async function createPdfImageDataUri(sourcePath: string, options: ImageOp
   const ffmpeg = assertConvertible(sourcePath);
   const folder = mkdtempSync(join(tempRoot, 'qel-pdf-image-'));
   try {
-    const source = await withPlainName(sourcePath, folder);
+    const source = await withReadableSource(sourcePath, folder);
     for (const [index, profile] of profiles.entries()) {
       const output = join(folder, `photo-${index + 1}.jpg`);
       await runFfmpeg(ffmpeg, buildFfmpegArgs(source, output, profile), options);
@@ -100,13 +101,17 @@ function assertConvertible(path: string): string {
  * FFmpeg reads a path that holds "%d" or "%20d" as a numbered sequence of images, so such a photo is converted from a
  * copy. A hard link would alter the original's change time, which the identity checks compare.
  */
-async function withPlainName(path: string, folder: string): Promise<string> {
-  if (!path.includes('%')) return path;
+async function withReadableSource(path: string, folder: string): Promise<string> {
   const copy = join(folder, `source${extname(path)}`);
-  await promises.copyFile(path, copy).catch((cause) => {
+  try {
+    const still = /\.webp$/i.test(path) ? await readFirstWebpFrame(path) : null;
+    if (still) await promises.writeFile(copy, still);
+    else if (path.includes('%')) await promises.copyFile(path, copy);
+    else return path;
+    return copy;
+  } catch (cause) {
     throw new Error(`${UNPREPARED} ${messageOf(cause)}`, { cause });
-  });
-  return copy;
+  }
 }
 
 /** JPEG has no transparency: a signature on a transparent ground would become a black rectangle. */
