@@ -9,7 +9,7 @@ import { createPdfImageDataUri } from './pdf-image-derivative-service.ts';
 
 const skip = !getFfmpegPath();
 
-function addPhoto(name: string, size = '64x48') {
+function addPhoto(name: string, size = '64x48', picture = 'testsrc') {
   const [folder = '', tempRoot = ''] = ['photos-', 'converted-'].map((prefix) =>
     mkdtempSync(join(tmpdir(), prefix)),
   );
@@ -19,7 +19,7 @@ function addPhoto(name: string, size = '64x48') {
     '-f',
     'lavfi',
     '-i',
-    `testsrc=s=${size}`,
+    `${picture}=s=${size}`,
     '-frames:v',
     '1',
     '-c:v',
@@ -46,6 +46,8 @@ test('a photo becomes a JPEG that fits, whatever its name, and the original is n
 }, async () => {
   for (const [name, size, expected] of [
     ['large.PNG', '2000x1500', 'mjpeg,1600,1200'],
+    ['odd.png', '2001x1501', 'mjpeg,1600,1200'],
+    ['line.png', '3000x2', 'mjpeg,1600,2'],
     ['front%20door.png', '64x48', 'mjpeg,64,48'],
   ] as const) {
     const { path, tempRoot } = addPhoto(name, size);
@@ -62,6 +64,24 @@ test('every accepted format is converted', { skip }, async () => {
     const dataUri = await createPdfImageDataUri(join(folder, name), { tempRoot });
     assert.equal(describeImage(dataUri), 'mjpeg,64,48', name);
   }
+});
+
+test('an animation gives its first frame', { skip }, async () => {
+  const { folder, tempRoot } = addPhoto('unused.png');
+  for (const name of ['a.gif', 'a.webp']) {
+    const path = join(folder, name);
+    const frames = ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc=s=64x48:r=1', '-frames:v', '3'];
+    execFileSync(getFfmpegPath() ?? '', [...frames, path]);
+    assert.equal(describeImage(await createPdfImageDataUri(path, { tempRoot })), 'mjpeg,64,48', name);
+  }
+});
+
+test('what is transparent becomes white, not black', { skip }, async () => {
+  const { path, tempRoot } = addPhoto('signature.png', '64x48', 'color=black@0,format=rgba,scale');
+  const [, base64 = ''] = (await createPdfImageDataUri(path, { tempRoot })).split(',');
+  const args = ['-v', 'error', '-i', '-', '-f', 'rawvideo', '-pix_fmt', 'gray', '-'];
+  const pixels = execFileSync(getFfmpegPath() ?? '', args, { input: Buffer.from(base64, 'base64') });
+  assert.deepEqual([...new Set(pixels)], [255]);
 });
 
 test('a photo over the limit is converted again with the next profile', { skip }, async () => {

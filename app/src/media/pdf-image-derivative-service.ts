@@ -6,6 +6,7 @@ import { messageOf, QelError } from '../shared/errors.ts';
 import { removeTree } from '../utils/files/index.ts';
 import { getQelTempRoot } from '../utils/qel-temp-root.ts';
 import { logFor } from '../utils/rolling-log.ts';
+import { readFirstWebpFrame } from './animated-webp.ts';
 import { getFfmpegPath } from './ffmpeg-path.ts';
 
 export interface ImageProfile {
@@ -61,7 +62,7 @@ export async function createPdfImageDataUri(sourcePath: string, options: ImageOp
   const ffmpeg = assertConvertible(sourcePath);
   const folder = mkdtempSync(join(tempRoot, 'qel-pdf-image-'));
   try {
-    const source = await withPlainName(sourcePath, folder);
+    const source = await withReadableSource(sourcePath, folder);
     for (const [index, profile] of profiles.entries()) {
       const output = join(folder, `photo-${index + 1}.jpg`);
       await runFfmpeg(ffmpeg, buildFfmpegArgs(source, output, profile), options);
@@ -100,23 +101,34 @@ function assertConvertible(path: string): string {
  * FFmpeg reads a path that holds "%d" or "%20d" as a numbered sequence of images, so such a photo is converted from a
  * copy. A hard link would alter the original's change time, which the identity checks compare.
  */
-async function withPlainName(path: string, folder: string): Promise<string> {
-  if (!path.includes('%')) return path;
+async function withReadableSource(path: string, folder: string): Promise<string> {
   const copy = join(folder, `source${extname(path)}`);
-  await promises.copyFile(path, copy).catch((cause) => {
+  try {
+    const still = /\.webp$/i.test(path) ? await readFirstWebpFrame(path) : null;
+    if (still) await promises.writeFile(copy, still);
+    else if (path.includes('%')) await promises.copyFile(path, copy);
+    else return path;
+    return copy;
+  } catch (cause) {
     throw new Error(`${UNPREPARED} ${messageOf(cause)}`, { cause });
-  });
-  return copy;
+  }
 }
 
+/** JPEG has no transparency: a signature on a transparent ground would become a black rectangle. */
+const ON_WHITE_PAPER =
+  'format=rgba,split[picture],lutrgb=r=255:g=255:b=255:a=255[paper];[paper][picture]overlay=format=auto';
+
 function buildFfmpegArgs(source: string, output: string, { longestEdge, quality }: ImageProfile): string[] {
-  const size = `w='min(${longestEdge},iw)':h='min(${longestEdge},ih)'`;
-  const scale = `scale=${size}:force_original_aspect_ratio=decrease:force_divisible_by=2`;
+  // JPEG needs even sides. Without the `max`, a tracking pixel or a thin line would shrink to nothing and fail.
+  const evenSide = (side: 'iw' | 'ih') =>
+    `'2*max(1,trunc(min(${side},${side}*${longestEdge}/max(iw,ih))/2))'`;
+  const scale = `scale=w=${evenSide('iw')}:h=${evenSide('ih')}`;
+  const paper = /\.jpe?g$/i.test(source) ? '' : `,${ON_WHITE_PAPER}`;
   return [
     ...['-hide_banner', '-loglevel', 'error', '-nostdin', '-y'],
     ...['-format_whitelist', IMAGE_READERS, '-i', source],
     ...['-map_metadata', '-1', '-an', '-frames:v', '1'],
-    ...['-vf', `${scale},format=yuvj420p`, '-q:v', String(quality), output],
+    ...['-vf', `${scale}${paper},format=yuvj420p`, '-q:v', String(quality), output],
   ];
 }
 

@@ -9,6 +9,7 @@
  */
 import { existsSync, linkSync, lstatSync, mkdtempSync, readdirSync } from 'node:fs';
 import { dirname, join, win32 } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   LEGACY_RELOCATION_MESSAGE,
   MEDIA_COLUMNS,
@@ -28,6 +29,7 @@ import type { RelocationFailure } from '../../shared/custody/custody-media.ts';
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import { normalizeSha256 } from '../../shared/values/hash.ts';
 import {
+  assertFileJobAuthority,
   copyFileAndHashWithWorker,
   ensureDir,
   flushFolder,
@@ -93,6 +95,8 @@ export async function migrateCustodyMedia({
   const failures: RelocationFailure[] = [];
   let migrated = 0;
   for (const row of db.listCustodyMediaRows()) {
+    await nextTurn(); // Every sign-in looks for the files of all items; the host must answer meanwhile.
+    assertFileJobAuthority(); // A sign-out closes the database, and then every remaining item would fail.
     try {
       const history = histories.get(row.case_id) ?? db.loadCustodyMediaHistory(row.case_id);
       histories.set(row.case_id, history);

@@ -82,7 +82,8 @@ export function policyRefusal(check?: ExportOriginalCheck): QelError {
   return new QelError('EXPORT_ORIGINAL_POLICY_REFUSED', check ? `${refusal} ${faultOf(check)}` : refusal);
 }
 
-function faultOf({ readOutcome, comparison }: ExportOriginalCheck): string {
+/** What is wrong with an original that no policy admits, as a sentence for the user. */
+export function faultOf({ readOutcome, comparison }: ExportOriginalCheck): string {
   if (readOutcome === 'missing') return 'Its stored file is missing.';
   if (readOutcome !== 'read') return 'Its stored file could not be read.';
   return comparison === 'mismatch'

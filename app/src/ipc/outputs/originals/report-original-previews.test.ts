@@ -97,6 +97,20 @@ test('each policy admits and renders its own originals', async (t) => {
   }
 });
 
+test('a refusal names the first five originals and what is wrong with each', async (t) => {
+  const workspace = openOriginalsWorkspace(t);
+  workspace.addFile('fine.png');
+  workspace.addFile('gone.txt', { path: null });
+  for (const name of ['a', 'b', 'c', 'd', 'e']) workspace.addFile(name, { sha256_hash: hashOf('') });
+  await assert.rejects(
+    prepare(workspace, 'strict_coc'),
+    /results\. gone\.txt \(primary\): Its stored file is missing\. a \(primary\): It does not match its recorded hash\. b .* d \(.*\. And 1 more\.$/,
+  );
+  const other = openOriginalsWorkspace(t);
+  other.addFile('renamed.jpg', {}, 'broken');
+  await assert.rejects(prepare(other, 'qualified_package'), /renamed\.jpg \(primary\): .* a picture\.$/);
+});
+
 test('a change of the case during a conversion is not mistaken for a failed decoder', async (t) => {
   const workspace = openOriginalsWorkspace(t);
   workspace.addFile('a.png', {}, 'broken');

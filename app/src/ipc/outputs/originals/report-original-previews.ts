@@ -14,6 +14,7 @@ import { flagsOf, isFileJobAuthorityRefusal, throwIfAborted } from '../../../uti
 import { logFor } from '../../../utils/rolling-log.ts';
 import { forEachBounded } from '../../packages/bounded-work.ts';
 import type { ExportOriginalCapture, ExportOriginalDescriptor, OriginalSnapshot } from './capture-types.ts';
+import { faultOf } from './original-checks.ts';
 import {
   type InventoryEntry,
   isCaptured,
@@ -43,6 +44,7 @@ export interface ReportOriginalPreviews {
 }
 
 const PARALLEL_CONVERSIONS = 4;
+const MAX_LISTED = 5;
 
 const isMatch = ({ readOutcome, comparison }: ExportOriginalCheck): boolean =>
   readOutcome === 'read' && comparison === 'match';
@@ -179,11 +181,19 @@ function unreadCheck(entry: InventoryEntry): ExportOriginalCheck {
   };
 }
 
-const integrityRefusal = (policy: ReportPolicy, integrityChecks: readonly ReportOriginalCheck[]): QelError =>
-  new QelError(
-    'QEL_REPORT_INTEGRITY_REFUSED',
+/** The message itself lists the results, because the page shows nothing else of them. */
+function integrityRefusal(policy: ReportPolicy, integrityChecks: readonly ReportOriginalCheck[]): QelError {
+  const refusal =
     policy === 'qualified_package'
       ? 'The package report requires readable originals with matching or explicitly qualified baselines. Review the listed integrity results.'
-      : 'The custody report requires matching originals for every attached file and photo. Review the listed integrity results.',
-    { integrityChecks },
-  );
+      : 'The custody report requires matching originals for every attached file and photo. Review the listed integrity results.';
+  const results = integrityChecks.flatMap((check) => {
+    const isUndecodable = check.derivativeOutcome === 'decoder_failed';
+    if (!isUndecodable && ADMITS[policy](check)) return [];
+    const fault = isUndecodable ? 'It could not be converted to a picture.' : faultOf(check);
+    return `${check.displayName || check.artifactId} (${check.role}): ${fault}`;
+  });
+  const more = results.length > MAX_LISTED ? [`And ${results.length - MAX_LISTED} more.`] : [];
+  const message = [refusal, ...results.slice(0, MAX_LISTED), ...more].join(' ');
+  return new QelError('QEL_REPORT_INTEGRITY_REFUSED', message, { integrityChecks });
+}
