@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { QelError } from '../../shared/errors.ts';
 import { BrowserConnection } from '../browser-connection.ts';
 import { quietBrowserFlags } from '../browser-flags.ts';
@@ -48,8 +49,10 @@ export function createPrintBrowser(profileFolder: string, limitMs = PRINT_LIMIT_
 
 async function launch(profileFolder: string): Promise<BrowserConnection> {
   const executable = findBrowser();
+  const quietFlags = await quietBrowserFlags(profileFolder);
+  await nextTurn(); // Starting a process takes the host 20 ms, in which it should do nothing else.
   const connection = new BrowserConnection(executable, [
-    ...(await quietBrowserFlags(profileFolder)),
+    ...quietFlags,
     '--headless=new',
     '--disable-gpu',
     // Hinting fits letters to a screen's pixels, which spaces them unevenly on paper.
@@ -58,6 +61,7 @@ async function launch(profileFolder: string): Promise<BrowserConnection> {
     '--disable-site-isolation-trials',
     'about:blank',
   ]);
+  await nextTurn();
   if (!(await reachPage(connection))) {
     throw new QelError(
       'QEL_BROWSER_ENDED',

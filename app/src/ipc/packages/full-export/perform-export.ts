@@ -11,6 +11,7 @@
  * is never removed, and never reported as a plain failure.
  */
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { CancelledPackage, SavedPackage } from '../../../shared/packages/full-export.ts';
 import { safeName } from '../../../shared/safe-name.ts';
 import { formatLocalDateTimeInput } from '../../../shared/values/local-date.ts';
@@ -79,6 +80,7 @@ export async function performExport(
   let workspace: ExportStagingWorkspace | undefined;
   let answer: SavedPackage | CancelledPackage;
   try {
+    await nextTurn(); // Checks of many originals are behind, and more are ahead.
     const captured = await captureOriginals(prepared, destination);
     made.capture = captured.originals.captures;
     workspace = createExportStagingWorkspace(packagePath, made.capture.operation, made);
