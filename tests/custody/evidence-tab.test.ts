@@ -59,7 +59,7 @@ test('a phone goes from seizure to its owner, and the page and the PDF tell the 
   const folder = newFolder('files');
   const [photo, receipt, pdf] = [
     join(folder, 'phone.png'),
-    join(folder, 'Receipt.txt'),
+    join(folder, 'Receipt\u202e.txt'),
     join(folder, 'custody.pdf'),
   ];
   writeFileSync(photo, bytesOf(RED));
@@ -75,6 +75,7 @@ test('a phone goes from seizure to its owner, and the page and the PDF tell the 
   assert.equal(await press('#coc-photo-btn', photo), 'Photo attached.');
   assert.equal(await press('#coc-file-btn', receipt), 'Supplemental file attached.');
   assert.ok(await page.$('#coc-photo-area img'));
+  assert.deepEqual(await texts('#coc-attach-area bdi'), ['Receipt[U+202E].txt']);
 
   assert.equal(await record('received', { location: 'Harbour Road 18' }), 'Custody event recorded');
   await record('move', { location: 'Locker B-12', purpose: 'Secure storage' });

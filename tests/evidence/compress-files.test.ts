@@ -46,6 +46,16 @@ test('Compress Files', async (t) => {
       [['door.jpg', 'log.txt', 'van.mp4'], '0 selected'],
     );
 
+    await press('#lib-tbody tr:first-child .checkbox');
+    answerDialogs(zipPath);
+    await page.evaluate(() => {
+      for (const one of ['#lib-compress', '#lib-tbody tr:last-child .checkbox'])
+        document.querySelector<HTMLElement>(one)?.click();
+    });
+    await settled(page);
+    assert.deepEqual([entries().length, await text('#lib-selected')], [1, '1 selected']);
+    await passTime(page, 20_000);
+
     await press('#lib-select-all');
     await page.evaluate((caseId, id) => qelApi.evidenceRemove(caseId, id), burglary, removedId);
     assert.match((await compress('#lib-compress')) ?? '', /^Compressing files failed .* not be found/);

@@ -97,11 +97,11 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
   await t.test('the form offers a location that was added meanwhile, and keeps its values', async () => {
     const name = await preview();
     inDatabase(app.workspace, (db) =>
-      db.exec(`UPDATE settings SET value = json_insert(value, '$[#]', json_object('code', 'DK', 'name', 'Dock'))
+      db.exec(`UPDATE settings SET value = json_insert(value, '$[#]', json_object('code', 'DOCK 1', 'name', 'Dock'))
         WHERE key = 'locations'`),
     );
     await press(page, '#nav-settings', '#nav-intake');
-    assert.ok(await page.$('#in-location [value="DK"]'));
+    assert.ok(await page.$('#in-location [value="DOCK 1"]'));
     assert.equal(await preview(), name);
   });
 
@@ -175,6 +175,18 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     assert.match(await preview(), /_plan_EVD\.pdf$/);
     assert.ok(await page.$('#view-intake.active #in-desc:enabled'));
   });
+
+  await t.test(
+    'the location of a named file is found again, whose code file names write otherwise',
+    async () => {
+      await page.select('#in-location', 'DOCK 1');
+      await press(page, '#intake-lock-btn');
+      await openCase(page, 'Invoice');
+      await openCase(page, 'Forklift');
+      await press(page, '#nav-intake', '#intake-unlock-btn');
+      assert.match(await preview(), /^DOCK_1_.*_plan_EVD\.pdf$/);
+    },
+  );
 
   await t.test('a case on hold takes no file from here, and an archived one none at all', async () => {
     const shown = app.shownDialogs().length;

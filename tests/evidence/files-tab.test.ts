@@ -151,6 +151,31 @@ test('the Files tab and its drawer', async (t) => {
     assert.equal(ticked(), 0);
   });
 
+  await t.test(
+    'a file that arrives while a note is being written leaves the note with its own file',
+    async () => {
+      const source = join(newFolder('source'), 'late.txt');
+      writeFileSync(source, 'late');
+      answerDialogs([source]);
+      await passTime(page, 30_000);
+      await press(row(photos.at(-1) as number));
+      await page.type('#drawer-note', 'Taken ');
+      await page.$eval('#evidence-add-btn', (button) => (button as HTMLElement).click()); // The note keeps the focus.
+      await settled(page);
+      await page.keyboard.type('at noon');
+      await passTime(page, 350);
+      assert.equal(noteOf(photos.at(-1) as number), 'Taken at noon');
+      run(`UPDATE evidence SET item_type = 'evidence_file' WHERE id = ${photos.at(-1)}`); // By another user.
+      await passTime(page, 1000);
+      await page.$eval('#nav-case', (item) => (item as HTMLElement).click());
+      await settled(page);
+      await page.keyboard.type(' and');
+      await passTime(page, 350);
+      assert.equal(await note(), '');
+      await passTime(page, 30_000);
+    },
+  );
+
   await t.test('an added file is shown, unlocked, checked and handed to File Intake', async () => {
     const source = join(newFolder('source'), 'receipt.txt');
     writeFileSync(source, 'paid');

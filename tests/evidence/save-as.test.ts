@@ -13,7 +13,7 @@ declare const qelApi: QelApi;
 test('a file is downloaded from File Intake; once it has changed, only for review and with a reason', async (t) => {
   const app = await openSignedIn(t, { role: 'investigator' });
   const { page } = app;
-  const [source, folder] = [join(newFolder('sources'), 'gate log.txt'), newFolder('copies')];
+  const [source, folder] = [join(newFolder('sources'), 'gate \u202elog.txt'), newFolder('copies')];
   async function press(selector: string, ...dialogAnswers: unknown[]): Promise<string> {
     await passTime(page, 30_000);
     app.answerDialogs(...dialogAnswers);
@@ -39,9 +39,9 @@ test('a file is downloaded from File Intake; once it has changed, only for revie
   const [item] = await page.evaluate((id) => qelApi.evidenceList(id), accident);
   writeFileSync(item?.path ?? '', 'changed');
   await download(join(folder, 'review.txt'));
-  assert.equal(
-    await page.$eval('#review-copy-status', (chip) => chip.textContent),
-    'Does not match recorded hash',
+  assert.deepEqual(
+    await page.$$eval('#review-copy-file, #review-copy-status', (all) => all.map((one) => one.textContent)),
+    ['gate [U+202E]log.txt', 'Does not match recorded hash'],
   );
   await page.keyboard.press('Escape');
   await settled(page);

@@ -34,7 +34,12 @@ test('the Audit Timeline', async (t) => {
     ...Array.from({ length: 20 }, () => task(5)),
     task(10),
     task(100),
-    { ...task(2, MARKUP), category: 'Finding', actor: MARKUP, meta_json: JSON.stringify({ note: MARKUP }) },
+    {
+      ...task(2, MARKUP),
+      category: 'Finding',
+      actor: MARKUP,
+      meta_json: JSON.stringify({ note: `${MARKUP}\u202e` }),
+    },
   ]);
 
   const text = (selector: string) => page.$eval(selector, (one) => one.textContent?.trim() ?? '');
@@ -70,12 +75,12 @@ test('the Audit Timeline', async (t) => {
   await openCase(page, 'Forklift');
   await press('#nav-timeline');
 
-  await t.test('markup in a row stays text', async () => {
+  await t.test('markup and direction controls in a row stay text', async () => {
     await press('[data-feed-filter="findings"]');
     await press('#tl-feed summary');
     assert.deepEqual(
       [await text('.tl-title'), await text('.tl-summary'), await page.$('#tl-feed img')],
-      [MARKUP, MARKUP, null],
+      [MARKUP, `${MARKUP}[U+202E]`, null],
     );
     await inBothThemes(page, async () => assert.deepEqual(await findFlaws(page), []));
   });

@@ -1,5 +1,6 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import { getEvidenceCode } from '../../src/shared/evidence/item-types.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon, make, outlineIcon } from '../page/elements.ts';
@@ -75,7 +76,9 @@ function renderCocAttachment({ attachmentName: name, attachmentHash: hash }: Evi
   el('coc-file-card').classList.toggle('coc-media-empty', !name);
   el('coc-file-label').textContent = name ? 'Replace Supplemental File' : 'Attach Supplemental File';
   const area = el('coc-attach-area');
-  area.replaceChildren(make('p', { class: 'coc-check' }, outlineIcon('file'), make('bdi', {}, name ?? '')));
+  area.replaceChildren(
+    make('p', { class: 'coc-check' }, outlineIcon('file'), make('bdi', {}, showHiddenControls(name ?? ''))),
+  );
   if (!hash) return;
   area.append(
     make('p', { class: 'muted', title: 'SHA-256' }, 'SHA-256: ', make('span', { class: 'hash' }, hash)),

@@ -44,7 +44,10 @@ export const qelEvidenceNotes = Object.freeze({
 /** Shows the note of an item of the open case, or none. Call it on every redraw: unsaved text is kept. */
 export function showEvidenceNote(box: HTMLTextAreaElement, item: EvidenceItem | undefined): void {
   const shownId = Number(box.dataset.evidenceId);
-  if (shownId !== item?.id && autosave.draftOf(shownId)) void autosave.flush();
+  if (shownId !== item?.id) {
+    if (autosave.draftOf(shownId)) void autosave.flush();
+    if (document.activeElement === box) box.blur(); // Or the rest of the text would go to the other item.
+  }
   box.dataset.evidenceId = String(item?.id ?? '');
   box.dataset.caseId = String(context.state.bundle?.case.id ?? '');
   box.disabled = !item;

@@ -143,7 +143,13 @@ function endOperation(operationId: string, { status, text }: ImportOutcome): voi
   ({ cancelled: cancel, error: fail, success: complete })[status](operationId, text);
 }
 
-/** Tells which files were left out, reloads the case and selects its newest file. */
+/** Another selection would give the rest of the text to another file. */
+const isEditingFile = (): boolean =>
+  document.activeElement?.matches(
+    ':is(#file-drawer, #view-intake) :is(input:not([type="search"]), select, textarea)',
+  ) ?? false;
+
+/** Tells which files were left out, reloads the case and selects its newest file, unless the user is writing about another. */
 async function refreshEvidenceIntakeAfterImport(caseId: number, result: EvidenceImportResult): Promise<void> {
   const { state, showToast } = context;
   const { maxFileSize } = normalizeStorageRules(state.settings.storage);
@@ -161,7 +167,7 @@ async function refreshEvidenceIntakeAfterImport(caseId: number, result: Evidence
     if (latest) showToast(elsewhere, 'info', 7000);
     return;
   }
-  if (latest) selectEverywhere(state, latest.id);
+  if (latest && !isEditingFile()) selectEverywhere(state, latest.id);
   autoHashNewEvidence(caseId).catch((error) => console.warn('New baselines could not be shown.', error));
 }
 

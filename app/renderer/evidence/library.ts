@@ -204,15 +204,16 @@ function toggleSelection(ids: readonly number[]): void {
 
 async function compressSelection(button: HTMLElement): Promise<void> {
   const { selectedIds } = library;
+  const ids = [...selectedIds];
   const successMessage = (count: number) => `Exported ${countOf(count, 'file')} to ZIP.`;
   const outcome = await compressFiles(context, button, {
     caseId: null,
-    ids: [...selectedIds],
+    ids,
     successMessage,
   });
   if (outcome === 'incomplete') return;
   // A stale selection is cleared too: a removed item has no row, so it could never be unticked.
-  selectedIds.clear();
+  for (const id of ids) selectedIds.delete(id); // What was ticked meanwhile stays.
   drawItems();
   await renderEvidenceLibraryView();
 }

@@ -1,6 +1,8 @@
 import { formatActionError } from './action-error.ts';
 import type { PageContext } from './context.ts';
 import { confirmAsync } from './dialogs.ts';
+import { sessionToken } from './session.ts';
+import { whenDbModalIsFree } from './shared-dialog.ts';
 
 let context: Pick<PageContext, 'api' | 'showToast'>;
 
@@ -32,13 +34,18 @@ async function revealPathWithFeedback(
   }
 }
 
-/** Asks whether to show a file that was just written. Returns whether the prompt was shown. */
+/** Asks whether to show a file that was just written. Returns whether the user is asked. */
 function offerRevealPromptForPath(path: string, message: string): boolean {
   if (!path.trim() || isUnsupportedRevealPromptPath(path)) return false;
-  void confirmAsync(message).then((isWanted) => {
-    if (isWanted) void revealPathWithFeedback(path);
-  });
+  void askToReveal(path, message);
   return true;
+}
+
+/** An export can end while the user types into the shared dialog, which the question would replace. */
+async function askToReveal(path: string, message: string): Promise<void> {
+  const token = sessionToken();
+  await whenDbModalIsFree();
+  if (sessionToken() === token && (await confirmAsync(message))) await revealPathWithFeedback(path);
 }
 
 /** The file manager isn't offered for a network share. */

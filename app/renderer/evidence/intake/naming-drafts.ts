@@ -97,15 +97,22 @@ function caseDefaults(): IntakeConfig {
   };
 }
 
+/** The code as the settings hold it. The host stores it as it stands in file names: "HALL_2" for "HALL 2". */
+function locationOf({ namingLocationCode: stored }: EvidenceItem): string {
+  const locations = getNormalizedLocations(context.state.settings);
+  const alike = locations.filter(({ code }) => sanitizeToken(code) === sanitizeToken(stored));
+  const match = matchLocationEntry(stored, locations) ?? (alike.length === 1 ? alike[0] : undefined);
+  return (stored && match?.code) || stored;
+}
+
 /** The values of a file without a draft: its own record, with the initials and switches that the form has now. */
 function derivedDraft(item: EvidenceItem): IntakeConfig {
   const form = getIntakeConfigFromForm();
   const defaults = caseDefaults();
-  const locations = getNormalizedLocations(context.state.settings);
   return {
     ...form,
     ...deriveEvidenceDateTime(item),
-    location: matchLocationEntry(item.namingLocationCode, locations)?.code ?? item.namingLocationCode,
+    location: locationOf(item),
     caseFolder: sanitizeToken(defaults.caseFolder),
     desc: sanitizeToken(splitSourceName(item).stem),
     initials: form.initials || sanitizeToken(defaults.initials),

@@ -1,4 +1,5 @@
 import { MAX_REVIEW_REASON_LENGTH, type ReviewNeed } from '../../../src/shared/evidence/save-as-result.ts';
+import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import { QelTimeFormat } from '../../../src/shared/time-format.ts';
 import { formatActionError } from '../../page/action-error.ts';
 import type { PageContext } from '../../page/context.ts';
@@ -83,7 +84,7 @@ function showCheck(check: ReviewNeed['result']): void {
   const time = (value: string | null) =>
     QelTimeFormat.formatLocalDateTime(value, { includeSeconds: true, fallback: 'Unavailable' });
   const texts = {
-    file: check.displayName || 'Selected file',
+    file: showHiddenControls(check.displayName || 'Selected file'),
     status: isMismatch ? 'Does not match recorded hash' : 'No recorded hash',
     started: time(check.startedAt),
     finished: time(check.completedAt),

@@ -1,3 +1,4 @@
+import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import { toLocalParts } from '../../../src/shared/values/local-date.ts';
 import {
   type AuditVisualKey,
@@ -76,11 +77,11 @@ function eventCard(row: AuditTimelineRow): HTMLElement {
     make('span', { class: 'chip' }, type.charAt(0).toUpperCase() + type.slice(1)),
     make('span', { class: 'tl-number' }, `Event #${row.id}`),
   );
-  if (summary) card.append(make('p', { class: 'tl-summary' }, summary));
+  if (summary) card.append(make('p', { class: 'tl-summary' }, showHiddenControls(summary)));
   const level = make('span', { class: 'tl-level' }, row.level.toUpperCase() || 'INFO');
   card.append(make('p', { class: 'tl-meta' }, `${row.category || 'System'} · `, level));
   if (metadata) {
-    const text = make('pre', { class: 'mono', tabindex: 0 }, metadata);
+    const text = make('pre', { class: 'mono', tabindex: 0 }, showHiddenControls(metadata));
     card.append(make('details', {}, make('summary', {}, 'Recorded details'), text));
   }
   return card;

@@ -1,6 +1,7 @@
 import { isSavedOutput, savedOutputFeedback } from '../../outputs/saved-output-feedback.ts';
 import type { PageContext } from '../../page/context.ts';
 import { ask } from '../../page/dialogs.ts';
+import { whenDbModalIsFree } from '../../page/shared-dialog.ts';
 
 const FAILED = 'PDF export failed.';
 const INCOMPLETE = 'Timeline PDF saved; completion is incomplete.';
@@ -25,6 +26,7 @@ export async function printTimelinePDF({
     showToast(message, tone, tone === 'success' ? undefined : 10_000);
   } else if ('error' in answer) {
     const title = 'The timeline PDF was not saved';
+    await whenDbModalIsFree(); // It may hold what the user is typing.
     await ask(
       { title, body: answer.error || FAILED, tone: 'danger', confirmLabel: 'OK', showCancel: false },
       () => true,

@@ -23,14 +23,24 @@ interface Given extends Partial<IntakeConfig> {
   readonly saved?: object;
   readonly useFormDesc?: boolean;
   readonly reserved?: RegExp;
+  readonly eventAt?: string;
 }
 
-const propose = ({ source = 'clip.MP4', saved, useFormDesc = true, reserved, ...form }: Given) =>
+const EVENT_AT = new Date(2025, 11, 21, 8, 5).toISOString();
+
+const propose = ({
+  source = 'clip.MP4',
+  saved,
+  useFormDesc = true,
+  reserved,
+  eventAt = EVENT_AT,
+  ...form
+}: Given) =>
   buildTemplatedName({
     evidence: {
       originalName: source,
       storedName: '',
-      eventAt: new Date(2025, 11, 21, 8, 5).toISOString(),
+      eventAt,
       createdAt: null,
       docType: 'IMG',
       priorityTag: 'LOW',
@@ -68,6 +78,19 @@ test('a proposed name follows the saved template and the form', () => {
     [{ saved: { autoSequence: true }, reserved: /evd\./ }, 'HO_C-1_20260203_1116_North Gate_EVD.mp4'],
   ];
   for (const [given, name] of cases) assert.equal(propose(given), name);
+});
+
+test('an event without a time of day keeps its day west of Greenwich', (t) => {
+  const { TZ } = process.env;
+  t.after(() => {
+    if (TZ === undefined) delete process.env.TZ;
+    else process.env.TZ = TZ;
+  });
+  process.env.TZ = 'America/New_York';
+  assert.equal(
+    propose({ useFormDesc: false, eventAt: '2025-12-21' }),
+    'HO_C-1_20251221_0000_clip_IMG_LOW.mp4',
+  );
 });
 
 test('a date token is the local day; an unreadable date gives today', (t) => {

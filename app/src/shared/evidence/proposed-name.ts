@@ -2,7 +2,7 @@
 import type { EvidenceItem } from '../cases/evidence-item.ts';
 import { type FileNamingSettings, normalizeFileNamingSettings } from '../settings/file-naming.ts';
 import { QelTimeFormat } from '../time-format.ts';
-import { localDateOf } from '../values/local-date.ts';
+import { localDateOf, startOfLocalDate } from '../values/local-date.ts';
 import { readRecord, readText } from '../values/read.ts';
 import {
   firstFreeName,
@@ -69,9 +69,14 @@ export function qelGetMergedFileNamingSettings(
 export const normalizeCompact24Hour = (value: string): string =>
   QelTimeFormat.normalizeCompactTimeOfDay(value) ?? '';
 
-/** When the item came in, in local time, as the naming form holds it. An item without a time gives now. */
+/**
+ * When the item came in, in local time, as the naming form holds it. A date without a time is that day in every time
+ * zone, at 0000; an item without a date gives now.
+ */
 export function deriveEvidenceDateTime({ eventAt, createdAt }: NamedEvidence) {
-  const time = new Date(Date.parse(eventAt || createdAt || '') || Date.now());
+  const stored = eventAt || createdAt || '';
+  const day = QelTimeFormat.normalizeDateOnly(stored);
+  const time = day ? startOfLocalDate(day) : new Date(Date.parse(stored) || Date.now());
   return { date: localDateOf(time), time: formatTimeToken(time) };
 }
 
