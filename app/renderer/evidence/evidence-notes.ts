@@ -1,5 +1,4 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
-import { mergePlainNotes, sameEnds } from '../../src/shared/cases/note-merge.ts';
 import { formatActionError } from '../page/action-error.ts';
 import { createAutosave, onRefusalsChanged } from '../page/autosave.ts';
 import type { PageContext } from '../page/context.ts';
@@ -14,8 +13,6 @@ import { withEvidence } from './case-files.ts';
 interface NoteDraft {
   readonly caseId: number;
   readonly note: string;
-  /** The stored text that the note was typed over. */
-  readonly expected: string;
 }
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
@@ -61,53 +58,25 @@ export function showEvidenceNote(box: HTMLTextAreaElement, item: EvidenceItem | 
 
 function queueNote(box: HTMLTextAreaElement): void {
   const id = Number(box.dataset.evidenceId);
-  const stored = context.state.bundle?.evidence.find((item) => item.id === id)?.note ?? '';
-  const expected = autosave.draftOf(id)?.expected ?? stored;
-  autosave.queue(id, { caseId: Number(box.dataset.caseId), note: box.value, expected });
+  autosave.queue(id, { caseId: Number(box.dataset.caseId), note: box.value });
   savedIds.delete(id);
   showOutcome(box);
 }
 
 async function saveNote(id: number, draft: NoteDraft): Promise<void> {
-  const { caseId, note, expected } = draft;
+  const { caseId, note } = draft;
   const { bundle } = context.state;
   // The host would refuse this note for ever, and an unsaved note keeps its case open.
   if (bundle?.case.id === caseId && !bundle.evidence.some((item) => item.id === id)) {
     return context.showToast('The file has been removed, so its last note was not saved.', 'warning', 7000);
   }
-  const request = context.api.evidenceNoteSet(caseId, id, note, expected);
-  const { note: stored } = await storeInCase(caseId, request, (bundle, answer) =>
-    withEvidence([id], { note: answer.note })(bundle),
-  );
-  const newest = autosave.draftOf(id);
-  if (newest === draft) savedIds.add(id);
-  // Text typed during the save goes on from what is stored now.
-  else if (newest) {
-    const both = mergePlainNotes(note, stored, newest.note);
-    autosave.queue(id, { ...newest, note: both, expected: stored });
-  }
-  if (stored !== note) showMergedNote(id, note, stored);
+  await storeInCase(caseId, context.api.evidenceNoteSet(caseId, id, note), withEvidence([id], { note }));
+  if (autosave.draftOf(id) === draft) savedIds.add(id); // Otherwise newer text is waiting.
   showAllOutcomes();
 }
 
-function showMergedNote(id: number, sent: string, stored: string): void {
-  for (const box of noteBoxes()) {
-    if (Number(box.dataset.evidenceId) !== id) continue;
-    const { value: before, selectionStart, selectionEnd } = box;
-    const after = mergePlainNotes(sent, stored, before);
-    const [start] = sameEnds([...before], [...after], Object.is);
-    const moved = (place: number) => (place <= start ? place : place + after.length - before.length);
-    box.value = after;
-    box.setSelectionRange(moved(selectionStart), moved(selectionEnd));
-  }
-  const message = 'Another user has changed this note, too. It now holds both texts.';
-  context.showToast(message, 'info', 7000);
-}
-
-const noteBoxes = () => document.querySelectorAll<HTMLTextAreaElement>('[data-qel-input="evidence-note"]');
-
 function showAllOutcomes(): void {
-  noteBoxes().forEach(showOutcome);
+  document.querySelectorAll<HTMLTextAreaElement>('[data-qel-input="evidence-note"]').forEach(showOutcome);
 }
 
 function showOutcome(box: HTMLTextAreaElement): void {

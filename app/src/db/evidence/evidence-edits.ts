@@ -1,4 +1,3 @@
-import { mergePlainNotes } from '../../shared/cases/note-merge.ts';
 import type { EvidenceVerification } from '../../shared/evidence/evidence-results.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
@@ -21,11 +20,8 @@ export interface EvidenceRename {
 /** What a user does to one item. Each operation writes its change and its audit row in one transaction. */
 export interface EvidenceEdits {
   editEvidenceMetadata(key: EvidenceKey, patch: EvidenceColumns, actor: string): void;
-  /**
-   * Stores the note as given; '' clears it. `expected` is the text being replaced, so that another user's changes are
-   * merged in. Returns the note that is stored now.
-   */
-  editEvidenceNote(key: EvidenceKey, note: unknown, actor: string, expected?: unknown): string;
+  /** Stores the note as given; '' clears it. */
+  editEvidenceNote(key: EvidenceKey, note: unknown, actor: string): void;
   editEvidenceFlags(key: EvidenceKey, flags: unknown, actor: string): void;
   /** A locked item can be neither renamed nor removed. */
   editEvidenceLock(key: EvidenceKey, isLocked: boolean, actor: string): void;
@@ -44,10 +40,7 @@ export interface EvidenceEdits {
 const ACCESS_ACTIONS = ['view', 'preview', 'open'];
 
 export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & EvidenceLookups): EvidenceEdits {
-  const { db, addLog, changeCase, runImmediateTransaction } = unit;
-  const selectNote = db
-    .prepare<[id: number], string | null>('SELECT note FROM evidence_notes WHERE evidence_id = ?')
-    .pluck();
+  const { addLog, changeCase, runImmediateTransaction } = unit;
 
   /** Runs `write` with the audit row "Evidence <what>: <label>". */
   function edit(row: EvidenceAccessRow, actor: string, what: string, meta: object, write: () => void): void {
@@ -117,16 +110,11 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
       });
     },
 
-    editEvidenceNote(key, given, actor, expected) {
+    editEvidenceNote(key, note, actor) {
       const row = rows.requireEvidenceInCase(key);
-      if (typeof given !== 'string') throw new Error('Evidence note must be text.');
-      return runImmediateTransaction(() => {
-        const stored = selectNote.get(row.id) ?? '';
-        const note = typeof expected === 'string' ? mergePlainNotes(expected, stored, given) : given;
-        const what = note.trim() ? 'note updated' : 'note cleared';
-        edit(row, actor, what, { noteLength: note.length }, () => rows.setEvidenceNote(row.id, note));
-        return note;
-      });
+      if (typeof note !== 'string') throw new Error('Evidence note must be text.');
+      const what = note.trim() ? 'note updated' : 'note cleared';
+      edit(row, actor, what, { noteLength: note.length }, () => rows.setEvidenceNote(row.id, note));
     },
 
     editEvidenceFlags(key, flags, actor) {

@@ -54,9 +54,9 @@ export function registerEvidenceHandlers(
 
     'evidence:noteSet': (given, { actor }) => {
       const key = readNumericKey(given);
-      const note = caseDb.ensureDb().editEvidenceNote(key, given.note, actor, given.expected);
-      const changed = entityRef('evidenceNote', key.evidenceId, { caseId: key.caseId });
-      return { ...mutationResult({ updated: [changed], refreshHints }), note };
+      caseDb.ensureDb().editEvidenceNote(key, given.note, actor);
+      const note = entityRef('evidenceNote', key.evidenceId, { caseId: key.caseId });
+      return mutationResult({ updated: [note], refreshHints });
     },
 
     'evidence:setFlags': (given, { actor }) => {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { mergeNotes, mergePlainNotes } from './note-merge.ts';
+import { mergeNotes } from './note-merge.ts';
 
 test('two users’ changes of one note come together, and no text is lost', () => {
   const rows: readonly (readonly [
@@ -27,10 +27,6 @@ test('two users’ changes of one note come together, and no text is lost', () =
     (lines) => `<div>First${lines.map((line) => `<br>${line}`).join('')}</div>`,
     (lines) => `<div><b>First${lines.map((line) => `<br>${line}`).join('')}</b></div>`,
   ];
-  for (const [what, ...notes] of rows) {
-    const [before, theirs, mine, both] = notes.map((text) => text.replaceAll(' ', '\n'));
-    assert.equal(mergePlainNotes(before ?? '', theirs ?? '', mine ?? ''), both, what);
-  }
   for (const layout of layouts) {
     const note = (text: string) => layout(text.split(' ').filter(Boolean));
     for (const [what, before, theirs, mine, both] of rows) {

@@ -11,39 +11,28 @@ interface Line {
 }
 
 /** A range of the original lines, and the lines that replace it. */
-interface Change<One> {
+interface Change {
   readonly from: number;
   readonly to: number;
-  readonly lines: readonly One[];
+  readonly lines: readonly Line[];
 }
-
-type IsSame<One> = (one: One, other: One) => boolean;
 
 /** Three-way merge of a note. Where both users changed the same lines, both versions are kept. */
 export function mergeNotes(before: string, theirs: string, mine: string): string {
   if (theirs === before || theirs === mine) return mine;
   if (mine === before) return theirs;
-  return joinLines(mergeLines(splitLines(before), splitLines(theirs), splitLines(mine), isSameLine));
+  return joinLines(mergeLines(splitLines(before), splitLines(theirs), splitLines(mine)));
 }
 
-/** The same for a note without formats. */
-export function mergePlainNotes(before: string, theirs: string, mine: string): string {
-  if (theirs === before || theirs === mine) return mine;
-  if (mine === before) return theirs;
-  const linesOf = (note: string) => note.split('\n');
-  return mergeLines(linesOf(before), linesOf(theirs), linesOf(mine), Object.is).join('\n');
-}
-
-function mergeLines<One>(
-  before: readonly One[],
-  theirs: readonly One[],
-  mine: readonly One[],
-  isSame: IsSame<One>,
-): readonly One[] {
-  const changes = [changeOf(before, theirs, isSame), changeOf(before, mine, isSame)];
+function mergeLines(
+  before: readonly Line[],
+  theirs: readonly Line[],
+  mine: readonly Line[],
+): readonly Line[] {
+  const changes = [changeOf(before, theirs), changeOf(before, mine)];
   const [first, second] = changes.toSorted((one, other) => one.from - other.from || one.to - other.to) as [
-    Change<One>,
-    Change<One>,
+    Change,
+    Change,
   ];
   if (first.to <= second.from) {
     return [
@@ -55,12 +44,12 @@ function mergeLines<One>(
     ];
   }
   // A common prefix and suffix are kept once.
-  const [start, end] = sameEnds(theirs, mine, isSame);
+  const [start, end] = sameEnds(theirs, mine, isSameLine);
   return [...theirs.slice(0, theirs.length - end), ...mine.slice(start)];
 }
 
-function changeOf<One>(before: readonly One[], after: readonly One[], isSame: IsSame<One>): Change<One> {
-  const [from, tail] = sameEnds(before, after, isSame);
+function changeOf(before: readonly Line[], after: readonly Line[]): Change {
+  const [from, tail] = sameEnds(before, after, isSameLine);
   return { from, to: before.length - tail, lines: after.slice(from, after.length - tail) };
 }
 
@@ -71,7 +60,7 @@ const isSameLine = (one: Line, other: Line): boolean =>
 export function sameEnds<Item>(
   one: readonly Item[],
   other: readonly Item[],
-  isSame: IsSame<Item>,
+  isSame: (one: Item, other: Item) => boolean,
 ): readonly [start: number, end: number] {
   const shorter = Math.min(one.length, other.length);
   let start = 0;

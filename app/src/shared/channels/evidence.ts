@@ -29,9 +29,6 @@ import type { CancelledExport, CompressedFiles } from '../outputs/zip-exports.ts
 import { ofCase, ofEvidence } from './common-payloads.ts';
 import { answers, asGiven, channel, ifGiven, nothing } from './define.ts';
 
-/** `note` is the stored text. It also holds what another user has written meanwhile. */
-type StoredNote = MutationResult & { readonly note: string };
-
 interface IntakeOptions {
   /** Every file becomes a custody item of its own. */
   readonly asEvidence?: boolean;
@@ -158,13 +155,8 @@ export const evidenceChannels = {
   evidenceNoteSet: channel(
     'evidence:noteSet',
     'officer',
-    (caseId: number, evidenceId: number, note: string, expected?: string) => ({
-      caseId,
-      evidenceId,
-      note,
-      expected,
-    }),
-    answers<StoredNote>(),
+    (caseId: number, evidenceId: number, note: string) => ({ caseId, evidenceId, note }),
+    answers<MutationResult>(),
   ),
   evidenceLock: channel('evidence:lock', 'officer', ofEvidence, answers<MutationResult>()),
   evidenceUnlock: channel('evidence:unlock', 'officer', ofEvidence, answers<MutationResult>()),
