@@ -94,6 +94,16 @@ test('the Files tab and its drawer', async (t) => {
     assert.deepEqual([noteOf(log), await text('#drawer-note-status')], ['Gap at 22:00.', 'Auto-saved']);
   });
 
+  await t.test('a note keeps what another user has written there meanwhile', async () => {
+    run(`UPDATE evidence_notes SET note = 'Gap at 22:00.\nDoor open' WHERE evidence_id = ${log}`);
+    await page.type('#drawer-note', ' Seen');
+    await passTime(page, 350);
+    assert.deepEqual([noteOf(log), await note()], Array(2).fill('Gap at 22:00. Seen\nDoor open'));
+    await page.keyboard.type('!'); // The caret has stayed where it was.
+    await passTime(page, 350);
+    assert.equal(noteOf(log), 'Gap at 22:00. Seen!\nDoor open');
+  });
+
   await t.test('a check tells a match, a change, a lost file and a new baseline apart', async () => {
     const reverify = async () => {
       await passTime(page, 10_000); // Toasts would cover the button.
@@ -185,6 +195,6 @@ test('the Files tab and its drawer', async (t) => {
     await press('#ev-select-all');
     assert.equal(await toast(), 'Your role (Viewer) cannot change export selection.');
     await press(`${row(log)} [title="View note"]`);
-    assert.equal(await text('#ev-detail-note'), 'Gap at 22:00.');
+    assert.equal(await text('#ev-detail-note'), 'Gap at 22:00. Seen!\nDoor open');
   });
 });
