@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { addSampleCases, openCase } from '../cases/sample-cases.ts';
 import { newFolder } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
@@ -9,6 +10,8 @@ import { passTime } from '../page-clock.ts';
 import { settled } from '../settled.ts';
 import { ADMIN, addUser, openSignedIn, signIn, signOut } from '../signed-in.ts';
 import { inDatabase, numberedItems, storeItems } from './stored-items.ts';
+
+declare const qelApi: QelApi;
 
 test('the Files tab and its drawer', async (t) => {
   const { page, workspace, answerDialogs } = await openSignedIn(t);
@@ -159,6 +162,14 @@ test('the Files tab and its drawer', async (t) => {
     assert.equal(ticked(), 60);
     await press('#ev-select-all');
     assert.equal(ticked(), 0);
+  });
+
+  await t.test('a file that another user has removed leaves the list at the first refusal', async () => {
+    const id = Number(await page.$eval('#ev-list > .active', (one) => one.getAttribute('data-evidence-id')));
+    await page.evaluate((...key) => qelApi.evidenceRemove(...key), fraud, id);
+    await page.type('#drawer-note', 'Blurred');
+    await passTime(page, 350);
+    assert.equal(await page.$(row(id)), null);
   });
 
   await t.test('an added file is shown, unlocked, checked and handed to File Intake', async () => {

@@ -5,7 +5,7 @@ import { createAutosave, onRefusalsChanged } from '../page/autosave.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { storeInCase } from '../page/open-case.ts';
+import { refreshCase, storeInCase } from '../page/open-case.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
 import { saveOrOfferToDiscard } from '../page/refused-edits.ts';
 import { onSessionEnd } from '../page/session.ts';
@@ -30,7 +30,10 @@ const sentNotes = new Map<number, string>();
 const autosave = createAutosave<NoteDraft>({
   pauseMs: 350,
   save: saveNote,
-  onFailed: (error) => context.showToast(formatActionError('Saving the file note', error), 'error', 7000),
+  onFailed(error) {
+    context.showToast(formatActionError('Saving the file note', error), 'error', 7000);
+    refreshCase(); // Another user may have removed the file.
+  },
 });
 
 /**
