@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { addSampleCases, openCase } from '../cases/sample-cases.ts';
 import { newFolder } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
@@ -9,6 +10,8 @@ import { passTime } from '../page-clock.ts';
 import { settled } from '../settled.ts';
 import { ADMIN, addUser, openSignedIn, signIn, signOut } from '../signed-in.ts';
 import { inDatabase, numberedItems, storeItems } from './stored-items.ts';
+
+declare const qelApi: QelApi;
 
 test('the Files tab and its drawer', async (t) => {
   const { page, workspace, answerDialogs } = await openSignedIn(t);
@@ -94,6 +97,16 @@ test('the Files tab and its drawer', async (t) => {
     assert.deepEqual([noteOf(log), await text('#drawer-note-status')], ['Gap at 22:00.', 'Auto-saved']);
   });
 
+  await t.test('a note keeps what another user has written there meanwhile', async () => {
+    run(`UPDATE evidence_notes SET note = 'Gap at 22:00.\nDoor open' WHERE evidence_id = ${log}`);
+    await page.type('#drawer-note', ' Seen');
+    await passTime(page, 350);
+    assert.deepEqual([noteOf(log), await note()], Array(2).fill('Gap at 22:00. Seen\nDoor open'));
+    await page.keyboard.type('!'); // The caret has stayed where it was.
+    await passTime(page, 350);
+    assert.equal(noteOf(log), 'Gap at 22:00. Seen!\nDoor open');
+  });
+
   await t.test('a check tells a match, a change, a lost file and a new baseline apart', async () => {
     const reverify = async () => {
       await passTime(page, 10_000); // Toasts would cover the button.
@@ -176,6 +189,15 @@ test('the Files tab and its drawer', async (t) => {
     },
   );
 
+  await t.test('a file that another user has removed leaves the list at the first refusal', async () => {
+    const id = photos.at(-2) as number;
+    await press(row(id));
+    await page.evaluate((...key) => qelApi.evidenceRemove(...key), fraud, id);
+    await page.type('#drawer-note', 'Blurred');
+    await passTime(page, 350);
+    assert.equal(await page.$(row(id)), null);
+  });
+
   await t.test('an added file is shown, unlocked, checked and handed to File Intake', async () => {
     const source = join(newFolder('source'), 'receipt.txt');
     writeFileSync(source, 'paid');
@@ -210,6 +232,6 @@ test('the Files tab and its drawer', async (t) => {
     await press('#ev-select-all');
     assert.equal(await toast(), 'Your role (Viewer) cannot change export selection.');
     await press(`${row(log)} [title="View note"]`);
-    assert.equal(await text('#ev-detail-note'), 'Gap at 22:00.');
+    assert.equal(await text('#ev-detail-note'), 'Gap at 22:00. Seen!\nDoor open');
   });
 });

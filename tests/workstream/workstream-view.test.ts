@@ -91,7 +91,7 @@ test('the Workstream view', async (t) => {
     assert.deepEqual(await takeToasts(), ['Task updated', 'Task deleted']);
   });
 
-  await t.test("a finding's notes outlast a redraw and a refusal, and change nothing else", async () => {
+  await t.test("a finding's notes outlast a redraw and a refusal, and overwrite nothing", async () => {
     sql("UPDATE findings SET severity = 'Med', status = 'In Review' WHERE title LIKE 'Footwear%'");
     await press('#nav-findings');
     await press('.wkst-finding');
@@ -107,6 +107,12 @@ test('the Workstream view', async (t) => {
     await press(action('save-finding'));
     const [{ description, severity, status } = assert.fail()] = (await stored()).findings;
     assert.deepEqual([description, severity, status], ['Size 44', 'Med', 'Closed']);
+
+    await press('.wkst-finding');
+    await page.keyboard.type(', left');
+    sql("UPDATE findings SET description = 'Size 44\nMuddy' WHERE title LIKE 'Footwear%'");
+    await press(action('save-finding'));
+    assert.equal((await stored()).findings[0]?.description, 'Size 44, left\nMuddy');
     await takeToasts();
   });
 

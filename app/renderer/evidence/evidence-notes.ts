@@ -1,10 +1,11 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
+import { mergeTexts, sameEnds } from '../../src/shared/cases/note-merge.ts';
 import { formatActionError } from '../page/action-error.ts';
 import { createAutosave, onRefusalsChanged } from '../page/autosave.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { storeInCase } from '../page/open-case.ts';
+import { refreshCase, storeInCase } from '../page/open-case.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
 import { saveOrOfferToDiscard } from '../page/refused-edits.ts';
 import { onSessionEnd } from '../page/session.ts';
@@ -20,11 +21,19 @@ let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 /** The items whose note was saved in this session and not edited since. */
 const savedIds = new Set<number>();
 
+/** The stored note that each item's text in the page began with. */
+const storedNotes = new Map<number, string>();
+/** Notes under way to the host. Another one that a closing window sends after them replaces these. */
+const sentNotes = new Map<number, string>();
+
 /** Keyed by evidence id, so that a note goes to the file it was typed for. */
 const autosave = createAutosave<NoteDraft>({
   pauseMs: 350,
   save: saveNote,
-  onFailed: (error) => context.showToast(formatActionError('Saving the file note', error), 'error', 7000),
+  onFailed(error) {
+    context.showToast(formatActionError('Saving the file note', error), 'error', 7000);
+    refreshCase(); // Another user may have removed the file.
+  },
 });
 
 /**
@@ -51,7 +60,9 @@ export function showEvidenceNote(box: HTMLTextAreaElement, item: EvidenceItem | 
   box.dataset.evidenceId = String(item?.id ?? '');
   box.dataset.caseId = String(context.state.bundle?.case.id ?? '');
   box.disabled = !item;
-  const note = item ? (autosave.draftOf(item.id)?.note ?? item.note) : '';
+  const draft = item && autosave.draftOf(item.id);
+  if (item && !draft) storedNotes.set(item.id, item.note);
+  const note = draft?.note ?? item?.note ?? '';
   if (box.value !== note) box.value = note;
   showOutcome(box);
 }
@@ -70,14 +81,36 @@ async function saveNote(id: number, draft: NoteDraft): Promise<void> {
   if (bundle?.case.id === caseId && !bundle.evidence.some((item) => item.id === id)) {
     return context.showToast('The file has been removed, so its last note was not saved.', 'warning', 7000);
   }
-  await storeInCase(caseId, context.api.evidenceNoteSet(caseId, id, note), withEvidence([id], { note }));
+  const expected = sentNotes.get(id) ?? storedNotes.get(id);
+  sentNotes.set(id, note);
+  const stored = await storeInCase(
+    caseId,
+    context.api.evidenceNoteSet(caseId, id, note, expected),
+    (bundle, answer) => withEvidence([id], { note: answer.note })(bundle),
+  ).finally(() => sentNotes.delete(id));
+  storedNotes.set(id, stored.note);
+  if (stored.note !== note) showMerged(id, note, stored.note);
   if (autosave.draftOf(id) === draft) savedIds.add(id); // Otherwise newer text is waiting.
   showAllOutcomes();
 }
 
-function showAllOutcomes(): void {
-  document.querySelectorAll<HTMLTextAreaElement>('[data-qel-input="evidence-note"]').forEach(showOutcome);
+/** Brings another user's text into the boxes of an item, and keeps what was typed during the save. */
+function showMerged(id: number, sent: string, stored: string): void {
+  const draft = autosave.draftOf(id);
+  const text = mergeTexts(sent, stored, draft?.note ?? sent);
+  if (draft && draft.note !== sent) autosave.queue(id, { ...draft, note: text });
+  for (const box of noteBoxes()) if (Number(box.dataset.evidenceId) === id) replaceText(box, text);
+  context.showToast('Another user has changed this note, too. It now holds both texts.', 'info', 7000);
 }
+
+/** Changes only the part that differs, so that the caret stays where it is in the text. */
+function replaceText(box: HTMLTextAreaElement, text: string): void {
+  const [start, end] = sameEnds(box.value.split(''), text.split(''), Object.is);
+  box.setRangeText(text.slice(start, text.length - end), start, box.value.length - end, 'preserve');
+}
+
+const noteBoxes = () => document.querySelectorAll<HTMLTextAreaElement>('[data-qel-input="evidence-note"]');
+const showAllOutcomes = (): void => noteBoxes().forEach(showOutcome);
 
 function showOutcome(box: HTMLTextAreaElement): void {
   const status = el(box.getAttribute('aria-describedby') ?? '');

@@ -3,7 +3,7 @@ import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
 import { onMarkup } from '../page/markup.ts';
-import { loadActiveCaseBundle, storeInCase } from '../page/open-case.ts';
+import { loadActiveCaseBundle, refreshCase, storeInCase } from '../page/open-case.ts';
 import { getCurrentUser } from '../page/session.ts';
 import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
 import { activeCaseFilesItem } from './case-files.ts';
@@ -43,6 +43,7 @@ async function removeFile(caseId: number, id: number, tellRefusal: TellRefusal):
     }));
     if (cleanupWarning) showToast(cleanupWarning, 'warning', 8000);
   } catch (error) {
+    refreshCase(); // Another user may have removed the file first.
     return tellRefusal(
       formatActionError('Removing the file', error, { fallback: 'The file could not be removed.' }),
     );

@@ -4,7 +4,7 @@ import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { loadActiveCaseBundle, storeInCase } from '../page/open-case.ts';
+import { loadActiveCaseBundle, refreshCase, storeInCase } from '../page/open-case.ts';
 import { provide } from '../page/operations.ts';
 import { gateOf } from '../page/role-gates.ts';
 import { runOnce } from '../page/shared-dialog.ts';
@@ -92,6 +92,7 @@ async function saveFlags(): Promise<void> {
     await storeInCase(caseId, request, withEvidence([evidenceId], { flags }));
   } catch (error) {
     showToast(formatActionError('Saving file flags', error), 'error');
+    refreshCase(); // Another user may have removed the file.
     return;
   }
   if (state.activeCaseId === caseId) selectEverywhere(state, evidenceId);

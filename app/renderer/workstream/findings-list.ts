@@ -19,6 +19,9 @@ const editor = createRowEditor(
   (id) => document.getElementById(`wkst-finding-${id}`),
 );
 
+/** The notes that the open editor began with. */
+let notesBefore = '';
+
 export const qelFindingsListUi = Object.freeze({
   init(): void {
     onMarkup('data-bridge-action', {
@@ -29,7 +32,7 @@ export const qelFindingsListUi = Object.freeze({
         notes?.focus();
         notes?.setSelectionRange(notes.value.length, notes.value.length);
       },
-      'save-finding': () => editor.save(updateFinding),
+      'save-finding': () => editor.save((id, patch) => updateFinding(id, patch, notesBefore)),
       async 'delete-finding'(button) {
         const finding = entryAt('findings', button);
         if (finding && (await deleteFinding(finding))) editor.close(finding.id);
@@ -67,6 +70,7 @@ function cardOf({ id, title, description, severity, status, createdAt }: CaseFin
 }
 
 function editorOf({ id, description, severity, status }: CaseFinding): HTMLElement {
+  notesBefore = description;
   const gate = gateOf(workstreamChannels.findingsUpdate);
   const notes = { name: 'description', rows: 3, placeholder: 'Add notes for this finding…', ...gate };
   const remove = { class: 'icon-btn danger', title: 'Delete finding' };

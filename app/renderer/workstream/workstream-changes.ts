@@ -83,11 +83,13 @@ export const addFinding = (finding: Required<FindingDetails>, wording: AddWordin
     wording.success,
   );
 
-export const updateFinding = (id: number, patch: FindingDetails): Promise<boolean> =>
+/** `notesBefore` are the notes that the user has edited. The host merges in what others have changed since. */
+export const updateFinding = (id: number, patch: FindingDetails, notesBefore: string): Promise<boolean> =>
   announce(
     saveToCase({
       action: 'Saving the finding',
-      send: (caseId) => context.api.findingsUpdate(caseId, id, patch),
+      send: (caseId) =>
+        context.api.findingsUpdate(caseId, id, { ...patch, expected: { description: notesBefore } }),
       adopt: withPatch('findings', id, patch),
     }),
     'Finding updated',

@@ -129,6 +129,7 @@ async function intakeUnlockSelected(): Promise<void> {
     await unlock(caseId, item);
   } catch (error) {
     showToast(formatActionError('Unlocking the filename', error), 'error');
+    await refresh(); // Another user may have removed the file.
     return;
   }
   const isShown = await refresh(

@@ -1,4 +1,6 @@
+import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import type { EvidenceVerification } from '../../shared/evidence/evidence-results.ts';
+import { sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import {
@@ -20,8 +22,11 @@ export interface EvidenceRename {
 /** What a user does to one item. Each operation writes its change and its audit row in one transaction. */
 export interface EvidenceEdits {
   editEvidenceMetadata(key: EvidenceKey, patch: EvidenceColumns, actor: string): void;
-  /** Stores the note as given; '' clears it. */
-  editEvidenceNote(key: EvidenceKey, note: unknown, actor: string): void;
+  /**
+   * Stores the note; '' clears it. `expected` is the text being replaced, so that another user's changes are merged
+   * in. Returns the stored note.
+   */
+  editEvidenceNote(key: EvidenceKey, note: unknown, actor: string, expected?: unknown): string;
   editEvidenceFlags(key: EvidenceKey, flags: unknown, actor: string): void;
   /** A locked item can be neither renamed nor removed. */
   editEvidenceLock(key: EvidenceKey, isLocked: boolean, actor: string): void;
@@ -40,7 +45,10 @@ export interface EvidenceEdits {
 const ACCESS_ACTIONS = ['view', 'preview', 'open'];
 
 export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & EvidenceLookups): EvidenceEdits {
-  const { addLog, changeCase, runImmediateTransaction } = unit;
+  const { db, addLog, changeCase, runImmediateTransaction } = unit;
+  const storedNote = db
+    .prepare<[evidenceId: number], string | null>('SELECT note FROM evidence_notes WHERE evidence_id = ?')
+    .pluck();
 
   /** Runs `write` with the audit row "Evidence <what>: <label>". */
   function edit(row: EvidenceAccessRow, actor: string, what: string, meta: object, write: () => void): void {
@@ -110,11 +118,17 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
       });
     },
 
-    editEvidenceNote(key, note, actor) {
+    editEvidenceNote(key, given, actor, expected) {
       const row = rows.requireEvidenceInCase(key);
-      if (typeof note !== 'string') throw new Error('Evidence note must be text.');
-      const what = note.trim() ? 'note updated' : 'note cleared';
-      edit(row, actor, what, { noteLength: note.length }, () => rows.setEvidenceNote(row.id, note));
+      if (typeof given !== 'string') throw new Error('Evidence note must be text.');
+      const before = sentText(expected);
+      return changeCase(row.case_id, actor, { category: 'Evidence' }, () => {
+        const note = before === null ? given : mergeTexts(before, storedNote.get(row.id) ?? '', given);
+        rows.setEvidenceNote(row.id, note);
+        const what = note.trim() ? 'updated' : 'cleared';
+        const meta = { evidenceId: row.id, noteLength: note.length };
+        return { result: note, message: `Evidence note ${what}: ${evidenceLabel(row)}`, meta };
+      });
     },
 
     editEvidenceFlags(key, flags, actor) {

@@ -1,10 +1,14 @@
+import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { FindingRow } from '../../shared/workstream/case-work.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 
 export interface Findings {
   addFinding(caseId: number, payload: unknown, actor: string): number;
-  /** Members that the patch lacks stay as they are. */
+  /**
+   * Members that the patch lacks stay as they are. Its `expected` holds the description being replaced, so that
+   * another user's changes are merged in.
+   */
   updateFinding(caseId: number, findingId: number, patch: unknown, actor: string): true;
   /** Newest first. */
   listFindings(caseId: number): FindingRow[];
@@ -17,6 +21,12 @@ export function createFindings({ db, statements, changeCase }: CaseUnit): Findin
   const remove = db.prepare<[id: number, caseId: number], Pick<FindingRow, 'title'>>(
     'DELETE FROM findings WHERE id = ? AND case_id = ? RETURNING title',
   );
+
+  const storedDescription = db
+    .prepare<[id: number, caseId: number], string | null>(
+      'SELECT description FROM findings WHERE id = ? AND case_id = ?',
+    )
+    .pluck();
 
   return {
     addFinding(caseId, payload, actor) {
@@ -46,12 +56,18 @@ export function createFindings({ db, statements, changeCase }: CaseUnit): Findin
 
     updateFinding: (caseId, findingId, given, actor) =>
       changeCase(caseId, actor, { category: 'Workstream' }, (now) => {
-        const patch = readRecord(given);
+        const { expected, ...patch } = readRecord(given);
+        const mine = sentText(patch.description);
+        const before = sentText(readRecord(expected).description);
+        const description =
+          mine === null || before === null
+            ? mine
+            : mergeTexts(before, storedDescription.get(findingId, caseId) ?? '', mine);
         const { changes } = statements.stmtUpdateFinding.run({
           id: findingId,
           case_id: caseId,
           title: sentText(patch.title),
-          description: sentText(patch.description),
+          description,
           severity: sentText(patch.severity),
           status: sentText(patch.status),
           updated_at: now,

@@ -18,6 +18,7 @@ test('each edit stores its value and writes its audit row', () => {
     ],
     ['update', { patch: ['path'] }, { docType: 'IMG' }, 'metadata updated', { fields: [], values: {} }],
     ['noteSet', { note: ' seen ' }, { note: ' seen ' }, 'note updated', { noteLength: 6 }],
+    ['noteSet', { note: 'mine', expected: '' }, { note: ' seen \nmine' }, 'note updated', { noteLength: 11 }],
     ['noteSet', { note: '   ' }, { note: '   ' }, 'note cleared', { noteLength: 3 }],
     ['setFlags', { flags: ['Key'] }, { flags: ['Key'] }, 'flags updated', { flags: ['Key'] }],
     ['lock', {}, { isLocked: true }, 'locked', {}],

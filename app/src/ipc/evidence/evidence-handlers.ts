@@ -54,9 +54,9 @@ export function registerEvidenceHandlers(
 
     'evidence:noteSet': (given, { actor }) => {
       const key = readNumericKey(given);
-      caseDb.ensureDb().editEvidenceNote(key, given.note, actor);
-      const note = entityRef('evidenceNote', key.evidenceId, { caseId: key.caseId });
-      return mutationResult({ updated: [note], refreshHints });
+      const note = caseDb.ensureDb().editEvidenceNote(key, given.note, actor, given.expected);
+      const updated = entityRef('evidenceNote', key.evidenceId, { caseId: key.caseId });
+      return mutationResult({ updated: [updated], refreshHints, note });
     },
 
     'evidence:setFlags': (given, { actor }) => {

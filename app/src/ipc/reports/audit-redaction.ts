@@ -1,8 +1,8 @@
 /** Clears audit metadata of absolute paths, which tell a recipient about the investigator's computer. */
 
 const ABSOLUTE_PATH_START = /^(?:[a-z]:)?[\\/]/i;
-/** A drive or URL scheme, a network share, or a rooted path. */
-const ABSOLUTE_PATH_INSIDE = /[a-z]:[\\/]|\\\\[^\\/\s]+[\\/]|(?<!\w)\/[^/\s'"<>()[\]{}]/i;
+/** A drive or URL scheme, a network share, or a rooted path. Words of any script may be joined by a slash. */
+const ABSOLUTE_PATH_INSIDE = /[a-z]:[\\/]|\\\\[^\\/\s]+[\\/]|(?<![\p{L}\p{M}\p{N}_])\/[^/\s'"<>()[\]{}]/iu;
 
 const containsAbsolutePath = (text: string): boolean =>
   ABSOLUTE_PATH_START.test(text) || ABSOLUTE_PATH_INSIDE.test(text);

@@ -19,7 +19,7 @@ const localTime = (day: number, hour = 12, minute = 0) => new Date(2024, 2, day,
 
 test('exported metadata holds no absolute path', () => {
   const omitted = '[absolute path omitted]';
-  const harmless = ['and/or', '05/03/2024', 'Room 4/B', 'a / b', 7, null];
+  const harmless = ['and/or', '05/03/2024', 'Room 4/B', 'a / b', 'и/или', 'Café/Bar', 7, null];
   for (const [given, expected] of [
     [
       ['C:\\Users\\ana\\a.jpg', '/home/ana/b/', '\\\\nas\\c.jpg', 'D:\\', '//'],

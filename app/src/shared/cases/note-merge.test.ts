@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { mergeNotes } from './note-merge.ts';
+import { mergeNotes, mergeTexts } from './note-merge.ts';
 
 test('two users’ changes of one note come together, and no text is lost', () => {
   const rows: readonly (readonly [
@@ -27,6 +27,10 @@ test('two users’ changes of one note come together, and no text is lost', () =
     (lines) => `<div>First${lines.map((line) => `<br>${line}`).join('')}</div>`,
     (lines) => `<div><b>First${lines.map((line) => `<br>${line}`).join('')}</b></div>`,
   ];
+  const inLines = (text: string) => text.replaceAll(' ', '\n');
+  for (const [what, before, theirs, mine, both] of rows) {
+    assert.equal(mergeTexts(inLines(before), inLines(theirs), inLines(mine)), inLines(both), what);
+  }
   for (const layout of layouts) {
     const note = (text: string) => layout(text.split(' ').filter(Boolean));
     for (const [what, before, theirs, mine, both] of rows) {

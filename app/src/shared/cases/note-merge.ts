@@ -11,28 +11,39 @@ interface Line {
 }
 
 /** A range of the original lines, and the lines that replace it. */
-interface Change {
+interface Change<Item> {
   readonly from: number;
   readonly to: number;
-  readonly lines: readonly Line[];
+  readonly lines: readonly Item[];
 }
+
+type Compare<Item> = (one: Item, other: Item) => boolean;
 
 /** Three-way merge of a note. Where both users changed the same lines, both versions are kept. */
 export function mergeNotes(before: string, theirs: string, mine: string): string {
   if (theirs === before || theirs === mine) return mine;
   if (mine === before) return theirs;
-  return joinLines(mergeLines(splitLines(before), splitLines(theirs), splitLines(mine)));
+  return joinLines(mergeLines(splitLines(before), splitLines(theirs), splitLines(mine), isSameLine));
 }
 
-function mergeLines(
-  before: readonly Line[],
-  theirs: readonly Line[],
-  mine: readonly Line[],
-): readonly Line[] {
-  const changes = [changeOf(before, theirs), changeOf(before, mine)];
+/** As `mergeNotes`, for plain text. */
+export function mergeTexts(before: string, theirs: string, mine: string): string {
+  if (theirs === before || theirs === mine) return mine;
+  if (mine === before) return theirs;
+  const linesOf = (text: string) => (text ? text.split('\n') : []);
+  return mergeLines(linesOf(before), linesOf(theirs), linesOf(mine), Object.is).join('\n');
+}
+
+function mergeLines<Item>(
+  before: readonly Item[],
+  theirs: readonly Item[],
+  mine: readonly Item[],
+  isSame: Compare<Item>,
+): readonly Item[] {
+  const changes = [changeOf(before, theirs, isSame), changeOf(before, mine, isSame)];
   const [first, second] = changes.toSorted((one, other) => one.from - other.from || one.to - other.to) as [
-    Change,
-    Change,
+    Change<Item>,
+    Change<Item>,
   ];
   if (first.to <= second.from) {
     return [
@@ -44,12 +55,16 @@ function mergeLines(
     ];
   }
   // A common prefix and suffix are kept once.
-  const [start, end] = sameEnds(theirs, mine, isSameLine);
+  const [start, end] = sameEnds(theirs, mine, isSame);
   return [...theirs.slice(0, theirs.length - end), ...mine.slice(start)];
 }
 
-function changeOf(before: readonly Line[], after: readonly Line[]): Change {
-  const [from, tail] = sameEnds(before, after, isSameLine);
+function changeOf<Item>(
+  before: readonly Item[],
+  after: readonly Item[],
+  isSame: Compare<Item>,
+): Change<Item> {
+  const [from, tail] = sameEnds(before, after, isSame);
   return { from, to: before.length - tail, lines: after.slice(from, after.length - tail) };
 }
 
@@ -60,7 +75,7 @@ const isSameLine = (one: Line, other: Line): boolean =>
 export function sameEnds<Item>(
   one: readonly Item[],
   other: readonly Item[],
-  isSame: (one: Item, other: Item) => boolean,
+  isSame: Compare<Item>,
 ): readonly [start: number, end: number] {
   const shorter = Math.min(one.length, other.length);
   let start = 0;

@@ -155,8 +155,14 @@ export const evidenceChannels = {
   evidenceNoteSet: channel(
     'evidence:noteSet',
     'officer',
-    (caseId: number, evidenceId: number, note: string) => ({ caseId, evidenceId, note }),
-    answers<MutationResult>(),
+    // `expected` is the text that the note replaces, so that no other user's is lost.
+    (caseId: number, evidenceId: number, note: string, expected?: string) => ({
+      caseId,
+      evidenceId,
+      note,
+      expected,
+    }),
+    answers<MutationResult & { readonly note: string }>(),
   ),
   evidenceLock: channel('evidence:lock', 'officer', ofEvidence, answers<MutationResult>()),
   evidenceUnlock: channel('evidence:unlock', 'officer', ofEvidence, answers<MutationResult>()),

@@ -10,6 +10,7 @@ import type {
 import type {
   CommentRow,
   FindingDetails,
+  FindingPatch,
   FindingRow,
   NewComment,
   OverdueTaskRow,
@@ -87,7 +88,7 @@ export const workstreamChannels = {
   findingsUpdate: channel(
     'findings:update',
     'investigator',
-    (caseId: number, findingId: number, patch: FindingDetails) => ({ caseId, findingId, patch }),
+    (caseId: number, findingId: number, patch: FindingPatch) => ({ caseId, findingId, patch }),
     answersChange,
   ),
   findingsList: channel('findings:list', 'viewer', ofCase, answers<readonly FindingRow[]>()),

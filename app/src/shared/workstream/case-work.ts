@@ -63,6 +63,9 @@ export interface FindingDetails {
   readonly status?: string;
 }
 
+/** `expected` holds the description that the new one replaces, so that no other user's is lost. */
+export type FindingPatch = FindingDetails & { readonly expected?: Pick<FindingDetails, 'description'> };
+
 export interface NewComment {
   readonly body: string;
   readonly context?: string;
