@@ -140,6 +140,8 @@ export interface Shell {
   readonly focusedWindow: ShellWindow | undefined;
   createWindow(options: WindowOptions): Promise<ShellWindow>;
   openPrintWindow(): Promise<PrintWindow>;
+  /** Starts in the background what the first print would have to wait for. */
+  preparePrinting(): void;
   /** Opens a file with its default program. */
   openPath(path: string): Promise<void>;
   /** Shows a file selected in the file manager. */

@@ -4,7 +4,6 @@ import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { PrintSettings } from '../../shell/shell.ts';
 import { type FileJobAuthority, runWithFileJobAuthority } from '../../utils/files/index.ts';
 import { createPdfPrinter } from './pdf-printer.ts';
@@ -25,7 +24,7 @@ function openFakePrinter(local = mkdtempSync(join(tmpdir(), 'printer-'))) {
     steps.push('open');
     return { isClosed: false, print, close: async () => void steps.push('close') };
   }
-  const printer = createPdfPrinter({ openPrintWindow }, local);
+  const printer = createPdfPrinter({ openPrintWindow, preparePrinting() {} }, local);
   return { printer, steps, margins, started: once(events, 'started'), finish: () => events.emit('finish') };
 }
 
@@ -46,19 +45,6 @@ test('a session prints in order in one window, and replaces the window after a f
     margins.map(({ top, bottom }) => `${top} ${bottom}`),
     ['0.5 0.5', '0.5 0.65', '0.82 0.65'],
   );
-});
-
-test('a window opened early serves the first print, and is closed even if nothing is printed', async () => {
-  for (const documents of [['one'], []]) {
-    const { printer, steps } = openFakePrinter();
-    const session = printer.createPdfRenderSession();
-    session.warmUp();
-    await nextTurn();
-    assert.deepEqual(steps, ['open']);
-    for (const document of documents) await session.generatePdf(document);
-    await session.dispose();
-    assert.deepEqual(steps, ['open', ...documents, 'close']);
-  }
 });
 
 test('disposal lets the running print end and refuses the others', async () => {

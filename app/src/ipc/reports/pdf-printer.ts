@@ -32,8 +32,6 @@ interface PdfRenderer {
 
 /** Prints one document after another in one hidden window. */
 export interface PdfRenderSession extends PdfRenderer {
-  /** Opens the window in the background, so that the first print doesn't wait for the browser to start. */
-  warmUp(): void;
   /** Refuses the prints that haven't started, waits for the running one and closes the window. */
   dispose(): Promise<void>;
 }
@@ -41,6 +39,8 @@ export interface PdfRenderSession extends PdfRenderer {
 /** Each print has a window of its own. For many documents, use a session. */
 export interface PdfPrinter extends PdfRenderer {
   createPdfRenderSession(): PdfRenderSession;
+  /** Starts the browser in the background, so that the first print doesn't wait for it. */
+  warmUp(): void;
 }
 
 /** A list of more rows is printed without tags. */
@@ -51,7 +51,10 @@ const WRITTEN_AT_ONCE = 16 * 1024;
 
 const log = logFor('print');
 
-export function createPdfPrinter(shell: Pick<Shell, 'openPrintWindow'>, localStateDir: string): PdfPrinter {
+export function createPdfPrinter(
+  shell: Pick<Shell, 'openPrintWindow' | 'preparePrinting'>,
+  localStateDir: string,
+): PdfPrinter {
   const folder = join(localStateDir, 'print-documents');
   const warn = (error: unknown) =>
     log.warn('A printed document could not be removed.', { error: messageOf(error) });
@@ -87,6 +90,7 @@ export function createPdfPrinter(shell: Pick<Shell, 'openPrintWindow'>, localSta
       const session = openSession(shell);
       return { ...session, printHtml: fromMemory(session.generatePdf) };
     },
+    warmUp: () => shell.preparePrinting(),
   };
 }
 
@@ -133,16 +137,6 @@ function openSession(shell: Pick<Shell, 'openPrintWindow'>): Omit<PdfRenderSessi
   }
 
   return {
-    warmUp() {
-      queue = queue
-        .then(async () => {
-          if (!isClosed) window ??= await shell.openPrintWindow();
-        })
-        // The first print tries again, and reports the failure to its caller.
-        .catch((error) =>
-          log.warn('The print window could not be opened early.', { error: messageOf(error) }),
-        );
-    },
     generatePdf(htmlPath, options = {}) {
       const authority = getFileJobAuthority();
       const job = queue.then(() => render(htmlPath, options, authority));

@@ -9,6 +9,8 @@ import { openPrintWindow } from './print-window.ts';
 
 export interface PrintBrowser {
   openPrintWindow(): Promise<PrintWindow>;
+  /** Starts the browser early. */
+  preparePrinting(): void;
   /** Ends the browser for good. Prints under way fail. */
   close(): Promise<void>;
 }
@@ -38,6 +40,9 @@ export function createPrintBrowser(profileFolder: string, limitMs = PRINT_LIMIT_
       if (isClosed) throw new QelError('QEL_PDF_PRINTER_CLOSED', 'The application is closing.');
       running ??= start();
       return openPrintWindow(await running, limitMs);
+    },
+    preparePrinting() {
+      if (!isClosed) running ??= start(); // The first print reports a failure.
     },
     async close() {
       isClosed = true;

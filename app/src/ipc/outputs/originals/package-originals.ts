@@ -2,7 +2,9 @@
  * Checks every original of one export package. An original that the package holds is checked by the copy that puts it
  * there (`acceptCopy`), so it is read once. All others are hashed where they are stored.
  */
+
 import { basename, resolve } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createIntegrityResult } from '../../../shared/custody/integrity-result.ts';
 import { QelError } from '../../../shared/errors.ts';
 import { exportCapacityError, MAX_EXPORT_ORIGINALS } from '../../../shared/outputs/export-capacity.ts';
@@ -122,6 +124,7 @@ export async function capturePackageOriginals(request: PackageOriginalsRequest):
     .filter(rules.needsQualification)
     .map(({ artifactId }) => ({ artifactId, reason: 'baseline_absent' as const }));
 
+  await nextTurn(); // Both halves take long in a large case.
   const { payloads, inPlace, payloadBytes } = await splitOriginals(descriptors, request.payloadSources);
   await request.admit({
     entryCount: entries.length,

@@ -42,8 +42,6 @@ export async function buildPayload(
     reportChecks: [],
   };
   const build = { ...admitted, printer, contents };
-  // The browser starts while the files are copied. A package with a manifest always has a PDF to print.
-  if (build.requested.manifest) printer.warmUp();
   try {
     for (const part of PACKAGE_PARTS) {
       build.guard.assertCurrent();

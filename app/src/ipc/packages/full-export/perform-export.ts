@@ -80,7 +80,10 @@ export async function performExport(
   let workspace: ExportStagingWorkspace | undefined;
   let answer: SavedPackage | CancelledPackage;
   try {
-    await nextTurn(); // Checks of many originals are behind, and more are ahead.
+    // Starting the browser holds up the host for longer once files are being copied. A manifest is always printed.
+    if (prepared.requested.manifest) context.printer.warmUp();
+    await nextTurn();
+    await nextTurn(); // Between these two the host answers what has come in meanwhile.
     const captured = await captureOriginals(prepared, destination);
     made.capture = captured.originals.captures;
     workspace = createExportStagingWorkspace(packagePath, made.capture.operation, made);

@@ -50,7 +50,7 @@ export function openPackageWorkspace(t: Pick<TestContext, 'after'>, root?: strin
     ...context,
     shell: { dialogs: { showOpenDialog, showMessageBox } },
     attach: (_table: unknown, given: object) => Object.assign(handlers, given),
-    printer: { createPdfRenderSession: () => ({ printHtml, warmUp() {}, async dispose() {} }) },
+    printer: { createPdfRenderSession: () => ({ printHtml, async dispose() {} }), warmUp() {} },
     exportPlanning: createExportPlanningService({ ensureDb, settings }),
     results: createIpcMutationService({ ensureDb, logger: logFor('test') }),
   } as never);
