@@ -154,7 +154,7 @@ test('an encrypted backup needs its own passphrase, and keeps it', async () => {
   assert.match(JSON.stringify(readWorkspace(host.dataDir, passphrase).rows.cases), /Secret/);
 
   host.choose(zipPath);
-  assert.equal((await host.ask('db:restore')).ok, true);
+  assert.match((await host.ask('db:restore')).warnings[1], /^Encryption note: .* no longer encrypted\./);
   assert.equal((await host.ask('db:getEncryptionStatus')).enabled, false);
   assert.match(JSON.stringify(readWorkspace(host.dataDir).rows.cases), /Night round/);
   await host.close();

@@ -143,6 +143,15 @@ test('dialogs', async (t) => {
     },
   );
 
+  await t.test('a toast leaves the buttons of a tall dialog free', async () => {
+    await page.evaluate(() => {
+      void pageModules.confirmAsync('Remove them?', 'A file\n'.repeat(99));
+      pageModules.showToast('Export package created. '.repeat(9), 'success');
+    });
+    await page.click('#db-modal-confirm');
+    assert.equal(await isDialogOpen(page), false);
+  });
+
   await t.test('a dialog that must be answered stays, and does its work once', async () => {
     await page.evaluate(() => {
       const presses: number[] = [];

@@ -63,7 +63,7 @@ test('an administrator decides where evidence lies and how long cases are kept',
     }
   });
 
-  await t.test('an archived case is purged by hand, unless it is on hold', async () => {
+  await t.test('an archived case is purged by hand, unless it is on hold or was restored', async () => {
     const { burglary } = await addSampleCases(page);
     await page.evaluate(async (id) => {
       await qelApi.notesUpdate(id, { conclusion: '<p>The van was found and returned to its owner.</p>' });
@@ -79,7 +79,17 @@ test('an administrator decides where evidence lies and how long cases are kept',
     await page.click('#db-modal-confirm');
     assert.equal(await newestToast(page), 'Purge failed: Case purge is blocked by a retention hold.');
 
-    await page.evaluate((id) => qelApi.caseSetRetentionHold(id, false), burglary);
+    const releaseAndRestore = async (id: number) => {
+      await qelApi.caseSetRetentionHold(id, false);
+      await qelApi.caseRestore(id);
+    };
+    await page.evaluate(releaseAndRestore, burglary);
+    await press('purge-case-now');
+    await page.click('#db-modal-confirm');
+    assert.equal(await newestToast(page), 'Purge failed: Only archived cases can be purged.');
+    await page.waitForSelector('#btn-purge-case[hidden]');
+
+    await page.select('#case-status-select', 'archived');
     await press('purge-case-now');
     await page.click('#db-modal-confirm');
     assert.match((await newestToast(page)) ?? '', /^Case \S+ purged\.$/);

@@ -5,7 +5,7 @@ import { confirmIrreversible } from '../page/dialogs.ts';
 import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
-import { leaveCase, onCaseLoaded } from '../page/open-case.ts';
+import { leaveCase, onCaseLoaded, refreshCase } from '../page/open-case.ts';
 import { sessionToken } from '../page/session.ts';
 import { hideDbModal, runOnce, showDbModal } from '../page/shared-dialog.ts';
 import { refreshAppStateAfterOpen } from '../page/workspace.ts';
@@ -44,8 +44,9 @@ async function purge(caseId: number, caseNo: string): Promise<void> {
   try {
     result = await api.casePurge(caseId);
   } catch (error) {
-    if (sessionToken() === token) showToast(`Purge failed: ${hostMessageOf(error)}`, 'error');
-    return;
+    if (sessionToken() !== token) return;
+    showToast(`Purge failed: ${hostMessageOf(error)}`, 'error');
+    return refreshCase(); // Another user may have restored or purged the case.
   }
   if (sessionToken() !== token) return;
 

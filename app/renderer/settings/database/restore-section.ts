@@ -185,7 +185,7 @@ async function finishRestore(answer: DbRestoreResult, operationId: string): Prom
 /** What of the restore's warnings someone has to read before the restart; the others report what went well. */
 const notesOf = ({ warnings, cleanupIncomplete }: DbRestoreResult): readonly string[] =>
   warnings.filter(
-    (warning, place) => warning.startsWith('Row-count note: ') || (cleanupIncomplete && place === 0),
+    (warning, place) => /^(Row-count|Encryption) note: /.test(warning) || (cleanupIncomplete && place === 0),
   );
 
 const showNotes = (notes: readonly string[], confirmLabel: string): Promise<unknown> =>

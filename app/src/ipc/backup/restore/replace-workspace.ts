@@ -60,6 +60,8 @@ interface Replacement {
 interface ReplacedWorkspace {
   readonly safetyDir: string;
   readonly countWarnings: readonly string[];
+  /** The case database was encrypted, and the backup isn't. */
+  readonly lostEncryption: boolean;
 }
 
 export async function replaceWorkspace(
@@ -70,9 +72,9 @@ export async function replaceWorkspace(
   caseDb.ensureDb();
   // Once the marker exists, the settings can't be read.
   const roots: WorkspaceRoots = { dataDir, evidenceRoot: settings.getSafeDeleteEvidenceRoot() };
+  const wasEncrypted = readCaseDbSecurityConfig(dataDir).enabled;
   try {
-    const isEncrypted = readCaseDbSecurityConfig(dataDir).enabled;
-    const key = isEncrypted ? getRuntimeCaseDbPassphrase() : null;
+    const key = wasEncrypted ? getRuntimeCaseDbPassphrase() : null;
     const safetyDir = await takeSafetySnapshot({ ...roots, key, restoreAuthDb });
     caseDb.closeLiveCaseDb({ strict: true, resourceReplacement: true });
     return await runWithFileJobRestoreRecovery({ dataDir }, replaceOrRollBack(safetyDir));
@@ -117,7 +119,7 @@ export async function replaceWorkspace(
         if (!isAuthDbClosed) assertFileJobAuthority();
         await keepSafetySnapshot(safetyDir);
         await clearRestoreRecovery(dataDir, record);
-        return { safetyDir, countWarnings };
+        return { safetyDir, countWarnings, lostEncryption: wasEncrypted && !backup.security.enabled };
       } catch (error) {
         if (hasPendingRestore(dataDir)) {
           await runWithFileJobMaintenanceRecovery(async () => {

@@ -140,7 +140,7 @@ async function replaceAndReopen(
 ): Promise<DbRestoreResult> {
   let isAuthDbClosed = false;
   try {
-    const { safetyDir, countWarnings } = await replaceWorkspace(context, {
+    const { safetyDir, countWarnings, lostEncryption } = await replaceWorkspace(context, {
       backup,
       restoreAuthDb,
       onAuthDbClosed: () => {
@@ -156,8 +156,12 @@ async function replaceAndReopen(
         log.warn('Older safety snapshots could not be removed.', { error: messageOf(error) }),
       );
     }
+    const notes = [
+      ...countWarnings.map((note) => `Row-count note: ${note}`),
+      ...(lostEncryption ? [ENCRYPTION_LOST] : []),
+    ];
     if (isAuthDbClosed) {
-      ending.restart = countWarnings.length ? 'by the page' : arrangeRestart(context);
+      ending.restart = notes.length ? 'by the page' : arrangeRestart(context);
     }
     const { hasAuthDb, sourceCounts } = backup;
     return {
@@ -177,7 +181,7 @@ async function replaceAndReopen(
       warnings: [
         ...(confirmed ? [] : [UNCONFIRMED]),
         `Restore checks passed: ${sourceCounts.cases} cases, ${sourceCounts.evidence} evidence records.`,
-        ...countWarnings.map((note) => `Row-count note: ${note}`),
+        ...notes,
         ...(hasAuthDb ? [restoreAuthDb ? ACCOUNTS_RESTORED : ACCOUNTS_LEFT_OUT] : []),
       ],
     };
@@ -189,6 +193,8 @@ async function replaceAndReopen(
 
 const UNCONFIRMED =
   'The restore was committed. Its safety snapshot was retained because final authorization could not be confirmed. Reopen QEL before continuing.';
+const ENCRYPTION_LOST =
+  'Encryption note: The backup was not encrypted, so the case database is no longer encrypted. After the restart, enable encryption again in the Database settings.';
 const ACCOUNTS_RESTORED =
   'User accounts and roles were restored from qel-auth.sqlite. QEL will restart so the restored accounts take effect.';
 const ACCOUNTS_LEFT_OUT =
