@@ -33,7 +33,8 @@ export function showScreen(name: ScreenName): void {
   qelModalAccessibility.open(overlay, { onEscape() {} }); // Escape must not dismiss the sign-in.
   clearBanners();
   endAction();
-  focusField(FIRST_FIELDS[name]);
+  // Someone may have begun to type before the page was ready. To select that text would lose it.
+  if (document.activeElement !== el(FIRST_FIELDS[name])) focusField(FIRST_FIELDS[name]);
 }
 
 /** The page beneath can be used at once, while the overlay still fades. */
