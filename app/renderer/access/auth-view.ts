@@ -27,14 +27,15 @@ let slowness: ReturnType<typeof setTimeout> | undefined;
 export function showScreen(name: ScreenName): void {
   clearTimeout(leaving);
   const overlay = el('auth-overlay');
+  // Someone may type before the page is ready. To select that text would lose it at the next key.
+  const isInUse = document.activeElement === el(FIRST_FIELDS[name]);
   overlay.classList.remove('is-leaving');
   overlay.inert = false;
   for (const one of SCREEN_NAMES) el(`auth-screen-${one}`).hidden = one !== name;
   qelModalAccessibility.open(overlay, { onEscape() {} }); // Escape must not dismiss the sign-in.
   clearBanners();
   endAction();
-  // Someone may have begun to type before the page was ready. To select that text would lose it.
-  if (document.activeElement !== el(FIRST_FIELDS[name])) focusField(FIRST_FIELDS[name]);
+  if (!isInUse) focusField(FIRST_FIELDS[name]);
 }
 
 /** The page beneath can be used at once, while the overlay still fades. */

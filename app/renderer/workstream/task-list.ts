@@ -70,9 +70,7 @@ export function renderWorkstreamTasks(tasks: readonly CaseTask[], filter: string
     group.length ? rowsOfGroup(name, group) : [],
   );
   const none =
-    filter === 'all'
-      ? 'No tasks yet. Use the Quick Add bar on the right or click + New Task above.'
-      : 'No tasks match the current filter.';
+    filter === 'all' ? 'No tasks yet. Click + Task above to add one.' : 'No tasks match the current filter.';
   showRows(el('wkst-tasks'), orEmptyState(rows, 'list-check', none));
 }
 
