@@ -159,7 +159,10 @@ async function tryRebuild({ dbPath, key, staging }: StagedBackup): Promise<strin
     logFor('ipc').warn('The case database of a backup could not be rebuilt.', error);
     return isDiskFull(error) ? null : messageOf(error);
   } finally {
-    await removeTree(tempDir);
+    // Early, to free its space. What stays is removed with the staging folder, and doesn't make the backup fail.
+    await removeTree(tempDir).catch((error) =>
+      logFor('ipc').warn('The trial rebuild of a backup could not be removed yet.', error),
+    );
   }
 }
 
