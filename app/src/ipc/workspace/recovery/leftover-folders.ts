@@ -22,13 +22,15 @@ export async function removeLeftoverFolders(parent: string, prefix: string): Pro
     const owner = entry.name.startsWith(prefix) && /^(\d+)(-|$)/.exec(entry.name.slice(prefix.length));
     if (!owner || !entry.isDirectory()) continue;
     const folder = join(parent, entry.name);
-    const isLeftover = owner[2] ? await hasEnded(Number(owner[1]), folder) : isFromLastBoot(Number(owner[1]));
+    const isLeftover = owner[2]
+      ? await hasEnded(Number(owner[1]), folder)
+      : isOlderThanBoot(Number(owner[1]));
     if (isLeftover) await removeDirIfExists(folder);
   }
 }
 
 /** Earlier versions named a folder after the time of its creation, which doesn't tell the process. */
-const isFromLastBoot = (createdAt: number): boolean => createdAt < Date.now() - uptime() * 1000;
+const isOlderThanBoot = (createdAt: number): boolean => createdAt < Date.now() - uptime() * 1000;
 
 /** Whether the process is gone, or its id now belongs to one that started after it. */
 async function hasEnded(pid: number, folder: string): Promise<boolean> {
