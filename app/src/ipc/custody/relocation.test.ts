@@ -7,7 +7,7 @@ import { sha256 } from '../../db/cases/embedded-records.ts';
 import { ATTACHED_MESSAGES, pathKey } from '../../db/custody/baseline-records.ts';
 import { readEntityPhotoRelocations, relocatedRecords } from '../../db/custody/entity-photo-relocations.ts';
 import { type MigrationOptions, migrateCustodyMedia } from './custody-media-migration.ts';
-import { verifyRestoredEntityPhotos } from './evidence-path-rewrite.ts';
+import { verifyRestoredEntityPhotos } from './restored-entity-photos.ts';
 import { type MediaWorkspace, openMediaWorkspace, writeFile } from './test-media.ts';
 
 const folderIn = (root: string) => join(root, '_physical', 'ev-1');

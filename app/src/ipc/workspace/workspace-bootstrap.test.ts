@@ -3,23 +3,21 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } fro
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
-import { createCaseDatabase } from './case-database.ts';
+import { migrateCustodyMedia } from '../custody/custody-media-migration.ts';
 import { createSettingsResolver } from './settings-resolver.ts';
+import { openTestCaseDatabase } from './test-case-database.ts';
 import { createWorkspaceBootstrap } from './workspace-bootstrap.ts';
 
 /** What one host has of the workspace. */
 function startHost(dataDir: string) {
-  const caseDb = createCaseDatabase({
-    dataDir,
-    recoveryHold: { assertDatabaseAccess: () => {} },
-    closeSystemLogDb: () => {},
-  });
+  const caseDb = openTestCaseDatabase(dataDir);
   const settings = createSettingsResolver({
     ensureDb: caseDb.ensureDb,
     getDefaultEvidenceRoot: () => join(dataDir, 'evidence'),
     getDataDir: () => dataDir,
   });
-  return { caseDb, settings, runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings }) };
+  const runBootstrapOnce = createWorkspaceBootstrap({ dataDir, caseDb, settings, migrateCustodyMedia });
+  return { caseDb, settings, runBootstrapOnce };
 }
 
 /** A workspace whose evidence an earlier version has kept in this folder. */
