@@ -37,6 +37,7 @@ export * from './jobs/file-jobs.ts';
 export type * from './jobs/job-types.ts';
 export * from './jobs/safe-failure.ts';
 export * from './paths.ts';
+export * from './picked-path.ts';
 export * from './read-lease.ts';
 export * from './rename-remove.ts';
 export * from './set-aside.ts';
