@@ -44,7 +44,7 @@ function keepWorker(worker: FileWorker): void {
   if (idle.size >= MAX_IDLE_WORKERS) return void worker.close();
   const end = () => {
     idle.delete(worker);
-    worker.close();
+    void worker.close();
   };
   idle.set(worker, setTimeout(end, IDLE_LIFETIME_MS).unref());
 }
