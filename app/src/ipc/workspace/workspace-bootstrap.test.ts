@@ -43,7 +43,7 @@ test('evidence from outside is taken into the workspace as soon as it can be rea
   const db = caseDb.ensureDb();
   db.createCase({ caseNo: 'C-1' });
   const evidenceId = db.addEvidence(1, { originalName: 'photo.jpg', path });
-  db.setEvidenceMedia(evidenceId, { imagePath: join(evidenceRoot, 'lost.jpg') });
+  db.unaudited('test', () => db.setEvidenceMedia(evidenceId, { imagePath: join(evidenceRoot, 'lost.jpg') }));
   const [first, second] = await Promise.all([runBootstrapOnce(), runBootstrapOnce()]);
   assert.equal(first, second);
   const copy = join(settings.getConfiguredEvidenceRoot(), 'C-1', 'photo.jpg');
