@@ -30,7 +30,8 @@ export interface MapMarkerEntry {
   readonly size: SizeLimits;
 }
 
-const ASSETS = '../assets/map-markers/';
+/** Relative to the page. */
+export const MARKER_FOLDER = '../assets/map-markers/';
 
 const DEFAULT_SIZE: SizeLimits = { min: 38, base: 46, max: 54, selectedMax: 64 };
 const PERSON_SIZE: SizeLimits = { min: 40, base: 48, max: 56, selectedMax: 64 };
@@ -45,7 +46,7 @@ const ofFamily =
       value,
       label,
       file,
-      assetUrl: ASSETS + file,
+      assetUrl: MARKER_FOLDER + file,
       family,
       rotatesWithTravel: travelRotationOffsetDeg !== undefined,
       travelRotationOffsetDeg: travelRotationOffsetDeg ?? 0,
@@ -101,7 +102,7 @@ const LEGACY_MAN = 'person';
 /** Drawn at the end of an arrow. The image points up. */
 export const DIRECTION_ARROW = Object.freeze({
   file: 'direction-arrow.png',
-  assetUrl: `${ASSETS}direction-arrow.png`,
+  assetUrl: `${MARKER_FOLDER}direction-arrow.png`,
   size: Object.freeze({ min: 28, base: 34, max: 42, selectedMax: 48 }),
 });
 

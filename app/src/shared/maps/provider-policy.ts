@@ -29,6 +29,9 @@ export interface MapProviderOptions {
   readonly archiveUrl: string;
 }
 
+/** The id of the dataset for a view that no installed map covers. */
+export const OUTSIDE_COVERAGE = 'outside-coverage';
+
 const ONLINE = 'qel-map://online';
 const DETAIL_MIN_ZOOM = 9;
 
@@ -131,8 +134,8 @@ export function selectMapDataset(view: MapView): MapDataset {
   const [overview] = datasets;
   if (overview && (covering || isOnline(state) || !needsDetail)) return covering ?? overview;
   return {
-    id: 'outside-coverage',
-    archiveUrl: `${offlinePrefix(state)}/ranges/outside-coverage.pmtiles`,
+    id: OUTSIDE_COVERAGE,
+    archiveUrl: `${offlinePrefix(state)}/ranges/${OUTSIDE_COVERAGE}.pmtiles`,
     unavailable: true,
   };
 }
