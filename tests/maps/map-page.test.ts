@@ -4,6 +4,7 @@ import { createMapPages, type MapPageOptions } from '../../app/src/maps/map-page
 import { createMapRequestHandler } from '../../app/src/maps/map-requests.ts';
 import { buildVectorMapHeadHtml, buildVectorMapHtml } from '../../app/src/maps/map-snapshot-runtime.ts';
 import { setOfflineState } from '../../app/src/shared/maps/provider-policy.ts';
+import { type Html, html } from '../../app/src/shared/reports/html.ts';
 import { createPrintBrowser } from '../../app/src/shell/print/print-browser.ts';
 import type { RequestHandler } from '../../app/src/shell/shell.ts';
 import { newFolder } from '../open-app.ts';
@@ -14,11 +15,12 @@ after(() => browser.close());
 
 const FRAME = { width: 600, height: 300 };
 
-function mapDocument(): string {
+function mapDocument(): Html {
   const view = { lat: 30, lng: 10, zoom: 3 };
   const { container, script } = buildVectorMapHtml({ containerId: 'map', view });
-  const style = '<style>body { margin: 0 } #map { position: absolute; inset: 0 }</style>';
-  return `<!doctype html><head>${buildVectorMapHeadHtml()}${style}</head><body>${container}${script}</body>`;
+  return html`<!doctype html>
+    <head>${buildVectorMapHeadHtml()}<style>body { margin: 0 } #map { position: absolute; inset: 0 }</style></head>
+    <body>${container}${script}</body>`;
 }
 
 const openPage = (answer: RequestHandler, options: Partial<MapPageOptions> = {}) =>
@@ -56,7 +58,7 @@ test('rejects when the map fails, takes too long or was never begun', async () =
       message: 'QEL_MAP_RENDER_TIMEOUT',
     },
   );
-  await assert.rejects(openPage(refuse, { html: '<!doctype html>' }), {
+  await assert.rejects(openPage(refuse, { html: html`<!doctype html>` }), {
     message: 'QEL_MAP_RUNTIME_UNAVAILABLE',
   });
 });
@@ -70,5 +72,10 @@ test('puts no foreign text into the document', () => {
     );
   }
   setOfflineState({ enabled: true, installationId: '</script><script>' });
-  assert.equal(buildVectorMapHtml({ containerId: 'map', view }).script.match(/<script/g)?.length, 2);
+  assert.equal(
+    buildVectorMapHtml({ containerId: 'map', view })
+      .script.toString()
+      .match(/<script/g)?.length,
+    2,
+  );
 });
