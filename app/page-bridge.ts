@@ -1,5 +1,6 @@
 import { installContextMenu } from './page-side/context-menu/context-menu.ts';
 import { openHostLink } from './page-side/link.ts';
+import { installMapFetch } from './page-side/map-fetch.ts';
 import { installWindowBehaviour } from './page-side/window-behaviour.ts';
 import { createBridge } from './src/shared/channels/bridge.ts';
 import { readQelMeta } from './src/shared/channels/qel-meta.ts';
@@ -7,6 +8,7 @@ import { readQelMeta } from './src/shared/channels/qel-meta.ts';
 const link = openHostLink();
 installWindowBehaviour(link.send);
 installContextMenu(link);
+installMapFetch();
 
 const members = { qelMeta: readQelMeta(link.meta), qelApi: createBridge(link) };
 for (const [name, value] of Object.entries(members)) {

@@ -43,7 +43,8 @@ async function timeOfALargeAnswer(): Promise<number> {
     buildLabel: '',
     offlineMaps: { enabled: false },
   });
-  await openWindow(browser, { documentPath: mainDocument, readMeta }, channels);
+  const answerMapRequest = async () => new Response();
+  await openWindow(browser, { documentPath: mainDocument, readMeta, answerMapRequest }, channels);
   await documentLoaded(browser.page);
   const expression = `(async () => {
     const start = performance.now();

@@ -1,5 +1,8 @@
 import { join } from 'node:path';
+import type { MapGateway } from '../maps/map-gateway.ts';
+import { createMapRequestHandler } from '../maps/map-requests.ts';
 import { APP_BUILD_LABEL, APP_VERSION } from '../shared/app-meta.ts';
+import { setOfflineStateReader } from '../shared/maps/provider-policy.ts';
 import type { Shell, ShellWindow } from '../shell/shell.ts';
 import type { AppLocalPaths } from '../utils/app-local-paths.ts';
 import { logFor } from '../utils/rolling-log.ts';
@@ -19,12 +22,14 @@ export type HostPart =
 interface Needs {
   readonly shell: Shell;
   readonly local: AppLocalPaths;
+  /** Undefined if no map gateway is set up. */
+  readonly mapGateway: MapGateway | undefined;
   readonly quit: () => void;
   readonly atEnd: (part: HostPart, undo: () => unknown) => void;
 }
 
 /** Probes the workspace, registers the handlers and opens the window, in that order. */
-export async function startHost({ shell, local, quit, atEnd }: Needs): Promise<ShellWindow> {
+export async function startHost({ shell, local, mapGateway, quit, atEnd }: Needs): Promise<ShellWindow> {
   const dataDir = await initSharedDataPath();
   atEnd('workspace lease', registerWorkspaceInstance(dataDir, { version: APP_VERSION }));
   await recoverInterruptedWorkspaceReset(dataDir);
@@ -47,7 +52,10 @@ export async function startHost({ shell, local, quit, atEnd }: Needs): Promise<S
   shell.onWorkstationLocked(() => {
     for (const open of shell.windows) open.send('auth:workstationLocked', undefined);
   });
-  const window = await createMainWindow(shell);
+  const configuration = () => ({ enabled: false, hasGateway: Boolean(mapGateway) });
+  setOfflineStateReader(configuration);
+  const answerRequest = createMapRequestHandler({ gateway: mapGateway, logger: logFor('maps') });
+  const window = await createMainWindow(shell, { configuration, answerRequest });
   window.on('closed', quit);
   atEnd('background work', services.startBackgroundWork());
   await window.assertAllowed();

@@ -65,11 +65,16 @@ export interface ShellWindow {
   close(): Promise<void>;
 }
 
+/** Answers a page's request. If it rejects, the request fails in the page, too. */
+export type RequestHandler = (request: Request) => Promise<Response>;
+
 export interface WindowOptions {
   /** The only document that the window shows. The page may load the files in its folder. */
   readonly documentPath: string;
   /** Called for each document that the window loads. */
   readonly readMeta: () => HostMeta;
+  /** Answers the page's requests for `qel-map:` addresses. */
+  readonly answerMapRequest: RequestHandler;
 }
 
 export interface PrintSettings {
