@@ -1,6 +1,7 @@
 import type { CaseBundleMapState } from '../../shared/cases/case-bundle.ts';
 import type { MapArtifact, MapItem, MapPlanRevision, MapWorkspace } from '../../shared/cases/map-records.ts';
 import { caseNotFound } from '../../shared/errors.ts';
+import { readJsonList } from '../json-columns.ts';
 import type { MapArtifactRow, MapPlanRevisionRow } from '../maps/map-statements.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { mapItemRecord } from './map-item-record.ts';
@@ -55,6 +56,11 @@ export function createCaseMaps({ statements }: CaseUnit): CaseMapReader {
         width: state?.locked_width ?? null,
         height: state?.locked_height ?? null,
         currentArtifact: artifact ? artifactRecord(artifact) : null,
+        heatmapEnabled: state?.heatmap_enabled === 1,
+        heatmapRadius: state?.heatmap_radius ?? null,
+        heatmapBlur: state?.heatmap_blur ?? null,
+        heatmapOpacity: state?.heatmap_opacity ?? null,
+        heatmapGradient: readJsonList(state?.heatmap_gradient_json ?? null),
         artifacts: withHistory
           ? statements.stmtListMapWorkspaceArtifacts.all(caseId, id).map(artifactRecord)
           : [],
