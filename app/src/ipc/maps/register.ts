@@ -1,0 +1,6 @@
+import type { IpcHandlerContext } from '../handler-context.ts';
+import { registerMapHandlers } from './map-handlers.ts';
+
+export function registerMapArea(context: IpcHandlerContext): void {
+  registerMapHandlers(context);
+}
