@@ -14,6 +14,7 @@ export async function buildMapRuntime(root, outdir) {
       ...common,
       format: 'esm',
       entryPoints: [
+        'app/renderer/maps/map-snapshot-page.ts',
         'app/renderer/maps/runtime/map-renderer.ts',
         'app/renderer/maps/runtime/protomaps-style-layers.ts',
         'app/renderer/styles/basemap.css',

@@ -35,11 +35,15 @@ async function load(): Promise<void> {
   const [renderer, styleLayers, worker] = await Promise.all([
     import(addressOf('map-renderer.js')) as Promise<Renderer>,
     import(addressOf('protomaps-style-layers.js')) as Promise<StyleLayers>,
-    fetch(addressOf('map-worker.js')).then((response) => response.text()),
+    location.protocol === 'file:' ? asBlob(addressOf('map-worker.js')) : addressOf('map-worker.js'),
   ]);
-  // No page may start a worker from a file. The renderer takes the ending to mean a classic script.
-  const blob = URL.createObjectURL(new Blob([worker], { type: 'text/javascript' }));
-  renderer.setWorkerUrl(`${blob}#.cjs`);
+  renderer.setWorkerUrl(worker);
   runtime = { ...renderer, ...styleLayers };
   dispatchEvent(new Event('qel-basemap-ready'));
+}
+
+/** The window's page may start no worker from a file. The renderer takes the ending to mean a classic script. */
+async function asBlob(address: string): Promise<string> {
+  const script = await (await fetch(address)).text();
+  return `${URL.createObjectURL(new Blob([script], { type: 'text/javascript' }))}#.cjs`;
 }

@@ -1,8 +1,7 @@
 import { join } from 'node:path';
 import type { MapGateway } from '../maps/map-gateway.ts';
-import { createMapRequestHandler } from '../maps/map-requests.ts';
+import { openMaps } from '../maps/open-maps.ts';
 import { APP_BUILD_LABEL, APP_VERSION } from '../shared/app-meta.ts';
-import { setOfflineStateReader } from '../shared/maps/provider-policy.ts';
 import type { Shell, ShellWindow } from '../shell/shell.ts';
 import type { AppLocalPaths } from '../utils/app-local-paths.ts';
 import { logFor } from '../utils/rolling-log.ts';
@@ -43,7 +42,8 @@ export async function startHost({ shell, local, mapGateway, quit, atEnd }: Needs
     sessionDataDir: local.sessionData,
   });
 
-  const services = registerIpcHandlers({ shell, dataDir, localStateDir: local.root, quit });
+  const maps = openMaps(shell, mapGateway);
+  const services = registerIpcHandlers({ shell, dataDir, localStateDir: local.root, maps, quit });
   atEnd('pending work', services.stopPendingWork);
   atEnd('case database', services.closeDb);
   atEnd('system log', services.closeSystemLogDb);
@@ -52,10 +52,7 @@ export async function startHost({ shell, local, mapGateway, quit, atEnd }: Needs
   shell.onWorkstationLocked(() => {
     for (const open of shell.windows) open.send('auth:workstationLocked', undefined);
   });
-  const configuration = () => ({ enabled: false, hasGateway: Boolean(mapGateway) });
-  setOfflineStateReader(configuration);
-  const answerRequest = createMapRequestHandler({ gateway: mapGateway, logger: logFor('maps') });
-  const window = await createMainWindow(shell, { configuration, answerRequest });
+  const window = await createMainWindow(shell, maps);
   window.on('closed', quit);
   atEnd('background work', services.startBackgroundWork());
   await window.assertAllowed();

@@ -4,15 +4,11 @@ import { readRecord } from '../shared/values/read.ts';
 import type { RequestHandler } from '../shell/shell.ts';
 import type { RollingLogger } from '../utils/rolling-log.ts';
 import type { MapGateway } from './map-gateway.ts';
-
-/** The installed map package. It answers every request, online ones included, unless online maps are chosen. */
-export interface OfflineMapSource {
-  respond(request: Request): Promise<Response | undefined>;
-}
+import type { OfflineMapStore } from './offline-map-store.ts';
 
 export interface MapRequestOptions {
   readonly gateway: MapGateway | undefined;
-  readonly offlineMaps?: OfflineMapSource;
+  readonly offlineMaps?: Pick<OfflineMapStore, 'respond'>;
   readonly logger: Pick<RollingLogger, 'warn'>;
   readonly fetchImpl?: typeof fetch;
   readonly now?: () => number;

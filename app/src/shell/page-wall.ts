@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { messageOf } from '../shared/errors.ts';
-import { MAP_FOLDER } from '../shared/maps/map-route.ts';
+import { MAP_FOLDER } from '../shared/maps/map-fetch.ts';
 import { MARKER_FOLDER } from '../shared/maps/markers.ts';
 import { isDescendantPath, targetPathKey } from '../utils/files/paths.ts';
 import { answerRequest, type PausedRequest, refuseRequest } from './answer-request.ts';

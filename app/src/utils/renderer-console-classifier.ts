@@ -1,4 +1,4 @@
-import { MAP_FOLDER } from '../shared/maps/map-route.ts';
+import { MAP_FOLDER } from '../shared/maps/map-fetch.ts';
 import type { LogLevel } from './rolling-log.ts';
 
 export interface ConsoleClass {

@@ -1,6 +1,6 @@
+import type { HostMaps } from '../../maps/open-maps.ts';
 import { APP_BUILD_LABEL, APP_PRODUCT_NAME, APP_SHORT_NAME, APP_VERSION } from '../../shared/app-meta.ts';
-import type { OfflineMapConfiguration } from '../../shared/maps/offline-map-configuration.ts';
-import type { RequestHandler, Shell, ShellWindow } from '../../shell/shell.ts';
+import type { Shell, ShellWindow } from '../../shell/shell.ts';
 import { builtFile } from '../../utils/build-folder.ts';
 import { classifyRendererConsoleMessage, isMapFailure } from '../../utils/renderer-console-classifier.ts';
 import { logFor } from '../../utils/rolling-log.ts';
@@ -10,13 +10,8 @@ export const mainDocument = builtFile('renderer', 'index.html');
 
 const log = logFor('main');
 
-interface WindowMaps {
-  readonly configuration: () => OfflineMapConfiguration;
-  readonly answerRequest: RequestHandler;
-}
-
 /** Opens the main window and logs its events. */
-export async function createMainWindow(shell: Shell, maps: WindowMaps): Promise<ShellWindow> {
+export async function createMainWindow(shell: Shell, maps: HostMaps): Promise<ShellWindow> {
   const window = await shell.createWindow({
     documentPath: mainDocument,
     readMeta: () => ({
