@@ -1,84 +1,86 @@
-import type { MapPlanRevision } from '../../shared/cases/map-records.ts';
+import type { MapPlanPlacement, MapPlanRevision } from '../../shared/cases/map-records.ts';
 import { MAX_LATITUDE, MAX_ZOOM, MIN_ZOOM } from '../../shared/maps/projection.ts';
-import { normalizeSha256 } from '../../shared/values/hash.ts';
+import { isSha256 } from '../../shared/values/hash.ts';
 import { isId, readText } from '../../shared/values/read.ts';
 import type { MapPlanRevisionRow } from './map-statements.ts';
-
-/** A row whose values nobody has checked yet. */
-type GivenRow = { readonly [Column in keyof MapPlanRevisionRow]: unknown };
 
 const MIMES = ['image/png', 'image/jpeg'];
 const VIEW_MODES = ['geographic', 'interior'];
 
-/** Throws for a row that breaks a rule, and names the first one. New revisions pass through it before they are stored. */
-export function mapMapPlanRevisionRow(row: GivenRow): MapPlanRevision {
-  const place = {
-    centerLat: numberOf(row.center_lat, 'center latitude', -MAX_LATITUDE, MAX_LATITUDE),
-    centerLng: numberOf(row.center_lng, 'center longitude', -180, 180),
-    edgeLat: numberOf(row.edge_lat, 'edge latitude', -MAX_LATITUDE, MAX_LATITUDE),
-    edgeLng: numberOf(row.edge_lng, 'edge longitude', -180, 180),
-  };
-  if (place.centerLat === place.edgeLat && place.centerLng === place.edgeLng) {
+/** Reads a placement that nobody has checked yet. Throws for the first rule that it breaks. */
+export function readMapPlanPlacement(
+  given: {
+    readonly [Member in keyof MapPlanPlacement]?: unknown;
+  },
+): MapPlanPlacement {
+  const centerLat = numberOf(given.centerLat, 'center latitude', -MAX_LATITUDE, MAX_LATITUDE);
+  const centerLng = numberOf(given.centerLng, 'center longitude', -180, 180);
+  const edgeLat = numberOf(given.edgeLat, 'edge latitude', -MAX_LATITUDE, MAX_LATITUDE);
+  const edgeLng = numberOf(given.edgeLng, 'edge longitude', -180, 180);
+  if (centerLat === edgeLat && centerLng === edgeLng) {
     throw new Error('Building plan edge must differ from its center');
   }
-  const sourceSha256 = textOf(row.source_sha256, 'source SHA-256');
-  if (normalizeSha256(sourceSha256) !== sourceSha256) throw invalid('source SHA-256');
-  const sourceMime = wordOf(row.source_mime, 'source MIME type', MIMES);
-  const viewMode = wordOf(row.view_mode, 'view mode', VIEW_MODES);
-  const minZoom = numberOf(row.min_zoom, 'minimum zoom', MIN_ZOOM, MAX_ZOOM);
-  const maxZoom = numberOf(row.max_zoom, 'maximum zoom', MIN_ZOOM, MAX_ZOOM);
+  const viewMode = wordOf(given.viewMode, 'view mode', VIEW_MODES);
+  const minZoom = numberOf(given.minZoom, 'minimum zoom', MIN_ZOOM, MAX_ZOOM);
+  const maxZoom = numberOf(given.maxZoom, 'maximum zoom', MIN_ZOOM, MAX_ZOOM);
   if (minZoom > maxZoom) throw invalid('zoom range');
+  return {
+    name: textOf(given.name, 'name'),
+    centerLat,
+    centerLng,
+    edgeLat,
+    edgeLng,
+    opacity: numberOf(given.opacity, 'opacity', 0.05, 1),
+    minZoom,
+    maxZoom,
+    viewMode,
+  };
+}
+
+/** Throws for a damaged row, which must not pass for the plan that was recorded. */
+export function mapMapPlanRevisionRow(row: MapPlanRevisionRow): MapPlanRevision {
+  if (!isSha256(row.source_sha256)) throw invalid('source SHA-256');
   return {
     id: textOf(row.id, 'revision ID'),
     planId: textOf(row.plan_id, 'ID'),
     caseId: countOf(row.case_id, 'case ID'),
-    workspaceId: readText(row.workspace_id),
+    workspaceId: row.workspace_id ?? '',
     revisionNumber: countOf(row.revision_number, 'revision number'),
     predecessorId: row.predecessor_id === null ? null : textOf(row.predecessor_id, 'predecessor ID'),
-    name: textOf(row.name, 'name'),
     sourceOriginalName: textOf(row.source_original_name, 'source name'),
     sourceRelativePath: managedRelativePath(row.source_relative_path),
-    sourceSha256,
+    sourceSha256: row.source_sha256,
     sourceSizeBytes: countOf(row.source_size_bytes, 'source size'),
-    sourceMime,
+    sourceMime: wordOf(row.source_mime, 'source MIME type', MIMES),
     sourceWidthPx: countOf(row.source_width_px, 'source width'),
     sourceHeightPx: countOf(row.source_height_px, 'source height'),
-    ...place,
-    opacity: numberOf(row.opacity, 'opacity', 0.05, 1),
-    minZoom,
-    maxZoom,
-    viewMode,
+    ...readMapPlanPlacement({
+      name: row.name,
+      centerLat: row.center_lat,
+      centerLng: row.center_lng,
+      edgeLat: row.edge_lat,
+      edgeLng: row.edge_lng,
+      opacity: row.opacity,
+      minZoom: row.min_zoom,
+      maxZoom: row.max_zoom,
+      viewMode: row.view_mode,
+    }),
     actor: textOf(row.actor, 'actor'),
     createdAt: textOf(row.created_at, 'creation timestamp'),
   };
 }
 
-export const toMapPlanRevisionRow = (revision: MapPlanRevision): MapPlanRevisionRow => ({
-  id: revision.id,
-  plan_id: revision.planId,
-  case_id: revision.caseId,
-  workspace_id: revision.workspaceId,
-  revision_number: revision.revisionNumber,
-  predecessor_id: revision.predecessorId,
-  name: revision.name,
-  source_original_name: revision.sourceOriginalName,
-  source_relative_path: revision.sourceRelativePath,
-  source_sha256: revision.sourceSha256,
-  source_size_bytes: revision.sourceSizeBytes,
-  source_mime: revision.sourceMime,
-  source_width_px: revision.sourceWidthPx,
-  source_height_px: revision.sourceHeightPx,
-  center_lat: revision.centerLat,
-  center_lng: revision.centerLng,
-  edge_lat: revision.edgeLat,
-  edge_lng: revision.edgeLng,
-  opacity: revision.opacity,
-  min_zoom: revision.minZoom,
-  max_zoom: revision.maxZoom,
-  view_mode: revision.viewMode,
-  actor: revision.actor,
-  created_at: revision.createdAt,
-});
+/** Throws unless the revisions, in their order, form one unbroken line for each plan. */
+export function assertUnbrokenPlans(revisions: readonly MapPlanRevision[], refusal: string): void {
+  for (const [index, revision] of revisions.entries()) {
+    const before = revisions[index - 1];
+    const previous = before?.planId === revision.planId ? before : undefined;
+    const isNext =
+      revision.revisionNumber === (previous?.revisionNumber ?? 0) + 1 &&
+      revision.predecessorId === (previous?.id ?? null);
+    if (!isNext) throw new Error(refusal);
+  }
+}
 
 const invalid = (label: string) => new Error(`Building plan ${label} is invalid`);
 

@@ -8,9 +8,9 @@ import type {
 import { QelError } from '../../shared/errors.ts';
 import { revisionLabel } from '../../shared/statements/statement-record.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { mapMapPlanRevisionRow, toMapPlanRevisionRow } from './map-plan-row.ts';
-
-import type { ChangeMap, MapWorkspaces } from './map-workspaces.ts';
+import { assertUnbrokenPlans, mapMapPlanRevisionRow } from './map-plan-row.ts';
+import type { MapPlanRevisionRow } from './map-statements.ts';
+import { assertUnlocked, type ChangeMap, type MapWorkspaces } from './map-workspaces.ts';
 
 /** What the publication of a plan depends on. Edits of items or of the rest of the case don't change it. */
 export interface MapPlanContext {
@@ -32,20 +32,12 @@ export type MapPlanSource = Pick<
   | 'sourceHeightPx'
 >;
 
-export interface NewMapPlanRevision {
-  readonly workspaceId?: string | null;
-  /** Refuses the revision if the workspace has changed since. */
-  readonly expectedPlanContext?: MapPlanContext;
+export interface NewMapPlanRevision extends PlanChange {
+  /** A new one for a new plan. */
   readonly planId: string;
-  /** The plan's latest revision; null for a new plan. */
-  readonly predecessorId: string | null;
-  readonly placement: UncheckedPlacement;
+  readonly placement: MapPlanPlacement;
   readonly source: MapPlanSource;
-  readonly actor: string;
 }
-
-/** As the page sends it. */
-type UncheckedPlacement = { readonly [Member in keyof MapPlanPlacement]?: unknown };
 
 interface PlanChange {
   readonly workspaceId?: string | null;
@@ -57,11 +49,11 @@ export interface MapPlans {
   /** Plan by plan, each from its first revision to its latest. */
   listMapPlanRevisions(caseId: number, workspaceId?: string | null): MapPlanRevision[];
   getMapPlanState(caseId: number, workspaceId?: string | null): MapPlanState;
-  /** Throws for a case that can't be changed. */
+  /** Throws for a case or a workspace that can't be changed. */
   getMapPlanContext(caseId: number, workspaceId?: string | null): MapPlanContext;
   /** Throws if the workspace has changed since the context was read. */
   assertMapPlanContext(caseId: number, expected: MapPlanContext): void;
-  /** Adds a revision and shows it. */
+  /** Adds a revision after the plan's latest one, and shows it. */
   publishMapPlanRevision(caseId: number, given: NewMapPlanRevision): MapPlanRevision;
   /** Shows any revision of the workspace, not only a latest one. */
   activateMapPlanRevision(caseId: number, revisionId: string, change: PlanChange): MapPlanState;
@@ -74,19 +66,12 @@ export function createMapPlans(
   { requireMapWorkspace }: Pick<MapWorkspaces, 'requireMapWorkspace'>,
   changeMap: ChangeMap,
 ): MapPlans {
-  /** Throws if the revisions don't form one unbroken line for each plan. */
   function revisionsOf({ id, caseId }: MapWorkspace): MapPlanRevision[] {
     const revisions = statements.stmtListMapWorkspacePlanRevisions.all(caseId, id).map(mapMapPlanRevisionRow);
-    revisions.forEach((revision, index) => {
-      const before = revisions[index - 1];
-      const previous = before?.planId === revision.planId ? before : undefined;
-      const isNext =
-        revision.revisionNumber === (previous?.revisionNumber ?? 0) + 1 &&
-        revision.predecessorId === (previous?.id ?? null);
-      if (!isNext) {
-        throw new Error('Building plan revision history is not valid for this Incident Map workspace');
-      }
-    });
+    assertUnbrokenPlans(
+      revisions,
+      'Building plan revision history is not valid for this Incident Map workspace',
+    );
     return revisions;
   }
 
@@ -150,32 +135,23 @@ export function createMapPlans(
 
     getMapPlanContext(caseId, workspaceId) {
       assertCaseMutable(caseId);
-      return contextOf(requireMapWorkspace(caseId, workspaceId));
+      const workspace = requireMapWorkspace(caseId, workspaceId);
+      assertUnlocked(workspace);
+      return contextOf(workspace);
     },
 
     assertMapPlanContext,
 
-    publishMapPlanRevision: (caseId, given) =>
-      changeMap(caseId, given.workspaceId, given.actor, (workspace, now) => {
-        const { expectedPlanContext, planId, predecessorId, placement, source, actor } = given;
-        if (expectedPlanContext) assertMapPlanContext(caseId, expectedPlanContext);
-        const owner = statements.stmtGetMapWorkspacePlanOwner.get(planId);
-        if (owner && owner.workspace_id !== workspace.id) {
-          throw new Error('Building plan belongs to another Incident Map workspace');
-        }
+    publishMapPlanRevision: (caseId, { workspaceId, planId, placement, source, actor }) =>
+      changeMap(caseId, workspaceId, actor, (workspace, now) => {
         const latest = revisionsOf(workspace).findLast((revision) => revision.planId === planId);
-        if (predecessorId !== (latest?.id ?? null)) {
-          throw new Error(
-            'Building plan revisions must extend the latest revision; branches are not allowed',
-          );
-        }
-        const revision = mapMapPlanRevisionRow({
+        const row: MapPlanRevisionRow = {
           id: randomUUID(),
           plan_id: planId,
           case_id: caseId,
           workspace_id: workspace.id,
           revision_number: (latest?.revisionNumber ?? 0) + 1,
-          predecessor_id: predecessorId,
+          predecessor_id: latest?.id ?? null,
           name: placement.name,
           source_original_name: source.sourceOriginalName,
           source_relative_path: source.sourceRelativePath,
@@ -194,22 +170,22 @@ export function createMapPlans(
           view_mode: placement.viewMode,
           actor,
           created_at: now,
-        });
-        statements.stmtInsertMapWorkspacePlanRevision.run(toMapPlanRevisionRow(revision));
-        show(workspace, revision.id, true, now);
+        };
+        statements.stmtInsertMapWorkspacePlanRevision.run(row);
+        show(workspace, row.id, true, now);
         return {
-          result: revision,
-          message: `Building plan revision published: ${revision.name} ${revisionLabel(revision.revisionNumber)}`,
+          result: mapMapPlanRevisionRow(row),
+          message: `Building plan revision published: ${row.name} ${revisionLabel(row.revision_number)}`,
           meta: {
             workspaceId: workspace.id,
             workspaceName: workspace.name,
             planId,
-            revisionId: revision.id,
-            revisionNumber: revision.revisionNumber,
-            predecessorId,
-            sourceSha256: revision.sourceSha256,
-            sourceSizeBytes: revision.sourceSizeBytes,
-            viewMode: revision.viewMode,
+            revisionId: row.id,
+            revisionNumber: row.revision_number,
+            predecessorId: row.predecessor_id,
+            sourceSha256: row.source_sha256,
+            sourceSizeBytes: row.source_size_bytes,
+            viewMode: row.view_mode,
           },
         };
       }),

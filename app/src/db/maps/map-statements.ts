@@ -172,9 +172,6 @@ function prepareWorkspaceStatements(db: Database) {
       FROM case_map_workspaces workspace
       LEFT JOIN case_map_workspace_state state ON state.workspace_id = workspace.id
       WHERE workspace.case_id = ? ORDER BY workspace.sort_order, workspace.id`),
-    stmtGetMapWorkspace: db.prepare<[id: string, case_id: number], MapWorkspaceRow>(
-      'SELECT * FROM case_map_workspaces WHERE id = ? AND case_id = ?',
-    ),
     stmtInsertMapWorkspace: writesTo<MapWorkspaceRow>(db, 'case_map_workspaces').insert([
       'id',
       'case_id',
@@ -327,22 +324,6 @@ function prepareSnapshotStatements(db: Database) {
 
 function preparePlanStatements(db: Database) {
   return {
-    stmtGetMapPlanRevision: db.prepare<[id: string], MapPlanRevisionRow>(
-      'SELECT * FROM case_map_plan_revisions WHERE id = ?',
-    ),
-    stmtGetMapWorkspacePlanOwner: db.prepare<
-      [plan_id: string],
-      Pick<MapPlanRevisionRow, 'case_id' | 'workspace_id'>
-    >('SELECT case_id, workspace_id FROM case_map_plan_revisions WHERE plan_id = ? LIMIT 1'),
-    stmtGetLatestMapWorkspacePlanRevision: db.prepare<
-      [case_id: number, workspace_id: string, plan_id: string],
-      MapPlanRevisionRow
-    >(`
-      SELECT * FROM case_map_plan_revisions WHERE case_id = ? AND workspace_id = ? AND plan_id = ?
-      ORDER BY revision_number DESC LIMIT 1`),
-    stmtListMapPlanRevisions: db.prepare<[case_id: number], MapPlanRevisionRow>(
-      'SELECT * FROM case_map_plan_revisions WHERE case_id = ? ORDER BY plan_id, revision_number',
-    ),
     stmtListMapWorkspacePlanRevisions: db.prepare<
       [case_id: number, workspace_id: string],
       MapPlanRevisionRow

@@ -184,7 +184,7 @@ export const createMapChange =
       });
     });
 
-function assertUnlocked({ locked }: MapWorkspace): void {
+export function assertUnlocked({ locked }: MapWorkspace): void {
   if (!locked) return;
   throw new QelError('QEL_INCIDENT_MAP_LOCKED', 'Unlock the Incident Map before changing map items.');
 }
