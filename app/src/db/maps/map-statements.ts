@@ -125,8 +125,8 @@ export interface MapPlanRevisionRow {
   readonly created_at: string;
 }
 
-/** Item columns that an update leaves as they are for NULL. */
-const KEPT = [
+/** What a change of an item can write. */
+const ITEM_COLUMNS = [
   'item_type',
   'label',
   'icon_key',
@@ -135,39 +135,25 @@ const KEPT = [
   'color',
   'lat',
   'lng',
-  'category',
-  'source_ref',
-  'created_by',
-] as const;
-
-/** Item columns that an update can clear: each is written, NULL included, when its `…_set` is 1. */
-const CLEARABLE = [
   'lat2',
   'lng2',
   'radius_m',
   'place_id',
+  'category',
   'weight',
+  'source_ref',
   'path_points_json',
   'fov_angle_deg',
   'motion_path_id',
   'motion_speed',
   'motion_delay_ms',
+  'linked_entity_type',
+  'linked_entity_id',
+  'linked_entity_label',
+  'updated_at',
 ] as const;
 
-/** Cleared and written together, by `linked_entity_set`. */
-const LINK = ['linked_entity_type', 'linked_entity_id', 'linked_entity_label'] as const;
-
-type ItemUpdate = Pick<
-  MapItemRow,
-  'id' | 'case_id' | 'updated_at' | (typeof CLEARABLE | typeof LINK)[number]
-> & {
-  readonly workspace_id: string;
-} & { readonly [Column in (typeof KEPT)[number]]: MapItemRow[Column] | null } & {
-  readonly [Flag in `${(typeof CLEARABLE)[number] | 'linked_entity'}_set`]: 0 | 1;
-};
-
-const writeIfSet = (flag: string) => (column: string) =>
-  `${column} = CASE WHEN :${flag}_set = 1 THEN :${column} ELSE ${column} END`;
+export type MapItemColumns = Pick<MapItemRow, (typeof ITEM_COLUMNS)[number]>;
 
 export function prepareMapStatements(db: Database) {
   return {
@@ -186,9 +172,6 @@ function prepareWorkspaceStatements(db: Database) {
       FROM case_map_workspaces workspace
       LEFT JOIN case_map_workspace_state state ON state.workspace_id = workspace.id
       WHERE workspace.case_id = ? ORDER BY workspace.sort_order, workspace.id`),
-    stmtGetMapWorkspace: db.prepare<[id: string, case_id: number], MapWorkspaceRow>(
-      'SELECT * FROM case_map_workspaces WHERE id = ? AND case_id = ?',
-    ),
     stmtInsertMapWorkspace: writesTo<MapWorkspaceRow>(db, 'case_map_workspaces').insert([
       'id',
       'case_id',
@@ -263,15 +246,14 @@ function prepareWorkspaceStatements(db: Database) {
 }
 
 function prepareItemStatements(db: Database) {
+  const items = writesTo<MapItemRow>(db, 'case_map_items');
   return {
-    stmtInsertMapItemWorkspace: writesTo<MapItemRow>(db, 'case_map_items').insert([
+    stmtInsertMapItemWorkspace: items.insert([
       'case_id',
       'workspace_id',
-      ...KEPT,
-      ...CLEARABLE,
-      ...LINK,
+      'created_by',
       'created_at',
-      'updated_at',
+      ...ITEM_COLUMNS,
     ]),
     stmtListMapItemsWorkspace: db.prepare<[case_id: number, workspace_id: string], MapItemRow>(
       'SELECT * FROM case_map_items WHERE case_id = ? AND workspace_id = ? ORDER BY id',
@@ -279,13 +261,7 @@ function prepareItemStatements(db: Database) {
     stmtGetMapItemWorkspace: db.prepare<[id: number, case_id: number, workspace_id: string], MapItemRow>(
       'SELECT * FROM case_map_items WHERE id = ? AND case_id = ? AND workspace_id = ?',
     ),
-    stmtUpdateMapItemWorkspace: db.prepare<[ItemUpdate]>(`
-      UPDATE case_map_items SET
-        ${KEPT.map((column) => `${column} = coalesce(:${column}, ${column})`).join(', ')},
-        ${CLEARABLE.map((column) => writeIfSet(column)(column)).join(', ')},
-        ${LINK.map(writeIfSet('linked_entity')).join(', ')},
-        updated_at = :updated_at
-      WHERE id = :id AND case_id = :case_id AND workspace_id = :workspace_id`),
+    stmtUpdateMapItemWorkspace: items.update({ by: ['id', 'case_id', 'workspace_id'], set: ITEM_COLUMNS }),
     stmtDeleteMapItemWorkspace: db.prepare<[id: number, case_id: number, workspace_id: string]>(
       'DELETE FROM case_map_items WHERE id = ? AND case_id = ? AND workspace_id = ?',
     ),
@@ -348,22 +324,6 @@ function prepareSnapshotStatements(db: Database) {
 
 function preparePlanStatements(db: Database) {
   return {
-    stmtGetMapPlanRevision: db.prepare<[id: string], MapPlanRevisionRow>(
-      'SELECT * FROM case_map_plan_revisions WHERE id = ?',
-    ),
-    stmtGetMapWorkspacePlanOwner: db.prepare<
-      [plan_id: string],
-      Pick<MapPlanRevisionRow, 'case_id' | 'workspace_id'>
-    >('SELECT case_id, workspace_id FROM case_map_plan_revisions WHERE plan_id = ? LIMIT 1'),
-    stmtGetLatestMapWorkspacePlanRevision: db.prepare<
-      [case_id: number, workspace_id: string, plan_id: string],
-      MapPlanRevisionRow
-    >(`
-      SELECT * FROM case_map_plan_revisions WHERE case_id = ? AND workspace_id = ? AND plan_id = ?
-      ORDER BY revision_number DESC LIMIT 1`),
-    stmtListMapPlanRevisions: db.prepare<[case_id: number], MapPlanRevisionRow>(
-      'SELECT * FROM case_map_plan_revisions WHERE case_id = ? ORDER BY plan_id, revision_number',
-    ),
     stmtListMapWorkspacePlanRevisions: db.prepare<
       [case_id: number, workspace_id: string],
       MapPlanRevisionRow
