@@ -1,5 +1,7 @@
+import { createCanvasSurface } from '../../app/renderer/page/canvas-surface.ts';
 import { fillTable } from '../../app/renderer/page/long-table.ts';
 import { provide } from '../../app/renderer/page/operations.ts';
+import { listenToGestures } from '../../app/renderer/page/pointer-gestures.ts';
 import { createPageState } from '../../app/renderer/page/state.ts';
 import { switchView } from '../../app/renderer/page/switch-view.ts';
 import { provideView } from '../../app/renderer/page/view-work.ts';
@@ -13,8 +15,10 @@ declare const qelApi: QelApi;
 qelWorkspaceState.init({ api: qelApi, state: createPageState(), showToast() {} });
 
 const viewModules = {
+  createCanvasSurface,
   createWindowedList,
   fillTable,
+  listenToGestures,
   provide,
   provideView,
   switchView,
