@@ -1,0 +1,107 @@
+import { cutText, wrapCaption } from '../../../src/shared/graph/captions.ts';
+import type { Box, Point } from '../../../src/shared/graph/geometry.ts';
+import { GRAPH_NODE_TYPES } from '../../../src/shared/graph/graph-data.ts';
+import { showHiddenControls } from '../../../src/shared/reports/html.ts';
+import { readText } from '../../../src/shared/values/read.ts';
+import type { NetworkNode } from '../network.ts';
+import type { TakenRoom } from './taken-room.ts';
+
+/** The width of a text in the page's font, in pixels. */
+export type MeasureText = (text: string, size: number, isBold: boolean) => number;
+
+/** The smallest text that the page shows. */
+export const SMALLEST_TEXT = 11;
+const LINE_HEIGHT = 1.2;
+const GAP = 3;
+/** Below this scale, a caption is its label alone. */
+const DETAIL_SCALE = 0.5;
+
+export interface Caption {
+  readonly node: NetworkNode;
+  readonly at: Point;
+  readonly lines: readonly string[];
+  readonly size: number;
+  readonly isBold: boolean;
+  /** A person's role, or what kind of device an alarm is. */
+  readonly detail: string;
+  readonly detailSize: number;
+  readonly box: Box;
+}
+
+interface Shown {
+  readonly at: Point;
+  /** As it is drawn, in pixels. */
+  readonly radius: number;
+  readonly scale: number;
+  readonly isBold: boolean;
+}
+
+const linesByNode = new WeakMap<NetworkNode, readonly string[]>();
+
+/** Names of files need their ends; of others, the beginning is enough. */
+export function captionLines(node: Pick<NetworkNode, 'type' | 'label'>): readonly string[] {
+  const label = showHiddenControls(node.label);
+  if (node.type === 'file' || node.type === 'evidence') return wrapCaption(label);
+  return [shorten(label, 20)];
+}
+
+/** Texts up to `length` stay whole. */
+const shorten = (text: string, length: number): string =>
+  text.length > length ? `${cutText(text, length - 2)}…` : text;
+
+function detailOf({ type, data }: NetworkNode): string {
+  const detail = type === 'person' ? data.role : type === 'alarm' ? data.device_type : '';
+  return shorten(showHiddenControls(readText(detail)), 18);
+}
+
+/** The node's caption below its disc. */
+export function captionOf(
+  node: NetworkNode,
+  { at, radius, scale, isBold }: Shown,
+  measure: MeasureText,
+): Caption {
+  const lines = linesByNode.get(node) ?? captionLines(node);
+  linesByNode.set(node, lines);
+  const size = Math.max(SMALLEST_TEXT, 6.6 + 8 * scale);
+  const detailSize = Math.max(SMALLEST_TEXT, 9 * scale);
+  const detail = scale > DETAIL_SCALE ? detailOf(node) : '';
+  const widths = [
+    ...lines.map((line) => measure(line, size, isBold)),
+    detail ? measure(detail, detailSize, false) : 0,
+  ];
+  const halfWidth = Math.max(...widths) / 2;
+  const top = at.y + radius + GAP;
+  const height = (lines.length * size + (detail ? detailSize : 0)) * LINE_HEIGHT;
+  const box = { left: at.x - halfWidth, right: at.x + halfWidth, top, bottom: top + height };
+  return { node, at, lines, size, isBold, detail, detailSize, box };
+}
+
+/** Each line of a caption with its baseline. */
+export function* textLines({ lines, size, detail, detailSize, box }: Caption) {
+  let { top } = box;
+  for (const text of lines) {
+    yield { text, size, baseline: top + 0.95 * size, isDetail: false };
+    top += size * LINE_HEIGHT;
+  }
+  if (detail) yield { text: detail, size: detailSize, baseline: top + 0.95 * detailSize, isDetail: true };
+}
+
+const rankByType = new Map(GRAPH_NODE_TYPES.map((type, rank) => [type, rank]));
+
+/** The captions for which there is room: first those of the marked nodes, then by the order of the types. */
+export function fitCaptions(
+  nodes: readonly NetworkNode[],
+  isMarked: (node: NetworkNode) => boolean,
+  write: (node: NetworkNode) => Caption,
+  room: TakenRoom,
+): readonly Caption[] {
+  const rankOf = (node: NetworkNode) => (isMarked(node) ? -1 : (rankByType.get(node.type) ?? 0));
+  const ranked = nodes.map((node) => ({ node, rank: rankOf(node) }));
+  ranked.sort((one, other) => one.rank - other.rank);
+  return ranked.flatMap(({ node }) => {
+    const caption = write(node);
+    if (!room.isFree(caption.box)) return [];
+    room.take(caption.box);
+    return [caption];
+  });
+}

@@ -1,0 +1,132 @@
+import type { Point } from '../../../src/shared/graph/geometry.ts';
+import type { GraphNode } from '../../../src/shared/graph/graph-data.ts';
+import { type Network, type NetworkNode, otherEnd } from '../network.ts';
+import { boxAround } from '../viewport.ts';
+import { separate } from './collisions.ts';
+import { CASE_RINGS, clusterRadius, isPlaced, moveTo, placeOnRings, RECORD_RINGS, UPWARDS } from './rings.ts';
+
+/** Around a single case, with room for its edges' labels. */
+const WIDE_RINGS = { ...RECORD_RINGS, radii: [165, 275, 405, 545] };
+/** For records that join a network without belonging to one of its cases. */
+const GUEST_RINGS = { ...RECORD_RINGS, radii: [140, 240, 340, 460] };
+/** Between what was there and a case that joins it. */
+const GAP = 90;
+
+const byText = new Intl.Collator().compare;
+
+/** In an order that doesn't depend on how the host has read them: by type, then by label. */
+export function sortNodes<Node extends GraphNode>(nodes: Iterable<Node>): Node[] {
+  const keyed = Array.from(nodes, (node) => ({
+    node,
+    key: `${node.type}|${node.label}|${node.id}`.toLowerCase(),
+  }));
+  return keyed.sort((one, other) => byText(one.key, other.key)).map(({ node }) => node);
+}
+
+const unplacedOf = (nodes: readonly NetworkNode[]): readonly NetworkNode[] =>
+  nodes.filter((node) => !isPlaced(node));
+
+/** Lays the whole network out afresh around the centre, also what was placed by hand. */
+export function layOutAll(network: Network, centre: Point): void {
+  for (const node of network.nodes) Object.assign(node, { x: Number.NaN, y: Number.NaN, isPinned: false });
+  const nodes = sortNodes(network.nodes);
+  const cases = nodes.filter(({ type }) => type === 'case');
+  const [first] = cases;
+  if (first && cases.length === 1) {
+    moveTo(first, centre.x, centre.y);
+    const records = nodes.filter((node) => node !== first);
+    placeOnRings(centre, records, WIDE_RINGS);
+    separate(records, [first], { padding: 6, passes: 3 });
+    return;
+  }
+  const clusters = gatherClusters(network, cases);
+  const footprints = clusters.map(({ records }) => clusterRadius(records.length));
+  placeOnRings(centre, cases, CASE_RINGS, { footprints });
+  placeRecords(clusters, centre);
+  placeOnRings(centre, unplacedOf(nodes), WIDE_RINGS); // What belongs to no case.
+  separate(nodes, [], { padding: 6, passes: 3 });
+}
+
+/**
+ * Places the nodes that have no place yet; the others stay where they are. New cases stand by themselves, on the
+ * anchor's side of the network.
+ */
+export function placeNewcomers(
+  network: Network,
+  anchor: Point,
+  isShown: (node: NetworkNode) => boolean,
+): void {
+  const newcomers = sortNodes(unplacedOf(network.nodes));
+  if (!newcomers.length) return;
+  const settled = network.nodes.filter(isPlaced);
+  const clusters = gatherClusters(network, sortNodes(network.nodes.filter(({ type }) => type === 'case')));
+  const middle = middleOf(settled) ?? anchor;
+  placeBeside(
+    settled,
+    anchor,
+    clusters.filter(({ centre }) => !isPlaced(centre)),
+  );
+  placeRecords(clusters, middle);
+  placeOnRings(anchor, unplacedOf(newcomers), GUEST_RINGS);
+  separate(newcomers, settled.filter(isShown), { padding: 6, passes: 3 });
+}
+
+interface Cluster {
+  readonly centre: NetworkNode;
+  /** The records around the case that have no place yet. One that several cases share goes to the first. */
+  readonly records: readonly NetworkNode[];
+}
+
+function gatherClusters({ edgesAt }: Network, cases: readonly NetworkNode[]): readonly Cluster[] {
+  const taken = new Set<NetworkNode>();
+  return cases.map((centre) => {
+    const found = new Set<NetworkNode>();
+    const addNeighbours = (node: NetworkNode): void => {
+      for (const edge of edgesAt.get(node) ?? []) {
+        const other = otherEnd(edge, node);
+        if (other.type !== 'case' && !isPlaced(other) && !taken.has(other)) found.add(other);
+      }
+    };
+    addNeighbours(centre);
+    for (const record of [...found]) addNeighbours(record); // One step beyond the case's own, no further.
+    for (const record of found) taken.add(record);
+    return { centre, records: sortNodes(found) };
+  });
+}
+
+/** Places each case's records around it, the first one away from the middle. */
+function placeRecords(clusters: readonly Cluster[], middle: Point): void {
+  for (const { centre, records } of clusters) {
+    const [across, down] = [centre.x - middle.x, centre.y - middle.y];
+    const startAngle = Math.hypot(across, down) < 1 ? UPWARDS : Math.atan2(down, across);
+    placeOnRings(centre, records, RECORD_RINGS, { startAngle });
+  }
+}
+
+/** Places new cases around everything that is there, side by side, beginning where the anchor is. */
+function placeBeside(settled: readonly NetworkNode[], anchor: Point, clusters: readonly Cluster[]): void {
+  const middle = middleOf(settled) ?? anchor;
+  const inner = Math.max(0, ...settled.map(({ x, y }) => Math.hypot(x - middle.x, y - middle.y)));
+  const footprint = Math.max(0, ...clusters.map(({ records }) => clusterRadius(records.length)));
+  const towardsAnchor = Math.atan2(anchor.y - middle.y, anchor.x - middle.x);
+  let radius = inner + footprint + GAP;
+  let waiting = clusters;
+  while (waiting.length) {
+    const step = 2 * Math.asin((footprint + GAP / 2) / radius);
+    const ring = waiting.slice(0, Math.floor((2 * Math.PI) / step));
+    ring.forEach(({ centre }, index) => {
+      // To the right and to the left in turn.
+      const side = Math.ceil(index / 2) * (index % 2 ? 1 : -1);
+      const angle = towardsAnchor + side * step;
+      moveTo(centre, middle.x + Math.cos(angle) * radius, middle.y + Math.sin(angle) * radius);
+    });
+    waiting = waiting.slice(ring.length);
+    radius += 2 * footprint + GAP;
+  }
+}
+
+function middleOf(nodes: readonly Point[]): Point | null {
+  if (!nodes.length) return null;
+  const { left, right, top, bottom } = boxAround(nodes);
+  return { x: (left + right) / 2, y: (top + bottom) / 2 };
+}
