@@ -1,8 +1,11 @@
 import type { GraphData, GraphEdge, GraphNode } from '../../src/shared/graph/graph-data.ts';
 import { readId } from '../../src/shared/values/read.ts';
+import { colorOf, LOOKS } from './node-looks.ts';
 
 /** A record in the drawn network. Its place is in world units; NaN until the layout has placed it. */
 export interface NetworkNode extends GraphNode {
+  readonly color: string;
+  readonly radius: number;
   x: number;
   y: number;
   /** The speed at which the simulation moves it. */
@@ -32,8 +35,9 @@ export interface Network {
 
 export function buildNetwork({ nodes: given, edges: links }: GraphData): Network {
   const nodes = given.map((node): NetworkNode => {
-    const place = { x: Number.NaN, y: Number.NaN, vx: 0, vy: 0 };
-    return { ...node, ...place, isPinned: false, isHidden: false, placedAt: Number.NEGATIVE_INFINITY };
+    const look = { color: colorOf(node), radius: LOOKS[node.type].radius };
+    const place = { x: Number.NaN, y: Number.NaN, vx: 0, vy: 0, placedAt: Number.NEGATIVE_INFINITY };
+    return { ...node, ...look, ...place, isPinned: false, isHidden: false };
   });
   const nodeById = new Map(nodes.map((node) => [node.id, node]));
   const edgesAt = new Map<NetworkNode, NetworkEdge[]>(nodes.map((node) => [node, []]));

@@ -31,7 +31,7 @@ export function settle({ nodes, edges, centre, degreeOf }: Forces, strength: num
     const [across, down] = [other.x - one.x, other.y - one.y];
     const square = across * across + down * down;
     if (square > REACH * REACH || square === 0) return;
-    const force = (repulsion * (LOOKS[one.type].radius + LOOKS[other.type].radius)) / 24 / square;
+    const force = (repulsion * (one.radius + other.radius)) / 24 / square;
     pullTogether(one, other, -force / Math.sqrt(square), across, down);
   });
   for (const edge of edges) {

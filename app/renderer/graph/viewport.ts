@@ -47,13 +47,50 @@ export function centreOn(place: Point, { width, height }: Size, wanted: number):
   return { scale, x: width / 2 - place.x * scale, y: height / 2 - place.y * scale };
 }
 
-export const boxAround = (points: readonly Point[], margin = 0): Box =>
-  points.reduce<Box>(
-    (box, { x, y }) => ({
-      left: Math.min(box.left, x - margin),
-      right: Math.max(box.right, x + margin),
-      top: Math.min(box.top, y - margin),
-      bottom: Math.max(box.bottom, y + margin),
-    }),
-    { left: Infinity, right: -Infinity, top: Infinity, bottom: -Infinity },
-  );
+const LARGEST_FITTED_SCALE = 1.5;
+/** Around the nodes, and around everything that is drawn with them. */
+const INSET = 80;
+const MARGIN = 16;
+
+/** Shows all nodes, as large as they fit. `boxOf` returns what is drawn for a node at a place on the canvas. */
+export function fitAll<Node extends Point>(
+  nodes: readonly Node[],
+  { width, height }: Size,
+  boxOf: (node: Node, at: Point, scale: number) => Box,
+): Viewport {
+  const drawnAt = (scale: number): Box =>
+    joinBoxes(nodes.map((node) => boxOf(node, { x: node.x * scale, y: node.y * scale }, scale)));
+  const places = joinBoxes(nodes.map(asBox));
+  let scale = Math.min(shareOf(places, width - 2 * INSET, height - 2 * INSET), LARGEST_FITTED_SCALE);
+  if (nodes.length === 1) scale = 1;
+  let drawn = drawnAt(scale);
+  // Captions hardly shrink with the scale, so smaller ones are tried until everything fits.
+  for (let tries = 0; tries < 8; tries++) {
+    const share = shareOf(drawn, width - 2 * MARGIN, height - 2 * MARGIN);
+    if (share >= 1 || nodes.length === 1) break;
+    scale *= Math.min(share, 0.95);
+    drawn = drawnAt(scale);
+  }
+  return {
+    scale,
+    x: (width - drawn.left - drawn.right) / 2,
+    y: (height - drawn.top - drawn.bottom) / 2,
+  };
+}
+
+/** How many times larger the box may be to fill the room. */
+const shareOf = ({ left, right, top, bottom }: Box, width: number, height: number): number =>
+  Math.max(1e-3, Math.min(width / (right - left), height / (bottom - top)));
+
+export const asBox = ({ x, y }: Point): Box => ({ left: x, right: x, top: y, bottom: y });
+
+export function joinBoxes(boxes: readonly Box[]): Box {
+  const joined = { left: Infinity, right: -Infinity, top: Infinity, bottom: -Infinity };
+  for (const { left, right, top, bottom } of boxes) {
+    joined.left = Math.min(joined.left, left);
+    joined.right = Math.max(joined.right, right);
+    joined.top = Math.min(joined.top, top);
+    joined.bottom = Math.max(joined.bottom, bottom);
+  }
+  return joined;
+}

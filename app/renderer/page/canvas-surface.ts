@@ -50,6 +50,8 @@ export function createCanvasSurface(canvas: HTMLCanvasElement, { draw, resized }
     drawNow();
   });
   observer.observe(canvas, { box: 'device-pixel-content-box' });
+  // The style sheet can't change the colours of what is painted.
+  new MutationObserver(redraw).observe(document.documentElement, { attributeFilter: ['data-theme'] });
 
   return {
     get width() {

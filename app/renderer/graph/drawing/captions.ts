@@ -11,6 +11,7 @@ export type MeasureText = (text: string, size: number, isBold: boolean) => numbe
 
 /** The smallest text that the page shows. */
 export const SMALLEST_TEXT = 11;
+const LARGEST_TEXT = 16;
 const LINE_HEIGHT = 1.2;
 const GAP = 3;
 /** Below this scale, a caption is its label alone. */
@@ -62,8 +63,8 @@ export function captionOf(
 ): Caption {
   const lines = linesByNode.get(node) ?? captionLines(node);
   linesByNode.set(node, lines);
-  const size = Math.max(SMALLEST_TEXT, 6.6 + 8 * scale);
-  const detailSize = Math.max(SMALLEST_TEXT, 9 * scale);
+  const size = Math.min(LARGEST_TEXT, Math.max(SMALLEST_TEXT, 6.6 + 8 * scale));
+  const detailSize = Math.min(size - 1, Math.max(SMALLEST_TEXT, 9 * scale));
   const detail = scale > DETAIL_SCALE ? detailOf(node) : '';
   const widths = [
     ...lines.map((line) => measure(line, size, isBold)),
@@ -86,22 +87,38 @@ export function* textLines({ lines, size, detail, detailSize, box }: Caption) {
   if (detail) yield { text: detail, size: detailSize, baseline: top + 0.95 * detailSize, isDetail: true };
 }
 
-const rankByType = new Map(GRAPH_NODE_TYPES.map((type, rank) => [type, rank]));
+const RANKS = new Map(GRAPH_NODE_TYPES.map((type, rank) => [type, rank]));
 
-/** The captions for which there is room: first those of the marked nodes, then by the order of the types. */
-export function fitCaptions(
-  nodes: readonly NetworkNode[],
-  isMarked: (node: NetworkNode) => boolean,
-  write: (node: NetworkNode) => Caption,
+export interface OnCanvas {
+  readonly node: NetworkNode;
+  readonly disc: Box;
+  /** The selected and the focused node stand out most, then what belongs to them. */
+  readonly emphasis: 'strong' | 'light' | null;
+}
+
+/**
+ * The captions for which there is room, most important first: those of marked nodes, then by type. They may cover
+ * less important nodes, but none at all where everything is small. A strongly marked node always has its caption.
+ */
+export function fitCaptions<Node extends OnCanvas>(
+  nodes: readonly Node[],
+  isSmall: boolean,
+  write: (node: Node) => Caption,
   room: TakenRoom,
 ): readonly Caption[] {
-  const rankOf = (node: NetworkNode) => (isMarked(node) ? -1 : (rankByType.get(node.type) ?? 0));
-  const ranked = nodes.map((node) => ({ node, rank: rankOf(node) }));
-  ranked.sort((one, other) => one.rank - other.rank);
-  return ranked.flatMap(({ node }) => {
-    const caption = write(node);
-    if (!room.isFree(caption.box)) return [];
-    room.take(caption.box);
-    return [caption];
-  });
+  const groups = Map.groupBy(nodes, ({ emphasis, node: { type } }) =>
+    emphasis === 'strong' ? -2 : emphasis === 'light' ? -1 : (RANKS.get(type) ?? 0),
+  );
+  if (isSmall) for (const { disc } of nodes) room.take(disc);
+  return [...groups]
+    .sort(([one], [other]) => one - other)
+    .flatMap(([rank, group]) => {
+      if (!isSmall) for (const { disc } of group) room.take(disc);
+      return group.flatMap((node) => {
+        const caption = write(node);
+        if (rank > -2 && !room.isFree(caption.box)) return [];
+        room.take(caption.box);
+        return [caption];
+      });
+    });
 }

@@ -1,4 +1,5 @@
 import type { Box, Point } from '../../../src/shared/graph/geometry.ts';
+import type { Size } from '../viewport.ts';
 import type { TakenRoom } from './taken-room.ts';
 
 interface LabelledEdge {
@@ -20,11 +21,15 @@ const PADDING = 10;
 const OFFSETS = [-11, 11, -25, 25, -39, 39, -53, 53];
 const FRACTIONS = [0.5, 0.38, 0.62, 0.26, 0.74];
 
+const isInside = ({ left, right, top, bottom }: Box, { width, height }: Size): boolean =>
+  left >= 0 && top >= 0 && right <= width && bottom <= height;
+
 /** Places each label beside its edge where there is room. One without room is left out. */
 export function placeEdgeLabels(
   edges: readonly LabelledEdge[],
   measure: (text: string) => number,
   room: TakenRoom,
+  canvas: Size,
 ): readonly EdgeLabel[] {
   return edges.flatMap(({ text, from, to }) => {
     const [across, down] = [to.x - from.x, to.y - from.y];
@@ -41,7 +46,7 @@ export function placeEdgeLabels(
           top: y - HEIGHT / 2,
           bottom: y + HEIGHT / 2,
         };
-        if (!room.isFree(box)) continue;
+        if (!isInside(box, canvas) || !room.isFree(box)) continue;
         room.take(box);
         return [{ text, at: { x, y }, box }];
       }

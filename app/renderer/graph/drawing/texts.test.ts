@@ -19,31 +19,36 @@ test('a label is cut where its kind needs it least', () => {
   }
 });
 
-test('captions never cover each other, and the marked and weighty ones come first', () => {
+test('captions never cover each other, and the important ones come first', () => {
   const { nodes } = networkOf('tag_1, file_1, person_1, case_1, tag_2');
-  const place = new Map(nodes.map((node, index) => [node, { x: index * 4, y: 0 }]));
-  const shownWith = (marked: string, width: number) => {
-    for (const [index, at] of [...place.values()].entries()) Object.assign(at, { x: index * width });
-    const write = (node: (typeof nodes)[number]) =>
-      captionOf(node, { at: place.get(node) ?? { x: 0, y: 0 }, radius: 5, scale: 1, isBold: false }, measure);
-    return fitCaptions(nodes, ({ id }) => id === marked, write, createTakenRoom()).map(({ node }) => node.id);
+  const shownAt = (distance: number, selected = '', neighbour = '', isSmall = false) => {
+    const drawn = nodes.map((node, index) => {
+      const at = { x: index * distance, y: 0 };
+      const disc = { left: at.x - 5, right: at.x + 5, top: -5, bottom: 5 };
+      const emphasis = node.id === selected ? 'strong' : node.id === neighbour ? 'light' : null;
+      return { node, at, disc, emphasis } as const;
+    });
+    const write = ({ node, at }: (typeof drawn)[number]) =>
+      captionOf(node, { at, radius: 5, scale: 1, isBold: false }, measure);
+    return fitCaptions(drawn, isSmall, write, createTakenRoom()).map(({ node }) => node.id);
   };
-  assert.deepEqual(shownWith('', 4), ['case_1']);
-  assert.deepEqual(shownWith('tag_2', 4), ['tag_2']);
-  assert.equal(shownWith('', 200).length, 5);
+  assert.deepEqual(shownAt(4), ['case_1']);
+  assert.deepEqual(shownAt(4, 'tag_2', 'tag_1'), ['tag_2']);
+  assert.deepEqual(shownAt(4, '', 'tag_1'), ['tag_1']);
+  assert.equal(shownAt(200).length, 5);
 });
 
 test('edge labels find room beside their edges, or are left out', () => {
-  const room = createTakenRoom();
-  room.take({ left: 80, right: 120, top: -20, bottom: 0 });
-  const edge = { text: 'knows', from: { x: 0, y: 0 }, to: { x: 200, y: 0 } };
-  const labels = placeEdgeLabels(Array(60).fill(edge), measure, room);
-  assert.ok(labels.length > 5 && labels.length < 41, String(labels.length));
+  const [room, size] = [createTakenRoom(), { width: 200, height: 60 }];
+  room.take({ left: 80, right: 120, top: 0, bottom: 20 });
+  const edge = { text: 'knows', from: { x: 0, y: 20 }, to: { x: 200, y: 20 } };
+  const labels = placeEdgeLabels(Array(60).fill(edge), measure, room, size);
+  assert.ok(labels.length > 2 && labels.length < 41, String(labels.length));
   const clashes = labels.filter(({ box }, index) =>
     labels.slice(index + 1).some((other) => boxesOverlap(box, other.box)),
   );
   assert.deepEqual(clashes, []);
-  assert.deepEqual(labels[0]?.at, { x: 52, y: -11 });
+  assert.deepEqual(labels[0]?.at, { x: 52, y: 9 });
   assert.deepEqual(
     placeEdgeLabels(
       [
@@ -52,6 +57,7 @@ test('edge labels find room beside their edges, or are left out', () => {
       ],
       measure,
       room,
+      size,
     ),
     [],
   );

@@ -1,6 +1,5 @@
 import type { Point } from '../../../src/shared/graph/geometry.ts';
 import type { NetworkNode } from '../network.ts';
-import { LOOKS } from '../node-looks.ts';
 import { findNearby, forNearPairs } from './nearby.ts';
 import { moveTo } from './rings.ts';
 
@@ -28,7 +27,7 @@ export function separate(
 
   /** How far the node must move to be clear of the other; null when it is. */
   function wayOut(node: NetworkNode, other: NetworkNode): Point | null {
-    const needed = LOOKS[node.type].radius + LOOKS[other.type].radius + 2 * MARGIN + padding;
+    const needed = node.radius + other.radius + 2 * MARGIN + padding;
     const [x, y] = [node.x - other.x, node.y - other.y];
     const distance = Math.hypot(x, y);
     if (distance >= needed) return null;

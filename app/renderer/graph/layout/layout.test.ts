@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Point } from '../../../src/shared/graph/geometry.ts';
 import type { Network } from '../network.ts';
-import { LOOKS } from '../node-looks.ts';
 import { caseWith, networkOf, nodeOf } from '../test-network.ts';
 import { layOutAll, placeNewcomers } from './layout.ts';
 import { clusterRadius, placeOnRings, RECORD_RINGS } from './rings.ts';
@@ -15,7 +14,7 @@ const apart = (one: Point, other: Point): number => Math.hypot(one.x - other.x, 
 const overlaps = ({ nodes }: Network) =>
   nodes.flatMap((one, index) =>
     nodes.slice(index + 1).flatMap((other) => {
-      const room = LOOKS[one.type].radius + LOOKS[other.type].radius;
+      const room = one.radius + other.radius;
       return apart(one, other) >= room ? [] : [`${one.id} ${other.id}`];
     }),
   );
