@@ -15,6 +15,7 @@ import { registerCustodyArea } from './custody/register.ts';
 import { registerEvidenceArea } from './evidence/register.ts';
 import { registerFileHandlers } from './files/file-handlers.ts';
 import { registerShellDocumentHandlers } from './files/shell-document-handlers.ts';
+import { registerGraphArea } from './graph/register.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
 import { registerZipHandlers } from './outputs/zips/zip-handlers.ts';
@@ -136,6 +137,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   registerWorkstreamHandlers(context);
   registerSystemLogHandlers(context);
   registerReportArea(context);
+  registerGraphArea(context);
   registerSettingsArea(context);
   registerBackupArea(context);
 
