@@ -57,6 +57,8 @@ export const modules: readonly PageModule[] = [
 
 const openCaseId = (): number => context.state.activeCaseId ?? 0;
 
+export const returnsOnFailure = true;
+
 /** What was arranged stays, unless another case has been opened meanwhile. */
 export async function enter({ isCurrent }: ViewEntry): Promise<void> {
   if (openCaseId() && !context.state.bundle) await loadActiveCaseBundle();

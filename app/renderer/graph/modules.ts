@@ -1,9 +1,7 @@
 import type { PageModule } from '../page/context.ts';
 import { provideView } from '../page/view-work.ts';
-import { enter, modules } from './graph-view.ts';
 
-/** Link Analysis. */
+/** Link Analysis, which loads when it is first opened. */
 export const graphModules: readonly PageModule[] = [
-  ...modules,
-  { init: () => provideView('graph', { enter }) },
+  { init: () => provideView('graph', { load: () => import('./graph-view.ts') }) },
 ];
