@@ -7,7 +7,7 @@ import { currentPalette } from './drawing/palette.ts';
 import { drawScene } from './drawing/scene.ts';
 import { CAPTION_SCALE, discBox, forgetWidths, isInView, measureText, type Stage } from './drawing/stage.ts';
 import { layOutAll, looksHealthy } from './layout/layout.ts';
-import { jumpTo, motion, moveView, settleFurther, stopMotion, WORLD_CENTRE } from './motion.ts';
+import { jumpTo, motion, moveView, settleFurther, stopMotion } from './motion.ts';
 import type { NetworkNode } from './network.ts';
 import { graph, selectedNode, shownNodes } from './state.ts';
 import { centreOn, fitAll, toScreen, type Viewport } from './viewport.ts';
@@ -58,7 +58,7 @@ export const redrawMarks = (): void => marks.redraw();
 export function fitView(): void {
   stopMotion();
   const nodes = shownNodes();
-  if (!looksHealthy(nodes) && !nodes.some(({ isPinned }) => isPinned)) layOutAll(graph.network, WORLD_CENTRE);
+  if (!looksHealthy(nodes) && !nodes.some(({ isPinned }) => isPinned)) layOutAll(graph.network);
   motion.isFitting = true;
   jumpTo(fittedView());
   redraw();

@@ -127,7 +127,7 @@ function caseRow(
   isConnected: boolean,
   isChosen: boolean,
 ): HTMLElement {
-  const details = [isConnected && 'Connected to visible graph', title, status, investigator];
+  const details = [isConnected && 'Connected to visible graph', status, investigator];
   const meta = details.filter(Boolean).join(' | ') || 'No additional case details';
   return make(
     'label',
@@ -136,7 +136,12 @@ function caseRow(
     make(
       'span',
       { class: 'list-row-body' },
-      make('span', { class: 'list-row-title mono' }, caseNo || `Case ${id}`),
+      make(
+        'span',
+        { class: 'list-row-title truncate block' },
+        make('span', { class: 'mono' }, caseNo || `Case ${id}`),
+        ` ${title}`,
+      ),
       make('span', { class: 'list-row-meta', title: meta }, meta),
     ),
   );

@@ -161,7 +161,7 @@ function linkedCaseSection(node: NetworkNode): readonly HTMLElement[] {
           ...(missing.some((one) => one.id === id)
             ? [button('graph-add-case', { class: 'btn btn-sm', 'data-case-id': id }, 'Add to graph')]
             : []),
-          button('graph-open-case', { class: 'btn btn-sm btn-ghost', 'data-case-id': id }, 'Open Case'),
+          button('graph-open-case', { class: 'btn btn-sm', 'data-case-id': id }, 'Open Case'),
         ),
       ),
     ),
@@ -173,11 +173,12 @@ const linkRow = (link: ReturnType<typeof linksOf>[number]): HTMLElement =>
     'div',
     {},
     make('div', {}, `${link.relationship} `, make('b', {}, link.otherLabel)),
-    make('div', { class: 'field-hint' }, link.meta, link.notes && ` Notes: ${link.notes}`),
+    make('div', { class: 'field-hint' }, link.meta),
+    ...(link.notes ? [make('p', {}, link.notes)] : []),
     button(
       'graph-remove-link',
       {
-        class: 'btn btn-sm btn-ghost',
+        class: 'btn btn-sm',
         'data-link-id': link.linkId,
         ...gateOf(graphChannels.graphDeleteLink),
       },

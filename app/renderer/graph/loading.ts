@@ -6,8 +6,8 @@ import { fadeIn, fitView, redraw, showNewcomers } from './canvas.ts';
 import { clearDetail, showDetail } from './inspector.ts';
 import { layOutAll, placeNewcomers } from './layout/layout.ts';
 import { isPlaced } from './layout/rings.ts';
-import { startGrowth, startSettling, stopMotion, WORLD_CENTRE } from './motion.ts';
-import { buildNetwork, type Network, NO_NETWORK } from './network.ts';
+import { startGrowth, startSettling, stopMotion } from './motion.ts';
+import { buildNetwork, type Network, NO_NETWORK, WORLD_CENTRE } from './network.ts';
 import { forgetGraph, graph, isShown, nodeById, selectedNode } from './state.ts';
 import { drawCases, drawFilters, drawMode, drawStatus } from './toolbar.ts';
 
@@ -90,8 +90,8 @@ function adopt(network: Network, { keepsPlaces, anchorId = '' }: Load): void {
   graph.shownCaseId = graph.mode === 'case' ? graph.caseId : 0;
   if (keepsPlaces && old.nodes.length) {
     for (const node of network.nodes) {
-      const { x, y, isPinned, placedAt } = old.nodeById.get(node.id) ?? node;
-      Object.assign(node, { x, y, isPinned, placedAt });
+      const { x, y, home, isPinned, placedAt } = old.nodeById.get(node.id) ?? node;
+      Object.assign(node, { x, y, home, isPinned, placedAt });
     }
     const newcomers = network.nodes.filter((node) => !isPlaced(node));
     stopMotion();
@@ -99,7 +99,7 @@ function adopt(network: Network, { keepsPlaces, anchorId = '' }: Load): void {
     startGrowth(newcomers);
     showNewcomers(newcomers);
   } else {
-    layOutAll(network, WORLD_CENTRE);
+    layOutAll(network);
     startGrowth(network.nodes);
     fitView();
     startSettling();

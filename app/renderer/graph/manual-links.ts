@@ -1,6 +1,5 @@
 import type { GraphNodeType } from '../../src/shared/graph/graph-data.ts';
-import { readText } from '../../src/shared/values/read.ts';
-import { type Network, type NetworkNode, otherEnd } from './network.ts';
+import { caseIdOf, type Network, type NetworkNode, otherEnd } from './network.ts';
 import { LOOKS } from './node-looks.ts';
 
 /** A link drawn by hand, as seen from one of its ends. */
@@ -18,12 +17,12 @@ const kindOf = (type: string): string => LOOKS[type as GraphNodeType]?.label ?? 
 /** The links at a node, also those whose other end lies outside the network. */
 export function linksOf({ edgesAt }: Network, node: NetworkNode): readonly LinkRow[] {
   const inside = (edgesAt.get(node) ?? []).map((edge): LinkRow => {
-    const { type, label, data } = otherEnd(edge, node);
-    const meta = [kindOf(type), readText(data.case_no) || readText(data.title)];
+    const other = otherEnd(edge, node);
+    const meta = [kindOf(other.type), other.linkedCases.find(({ id }) => id === caseIdOf(other))?.caseNo];
     return {
       linkId: edge.linkId ?? '',
       relationship: edge.label || 'linked to',
-      otherLabel: label,
+      otherLabel: other.label,
       meta: meta.filter(Boolean).join(' | '),
       notes: edge.notes ?? '',
     };

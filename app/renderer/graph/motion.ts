@@ -4,9 +4,6 @@ import { settle } from './simulation.ts';
 import { graph, isShown, shownNodes } from './state.ts';
 import { UNMOVED, type Viewport } from './viewport.ts';
 
-/** The middle of every layout. */
-export const WORLD_CENTRE: Point = { x: 0, y: 0 };
-
 const SETTLING_MS = 900;
 const SETTLING_STRENGTH = 0.72;
 const DECAY = 0.96;
@@ -66,7 +63,6 @@ export function settleFurther(): boolean {
     {
       nodes: shownNodes(),
       edges: edges.filter(({ source, target }) => isShown(source) && isShown(target)),
-      centre: WORLD_CENTRE,
       degreeOf: (node) => edgesAt.get(node)?.length ?? 0,
     },
     motion.strength,

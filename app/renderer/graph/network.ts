@@ -1,3 +1,4 @@
+import type { Point } from '../../src/shared/graph/geometry.ts';
 import type { GraphData, GraphEdge, GraphNode } from '../../src/shared/graph/graph-data.ts';
 import { readId } from '../../src/shared/values/read.ts';
 import { colorOf, LOOKS } from './node-looks.ts';
@@ -11,6 +12,8 @@ export interface NetworkNode extends GraphNode {
   /** The speed at which the simulation moves it. */
   vx: number;
   vy: number;
+  /** Where the simulation draws it: the middle of the network or, among several cases, its own case's place. */
+  home: Point;
   /** Placed by hand: nothing but the user moves it. */
   isPinned: boolean;
   /** Drawn faintly, on the user's wish. */
@@ -33,11 +36,14 @@ export interface Network {
   readonly edgesAt: ReadonlyMap<NetworkNode, readonly NetworkEdge[]>;
 }
 
+/** The middle of every layout. */
+export const WORLD_CENTRE: Point = { x: 0, y: 0 };
+
 export function buildNetwork({ nodes: given, edges: links }: GraphData): Network {
   const nodes = given.map((node): NetworkNode => {
     const look = { color: colorOf(node), radius: LOOKS[node.type].radius };
     const place = { x: Number.NaN, y: Number.NaN, vx: 0, vy: 0, placedAt: Number.NEGATIVE_INFINITY };
-    return { ...node, ...look, ...place, isPinned: false, isHidden: false };
+    return { ...node, ...look, ...place, home: WORLD_CENTRE, isPinned: false, isHidden: false };
   });
   const nodeById = new Map(nodes.map((node) => [node.id, node]));
   const edgesAt = new Map<NetworkNode, NetworkEdge[]>(nodes.map((node) => [node, []]));

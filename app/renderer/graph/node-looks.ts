@@ -10,7 +10,7 @@ interface Look {
   /** The alarm's is the bell of the icon font. */
   readonly letter: string;
   readonly icon: string;
-  /** How strongly the simulation draws it to the centre. */
+  /** How strongly the simulation draws it home. */
   readonly weight: number;
 }
 

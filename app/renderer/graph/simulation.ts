@@ -1,4 +1,3 @@
-import type { Point } from '../../src/shared/graph/geometry.ts';
 import { forNearPairs } from './layout/nearby.ts';
 import type { NetworkEdge, NetworkNode } from './network.ts';
 import { LOOKS } from './node-looks.ts';
@@ -16,13 +15,12 @@ export interface Forces {
   /** The nodes of the shown types, and the edges between them. */
   readonly nodes: readonly NetworkNode[];
   readonly edges: readonly NetworkEdge[];
-  readonly centre: Point;
   /** How many edges a node has, also to nodes that aren't shown. */
   readonly degreeOf: (node: NetworkNode) => number;
 }
 
-/** Lets the nodes repel each other, the edges pull their ends together, and the centre attract all; one step of it. */
-export function settle({ nodes, edges, centre, degreeOf }: Forces, strength: number): void {
+/** Lets the nodes repel each other, the edges pull their ends together, and each be drawn home; one step of it. */
+export function settle({ nodes, edges, degreeOf }: Forces, strength: number): void {
   const caseCount = Math.max(1, nodes.filter(({ type }) => type === 'case').length);
   const repulsion = 9500 + Math.min(4500, 350 * caseCount);
   const springLength = 210 + Math.min(90, 8 * caseCount);
@@ -46,8 +44,8 @@ export function settle({ nodes, edges, centre, degreeOf }: Forces, strength: num
     if (node.isPinned) node.vx = node.vy = 0;
     if (node.isPinned) continue;
     const pull = GRAVITY * LOOKS[node.type].weight;
-    node.vx = (node.vx + (centre.x - node.x) * pull) * DAMPING;
-    node.vy = (node.vy + (centre.y - node.y) * pull) * DAMPING;
+    node.vx = (node.vx + (node.home.x - node.x) * pull) * DAMPING;
+    node.vy = (node.vy + (node.home.y - node.y) * pull) * DAMPING;
     const slowdown = Math.min(1, TOP_SPEED / Math.hypot(node.vx, node.vy));
     node.vx *= slowdown;
     node.vy *= slowdown;

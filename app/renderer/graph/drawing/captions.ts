@@ -87,13 +87,19 @@ export function* textLines({ lines, size, detail, detailSize, box }: Caption) {
   if (detail) yield { text: detail, size: detailSize, baseline: top + 0.95 * detailSize, isDetail: true };
 }
 
-const RANKS = new Map(GRAPH_NODE_TYPES.map((type, rank) => [type, rank]));
+const ALWAYS = Number.NEGATIVE_INFINITY;
 
 export interface OnCanvas {
   readonly node: NetworkNode;
   readonly disc: Box;
   /** The selected and the focused node stand out most, then what belongs to them. */
   readonly emphasis: 'strong' | 'light' | null;
+}
+
+function rankOf({ emphasis, node }: OnCanvas): number {
+  const rank = GRAPH_NODE_TYPES.indexOf(node.type);
+  if (emphasis === 'strong') return ALWAYS;
+  return emphasis === 'light' ? rank - GRAPH_NODE_TYPES.length : rank;
 }
 
 /**
@@ -106,9 +112,7 @@ export function fitCaptions<Node extends OnCanvas>(
   write: (node: Node) => Caption,
   room: TakenRoom,
 ): readonly Caption[] {
-  const groups = Map.groupBy(nodes, ({ emphasis, node: { type } }) =>
-    emphasis === 'strong' ? -2 : emphasis === 'light' ? -1 : (RANKS.get(type) ?? 0),
-  );
+  const groups = Map.groupBy(nodes, rankOf);
   if (isSmall) for (const { disc } of nodes) room.take(disc);
   return [...groups]
     .sort(([one], [other]) => one - other)
@@ -116,7 +120,7 @@ export function fitCaptions<Node extends OnCanvas>(
       if (!isSmall) for (const { disc } of group) room.take(disc);
       return group.flatMap((node) => {
         const caption = write(node);
-        if (rank > -2 && !room.isFree(caption.box)) return [];
+        if (rank !== ALWAYS && !room.isFree(caption.box)) return [];
         room.take(caption.box);
         return [caption];
       });

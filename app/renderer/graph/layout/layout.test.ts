@@ -6,7 +6,6 @@ import { caseWith, networkOf, nodeOf } from '../test-network.ts';
 import { layOutAll, placeNewcomers } from './layout.ts';
 import { clusterRadius, placeOnRings, RECORD_RINGS } from './rings.ts';
 
-const CENTRE = { x: 400, y: 300 };
 const everything = () => true;
 const apart = (one: Point, other: Point): number => Math.hypot(one.x - other.x, one.y - other.y);
 
@@ -40,7 +39,7 @@ test('a record alone on the second ring stands opposite the first one', () => {
 test('records stand around their own case, and nothing overlaps', () => {
   const cases = [1, 2, 3, 4, 5];
   const network = networkOf(`${cases.map((id) => caseWith(20 * id, 'file', id)).join()}, tag_1`);
-  layOutAll(network, CENTRE);
+  layOutAll(network);
   assert.deepEqual(overlaps(network), []);
   for (const { source, target } of network.edges) {
     const distances = cases.map((id) => apart(target, nodeOf(network, `case_${id}`)));
@@ -50,9 +49,9 @@ test('records stand around their own case, and nothing overlaps', () => {
 
 test('newcomers leave everything else in its place, also when it was arranged by hand', () => {
   const old = networkOf(`${caseWith(30)}, case_1 - phone_1`);
-  layOutAll(old, CENTRE);
+  layOutAll(old);
   const phone = nodeOf(old, 'phone_1');
-  Object.assign(phone, { x: 900, y: 300, isPinned: true });
+  Object.assign(phone, { x: 900, y: 0, isPinned: true });
 
   const grown = networkOf(
     `${caseWith(31)}, case_1 - phone_1, ${caseWith(20, 'file', 2)}, case_2 - phone_1, tag_9`,

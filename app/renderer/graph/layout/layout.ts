@@ -1,6 +1,6 @@
 import type { Point } from '../../../src/shared/graph/geometry.ts';
 import type { GraphNode } from '../../../src/shared/graph/graph-data.ts';
-import { type Network, type NetworkNode, otherEnd } from '../network.ts';
+import { type Network, type NetworkNode, otherEnd, WORLD_CENTRE } from '../network.ts';
 import { asBox, joinBoxes } from '../viewport.ts';
 import { separate } from './collisions.ts';
 import { CASE_RINGS, clusterRadius, isPlaced, moveTo, placeOnRings, RECORD_RINGS, UPWARDS } from './rings.ts';
@@ -9,6 +9,7 @@ import { CASE_RINGS, clusterRadius, isPlaced, moveTo, placeOnRings, RECORD_RINGS
 const WIDE_RINGS = { ...RECORD_RINGS, radii: [165, 275, 405, 545] };
 /** For records that join a network without belonging to one of its cases. */
 const GUEST_RINGS = { ...RECORD_RINGS, radii: [140, 240, 340, 460] };
+const SMALLEST_FOOTPRINT = 320;
 /** Between what was there and a case that joins it. */
 const GAP = 90;
 
@@ -26,24 +27,25 @@ export function sortNodes<Node extends GraphNode>(nodes: Iterable<Node>): Node[]
 const unplacedOf = (nodes: readonly NetworkNode[]): readonly NetworkNode[] =>
   nodes.filter((node) => !isPlaced(node));
 
-/** Lays the whole network out afresh around the centre, also what was placed by hand. */
-export function layOutAll(network: Network, centre: Point): void {
-  for (const node of network.nodes) Object.assign(node, { x: Number.NaN, y: Number.NaN, isPinned: false });
+/** Lays the whole network out afresh, also what was placed by hand. */
+export function layOutAll(network: Network): void {
+  for (const node of network.nodes) {
+    Object.assign(node, { x: Number.NaN, y: Number.NaN, home: WORLD_CENTRE, isPinned: false });
+  }
   const nodes = sortNodes(network.nodes);
   const cases = nodes.filter(({ type }) => type === 'case');
   const [first] = cases;
   if (first && cases.length === 1) {
-    moveTo(first, centre.x, centre.y);
+    moveTo(first, WORLD_CENTRE.x, WORLD_CENTRE.y);
     const records = nodes.filter((node) => node !== first);
-    placeOnRings(centre, records, WIDE_RINGS);
+    placeOnRings(WORLD_CENTRE, records, WIDE_RINGS);
     separate(records, [first], { padding: 6, passes: 3 });
     return;
   }
   const clusters = gatherClusters(network, cases);
-  const footprints = clusters.map(({ records }) => clusterRadius(records.length));
-  placeOnRings(centre, cases, CASE_RINGS, { footprints });
-  placeRecords(clusters, centre);
-  placeOnRings(centre, unplacedOf(nodes), WIDE_RINGS); // What belongs to no case.
+  placeOnRings(WORLD_CENTRE, cases, CASE_RINGS, { footprints: clusters.map(footprintOf) });
+  placeRecords(clusters, WORLD_CENTRE);
+  placeOnRings(WORLD_CENTRE, unplacedOf(nodes), WIDE_RINGS); // What belongs to no case.
   separate(nodes, [], { padding: 6, passes: 3 });
 }
 
@@ -73,25 +75,31 @@ export function placeNewcomers(
 
 interface Cluster {
   readonly centre: NetworkNode;
-  /** The records around the case that have no place yet. One that several cases share goes to the first. */
+  /** The records around the case that have no place yet. */
   readonly records: readonly NetworkNode[];
 }
 
+/** What a case takes once the simulation has drawn its edges to their length, however few they are. */
+const footprintOf = ({ records }: Cluster): number =>
+  Math.max(SMALLEST_FOOTPRINT, clusterRadius(records.length));
+
+/** Each case gets its own records first, then their neighbours. One that several cases share goes to the first. */
 function gatherClusters({ edgesAt }: Network, cases: readonly NetworkNode[]): readonly Cluster[] {
-  const taken = new Set<NetworkNode>();
-  return cases.map((centre) => {
-    const found = new Set<NetworkNode>();
-    const addNeighbours = (node: NetworkNode): void => {
-      for (const edge of edgesAt.get(node) ?? []) {
+  const taken = new Set<NetworkNode>(cases);
+  const takeNeighbours = (nodes: readonly NetworkNode[]): readonly NetworkNode[] =>
+    nodes.flatMap((node) =>
+      (edgesAt.get(node) ?? []).flatMap((edge) => {
         const other = otherEnd(edge, node);
-        if (other.type !== 'case' && !isPlaced(other) && !taken.has(other)) found.add(other);
-      }
-    };
-    addNeighbours(centre);
-    for (const record of [...found]) addNeighbours(record); // One step beyond the case's own, no further.
-    for (const record of found) taken.add(record);
-    return { centre, records: sortNodes(found) };
-  });
+        if (taken.has(other) || isPlaced(other)) return [];
+        taken.add(other);
+        return [other];
+      }),
+    );
+  const own = cases.map((centre) => ({ centre, records: takeNeighbours([centre]) }));
+  return own.map(({ centre, records }) => ({
+    centre,
+    records: sortNodes([...records, ...takeNeighbours(records)]),
+  }));
 }
 
 /** Places each case's records around it, the first one away from the middle. */
@@ -100,6 +108,8 @@ function placeRecords(clusters: readonly Cluster[], middle: Point): void {
     const [across, down] = [centre.x - middle.x, centre.y - middle.y];
     const startAngle = Math.hypot(across, down) < 1 ? UPWARDS : Math.atan2(down, across);
     placeOnRings(centre, records, RECORD_RINGS, { startAngle });
+    const home = { x: centre.x, y: centre.y };
+    for (const node of [centre, ...records]) node.home = home;
   }
 }
 
@@ -107,7 +117,7 @@ function placeRecords(clusters: readonly Cluster[], middle: Point): void {
 function placeBeside(settled: readonly NetworkNode[], anchor: Point, clusters: readonly Cluster[]): void {
   const middle = middleOf(settled) ?? anchor;
   const inner = Math.max(0, ...settled.map(({ x, y }) => Math.hypot(x - middle.x, y - middle.y)));
-  const footprint = Math.max(0, ...clusters.map(({ records }) => clusterRadius(records.length)));
+  const footprint = Math.max(0, ...clusters.map(footprintOf));
   const towardsAnchor = Math.atan2(anchor.y - middle.y, anchor.x - middle.x);
   let radius = inner + footprint + GAP;
   let waiting = clusters;
