@@ -1,3 +1,4 @@
+import { createTakenRoom } from '../../../src/shared/taken-room.ts';
 import { findHighlight, type Highlight } from '../highlight.ts';
 import type { NetworkNode } from '../network.ts';
 import { graph, homeNode, isShown, nodeById, selectedNode } from '../state.ts';
@@ -6,7 +7,6 @@ import { captionOf, fitCaptions } from './captions.ts';
 import { drawEdgeLabels, drawEdges } from './edges.ts';
 import { type DrawnNode, drawCaption, drawNode } from './nodes.ts';
 import { CAPTION_SCALE, discBox, growthOf, isInView, measureText, radiusOf, type Stage } from './stage.ts';
-import { createTakenRoom } from './taken-room.ts';
 
 const GRID = 28;
 /** What belongs to a node that lies just outside: its marks and its caption. */
