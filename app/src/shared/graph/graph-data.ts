@@ -77,6 +77,12 @@ export interface GraphNode {
   readonly manualCrossCaseLinks?: readonly ManualCrossCaseLink[];
 }
 
+/** Splits a node's id into its type and the key of its record. */
+export function splitNodeId(id: string): readonly [type: GraphNodeType, key: string] {
+  const end = id.indexOf('_');
+  return [id.slice(0, end) as GraphNodeType, id.slice(end + 1)];
+}
+
 export interface GraphEdge {
   readonly source: string;
   readonly target: string;

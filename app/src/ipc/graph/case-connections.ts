@@ -1,0 +1,24 @@
+import { runConnectionJob } from '../../db/graph/connection-jobs.ts';
+import type { Connections } from '../../db/graph/connections.ts';
+import type { QelDb } from '../../db/qel-db.ts';
+import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
+
+interface Found {
+  readonly stamp: string;
+  readonly connections: Promise<Connections>;
+}
+
+/** Forgotten with their database. */
+const foundIn = new WeakMap<QelDb, Found>();
+
+/** What connects the cases, with every change that was made before this call. */
+export function findCaseConnections(db: QelDb): Promise<Connections> {
+  const stamp = db.getChangeStamp();
+  const known = foundIn.get(db);
+  if (known?.stamp === stamp) return known.connections;
+  const file = { dbPath: db.dbPath, key: getRuntimeCaseDbPassphrase() };
+  const connections = runConnectionJob('findConnections', file);
+  foundIn.set(db, { stamp, connections });
+  connections.catch(() => foundIn.delete(db)); // The next request tries again.
+  return connections;
+}

@@ -1,0 +1,22 @@
+import { graphChannels } from '../../shared/channels/graph.ts';
+import { readId, readText } from '../../shared/values/read.ts';
+import type { IpcHandlerContext } from '../handler-context.ts';
+import { findCaseConnections } from './case-connections.ts';
+import { readGraphScope } from './graph-scope.ts';
+
+export function registerGraphArea({ attach, caseDb: { ensureDb } }: IpcHandlerContext): void {
+  attach(graphChannels, {
+    // The database may be closed while its connections are found. `ensureDb` then refuses the request.
+    'graph:getCaseData': async ({ caseId }) => {
+      const connections = await findCaseConnections(ensureDb());
+      return ensureDb().getCaseGraph(readId(caseId), connections);
+    },
+    'graph:getAllData': async (request) => {
+      const connections = await findCaseConnections(ensureDb());
+      const scope = { ...readGraphScope(request), anchorNodeId: readText(request.anchorNodeId) };
+      return ensureDb().getCrossCaseGraph(scope, connections);
+    },
+    'graph:createLink': (request, { actor }) => ensureDb().createGraphLink(request, actor),
+    'graph:deleteLink': ({ linkId }, { actor }) => ensureDb().deleteGraphLink(linkId, actor),
+  });
+}
