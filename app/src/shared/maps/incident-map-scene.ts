@@ -1,4 +1,4 @@
-import type { MapItem, MapPlanRevision, MapState } from '../cases/map-records.ts';
+import type { MapItem, MapPlanRevision } from '../cases/map-records.ts';
 import type { LockedMapView } from './locked-view.ts';
 
 /**
@@ -48,13 +48,6 @@ export interface SceneBuildingPlan
   extends Omit<MapPlanRevision, 'id' | 'caseId' | 'workspaceId' | 'predecessorId' | 'sourceRelativePath'> {
   readonly revisionId: string;
 }
-
-/** The building plan that a workspace shows, if any. */
-export const shownPlanOf = ({
-  activePlan,
-  planViewEnabled,
-}: Pick<MapState, 'activePlan' | 'planViewEnabled'>): MapPlanRevision | null =>
-  planViewEnabled ? activePlan : null;
 
 export const captureGeometry = ({ width, height }: LockedMapView): CaptureGeometry => ({
   frameWidth: width,
