@@ -2,6 +2,8 @@ import fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { crc32, deflateSync } from 'node:zlib';
 import type { MapState } from '../../shared/cases/map-records.ts';
+import type { PictureArea } from '../../shell/shell.ts';
+import { MANAGED_MARKER_FILE } from '../../utils/storage/managed-storage.ts';
 import type { AttachHandlers, Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { openExportWorkspace } from '../outputs/test-export.ts';
@@ -18,6 +20,9 @@ export const PLACEMENT = {
   maxZoom: 19,
   viewMode: 'geographic',
 };
+
+/** What the page shows when it asks for a lock. */
+export const VIEW = { lat: 49.28, lng: -123.12, zoom: 15, width: 1000, height: 500 };
 
 export function pngChunk(type: string, data = Buffer.alloc(0)): Buffer {
   const chunk = Buffer.alloc(data.length + 12);
@@ -55,6 +60,14 @@ export function openMapWorkspace(root?: string) {
   }
   Object.assign(context.shell.dialogs, { showOpenDialog });
   Object.assign(context.shell, { openPicturePage: async () => ({ async evaluate() {}, async close() {} }) });
+  /** Tests change these: what happens while the browser draws a map, and the picture that it gives. */
+  const browser = { whileDrawing: (): unknown => undefined, takePicture: pngOf };
+  async function openMapPage() {
+    await browser.whileDrawing();
+    const takePicture = async ({ width, height }: PictureArea) => browser.takePicture(width, height);
+    return { takePicture, async close() {} };
+  }
+  Object.assign(context, { maps: { openMapPage } });
   const handlers: Record<string, (payload: object, call: Call) => unknown> = {};
   const attach = ((_table: object, given: object) => Object.assign(handlers, given)) as AttachHandlers;
   registerMapArea({ ...context, attach } as unknown as IpcHandlerContext);
@@ -64,7 +77,14 @@ export function openMapWorkspace(root?: string) {
       readonly mapState: MapState;
       readonly [member: string]: unknown;
     };
-  const planFolder = join(context.dataDir, 'map-plans');
+  const [planFolder, snapshotFolder] = ['map-plans', 'map-snapshots'].map((name) =>
+    join(context.dataDir, name),
+  ) as [string, string];
+  /** Every file in a folder of the data folder, hidden ones included. */
+  const filesIn = (folder: string) =>
+    (fs.existsSync(folder) ? fs.readdirSync(folder, { recursive: true, withFileTypes: true }) : [])
+      .filter((entry) => entry.isFile() && entry.name !== MANAGED_MARKER_FILE)
+      .map((entry) => join(entry.parentPath, entry.name));
 
   return {
     ...workspace,
@@ -78,10 +98,11 @@ export function openMapWorkspace(root?: string) {
       dialog.filePaths = [path];
       return ask('caseMapPlans:import', { payload: placement });
     },
-    /** Every file of a building plan, hidden ones included. */
-    planFiles: () =>
-      (fs.existsSync(planFolder) ? fs.readdirSync(planFolder, { recursive: true, withFileTypes: true }) : [])
-        .filter((entry) => entry.isFile())
-        .map((entry) => join(entry.parentPath, entry.name)),
+    planFiles: () => filesIn(planFolder),
+    browser,
+    lockMap: (given: object = {}) =>
+      ask('caseMapState:set', { payload: { ...VIEW, locked: true, ...given } }),
+    snapshotFolder,
+    snapshotFiles: () => filesIn(snapshotFolder),
   };
 }

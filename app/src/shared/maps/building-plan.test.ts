@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { MapPlanRevision } from '../cases/map-records.ts';
-import { drawnPlanOf, planOnScreen } from './building-plan.ts';
+import { planAtZoom, planOnScreen, shownPlanOf } from './building-plan.ts';
 import { createMapFrame } from './map-frame.ts';
 
 const PLAN = {
@@ -27,7 +27,7 @@ test('a plan keeps its proportions, also across the antimeridian', () => {
 
 test('a plan is drawn while it is switched on, from its lowest to its highest zoom', () => {
   const isDrawn = (zoom: number, planViewEnabled = true) =>
-    drawnPlanOf({ activePlan: PLAN, planViewEnabled }, zoom) === PLAN;
+    planAtZoom(shownPlanOf({ activePlan: PLAN, planViewEnabled }), zoom) === PLAN;
   assert.deepEqual(
     [11.9, 12, 17, 17.1].map((zoom) => isDrawn(zoom)),
     [false, true, true, false],

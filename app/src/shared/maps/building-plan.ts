@@ -12,18 +12,15 @@ type PlanView = Pick<MapState, 'activePlan' | 'planViewEnabled'>;
 export const shownPlanOf = ({ activePlan, planViewEnabled }: PlanView): MapPlanRevision | null =>
   planViewEnabled ? activePlan : null;
 
-/** The plan that is drawn at this zoom. */
-export function drawnPlanOf(state: PlanView, zoom: number): MapPlanRevision | null {
-  const plan = shownPlanOf(state);
-  return plan && zoom >= plan.minZoom && zoom <= plan.maxZoom ? plan : null;
-}
+/** The plan if it is drawn at this zoom, else null. */
+export const planAtZoom = <Plan extends Pick<MapPlanPlacement, 'minZoom' | 'maxZoom'>>(
+  plan: Plan | null,
+  zoom: number,
+): Plan | null => (plan && zoom >= plan.minZoom && zoom <= plan.maxZoom ? plan : null);
 
-/** An interior plan hides the basemap while it is drawn, and markers on it are smaller. */
-export const isInterior = (plan: Pick<MapPlanPlacement, 'viewMode'> | null): boolean =>
-  plan?.viewMode === 'interior';
-
-export const markerViewOn = (drawnPlan: MapPlanRevision | null): MapScene['markerView'] =>
-  isInterior(drawnPlan) ? 'interior' : 'geographic';
+/** While an interior plan is drawn, it hides the basemap, and markers are smaller. */
+export const markerViewOn = (drawnPlan: Pick<MapPlanPlacement, 'viewMode'> | null): MapScene['markerView'] =>
+  drawnPlan?.viewMode === 'interior' ? 'interior' : 'geographic';
 
 export interface PlacedPlan {
   readonly centre: PixelPoint;

@@ -36,6 +36,9 @@ export interface IncidentMapScene {
   readonly items: readonly MapItem[];
 }
 
+/** The element that holds the scene in the document of its picture. */
+export const LOCKED_MAP_DATA_ID = 'qel-locked-map';
+
 /** In layout pixels: the frame in which the map was laid out, and the part of it, from its top left, in the picture. */
 export interface CaptureGeometry {
   readonly frameWidth: number;
