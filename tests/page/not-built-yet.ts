@@ -62,7 +62,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'recon:templateDelete',
     'recon:getDiagnostics',
     'recon:exportPdf',
-    'graph:exportPdf',
     'globalSearch:query',
     'recon:sourceAddByPath',
   ],
