@@ -67,7 +67,8 @@ try {
 /** Each step depends on the ones before it. */
 async function start(): Promise<void> {
   const local = prepareLocalState();
-  deadProxyPort(); // The browser needs it, and the first socket takes a moment to open.
+  // The browser needs it, and the first socket takes a moment to open. If it fails, the browser's start reports that.
+  deadProxyPort().catch(() => {});
   const release = await takeSingleInstance({
     folder: local.root,
     onSecondLaunch(launch) {
@@ -119,7 +120,7 @@ function prepareLocalState(): AppLocalPaths {
 /** Shuts down and exits. Calls during a shutdown join it. */
 function quit(code = 0): void {
   isQuitting = true;
-  shutDown().then(() => process.exit(code));
+  void shutDown().then(() => process.exit(code));
 }
 
 async function runShutdownSteps(): Promise<void> {

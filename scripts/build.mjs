@@ -126,16 +126,7 @@ async function buildFrom(sources, forHost) {
       outdir: buildFolder,
     }),
     build({ ...page, format: 'iife', entryPoints: ['app/page-bridge.ts'], outdir: buildFolder }),
-    build({
-      ...page,
-      format: 'esm',
-      entryPoints: ['app/renderer/main.ts', 'app/renderer/styles/main.css'],
-      entryNames: '[name]',
-      outdir: renderer,
-      assetNames: 'files/[name]',
-      loader: { '.woff2': 'file', '.svg': 'file' },
-      plugins: [usedIconsOnly, assembledMarkup],
-    }),
+    buildPage(renderer),
     // A printed document can load no file, so it carries the page's fonts as data URIs.
     build({
       ...page,
@@ -146,8 +137,8 @@ async function buildFrom(sources, forHost) {
     }),
     cp(join(root, 'app/renderer/images'), join(renderer, 'images'), { recursive: true }),
     // A test that builds a script of its own takes the views from here.
-    ...['index.html', 'views.html'].map(async (name) =>
-      writeFile(join(renderer, name), await assemble(join(root, 'app/renderer', name))),
+    assemble(join(root, 'app/renderer/views.html')).then((views) =>
+      writeFile(join(renderer, 'views.html'), views),
     ),
     cp(join(root, 'app/assets'), join(buildFolder, 'assets'), { recursive: true }).then(() =>
       Promise.all([
@@ -159,6 +150,28 @@ async function buildFrom(sources, forHost) {
       cp(join(root, 'node_modules/dictionary-en', name), join(buildFolder, 'dictionary', name)),
     ),
   ]);
+}
+
+async function buildPage(folder) {
+  const { metafile } = await build({
+    ...page,
+    format: 'esm',
+    entryPoints: ['app/renderer/main.ts', 'app/renderer/styles/main.css'],
+    entryNames: '[name]',
+    outdir: folder,
+    splitting: true, // Areas that are imported with `import()` load when they are first entered.
+    chunkNames: 'chunk-[hash]',
+    assetNames: 'files/[name]',
+    loader: { '.woff2': 'file', '.svg': 'file' },
+    plugins: [usedIconsOnly, assembledMarkup],
+    metafile: true,
+  });
+  const document = await assemble(join(root, 'app/renderer/index.html'));
+  // What `main.js` shares with those areas is a file of its own. The browser asks for both at once.
+  const main = Object.entries(metafile.outputs).find(([path]) => basename(path) === 'main.js')[1];
+  const shared = main.imports.filter(({ kind }) => kind === 'import-statement');
+  const links = shared.map(({ path }) => `<link rel="modulepreload" href="${basename(path)}">`);
+  await writeFile(join(folder, 'index.html'), document.replace('</head>', `${links.join('')}</head>`));
 }
 
 /** Bundles the tests or benches. Returns the bundles' paths. */

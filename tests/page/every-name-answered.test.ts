@@ -51,6 +51,7 @@ test('every channel that gates a control exists', () => {
 
 test('the page answers', async (t) => {
   const { page } = await openPageModules(t);
+  await page.evaluate(() => pageModules.loadAllViews().then(() => {}));
 
   await t.test('every name in its markup', async () => {
     const topbar = Object.values(VIEWS)

@@ -4,13 +4,14 @@ import Database from 'better-sqlite3-multiple-ciphers';
 import { openQelDb, type QelDb } from '../../app/src/db/qel-db.ts';
 import type { AttachHandlers, Call } from '../../app/src/ipc/access/call.ts';
 import { registerDatabaseResetHandler } from '../../app/src/ipc/backup/database-reset.ts';
-import { createCaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
+import { migrateCustodyMedia } from '../../app/src/ipc/custody/custody-media-migration.ts';
 import {
   cleanupQuarantinedWorkspaceResetEntries,
   quarantineWorkspaceResetManifest,
 } from '../../app/src/ipc/workspace/recovery/workspace-reset.ts';
 import { buildWorkspaceResetManifest } from '../../app/src/ipc/workspace/recovery/workspace-reset-manifest.ts';
 import { createSettingsResolver } from '../../app/src/ipc/workspace/settings-resolver.ts';
+import { openTestCaseDatabase } from '../../app/src/ipc/workspace/test-case-database.ts';
 import { createWorkspaceBootstrap } from '../../app/src/ipc/workspace/workspace-bootstrap.ts';
 import type { DbResetResult } from '../../app/src/shared/channels/backup.ts';
 
@@ -76,8 +77,7 @@ export function makeWorkspace(dataDir: string, more = ''): void {
 
 /** What the host's maintenance needs of a workspace. */
 export function openForMaintenance(dataDir: string) {
-  const recoveryHold = { assertDatabaseAccess: () => {} };
-  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb: () => {} });
+  const caseDb = openTestCaseDatabase(dataDir);
   const settings = createSettingsResolver({
     ensureDb: caseDb.ensureDb,
     getDefaultEvidenceRoot: () => join(dataDir, 'evidence'),
@@ -87,7 +87,7 @@ export function openForMaintenance(dataDir: string) {
     dataDir,
     caseDb,
     settings,
-    runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings }),
+    runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings, migrateCustodyMedia }),
   };
 }
 

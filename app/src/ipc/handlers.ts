@@ -11,7 +11,9 @@ import { createSessionHooks } from './access/session-hooks.ts';
 import { registerBackupArea } from './backup/register.ts';
 import { ownsFileJobRestoreRecovery } from './backup/restore-authority.ts';
 import { registerCaseArea } from './cases/register.ts';
+import { migrateCustodyMedia } from './custody/custody-media-migration.ts';
 import { registerCustodyArea } from './custody/register.ts';
+import { reconcileEvidenceJournals } from './evidence/reconcile-journals.ts';
 import { registerEvidenceArea } from './evidence/register.ts';
 import { registerFileHandlers } from './files/file-handlers.ts';
 import { registerShellDocumentHandlers } from './files/shell-document-handlers.ts';
@@ -62,7 +64,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   const recovery = createCorruptDbRecovery(dataDir);
   const recoveryHold = createCorruptDbRecoveryHold(recovery);
   const closeSystemLogDb = () => authAudit.closeSystemLogDb();
-  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb });
+  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb, reconcileEvidenceJournals });
   const authAudit = createAuthAudit({
     openSystemLogDb: caseDb.openSystemLogDb,
     isCorruptDbRecoveryPending: recoveryHold.isPending,
@@ -118,7 +120,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
     authDb,
     settings,
     exportPlanning: createExportPlanningService({ ensureDb: caseDb.ensureDb, settings }),
-    runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings }),
+    runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings, migrateCustodyMedia }),
     damagedWorkspace: createDamagedWorkspace({ dataDir, caseDb, recovery }),
     results: createIpcMutationService({ ensureDb: caseDb.ensureDb, logger: log }),
     printer: createPdfPrinter(shell, localStateDir),

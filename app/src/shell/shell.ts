@@ -1,6 +1,7 @@
 import type { PushEvents } from '../shared/channels/events.ts';
 import type { HostMeta } from '../shared/host-meta.ts';
 import type { OfferedFile } from '../shared/page-messages.ts';
+import type { PickedPath } from '../utils/files/picked-path.ts';
 
 /** The origin of a request, which the door checks. */
 export interface PageRequest {
@@ -128,7 +129,7 @@ export interface SystemDialogs {
   showOpenDialog(
     dialog: OpenDialog,
     owner?: ShellWindow,
-  ): Promise<{ canceled: boolean; filePaths: string[] }>;
+  ): Promise<{ canceled: boolean; filePaths: PickedPath[] }>;
   showSaveDialog(dialog: SaveDialog, owner?: ShellWindow): Promise<{ canceled: boolean; filePath: string }>;
 }
 

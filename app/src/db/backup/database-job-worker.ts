@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { doJobOfWorker } from '../../utils/job-worker.ts';
+import { answerJobs } from '../../utils/job-worker.ts';
 import { provePassphrase } from '../first-page.ts';
 import { forceDeleteJournalMode, openSqliteDatabase, rekeySqliteDatabase } from '../sqlite-driver.ts';
 import { createConsistentSqliteSnapshot } from '../sqlite-snapshot.ts';
@@ -19,7 +19,7 @@ function withDatabase<Result>(
   }
 }
 
-await doJobOfWorker<DatabaseJobs>({
+answerJobs<DatabaseJobs>({
   copyDatabase: ({ destination, ...file }) =>
     withDatabase(file, (db) => createConsistentSqliteSnapshot(db, destination)),
   openDatabase: (file) => {

@@ -37,7 +37,7 @@ export async function openPrintWindow(connection: BrowserConnection, limitMs: nu
     failPrint?.(rendererGone(crash.status));
   }
   browser.on('Target.targetCrashed', onCrash);
-  connection.closed.then(() => onCrash({ targetId }));
+  void connection.closed.then(() => onCrash({ targetId }));
 
   let wantedPath: string | undefined;
   page.on('Fetch.requestPaused', ({ requestId, frameId, resourceType, request }) => {

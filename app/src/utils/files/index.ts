@@ -35,8 +35,11 @@ export { cancelFileJob, hasActiveFileJobs, onFileJobEvent } from './jobs/active-
 export * from './jobs/background-copies.ts';
 export * from './jobs/file-jobs.ts';
 export type * from './jobs/job-types.ts';
+export * from './jobs/progress-tracker.ts';
 export * from './jobs/safe-failure.ts';
+export type { ProgressReport } from './jobs/worker-messages.ts';
 export * from './paths.ts';
+export * from './picked-path.ts';
 export * from './read-lease.ts';
 export * from './rename-remove.ts';
 export * from './set-aside.ts';

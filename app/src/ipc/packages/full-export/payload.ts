@@ -11,6 +11,7 @@ import {
   VERIFIER_PAGE,
 } from '../../../shared/packages/manifest.ts';
 import { isoNow } from '../../../shared/values/time.ts';
+import { forEachBounded, hashWeight, splitIntoBatches } from '../../../utils/bounded-work.ts';
 import {
   type CopiedFile,
   type CopyRequest,
@@ -19,7 +20,6 @@ import {
   markFailure,
   toSafeFailure,
 } from '../../../utils/files/index.ts';
-import { forEachBounded, hashWeight, splitIntoBatches } from '../bounded-work.ts';
 import { entryAt, packagePdfPaths } from '../export-manifest.ts';
 import {
   assertExportBaselineMatch,

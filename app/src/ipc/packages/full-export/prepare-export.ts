@@ -4,10 +4,10 @@ import type { CaseBundle } from '../../../shared/cases/case-bundle.ts';
 import { isStandardFileExportItem } from '../../../shared/evidence/item-types.ts';
 import type { ExportPlan } from '../../../shared/packages/export-plan.ts';
 import type { ExportSections } from '../../../shared/packages/export-result.ts';
+import { checkEachInChunks } from '../../../utils/bounded-work.ts';
 import { resourceChanged } from '../../../utils/files/index.ts';
 import type { ExportGuard } from '../../outputs/export-guard.ts';
 import { getClassificationDisplay } from '../../reports/report-export-primitives.ts';
-import { checkEachInChunks } from '../bounded-work.ts';
 import type { FullExportContext, PreparedExport } from './export-state.ts';
 
 export interface ExportRequest extends Pick<PreparedExport, 'encrypted' | 'signoff' | 'emitProgress'> {

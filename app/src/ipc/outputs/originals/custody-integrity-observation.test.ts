@@ -3,8 +3,8 @@ import { linkSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { EvidenceRow } from '../../db/evidence/evidence-statements.ts';
-import { QelError } from '../../shared/errors.ts';
+import type { EvidenceRow } from '../../../db/evidence/evidence-statements.ts';
+import { QelError } from '../../../shared/errors.ts';
 import { custodyIntegrityWarning, observeCustodyPrimary } from './custody-integrity-observation.ts';
 
 const HASH = 'a'.repeat(64);

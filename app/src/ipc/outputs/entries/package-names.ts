@@ -5,7 +5,7 @@
  */
 import { createHash } from 'node:crypto';
 import { posix } from 'node:path';
-import { withoutTrailingDots } from '../../shared/safe-name.ts';
+import { withoutTrailingDots } from '../../../shared/safe-name.ts';
 
 export const MAX_PACKAGE_RELATIVE_PATH_LENGTH = 150;
 const MIN_PACKAGE_NAME_LENGTH = 64;

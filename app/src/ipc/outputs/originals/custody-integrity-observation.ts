@@ -1,19 +1,19 @@
 import { randomUUID } from 'node:crypto';
 import { lstatSync, realpathSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
-import type { EvidenceRow } from '../../db/evidence/evidence-statements.ts';
-import { type CustodyObservationV1, findingOf } from '../../shared/custody/custody-observation.ts';
+import type { EvidenceRow } from '../../../db/evidence/evidence-statements.ts';
+import { type CustodyObservationV1, findingOf } from '../../../shared/custody/custody-observation.ts';
 import {
   createIntegrityResult,
   custodyObservationFromResult,
   custodyScalarFromResult,
   type IntegrityFacts,
-} from '../../shared/custody/integrity-result.ts';
-import { codeOf, QelError } from '../../shared/errors.ts';
-import { normalizeSha256 } from '../../shared/values/hash.ts';
-import { readRecord } from '../../shared/values/read.ts';
-import { isoNow } from '../../shared/values/time.ts';
-import { stampOf } from '../../utils/files/index.ts';
+} from '../../../shared/custody/integrity-result.ts';
+import { codeOf, QelError } from '../../../shared/errors.ts';
+import { normalizeSha256 } from '../../../shared/values/hash.ts';
+import { readRecord } from '../../../shared/values/read.ts';
+import { isoNow } from '../../../shared/values/time.ts';
+import { stampOf } from '../../../utils/files/index.ts';
 
 const ASSOCIATED_COLUMNS = [
   'id',

@@ -5,11 +5,9 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
-import { setImmediate as nextTurn } from 'node:timers/promises';
-import { pretendFatVolume } from '../../../../tests/fat-volume.ts';
-import { noArchivers, noFolderLinks, onWindows } from '../../../../tests/lacking.ts';
-import { runFileJob } from '../../utils/files/index.ts';
-import { forEachBounded, hashWeight } from './bounded-work.ts';
+import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
+import { noArchivers, noFolderLinks, onWindows } from '../../../../../tests/lacking.ts';
+import { runFileJob } from '../../../utils/files/index.ts';
 import { describePackageEntryInventory, type ExpectedEntry } from './expected-entries.ts';
 import { verifyFolderEntriesAgainstExpected } from './verify-folder-entries.ts';
 import {
@@ -143,17 +141,4 @@ describe('a package folder', () => {
       /identity could not be verified/,
     );
   });
-});
-
-test('a large file is hashed alone, and after a failure the running tasks end and no other starts', async () => {
-  const events: string[] = [];
-  const files = [10, 70, 1, 2, 3, 4, 5].map((mib) => ({ mib, sizeBytes: mib * 1024 ** 2 }));
-  async function task({ mib }: (typeof files)[number]): Promise<void> {
-    events.push(`+${mib}`);
-    await nextTurn();
-    if (mib === 1) throw new Error('Unreadable.');
-    events.push(`-${mib}`);
-  }
-  await assert.rejects(forEachBounded(files, task, { weight: hashWeight }), /Unreadable/);
-  assert.equal(events.join(' '), '+10 -10 +70 -70 +1 +2 +3 +4 -2 -3 -4');
 });

@@ -4,8 +4,8 @@ import {
   type FileJobOptions,
   runFileJob,
   throwIfCancelled,
-} from '../../utils/files/index.ts';
-import { runSynchronousCheck } from '../outputs/export-guard.ts';
+} from '../../../utils/files/index.ts';
+import { runSynchronousCheck } from '../export-guard.ts';
 
 export {
   describePackageEntryInventory,
@@ -13,7 +13,7 @@ export {
   isByteCount,
   normalizeExpectedZipEntries,
   type PackageEntryInventory,
-} from '../../utils/files/index.ts';
+} from '../../../utils/files/index.ts';
 
 export interface VerificationOptions {
   readonly signal?: AbortSignal | undefined;

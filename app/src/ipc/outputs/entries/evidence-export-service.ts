@@ -1,17 +1,17 @@
 /** Names, plans and sources for evidence that is copied out of the workspace. */
 import { existsSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
-import type { EvidenceAccessRow, EvidenceLookups } from '../../db/evidence/evidence-lookups.ts';
-import type { EvidenceItem } from '../../shared/cases/evidence-item.ts';
-import type { Untrusted } from '../../shared/channels/define.ts';
-import type { Outcome } from '../../shared/channels/outcome.ts';
-import { isFileBackedEvidence } from '../../shared/evidence/item-types.ts';
-import { safeName } from '../../shared/safe-name.ts';
-import type { FileNamingSettings } from '../../shared/settings/file-naming.ts';
-import { toLocalParts } from '../../shared/values/local-date.ts';
-import { readId, readText } from '../../shared/values/read.ts';
-import { resolveEvidencePath } from '../../utils/storage/managed-storage.ts';
-import { fitPackageEntryName } from '../packages/package-names.ts';
+import type { EvidenceAccessRow, EvidenceLookups } from '../../../db/evidence/evidence-lookups.ts';
+import type { EvidenceItem } from '../../../shared/cases/evidence-item.ts';
+import type { Untrusted } from '../../../shared/channels/define.ts';
+import type { Outcome } from '../../../shared/channels/outcome.ts';
+import { isFileBackedEvidence } from '../../../shared/evidence/item-types.ts';
+import { safeName } from '../../../shared/safe-name.ts';
+import type { FileNamingSettings } from '../../../shared/settings/file-naming.ts';
+import { toLocalParts } from '../../../shared/values/local-date.ts';
+import { readId, readText } from '../../../shared/values/read.ts';
+import { resolveEvidencePath } from '../../../utils/storage/managed-storage.ts';
+import { fitPackageEntryName } from './package-names.ts';
 
 export type SelectedEvidence = Pick<
   EvidenceItem,

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { openEvidenceWorkspace } from '../../evidence/test-workspace.ts';
 import {
   buildEvidenceExportBaseName,
   buildSelectedEvidenceFlatName,
@@ -10,7 +11,6 @@ import {
   buildEvidenceExportRelativeDir,
   type NamedEvidence,
 } from './evidence-package-paths.ts';
-import { openEvidenceWorkspace } from './test-workspace.ts';
 
 test("an item's folder in a package is named by its reference and a safe, short form of its name", () => {
   const knife = 'Knife, kitchen. v2';

@@ -2,6 +2,7 @@
 import { type BigIntStats, fstatSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { INVENTORY_CHUNK } from '../../../utils/bounded-work.ts';
 import {
   assertQelEncryptedEntryProfile,
   closeZipReader,
@@ -21,8 +22,7 @@ import {
   type ZipEntry,
   type ZipEntryDigest,
   type ZipReader,
-} from '../../utils/files/index.ts';
-import { INVENTORY_CHUNK } from './bounded-work.ts';
+} from '../../../utils/files/index.ts';
 import {
   assertMayVerify,
   type ExpectedEntry,

@@ -5,9 +5,9 @@ import {
   getEvidenceCode,
   getEvidenceItemType,
   type TypedEvidence,
-} from '../../shared/evidence/item-types.ts';
-import { safeName, withoutTrailingDots } from '../../shared/safe-name.ts';
-import { fitPackageEntryName } from '../packages/package-names.ts';
+} from '../../../shared/evidence/item-types.ts';
+import { safeName, withoutTrailingDots } from '../../../shared/safe-name.ts';
+import { fitPackageEntryName } from './package-names.ts';
 
 /** A database row or the page's form of an item. */
 export interface NamedEvidence extends TypedEvidence {

@@ -2,8 +2,14 @@
 import { lstatSync, readdirSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { QelError } from '../../shared/errors.ts';
-import { exportCapacityError, MAX_PACKAGE_ENTRIES } from '../../shared/outputs/export-capacity.ts';
+import { QelError } from '../../../shared/errors.ts';
+import { exportCapacityError, MAX_PACKAGE_ENTRIES } from '../../../shared/outputs/export-capacity.ts';
+import {
+  checkEachInChunks,
+  forEachBounded,
+  hashWeight,
+  INVENTORY_CHUNK,
+} from '../../../utils/bounded-work.ts';
 import {
   type ArtifactPathIdentity,
   assertArtifactPathIdentity,
@@ -13,8 +19,7 @@ import {
   inspectFileIdentity,
   isExistingDirectoryIdentity,
   normalizeAndValidateEntryName,
-} from '../../utils/files/index.ts';
-import { checkEachInChunks, forEachBounded, hashWeight, INVENTORY_CHUNK } from './bounded-work.ts';
+} from '../../../utils/files/index.ts';
 import {
   assertMayVerify,
   describePackageEntryInventory,
