@@ -1,9 +1,9 @@
-import { doJobOfWorker } from '../../utils/job-worker.ts';
+import { answerJobs } from '../../utils/job-worker.ts';
 import { openSqliteDatabase } from '../sqlite-driver.ts';
 import type { ConnectionJobs } from './connection-jobs.ts';
 import { findConnections } from './connections.ts';
 
-await doJobOfWorker<ConnectionJobs>({
+answerJobs<ConnectionJobs>({
   findConnections({ dbPath, key }) {
     const db = openSqliteDatabase(dbPath, { readonly: true, fileMustExist: true, key });
     try {

@@ -21,11 +21,7 @@ import { getClassificationDisplay } from '../reports/report-export-primitives.ts
 import { resolveCaseScopeClassification } from '../reports/report-scope-classification.ts';
 import { findCaseConnections } from './case-connections.ts';
 import { readGraphScope } from './graph-scope.ts';
-import {
-  buildLinkAnalysisPdfHtml,
-  buildLinkAnalysisPdfRenderOptions,
-  type LinkAnalysisPdfInput,
-} from './pdf/link-analysis-pdf.ts';
+import { type LinkAnalysisPdfInput, printLinkAnalysisPdf } from './pdf/link-analysis-pdf.ts';
 
 type Context = ExportContext & Pick<IpcHandlerContext, 'printer'>;
 
@@ -55,12 +51,13 @@ export async function exportGraph(
   });
   if (!destination) return { ok: false, reason: 'cancelled' } as const;
 
-  const { nodePositions } = request;
-  const input = { ...content, nodePositions, generatedBy: call.actor, generatedAt };
-  const buffer = await context.printer.printHtml(
-    await buildLinkAnalysisPdfHtml(input),
-    buildLinkAnalysisPdfRenderOptions(input),
-  );
+  const buffer = await printLinkAnalysisPdf(context.printer, {
+    ...content,
+    nodePositions: request.nodePositions,
+    generatedBy: call.actor,
+    generatedAt,
+    signal: guard.signal,
+  });
   const audit = auditExport(db, ({ sha256 }) => ({
     caseId,
     message: 'Link analysis PDF exported',

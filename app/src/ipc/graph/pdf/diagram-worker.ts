@@ -1,5 +1,7 @@
-import { doJobOfWorker } from '../../../utils/job-worker.ts';
+import { answerJobs } from '../../../utils/job-worker.ts';
 import { drawDiagram } from './diagram.ts';
 import type { DiagramJobs } from './diagram-jobs.ts';
 
-await doJobOfWorker<DiagramJobs>({ drawDiagram });
+answerJobs<DiagramJobs>({
+  drawDiagram: (diagram, { throwIfCancelled }) => drawDiagram(diagram, throwIfCancelled),
+});

@@ -36,10 +36,10 @@ const LONGEST_CAPTION = 30;
 /** Where a caption may stand on its edge, the best place first. */
 const CAPTION_PLACES = [0.5, 0.35, 0.65, 0.2, 0.8];
 
-/** Draws the graph as SVG. Its texts stay texts, which can be searched and enlarged. */
-export function drawDiagram({ nodes, edges, nodePositions }: Diagram): string {
+/** Draws the graph as SVG. Its texts stay texts, which can be searched and enlarged. `onEdge` may stop the work. */
+export function drawDiagram({ nodes, edges, nodePositions }: Diagram, onEdge = () => {}): string {
   const layout = layoutGraph(nodes, nodePositions);
-  const { routes, viewBox } = routeEdges(edges, layout);
+  const { routes, viewBox } = routeEdges(edges, layout, onEdge);
   const places = nodes.map(({ id }) => layout.positions.get(id) as Point);
   const { x, y, width, height } = viewBox;
   return html`<svg viewBox="${[x, y, width, height].map(short).join(' ')}" role="img" aria-label="Link Analysis relationship diagram">

@@ -59,6 +59,7 @@ export function pointOnRoute({ source, control, control2, target }: EdgeRoute, t
 export function routeEdges(
   edges: readonly Pick<GraphEdge, 'source' | 'target'>[],
   { positions, viewBox }: PrintLayout,
+  onEdge: () => void,
 ): RoutedEdges {
   const grid = createNodeGrid();
   for (const node of positions.values()) grid.add(node);
@@ -66,6 +67,7 @@ export function routeEdges(
   const isRouted = edges.length <= MAX_ROUTED;
 
   const routes = edges.map((edge) => {
+    onEdge();
     const ends = [edge.source, edge.target].map((id) => positions.get(id)) as [Point, Point];
     const pair = [edge.source, edge.target].sort().join(' ');
     const earlier = pairs.get(pair) ?? 0;

@@ -8,7 +8,7 @@ import {
   buildStandardPdfFooterTemplate,
   formatPdfLocalDateTime,
 } from '../../reports/export-style.ts';
-import { MAX_TAGGED_ROWS, type PdfRenderOptions } from '../../reports/pdf-printer.ts';
+import { MAX_TAGGED_ROWS, type PdfPrinter, type PdfRenderOptions } from '../../reports/pdf-printer.ts';
 import { buildPdfTable, type PdfColumn } from '../../reports/pdf-table.ts';
 import { EDGE_STYLES } from './diagram.ts';
 import { runDiagramJob } from './diagram-jobs.ts';
@@ -29,6 +29,7 @@ export interface LinkAnalysisPdfInput {
   readonly scope?: readonly CaseInfo[] | undefined;
   readonly generatedBy: string;
   readonly generatedAt: Date;
+  readonly signal: AbortSignal;
 }
 
 /** More cases are listed with the inventory, or the header would take the diagram's room. */
@@ -54,16 +55,23 @@ const CSS = `
 .stored { color: var(--exp-ink-muted); font-size: 7pt; }
 `;
 
+export const printLinkAnalysisPdf = async (
+  printer: Pick<PdfPrinter, 'printHtml'>,
+  input: LinkAnalysisPdfInput,
+): Promise<Buffer> =>
+  printer.printHtml(await buildLinkAnalysisPdfHtml(input), buildLinkAnalysisPdfRenderOptions(input));
+
 /** The diagram on one page, then a list of every relationship. */
 export async function buildLinkAnalysisPdfHtml(input: LinkAnalysisPdfInput): Promise<Html> {
-  const { graph, nodePositions, caseInfo, scope, generatedBy, generatedAt } = input;
+  const { graph, nodePositions, caseInfo, scope, generatedBy, generatedAt, signal } = input;
   const { nodes, edges } = graph;
+  const content = {
+    nodes: nodes.map(({ id, type, label }) => ({ id, type, label })),
+    edges: edges.map(({ source, target, type, label }) => ({ source, target, type, label })),
+    nodePositions,
+  };
   const diagram = nodes.length
-    ? await runDiagramJob('drawDiagram', {
-        nodes: nodes.map(({ id, type, label }) => ({ id, type, label })),
-        edges: edges.map(({ source, target, type, label }) => ({ source, target, type, label })),
-        nodePositions,
-      })
+    ? await runDiagramJob('drawDiagram', content, { signal })
     : '<p class="export-empty">No linked records are available for this case.</p>';
   const header = (title: string, subtitleLines: readonly Content[], meta: string) =>
     buildExportHeaderHtml({
@@ -106,7 +114,7 @@ export async function buildLinkAnalysisPdfHtml(input: LinkAnalysisPdfInput): Pro
   return buildLongPdfDocument({ title: html`${caseInfo.caseNo} Link Analysis`, css: CSS, body });
 }
 
-export const buildLinkAnalysisPdfRenderOptions = ({
+const buildLinkAnalysisPdfRenderOptions = ({
   caseInfo,
   graph,
 }: Pick<LinkAnalysisPdfInput, 'caseInfo' | 'graph'>): PdfRenderOptions => ({
