@@ -1,3 +1,4 @@
+import { endConnectionWorker } from '../../db/graph/connection-jobs.ts';
 import { graphChannels } from '../../shared/channels/graph.ts';
 import { readId, readText } from '../../shared/values/read.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
@@ -8,6 +9,7 @@ import { readGraphScope } from './graph-scope.ts';
 
 export function registerGraphArea(context: IpcHandlerContext): void {
   const { ensureDb } = context.caseDb;
+  context.sessionHooks.onSignedOut(endConnectionWorker);
   context.attach(graphChannels, {
     // The database may be closed while its connections are found. `ensureDb` then refuses the request.
     'graph:getCaseData': async ({ caseId }) => {
