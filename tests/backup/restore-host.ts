@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import { recoverInterruptedRestore } from '../../app/src/ipc/backup/restore/recovery.ts';
 import { registerIpcHandlers } from '../../app/src/ipc/handlers.ts';
 import { mainDocument } from '../../app/src/ipc/workspace/main-window.ts';
+import { openMaps } from '../../app/src/maps/open-maps.ts';
 import type { Answerer, PageRequest, Shell } from '../../app/src/shell/shell.ts';
 import { appLocalPaths } from '../../app/src/utils/app-local-paths.ts';
 import { launchOptions } from '../../app/src/utils/launch-options.ts';
@@ -45,6 +46,7 @@ export async function openRestoreHost(home: string) {
     shell,
     dataDir,
     localStateDir: join(dataDir, '..'),
+    maps: openMaps(shell, undefined),
     quit: () => void restarts.push('quit'),
   });
   const request = { window, frame: 'main', url: pathToFileURL(mainDocument).href } as unknown as PageRequest;

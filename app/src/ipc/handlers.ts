@@ -44,7 +44,7 @@ import { registerWorkstreamHandlers } from './workstream/workstream-handlers.ts'
 
 const log = logFor('ipc');
 
-type Needs = Pick<IpcHandlerContext, 'shell' | 'dataDir' | 'localStateDir' | 'quit'>;
+type Needs = Pick<IpcHandlerContext, 'shell' | 'dataDir' | 'localStateDir' | 'maps' | 'quit'>;
 
 /** What the process needs to start and stop the host's services. */
 export interface HostServices {
@@ -59,7 +59,7 @@ export interface HostServices {
 }
 
 /** Registers a handler for every request channel. Only the user database is opened here. */
-export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Needs): HostServices {
+export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit }: Needs): HostServices {
   log.info('Registering IPC handlers.');
   const recovery = createCorruptDbRecovery(dataDir);
   const recoveryHold = createCorruptDbRecoveryHold(recovery);
@@ -113,6 +113,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
     shell,
     dataDir,
     localStateDir,
+    maps,
     quit,
     beforeQuit: (stop) => void stops.push(stop),
     sessionHooks,

@@ -1,13 +1,12 @@
 import type { MapItem, MapPoint } from '../../shared/cases/map-records.ts';
+import { MAX_LATITUDE } from '../../shared/maps/projection.ts';
 import { readList, readRecord } from '../../shared/values/read.ts';
 import type { MapItemRow } from '../maps/map-statements.ts';
-
-const LATITUDE_LIMIT = 85.05112878;
 
 const isPosition = (lat: unknown, lng: unknown): boolean =>
   Number.isFinite(lat) &&
   Number.isFinite(lng) &&
-  Math.abs(Number(lat)) <= LATITUDE_LIMIT &&
+  Math.abs(Number(lat)) <= MAX_LATITUDE &&
   Math.abs(Number(lng)) <= 180;
 
 /** The points of a stored path. No other type has any. */
