@@ -2,7 +2,7 @@ import { cutText, wrapCaption } from '../../../shared/graph/captions.ts';
 import { type Box, boxesOverlap, type Point } from '../../../shared/graph/geometry.ts';
 import { type GraphEdge, type GraphNode, POSSIBLE_MATCHES } from '../../../shared/graph/graph-data.ts';
 import { type Html, html } from '../../../shared/reports/html.ts';
-import { type EdgeRoute, pointOnRoute, routeEdges } from './edge-routing.ts';
+import { type EdgeRoute, pointOnRoute, routeGraphEdges } from './edge-routing.ts';
 import { NODE_STYLES } from './node-styles.ts';
 import { layoutGraph, type ViewBox } from './print-layout.ts';
 
@@ -39,7 +39,7 @@ const CAPTION_PLACES = [0.5, 0.35, 0.65, 0.2, 0.8];
 /** Draws the graph as SVG. Its texts stay texts, which can be searched and enlarged. `onEdge` may stop the work. */
 export function drawDiagram({ nodes, edges, nodePositions }: Diagram, onEdge = () => {}): string {
   const layout = layoutGraph(nodes, nodePositions);
-  const { routes, viewBox } = routeEdges(edges, layout, onEdge);
+  const { routes, viewBox } = routeGraphEdges(edges, layout, onEdge);
   const places = nodes.map(({ id }) => layout.positions.get(id) as Point);
   const { x, y, width, height } = viewBox;
   return html`<svg viewBox="${[x, y, width, height].map(short).join(' ')}" role="img" aria-label="Link Analysis relationship diagram">
@@ -65,7 +65,7 @@ function drawNode({ type, label }: Pick<GraphNode, 'type' | 'label'>, { x, y }: 
   const [radius, outline] = type === 'case' ? [32, 4] : [25, 2.5];
   const captions = wrapCaption(label).map((line, index) => {
     const baseline = y + 47 + 14 * index;
-    const width = Math.min(7 * line.length, 176);
+    const width = Math.min(6.5 * line.length, 176);
     // Covers the edges behind the caption. An outline around its letters would double the text for a search.
     return html`<rect x="${short(x - width / 2)}" y="${short(baseline - 11)}" width="${short(width)}" height="14" fill="#ffffff"/>
       <text class="caption" x="${short(x)}" y="${short(baseline)}">${line}</text>`;

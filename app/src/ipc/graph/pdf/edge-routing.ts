@@ -56,7 +56,7 @@ export function pointOnRoute({ source, control, control2, target }: EdgeRoute, t
 }
 
 /** Leads each edge around the circles and captions of other nodes, as far as one curve can. */
-export function routeEdges(
+export function routeGraphEdges(
   edges: readonly Pick<GraphEdge, 'source' | 'target'>[],
   { positions, viewBox }: PrintLayout,
   onEdge: () => void,

@@ -44,6 +44,7 @@ const CSS = `
 .diagram { flex: 1; min-height: 95mm; margin: 4pt 0; border-block: 0.75pt solid var(--exp-border); }
 .diagram svg { display: block; width: 100%; height: 100%; }
 .diagram text { text-anchor: middle; }
+.diagram .export-empty { border: 0; }
 .caption { font-size: 12px; font-weight: 600; fill: var(--exp-ink); }
 .marker { font-size: 11px; font-weight: 700; }
 .relation { font-size: 12px; }

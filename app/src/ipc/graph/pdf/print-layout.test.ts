@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Point } from '../../../shared/graph/geometry.ts';
-import { type EdgeRoute, pointOnRoute, routeEdges } from './edge-routing.ts';
+import { type EdgeRoute, pointOnRoute, routeGraphEdges } from './edge-routing.ts';
 import { layoutGraph } from './print-layout.ts';
 
 const caseAnd = (count: number) => [
@@ -61,7 +61,7 @@ test('an edge is led around other nodes, and beside earlier edges of the same tw
     { id: 'file_3', x: 0, y: 400 },
   ]);
   const edge = (source: string, target: string) => ({ source, target });
-  const { routes, viewBox } = routeEdges(
+  const { routes, viewBox } = routeGraphEdges(
     [edge('case_1', 'file_3'), edge('file_3', 'case_1'), edge('case_1', 'file_3'), edge('case_1', 'file_1')],
     layout,
     () => {},
