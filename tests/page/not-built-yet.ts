@@ -14,7 +14,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'maps:viewNotices',
     'caseMapState:set',
     'incidentMap:exportPdf',
-    'globalHeatMap:items',
     'globalHeatMap:exportPdf',
     'recon:sessionList',
     'recon:sessionCreate',
