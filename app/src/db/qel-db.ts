@@ -22,6 +22,7 @@ import { createPackageSearchRepository } from './evidence/package-search-reposit
 import { createGraphLinks } from './graph/graph-links.ts';
 import { createGraphRepository } from './graph/graph-repository.ts';
 import { createIntakeTransaction } from './intake-transaction.ts';
+import { createMapRepository } from './maps/map-repository.ts';
 import { mergeMembers } from './merge-members.ts';
 import { createOriginalAssociations } from './outputs/original-associations.ts';
 import { createCaseIdentityReader } from './packages/case-identity.ts';
@@ -72,6 +73,7 @@ export const createRepositories = (unit: CaseUnit) => {
     createCustodyReportRows(unit),
     createCustodyObservations(unit),
     createPackageSearchRepository(unit),
+    createMapRepository(unit),
     createStatementRepository(unit),
     createTasks(unit),
     createFindings(unit),

@@ -20,6 +20,7 @@ import { registerShellDocumentHandlers } from './files/shell-document-handlers.t
 import { registerGraphArea } from './graph/register.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
+import { registerMapArea } from './maps/register.ts';
 import { registerZipHandlers } from './outputs/zips/zip-handlers.ts';
 import { createExportPlanningService } from './packages/export-planning-service.ts';
 import { registerPackageArea } from './packages/register.ts';
@@ -132,6 +133,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
   registerFileHandlers(context);
   registerShellDocumentHandlers(context);
   registerCaseArea(context);
+  registerMapArea(context);
   registerEvidenceArea(context);
   registerCustodyArea(context);
   registerStatementArea(context);
