@@ -41,12 +41,13 @@ test('the page draws a map with everything on it, over a building plan', async (
     image.src = url;
     await image.decode();
     const bundle = await qelApi.caseGetBundle(caseId, workspace.id);
+    const [newest, ...others] = await qelApi.globalHeatMapItems();
     return {
+      inHeatMap: [newest?.caseTitle, newest?.type, newest?.iconSize, others.length],
       types: bundle?.mapItems.map(({ type }) => type),
       pin: bundle?.mapItems[1],
       plan: bundle?.mapState.activePlan?.sourceOriginalName,
       width: image.naturalWidth,
-      hints: imported.refreshHints.length,
     };
   }, PLACEMENT);
   assert.deepEqual(drawn.types, ['path', 'pin', 'circle', 'rect', 'text', 'arrow', 'fov']);
@@ -54,5 +55,6 @@ test('the page draws a map with everything on it, over a building plan', async (
     [drawn.pin?.label, drawn.pin?.note, drawn.pin?.motionSpeed],
     ['<img src=x onerror=alert(1)> 犯人', 'Seen at 9', 'person-medium'],
   );
+  assert.deepEqual(drawn.inHeatMap, ['Burglary', 'pin', 'medium', 6]);
   assert.deepEqual([drawn.plan, drawn.width], ['Erdgeschoß 📐.png', 3000]);
 });
