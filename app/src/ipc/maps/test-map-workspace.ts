@@ -2,11 +2,13 @@ import fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { crc32, deflateSync } from 'node:zlib';
 import type { MapState } from '../../shared/cases/map-records.ts';
+import type { Html } from '../../shared/reports/html.ts';
 import type { PictureArea } from '../../shell/shell.ts';
 import { MANAGED_MARKER_FILE } from '../../utils/storage/managed-storage.ts';
 import type { AttachHandlers, Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { openExportWorkspace } from '../outputs/test-export.ts';
+import type { PdfRenderOptions } from '../reports/pdf-printer.ts';
 import { registerMapArea } from './register.ts';
 
 export const PLACEMENT = {
@@ -67,7 +69,21 @@ export function openMapWorkspace(root?: string) {
     const takePicture = async ({ width, height }: PictureArea) => browser.takePicture(width, height);
     return { takePicture, async close() {} };
   }
-  Object.assign(context, { maps: { openMapPage } });
+  /** What was asked of the printer, whose PDF is the document's text. */
+  const printed: PdfRenderOptions[] = [];
+  async function printHtml(document: string | Html, options: PdfRenderOptions) {
+    printed.push(options);
+    return Buffer.from(String(document));
+  }
+  const saveDialog = { whileOpen: (): unknown => undefined };
+  const { showSaveDialog } = context.shell.dialogs;
+  Object.assign(context.shell.dialogs, {
+    async showSaveDialog(...given: Parameters<typeof showSaveDialog>) {
+      await saveDialog.whileOpen();
+      return showSaveDialog(...given);
+    },
+  });
+  Object.assign(context, { maps: { openMapPage }, printer: { printHtml } });
   const handlers: Record<string, (payload: object, call: Call) => unknown> = {};
   const attach = ((_table: object, given: object) => Object.assign(handlers, given)) as AttachHandlers;
   registerMapArea({ ...context, attach } as unknown as IpcHandlerContext);
@@ -100,6 +116,8 @@ export function openMapWorkspace(root?: string) {
     },
     planFiles: () => filesIn(planFolder),
     browser,
+    printed,
+    saveDialog,
     lockMap: (given: object = {}) =>
       ask('caseMapState:set', { payload: { ...VIEW, locked: true, ...given } }),
     snapshotFolder,
