@@ -9,7 +9,7 @@ import {
   lineOnScreen,
   sectorOnScreen,
 } from '../../../src/shared/maps/shapes.ts';
-import { colorOf, FIELD_OF_VIEW, INK, PATH, PREVIEW } from './colors.ts';
+import { colorOf, FIELD_OF_VIEW, INK, PATH, PATH_PREVIEW, PREVIEW } from './colors.ts';
 import { iconOf } from './icons.ts';
 import { BOLD, drawText, fitText, type Painter } from './texts.ts';
 
@@ -101,12 +101,14 @@ const SHAPES: Readonly<Record<string, DrawShape>> = {
 
 const OWN_COLORS: Readonly<Record<string, string>> = { path: PATH, fov: FIELD_OF_VIEW };
 
+const previewColorOf = ({ type }: MapItem): string => (type === 'path' ? PATH_PREVIEW : PREVIEW);
+
 /** Draws a circle, box, arrow, field of view or path, with its label. */
 export function drawShape(painter: Painter, item: MapItem, scene: MapScene, look: Look): void {
   const draw = SHAPES[item.type];
   if (!draw) return;
   const ownColor = OWN_COLORS[item.type];
-  painter.strokeStyle = look.isPreview ? PREVIEW : (ownColor ?? colorOf(item));
+  painter.strokeStyle = look.isPreview ? previewColorOf(item) : (ownColor ?? colorOf(item));
   painter.fillStyle = ownColor ?? MAP_ITEM_COLOR;
   painter.lineWidth = look.isSelected ? 4 : 3;
   painter.lineCap = 'round';
