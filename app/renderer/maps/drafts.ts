@@ -71,8 +71,9 @@ export function draftDetails({ id, label }: MapItem, details: ItemDetails): void
 /** Saves all drafts now. Returns whether all are stored; the user has been told if not. */
 export const flushMapAutosave = autosave.flush;
 
-export const hasDrafts = (): boolean => autosave.waiting().length > 0;
-export const draftOf = (itemId: number): ItemDetails | undefined => autosave.draftOf(itemId)?.details;
+/** What is typed and not yet stored, by the items' ids. */
+export const draftedDetails = (): readonly [itemId: number, details: ItemDetails][] =>
+  autosave.waiting().map(([itemId, { details }]) => [itemId, details]);
 
 /** A refused draft: that of this item, or else the oldest. It may belong to another map, or to another case. */
 export function failedDraft(itemId: number | null): FailedDraft | undefined {

@@ -88,7 +88,7 @@ function drawRow(item: MapItem): HTMLElement {
     make(
       'span',
       { class: 'list-row-body' },
-      make('span', { class: 'list-row-title truncate' }, make('bdi', {}, label)),
+      make('span', { class: 'list-row-title truncate block' }, label),
       make('span', { class: 'list-row-meta' }, getMapDisplayTypeLabel(item)),
     ),
     ...(item.linkedEntityLabel ? [mark('link', 'Linked record')] : []),

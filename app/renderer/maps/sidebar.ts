@@ -107,7 +107,10 @@ function drawDetails(item: MapItem | undefined, locked: boolean): void {
     if (isSameSubject && (field === document.activeElement || isBeingChosen(field))) return;
     if (field.value !== value) field.value = value;
   };
-  fill(labelField(), item?.label ?? nextItem.label ?? (drawingMode ? automaticLabel(drawingMode) : ''));
+  // Until the host has answered, what the user types is meant for the item that was just drawn.
+  const [justDrawn] = [...maps.unstored].slice(-1);
+  const ownLabel = justDrawn?.label ?? (drawingMode ? automaticLabel(drawingMode) : '');
+  fill(labelField(), item?.label ?? nextItem.label ?? ownLabel);
   fill(noteField(), item?.note ?? nextItem.note);
   const isPin = item ? item.type === 'pin' : mode === 'pin';
   fill(styleSelect(), getMarker((isPin && item?.iconKey) || nextItem.iconKey).value);
@@ -134,7 +137,6 @@ function drawFailedDraft(draft: FailedDraft | undefined): void {
   el('maps-draft-recovery-message').textContent = isSaving
     ? `${describe(draft)}: Retrying this save. Your edits remain protected while it finishes.`
     : `${describe(draft)}: Save failed: ${reason} Your edits are still here.`;
-  for (const id of ['maps-draft-retry', 'maps-draft-discard']) el<HTMLButtonElement>(id).disabled = isSaving;
 }
 
 function describe({ itemId, caseId, workspaceId, details, label }: FailedDraft): string {

@@ -11,10 +11,12 @@ import {
 } from '../../../src/shared/maps/shapes.ts';
 import { colorOf, FIELD_OF_VIEW, INK, PATH, PATH_PREVIEW, PREVIEW } from './colors.ts';
 import { iconOf } from './icons.ts';
-import { BOLD, drawText, fitText, type Painter } from './texts.ts';
+import { BOLD, drawText, fitText, oncePerItem, type Painter } from './texts.ts';
 
 const LABEL_WIDTH = 206;
 const FULL_CIRCLE = 2 * Math.PI;
+
+const labelOf = oncePerItem(({ label }) => fitText(label, BOLD, LABEL_WIDTH).text);
 
 interface Look {
   readonly isSelected: boolean;
@@ -116,7 +118,7 @@ export function drawShape(painter: Painter, item: MapItem, scene: MapScene, look
   painter.setLineDash(look.isPreview ? [6, 6] : []);
   const baseline = draw(painter, item, scene, look);
   painter.setLineDash([]);
-  if (baseline && item.label) drawText(painter, fitText(item.label, BOLD, LABEL_WIDTH).text, baseline);
+  if (baseline && item.label) drawText(painter, labelOf(item), baseline);
 }
 
 function trace(painter: Painter, points: readonly PixelPoint[]): void {
