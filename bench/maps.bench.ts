@@ -1,199 +1,152 @@
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import puppeteer, { type Page, type Viewport } from 'puppeteer-core';
 import type { QelApi } from '../app/src/shared/channels/bridge.ts';
-import { addSampleCases, openCase } from '../tests/cases/sample-cases.ts';
-import { inDatabase } from '../tests/evidence/stored-items.ts';
-import { storeManyPins } from '../tests/maps/many-map-items.ts';
-import { settled } from '../tests/open-app.ts';
+import type { HostMeta } from '../app/src/shared/host-meta.ts';
+import { findBrowser } from '../app/src/shell/find-browser.ts';
+import { builtFile } from '../app/src/utils/build-folder.ts';
+import { drawnMap, TEST_KEYS, writeMapPackage } from '../tests/maps/map-package.ts';
+import { buildMapTools } from '../tests/maps/open-map.ts';
+import { newFolder } from '../tests/open-app.ts';
 import { openSignedIn } from '../tests/signed-in.ts';
-import { median, report } from './measure.ts';
-import { timePress } from './time-press.ts';
+import { type Comparison, measure } from './measure.ts';
 
 declare const qelApi: QelApi;
+declare const qelMeta: HostMeta;
 
-const FRAMES = 60;
-const ROUNDS = 5;
-const EDITS = 9;
+const WORLD = { lat: 30, lng: 10, zoom: 3 };
+const TOWN = { lat: 46.95, lng: 7.45, zoom: 13 };
+const RANGE_BYTES = 16 * 1024;
+const READS = 200;
 
 const ends: (() => unknown)[] = [];
-const { page, workspace } = await openSignedIn({ after: (end) => ends.push(end as () => unknown) });
-const { fraud } = await addSampleCases(page);
-await openCase(page, 'Invoice');
+const t = { after: (end: () => unknown) => void ends.push(end) };
+const files = drawnMap();
+const script = await buildMapTools();
 
-async function showMapOf(count: number): Promise<void> {
-  inDatabase(workspace, (db) => storeManyPins(db, fraud, count));
-  await page.click('#nav-dashboard');
-  await settled(page);
-  await page.click('#nav-maps');
-  await settled(page);
-  await page.click('#maps-fit-items');
-}
-
-/** Milliseconds that a frame takes in which this happens, the drawing included. */
-const frameTime = (gesture: 'move' | 'wheel'): Promise<number> =>
-  page.evaluate(
-    async (kind, frames) => {
-      const canvas = document.getElementById('maps-items') as HTMLCanvasElement;
-      const painter = canvas.getContext('2d');
-      const { left, top } = canvas.getBoundingClientRect();
-      const times: number[] = [];
-      for (let frame = 0; frame < frames; frame++) {
-        let start = 0;
-        requestAnimationFrame(() => {
-          start = performance.now();
-        });
-        const at = { clientX: left + 100 + 5 * frame, clientY: top + 200, isPrimary: true };
-        canvas.dispatchEvent(
-          kind === 'wheel'
-            ? new WheelEvent('wheel', { ...at, deltaY: frame % 2 ? 12 : -12, cancelable: true })
-            : new PointerEvent('pointermove', at),
-        );
-        await new Promise(requestAnimationFrame);
-        painter?.getImageData(0, 0, 1, 1); // Waits until everything is drawn.
-        times.push(performance.now() - start);
-      }
-      return times.sort((one, other) => one - other)[frames / 2] ?? 0;
-    },
-    gesture,
-    FRAMES,
-  );
-
-/** The same for a bare canvas with as many icons and labels. */
-const bareFrameTime = (icons: number): Promise<number> =>
-  page.evaluate(
-    async (count, frames) => {
-      const canvas = document.createElement('canvas');
-      const map = document.getElementById('maps-items') as HTMLCanvasElement;
-      Object.assign(canvas, { width: map.width, height: map.height });
-      canvas.style.cssText = 'position: fixed; inset: 0';
-      document.body.append(canvas);
-      const painter = canvas.getContext('2d') as CanvasRenderingContext2D;
-      const icon = new Image();
-      icon.src = '../assets/map-markers/incident.png';
-      await icon.decode();
-      const times: number[] = [];
-      for (let frame = 0; frame < frames; frame++) {
-        await new Promise(requestAnimationFrame);
-        const start = performance.now();
-        painter.clearRect(0, 0, canvas.width, canvas.height);
-        painter.font = '600 12px "IBM Plex Sans"';
-        for (let number = 0; number < count; number++) {
-          const [x, y] = [
-            ((number * 0.57) % 1) * canvas.width + frame,
-            ((number * 0.755) % 1) * canvas.height,
-          ];
-          painter.drawImage(icon, x, y, 46, 46);
-          painter.fillText(`Witness ${number}`, x, y);
-        }
-        painter.getImageData(0, 0, 1, 1);
-        times.push(performance.now() - start);
-      }
-      canvas.remove();
-      return times.sort((one, other) => one - other)[frames / 2] ?? 0;
-    },
-    icons,
-    FRAMES,
-  );
-
-/** The place of a pin near the middle of the map, in the window. */
-const findPin = () =>
-  page.$eval('#maps-items', (canvas) => {
-    const { left, top, width, height } = canvas.getBoundingClientRect();
-    for (let step = 0; step < 400; step++) {
-      const at = { clientX: left + width / 2 + step, clientY: top + height / 2, isPrimary: true };
-      canvas.dispatchEvent(new PointerEvent('pointermove', at));
-      if ((canvas as HTMLElement).title) return { x: at.clientX, y: at.clientY };
-    }
-    throw new Error('No pin is in sight.');
+/** The application with an installed package, and its configuration. */
+async function openAppWithPackage() {
+  const folder = newFolder('maps');
+  const keys = join(folder, 'keys.json');
+  writeFileSync(keys, JSON.stringify(TEST_KEYS));
+  const file = await writeMapPackage(join(folder, 'world.qelmap'), { files });
+  const { page } = await openSignedIn(t, { dialogs: [[file]], environment: { KESTRUNE_MAP_KEYS: keys } });
+  await page.evaluate(async () => {
+    await qelApi.mapsImport();
+    await qelApi.mapsSetEnabled(true);
   });
-
-await showMapOf(1000);
-const frames = { panning: [] as number[], zooming: [] as number[], 'dragging an item': [] as number[] };
-for (let round = 0; round < ROUNDS; round++) {
-  const reference = await bareFrameTime(1000);
-  const { x, y } = await findPin();
-  await page.click('[data-mode="select"]');
-  await page.mouse.move(x, y);
-  await page.mouse.down();
-  frames['dragging an item'].push((await frameTime('move')) / reference);
-  await page.mouse.up();
-  await page.click('[data-mode="pan"]');
-  const corner = await page.$eval('#maps-items', (canvas) => canvas.getBoundingClientRect().toJSON());
-  await page.mouse.move(corner.left + 3, corner.top + 3);
-  await page.mouse.down();
-  frames.panning.push((await frameTime('move')) / reference);
-  await page.mouse.up();
-  await page.click('#maps-fit-items');
-  frames.zooming.push((await frameTime('wheel')) / reference);
-  await page.click('#maps-fit-items');
-}
-for (const [name, ratios] of Object.entries(frames)) {
-  report(`a frame while ${name}`, median(ratios), 1.2, 'a bare canvas with 1,000 icons and labels');
+  await page.reload();
+  return { page, offlineMaps: await page.evaluate(() => qelMeta.offlineMaps) };
 }
 
-/** Milliseconds until the frame that shows the change is drawn. */
-const timeEdit = (edit: 'select' | 'type' | 'drop', number: number): Promise<number> =>
-  page.evaluate(
-    async (kind, place) => {
-      const canvas = document.getElementById('maps-items') as HTMLCanvasElement;
-      const { left, top, width, height } = canvas.getBoundingClientRect();
+/** A bare browser that gets the same page, and the package's files, from a server on this computer. */
+async function openReference(offlineMaps: unknown, size: Viewport): Promise<Page> {
+  const server = createServer(async ({ url = '', headers }, response) => {
+    const [, folder = '', name = ''] = url.split('/');
+    if (folder !== 'qel-map') {
+      const type = url.endsWith('.js') ? 'text/javascript' : url.endsWith('.css') ? 'text/css' : 'text/html';
+      const page = url === '/' ? '<!doctype html><link rel="stylesheet" href="map-runtime/basemap.css">' : '';
+      response.setHeader('Content-Type', type);
+      return response.end(page || (await readFile(builtFile('renderer', url)).catch(() => '')));
+    }
+    const address = decodeURIComponent(decodeURIComponent(decodeURIComponent(name)));
+    const file = files[address.split('/').slice(4).join('/')] as Buffer;
+    const [, start, end] = /(\d+)-(\d+)/.exec(headers.range ?? '') ?? [];
+    if (!start) return response.end(file);
+    const bytes = file.subarray(Number(start), Number(end) + 1);
+    const range = `bytes ${start}-${Number(start) + bytes.length - 1}/${file.length}`;
+    return response.writeHead(206, { 'Content-Range': range, 'Content-Length': bytes.length }).end(bytes);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const browser = await puppeteer.launch({
+    executablePath: findBrowser(),
+    args: ['--enable-unsafe-swiftshader', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
+  });
+  t.after(() => browser.close());
+  t.after(() => server.close());
+  const page = await browser.newPage();
+  await page.evaluateOnNewDocument((maps) => {
+    Object.assign(globalThis, { qelMeta: { offlineMaps: maps } });
+    const { fetch } = globalThis;
+    globalThis.fetch = (input, init) => {
+      const isMap = String(input).startsWith('qel-map:');
+      return fetch(isMap ? `qel-map/${encodeURIComponent(encodeURIComponent(String(input)))}` : input, init);
+    };
+  }, offlineMaps);
+  await page.setViewport(size);
+  await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  return page;
+}
+
+/** Milliseconds until the first map is drawn in a new document, and after a jump to another place. */
+async function timeMap(page: Page): Promise<{ readonly first: number; readonly jump: number }> {
+  await page.reload();
+  return page.evaluate(
+    async (tools, first, next) => {
+      await import(new URL(tools, document.baseURI).href);
+      const drawn = async () => {
+        while (!mapTools.events.splice(0).includes('ready')) await new Promise(requestAnimationFrame);
+        return performance.now();
+      };
       const start = performance.now();
-      if (kind === 'type') {
-        document.getElementById('maps-label-input')?.focus();
-        document.execCommand('insertText', false, 'x');
-      } else {
-        const at = { clientX: left + width * (0.3 + 0.04 * place), clientY: top + height / 2 };
-        canvas.setPointerCapture = () => {}; // The browser knows of no such pointer.
-        for (const type of ['pointerdown', 'pointerup']) {
-          canvas.dispatchEvent(new PointerEvent(type, { ...at, isPrimary: true, button: 0 }));
-        }
-      }
-      const isDropping = () => kind === 'drop' && document.querySelector('#maps-canvas[data-mode="pin"]');
-      while (isDropping()) await new Promise((resolve) => setTimeout(resolve));
-      await new Promise(requestAnimationFrame);
-      canvas.getContext('2d')?.getImageData(0, 0, 1, 1);
-      return performance.now() - start;
+      await mapTools.loadBasemapRuntime();
+      mapTools.drawMap(first);
+      const atFirst = await drawn();
+      mapTools.map.setView(next);
+      return { first: atFirst - start, jump: (await drawn()) - atFirst };
     },
-    edit,
-    number,
+    script,
+    WORLD,
+    TOWN,
   );
-
-async function timeEdits(count: number) {
-  await showMapOf(count);
-  const times = { select: [] as number[], type: [] as number[], drop: [] as number[] };
-  await page.click('[data-mode="select"]');
-  for (let number = 0; number < EDITS; number++) {
-    times.select.push(await timeEdit('select', number));
-    await page.keyboard.press('Escape');
-  }
-  for (let number = 0; number < EDITS; number++) times.type.push(await timeEdit('type', number));
-  await settled(page);
-  for (let number = 0; number < EDITS; number++) {
-    await page.click('[data-mode="pin"]');
-    times.drop.push(await timeEdit('drop', number));
-  }
-  return { select: median(times.select), type: median(times.type), drop: median(times.drop) };
 }
 
-const ratios = { select: [] as number[], type: [] as number[], drop: [] as number[] };
-for (let round = 0; round < ROUNDS; round++) {
-  const [few, many] = [await timeEdits(50), await timeEdits(5000)];
-  for (const edit of ['select', 'type', 'drop'] as const) ratios[edit].push(many[edit] / few[edit]);
+/** Milliseconds for a range of the installed archive, and for a whole file of that size beside the document. */
+async function timeRange(page: Page, installationId: unknown): Promise<Comparison> {
+  writeFileSync(builtFile('renderer', 'range.bin'), Buffer.alloc(RANGE_BYTES));
+  const address = `qel-map://offline/${installationId}/ranges/world.pmtiles`;
+  const [ours, reference] = await page.evaluate(
+    async (archive, bytes, count) => {
+      const timed = async (read: () => Promise<Response>) => {
+        const start = performance.now();
+        for (let turn = 0; turn < count; turn++) {
+          const { byteLength } = await (await read()).arrayBuffer();
+          if (byteLength !== bytes) throw new Error(`${byteLength} bytes`);
+        }
+        return performance.now() - start;
+      };
+      const headers = { Range: `bytes=0-${bytes - 1}` };
+      return [
+        await timed(() => fetch(archive, { headers })),
+        await timed(() => fetch('range.bin', { cache: 'no-store' })),
+      ] as const;
+    },
+    address,
+    RANGE_BYTES,
+    READS,
+  );
+  return { ours, reference };
 }
-report('selecting one of 5,000 items', median(ratios.select), 1.5, 'one of 50');
-report('typing a label among 5,000 items', median(ratios.type), 1.5, 'among 50');
-report('dropping a pin among 5,000 items', median(ratios.drop), 1.5, 'among 50');
 
-const openings: number[] = [];
-for (let round = 0; round < ROUNDS; round++) {
-  await page.click('#nav-dashboard');
-  await settled(page);
-  const bundle = await page.evaluate(async (id) => {
-    const start = performance.now();
-    await qelApi.caseGetBundle(id);
-    return performance.now() - start;
-  }, fraud);
-  // It is filled again with everything else.
-  await page.$eval('#maps-selection-summary', (summary) => summary.replaceChildren());
-  openings.push((await timePress(page, '#nav-maps', '#maps-selection-summary:not(:empty)')) / bundle);
+const { page, offlineMaps } = await openAppWithPackage();
+const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+const reference = await openReference(offlineMaps, size);
+await measure(
+  'a range of 16 KiB from an installed map',
+  { reference: 'fetch of an own file', limit: 2.5 },
+  () => timeRange(page, offlineMaps.installationId),
+);
+for (const [name, kind, limit] of [
+  ['a first map', 'first', 1.3],
+  ['a jump on the map', 'jump', 1.2],
+] as const) {
+  await measure(name, { reference: 'the same page in a bare browser', limit }, async () => ({
+    ours: (await timeMap(page))[kind],
+    reference: (await timeMap(reference))[kind],
+  }));
 }
-report('opening a map of 5,000 items', median(openings), 2, 'reading its case');
 for (const end of ends) await end();

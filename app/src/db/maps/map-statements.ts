@@ -44,24 +44,6 @@ export interface MapItemRow {
   readonly updated_at: string | null;
 }
 
-/** An item of any case, with what the global heat map filters and names it by. */
-export interface GlobalMapItemRow extends MapItemRow {
-  readonly case_no: string | null;
-  readonly case_title: string | null;
-  readonly case_type: string | null;
-  readonly case_priority: string | null;
-  readonly case_status: string | null;
-  readonly case_investigator: string | null;
-  readonly incident_start_at: string | null;
-  readonly incident_end_at: string | null;
-  readonly reported_at: string | null;
-  readonly opened_at: string | null;
-  readonly archived: 0 | 1;
-  readonly place_street: string | null;
-  readonly place_city: string | null;
-  readonly place_province: string | null;
-}
-
 export interface MapWorkspaceStateRow {
   readonly workspace_id: string;
   readonly case_id: number;
@@ -279,16 +261,6 @@ function prepareItemStatements(db: Database) {
       UPDATE case_map_items
       SET motion_path_id = NULL, motion_speed = NULL, motion_delay_ms = NULL, updated_at = :updated_at
       WHERE case_id = :case_id AND workspace_id = :workspace_id AND motion_path_id = :motion_path_id`),
-    stmtListGlobalHeatMapItems: db.prepare<[], GlobalMapItemRow>(`
-      SELECT item.*,
-        cases.case_no, cases.title AS case_title, cases.type AS case_type, cases.priority AS case_priority,
-        cases.status AS case_status, cases.investigator AS case_investigator,
-        cases.incident_start_at, cases.incident_end_at, cases.reported_at, cases.opened_at, cases.archived,
-        place.street AS place_street, place.city AS place_city, place.province AS place_province
-      FROM case_map_items item
-      JOIN cases ON cases.id = item.case_id
-      LEFT JOIN case_places place ON place.id = item.place_id AND place.case_id = item.case_id
-      ORDER BY coalesce(item.updated_at, item.created_at) DESC, item.id DESC`),
   };
 }
 

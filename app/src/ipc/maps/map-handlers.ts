@@ -1,10 +1,13 @@
+import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
 import { mapChannels } from '../../shared/channels/maps.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
+import { writtenAnswer } from '../../shared/packed-rows.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { readId, readRecord, readText } from '../../shared/values/read.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
 
-/** The map workspaces of a case, and what is drawn in them. */
+/** The map workspaces of a case and what is drawn in them, and the items of all cases. */
 export function registerMapHandlers({ attach, caseDb }: Pick<IpcHandlerContext, 'attach' | 'caseDb'>): void {
   const refreshHints = REFRESH_HINTS.maps;
 
@@ -52,6 +55,13 @@ export function registerMapHandlers({ attach, caseDb }: Pick<IpcHandlerContext, 
       const [caseId, itemId] = [readId(given.caseId), readId(given.itemId)];
       caseDb.ensureDb().removeMapItem(caseId, itemId, actor, readText(given.workspaceId));
       return mutationResult({ removed: [entityRef('mapItem', itemId, { caseId })], refreshHints });
+    },
+
+    'globalHeatMap:items': async () => {
+      const { dbPath } = caseDb.ensureDb();
+      return writtenAnswer(
+        await runDatabaseJob('listHeatItems', { dbPath, key: getRuntimeCaseDbPassphrase() }),
+      );
     },
   });
 }

@@ -168,19 +168,24 @@ export interface MapState extends MapPlanState {
   readonly updatedAt: string;
 }
 
-/** A map item of any case, with what the global heat map filters and names it by. */
-export interface GlobalHeatMapItem extends MapItem {
+/** A map item of any case, as the heat map and the reports need it. Missing texts are ''. */
+export interface GlobalHeatMapItem extends MapPoint {
+  readonly id: number;
+  readonly type: string;
+  readonly label: string;
+  readonly iconKey: string;
+  readonly iconSize: string;
+  /** Null for the marker's own. */
+  readonly weight: number | null;
+  readonly createdAt: string;
+  readonly updatedAt: string;
   readonly caseId: number;
   readonly caseNo: string;
   readonly caseTitle: string;
   readonly caseType: string;
   readonly casePriority: string;
-  readonly caseStatus: string;
-  readonly caseInvestigator: string;
-  readonly placeLabel: string;
   readonly incidentStartAt: string;
   readonly incidentEndAt: string;
   readonly reportedAt: string;
   readonly openedAt: string;
-  readonly archived: boolean;
 }
