@@ -7,12 +7,14 @@ import { type CanvasSurface, createCanvasSurface } from '../page/canvas-surface.
 import { el } from '../page/elements.ts';
 import type { Gesture } from '../page/pointer-gestures.ts';
 import { isBasemapSlow, moveBasemap } from './basemap-layer.ts';
-import { drawMapScene } from './drawing/draw-scene.ts';
+import { draftedDetails } from './drafts.ts';
 import { onIconLoaded } from './drawing/icons.ts';
+import { createScenePainter } from './drawing/scene-painter.ts';
 import { mapItems } from './items.ts';
 import { isEditable, maps, openBundle } from './state.ts';
 
 let surface: CanvasSurface;
+const drawScene = createScenePainter();
 
 /** Prepares the canvas of the Incident Map. */
 export function openMapCanvas(): void {
@@ -48,7 +50,7 @@ export function zoomMap(
   const frame = currentFrame();
   const wanted = Math.round((frame.view.zoom + levels) * 1000) / 1000;
   const zoom = Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, wanted));
-  if (zoom !== frame.view.zoom) setMapView(zoomAbout(frame, at, zoom, maps.uprightPlan));
+  if (zoom !== frame.view.zoom) setMapView(zoomAbout(frame, at, zoom));
 }
 
 export const currentFrame = (): MapFrame => createMapFrame(currentView(), surface, maps.uprightPlan);
@@ -74,9 +76,10 @@ function draw(painter: CanvasRenderingContext2D): undefined {
   if (!openBundle()) return;
   const scene = currentScene();
   moveBasemap(scene.frame.view);
-  drawMapScene(painter, scene, {
+  drawScene(painter, scene, {
     previews: maps.drawing ? [...maps.unstored, maps.drawing] : [...maps.unstored],
     hasHandles: maps.mode === 'select' && isEditable(),
+    changing: new Set([...maps.moved.keys(), ...draftedDetails().map(([id]) => id)]),
   });
 }
 

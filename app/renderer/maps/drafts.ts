@@ -60,20 +60,20 @@ export const qelMapDrafts = Object.freeze({
   },
 });
 
-/** Begins or continues the item's draft. */
+/** Begins or continues the item's draft. The caller draws it. */
 export function draftDetails({ id, label }: MapItem, details: ItemDetails): void {
   const place = shownMap();
   if (!place) return;
   const draft = autosave.draftOf(id);
   autosave.queue(id, { ...place, label, ...draft, details: { ...draft?.details, ...details } });
-  drawMap();
 }
 
 /** Saves all drafts now. Returns whether all are stored; the user has been told if not. */
 export const flushMapAutosave = autosave.flush;
 
-export const hasDrafts = (): boolean => autosave.waiting().length > 0;
-export const draftOf = (itemId: number): ItemDetails | undefined => autosave.draftOf(itemId)?.details;
+/** What is typed and not yet stored, by the items' ids. */
+export const draftedDetails = (): readonly [itemId: number, details: ItemDetails][] =>
+  autosave.waiting().map(([itemId, { details }]) => [itemId, details]);
 
 /** A refused draft: that of this item, or else the oldest. It may belong to another map, or to another case. */
 export function failedDraft(itemId: number | null): FailedDraft | undefined {
@@ -87,5 +87,9 @@ export function failedDraft(itemId: number | null): FailedDraft | undefined {
 /** Returns false while the draft is being saved. */
 export const discardMapDraft = autosave.discardDraft;
 
-/** To be called when the item has been removed: nobody can want its changes any more. */
-export const dropDraft = (itemId: number): void => void autosave.discardDraft(itemId);
+/** To be called when a map has been removed with its items. */
+export function dropDraftsOf(workspaceId: string): void {
+  for (const [itemId, draft] of autosave.waiting()) {
+    if (draft.workspaceId === workspaceId) autosave.discardDraft(itemId);
+  }
+}

@@ -41,19 +41,26 @@ export interface MapsPageState {
   uprightPlan: PlanAxis | null;
 }
 
-export const maps: MapsPageState = {
-  mode: 'select',
-  selectedItemId: null,
-  nextItem: { label: null, note: '', iconKey: 'incident', iconSize: 'medium' },
-  drawing: null,
-  pathPoints: [],
-  unstored: new Set(),
-  moved: new Map(),
-  views: new Map(),
-  switchingTo: null,
-  positions: new Map(),
-  uprightPlan: null,
-};
+/** What belongs to the shown map alone. */
+const freshContext = () =>
+  ({
+    mode: 'select',
+    selectedItemId: null,
+    nextItem: { label: null, note: '', iconKey: 'incident', iconSize: 'medium' },
+    drawing: null,
+    pathPoints: [],
+    unstored: new Set(),
+    moved: new Map(),
+    positions: new Map(),
+    uprightPlan: null,
+  }) satisfies Partial<MapsPageState>;
+
+export const maps: MapsPageState = { ...freshContext(), views: new Map(), switchingTo: null };
+
+/** Forgets what was being done on a map, when the user goes on to another one. */
+export function resetMapCaseContext(): void {
+  Object.assign(maps, freshContext());
+}
 
 let context: Pick<PageContext, 'state' | 'roles'>;
 
@@ -79,3 +86,9 @@ export const onMapChanged = changed.on;
 
 /** To be called after such a change. What changes in each frame calls `redrawCanvas` instead. */
 export const drawMap = (): void => changed.emit();
+
+export function selectMapItem(itemId: number | null): void {
+  if (maps.selectedItemId === itemId) return;
+  maps.selectedItemId = itemId;
+  drawMap();
+}

@@ -8,6 +8,7 @@ export const FIELD_OF_VIEW = '#38bdf8';
 export const HANDLE = '#60a5fa';
 /** Of what is still being drawn or stored. */
 export const PREVIEW = '#fca5a5';
+export const PATH_PREVIEW = '#7dd3fc';
 
 /** An item may hold a colour of its own, also one that a canvas would ignore. */
 export const colorOf = ({ color }: { readonly color: string }): string =>

@@ -9,8 +9,12 @@ const arrived = createEvent();
 export const onIconLoaded = arrived.on;
 
 /** The image for a square of this size in layout pixels; undefined until it has loaded. */
-export function iconOf(url: string, size: number): ImageBitmap | undefined {
-  const pixels = Math.ceil(size * devicePixelRatio);
+export function iconOf(
+  url: string,
+  size: number,
+  density: number = devicePixelRatio,
+): ImageBitmap | undefined {
+  const pixels = Math.ceil(size * density);
   const key = `${pixels} ${url}`;
   const found = scaled.get(key);
   if (found) return found;

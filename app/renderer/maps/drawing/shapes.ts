@@ -9,12 +9,14 @@ import {
   lineOnScreen,
   sectorOnScreen,
 } from '../../../src/shared/maps/shapes.ts';
-import { colorOf, FIELD_OF_VIEW, INK, PATH, PREVIEW } from './colors.ts';
+import { colorOf, FIELD_OF_VIEW, INK, PATH, PATH_PREVIEW, PREVIEW } from './colors.ts';
 import { iconOf } from './icons.ts';
-import { BOLD, drawText, fitText, type Painter } from './texts.ts';
+import { BOLD, drawText, fitText, oncePerItem, type Painter } from './texts.ts';
 
 const LABEL_WIDTH = 206;
 const FULL_CIRCLE = 2 * Math.PI;
+
+const labelOf = oncePerItem(({ label }) => fitText(label, BOLD, LABEL_WIDTH).text);
 
 interface Look {
   readonly isSelected: boolean;
@@ -101,12 +103,14 @@ const SHAPES: Readonly<Record<string, DrawShape>> = {
 
 const OWN_COLORS: Readonly<Record<string, string>> = { path: PATH, fov: FIELD_OF_VIEW };
 
+const previewColorOf = ({ type }: MapItem): string => (type === 'path' ? PATH_PREVIEW : PREVIEW);
+
 /** Draws a circle, box, arrow, field of view or path, with its label. */
 export function drawShape(painter: Painter, item: MapItem, scene: MapScene, look: Look): void {
   const draw = SHAPES[item.type];
   if (!draw) return;
   const ownColor = OWN_COLORS[item.type];
-  painter.strokeStyle = look.isPreview ? PREVIEW : (ownColor ?? colorOf(item));
+  painter.strokeStyle = look.isPreview ? previewColorOf(item) : (ownColor ?? colorOf(item));
   painter.fillStyle = ownColor ?? MAP_ITEM_COLOR;
   painter.lineWidth = look.isSelected ? 4 : 3;
   painter.lineCap = 'round';
@@ -114,7 +118,7 @@ export function drawShape(painter: Painter, item: MapItem, scene: MapScene, look
   painter.setLineDash(look.isPreview ? [6, 6] : []);
   const baseline = draw(painter, item, scene, look);
   painter.setLineDash([]);
-  if (baseline && item.label) drawText(painter, fitText(item.label, BOLD, LABEL_WIDTH).text, baseline);
+  if (baseline && item.label) drawText(painter, labelOf(item), baseline);
 }
 
 function trace(painter: Painter, points: readonly PixelPoint[]): void {

@@ -1,3 +1,4 @@
+import type { MapItem } from '../../../src/shared/cases/map-records.ts';
 import { cutText } from '../../../src/shared/graph/captions.ts';
 import type { PixelPoint } from '../../../src/shared/maps/projection.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
@@ -17,25 +18,27 @@ export const BOLD = `600 ${TEXT_SIZE}px ${FAMILY}`;
 export const PLAIN = `500 ${TEXT_SIZE}px ${FAMILY}`;
 
 const ruler = new OffscreenCanvas(1, 1).getContext('2d') as OffscreenCanvasRenderingContext2D;
-/** Measuring is slow, and the same texts are drawn in each frame. */
-const fitted = new Map<string, FittedText>();
 
-// A text that was measured before its font had loaded has another width.
-document.fonts.addEventListener('loadingdone', () => fitted.clear());
+/**
+ * Lays out an item's texts once instead of in each frame. An item that has changed is another object, and a text that was
+ * measured before its font had loaded has another width.
+ */
+export function oncePerItem<Texts>(layOut: (item: MapItem) => Texts): (item: MapItem) => Texts {
+  let known = new WeakMap<MapItem, Texts>();
+  document.fonts.addEventListener('loadingdone', () => {
+    known = new WeakMap();
+  });
+  return (item) => {
+    const texts = known.get(item) ?? layOut(item);
+    known.set(item, texts);
+    return texts;
+  };
+}
 
 /** The text on one line, cut where it would be wider than this. */
 export function fitText(given: string, font: string, maxWidth: number): FittedText {
-  const key = `${font}${maxWidth}${given}`;
-  let found = fitted.get(key);
-  if (!found) {
-    ruler.font = font;
-    found = cutToWidth(showHiddenControls(given.trim().replace(/\s+/g, ' ')), maxWidth);
-    fitted.set(key, found);
-  }
-  return found;
-}
-
-function cutToWidth(whole: string, maxWidth: number): FittedText {
+  const whole = showHiddenControls(given.trim().replace(/\s+/g, ' '));
+  ruler.font = font;
   const widthOf = (text: string) => ruler.measureText(text).width;
   const width = widthOf(whole);
   if (width <= maxWidth) return { text: whole, width };

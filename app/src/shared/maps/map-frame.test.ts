@@ -19,7 +19,7 @@ test('zooming and dragging keep the same point under the pointer, also on a plan
     const frame = createMapFrame(VIEW, SIZE, upright);
     const point = frame.toMap(at);
     assertNear(frame.toScreen(point), at, 'there and back');
-    const nearer = createMapFrame(zoomAbout(frame, at, 17.5, upright), SIZE, upright);
+    const nearer = createMapFrame(zoomAbout(frame, at, 17.5), SIZE, upright);
     assertNear(nearer.toScreen(point), at, 'zoomed');
     const dragged = createMapFrame(moveView(VIEW, { x: -70, y: 30 }), SIZE, upright);
     assertNear(dragged.toScreen(point), { x: 580, y: 150 }, 'dragged');

@@ -20,7 +20,8 @@ export interface MapFrame {
   readonly width: number;
   readonly height: number;
   readonly view: MapView;
-  /** While a building plan is shown upright. */
+  /** The building plan that is shown upright, and the turn that this takes. */
+  readonly upright: PlanAxis | null;
   readonly straightening: StraighteningTransform | null;
   /** Of a point's copies around the world, the one nearest to the view's centre. */
   toScreen(point: MapPoint): PixelPoint;
@@ -44,6 +45,7 @@ export function createMapFrame(
     width,
     height,
     view,
+    upright,
     straightening,
     toScreen: (point) => forward(place(point)),
     shapeToScreen(points) {
@@ -68,13 +70,8 @@ export function moveView({ lat, lng, zoom }: MapView, { x, y }: PixelPoint): Map
 }
 
 /** The view of another zoom in which the same point of the map lies under `at`. */
-export function zoomAbout(
-  frame: MapFrame,
-  at: PixelPoint,
-  zoom: number,
-  upright: PlanAxis | null = null,
-): MapView {
+export function zoomAbout(frame: MapFrame, at: PixelPoint, zoom: number): MapView {
   const view = { ...frame.toMap(at), zoom };
-  const { x, y } = createMapFrame(view, frame, upright).toScreen(view);
+  const { x, y } = createMapFrame(view, frame, frame.upright).toScreen(view);
   return moveView(view, { x: at.x - x, y: at.y - y });
 }
