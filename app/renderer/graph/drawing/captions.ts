@@ -96,6 +96,12 @@ export interface OnCanvas {
   readonly emphasis: 'strong' | 'light' | null;
 }
 
+/** What any caption would cover. Most nodes of a large network have no room there, and need no measuring. */
+const underneath = ({ left, right, bottom }: Box): Box => {
+  const middle = (left + right) / 2;
+  return { left: middle - 2, right: middle + 2, top: bottom + GAP, bottom: bottom + GAP + SMALLEST_TEXT };
+};
+
 function rankOf({ emphasis, node }: OnCanvas): number {
   const rank = GRAPH_NODE_TYPES.indexOf(node.type);
   if (emphasis === 'strong') return ALWAYS;
@@ -119,6 +125,7 @@ export function fitCaptions<Node extends OnCanvas>(
     .flatMap(([rank, group]) => {
       if (!isSmall) for (const { disc } of group) room.take(disc);
       return group.flatMap((node) => {
+        if (rank !== ALWAYS && !room.isFree(underneath(node.disc))) return [];
         const caption = write(node);
         if (rank !== ALWAYS && !room.isFree(caption.box)) return [];
         room.take(caption.box);
