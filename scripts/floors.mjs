@@ -35,8 +35,34 @@ const WITHOUT_NODE = [
   'app/page-bridge.ts',
 ];
 
-/** Inside `ipc`, the workspace is the ground floor: backup uses it, never the other way round. */
-const FORBIDDEN = [{ from: 'app/src/ipc/workspace', to: 'app/src/ipc/backup' }];
+/** The areas of `ipc`, lowest first: each may import those before it. What it needs of a later one is passed in. */
+const AREAS = [
+  'workspace',
+  'access',
+  'files',
+  'outputs',
+  'reports',
+  'maps',
+  'evidence',
+  'custody',
+  'cases',
+  'statements',
+  'workstream',
+  'recon',
+  'graph',
+  'search',
+  'packages',
+  'settings',
+  'backup',
+];
+/** Returns undefined for the files beside the areas: those that join them, and what all of them share. */
+const areaOf = (file) => /^app\/src\/ipc\/([^/]+)\//.exec(file)?.[1];
+
+function isAgainstOrder(file, target) {
+  const [from, to] = [areaOf(file), areaOf(target)];
+  if (!from || !to || isTestHelper(file)) return false;
+  return !AREAS.slice(0, AREAS.indexOf(from) + 1).includes(to);
+}
 
 /** Above its own floor, the file layer is imported only through its entry module. */
 const FILES = 'app/src/utils/files';
@@ -130,7 +156,7 @@ async function brokenIn(file) {
     .filter((wanted) => {
       if (!wanted.startsWith('.')) return wanted.startsWith('node:') && WITHOUT_NODE.includes(room);
       const target = relative(root, resolve(root, dirname(file), wanted)).replaceAll('\\', '/');
-      if (FORBIDDEN.some(({ from, to }) => isIn(from, file) && isIn(to, target))) return true;
+      if (isAgainstOrder(file, target)) return true;
       return isIn('app', target) && !FLOORS[room].some((floor) => isIn(floor, target));
     })
     .map((wanted) => `${file} may not import ${wanted}`);

@@ -1,4 +1,4 @@
-import { jobRunner } from '../../utils/job-worker.ts';
+import { type JobWorker, startJobWorker } from '../../utils/job-worker.ts';
 import type { DatabaseFile } from '../backup/database-jobs.ts';
 import type { Connections } from './connections.ts';
 
@@ -6,5 +6,16 @@ export interface ConnectionJobs {
   readonly findConnections: { readonly payload: DatabaseFile; readonly result: Connections };
 }
 
-/** A worker of its own, because someone waits for it, and a small one starts sooner. */
-export const runConnectionJob = jobRunner<ConnectionJobs>('connection-worker.js');
+/** Kept, since its first job takes several times as long as the next ones. */
+let worker: JobWorker<ConnectionJobs> | undefined;
+
+export function findConnectionsInWorker(file: DatabaseFile): Promise<Connections> {
+  if (!worker || worker.hasEnded()) worker = startJobWorker<ConnectionJobs>('connection-worker.js');
+  return worker.run('findConnections', file);
+}
+
+/** Ends the worker, and with it whatever it still holds of the database. */
+export function endConnectionWorker(): void {
+  void worker?.close();
+  worker = undefined;
+}

@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { type GraphNodeType, splitNodeId } from '../../shared/graph/graph-data.ts';
 import { readText } from '../../shared/values/read.ts';
 
-/** A row without photos, JSON and the text of statements: no node shows them, and they are large. */
+/** A row with the columns that a graph shows. Whole rows would take several times as long to reach the page. */
 export interface RecordRow {
   readonly id: number;
   readonly case_id: number;
@@ -58,27 +58,37 @@ export interface RecordReader {
 }
 
 export function createRecordReader(db: Database): RecordReader {
-  const columnsOf = db
-    .prepare<[table: string], string>(`
-      SELECT group_concat(name) FROM pragma_table_info(?)
-      WHERE name NOT LIKE 'photo%' AND name NOT LIKE '%json' AND name <> 'body_html'`)
-    .pluck();
-  const select = (source: string, columns = columnsOf.get(source), owner = 'case_id', id = 'id') => {
+  function select(source: string, columns: string, owner = 'case_id', id = 'id') {
     const prepare = (column: string) =>
       db.prepare<[ids: string], RecordRow>(
         `SELECT ${columns} FROM ${source} WHERE ${column} IN (SELECT value FROM json_each(?))`,
       );
     return { ofCases: prepare(owner), single: prepare(id) };
-  };
+  }
   const statements: Readonly<Record<Kind, ReturnType<typeof select>>> = {
-    case: select('cases', `id AS case_id, ${columnsOf.get('cases')}`, 'id'),
-    person: select('case_people'),
-    address: select('case_places'),
-    asset: select('case_assets'),
-    alarm: select('case_alarms'),
-    item: select('evidence'),
-    statement: select('case_statements'),
-    tag: select('case_tags JOIN tags ON tags.id = tag_id', 'tags.*, case_id', 'case_id', 'tag_id'),
+    case: select(
+      'cases',
+      `id, id AS case_id, case_no, title, description, type, priority, status, investigator, secondary_investigator,
+       police_ref, classification_code, opened_at`,
+      'id',
+    ),
+    person: select('case_people', 'id, case_id, first_name, last_name, role, phone, email'),
+    address: select('case_places', 'id, case_id, street, city, province, notes'),
+    asset: select('case_assets', 'id, case_id, name, asset_number, type, serial, value'),
+    alarm: select(
+      'case_alarms',
+      'id, case_id, device_name, device_type, device_identifier, event_at, response_type, notes',
+    ),
+    item: select(
+      'evidence',
+      'id, case_id, item_type, original_name, stored_name, doc_type, priority_tag, size_bytes, created_at',
+    ),
+    statement: select(
+      'case_statements',
+      `id, case_id, statement_number, revision_number, provider_entity_type, provider_entity_id, provider_name,
+       provider_role, statement_form, title, status, taken_at`,
+    ),
+    tag: select('case_tags JOIN tags ON tags.id = tag_id', 'tags.id, case_id, name', 'case_id', 'tag_id'),
     lists: select('cases', 'id, id AS case_id, opened_at, vehicles_json, orgs_json', 'id'),
   };
 

@@ -1,4 +1,4 @@
-import { runConnectionJob } from '../../db/graph/connection-jobs.ts';
+import { findConnectionsInWorker } from '../../db/graph/connection-jobs.ts';
 import type { Connections } from '../../db/graph/connections.ts';
 import type { QelDb } from '../../db/qel-db.ts';
 import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
@@ -16,8 +16,7 @@ export function findCaseConnections(db: QelDb): Promise<Connections> {
   const stamp = db.getChangeStamp();
   const known = foundIn.get(db);
   if (known?.stamp === stamp) return known.connections;
-  const file = { dbPath: db.dbPath, key: getRuntimeCaseDbPassphrase() };
-  const connections = runConnectionJob('findConnections', file);
+  const connections = findConnectionsInWorker({ dbPath: db.dbPath, key: getRuntimeCaseDbPassphrase() });
   foundIn.set(db, { stamp, connections });
   connections.catch(() => foundIn.delete(db)); // The next request tries again.
   return connections;

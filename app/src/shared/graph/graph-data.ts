@@ -69,7 +69,7 @@ export interface GraphNode {
   readonly id: string;
   readonly type: GraphNodeType;
   readonly label: string;
-  /** The record behind the node, without photos and without the lists that a case holds as JSON. */
+  /** What the inspector shows of the record, under the names of its columns. */
   readonly data: Readonly<Record<string, unknown>>;
   /** In how many cases the node is known; at least 1. */
   readonly caseCount: number;

@@ -16,7 +16,7 @@ import { readRecord } from '../../../shared/values/read.ts';
 import { targetPathKey } from '../../../utils/files/index.ts';
 import { answerJobs } from '../../../utils/job-worker.ts';
 import { migrateCustodyMedia } from '../../custody/custody-media-migration.ts';
-import { verifyRestoredEntityPhotos } from '../../custody/evidence-path-rewrite.ts';
+import { verifyRestoredEntityPhotos } from '../../custody/restored-entity-photos.ts';
 import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
 import { BACKUP_PARTS } from '../parts/backup-parts.ts';
 import type { RestoreDatabaseJobs } from './restore-database-jobs.ts';

@@ -108,7 +108,10 @@ describe('the outcome of an intake', () => {
     ],
     [
       'that is found by its path',
-      ({ addRow }) => ({ kind: 'statement-original', register: ({ path }) => addRow(path) }),
+      ({ addRow, unit }) => ({
+        kind: 'statement-original',
+        register: ({ path }) => addRow(path) && unit.addLog({}),
+      }),
       'registered',
       REGISTERED,
     ],

@@ -1,20 +1,9 @@
-/** What the sign-in and a restore do about recorded paths once the evidence lies under another root. */
 import { existsSync, lstatSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { EntityPhotoOriginal } from '../../db/custody/entity-photo-paths.ts';
-import type { RewriteOptions } from '../../db/custody/evidence-path-rewrite.ts';
 import type { QelDb } from '../../db/qel-db.ts';
 import { normalizeSha256 } from '../../shared/values/hash.ts';
 import { hashFileWithWorker, isDescendantPath } from '../../utils/files/index.ts';
-import type { SettingsResolver } from '../workspace/settings-resolver.ts';
-
-export function rewriteEvidencePathsToCurrentRoot(
-  settings: Pick<SettingsResolver, 'getConfiguredEvidenceRoot'>,
-  db: QelDb,
-  { evidenceRoot, ...options }: RewriteOptions & { readonly evidenceRoot?: string } = {},
-): void {
-  db.rewriteEvidencePaths(evidenceRoot || settings.getConfiguredEvidenceRoot(), options);
-}
 
 /** Rejects at the first entity photo that isn't in the root with its stored hash. Returns how many were checked. */
 export async function verifyRestoredEntityPhotos(db: QelDb, evidenceRoot: string): Promise<number> {
