@@ -36,12 +36,15 @@ export async function openGraph(t: Pick<TestContext, 'after'>, answers: FakeAnsw
     await settled(page);
   }
 
-  /** Lets the nodes grow and settle. */
+  /** Lets everything come to rest: the nodes and the view. */
   async function rest(): Promise<void> {
     await settled(page);
     await tick(page, 1000);
     await page.evaluate(async () => {
-      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+      const { motion } = graphTools;
+      do await new Promise(requestAnimationFrame);
+      while (motion.strength || motion.view !== motion.target);
+      await new Promise(requestAnimationFrame);
     });
   }
   return {

@@ -36,6 +36,7 @@ export const toggleInspector = (): void => setOpen(panel().hidden === true);
 /** Leaves the panel open, with nothing in it. */
 export function clearDetail(): void {
   detail().hidden = true;
+  detail().replaceChildren();
   el('graph-inspector-hint').hidden = false;
 }
 
@@ -57,7 +58,7 @@ export function showDetail(node: NetworkNode): void {
         'div',
         { class: 'list-row-body' },
         make('div', { class: 'section-label' }, LOOKS[node.type].label),
-        make('h3', { title: node.label }, node.label),
+        make('h2', { title: node.label }, node.label),
       ),
       button(
         'graph-close-detail',
@@ -117,7 +118,7 @@ function badges(node: NetworkNode): readonly HTMLElement[] {
 
 function section(title: string, rows: readonly HTMLElement[]): readonly HTMLElement[] {
   if (!rows.length) return [];
-  const heading = make('h4', { class: 'section-label' }, `${title} (${rows.length})`);
+  const heading = make('h3', { class: 'section-label' }, `${title} (${rows.length})`);
   return [make('section', { class: 'graph-section' }, heading, ...rows)];
 }
 

@@ -27,6 +27,9 @@ export const qelGraphLoading = Object.freeze({
     onSessionEnd(() => {
       newestLoad += 1;
       forgetGraph();
+      clearDetail();
+      drawToolbar();
+      redraw();
     });
   },
 });
