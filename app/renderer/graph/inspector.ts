@@ -44,6 +44,7 @@ export function clearDetail(): void {
 export function showDetail(node: NetworkNode): void {
   const photo = make('span', { class: 'graph-sign' }, icon(LOOKS[node.type].icon));
   photo.style.setProperty('--sign', node.color);
+  const facts = fieldsOf(node).flatMap(([label, value]) => fact(label, value));
   const sections = [
     ...section('Statements', statementsOf(graph.network, node).map(statementRow)),
     ...linkedCaseSection(node),
@@ -70,8 +71,9 @@ export function showDetail(node: NetworkNode): void {
       'div',
       { class: 'drawer-pane' },
       make('div', { class: 'toolbar' }, ...badges(node)),
-      make('dl', { class: 'facts' }, ...fieldsOf(node).flatMap(([label, value]) => fact(label, value))),
+      ...(facts.length ? [make('dl', { class: 'facts' }, ...facts)] : []),
       ...sections,
+      ...(facts.length || sections.length ? [] : [make('p', {}, 'No additional data available.')]),
     ),
     make('div', { class: 'toolbar graph-detail-actions' }, ...actions(node)),
   );

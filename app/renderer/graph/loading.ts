@@ -66,6 +66,7 @@ export async function loadNetwork({ keepsPlaces = false, anchorId = '' }: Load =
   try {
     const data = await request();
     if (!isCurrent()) return false;
+    console.info('[graph] Loaded data:', data.nodes.length, data.edges.length);
     adopt(buildNetwork(data), { keepsPlaces, anchorId });
     showMessage(data.nodes.length ? '' : 'No entities found');
     return true;

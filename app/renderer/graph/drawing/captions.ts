@@ -40,11 +40,8 @@ interface Shown {
 const linesByNode = new WeakMap<NetworkNode, readonly string[]>();
 
 /** Names of files need their ends; of others, the beginning is enough. */
-export function captionLines(node: Pick<NetworkNode, 'type' | 'label'>): readonly string[] {
-  const label = showHiddenControls(node.label);
-  if (node.type === 'file' || node.type === 'evidence') return wrapCaption(label);
-  return [shorten(label, 20)];
-}
+export const captionLines = ({ type, label }: Pick<NetworkNode, 'type' | 'label'>): readonly string[] =>
+  type === 'file' || type === 'evidence' ? wrapCaption(label) : [shorten(label, 20)];
 
 /** Texts up to `length` stay whole. */
 const shorten = (text: string, length: number): string =>

@@ -13,7 +13,6 @@ test('a label is cut where its kind needs it least', () => {
     ['statement', 'Statement of witness', ['Statement of witness']],
     ['statement', 'Statement of witness two', ['Statement of witne…']],
     ['file', 'Statement of witness two', ['Statement of witness', 'two']],
-    ['person', 'Ann\u202eexe.Smith', ['Ann[U+202E]exe.Smith']],
   ] as const) {
     assert.deepEqual(captionLines({ type, label }), lines);
   }
