@@ -1,5 +1,6 @@
 import type { EntityPhotoType } from '../../src/shared/cases/entity-photo.ts';
 import { graphChannels } from '../../src/shared/channels/graph.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { readId, readText } from '../../src/shared/values/read.ts';
 import { normalizeCaseStatusLabel, statusBadge } from '../cases/case-state.ts';
@@ -106,7 +107,7 @@ async function showPhoto(node: NetworkNode, sign: HTMLElement): Promise<void> {
 function badges(node: NetworkNode): readonly HTMLElement[] {
   const { type, caseCount, data, color } = node;
   const connections = graph.network.edgesAt.get(node)?.length ?? 0;
-  const role = type === 'person' ? readText(data.role) : '';
+  const role = type === 'person' ? showHiddenControls(readText(data.role)) : '';
   const dot = make('span', { class: 'dot' });
   dot.style.background = color;
   return [

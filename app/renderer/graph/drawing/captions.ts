@@ -85,6 +85,8 @@ export function* textLines({ lines, size, detail, detailSize, box }: Caption) {
 }
 
 const ALWAYS = Number.NEGATIVE_INFINITY;
+/** Behind the strongly marked ones. Among small dots, nothing else says which case is which. */
+const CASES = -1000;
 
 export interface OnCanvas {
   readonly node: NetworkNode;
@@ -102,12 +104,14 @@ const underneath = ({ left, right, bottom }: Box): Box => {
 function rankOf({ emphasis, node }: OnCanvas): number {
   const rank = GRAPH_NODE_TYPES.indexOf(node.type);
   if (emphasis === 'strong') return ALWAYS;
+  if (node.type === 'case') return CASES;
   return emphasis === 'light' ? rank - GRAPH_NODE_TYPES.length : rank;
 }
 
 /**
- * The captions for which there is room, most important first: those of marked nodes, then by type. They may cover
- * less important nodes, but none at all where everything is small. A strongly marked node always has its caption.
+ * The captions for which there is room, most important first: those of cases and of marked nodes, then by type. They
+ * may cover less important nodes; where everything is small, only those of cases may. A strongly marked node always
+ * has its caption.
  */
 export function fitCaptions<Node extends OnCanvas>(
   nodes: readonly Node[],
@@ -116,11 +120,12 @@ export function fitCaptions<Node extends OnCanvas>(
   room: TakenRoom,
 ): readonly Caption[] {
   const groups = Map.groupBy(nodes, rankOf);
-  if (isSmall) for (const { disc } of nodes) room.take(disc);
+  let areAllTaken = false;
   return [...groups]
     .sort(([one], [other]) => one - other)
     .flatMap(([rank, group]) => {
-      if (!isSmall) for (const { disc } of group) room.take(disc);
+      if (!areAllTaken) for (const { disc } of isSmall && rank > CASES ? nodes : group) room.take(disc);
+      areAllTaken ||= isSmall && rank > CASES;
       return group.flatMap((node) => {
         if (rank !== ALWAYS && !room.isFree(underneath(node.disc))) return [];
         const caption = write(node);
