@@ -13,12 +13,14 @@ import type { NetworkNode } from './network.ts';
 import { graph, selectedNode, shownNodes } from './state.ts';
 import { centreOn, fitAll, toScreen, type Viewport } from './viewport.ts';
 
-/** How far the dashes of possible matches move in a frame while a link is being drawn, and after how much they repeat. */
-const MARCH = 0.5;
-const FADE_MS = 220;
 /** So many edges take longer to draw than a frame lasts, or almost. */
 const LARGE = 1000;
+const FADE_MS = 220;
+/** How far the dashes of possible matches move in a frame while a link is being drawn, and after how much they repeat. */
+const MARCH = 0.5;
 const MARCH_LENGTH = 20;
+/** Between the selected node and the inspector. */
+const ROOM_FOR_CAPTION = 60;
 
 let scene: CanvasSurface;
 /** What moves by itself, above the scene. */
@@ -28,6 +30,7 @@ let hasChanged = true;
 let drawnView: Viewport | null = null;
 let picture: MovedPicture | null = null;
 let march = 0;
+let widthBefore = 0;
 
 export function openCanvas(): void {
   scene = createCanvasSurface(el<HTMLCanvasElement>('graph-canvas'), {
@@ -105,10 +108,12 @@ function keepInView(): void {
   const selected = selectedNode();
   if (motion.isFitting) jumpTo(fittedView());
   else if (selected) {
-    const { x, y } = toScreen(motion.view, selected);
-    const hidden = Math.max(0, x + 60 - scene.width);
-    if (hidden < 360 && y > 0) jumpTo({ ...motion.view, x: motion.view.x - hidden });
+    const { view } = motion;
+    const { x } = toScreen(view, selected);
+    const hidden = x + ROOM_FOR_CAPTION - scene.width;
+    if (hidden > 0 && x < widthBefore) jumpTo({ ...view, x: view.x - hidden });
   }
+  widthBefore = scene.width;
 }
 
 function drawFrame(painter: CanvasRenderingContext2D): boolean {
@@ -116,7 +121,7 @@ function drawFrame(painter: CanvasRenderingContext2D): boolean {
   if (isSettling && motion.isFitting) jumpTo(fittedView());
   const isMoving = moveView();
   const isGrowing = performance.now() < motion.growsUntil;
-  const isMarching = Boolean(graph.linkSourceId);
+  const isMarching = Boolean(graph.linkSourceId) && !isLarge();
   if (isMarching) march = (march + MARCH) % MARCH_LENGTH;
   hasChanged ||= isSettling || isGrowing || isMarching;
   if (hasChanged) describe();
