@@ -18,7 +18,7 @@ export const CAPTION_SCALE = 0.4;
 const SMALLEST_RADIUS = 2.5;
 /** Cases and people stay larger than the files around them. */
 const USUAL_RADIUS = 12;
-export const FULL_CIRCLE = 2 * Math.PI;
+const FULL_CIRCLE = 2 * Math.PI;
 
 /** New nodes grow to their size. */
 const GROWTH_MS = 400;
