@@ -12,7 +12,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'maps:recover',
     'maps:remove',
     'maps:viewNotices',
-    'globalHeatMap:exportPdf',
     'recon:sessionList',
     'recon:sessionCreate',
     'recon:sessionGet',

@@ -1,4 +1,5 @@
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { registerGlobalHeatExportHandler } from './heat/export-handler.ts';
 import { registerIncidentMapLockHandler } from './lock/lock-handler.ts';
 import { registerMapHandlers } from './map-handlers.ts';
 import { registerIncidentMapExportHandler } from './notes/export-handler.ts';
@@ -9,4 +10,5 @@ export function registerMapArea(context: IpcHandlerContext): void {
   registerMapPlanHandlers(context);
   registerIncidentMapLockHandler(context);
   registerIncidentMapExportHandler(context);
+  registerGlobalHeatExportHandler(context);
 }

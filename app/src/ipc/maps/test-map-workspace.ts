@@ -54,7 +54,11 @@ export function openMapWorkspace(root?: string) {
   if (!db.listMapWorkspaces(1).length) db.createMapWorkspace(1, { name: 'Yard', actor: 'Ana' });
 
   const granted: string[] = [];
-  Object.assign(call.request.window, { grantFile: (path: string) => granted.push(path) });
+  const sent: object[] = [];
+  Object.assign(call.request.window, {
+    grantFile: (path: string) => granted.push(path),
+    send: (_event: string, data: object) => sent.push(data),
+  });
   const dialog = { filePaths: [] as string[], whileOpen: (): unknown => undefined };
   async function showOpenDialog() {
     await dialog.whileOpen();
@@ -106,6 +110,7 @@ export function openMapWorkspace(root?: string) {
     ...workspace,
     ask,
     granted,
+    sent,
     dialog,
     planFolder,
     importPlan(bytes = pngOf(30, 20), name = 'plan.png', placement: object = PLACEMENT) {

@@ -9,6 +9,8 @@ import type {
   MapWorkspace,
   NewMapItem,
 } from '../cases/map-records.ts';
+import type { GlobalHeatFilters } from '../maps/heat-filter.ts';
+import type { MapView } from '../maps/projection.ts';
 import type { MutationResult } from '../mutation-result.ts';
 import type { GeneratedExport } from '../outputs/saved-output.ts';
 import { answers, asGiven, channel, nothing } from './define.ts';
@@ -69,10 +71,33 @@ export type SavedMapNotes = GeneratedExport & {
   readonly closeUpsUnavailable?: true;
 };
 
+/** What the heat map shows, for its PDF. The host reads the points itself. */
 interface HeatMapPdf {
-  readonly view: object;
-  readonly filters: object;
-  readonly exportMeta: object;
+  readonly view: MapView;
+  readonly filters: GlobalHeatFilters & {
+    /** In pixels. */
+    readonly radius: number;
+    /** In percent. */
+    readonly intensity: number;
+    readonly showPins: boolean;
+    readonly showLabels: boolean;
+  };
+  readonly exportMeta: {
+    /** How the page names what it shows. */
+    readonly label: string;
+    /** Of the page's map, in pixels. */
+    readonly width: number;
+    readonly height: number;
+    /** Null when more than half the world is in sight. */
+    readonly visibleBounds: {
+      readonly north: number;
+      readonly south: number;
+      readonly west: number;
+      readonly east: number;
+      readonly paddingPx: number;
+    } | null;
+  };
+  /** Comes back with every progress event. */
   readonly operationId: string | null;
 }
 
@@ -204,5 +229,10 @@ export const mapChannels = {
     nothing,
     answers<readonly GlobalHeatMapItem[]>(),
   ),
-  globalHeatMapExportPdf: channel('globalHeatMap:exportPdf', 'investigator', asGiven<HeatMapPdf>),
+  globalHeatMapExportPdf: channel(
+    'globalHeatMap:exportPdf',
+    'investigator',
+    asGiven<HeatMapPdf>,
+    answers<GeneratedExport | Refusal | { readonly ok: false; readonly reason: 'cancelled' }>(),
+  ),
 } as const;
