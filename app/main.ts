@@ -3,6 +3,7 @@ import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import type { HostPart } from './src/ipc/start-host.ts';
+import { takeMapGateway } from './src/maps/map-gateway.ts';
 import { APP_PRODUCT_NAME, IS_PACKAGED } from './src/shared/app-meta.ts';
 import { codeOf, messageOf, QelError } from './src/shared/errors.ts';
 import { readRecord } from './src/shared/values/read.ts';
@@ -67,7 +68,9 @@ try {
 /** Each step depends on the ones before it. */
 async function start(): Promise<void> {
   const local = prepareLocalState();
-  deadProxyPort(); // The browser needs it, and the first socket takes a moment to open.
+  const mapGateway = takeMapGateway(process.env, { isPackaged: IS_PACKAGED }); // Before any child process starts.
+  // The browser needs it, and the first socket takes a moment to open. If it fails, the browser's start reports that.
+  deadProxyPort().catch(() => {});
   const release = await takeSingleInstance({
     folder: local.root,
     onSecondLaunch(launch) {
@@ -90,6 +93,7 @@ async function start(): Promise<void> {
   mainWindow = await startHost({
     shell,
     local,
+    mapGateway,
     quit: () => quit(),
     atEnd: (part, step) => shutdownSteps.set(part, step),
   });
@@ -119,7 +123,7 @@ function prepareLocalState(): AppLocalPaths {
 /** Shuts down and exits. Calls during a shutdown join it. */
 function quit(code = 0): void {
   isQuitting = true;
-  shutDown().then(() => process.exit(code));
+  void shutDown().then(() => process.exit(code));
 }
 
 async function runShutdownSteps(): Promise<void> {

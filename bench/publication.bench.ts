@@ -9,6 +9,7 @@ import type { CaptureDescriptor } from '../app/src/utils/files/capture/captures.
 import { identitiesOfNow } from '../app/src/utils/files/capture/file-identity.ts';
 import { publishCapturedFilesInChunks } from '../app/src/utils/files/capture/publish-captured-files.ts';
 import { takeInOriginal } from '../app/src/utils/files/intake/take-in-original.ts';
+import { vouchNotNamedByPage } from '../app/src/utils/files/picked-path.ts';
 import { createIntegrityStaging } from '../app/src/utils/files/staging/integrity-staging.ts';
 import { report, timed } from './measure.ts';
 
@@ -54,7 +55,7 @@ async function takeInMany(): Promise<void> {
       db,
       dataDir,
       caseId: 1,
-      source: { path: join(dataDir, 'selected') },
+      source: { path: vouchNotNamedByPage(join(dataDir, 'selected')) },
       finalPath: join(dataDir, 'evidence', `${index}`),
       staging,
       async revalidate() {},

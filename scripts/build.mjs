@@ -8,6 +8,7 @@ import { cp, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promi
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
+import { buildMapRuntime } from './build-map-runtime.mjs';
 import { buildVerifierPage } from './build-verifier.mjs';
 import { writeThirdPartyNotices } from './third-party-notices.mjs';
 import { doInTurn } from './turn.mjs';
@@ -126,16 +127,8 @@ async function buildFrom(sources, forHost) {
       outdir: buildFolder,
     }),
     build({ ...page, format: 'iife', entryPoints: ['app/page-bridge.ts'], outdir: buildFolder }),
-    build({
-      ...page,
-      format: 'esm',
-      entryPoints: ['app/renderer/main.ts', 'app/renderer/styles/main.css'],
-      entryNames: '[name]',
-      outdir: renderer,
-      assetNames: 'files/[name]',
-      loader: { '.woff2': 'file', '.svg': 'file' },
-      plugins: [usedIconsOnly, assembledMarkup],
-    }),
+    buildPage(renderer),
+    buildMapRuntime(root, join(renderer, 'map-runtime')),
     // A printed document can load no file, so it carries the page's fonts as data URIs.
     build({
       ...page,
@@ -146,8 +139,8 @@ async function buildFrom(sources, forHost) {
     }),
     cp(join(root, 'app/renderer/images'), join(renderer, 'images'), { recursive: true }),
     // A test that builds a script of its own takes the views from here.
-    ...['index.html', 'views.html'].map(async (name) =>
-      writeFile(join(renderer, name), await assemble(join(root, 'app/renderer', name))),
+    assemble(join(root, 'app/renderer/views.html')).then((views) =>
+      writeFile(join(renderer, 'views.html'), views),
     ),
     cp(join(root, 'app/assets'), join(buildFolder, 'assets'), { recursive: true }).then(() =>
       Promise.all([
@@ -159,6 +152,45 @@ async function buildFrom(sources, forHost) {
       cp(join(root, 'node_modules/dictionary-en', name), join(buildFolder, 'dictionary', name)),
     ),
   ]);
+}
+
+/**
+ * Lets each module that is imported with `import()` import `main.ts`, too. All code of the start then stays in one file;
+ * otherwise it would be split into one for each group of areas that share some of it.
+ */
+const lateAreas = {
+  name: 'late-areas',
+  setup({ onResolve, onLoad }) {
+    onResolve({ filter: /^\./ }, ({ kind, path, resolveDir }) =>
+      kind === 'dynamic-import' ? { path: resolve(resolveDir, path), namespace: 'late' } : undefined,
+    );
+    onLoad({ filter: /./, namespace: 'late' }, ({ path }) => ({
+      contents: `import './app/renderer/main.ts'; export * from ${JSON.stringify(path)};`,
+      resolveDir: root,
+    }));
+  },
+};
+
+async function buildPage(folder) {
+  const { metafile } = await build({
+    ...page,
+    format: 'esm',
+    entryPoints: ['app/renderer/main.ts', 'app/renderer/styles/main.css'],
+    entryNames: '[name]',
+    outdir: folder,
+    splitting: true,
+    chunkNames: 'chunk-[hash]',
+    assetNames: 'files/[name]',
+    loader: { '.woff2': 'file', '.svg': 'file' },
+    plugins: [usedIconsOnly, assembledMarkup, lateAreas],
+    metafile: true,
+  });
+  const document = await assemble(join(root, 'app/renderer/index.html'));
+  // `main.js` then only imports that file. The browser asks for both at once.
+  const main = Object.entries(metafile.outputs).find(([path]) => basename(path) === 'main.js')[1];
+  const shared = main.imports.filter(({ kind }) => kind === 'import-statement');
+  const links = shared.map(({ path }) => `<link rel="modulepreload" href="${basename(path)}">`);
+  await writeFile(join(folder, 'index.html'), document.replace('</head>', `${links.join('')}</head>`));
 }
 
 /** Gives each entry point named `bundle:…` its source. */

@@ -20,6 +20,7 @@ const FLOORS = {
   'app/src/security': beside('app/src/security'),
   'app/src/updates': [...beside('app/src/updates'), 'app/src/security'],
   'app/src/ipc': ['app/src'],
+  'app/main.ts': ['app/src'],
   'app/renderer': [...GROUND, 'app/renderer'],
   'app/verifier': [...GROUND, 'app/verifier', 'app/renderer/page/elements.ts'],
   'app/page-side': [...GROUND, 'app/page-side'],
@@ -34,8 +35,34 @@ const WITHOUT_NODE = [
   'app/page-bridge.ts',
 ];
 
-/** Inside `ipc`, the workspace is the ground floor: backup uses it, never the other way round. */
-const FORBIDDEN = [{ from: 'app/src/ipc/workspace', to: 'app/src/ipc/backup' }];
+/** The areas of `ipc`, lowest first: each may import those before it. What it needs of a later one is passed in. */
+const AREAS = [
+  'workspace',
+  'access',
+  'files',
+  'outputs',
+  'reports',
+  'maps',
+  'evidence',
+  'custody',
+  'cases',
+  'statements',
+  'workstream',
+  'recon',
+  'graph',
+  'search',
+  'packages',
+  'settings',
+  'backup',
+];
+/** Returns undefined for the files beside the areas: those that join them, and what all of them share. */
+const areaOf = (file) => /^app\/src\/ipc\/([^/]+)\//.exec(file)?.[1];
+
+function isAgainstOrder(file, target) {
+  const [from, to] = [areaOf(file), areaOf(target)];
+  if (!from || !to || isTestHelper(file)) return false;
+  return !AREAS.slice(0, AREAS.indexOf(from) + 1).includes(to);
+}
 
 /** Above its own floor, the file layer is imported only through its entry module. */
 const FILES = 'app/src/utils/files';
@@ -53,6 +80,58 @@ const RENAME_OR_REMOVE =
 /** `QelDb.db` is there to be closed, copied and handed to `db/`; a statement run on it would bypass the audit log. */
 const RUNS_SQL = /(\bdb|Db|\bdatabase)\s*\.(prepare|exec|transaction)\s*[<(]/;
 const isTestHelper = (file) => /\/test-[^/]+$/.test(file);
+
+/** What only these files of a room may do, and what its other files do instead. */
+const RESERVED = [
+  {
+    room: 'app',
+    use: /\b(inner|outer)HTML(:| \+?=\s)|\b(insertAdjacentHTML|setHTML\w*|createContextualFragment|parseFromString|srcdoc|document\.write)\b/,
+    files: ['app/renderer/cases/note-html.ts', 'app/renderer/add-views.ts'],
+    instead: 'build elements with `make` (page/elements.ts), and parse notes with cases/note-html.ts',
+  },
+  {
+    room: 'app/src/ipc',
+    use: /\bshowSaveDialog/,
+    files: [
+      'app/src/ipc/files/file-handlers.ts',
+      'app/src/ipc/outputs/dialog-owner.ts',
+      'app/src/ipc/outputs/export-destination-policy.ts',
+    ],
+    instead: 'ask for the destination with `showApprovedExportSaveDialogForEvent`',
+  },
+  {
+    room: 'app/src/ipc',
+    use: /\b((writeFile|appendFile|copyFile|cp)(Sync)?|writeSync|createWriteStream)\(/,
+    files: [
+      'app/src/ipc/backup/backup-job-worker.ts',
+      'app/src/ipc/backup/parts/unsupported-parts.ts',
+      'app/src/ipc/outputs/generated-export-publication.ts',
+      'app/src/ipc/packages/full-export/payload.ts',
+      'app/src/ipc/packages/required-artifacts.ts',
+      'app/src/ipc/reports/pdf-printer.ts',
+      'app/src/ipc/settings/evidence-root.ts',
+      'app/src/ipc/statements/artifact-reservation.ts',
+      'app/src/ipc/statements/finalize-statement.ts',
+      'app/src/ipc/workspace/encryption/snapshot-files.ts',
+      'app/src/ipc/workspace/recovery/corrupt-db-quarantine.ts',
+    ],
+    instead:
+      'take in an original with `takeInOriginal`, save an output with `publishGeneratedExport`, and a record with `writeJsonAtomically`',
+  },
+  {
+    room: 'app',
+    use: /\bcatch( \([^)]*\))? \{\s*\}/,
+    files: [],
+    instead: 'handle the failure, or say in a comment between the braces why nothing is to be done',
+  },
+  {
+    room: 'app/renderer',
+    // The lint finds every other promise that nobody waits for, but can't tell that these calls return one.
+    use: /^ *(if \(.*\) )?(\w+\.)?api\.(?!(on|off)[A-Z]|auth(Set|Clear)SessionToken)\w+\([^()]*(\([^()]*\)[^()]*)*\);/m,
+    files: [],
+    instead: 'await what the page asks of the host, and tell the user if it fails',
+  },
+];
 
 const isIn = (room, file) => file === room || file.startsWith(`${room}/`);
 
@@ -77,7 +156,7 @@ async function brokenIn(file) {
     .filter((wanted) => {
       if (!wanted.startsWith('.')) return wanted.startsWith('node:') && WITHOUT_NODE.includes(room);
       const target = relative(root, resolve(root, dirname(file), wanted)).replaceAll('\\', '/');
-      if (FORBIDDEN.some(({ from, to }) => isIn(from, file) && isIn(to, target))) return true;
+      if (isAgainstOrder(file, target)) return true;
       return isIn('app', target) && !FLOORS[room].some((floor) => isIn(floor, target));
     })
     .map((wanted) => `${file} may not import ${wanted}`);
@@ -96,5 +175,13 @@ function brokenFileRules(file, text, wantedModules) {
   if (isIn('app/src/ipc', file) && !isTestHelper(file) && RUNS_SQL.test(text)) {
     broken.push(`${file} must leave SQL to a repository in app/src/db`);
   }
-  return broken;
+  return [...broken, ...reservedUses(file, text)];
+}
+
+function reservedUses(file, text) {
+  if (isTestHelper(file)) return [];
+  return RESERVED.flatMap(({ room, use, files, instead }) => {
+    const [found] = (isIn(room, file) && !files.includes(file) && text.match(use)) || [];
+    return found ? `${file} may not use \`${found.trim().split('\n', 1)}\`: ${instead}` : [];
+  });
 }

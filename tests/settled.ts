@@ -4,7 +4,10 @@ import { waitFor } from './wait-for.ts';
 
 const probes = new WeakMap<Page, Promise<() => Promise<boolean>>>();
 
-/** Waits until the host has answered every request of the page, follow-up requests included, and the page has drawn. */
+/**
+ * Waits until the host has answered every request of the page, follow-up requests included, the shown view's area has
+ * loaded and the page has drawn.
+ */
 export async function settled(page: Page): Promise<void> {
   const probe = probes.get(page) ?? attachProbe(page);
   probes.set(page, probe);
@@ -35,7 +38,8 @@ async function attachProbe(page: Page): Promise<() => Promise<boolean>> {
 
 /** Runs in the page, on the bridge's port. */
 async function staysIdleForOneFrame(this: { countOpenRequests(): number }): Promise<boolean> {
-  if (this.countOpenRequests() > 0) return false;
+  const isLoadingArea = () => document.querySelector('#topbar-actions[aria-busy="true"]') !== null;
+  if (this.countOpenRequests() > 0 || isLoadingArea()) return false;
   await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
-  return this.countOpenRequests() === 0;
+  return this.countOpenRequests() === 0 && !isLoadingArea();
 }

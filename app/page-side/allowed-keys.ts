@@ -26,7 +26,7 @@ const FORMAT_COMMANDS: Readonly<Record<string, string>> = {
   'Ctrl+U': 'underline',
 };
 
-/** Whether the browser may act on this key. The page's own listeners get every key either way. */
+/** Whether the browser may act on this key or shortcut. The page's own listeners get every key either way. */
 export function mayReachBrowser(event: KeyboardEvent): boolean {
   if (isTyping(event)) return true;
   const shortcut = shortcutOf(event);

@@ -1,10 +1,12 @@
 import './add-views.ts'; // First, because modules look for their elements.
 import type { QelApi } from '../src/shared/channels/bridge.ts';
 import type { HostMeta } from '../src/shared/host-meta.ts';
+import { setOfflineState } from '../src/shared/maps/provider-policy.ts';
 import { startSignIn } from './access/sign-in.ts';
 import { caseModules } from './cases/modules.ts';
 import { custodyModules } from './custody/modules.ts';
 import { evidenceModules } from './evidence/modules.ts';
+import { graphModules } from './graph/modules.ts';
 import { packageModules } from './packages/modules.ts';
 import { applyStaticBranding } from './page/branding.ts';
 import type { PageContext } from './page/context.ts';
@@ -28,6 +30,8 @@ declare global {
   const qelApi: QelApi;
   const qelMeta: HostMeta;
 }
+
+setOfflineState(qelMeta.offlineMaps);
 
 const context: PageContext = {
   api: withSettingsWrites(qelApi, showToast),
@@ -55,6 +59,7 @@ const areas = [
   workstreamModules,
   statementModules,
   packageModules,
+  graphModules,
   settingsModules,
 ];
 for (const module of areas.flat()) module.init(context);

@@ -1,7 +1,7 @@
-import { createCaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
 import { createCorruptDbRecovery } from '../../app/src/ipc/workspace/recovery/corrupt-db-recovery.ts';
 import { createCorruptDbRecoveryHold } from '../../app/src/ipc/workspace/recovery/corrupt-db-recovery-hold.ts';
 import { createDamagedWorkspace } from '../../app/src/ipc/workspace/recovery/damaged-workspace.ts';
+import { openTestCaseDatabase } from '../../app/src/ipc/workspace/test-case-database.ts';
 
 const ADMINISTRATOR = { actor: 'ann', role: 'admin' };
 
@@ -9,7 +9,7 @@ const ADMINISTRATOR = { actor: 'ann', role: 'admin' };
 export async function recoverDamagedDatabase(dataDir: string) {
   const recovery = createCorruptDbRecovery(dataDir);
   const recoveryHold = createCorruptDbRecoveryHold(recovery);
-  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb: () => {} });
+  const caseDb = openTestCaseDatabase(dataDir, { recoveryHold });
   const workspace = createDamagedWorkspace({ dataDir, caseDb, recovery });
 
   const resumed = await workspace.resumePendingCorruptDbRecovery(ADMINISTRATOR);

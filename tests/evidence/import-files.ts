@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { openQelDb } from '../../app/src/db/qel-db.ts';
+import { vouchNotNamedByPage } from '../../app/src/utils/files/index.ts';
 import { killAtChange } from '../kill-at-change.ts';
 import { importServiceOf } from './import-service.ts';
 
@@ -14,7 +15,7 @@ const prompts = {
   askAboutSameContent: noPrompt,
 };
 let isArmed = false;
-const filePaths = ['a', 'b'].map((name) => join(dataDir, name));
+const filePaths = ['a', 'b'].map((name) => vouchNotNamedByPage(join(dataDir, name)));
 await importServiceOf(db, dataDir, prompts).importEvidenceFiles(db, 1, {
   filePaths,
   reportProgress({ fileIndex }) {

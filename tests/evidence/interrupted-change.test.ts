@@ -19,7 +19,11 @@ async function killAt(verb: string, moment: number) {
   const before = openEvidenceWorkspace();
   before.addFile('a.pdf');
   before.write('_physical/ev-1/earlier.jpg');
-  before.db().setEvidenceMedia(1, { imagePath: before.write('_physical/ev-1/photo.jpg') });
+  before
+    .db()
+    .unaudited('test', () =>
+      before.db().setEvidenceMedia(1, { imagePath: before.write('_physical/ev-1/photo.jpg') }),
+    );
   before.close();
 
   const child = spawn(process.execPath, [await program, before.dataDir, verb, String(moment)], {

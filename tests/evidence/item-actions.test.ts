@@ -12,7 +12,7 @@ test('actions on items, with a host that refuses some', async (t) => {
   for (const originalName of ['a.txt', 'refused.txt', 'locked.txt']) {
     db.addEvidence(1, { originalName, path: originalName, docType: 'IMG', eventAt: '2026-02-03T09:30' });
   }
-  db.lockEvidence(1, 3);
+  db.unaudited('test', () => db.lockEvidence(1, 3));
   const requests: string[] = [];
   const change =
     (verb: string): FakeAnswers[string] =>

@@ -11,7 +11,7 @@ import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
 import { publishExportFolder } from '../../app/src/ipc/outputs/export-folder-publication.ts';
 import { publishExportOutput } from '../../app/src/ipc/outputs/export-output-publication.ts';
 import { inspectFileIdentity } from '../../app/src/utils/files/capture/file-identity.ts';
-import { takeInOriginal } from '../../app/src/utils/files/index.ts';
+import { takeInOriginal, vouchNotNamedByPage } from '../../app/src/utils/files/index.ts';
 import { createIntegrityStaging } from '../../app/src/utils/files/staging/integrity-staging.ts';
 import { die, killAtChange } from '../kill-at-change.ts';
 
@@ -32,7 +32,7 @@ async function takeIn(): Promise<void> {
     db: createIntakeTransaction(unit),
     dataDir: root,
     caseId: 1,
-    source: { path: selected },
+    source: { path: vouchNotNamedByPage(selected) },
     finalPath,
     staging,
     reportProgress: ({ bytesDone }) => bytesDone && moment === 'copying' && die(),

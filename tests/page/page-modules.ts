@@ -8,9 +8,12 @@ import { qelRoleActions } from '../../app/renderer/page/role-actions.ts';
 import { forgetSession } from '../../app/renderer/page/session.ts';
 import { hideDbModal, showDbModal } from '../../app/renderer/page/shared-dialog.ts';
 import { showToast } from '../../app/renderer/page/toasts.ts';
+import { VIEW_NAMES } from '../../app/renderer/page/view-table.ts';
+import { loadView } from '../../app/renderer/page/view-work.ts';
 import { signInAs } from './sign-in-as.ts';
 
 const pageModules = {
+  loadAllViews: () => Promise.all(VIEW_NAMES.map(loadView)),
   confirmAsync,
   showPrompt,
   isAnswered,

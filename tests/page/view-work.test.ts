@@ -93,4 +93,59 @@ test('a view is filled for whoever still waits for it', async (t) => {
     await page.evaluate(() => viewModules.refreshAppStateAfterOpen());
     assert.deepEqual(await happenedAt(''), ['has a case', 'bundle', 'map']);
   });
+
+  /** Visits the views in a row, then lets their areas load. */
+  async function visit(...views: readonly string[]) {
+    await page.evaluate((names) => {
+      finish = [];
+      for (const name of names) viewModules.switchView(name);
+    }, views);
+    await page.evaluate(() => {
+      for (const end of finish) end();
+    });
+    await settled(page);
+    return page.evaluate(() => ({
+      happened: seen.splice(0),
+      buttons: [...document.querySelectorAll('#topbar-actions button')].map((button) => button.textContent),
+      title: document.getElementById('topbar-title')?.textContent,
+      toasts: [...document.querySelectorAll('.toast')].map((toast) => toast.textContent),
+    }));
+  }
+
+  await t.test('an area loads once, and a view that was left meanwhile is not drawn', async () => {
+    await page.evaluate(() => {
+      const shared = {
+        init() {
+          seen.push('initialised');
+          viewModules.onMarkup('data-qel-action', { 'recon-new-session'() {} });
+        },
+      };
+      const area = { modules: [shared], enter: () => void seen.push('entered') };
+      const load = () => new Promise<typeof area>((resolve) => finish.push(() => resolve(area)));
+      viewModules.provideView('recon', { load });
+      viewModules.provideView('library', { load });
+    });
+    const { happened, buttons } = await visit('recon', 'reports', 'recon');
+    assert.deepEqual([happened, buttons], [['initialised', 'entered'], ['New Session']]);
+    assert.deepEqual((await visit('library', 'reports')).happened, []);
+    assert.deepEqual((await visit('library')).happened, ['entered']);
+  });
+
+  await t.test('a view that cannot be entered is told, and leads back', async () => {
+    await page.evaluate(() => {
+      viewModules.provideView('global-search', { load: () => Promise.reject(new Error('No such file')) });
+      viewModules.provideView('global-heatmap', {
+        returnsOnFailure: true,
+        enter: () => Promise.reject(new Error('No heat today')),
+      });
+    });
+    const message = (title: string) => `${title} could not load. Please refresh QEL and try again.`;
+    const { title, toasts } = await visit('reports', 'global-heatmap');
+    assert.deepEqual([title, toasts], ['Reports & Analytics', [message('Global Heat Map')]]);
+    const afterBoth = await visit('global-search', 'global-heatmap');
+    assert.deepEqual(
+      [afterBoth.title, afterBoth.toasts],
+      ['Dashboard', [message('Global Heat Map'), message('Search')]],
+    );
+  });
 });

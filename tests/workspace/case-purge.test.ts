@@ -11,9 +11,9 @@ import {
 import { openQelDb } from '../../app/src/db/qel-db.ts';
 import type { AttachHandlers, Call } from '../../app/src/ipc/access/call.ts';
 import { registerCaseLifecycleHandlers } from '../../app/src/ipc/cases/case-lifecycle-handlers.ts';
-import { createCaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
 import { createRetentionSweepService } from '../../app/src/ipc/workspace/retention-sweep-service.ts';
 import { createSettingsResolver } from '../../app/src/ipc/workspace/settings-resolver.ts';
+import { openTestCaseDatabase } from '../../app/src/ipc/workspace/test-case-database.ts';
 import { withWorkspaceMaintenance } from '../../app/src/ipc/workspace/workspace-maintenance-coordinator.ts';
 import type { Shell } from '../../app/src/shell/shell.ts';
 import { captureArtifactPathIdentity } from '../../app/src/utils/files/artifact-path-identity.ts';
@@ -30,7 +30,7 @@ function newWorkspace(sql?: string) {
 
 function openHost(dataDir: string) {
   const recoveryHold = { assertDatabaseAccess: () => {}, isPending: () => false };
-  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb: () => {} });
+  const caseDb = openTestCaseDatabase(dataDir);
   const retentionSweep = createRetentionSweepService({ dataDir, caseDb, recoveryHold });
   return { caseDb, retentionSweep };
 }
@@ -111,7 +111,7 @@ test('a purge keeps and names files that are not where the files of the case bel
   const { case_id, actor, meta_json } = Object(db.prepare('SELECT * FROM logs ORDER BY id DESC').get());
   const { managedArtifactCount, removedGraphLinkCount, preservedArtifacts } = JSON.parse(meta_json);
   assert.deepEqual([case_id, actor], [null, 'ann']);
-  assert.deepEqual([managedArtifactCount, removedGraphLinkCount, preservedArtifacts.length], [6, 2, 3]);
+  assert.deepEqual([managedArtifactCount, removedGraphLinkCount, preservedArtifacts.length], [7, 2, 3]);
 });
 
 test('a package on a FAT stick is kept and listed, one on another drive is purged', (t) => {

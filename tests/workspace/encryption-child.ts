@@ -9,7 +9,7 @@ import {
   disableCaseDbEncryption,
   enableCaseDbEncryption,
 } from '../../app/src/ipc/backup/encryption-change.ts';
-import { type CaseDatabase, createCaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
+import type { CaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
 import {
   getCaseDbEncryptionStatus,
   lockCaseDatabaseSession,
@@ -17,6 +17,7 @@ import {
   unlockCaseDatabase,
   useSecretStore,
 } from '../../app/src/ipc/workspace/encryption/case-db-security.ts';
+import { openTestCaseDatabase } from '../../app/src/ipc/workspace/test-case-database.ts';
 import { die } from '../kill-at-change.ts';
 
 export interface EncryptionJob {
@@ -161,8 +162,7 @@ for (const job of jobs) {
   const { task, dataDir } = job;
   process.env.XDG_CONFIG_HOME = join(dirname(dataDir), 'local');
   lockCaseDatabaseSession();
-  const recoveryHold = { assertDatabaseAccess: () => {} };
-  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb: () => {} });
+  const caseDb = openTestCaseDatabase(dataDir);
   const work = { ...job, caseDb };
   if (task === 'make') make(work);
   else if (task === 'start') await start(work);

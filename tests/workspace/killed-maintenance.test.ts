@@ -3,8 +3,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { before, test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
-import { createCaseDatabase } from '../../app/src/ipc/workspace/case-database.ts';
 import { recoverInterruptedWorkspaceReset } from '../../app/src/ipc/workspace/recovery/workspace-reset.ts';
+import { openTestCaseDatabase } from '../../app/src/ipc/workspace/test-case-database.ts';
 import { buildProgram } from '../build-program.ts';
 import { backdateLock, hasDied } from '../kill-at-change.ts';
 import { newFolder } from '../open-app.ts';
@@ -82,8 +82,7 @@ async function runUntil(maintenance: Maintenance, step: number) {
 
   backdateLock(dataDir);
   await recoverInterruptedWorkspaceReset(dataDir);
-  const recoveryHold = { assertDatabaseAccess: () => {} };
-  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb: () => {} });
+  const caseDb = openTestCaseDatabase(dataDir);
   caseDb.ensureDb();
   caseDb.closeLiveCaseDb({ strict: true });
   return { isOver: child.exitCode === 0, picture: pictureOf(dataDir) };

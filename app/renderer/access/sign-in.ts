@@ -40,7 +40,7 @@ export function startSignIn(context: Context): void {
   initUnlockScreen(needs);
 
   api.onWorkstationLocked(() => {
-    if (currentSession()) life.endInactiveSession('workstation_locked');
+    if (currentSession()) void life.endInactiveSession('workstation_locked');
   });
   onMarkup('data-qel-action', { logout: life.qelLogout });
   onMarkup('data-qel-keydown', { 'auth-enter': goOnWithEnter });

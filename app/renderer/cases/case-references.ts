@@ -65,7 +65,7 @@ const chipOf = (field: Field, reference: string): HTMLElement =>
 function handleRefKey(input: HTMLInputElement, event: KeyboardEvent): void {
   if (event.key !== 'Enter' && event.key !== ',') return;
   event.preventDefault();
-  addReference(input);
+  void addReference(input);
 }
 
 /** Clears the field at once for the next reference, and puts the text back if the save fails. */

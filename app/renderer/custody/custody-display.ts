@@ -8,6 +8,7 @@ const STATE_ICONS: Readonly<Record<string, string>> = { missing: 'triangle-excla
 export const stateClass = (state: string | null): string =>
   `state-${state !== null && Object.hasOwn(STATE_LABELS, state) ? state : 'unknown'}`;
 
+/** A custody state as a chip with its icon. */
 export function cocStatePill(state: string): HTMLElement {
   const mark = Object.hasOwn(STATE_ICONS, state) && STATE_ICONS[state];
   return make(

@@ -13,8 +13,8 @@ export interface ListRow {
 const lists = new WeakMap<HTMLElement, (rows: readonly ListRow[]) => void>();
 
 /**
- * Shows rows of any height: one batch at first, and more as the user scrolls near the edge. With `fromEnd` the list
- * starts with its last rows and grows upwards. Unchanged rows stay in place, and the focus is kept.
+ * Shows a long list whose rows differ in height: one batch at first, and more as the user scrolls near the edge. With
+ * `fromEnd` the list starts with its last rows and grows upwards. Unchanged rows stay in place, and the focus is kept.
  */
 export function showRows(body: HTMLElement, rows: readonly ListRow[], { fromEnd = false } = {}): void {
   const show = lists.get(body) ?? createGrowingList(body, fromEnd);

@@ -31,7 +31,7 @@ function answerTarget<Attribute extends keyof MarkupEvents>(
   attribute: Attribute,
   event: MarkupEvents[Attribute],
 ): void {
-  if (event.target instanceof HTMLElement) answerMarkup(attribute, event.target, event);
+  if (event.target instanceof HTMLElement) void answerMarkup(attribute, event.target, event);
 }
 
 function answerNearest<Attribute extends keyof MarkupEvents>(
@@ -39,7 +39,7 @@ function answerNearest<Attribute extends keyof MarkupEvents>(
   event: MarkupEvents[Attribute],
 ): void {
   const element = event.target instanceof Element && event.target.closest<HTMLElement>(`[${attribute}]`);
-  if (element) answerMarkup(attribute, element, event);
+  if (element) void answerMarkup(attribute, element, event);
 }
 
 /**
@@ -52,7 +52,7 @@ function answerInnerControl(event: MouseEvent): void {
   if (control || event.target.closest('[data-bridge-stop-prop]')) event.stopPropagation();
   if (!control) return;
   event.preventDefault();
-  answerMarkup('data-bridge-action', control, event);
+  void answerMarkup('data-bridge-action', control, event);
 }
 
 /** Enter and Space click an element that acts as a button. Keys pressed in a control nested in it are left alone. */

@@ -28,7 +28,8 @@ const TAB_STOPS =
 
 /**
  * Accessible dialogs: the page behind is inert, Tab stays inside, Escape closes the top one, and the focus returns to
- * where it was.
+ * where it was. Markup closes a dialog with the action `dismiss-dialog`, and at a press on its backdrop with
+ * `dismiss-on-backdrop`.
  */
 export const qelModalAccessibility = Object.freeze({
   init(): void {

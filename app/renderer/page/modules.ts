@@ -10,10 +10,12 @@ import { qelRevealPathUi } from './reveal-path.ts';
 import { qelShortcutsUi } from './shortcuts.ts';
 import { qelTagChipsUi } from './tag-chips.ts';
 import { qelThemeUi } from './theme.ts';
+import { qelLateModules } from './view-work.ts';
 import { qelWorkspaceState } from './workspace.ts';
 
 /** The frame that all views use. */
 export const frameModules: readonly PageModule[] = [
+  qelLateModules,
   qelWorkspaceState,
   qelSettingChanges,
   qelNavigationUi,

@@ -21,6 +21,12 @@ export const getCurrentUser = (): string => currentSession()?.displayName || 'Us
 /** For channels that take it in their arguments; '' without a session. */
 export const sessionToken = (): string => held?.token ?? '';
 
+/** Returns a check to call after each await: whether the same session still runs. */
+export function followSession(): () => boolean {
+  const token = sessionToken();
+  return () => sessionToken() === token;
+}
+
 /** Runs after each sign-in, before the workspace opens. */
 export const onSessionStart = started.on;
 /** Runs when a session ends without a page reload. Modules clear their session state here. */

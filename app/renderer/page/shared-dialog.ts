@@ -123,7 +123,10 @@ function boxOf(dialog: DbModal): HTMLElement {
   );
 }
 
-/** Ignores further presses until the work has finished. */
+/**
+ * For a button whose work takes a while: ignores further presses until the work has finished. The button keeps the
+ * focus; with the class `shows-busy` it shows a spinner.
+ */
 export async function runOnce(button: HTMLElement, work: () => unknown): Promise<void> {
   if (button.ariaBusy) return;
   button.ariaBusy = 'true';

@@ -2,8 +2,10 @@ import { el, icon, make } from './elements.ts';
 import { createEvent } from './event.ts';
 import { isAnswered } from './markup.ts';
 import { qelRoleActions } from './role-actions.ts';
+import { followSession } from './session.ts';
+import { showToast } from './toasts.ts';
 import { type TopbarButton, VIEW_NAMES, VIEWS, type ViewName } from './view-table.ts';
-import { enterView, leaveView } from './view-work.ts';
+import { enterView, isLate, leaveView, returnsOnFailure } from './view-work.ts';
 
 let currentView: ViewName | null = null;
 /** Incremented at each switch, so that late work can tell that it was superseded. */
@@ -21,7 +23,7 @@ export const afterSwitchView = switched.on;
 export function switchView(wanted: string): boolean {
   const name = VIEW_NAMES.find((one) => one === wanted);
   if (!name) return false;
-  const { gate, buttons } = VIEWS[name];
+  const { gate } = VIEWS[name];
   if (gate && !qelRoleActions.require(gate.minimum, gate.action)) return false;
 
   const previous = currentView;
@@ -33,7 +35,7 @@ export function switchView(wanted: string): boolean {
   currentView = name;
   newestSwitch += 1;
   show(name);
-  el('topbar-actions').replaceChildren(...buttons.filter(doesSomething).map(topbarButton));
+  showButtons(name);
   switched.emit(name);
   void fillView(name, previous).then((isCurrent) => {
     if (isCurrent) focusView(name);
@@ -49,14 +51,23 @@ export async function redrawView(): Promise<void> {
 /** Loads and draws the view. Returns whether it is still the current one. A failure affects no other view. */
 async function fillView(name: ViewName, previous: ViewName | null): Promise<boolean> {
   const thisSwitch = newestSwitch;
-  const isCurrent = () => newestSwitch === thisSwitch;
+  const isSameSession = followSession();
+  const isCurrent = () => newestSwitch === thisSwitch && isSameSession();
   await null; // Yield one microtask: the caller finishes first, and the view is still filled before the next frame.
   try {
-    await enterView(name, { previous, isCurrent });
+    await enterView(name, { previous, isCurrent }, () => showButtons(name));
   } catch (error) {
     console.error('View initialization failed.', error);
+    if (isCurrent() && returnsOnFailure(name)) goBack(name, previous);
   }
   return isCurrent();
+}
+
+function goBack(name: ViewName, previous: ViewName | null): void {
+  showToast(`${VIEWS[name].title} could not load. Please refresh QEL and try again.`, 'error', 7000);
+  leaveView(name);
+  currentView = null; // If the previous view fails as well, the dashboard is shown, not this one again.
+  switchView(previous === name ? 'dashboard' : (previous ?? 'dashboard'));
 }
 
 function focusView(name: ViewName): void {
@@ -104,6 +115,13 @@ export function moveHighlight(): void {
   if (!item?.offsetParent) return;
   list?.style.setProperty('--active-top', `${item.offsetTop}px`);
   list?.style.setProperty('--active-h', `${item.offsetHeight}px`);
+}
+
+/** Shows the buttons that a module answers. The bar is busy until the view's area, which may answer more, has loaded. */
+function showButtons(name: ViewName): void {
+  const bar = el('topbar-actions');
+  bar.replaceChildren(...VIEWS[name].buttons.filter(doesSomething).map(topbarButton));
+  bar.ariaBusy = String(isLate(name));
 }
 
 const actionOf = ({ action, id }: TopbarButton): string => action ?? id ?? '';

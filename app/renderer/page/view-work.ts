@@ -1,3 +1,4 @@
+import type { PageContext, PageModule } from './context.ts';
 import { el, make } from './elements.ts';
 import { perform } from './operations.ts';
 import { VIEWS, type ViewName } from './view-table.ts';
@@ -12,9 +13,22 @@ export interface ViewEntry {
 export interface ViewWork {
   /** Without an open case the user is sent to choose one; with one, its bundle is fresh when `enter` runs. */
   readonly needsCase?: true;
+  /** Tells the user that `enter` has failed, and returns to the previous view. Without it, a failure is only logged. */
+  readonly returnsOnFailure?: true;
   enter?(entry: ViewEntry): void | Promise<void>;
   /** Releases what only the shown view needs: map renderers, players, pending loads. */
   leave?(): void;
+}
+
+/** The hooks of a view whose area loads late, and the modules of that area. */
+export interface LateViewWork extends ViewWork {
+  /** Initialised once, before the first `enter`. A session is running by then, and a case may be open. */
+  readonly modules: readonly PageModule[];
+}
+
+interface LateView {
+  /** Imports the view's hooks when it is first entered: `() => import('./graph-view.ts')`. */
+  readonly load: () => Promise<LateViewWork>;
 }
 
 declare module './operations.ts' {
@@ -27,12 +41,44 @@ declare module './operations.ts' {
 }
 
 const works = new Map<ViewName, ViewWork>();
+/** The views whose area has yet to load. */
+const lateViews = new Map<ViewName, LateView>();
+/** The modules that have loaded late. Two views may share one. */
+const lateModules = new Set<PageModule>();
+let context: PageContext;
 
-/** Registers a view's hooks. A view without any shows its fragment as it is. */
-export function provideView(name: ViewName, work: ViewWork): void {
+/** Keeps the page's context for the modules that load late. */
+export const qelLateModules = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+  },
+});
+
+/** Registers a view's hooks, or how to load them. A view without any shows its fragment as it is. */
+export function provideView(name: ViewName, work: ViewWork | LateView): void {
   if (works.has(name)) throw new Error(`Two modules provide the view ${name}.`);
-  works.set(name, work);
+  if ('load' in work) lateViews.set(name, work);
+  works.set(name, 'load' in work ? {} : work);
 }
+
+export const isLate = (name: ViewName): boolean => lateViews.has(name);
+
+/** Loads the view's area, unless that has happened. */
+export async function loadView(name: ViewName): Promise<void> {
+  const work = await lateViews.get(name)?.load();
+  if (!work) return;
+  for (const module of work.modules) {
+    if (lateModules.has(module)) continue;
+    module.init(context);
+    lateModules.add(module);
+  }
+  works.set(name, work);
+  lateViews.delete(name);
+}
+
+/** A view whose area couldn't be loaded is an empty page: the user is led back from it, too. */
+export const returnsOnFailure = (name: ViewName): boolean =>
+  isLate(name) || works.get(name)?.returnsOnFailure === true;
 
 /** A failing `leave` hook doesn't block the switch. */
 export function leaveView(name: ViewName): void {
@@ -43,18 +89,26 @@ export function leaveView(name: ViewName): void {
   }
 }
 
-/** Loads and draws the view, behind a loading cover if it has a loading text. */
-export async function enterView(name: ViewName, entry: ViewEntry): Promise<void> {
-  const work = works.get(name);
-  if (!work?.enter) return;
+/**
+ * Loads and draws the view, behind a loading cover if it has a loading text. Calls `onLoaded` if the view's area had
+ * to be loaded first.
+ */
+export async function enterView(name: ViewName, entry: ViewEntry, onLoaded: () => void): Promise<void> {
+  if (!works.has(name)) return;
   const uncover = coverWhileLoading(name);
   try {
-    if (work.needsCase) {
+    if (isLate(name)) {
+      await loadView(name);
+      if (!entry.isCurrent()) return;
+      onLoaded();
+    }
+    const work = works.get(name);
+    if (work?.needsCase) {
       if (!perform('ensureActiveCaseOrRedirect')) return;
       await perform('loadActiveCaseBundle');
       if (!entry.isCurrent()) return;
     }
-    await work.enter(entry);
+    await work?.enter?.(entry);
   } finally {
     uncover();
   }

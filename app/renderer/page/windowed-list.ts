@@ -20,8 +20,8 @@ export interface WindowedList<Item> {
 }
 
 /**
- * A list, or a table body, of any length that holds only the rows in view; spacers stand for the others. All rows must
- * be equally high. The arrow keys, Home and End move the focus between rows that have a `tabindex`.
+ * A virtual list: a long list or table body that holds only the rows in view; spacers stand for the others. All rows
+ * must be equally high. The arrow keys, Home and End move the focus between rows that have a `tabindex`.
  */
 export function createWindowedList<Item>(
   body: HTMLElement,

@@ -6,7 +6,7 @@ export function createChangeStamp({ db }: Pick<CaseUnit, 'db'>) {
     .prepare<[], string>("SELECT data_version || ':' || total_changes() FROM pragma_data_version")
     .pluck();
   return {
-    /** Differs after any connection has written to the database. Cheap enough to ask for every file of an export. */
+    /** Differs after any connection has changed the database. Cheap enough to ask for every file of an export. */
     getChangeStamp: (): string => String(stamp.get()),
   };
 }

@@ -1,4 +1,4 @@
-import { doJobOfWorker } from '../utils/job-worker.ts';
+import { answerJobs } from '../utils/job-worker.ts';
 import type { MaintenanceJobs } from '../utils/maintenance-jobs.ts';
 import { openQelDb, type QelDb } from './qel-db.ts';
 import { openSqliteDatabase } from './sqlite-driver.ts';
@@ -16,7 +16,7 @@ function withDatabase<Result>({ dbPath, passphrase: key }: Workspace, work: (db:
   }
 }
 
-await doJobOfWorker<MaintenanceJobs>({
+answerJobs<MaintenanceJobs>({
   retentionSweep: (workspace) =>
     withDatabase(workspace, (db) => {
       const counts = db.runRetentionSweep();

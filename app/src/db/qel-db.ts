@@ -19,7 +19,10 @@ import { createCustodyMediaRepository } from './custody/custody-media-repository
 import { createCustodyReportRows } from './custody/custody-report-row.ts';
 import { createEvidenceCustodyRepository } from './evidence/evidence-custody-repository.ts';
 import { createPackageSearchRepository } from './evidence/package-search-repository.ts';
+import { createGraphLinks } from './graph/graph-links.ts';
+import { createGraphRepository } from './graph/graph-repository.ts';
 import { createIntakeTransaction } from './intake-transaction.ts';
+import { createMapRepository } from './maps/map-repository.ts';
 import { mergeMembers } from './merge-members.ts';
 import { createOriginalAssociations } from './outputs/original-associations.ts';
 import { createCaseIdentityReader } from './packages/case-identity.ts';
@@ -31,6 +34,7 @@ import { createSharedSettings } from './settings/shared-settings.ts';
 import { openSqliteDatabase } from './sqlite-driver.ts';
 import { createStatementRepository } from './statements/statement-repository.ts';
 import type { CaseUnit } from './unit-of-work.ts';
+import type { AuditLog } from './workstream/audit-log.ts';
 import { createCaseTimeline } from './workstream/case-timeline.ts';
 import { createComments } from './workstream/comments.ts';
 import { createFindings } from './workstream/findings.ts';
@@ -69,12 +73,15 @@ export const createRepositories = (unit: CaseUnit) => {
     createCustodyReportRows(unit),
     createCustodyObservations(unit),
     createPackageSearchRepository(unit),
+    createMapRepository(unit),
     createStatementRepository(unit),
     createTasks(unit),
     createFindings(unit),
     createComments(unit),
     createCaseTimeline(unit),
     createSystemLog(unit),
+    createGraphRepository(unit),
+    createGraphLinks(unit),
   );
   return mergeMembers(repositories, createCaseRepository(unit, repositories));
 };
@@ -82,11 +89,11 @@ export const createRepositories = (unit: CaseUnit) => {
 type Repositories = ReturnType<typeof createRepositories>;
 type SharedOperations = Pick<
   CaseUnit,
-  'assertCaseMutable' | 'runImmediateTransaction' | 'runDurableTransaction' | 'addLog' | 'addLogOnce'
+  'assertCaseMutable' | 'runImmediateTransaction' | 'runDurableTransaction' | 'unaudited'
 >;
 
 /** One open case database: every repository's operations, and no raw statement. Whoever holds it closes `db`. */
-export interface QelDb extends Repositories, SharedOperations {
+export interface QelDb extends Repositories, SharedOperations, AuditLog {
   readonly db: Database;
   readonly dbPath: string;
   getPackageVersionIntegrityStatus(): PackageVersionIntegrityStatus;
@@ -112,15 +119,18 @@ export function openQelDb({ dbPath, openDatabase = openSqliteDatabase }: OpenQel
   const db = openDatabase(dbPath);
   try {
     const { unit, packageVersions } = prepareCaseDatabase(db);
-    const { assertCaseMutable, runImmediateTransaction, runDurableTransaction, addLog, addLogOnce } = unit;
-    const shared = { assertCaseMutable, runImmediateTransaction, runDurableTransaction, addLog, addLogOnce };
+    const { assertCaseMutable, addLog, addLogOnce } = unit;
+    const { runImmediateTransaction, runDurableTransaction, unaudited } = unit;
+    const transactions = { runImmediateTransaction, runDurableTransaction, unaudited };
     const getPackageVersionIntegrityStatus = () => ({
       ok: packageVersions.ok,
       indexInstalled: packageVersions.indexInstalled,
       duplicateGroupCount: packageVersions.duplicateGroups.length,
     });
     const own = { db, dbPath, getPackageVersionIntegrityStatus };
-    const qelDb = Object.freeze(mergeMembers(own, shared, createRepositories(unit)));
+    const qelDb = Object.freeze(
+      mergeMembers(own, transactions, { assertCaseMutable, addLog, addLogOnce }, createRepositories(unit)),
+    );
     log.info('SQLite database initialized.', { dbPath });
     return qelDb;
   } catch (error) {

@@ -47,17 +47,36 @@ describe('which cases may change', () => {
   });
 });
 
+const rename = (title: string) => `UPDATE cases SET title = '${title}' WHERE id = 1`;
+
+test('a transaction that writes without an audit row is undone, however it was opened', () => {
+  const { db, unit, audit } = openTestDatabase({ title: 'Old' });
+  const title = () => unit.statements.stmtGetCase.get(1)?.title;
+  const write = () => void db.exec(rename('New'));
+  const writeAndLoseAuditRow = () => {
+    write();
+    const fail = () => unit.runTransaction(() => assert.fail(String(unit.addLog({}))));
+    assert.throws(fail);
+  };
+  const waysToOpen: ((work: () => void) => void)[] = [
+    unit.runTransaction,
+    unit.runImmediateTransaction,
+    unit.runDurableTransaction,
+    unit.runPurgeTransaction,
+    (work) => unit.changeCase(1, 'Ana', { category: 'Case' }, () => ({ result: work() })),
+    (work) => unit.runTransaction(() => unit.unaudited('test', work)),
+  ];
+  for (const open of waysToOpen) {
+    for (const work of [write, writeAndLoseAuditRow]) {
+      assert.throws(() => open(work), /without an audit row/);
+      assert.equal(title(), 'Old');
+    }
+  }
+  unit.unaudited('test', write);
+  assert.deepEqual([title(), audit()], ['New', []]);
+});
+
 describe('a change of a case', () => {
-  const rename = (title: string) => `UPDATE cases SET title = '${title}' WHERE id = 1`;
-
-  test('is undone when it writes and returns no audit message', () => {
-    const { db, unit } = openTestDatabase({ title: 'Old' });
-    const change = () =>
-      unit.changeCase(1, 'Ana', { category: 'Case' }, () => ({ result: db.exec(rename('New')) }));
-    assert.throws(change, /without an audit row/);
-    assert.equal(unit.statements.stmtGetCase.get(1)?.title, 'Old');
-  });
-
   test('is stored with its time and its audit row', () => {
     const { db, unit, audit } = openTestDatabase({});
     const result = unit.changeCase(1, 'Ana', { category: 'Case' }, () => {
@@ -137,7 +156,11 @@ test('only a purge deletes from the audit log, and its leave ends with it', () =
     /stop/,
   );
   assert.throws(empty, /only by authorized case purge/);
+  assert.throws(() => unit.runPurgeTransaction(empty), /without an audit row/);
   assert.deepEqual(audit(), ['kept']);
-  unit.runPurgeTransaction(empty);
-  assert.deepEqual(audit(), []);
+  unit.runPurgeTransaction(() => {
+    empty();
+    unit.addLog({ message: 'purged' });
+  });
+  assert.deepEqual(audit(), ['purged']);
 });

@@ -17,7 +17,7 @@ export interface CaseChange<Result> {
   readonly meta?: object;
 }
 
-/** Returned by work that found nothing to change. If the work has written after all, `changeCase` throws. */
+/** Returned by work that found nothing to change. If the work has written after all, the transaction throws. */
 export interface Unchanged<Result> {
   readonly result: Result;
   readonly message?: never;
@@ -30,11 +30,12 @@ export interface ChangeOptions extends CaseMutability {
 }
 
 /**
- * Each runs synchronous work in one transaction; a throw rolls it back. A nested call joins the outer transaction,
- * which decides when the write lock is taken.
+ * Each runs synchronous work in one transaction; a throw rolls it back. All but `unaudited` throw if the work has
+ * written rows but none to the audit log. A nested call joins the outer transaction, which decides whether it needs
+ * an audit row and when the write lock is taken.
  */
 export interface Transactions {
-  /** Takes the write lock at the first write. */
+  /** For reads that must agree. A write in it fails at once, instead of waiting, while another session writes. */
   runTransaction<Result>(work: () => Result): Result;
   /** Takes the write lock at once, so that what the work reads stays true until it writes. */
   runImmediateTransaction<Result>(work: () => Result): Result;
@@ -45,6 +46,10 @@ export interface Transactions {
   runDurableTransaction<Result>(work: () => Result): Result;
   /** May delete what the integrity triggers otherwise keep. */
   runPurgeTransaction<Result>(work: () => Result): Result;
+  /** As `runImmediateTransaction`, for changes that need no audit row. The reason is for readers of the code. */
+  unaudited<Result>(reason: string, work: () => Result): Result;
+  /** Throws outside a transaction. For writes that leave their audit row to the caller. */
+  assertInTransaction(): void;
 }
 
 /** What the repositories of an open case database share. */
@@ -68,7 +73,6 @@ export function createCaseUnit(db: Database, statements: Statements, purge: Purg
   const transactions = createTransactions(db, purge);
   const rules = createMutabilityRules(db, statements);
   const auditLog = createAuditLog(statements, transactions.runImmediateTransaction);
-  const totalChanges = db.prepare<[], number>('SELECT total_changes()').pluck();
   return Object.freeze({
     db,
     statements,
@@ -79,12 +83,8 @@ export function createCaseUnit(db: Database, statements: Statements, purge: Purg
       transactions.runImmediateTransaction(() => {
         rules.assertCaseMutable(caseId, { requireEditable });
         const now = isoNow();
-        const changesBefore = totalChanges.get();
         const change = work(now);
-        if (change.message === undefined) {
-          if (totalChanges.get() !== changesBefore)
-            throw new Error('A case was changed without an audit row.');
-        } else {
+        if (change.message !== undefined) {
           statements.stmtTouchCase.run({ id: caseId, updated_at: now });
           auditLog.addLog({ level, category, caseId, actor, message: change.message, meta: change.meta });
         }
@@ -96,18 +96,43 @@ export function createCaseUnit(db: Database, statements: Statements, purge: Purg
 function createTransactions(db: Database, purge: PurgeAuthorization): Transactions {
   // One reusable wrapper: creating one takes longer than a small change.
   const run = db.transaction((work: () => unknown) => work());
-  const runTransaction = run.deferred as Transactions['runTransaction'];
+  const runImmediate = run.immediate as Transactions['runImmediateTransaction'];
+  // Counts every inserted, updated or deleted row, also those of triggers, cascades, temporary tables and nested
+  // transactions that were rolled back. Changes of the schema don't count.
+  const totalChanges = db.prepare<[], number>('SELECT total_changes()').pluck();
+  const lastAuditRow = db.prepare<[], number>('SELECT coalesce(max(id), 0) FROM logs').pluck();
+
+  /** Only the outermost transaction is checked: what is nested in it may share its audit row. */
+  function audited<Result>(work: () => Result): () => Result {
+    if (db.inTransaction) return work;
+    return () => {
+      const changes = totalChanges.get();
+      const auditRow = Number(lastAuditRow.get());
+      const result = work();
+      // Not just another row: a purge deletes audit rows, too.
+      if (totalChanges.get() !== changes && Number(lastAuditRow.get()) <= auditRow) {
+        throw new Error('Records were changed without an audit row.');
+      }
+      return result;
+    };
+  }
+
+  const runImmediateTransaction = <Result>(work: () => Result): Result => runImmediate(audited(work));
   return {
-    runTransaction,
-    runImmediateTransaction: run.immediate as Transactions['runImmediateTransaction'],
+    runTransaction: (work) => (run.deferred as Transactions['runTransaction'])(audited(work)),
+    runImmediateTransaction,
     runDurableTransaction(work) {
       db.pragma('synchronous = FULL');
       try {
-        return (run.immediate as Transactions['runImmediateTransaction'])(work);
+        return runImmediateTransaction(work);
       } finally {
         db.pragma('synchronous = NORMAL');
       }
     },
-    runPurgeTransaction: (work) => purge.run(() => runTransaction(work)),
+    runPurgeTransaction: (work) => purge.run(() => runImmediateTransaction(work)),
+    unaudited: (_reason, work) => runImmediate(work),
+    assertInTransaction() {
+      if (!db.inTransaction) throw new Error('This change needs a transaction with its audit row.');
+    },
   };
 }

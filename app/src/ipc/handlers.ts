@@ -11,12 +11,16 @@ import { createSessionHooks } from './access/session-hooks.ts';
 import { registerBackupArea } from './backup/register.ts';
 import { ownsFileJobRestoreRecovery } from './backup/restore-authority.ts';
 import { registerCaseArea } from './cases/register.ts';
+import { migrateCustodyMedia } from './custody/custody-media-migration.ts';
 import { registerCustodyArea } from './custody/register.ts';
+import { reconcileEvidenceJournals } from './evidence/reconcile-journals.ts';
 import { registerEvidenceArea } from './evidence/register.ts';
 import { registerFileHandlers } from './files/file-handlers.ts';
 import { registerShellDocumentHandlers } from './files/shell-document-handlers.ts';
+import { registerGraphArea } from './graph/register.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
+import { registerMapArea } from './maps/register.ts';
 import { registerZipHandlers } from './outputs/zips/zip-handlers.ts';
 import { createExportPlanningService } from './packages/export-planning-service.ts';
 import { registerPackageArea } from './packages/register.ts';
@@ -41,7 +45,7 @@ import { registerWorkstreamHandlers } from './workstream/workstream-handlers.ts'
 
 const log = logFor('ipc');
 
-type Needs = Pick<IpcHandlerContext, 'shell' | 'dataDir' | 'localStateDir' | 'quit'>;
+type Needs = Pick<IpcHandlerContext, 'shell' | 'dataDir' | 'localStateDir' | 'maps' | 'quit'>;
 
 /** What the process needs to start and stop the host's services. */
 export interface HostServices {
@@ -56,12 +60,12 @@ export interface HostServices {
 }
 
 /** Registers a handler for every request channel. Only the user database is opened here. */
-export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Needs): HostServices {
+export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit }: Needs): HostServices {
   log.info('Registering IPC handlers.');
   const recovery = createCorruptDbRecovery(dataDir);
   const recoveryHold = createCorruptDbRecoveryHold(recovery);
   const closeSystemLogDb = () => authAudit.closeSystemLogDb();
-  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb });
+  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb, reconcileEvidenceJournals });
   const authAudit = createAuthAudit({
     openSystemLogDb: caseDb.openSystemLogDb,
     isCorruptDbRecoveryPending: recoveryHold.isPending,
@@ -110,6 +114,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
     shell,
     dataDir,
     localStateDir,
+    maps,
     quit,
     beforeQuit: (stop) => void stops.push(stop),
     sessionHooks,
@@ -117,7 +122,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
     authDb,
     settings,
     exportPlanning: createExportPlanningService({ ensureDb: caseDb.ensureDb, settings }),
-    runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings }),
+    runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings, migrateCustodyMedia }),
     damagedWorkspace: createDamagedWorkspace({ dataDir, caseDb, recovery }),
     results: createIpcMutationService({ ensureDb: caseDb.ensureDb, logger: log }),
     printer: createPdfPrinter(shell, localStateDir),
@@ -128,6 +133,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   registerFileHandlers(context);
   registerShellDocumentHandlers(context);
   registerCaseArea(context);
+  registerMapArea(context);
   registerEvidenceArea(context);
   registerCustodyArea(context);
   registerStatementArea(context);
@@ -136,6 +142,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   registerWorkstreamHandlers(context);
   registerSystemLogHandlers(context);
   registerReportArea(context);
+  registerGraphArea(context);
   registerSettingsArea(context);
   registerBackupArea(context);
 

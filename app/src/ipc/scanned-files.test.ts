@@ -17,6 +17,7 @@ import {
 } from '../../../tests/workspace/maintained-workspace.ts';
 import { openQelDb } from '../db/qel-db.ts';
 import type { Shell } from '../shell/shell.ts';
+import { vouchNotNamedByPage } from '../utils/files/index.ts';
 import { probeDataDir } from '../utils/workspace/shared-data-path.ts';
 import { disableCaseDbEncryption, enableCaseDbEncryption } from './backup/encryption-change.ts';
 import { createImportPrompts } from './evidence/intake/import-prompts.ts';
@@ -48,7 +49,7 @@ describe('while a virus scanner holds each file for a moment,', {
 
   test('a file comes in', async (t) => {
     const { dataDir, db, files } = openEvidenceWorkspace();
-    const source = join(newFolder(), 'a.txt');
+    const source = vouchNotNamedByPage(join(newFolder(), 'a.txt'));
     fs.writeFileSync(source, 'a');
     const prompts = createImportPrompts({ windows: [] } as unknown as Shell);
     const { held } = await scanFiles(t, dataDir, { heldMs: 1500 });

@@ -29,7 +29,7 @@ export async function openWindow(
   channels: Channels,
 ): Promise<BrowserWindow> {
   const { connection, page, targetId } = browser;
-  const { documentPath, readMeta } = options;
+  const { documentPath, readMeta, answerMapRequest } = options;
   const address = pathToFileURL(documentPath).href;
   const notices = new EventEmitter();
   const granted = new Set<string>();
@@ -84,9 +84,10 @@ export async function openWindow(
       documentPath,
       frame: targetId,
       isGranted: (path) => granted.has(targetPathKey(path)),
+      answerMapRequest,
       admitDocument(next) {
         if (!link.consumeBridge()) {
-          load();
+          void load();
           return false;
         }
         emit('navigating', { url: next });
@@ -110,9 +111,9 @@ export async function openWindow(
   watchForCrashes(browser, (notice) => emit('crashed', notice), load);
   const stopHangWatch = watchForHangs(page, (notice) => emit(notice, undefined));
   connection.browser.on('Target.targetDestroyed', (gone: { targetId: string }) => {
-    if (gone.targetId === targetId) connection.close(); // On Windows the browser outlives its window.
+    if (gone.targetId === targetId) void connection.close(); // On Windows the browser outlives its window.
   });
-  connection.closed.then((exitCode) => {
+  void connection.closed.then((exitCode) => {
     isClosed = true;
     stopHangWatch();
     emit('closed', { exitCode });
@@ -156,18 +157,18 @@ export async function openWindow(
     switch (message.kind) {
       case 'request': {
         const { id, channel, payload } = message;
-        channels.answer(id, channel, payload, { window, frame: targetId, url }).then(reply);
+        void channels.answer(id, channel, payload, { window, frame: targetId, url }).then(reply);
         break;
       }
       case 'path':
         // A file that was made in the page has no path.
-        replyWith(message.id, message.kind, () => pathOfFile(message.id).catch(() => '')).then(reply);
+        void replyWith(message.id, message.kind, () => pathOfFile(message.id).catch(() => '')).then(reply);
         break;
       case 'spelling':
-        replyWith(message.id, message.kind, () => spellChecker.check(message.word)).then(reply);
+        void replyWith(message.id, message.kind, () => spellChecker.check(message.word)).then(reply);
         break;
       case 'add-word':
-        replyWith(message.id, message.kind, () => spellChecker.add(message.word)).then(reply);
+        void replyWith(message.id, message.kind, () => spellChecker.add(message.word)).then(reply);
         break;
       case 'paste':
         paste(page, message.isPlainText).catch(() => {}); // The window has closed.

@@ -48,7 +48,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<LaunchedBr
   for (;;) {
     const connection = new BrowserConnection(executable, flags);
     const browser = await reachPage(connection);
-    if (browser && devtools) printAddress(connection, portFile);
+    if (browser && devtools) void printAddress(connection, portFile);
     if (browser) return { ...options, ...browser };
     const exitCode = await connection.closed;
     if (!PROFILE_IN_USE.includes(exitCode) || performance.now() > deadline) {
@@ -66,7 +66,7 @@ export async function reachPage(connection: BrowserConnection): Promise<BrowserP
   let isForbidden = false;
   const silence = setTimeout(() => {
     isForbidden = true;
-    connection.close();
+    void connection.close();
   }, REPLY_TIMEOUT_MS);
   try {
     const targetId = await findPage(connection.browser);

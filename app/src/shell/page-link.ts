@@ -133,7 +133,7 @@ export function openPageLink(
     ]),
 
     send(text) {
-      if (port) deliver(port, text);
+      if (port) void deliver(port, text);
     },
 
     async provideBridge(constants) {

@@ -27,7 +27,7 @@ export async function setUpWindowFrame(
   const onLifecycle = ({ name }: { name: string }) => {
     if (name !== 'firstPaint' && name !== 'load') return;
     page.off('Page.lifecycleEvent', onLifecycle);
-    reshape({ windowState: 'maximized' });
+    void reshape({ windowState: 'maximized' });
   };
   const onNavigated = ({ frame }: { frame: { url: string } }) => {
     if (frame.url !== address) return; // The blank start page may still be loading.

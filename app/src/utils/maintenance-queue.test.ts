@@ -42,8 +42,8 @@ test('queued jobs run one by one, each once, whatever becomes of the one before'
 
 test('a pause waits for the job that runs and holds back the others until the last pause ends', async () => {
   const { queue, begun, add, finish } = openQueue();
-  add('a');
-  add('b');
+  void add('a');
+  void add('b');
   await turn();
   await assert.rejects(
     queue.withPaused(async () => assert.fail(), { timeoutMs: 1 }),

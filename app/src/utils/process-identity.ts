@@ -9,6 +9,7 @@ export type ProcessState = 'alive' | 'dead' | 'indeterminate';
 /** Ids come from records on disk; 0 and negative ones would ask about a whole group of processes. */
 const isProcessId = (pid: number): boolean => Number.isSafeInteger(pid) && pid > 0;
 
+/** Whether a process is still running. Its id may have gone to another one: compare `processStartedAt` too. */
 export function probeProcess(pid: number): ProcessState {
   if (!isProcessId(pid)) return 'indeterminate';
   try {

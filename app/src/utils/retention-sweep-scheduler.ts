@@ -38,7 +38,7 @@ export function startRetentionSweeps(
 
   function tryAgain(): void {
     retry = undefined;
-    sweep(false);
+    void sweep(false);
   }
 
   const first = setTimeout(() => sweep(true), FIRST_SWEEP_MS).unref();

@@ -40,7 +40,7 @@ type RetentionRow = Pick<
 >;
 
 export function createCaseLifecycle(
-  { db, addLog, assertCaseArchiveStateConsistent, runImmediateTransaction }: CaseUnit,
+  { db, addLog, assertCaseArchiveStateConsistent, runImmediateTransaction, unaudited }: CaseUnit,
   { getSetting, purgeCasePlaybackCache }: Needs,
 ): CaseLifecycle {
   const caseIds = db.prepare<[], number>('SELECT id FROM cases').pluck();
@@ -88,7 +88,9 @@ export function createCaseLifecycle(
     updateRetentionDueDates,
 
     recalculateAllRetentionDueDates: () =>
-      runImmediateTransaction(() => caseIds.all().forEach(updateRetentionDueDates)),
+      unaudited('Due dates are computed from dates that are stored already.', () =>
+        caseIds.all().forEach(updateRetentionDueDates),
+      ),
 
     setRetentionHold: (caseId, hold, reason, actor) =>
       runImmediateTransaction(() => {

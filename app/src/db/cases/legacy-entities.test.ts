@@ -52,11 +52,11 @@ test('two sessions that open an old database together copy its people once', () 
   const { unit } = prepareCaseDatabase(openSqliteDatabase(dbPath));
   const late = createLegacyEntities({
     ...unit,
-    runImmediateTransaction(work) {
+    unaudited(reason, work) {
       // Between this session's check and its lock, the other session copies the person and deletes her.
       assert.equal(other.ensureNormalizedEntitiesReady(), true);
       other.db.exec('DELETE FROM case_people');
-      return unit.runImmediateTransaction(work);
+      return unit.unaudited(reason, work);
     },
   });
   assert.equal(late.ensureNormalizedEntitiesReady(), false);

@@ -17,7 +17,7 @@ export interface LegacyEntities {
   ensureNormalizedEntitiesReady(): boolean;
 }
 
-export function createLegacyEntities({ db, statements, runImmediateTransaction }: CaseUnit): LegacyEntities {
+export function createLegacyEntities({ db, statements, unaudited }: CaseUnit): LegacyEntities {
   const casesWithLists = db
     .prepare<[], number>(
       `SELECT id FROM cases
@@ -29,7 +29,7 @@ export function createLegacyEntities({ db, statements, runImmediateTransaction }
 
   function ensureNormalizedEntitiesReady(): boolean {
     if (isReady()) return false;
-    return runImmediateTransaction(() => {
+    return unaudited('The copies repeat what the case already holds.', () => {
       if (isReady()) return false; // Another session has copied them while this one waited for the lock.
       let hasCopied = false;
       for (const id of casesWithLists.all()) {

@@ -18,7 +18,7 @@ export interface SweepClock {
   isAutomaticPurgePaused(): boolean;
 }
 
-export function createSweepClock({ statements, addLog, runImmediateTransaction }: CaseUnit): SweepClock {
+export function createSweepClock({ statements, addLog, unaudited }: CaseUnit): SweepClock {
   const getMeta = (key: string): string => statements.stmtGetMeta.get(key)?.value ?? '';
   const setMeta = (key: string, time: string) => statements.stmtSetMeta.run(key, time);
   /** NaN when no time is stored, which fails every comparison. */
@@ -42,7 +42,7 @@ export function createSweepClock({ statements, addLog, runImmediateTransaction }
   }
 
   return {
-    recordRetentionSweepTime: () => runImmediateTransaction(recordSweepTime),
+    recordRetentionSweepTime: () => unaudited('Only the time of the sweep is stored.', recordSweepTime),
     isAutomaticPurgePaused: () => daysSince(PAUSED_SINCE_KEY) < PAUSE_DAYS,
   };
 }

@@ -24,7 +24,7 @@ interface VehicleList {
 }
 
 /** Where the photo originals of all cases' people, assets, devices and vehicles are recorded to be. */
-export function createEntityPhotoPaths({ db, addLog, runImmediateTransaction }: CaseUnit) {
+export function createEntityPhotoPaths({ db, addLog, unaudited }: CaseUnit) {
   const tables = Object.entries(ENTITY_PHOTO_TABLES).map(([entityType, table]) => ({
     photos: db.prepare<[], EntityPhotoOriginal>(`
       SELECT case_id AS caseId, case_no AS caseNo, '${entityType}' AS entityType, entity.id AS entityKey,
@@ -41,6 +41,9 @@ export function createEntityPhotoPaths({ db, addLog, runImmediateTransaction }: 
   const replaceVehicles = db.prepare<VehicleList & { next: string }>(
     'UPDATE cases SET vehicles_json = :next WHERE id = :caseId AND vehicles_json = :json',
   );
+
+  const movePhotos = (work: () => void) =>
+    unaudited('A photo without a recorded hash has no history to carry along.', work);
 
   function recordMove(photo: EntityPhotoOriginal, toPath: string): void {
     const edge = createEntityPhotoRelocation({ ...photo, fromPath: photo.path, toPath, sha256: photo.hash });
@@ -64,7 +67,7 @@ export function createEntityPhotoPaths({ db, addLog, runImmediateTransaction }: 
       return { ...readRecord(vehicle), photoOriginalPath: target };
     });
     if (!moves.length) return;
-    runImmediateTransaction(() => {
+    movePhotos(() => {
       if (!replaceVehicles.run({ ...list, next: JSON.stringify(vehicles) }).changes) return;
       for (const move of moves) recordMove(...move);
     });
@@ -84,7 +87,7 @@ export function createEntityPhotoPaths({ db, addLog, runImmediateTransaction }: 
         for (const photo of photos.all()) {
           const target = newPlaceOf(evidenceRoot, photo);
           if (!target) continue;
-          runImmediateTransaction(() => {
+          movePhotos(() => {
             if (repoint.run({ ...photo, target }).changes) recordMove(photo, target);
           });
         }

@@ -56,7 +56,7 @@ export function createEvidencePathRewrite(unit: CaseUnit, media: CustodyMediaPoi
       return filesElsewhere.all(id, folder + sep).flatMap((row) => planMove(evidenceRoot, folder, row) ?? []);
     });
     if (!moves.length) return;
-    unit.runImmediateTransaction(() => {
+    unit.unaudited('Only the folder changes: the item keeps its file and its hash.', () => {
       // A name proves nothing: two items on one file would let the removal of one delete the other's original.
       const taken = new Set(
         recordedPaths.all().flatMap((paths) => paths.map((path) => targetPathKey(path ?? ''))),

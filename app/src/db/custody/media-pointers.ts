@@ -22,7 +22,7 @@ export interface CustodyMediaPointers {
 }
 
 export function createCustodyMediaPointers(
-  { db, addLog, runImmediateTransaction }: CaseUnit,
+  { db, addLog, unaudited }: CaseUnit,
   { readCustodyBaselineHistory }: CustodyBaselineHistories,
 ): CustodyMediaPointers {
   const mediaRows = db.prepare<[], CustodyMediaRow>(`
@@ -36,7 +36,7 @@ export function createCustodyMediaPointers(
     listCustodyMediaRows: () => mediaRows.all(),
 
     moveCustodyMedia: (row, { next, updatedAt = null, describe }) =>
-      runImmediateTransaction(() => {
+      unaudited('A file without a baseline has no history to carry along.', () => {
         const { image_path: photo, attachment_path: attachment } = next;
         if (!repoint.run({ ...row, photo, attachment, updatedAt }).changes) return false;
         const audit = describe(createCustodyMediaRelocations(readCustodyBaselineHistory(row), row, next));

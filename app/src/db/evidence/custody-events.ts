@@ -36,7 +36,7 @@ export interface CustodyHead {
 }
 
 export interface CustodyEvents {
-  /** Returns the event's id. The caller writes the audit row in the same transaction. */
+  /** Returns the event's id. The caller must write the audit row in the same transaction. */
   addCustodyEvent(evidenceId: number, event: NewCustodyEvent): number;
   /** Oldest first. */
   listCustodyEvents(evidenceId: number): CustodyEvent[];
@@ -48,7 +48,8 @@ export interface CustodyEvents {
 /** The metadata of a custody event's audit row. It repeats the event's observation and so confirms it. */
 type Envelope = Readonly<Record<string, unknown>>;
 
-export function createCustodyEvents({ db, statements, assertEvidenceMutable }: CaseUnit): CustodyEvents {
+export function createCustodyEvents(unit: CaseUnit): CustodyEvents {
+  const { db, statements, assertEvidenceMutable, assertInTransaction } = unit;
   const auditMetadata = db
     .prepare<[{ evidenceId: number; eventId: number | null }], string>(`
       SELECT meta_json FROM logs
@@ -87,6 +88,7 @@ export function createCustodyEvents({ db, statements, assertEvidenceMutable }: C
 
   return {
     addCustodyEvent(evidenceId, event) {
+      assertInTransaction();
       assertEvidenceMutable(evidenceId);
       const { lastInsertRowid } = statements.stmtInsertCustodyEvent.run({
         evidence_id: evidenceId,

@@ -6,7 +6,10 @@ import { createEvidenceCustodyRepository } from './evidence-custody-repository.t
 
 function openRepository() {
   const { unit, audit } = openTestDatabase({}, {});
-  return { ...createEvidenceCustodyRepository(unit), unit, audit };
+  const repository = createEvidenceCustodyRepository(unit);
+  const addCustodyEvent: typeof repository.addCustodyEvent = (...event) =>
+    unit.unaudited('test', () => repository.addCustodyEvent(...event));
+  return { ...repository, addCustodyEvent, unit, audit };
 }
 
 test('the type of a new item follows its path, and its audit row follows the type', () => {
@@ -51,13 +54,33 @@ test('a physical item keeps its note and the first condition that was recorded',
 });
 
 test('an item is changed only through its own case, and its baseline never', () => {
-  const repository = openRepository();
-  const id = repository.addEvidence(1, { path: '/a.pdf', docType: 'EVD' });
-  assert.equal(repository.updateEvidence(2, id, { doc_type: 'IMG' }), 0);
-  assert.throws(() => repository.removeEvidenceWithAudit(2, id, {}), /not found in the requested case/);
-  repository.setEvidenceHash(id, 'a'.repeat(64));
-  assert.throws(() => repository.setEvidenceHash(id, 'b'.repeat(64)), /SHA-256 is immutable/);
-  assert.throws(() => repository.setEvidenceHash(9, 'b'.repeat(64)), /while creating its integrity baseline/);
+  const { addEvidence, removeEvidenceWithAudit, updateEvidence, setEvidenceHash, unit } = openRepository();
+  const id = addEvidence(1, { path: '/a.pdf', docType: 'EVD' });
+  assert.throws(() => removeEvidenceWithAudit(2, id, {}), /not found in the requested case/);
+  unit.unaudited('test', () => {
+    assert.equal(updateEvidence(2, id, { doc_type: 'IMG' }), 0);
+    setEvidenceHash(id, 'a'.repeat(64));
+    assert.throws(() => setEvidenceHash(id, 'b'.repeat(64)), /SHA-256 is immutable/);
+    assert.throws(() => setEvidenceHash(9, 'b'.repeat(64)), /while creating its integrity baseline/);
+  });
+});
+
+test('a write that leaves its audit row to the caller is refused outside a transaction', () => {
+  const { unit } = openTestDatabase({});
+  const repository = createEvidenceCustodyRepository(unit);
+  const id = repository.addEvidence(1, {});
+  const writes = [
+    () => repository.updateEvidence(1, id, {}),
+    () => repository.lockEvidence(1, id),
+    () => repository.unlockEvidence(1, id),
+    () => repository.setEvidenceHash(id, 'a'.repeat(64)),
+    () => repository.setEvidenceVerification(id, {}),
+    () => repository.setEvidenceFlags(id, []),
+    () => repository.setEvidenceMedia(id, {}),
+    () => repository.setEvidenceNote(id, ''),
+    () => repository.addCustodyEvent(id, {}),
+  ];
+  for (const write of writes) assert.throws(write, /needs a transaction/, String(write));
 });
 
 test('a hash is not recorded for an item that was renamed while its file was read', () => {

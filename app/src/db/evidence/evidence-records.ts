@@ -68,7 +68,7 @@ export interface EvidenceMedia {
 
 /**
  * The writes to evidence rows. Adding and removing write their own audit rows. Every other write is one
- * statement, which the caller puts into one transaction with its audit row.
+ * statement, which the caller must put into one transaction with its audit row.
  */
 export interface EvidenceRecords {
   /** Returns the new item's id. */
@@ -105,7 +105,8 @@ const ADDED_AS: Readonly<Record<EvidenceItemType, string>> = {
 };
 
 export function createEvidenceRecords(unit: CaseUnit): EvidenceRecords {
-  const { statements, addLog, assertCaseMutable, assertEvidenceMutable, runImmediateTransaction } = unit;
+  const { statements, addLog, assertCaseMutable, assertEvidenceMutable } = unit;
+  const { runImmediateTransaction, assertInTransaction } = unit;
 
   function addEvidence(caseId: number, item: NewEvidence): number {
     const row = newRow(caseId, item);
@@ -155,28 +156,33 @@ export function createEvidenceRecords(unit: CaseUnit): EvidenceRecords {
     assertNoCustodyHistory,
 
     updateEvidence(caseId, evidenceId, columns) {
+      assertInTransaction();
       assertCaseMutable(caseId);
       const row = { ...NOTHING_CHANGED, ...columns, id: evidenceId, case_id: caseId, updated_at: isoNow() };
       return statements.stmtUpdateEvidence.run(row).changes;
     },
 
     lockEvidence(caseId, evidenceId) {
+      assertInTransaction();
       assertCaseMutable(caseId);
       const now = isoNow();
       statements.stmtLockEvidence.run(now, now, evidenceId, caseId);
     },
 
     unlockEvidence(caseId, evidenceId) {
+      assertInTransaction();
       assertCaseMutable(caseId);
       statements.stmtUnlockEvidence.run(isoNow(), evidenceId, caseId);
     },
 
     setEvidenceHash(evidenceId, hash) {
+      assertInTransaction();
       const { changes } = statements.stmtSetEvidenceHash.run(hash, isoNow(), evidenceId);
       if (changes !== 1) throw new Error('Evidence not found while creating its integrity baseline.');
     },
 
     setEvidenceVerification(evidenceId, { verifiedAt, lastVerifiedHash, lastVerifyResult }) {
+      assertInTransaction();
       const now = isoNow();
       const { changes } = statements.stmtSetEvidenceVerification.run({
         id: evidenceId,
@@ -189,11 +195,13 @@ export function createEvidenceRecords(unit: CaseUnit): EvidenceRecords {
     },
 
     setEvidenceFlags(evidenceId, flags) {
+      assertInTransaction();
       assertEvidenceMutable(evidenceId);
       statements.stmtSetEvidenceFlags.run(JSON.stringify(flags), isoNow(), evidenceId);
     },
 
     setEvidenceMedia(evidenceId, media) {
+      assertInTransaction();
       assertEvidenceMutable(evidenceId);
       statements.stmtSetEvidenceMedia.run({
         id: evidenceId,
@@ -206,6 +214,7 @@ export function createEvidenceRecords(unit: CaseUnit): EvidenceRecords {
     },
 
     setEvidenceNote(evidenceId, note) {
+      assertInTransaction();
       assertEvidenceMutable(evidenceId);
       statements.stmtUpsertEvidenceNote.run(evidenceId, note, isoNow());
     },

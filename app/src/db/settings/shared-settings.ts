@@ -32,7 +32,7 @@ type Needs = Pick<Settings, 'getSetting' | 'setSetting' | 'getChosenSequence'> &
   Pick<CaseLifecycle, 'recalculateAllRetentionDueDates'>;
 
 export function createSharedSettings(
-  { runImmediateTransaction }: CaseUnit,
+  { unaudited }: CaseUnit,
   { getSetting, setSetting, getChosenSequence, recalculateAllRetentionDueDates }: Needs,
 ): SharedSettings {
   function store(key: string, value: unknown): StoredSetting {
@@ -87,5 +87,10 @@ export function createSharedSettings(
     return { value: teams, dependentKey: 'user_investigator_links' };
   }
 
-  return { storeSharedSetting: (key, value) => runImmediateTransaction(() => storeByRule(key, value)) };
+  return {
+    storeSharedSetting: (key, value) =>
+      unaudited('The caller writes the audit row, for those settings that have one.', () =>
+        storeByRule(key, value),
+      ),
+  };
 }

@@ -86,7 +86,7 @@ export interface StatementRepository {
     caseId: number,
     payload: Acted<DraftInput & AttachedOriginal>,
   ): StatementRecord;
-  /** Fields that the patch lacks stay as they are. Drafts save themselves often, so a save writes no audit row. */
+  /** Fields that the patch lacks stay as they are. A save writes no audit row. */
   updateStatementDraft(id: number, patch: Acted<DraftInput & Versioned & Chained>): StatementRecord;
   voidStatementDraft(id: number, payload: Acted<Versioned & { readonly reason?: unknown }>): StatementRecord;
   finalizeStatementRevision(id: number, payload: Acted<Versioned & FinalPdf>): StatementRecord;
@@ -98,7 +98,7 @@ export interface StatementRepository {
 const SYSTEM = 'System';
 
 export function createStatementRepository(unit: CaseUnit): StatementRepository {
-  const { db, changeCase, runImmediateTransaction } = unit;
+  const { db, changeCase, runImmediateTransaction, unaudited } = unit;
   const selectOne = db.prepare<[id: number], StatementRow>('SELECT * FROM case_statements WHERE id = ?');
   const selectOfCase = db.prepare<[caseId: number], StatementRow>(
     'SELECT * FROM case_statements WHERE case_id = ? ORDER BY statement_number DESC, revision_number DESC',
@@ -239,7 +239,7 @@ export function createStatementRepository(unit: CaseUnit): StatementRepository {
         last?.saveId && last.saveId === patch.followsSaveId
           ? { expectedEditVersion: last.editVersion }
           : patch;
-      const saved = runImmediateTransaction(() => {
+      const saved = unaudited('A draft saves itself at each pause in the typing.', () => {
         const draft = requireStatement(id);
         unit.assertCaseMutable(draft.caseId);
         const merged = mergeDraftContent(patch, draft);

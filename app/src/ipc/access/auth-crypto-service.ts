@@ -32,7 +32,7 @@ export function createAuthCryptoService({ timeoutMs = 30_000 } = {}): AuthCrypto
     started.on('message', settle);
     started.on('error', (error) => {
       log.error('The password hashing thread failed.', error);
-      discard(started, 'Authentication crypto worker failed.');
+      void discard(started, 'Authentication crypto worker failed.');
     });
     started.on('exit', () => discard(started, 'Authentication crypto worker stopped.'));
     started.unref(); // Must come last: adding a listener would keep the process alive again.

@@ -2,7 +2,7 @@ import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { openSqliteDatabase } from '../../db/sqlite-driver.ts';
 import type { PackingList } from '../../utils/files/index.ts';
-import { doJobOfWorker } from '../../utils/job-worker.ts';
+import { answerJobs } from '../../utils/job-worker.ts';
 import type { BackupFacts, BackupJobs, StagedBackup } from './backup-jobs.ts';
 import type { BackupSource } from './parts/backup-part.ts';
 import { BACKUP_PARTS } from './parts/backup-parts.ts';
@@ -21,7 +21,7 @@ function describeTopFile(staging: string, path: string): PackingList['files'][nu
   return { path, source, sizeBytes: statSync(source).size, sha256: null, changed, unreadable: changed };
 }
 
-await doJobOfWorker<BackupJobs>({
+answerJobs<BackupJobs>({
   listBackupFiles: ({ listPath, topFiles, members, ...staged }) =>
     withCopy(staged, async (backup) => {
       const contributions = [];

@@ -8,6 +8,7 @@ import { join, resolve } from 'node:path';
 import { codeOf } from '../../shared/errors.ts';
 import { normalizeSha256 } from '../../shared/values/hash.ts';
 import { readRecord } from '../../shared/values/read.ts';
+import { checkEachInChunks, forEachBounded, hashWeight, splitIntoBatches } from '../../utils/bounded-work.ts';
 import {
   copyDirAsync,
   copyFileIfExistsAsync,
@@ -15,7 +16,6 @@ import {
   isDescendantPath,
   runFileJob,
 } from '../../utils/files/index.ts';
-import { checkEachInChunks, forEachBounded, hashWeight, splitIntoBatches } from '../packages/bounded-work.ts';
 
 export interface BackupInventoryEntry {
   /** Relative to the inventory's root, with "/". */

@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { openQelDb } from '../../db/qel-db.ts';
+import type { NewCustodyEvent } from '../../db/evidence/custody-events.ts';
+import { openQelDb, type QelDb } from '../../db/qel-db.ts';
 import type { SessionRecord } from '../../shared/session.ts';
 import type { AttachHandlers, Call } from '../access/call.ts';
 import { createSessionHooks } from '../access/session-hooks.ts';
@@ -47,6 +48,9 @@ function openCustody(t: TestContext) {
 }
 
 type Custody = ReturnType<typeof openCustody>;
+
+const addEvent = (db: QelDb, event: NewCustodyEvent) =>
+  db.unaudited('test', () => db.addCustodyEvent(1, event));
 
 test('events are recorded with their check, and one that did not pass needs an acknowledged reason', async (t) => {
   const { ask, prepare, paths, audited, context } = openCustody(t);
@@ -102,9 +106,9 @@ test('events are recorded with their check, and one that did not pass needs an a
 
 test('the state of an item is that of its last event by time, then by id', async (t) => {
   const { ask, db } = openCustody(t);
-  db.addCustodyEvent(1, { createdAt: '2026-03-02', resultingState: 'in_lab' });
-  db.addCustodyEvent(1, { createdAt: '2026-03-02', actor: 'Bo' });
-  db.addCustodyEvent(1, { createdAt: '2026-03-01', resultingState: 'missing' });
+  addEvent(db, { createdAt: '2026-03-02', resultingState: 'in_lab' });
+  addEvent(db, { createdAt: '2026-03-02', actor: 'Bo' });
+  addEvent(db, { createdAt: '2026-03-01', resultingState: 'missing' });
   assert.deepEqual(await ask('States', { caseId: 1 }), {
     1: { resultingState: 'in_custody', toCustodian: 'Bo', toLocation: null, createdAt: '2026-03-02' },
   });
@@ -113,7 +117,7 @@ test('the state of an item is that of its last event by time, then by id', async
 
 test("an event recorded after the clock was set back still becomes the item's state", async (t) => {
   const { ask, prepare, db } = openCustody(t);
-  db.addCustodyEvent(1, { createdAt: '2999-01-01T00:00:00.000Z', toCustodian: 'Bo' });
+  addEvent(db, { createdAt: '2999-01-01T00:00:00.000Z', toCustodian: 'Bo' });
   const { operationToken } = await prepare({ facts: { eventType: 'transfer', toCustodian: 'Lab' } });
   const { integrity } = await ask('Commit', { operationToken });
   const { toCustodian, createdAt } = (await ask('States', { caseId: 1 }))[1];
@@ -154,7 +158,7 @@ test('nothing is recorded after a change between check and commit', async (t) =>
     [({ paths }) => fs.writeFileSync(paths.attachment, 'back'), /original or its recorded authority changed/],
     [({ set }) => set('stored_name', 'Tablet'), /evidence or its history changed/],
     [sql("UPDATE cases SET case_no = 'C-2'"), /evidence or its history changed/],
-    [({ db }) => db.addCustodyEvent(1, { createdAt: '2000-01-01' }), /^Error: Custody history changed/],
+    [({ db }) => addEvent(db, { createdAt: '2000-01-01' }), /^Error: Custody history changed/],
     [sql("UPDATE cases SET archived = 1, status = 'Archived'"), /before recording custody/],
     [
       ({ state }) => Object.assign(state, { evidenceRoot: join(state.evidenceRoot, 'new') }),
@@ -175,7 +179,7 @@ test('nothing is recorded after a change between check and commit', async (t) =>
   ];
   for (const [change, refusal] of cases) {
     const custody = openCustody(t);
-    custody.db.addCustodyEvent(1, { actor: 'Bo' });
+    addEvent(custody.db, { actor: 'Bo' });
     fs.rmSync(custody.paths.attachment);
     const { operationToken } = await custody.prepare();
     await change(custody);
@@ -202,7 +206,7 @@ test('of two users who record for one item at once, the second is refused', asyn
   const overtaken = {
     ...db,
     runDurableTransaction(work: () => unknown) {
-      otherProcess.addCustodyEvent(1, {});
+      addEvent(otherProcess, {});
       return db.runDurableTransaction(work);
     },
   };

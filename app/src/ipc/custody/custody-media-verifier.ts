@@ -36,7 +36,7 @@ import {
 } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import { classifyManagedEvidencePath } from '../../utils/storage/managed-evidence-ownership.ts';
-import { custodyAssociationIdentity } from './custody-integrity-observation.ts';
+import { custodyAssociationIdentity } from '../outputs/originals/custody-integrity-observation.ts';
 
 const log = logFor('custody');
 

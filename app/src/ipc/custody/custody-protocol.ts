@@ -40,6 +40,7 @@ import { assertFileJobAuthority } from '../../utils/files/index.ts';
 import type { Call } from '../access/call.ts';
 import type { TokenOwner } from '../files/pending-tokens.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { custodyAssociationIdentity } from '../outputs/originals/custody-integrity-observation.ts';
 import {
   HOST_FACTS,
   isBoundedText,
@@ -47,7 +48,6 @@ import {
   type ValidatedCustodyFacts,
   validateCustodyFacts,
 } from './custody-event-policy.ts';
-import { custodyAssociationIdentity } from './custody-integrity-observation.ts';
 import type { CheckedCustodyMedia, VerifyCustodyMedia } from './custody-media-verifier.ts';
 import type { CustodyOperationRegistry, PreparedCheck } from './custody-operation-registry.ts';
 

@@ -9,6 +9,7 @@ import type { AttachedFile, AttachedMedia, AttachedPhoto } from '../../shared/cu
 import { QelError } from '../../shared/errors.ts';
 import {
   type FileOperation,
+  type PickedPath,
   type StoredOriginal,
   takeInOriginal,
   uniquePath,
@@ -27,7 +28,7 @@ export interface MediaRequest {
   readonly evidenceRoot: string;
   /** The item as it was before the file was chosen. */
   readonly existing: EvidenceRow;
-  readonly sourcePath: string;
+  readonly sourcePath: PickedPath;
   readonly call: Pick<Call, 'assertCurrent' | 'revalidate'>;
   readonly operation: Pick<FileOperation, 'signal' | 'reportProgress'>;
   readonly operationId?: string;

@@ -6,11 +6,15 @@ import { noFolderLinks } from '../../../../tests/lacking.ts';
 import { sha256 } from '../../db/cases/embedded-records.ts';
 import { ATTACHED_MESSAGES, pathKey } from '../../db/custody/baseline-records.ts';
 import { readEntityPhotoRelocations, relocatedRecords } from '../../db/custody/entity-photo-relocations.ts';
+import type { EvidenceMedia } from '../../db/evidence/evidence-records.ts';
 import { type MigrationOptions, migrateCustodyMedia } from './custody-media-migration.ts';
-import { verifyRestoredEntityPhotos } from './evidence-path-rewrite.ts';
+import { verifyRestoredEntityPhotos } from './restored-entity-photos.ts';
 import { type MediaWorkspace, openMediaWorkspace, writeFile } from './test-media.ts';
 
 const folderIn = (root: string) => join(root, '_physical', 'ev-1');
+
+const setMedia = ({ db }: MediaWorkspace, media: EvidenceMedia) =>
+  db.unaudited('test', () => db.setEvidenceMedia(1, media));
 
 /** Item 1 has had the photos "first" and "second". */
 function openWithPhotos() {
@@ -21,10 +25,11 @@ function openWithPhotos() {
   return workspace;
 }
 
-function recordPhoto({ db }: MediaWorkspace, filePath: string, hash = sha256(basename(filePath))): void {
+function recordPhoto(workspace: MediaWorkspace, filePath: string, hash = sha256(basename(filePath))): void {
   const meta = { evidenceId: 1, mediaType: 'photo', filePath, sha256: hash };
-  db.addLog({ level: 'Audit', category: 'Custody', caseId: 1, message: ATTACHED_MESSAGES.photo, meta });
-  db.setEvidenceMedia(1, { imagePath: filePath });
+  const message = ATTACHED_MESSAGES.photo;
+  workspace.db.addLog({ level: 'Audit', category: 'Custody', caseId: 1, message, meta });
+  setMedia(workspace, { imagePath: filePath });
 }
 
 const migrate = ({ db, otherRoot }: MediaWorkspace, options?: Partial<MigrationOptions>) =>
@@ -34,7 +39,7 @@ test('every version moves with its baseline, and the next sign-in neither reads 
   const workspace = openWithPhotos();
   const { db, row, otherRoot, outputFolder, baseline, audit, countWrites } = workspace;
   const attachmentPath = writeFile(join(outputFolder, 'receipt'), 'receipt');
-  db.setEvidenceMedia(1, { attachmentPath, attachmentHash: sha256('receipt') });
+  setMedia(workspace, { attachmentPath, attachmentHash: sha256('receipt') });
   db.db.exec("UPDATE cases SET archived = 1, status = 'Archived'");
 
   assert.deepEqual(await migrate(workspace), { migrated: 1, failures: [] });
@@ -69,8 +74,8 @@ describe('an item that cannot be moved with certainty keeps its pointers:', () =
     [/no valid recorded SHA-256/, (one) => recordPhoto(one, old(one, 'third'), '')],
     [/filename is invalid/, (one) => recordPhoto(one, old(one, 'a:b'))],
     [/outside its managed/, (one) => recordPhoto(one, join(one.root, 'third'))],
-    [/unresolved/, (one) => one.db.setEvidenceMedia(1, { imagePath: old(one, 'gone') })],
-    [/ambiguous/, (one) => one.db.setEvidenceMedia(1, { imagePath: writeFile(old(one, 'new'), 'new') })],
+    [/unresolved/, (one) => setMedia(one, { imagePath: old(one, 'gone') })],
+    [/ambiguous/, (one) => setMedia(one, { imagePath: writeFile(old(one, 'new'), 'new') })],
     [/unsafe/, (one) => fs.symlinkSync(one.outputFolder, join(one.otherRoot, '_physical'), 'junction')],
   ];
   for (const [reason, damage] of cases) {
@@ -96,7 +101,7 @@ test('a bad copy is discarded, an edit during the copies is kept, and the next r
   assert.deepEqual(fs.readdirSync(folderIn(workspace.otherRoot)), []);
 
   const imagePath = writeFile(join(folderIn(workspace.root), 'renamed'), 'first');
-  const edit = () => workspace.db.setEvidenceMedia(1, { imagePath });
+  const edit = () => setMedia(workspace, { imagePath });
   assert.match(await reasonWith((from, to) => fs.promises.copyFile(from, to).then(edit)), /changed during/);
   assert.equal(await reasonWith(() => assert.fail()), '');
   assert.equal(workspace.row().image_path, join(folderIn(workspace.otherRoot), 'first'));
@@ -173,6 +178,20 @@ test('a restored photo keeps its baseline, but is repointed only on request and 
   db.rewriteEvidencePaths(otherRoot);
   assert.equal(row().image_path, join(folderIn(otherRoot), 'second'));
   assert.deepEqual([baseline('photo').hash, baseline('photo').issue], [sha256('second'), null]);
+});
+
+test('photos without a recorded hash move without an audit row', () => {
+  const workspace = openMediaWorkspace();
+  const { db, row, root, otherRoot, audit } = workspace;
+  const photoIn = (from: string) => join(from, 'C-1', '_entity-photos', 'person', '1', 'p.png');
+  const [itemPhoto, personPhoto] = [join(folderIn(otherRoot), 'p.png'), photoIn(otherRoot)];
+  for (const path of [itemPhoto, personPhoto]) writeFile(path, 'photo');
+  setMedia(workspace, { imagePath: join(folderIn(root), 'p.png') });
+  db.db.prepare('INSERT INTO case_people (case_id, photo_original_path) VALUES (1, ?)').run(photoIn(root));
+
+  db.rewriteEvidencePaths(otherRoot);
+  assert.deepEqual([row().image_path, db.listEntityPhotoOriginals()[0]?.path], [itemPhoto, personPhoto]);
+  assert.deepEqual(audit('relocated'), []);
 });
 
 test('entity photos move with one audit row each, and a restore checks them', async () => {

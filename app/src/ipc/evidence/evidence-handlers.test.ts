@@ -39,8 +39,8 @@ test('each edit stores its value and writes its audit row', () => {
 test('a refused request changes nothing', () => {
   const { ask, addFile, archive, db, files, journals } = openEvidenceWorkspace();
   addFile('a.pdf');
-  db().lockEvidence(1, addFile('locked.pdf'));
-  db().addCustodyEvent(addFile('kept.pdf'), {});
+  db().unaudited('test', () => db().lockEvidence(1, addFile('locked.pdf')));
+  db().unaudited('test', () => db().addCustodyEvent(addFile('kept.pdf'), {}));
   db().addPhysicalEvidence(1, { originalName: 'Knife' });
   const state = () => [ask('list'), files(), journals(), db().db.prepare('SELECT * FROM logs').all()];
   function assertRefused(verb: string, payload: object, message: string | RegExp): void {

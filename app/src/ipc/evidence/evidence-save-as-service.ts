@@ -22,6 +22,10 @@ import type { TokenOwner } from '../files/pending-tokens.ts';
 import { reviewCopyRegistry } from '../files/review-copy-registry.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import {
+  resolveEvidenceSaveAsSource,
+  type SaveAsSource,
+} from '../outputs/entries/evidence-export-service.ts';
+import {
   type ApprovedDestination,
   showApprovedExportSaveDialogForEvent,
 } from '../outputs/export-destination-policy.ts';
@@ -31,7 +35,6 @@ import type { ExportOriginalCapture } from '../outputs/originals/capture-types.t
 import { captureExportOriginals } from '../outputs/originals/export-original-snapshots.ts';
 import type { OutputRecord } from '../outputs/publication-request.ts';
 import { answerFromReceipt } from '../outputs/saved-output-answer.ts';
-import { resolveEvidenceSaveAsSource, type SaveAsSource } from './evidence-export-service.ts';
 
 type Payload = Readonly<Record<string, unknown>>;
 

@@ -54,10 +54,12 @@ describe('a removal', () => {
   test("deletes the item's file and media folder, and nothing that isn't the item's", () => {
     const { ask, db, write, files, root, lastAudit, journals } = withItem();
     write('_physical/ev-1/earlier.jpg');
-    db().setEvidenceMedia(1, {
-      imagePath: write('_physical/ev-1/photo.jpg'),
-      attachmentPath: write('C2/other.pdf'),
-    });
+    db().unaudited('test', () =>
+      db().setEvidenceMedia(1, {
+        imagePath: write('_physical/ev-1/photo.jpg'),
+        attachmentPath: write('C2/other.pdf'),
+      }),
+    );
     assert.equal(ask('remove').cleanupWarning, null);
     assert.deepEqual([ask('list'), files(), journals()], [[], ['C2/other.pdf'], []]);
     assert.equal(existsSync(join(root, '_physical/ev-1')), false);

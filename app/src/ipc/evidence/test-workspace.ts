@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
 import type { NewEvidence } from '../../db/evidence/evidence-records.ts';
 import type { AttachHandlers, Call } from '../access/call.ts';
-import { createCaseDatabase } from '../workspace/case-database.ts';
 import { createSettingsResolver } from '../workspace/settings-resolver.ts';
+import { openTestCaseDatabase } from '../workspace/test-case-database.ts';
 import { registerEvidenceHandlers } from './evidence-handlers.ts';
 
 /** For tests: the evidence channels on a real workspace with the cases 1 and 2. Paths count from the evidence root. */
@@ -12,11 +12,7 @@ export function openEvidenceWorkspace(
   dataDir = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), 'evidence-'))),
 ) {
   const root = join(dataDir, 'evidence');
-  const caseDb = createCaseDatabase({
-    dataDir,
-    recoveryHold: { assertDatabaseAccess() {} },
-    closeSystemLogDb() {},
-  });
+  const caseDb = openTestCaseDatabase(dataDir);
   const { ensureDb } = caseDb;
   const settings = createSettingsResolver({
     ensureDb,

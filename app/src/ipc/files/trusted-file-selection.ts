@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { Refusal } from '../../shared/channels/outcome.ts';
-import { targetPathKey } from '../../utils/files/index.ts';
+import { type PickedPath, targetPathKey, vouchNotNamedByPage } from '../../utils/files/index.ts';
 
 /** What the user has chosen a file for. */
 export type TrustPurpose = 'evidence_import' | 'package_verify' | 'db_restore' | 'branding_logo';
@@ -11,7 +11,7 @@ const TRUST_TTL_MS = 15 * 60_000;
 /** The page may name only files that the user picked in a host dialog, once each. */
 const selections = new Map<string, { readonly purpose: string; readonly expiresAt: number }>();
 
-export function registerTrustedFileSelection(filePaths: readonly string[], purpose: string): void {
+export function registerTrustedFileSelection(filePaths: readonly PickedPath[], purpose: string): void {
   forgetExpired();
   const expiresAt = Date.now() + TRUST_TTL_MS;
   for (const path of filePaths) selections.set(keyOf(path), { purpose, expiresAt });
@@ -21,7 +21,7 @@ export function registerTrustedFileSelection(filePaths: readonly string[], purpo
 export function consumeTrustedFileSelection(
   filePaths: readonly string[],
   purpose: TrustPurpose,
-): { readonly ok: true; readonly filePaths: readonly string[] } | (Refusal & { untrustedCount: number }) {
+): { readonly ok: true; readonly filePaths: readonly PickedPath[] } | (Refusal & { untrustedCount: number }) {
   forgetExpired();
   const given = filePaths.filter((path) => path.trim());
   const keys = given.map(keyOf);
@@ -31,7 +31,7 @@ export function consumeTrustedFileSelection(
     return { ok: false, error, untrustedCount };
   }
   for (const key of keys) selections.delete(key);
-  return { ok: true, filePaths: given };
+  return { ok: true, filePaths: given.map(vouchNotNamedByPage) };
 }
 
 function forgetExpired(): void {

@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { pretendFatVolume } from '../../../../tests/fat-volume.ts';
 import { onWindows } from '../../../../tests/lacking.ts';
 import { getIntegrityStaging, inspectIntegrityPublicationJournal } from '../../utils/files/index.ts';
-import { hashQuietly } from '../packages/expected-entries.ts';
+import { hashQuietly } from './entries/expected-entries.ts';
 import {
   type FolderPublicationRequest,
   type FolderRecord,

@@ -15,6 +15,7 @@ import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { codeOf } from '../../shared/errors.ts';
 import type { FolderPublicationReceipt, VerificationOutcome } from '../../shared/outputs/saved-output.ts';
 import { isoNow } from '../../shared/values/time.ts';
+import { checkEachInChunks } from '../../utils/bounded-work.ts';
 import {
   type ArtifactPathIdentity,
   acquireFileReadLease,
@@ -37,13 +38,12 @@ import {
 } from '../../utils/files/index.ts';
 import { withHidden } from '../../utils/hidden.ts';
 import { logFor } from '../../utils/rolling-log.ts';
-import { checkEachInChunks } from '../packages/bounded-work.ts';
-import type { VerificationOptions } from '../packages/expected-entries.ts';
+import type { VerificationOptions } from './entries/expected-entries.ts';
 import {
   FOLDER_MISMATCH,
   inventoryFolderEntries,
   verifyFolderEntriesAgainstExpected,
-} from '../packages/verify-folder-entries.ts';
+} from './entries/verify-folder-entries.ts';
 import { bindPublicationChecks } from './export-guard.ts';
 import { invalidFolderPublication, reservationChanged, reservePackageName } from './name-reservation.ts';
 import {

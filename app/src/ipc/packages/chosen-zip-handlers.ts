@@ -3,6 +3,7 @@ import { packageChannels } from '../../shared/channels/packages.ts';
 import type { ChosenZipVerification, VerificationProgress } from '../../shared/packages/verification.ts';
 import { readText } from '../../shared/values/read.ts';
 import type { ShellWindow } from '../../shell/shell.ts';
+import type { PickedPath } from '../../utils/files/index.ts';
 import type { Call } from '../access/call.ts';
 import {
   consumeTrustedFileSelection,
@@ -40,7 +41,7 @@ export function registerChosenZipHandlers({
 }
 
 async function verifyChosenZip(
-  zipPath: string,
+  zipPath: PickedPath,
   payload: { readonly password?: unknown; readonly requestId?: unknown },
   call: Call,
 ): Promise<ChosenZipVerification> {

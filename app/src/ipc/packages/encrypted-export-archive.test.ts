@@ -8,10 +8,10 @@ import { describe, test } from 'node:test';
 import { noArchivers, noFileLinks } from '../../../../tests/lacking.ts';
 import { validateExportPackagePassword } from '../../shared/packages/export-password.ts';
 import { createEntryCipher } from '../../utils/files/index.ts';
+import { verifyZipEntriesAgainstExpected } from '../outputs/entries/verify-zip-entries.ts';
 import { hashOf } from '../outputs/originals/test-originals.ts';
 import { createEncryptedExportArchive, type EncryptionProgress } from './encrypted-export-archive.ts';
 import { entityPhotoExportName } from './entity-photo-name.ts';
-import { verifyZipEntriesAgainstExpected } from './verify-zip-entries.ts';
 
 const password = ' correct horse ';
 

@@ -1,5 +1,5 @@
 import { safeName } from '../../shared/safe-name.ts';
-import { fitNameBytes } from './package-names.ts';
+import { fitNameBytes } from '../outputs/entries/package-names.ts';
 
 export interface EntityPhotoName {
   /** The photo's position in its group, from 0. */

@@ -19,7 +19,8 @@ import {
   buildEvidenceExportLabel,
   buildEvidenceExportRelativeDir,
   type NamedEvidence,
-} from '../evidence/evidence-package-paths.ts';
+} from '../outputs/entries/evidence-package-paths.ts';
+import { fitPackageEntryName, packagePathKey } from '../outputs/entries/package-names.ts';
 import type { SettingsResolver, SettingsSource } from '../workspace/settings-resolver.ts';
 import {
   buildExportDirMap,
@@ -29,7 +30,6 @@ import {
   routeEvidenceFile,
   type TokenCase,
 } from './folder-rules.ts';
-import { fitPackageEntryName, packagePathKey } from './package-names.ts';
 
 type PlannedEvidence = NamedEvidence & RoutedEvidence & { readonly attachmentName?: string | null };
 

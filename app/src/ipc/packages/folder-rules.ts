@@ -10,7 +10,7 @@ import { safeName } from '../../shared/safe-name.ts';
 import { formatLocalDateStamp } from '../../shared/values/local-date.ts';
 import { readText } from '../../shared/values/read.ts';
 import { toStorableName } from '../../utils/storage/managed-names.ts';
-import { fitNameBytes } from './package-names.ts';
+import { fitNameBytes } from '../outputs/entries/package-names.ts';
 
 /** The case values that a folder name may hold as tokens. */
 export type TokenCase = {

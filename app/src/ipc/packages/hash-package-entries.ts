@@ -1,7 +1,7 @@
 import { QelError } from '../../shared/errors.ts';
 import type { VerificationProgress } from '../../shared/packages/verification.ts';
+import { forEachBounded, hashWeight, splitIntoBatches } from '../../utils/bounded-work.ts';
 import { runFileJob, type ZipEntry, type ZipEntryHash, type ZipReader } from '../../utils/files/index.ts';
-import { forEachBounded, hashWeight, splitIntoBatches } from './bounded-work.ts';
 
 export interface PackageVerificationOptions {
   readonly password?: string | undefined;

@@ -30,8 +30,12 @@ import {
   type ZipEntryHash,
   type ZipReader,
 } from '../../utils/files/index.ts';
+import {
+  assertEncryptedProfiles,
+  assertZipUnchanged,
+  withZipReader,
+} from '../outputs/entries/verify-zip-entries.ts';
 import { hashPackageEntries, type PackageVerificationOptions } from './hash-package-entries.ts';
-import { assertEncryptedProfiles, assertZipUnchanged, withZipReader } from './verify-zip-entries.ts';
 
 /** A declaration and the archive's entry at its path. */
 interface DeclaredFile {

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { getBrandingDir, saveBrandingLogo } from '../../utils/branding/branding-store.ts';
+import { vouchNotNamedByPage } from '../../utils/files/index.ts';
 import {
   buildExportChipRowHtml,
   buildExportHeaderHtml,
@@ -52,8 +53,9 @@ test('a custom logo is printed only while its file is unchanged', () => {
     return [source, reason, dataUri === getExportLogoDataUri()];
   };
   assert.deepEqual(resolved(), ['default', 'metadata_missing', true]);
-  writeFileSync(join(dataDir, 'logo.svg'), '<svg width="220" height="88"></svg>');
-  saveBrandingLogo(join(dataDir, 'logo.svg'), { dataDir });
+  const logo = vouchNotNamedByPage(join(dataDir, 'logo.svg'));
+  writeFileSync(logo, '<svg width="220" height="88"></svg>');
+  saveBrandingLogo(logo, { dataDir });
   assert.deepEqual(resolved(), ['custom', null, false]);
   const stored = readdirSync(getBrandingDir({ dataDir })).find((name) => name.endsWith('.svg')) ?? '';
   writeFileSync(join(getBrandingDir({ dataDir }), stored), '<svg height="88" width="220"></svg>');

@@ -52,10 +52,9 @@ export function registerBrandingHandlers({
   }
 
   function upload(filePath: string, call: Call): BrandingState {
-    if (!consumeTrustedFileSelection([filePath], 'branding_logo').ok) {
-      throw new Error('Choose the logo through the QEL file picker before uploading.');
-    }
-    const { mimeType, storedFilename } = saveBrandingLogo(filePath, options);
+    const trusted = consumeTrustedFileSelection([filePath], 'branding_logo');
+    if (!trusted.ok) throw new Error('Choose the logo through the QEL file picker before uploading.');
+    const { mimeType, storedFilename } = saveBrandingLogo(trusted.filePaths[0], options);
     const state = getBrandingState();
     if (!state.custom) throw new Error(state.reason ?? 'The selected logo was saved but is not active.');
     const { size } = statSync(join(getBrandingDir(options), storedFilename));

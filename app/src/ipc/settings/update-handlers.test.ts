@@ -19,8 +19,8 @@ import { logFor } from '../../utils/rolling-log.ts';
 import type { AttachHandlers, Call } from '../access/call.ts';
 import { createSessionHooks } from '../access/session-hooks.ts';
 import { createIpcMutationService } from '../ipc-mutation-service.ts';
-import { createCaseDatabase } from '../workspace/case-database.ts';
 import { createSettingsResolver } from '../workspace/settings-resolver.ts';
+import { openTestCaseDatabase } from '../workspace/test-case-database.ts';
 import { registerSettingsHandlers } from './settings-handlers.ts';
 import { registerUpdateHandlers } from './update-handlers.ts';
 
@@ -29,11 +29,7 @@ async function openWorkspace(t: TestContext) {
   rmSync(updatesFolder(), { recursive: true, force: true });
   const { routes, requested, origin } = await openHttpsServer(t);
   const dataDir = mkdtempSync(join(tmpdir(), 'updates-'));
-  const caseDb = createCaseDatabase({
-    dataDir,
-    recoveryHold: { assertDatabaseAccess() {} },
-    closeSystemLogDb() {},
-  });
+  const caseDb = openTestCaseDatabase(dataDir);
   t.after(() => caseDb.closeDb());
   const { ensureDb } = caseDb;
   const publisher = trustedPublisher();

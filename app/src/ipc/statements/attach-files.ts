@@ -13,6 +13,7 @@ import {
   type CaptureDescriptor,
   captureArtifactPathIdentity,
   copyFileAndHashWithWorker,
+  type PickedPath,
   takeInOriginal,
 } from '../../utils/files/index.ts';
 import {
@@ -39,7 +40,7 @@ export async function importAttachedStatement(
     caseId,
     sourcePath,
     payload,
-  }: { readonly caseId: number; readonly sourcePath: string; readonly payload: unknown },
+  }: { readonly caseId: number; readonly sourcePath: PickedPath; readonly payload: unknown },
 ): Promise<StoredStatement> {
   const originalName = basename(sourcePath);
   if (!originalName || !existsSync(sourcePath)) throw new Error('Statement source file was not found.');
@@ -91,7 +92,7 @@ export async function appendWetSignedStatementCopy(
     statementId,
     sourcePath,
     signedAt,
-  }: { readonly statementId: number; readonly sourcePath: string; readonly signedAt: unknown },
+  }: { readonly statementId: number; readonly sourcePath: PickedPath; readonly signedAt: unknown },
 ): Promise<StatementRecord> {
   if (extname(sourcePath).toLowerCase() !== '.pdf')
     throw new Error('The wet-signed Statement copy must be a PDF.');

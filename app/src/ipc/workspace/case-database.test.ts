@@ -10,16 +10,15 @@ import {
   type FileJobAuthority,
   runWithFileJobAuthority,
 } from '../../utils/files/file-job-authority.ts';
-import { createCaseDatabase } from './case-database.ts';
 import { createCorruptDbRecovery } from './recovery/corrupt-db-recovery.ts';
 import { createCorruptDbRecoveryHold } from './recovery/corrupt-db-recovery-hold.ts';
+import { openTestCaseDatabase } from './test-case-database.ts';
 
 function newWorkspace() {
   const dataDir = mkdtempSync(join(tmpdir(), 'case-db-'));
   const recovery = createCorruptDbRecovery(dataDir);
   const closed: string[] = [];
-  const caseDb = createCaseDatabase({
-    dataDir,
+  const caseDb = openTestCaseDatabase(dataDir, {
     recoveryHold: createCorruptDbRecoveryHold(recovery),
     closeSystemLogDb: () => closed.push('system log'),
   });

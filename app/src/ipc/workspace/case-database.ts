@@ -10,7 +10,6 @@ import {
   type WorkspaceResource,
 } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
-import { reconcileEvidenceJournals } from '../evidence/reconcile-journals.ts';
 import { openManagedCaseDatabase } from './encryption/case-db-security.ts';
 import { closeFailed, closeLiveCaseDbHandles, type LiveCloseResult } from './live-case-db.ts';
 import type { CorruptDbRecoveryHold } from './recovery/corrupt-db-recovery-hold.ts';
@@ -56,14 +55,21 @@ export interface CaseDatabase {
   assertNotEnding(): void;
 }
 
-interface Needs {
+export interface CaseDatabaseNeeds {
   readonly dataDir: string;
   readonly recoveryHold: Pick<CorruptDbRecoveryHold, 'assertDatabaseAccess'>;
   /** Closes the second connection, or throws. */
   readonly closeSystemLogDb: () => void;
+  /** Settles the removals and renames of evidence that a crash interrupted. Called at each opening, before the first use. */
+  readonly reconcileEvidenceJournals: (db: QelDb, dataDir: string) => void;
 }
 
-export function createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb }: Needs): CaseDatabase {
+export function createCaseDatabase({
+  dataDir,
+  recoveryHold,
+  closeSystemLogDb,
+  reconcileEvidenceJournals,
+}: CaseDatabaseNeeds): CaseDatabase {
   const dbPath = join(dataDir, CASE_DB);
   let current: QelDb | undefined;
   let isEnding = false;

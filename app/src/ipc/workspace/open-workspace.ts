@@ -5,8 +5,7 @@ import type {
   RecoveredWorkspace,
 } from '../../shared/channels/workspace.ts';
 import { codeOf } from '../../shared/errors.ts';
-import { readRole } from '../../shared/session.ts';
-import type { IpcAuthContext } from '../access/call.ts';
+import { readRole, type SessionRecord } from '../../shared/session.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { getCaseDbEncryptionStatus } from './encryption/case-db-security.ts';
 import { isSqliteCorruptError } from './recovery/corrupt-db-quarantine.ts';
@@ -17,17 +16,23 @@ export type OpeningContext = Pick<
   'dataDir' | 'caseDb' | 'damagedWorkspace' | 'runBootstrapOnce' | 'settings'
 >;
 
+/** Who asks, as the request was checked. */
+interface Caller {
+  readonly actor: string;
+  readonly session: SessionRecord | null;
+}
+
 /** Opens the workspace for the signed-in user, or returns why it stays closed. */
-export async function openWorkspace(context: OpeningContext, call: IpcAuthContext): Promise<BootstrapResult> {
+export async function openWorkspace(context: OpeningContext, caller: Caller): Promise<BootstrapResult> {
   const { dataDir, damagedWorkspace, runBootstrapOnce, settings } = context;
-  const by = provenanceOf(call);
+  const by = provenanceOf(caller);
   const pending = await damagedWorkspace.resumePendingCorruptDbRecovery(by);
   if (pending) return describeRecovery(context, pending, by);
   try {
     const opened = await runBootstrapOnce();
     return {
       ...opened,
-      settings: settings.getMergedSettingsForUsername(call.session?.username ?? '', opened.settings),
+      settings: settings.getMergedSettingsForUsername(caller.session?.username ?? '', opened.settings),
       dbEncryption: getCaseDbEncryptionStatus(dataDir),
       recovery: null,
     };
@@ -40,7 +45,7 @@ export async function openWorkspace(context: OpeningContext, call: IpcAuthContex
   }
 }
 
-export const provenanceOf = ({ actor, session }: IpcAuthContext): Provenance => ({
+export const provenanceOf = ({ actor, session }: Caller): Provenance => ({
   actor,
   role: readRole(session?.role ?? '') ?? '',
 });

@@ -3,23 +3,21 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } fro
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
-import { createCaseDatabase } from './case-database.ts';
+import { migrateCustodyMedia } from '../custody/custody-media-migration.ts';
 import { createSettingsResolver } from './settings-resolver.ts';
+import { openTestCaseDatabase } from './test-case-database.ts';
 import { createWorkspaceBootstrap } from './workspace-bootstrap.ts';
 
 /** What one host has of the workspace. */
 function startHost(dataDir: string) {
-  const caseDb = createCaseDatabase({
-    dataDir,
-    recoveryHold: { assertDatabaseAccess: () => {} },
-    closeSystemLogDb: () => {},
-  });
+  const caseDb = openTestCaseDatabase(dataDir);
   const settings = createSettingsResolver({
     ensureDb: caseDb.ensureDb,
     getDefaultEvidenceRoot: () => join(dataDir, 'evidence'),
     getDataDir: () => dataDir,
   });
-  return { caseDb, settings, runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings }) };
+  const runBootstrapOnce = createWorkspaceBootstrap({ dataDir, caseDb, settings, migrateCustodyMedia });
+  return { caseDb, settings, runBootstrapOnce };
 }
 
 /** A workspace whose evidence an earlier version has kept in this folder. */
@@ -45,7 +43,7 @@ test('evidence from outside is taken into the workspace as soon as it can be rea
   const db = caseDb.ensureDb();
   db.createCase({ caseNo: 'C-1' });
   const evidenceId = db.addEvidence(1, { originalName: 'photo.jpg', path });
-  db.setEvidenceMedia(evidenceId, { imagePath: join(evidenceRoot, 'lost.jpg') });
+  db.unaudited('test', () => db.setEvidenceMedia(evidenceId, { imagePath: join(evidenceRoot, 'lost.jpg') }));
   const [first, second] = await Promise.all([runBootstrapOnce(), runBootstrapOnce()]);
   assert.equal(first, second);
   const copy = join(settings.getConfiguredEvidenceRoot(), 'C-1', 'photo.jpg');

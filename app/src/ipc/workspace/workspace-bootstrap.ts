@@ -1,3 +1,5 @@
+import type { QelDb } from '../../db/qel-db.ts';
+import type { RelocationFailure } from '../../shared/custody/custody-media.ts';
 import { QelError } from '../../shared/errors.ts';
 import { singleFlight } from '../../utils/flow.ts';
 import { logFor } from '../../utils/rolling-log.ts';
@@ -6,8 +8,6 @@ import {
   migrateLegacyEvidenceRoot,
   validateManagedEvidenceRoot,
 } from '../../utils/storage/managed-storage.ts';
-import { migrateCustodyMedia } from '../custody/custody-media-migration.ts';
-import { rewriteEvidencePathsToCurrentRoot } from '../custody/evidence-path-rewrite.ts';
 import type { CaseDatabase } from './case-database.ts';
 import type { SettingsResolver } from './settings-resolver.ts';
 import { withWorkspaceMaintenance } from './workspace-maintenance-coordinator.ts';
@@ -16,12 +16,17 @@ interface Needs {
   readonly dataDir: string;
   readonly caseDb: Pick<CaseDatabase, 'ensureDb'>;
   readonly settings: SettingsResolver;
+  /** Brings every version of the items' photos and attachments below the evidence root. */
+  readonly migrateCustodyMedia: (workspace: {
+    readonly db: QelDb;
+    readonly evidenceRoot: string;
+  }) => Promise<{ readonly failures: readonly RelocationFailure[] }>;
 }
 
 const MAX_LISTED_FAILURES = 20;
 
 /** Opens the case database, makes the workspace's folders ready and returns what the page shows first. */
-export function createWorkspaceBootstrap({ dataDir, caseDb, settings }: Needs) {
+export function createWorkspaceBootstrap({ dataDir, caseDb, settings, migrateCustodyMedia }: Needs) {
   /** Read from the database directly: the resolver's fallback to defaults would name the wrong folder. */
   const readRoots = () => settings.getConfiguredEvidenceRootInfo(caseDb.ensureDb().getSettings().storage);
 
@@ -33,7 +38,9 @@ export function createWorkspaceBootstrap({ dataDir, caseDb, settings }: Needs) {
 
   /** Leaves photos and attachments to `migrateCustodyMedia`, which checks their hashes. */
   const rewritePaths = () =>
-    rewriteEvidencePathsToCurrentRoot(settings, caseDb.ensureDb(), { rewriteCustodyMedia: false });
+    caseDb
+      .ensureDb()
+      .rewriteEvidencePaths(settings.getConfiguredEvidenceRoot(), { rewriteCustodyMedia: false });
 
   /**
    * Earlier versions allowed an evidence root anywhere. Copy it into the workspace under the maintenance lock: a

@@ -1,5 +1,8 @@
+import type { GraphData, GraphNodePosition, GraphNodeType } from '../graph/graph-data.ts';
+import type { GeneratedExport } from '../outputs/saved-output.ts';
 import { ofCase } from './common-payloads.ts';
-import { asGiven, channel, ifGiven } from './define.ts';
+import { answers, asGiven, channel, ifGiven } from './define.ts';
+import type { Refusal } from './outcome.ts';
 
 interface GraphScope {
   readonly caseIds?: readonly number[];
@@ -14,8 +17,8 @@ interface GraphQuery extends GraphScope {
 interface GraphPdf extends GraphScope {
   readonly caseId?: number;
   readonly mode?: string;
-  readonly nodeTypes?: readonly string[];
-  readonly nodePositions?: readonly { readonly id: string; readonly x: number; readonly y: number }[];
+  readonly nodeTypes?: readonly GraphNodeType[];
+  readonly nodePositions?: readonly GraphNodePosition[];
 }
 
 interface GraphLink {
@@ -29,9 +32,24 @@ interface GraphLink {
 }
 
 export const graphChannels = {
-  graphGetCaseData: channel('graph:getCaseData', 'viewer', ofCase),
-  graphGetAllData: channel('graph:getAllData', 'viewer', ifGiven<GraphQuery>),
-  graphExportPdf: channel('graph:exportPdf', 'investigator', ifGiven<GraphPdf>),
-  graphCreateLink: channel('graph:createLink', 'investigator', asGiven<GraphLink>),
-  graphDeleteLink: channel('graph:deleteLink', 'investigator', asGiven<{ readonly linkId: string }>),
+  graphGetCaseData: channel('graph:getCaseData', 'viewer', ofCase, answers<GraphData>()),
+  graphGetAllData: channel('graph:getAllData', 'viewer', ifGiven<GraphQuery>, answers<GraphData>()),
+  graphExportPdf: channel(
+    'graph:exportPdf',
+    'investigator',
+    ifGiven<GraphPdf>,
+    answers<GeneratedExport | Refusal | { readonly ok: false; readonly reason: 'cancelled' }>(),
+  ),
+  graphCreateLink: channel(
+    'graph:createLink',
+    'investigator',
+    asGiven<GraphLink>,
+    answers<{ readonly ok: true; readonly id: string } | Refusal>(),
+  ),
+  graphDeleteLink: channel(
+    'graph:deleteLink',
+    'investigator',
+    asGiven<{ readonly linkId: string }>,
+    answers<{ readonly ok: true } | Refusal>(),
+  ),
 } as const;

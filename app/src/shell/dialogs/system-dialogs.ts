@@ -1,4 +1,5 @@
 import { showHiddenControls } from '../../shared/reports/html.ts';
+import { vouchNotNamedByPage } from '../../utils/files/picked-path.ts';
 import type { MessageBox, ShellWindow, SystemDialogs } from '../shell.ts';
 import { answersFromFile } from './answers-from-file.ts';
 import type { DialogBackend } from './dialog-backend.ts';
@@ -27,7 +28,7 @@ export const dialogsThrough = (backend: DialogBackend): SystemDialogs => ({
   },
   async showOpenDialog(dialog, owner) {
     const filePaths = (await askFor(owner, (signal) => backend.choosePaths(dialog, signal))) ?? [];
-    return { canceled: !filePaths.length, filePaths: [...filePaths] };
+    return { canceled: !filePaths.length, filePaths: filePaths.map(vouchNotNamedByPage) };
   },
   async showSaveDialog(dialog, owner) {
     const filePath = (await askFor(owner, (signal) => backend.chooseTarget(dialog, signal))) ?? '';

@@ -1,15 +1,17 @@
-import { once } from 'node:events';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { Worker } from 'node:worker_threads';
 import { codeOf, QelError } from '../../shared/errors.ts';
 import type { SpellingSuggestions } from '../../shared/page-messages.ts';
-import { builtFile } from '../../utils/build-folder.ts';
+import { type JobWorker, startJobWorker } from '../../utils/job-worker.ts';
 
 export interface SpellChecker {
   check(word: string): Promise<SpellingSuggestions>;
   /** Adds the word to the user's own dictionary. */
   add(word: string): Promise<void>;
+}
+
+export interface SpellingJobs {
+  readonly check: { readonly payload: { readonly word: string }; readonly result: SpellingSuggestions };
 }
 
 const WORD = /^[\p{L}\p{M}'’]{1,40}$/u;
@@ -18,10 +20,10 @@ const WORD = /^[\p{L}\p{M}'’]{1,40}$/u;
 export function createSpellChecker(profileFolder: string): SpellChecker {
   // The browser's own list, so that from its next start it no longer underlines these words either.
   const userDictionary = join(profileFolder, 'Default', 'Custom Dictionary.txt');
-  let worker: Worker | undefined;
+  let worker: JobWorker<SpellingJobs> | undefined;
   let queue: Promise<unknown> = Promise.resolve();
 
-  /** One word at a time: the worker's replies carry no id, and two additions must not overwrite each other. */
+  /** One word at a time, because two additions must not overwrite each other. */
   function enqueue<Result>(word: string, work: () => Promise<Result>): Promise<Result> {
     if (!WORD.test(word)) return Promise.reject(new QelError('NOT_A_WORD', 'This is not a single word.'));
     const result = queue.then(work, work);
@@ -39,14 +41,10 @@ export function createSpellChecker(profileFolder: string): SpellChecker {
   }
 
   async function askWorker(word: string): Promise<SpellingSuggestions> {
-    worker ??= new Worker(builtFile('spelling-worker.js'));
+    if (!worker || worker.hasEnded()) worker = startJobWorker<SpellingJobs>('spelling-worker.js');
     try {
-      worker.postMessage(word);
-      const [suggestions] = await once(worker, 'message');
-      worker.unref();
-      return suggestions;
+      return await worker.run('check', { word });
     } catch (cause) {
-      worker = undefined;
       throw new QelError('SPELLING_UNAVAILABLE', 'The spelling dictionary could not be loaded.', { cause });
     }
   }

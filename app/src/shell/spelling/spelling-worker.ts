@@ -1,9 +1,10 @@
 /** Checks words off the host's event loop: loading the dictionary, or one hard word, takes half a second. */
 import { readFileSync } from 'node:fs';
-import { parentPort } from 'node:worker_threads';
 import nspell from 'nspell';
 import type { SpellingSuggestions } from '../../shared/page-messages.ts';
 import { builtFile } from '../../utils/build-folder.ts';
+import { answerJobs } from '../../utils/job-worker.ts';
+import type { SpellingJobs } from './spell-checker.ts';
 
 const read = (name: string) => readFileSync(builtFile('dictionary', name));
 const dictionary = nspell(read('index.aff'), read('index.dic'));
@@ -17,4 +18,4 @@ function check(word: string): SpellingSuggestions {
   return dictionary.suggest(word).sort((one, other) => isSwap(other) - isSwap(one));
 }
 
-parentPort?.on('message', (word: string) => parentPort?.postMessage(check(word)));
+answerJobs<SpellingJobs>({ check: ({ word }) => check(word) });

@@ -12,6 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { messageOf } from '../../shared/errors.ts';
+import { vouchNotNamedByPage } from '../files/picked-path.ts';
 import {
   getBrandingDir,
   removeBrandingLogo,
@@ -68,7 +69,7 @@ test('a logo is a small PNG or a self-contained SVG in the shape of the slot', (
 function storeWithLogo() {
   const options = { dataDir: mkdtempSync(join(tmpdir(), 'branding-')) };
   const folder = getBrandingDir(options);
-  const source = join(options.dataDir, 'logo.png');
+  const source = vouchNotNamedByPage(join(options.dataDir, 'logo.png'));
   writeFileSync(source, png(220, 88));
   const metadata = saveBrandingLogo(source, options);
   const record = join(folder, 'pdf-logo.json');

@@ -10,6 +10,7 @@ import type { BrandingDiagnostics, BrandingLogoMetadata } from '../../shared/set
 import { readRecord, readText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { readJson, writeFileAtomically } from '../files/durable-json.ts';
+import type { PickedPath } from '../files/picked-path.ts';
 import { removeFileSync } from '../files/rename-remove.ts';
 import { logFor } from '../rolling-log.ts';
 import { getSharedDataDir } from '../workspace/shared-data-path.ts';
@@ -38,7 +39,10 @@ const pathOf = (name: string, options?: BrandingOptions): string => join(getBran
 const hashOf = (bytes: Buffer): string => createHash('sha256').update(bytes).digest('hex');
 
 /** Replaces the logo. If the file is refused or a write fails, the previous logo stays in force. */
-export function saveBrandingLogo(filePath: string, options?: BrandingOptions): BrandingLogoMetadata {
+export function saveBrandingLogo(
+  filePath: PickedPath | undefined,
+  options?: BrandingOptions,
+): BrandingLogoMetadata {
   if (!filePath) throw new QelError('QEL_LOGO_INVALID', 'A logo file path is required.');
   if (!statSync(filePath).isFile())
     throw new QelError('QEL_LOGO_INVALID', 'Logo must be an SVG or PNG file.');

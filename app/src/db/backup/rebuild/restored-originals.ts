@@ -19,7 +19,7 @@ interface Item
  * stored name as "name" and "name_1". Each item gets the restored file that has its hash. So does a physical item that
  * names a file, which the rewrite leaves alone. Reads whole files, so call it only in a worker.
  */
-export function matchRestoredOriginals({ db, runImmediateTransaction }: QelDb, evidenceRoot: string): void {
+export function matchRestoredOriginals({ db, unaudited }: QelDb, evidenceRoot: string): void {
   const items = db
     .prepare<[], Item>(`
       SELECT evidence.id, case_no, item_type, coalesce(path, '') AS path, stored_name, original_name, sha256_hash
@@ -27,7 +27,7 @@ export function matchRestoredOriginals({ db, runImmediateTransaction }: QelDb, e
     .all()
     .filter((item) => item.path || getEvidenceItemType(item) !== 'physical');
   const repoint = db.prepare('UPDATE evidence SET path = :path, updated_at = :now WHERE id = :id');
-  runImmediateTransaction(() => {
+  unaudited('Only the path changes: the item keeps its original and its hash.', () => {
     for (const [caseNo, ofCase] of Map.groupBy(items, ({ case_no }) => case_no)) {
       const changes = matchByHash(ofCase, caseFolderIn(evidenceRoot, caseNo));
       for (const change of changes) repoint.run({ ...change, now: isoNow() });

@@ -49,7 +49,7 @@ interface Needs extends Pick<Settings, 'getSetting'> {
 type PurgedCase = Pick<CaseRow, 'id' | 'title' | 'vehicles_json'> & { readonly case_no: string };
 
 export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackCache }: Needs): CasePurge {
-  const { db, addLog, assertCaseArchiveStateConsistent, runImmediateTransaction, runPurgeTransaction } = unit;
+  const { db, addLog, assertCaseArchiveStateConsistent, runPurgeTransaction } = unit;
   const { deleteCaseRecords } = createPurgeRecords(unit);
   const caseNumbers = db.prepare<[], Pick<PurgedCase, 'id' | 'case_no'>>(
     'SELECT id, case_no FROM cases WHERE case_no IS NOT NULL',
@@ -140,32 +140,29 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
 
     function removeRecords(movedCount: number): void {
       purgeCasePlaybackCache(caseId);
-      runImmediateTransaction(() =>
-        runPurgeTransaction(() => {
-          assertCasePurgeable(caseId);
-          const removedGraphLinkCount = deleteCaseRecords(caseId);
-          addLog({
-            level: 'Audit',
-            category: 'Purge',
-            actor,
-            message: `Case purged: ${caseNo}`,
-            meta: {
-              caseId,
-              caseNo,
-              title,
-              purgedAt: isoNow(),
-              automatic,
-              artifactScope:
-                'QEL-managed shared case artifacts and the current Windows profile derived cache',
-              externalReconReferencesPreserved: true,
-              otherWindowsProfileDerivedCachesOutsideScope: true,
-              managedArtifactCount: movedCount,
-              removedGraphLinkCount,
-              ...boundedPreservedArtifacts(preserved),
-            },
-          });
-        }),
-      );
+      runPurgeTransaction(() => {
+        assertCasePurgeable(caseId);
+        const removedGraphLinkCount = deleteCaseRecords(caseId);
+        addLog({
+          level: 'Audit',
+          category: 'Purge',
+          actor,
+          message: `Case purged: ${caseNo}`,
+          meta: {
+            caseId,
+            caseNo,
+            title,
+            purgedAt: isoNow(),
+            automatic,
+            artifactScope: 'QEL-managed shared case artifacts and the current Windows profile derived cache',
+            externalReconReferencesPreserved: true,
+            otherWindowsProfileDerivedCachesOutsideScope: true,
+            managedArtifactCount: movedCount,
+            removedGraphLinkCount,
+            ...boundedPreservedArtifacts(preserved),
+          },
+        });
+      });
     }
 
     // The files are deleted right after the commit, so a power cut must not be able to take it back.

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PassphraseRefusal } from '../../../shared/channels/backup.ts';
 import { codeOf } from '../../../shared/errors.ts';
-import { assertFileJobAuthority, runFileJob } from '../../../utils/files/index.ts';
+import { assertFileJobAuthority, type PickedPath, runFileJob } from '../../../utils/files/index.ts';
 import { allEnded } from '../../../utils/flow.ts';
 import { getRuntimeCaseDbPassphrase } from '../../workspace/encryption/runtime-passphrase.ts';
 import { AUTH_DB, CASE_DB } from '../../workspace/workspace-folders.ts';
@@ -13,7 +13,7 @@ import { type BackupDescription, runRestoreFileJob } from './restore-file-jobs.t
 const EXTRACTIONS_AT_ONCE = 4;
 
 export interface ChosenBackup {
-  readonly zipPath: string;
+  readonly zipPath: PickedPath;
   /** Empty without one. */
   readonly passphrase: string;
   readonly restoreAuthDb: boolean;

@@ -95,7 +95,7 @@ test('a restore stops where a file cannot be proven', async () => {
   const attach = (db: QelDb) => {
     db.addPhysicalEvidence(1, { originalName: 'Phone' });
     const attachmentPath = 'E:\\Other\\_physical\\ev-1\\receipt';
-    db.setEvidenceMedia(1, { attachmentPath, attachmentHash: sha256('receipt') });
+    db.unaudited('test', () => db.setEvidenceMedia(1, { attachmentPath, attachmentHash: sha256('receipt') }));
   };
   const addPhoto = (db: QelDb) =>
     db.db.exec(`INSERT INTO case_people (case_id, photo_original_path) VALUES (1, 'E:\\Other\\p.png')`);

@@ -14,14 +14,14 @@ import {
 } from '../../../db/sqlite-driver.ts';
 import { readRecord } from '../../../shared/values/read.ts';
 import { targetPathKey } from '../../../utils/files/index.ts';
-import { doJobOfWorker } from '../../../utils/job-worker.ts';
+import { answerJobs } from '../../../utils/job-worker.ts';
 import { migrateCustodyMedia } from '../../custody/custody-media-migration.ts';
-import { verifyRestoredEntityPhotos } from '../../custody/evidence-path-rewrite.ts';
+import { verifyRestoredEntityPhotos } from '../../custody/restored-entity-photos.ts';
 import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
 import { BACKUP_PARTS } from '../parts/backup-parts.ts';
 import type { RestoreDatabaseJobs } from './restore-database-jobs.ts';
 
-await doJobOfWorker<RestoreDatabaseJobs>({
+answerJobs<RestoreDatabaseJobs>({
   rebuildBackupDatabase: validateAndNormalizeBackupDatabase,
   validateAuthDatabase({ authDbPath }) {
     validateAuthBackupDatabase(authDbPath);

@@ -1,12 +1,12 @@
 import { openSqliteDatabase } from '../../../db/sqlite-driver.ts';
-import { doJobOfWorker } from '../../../utils/job-worker.ts';
+import { answerJobs } from '../../../utils/job-worker.ts';
 import { BACKUP_PARTS } from '../parts/backup-parts.ts';
 import { describeBackup } from './describe-backup.ts';
 import { removePathStrict } from './remove-strictly.ts';
 import type { RestoreFileJobs } from './restore-file-jobs.ts';
 import { sealSnapshot } from './safety-manifest.ts';
 
-await doJobOfWorker<RestoreFileJobs>({
+answerJobs<RestoreFileJobs>({
   describeBackup,
   async checkBackupParts({ dbPath, ...backup }) {
     const db = openSqliteDatabase(dbPath, { readonly: true });

@@ -10,7 +10,7 @@ import { codeOf, messageOf } from '../../../shared/errors.ts';
 import { entityRef, mutationResult } from '../../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../../shared/refresh-hints.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
-import { revalidateFileJobAuthority } from '../../../utils/files/index.ts';
+import { type PickedPath, revalidateFileJobAuthority } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import type { Call } from '../../access/call.ts';
 import {
@@ -118,7 +118,7 @@ async function chooseArchive(
   { shell }: Context,
   given: string,
   call: Call,
-): Promise<string | DbRestoreRefusal> {
+): Promise<PickedPath | DbRestoreRefusal> {
   if (given) {
     const trusted = consumeTrustedFileSelection([given], 'db_restore');
     const error = 'Choose the backup through the QEL restore dialog before restoring it.';

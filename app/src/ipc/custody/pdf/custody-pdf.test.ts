@@ -37,7 +37,7 @@ function addDigitalItem({ db, root }: Reports, hash: string | null = sha256('vid
     path,
     itemType: 'evidence_file',
   });
-  if (hash) db.setEvidenceHash(id, hash);
+  if (hash) db.unaudited('test', () => db.setEvidenceHash(id, hash));
   return id;
 }
 
@@ -64,11 +64,13 @@ test("a digital item's report shows its check, its gaps and the case's marking, 
     "UPDATE cases SET classification_code = 'SECRET'; UPDATE evidence SET classification_code = 'PUBLIC'",
   );
   for (const time of ['01T10', '08T10', '15T11']) {
-    db.addCustodyEvent(evidenceId, {
-      eventType: 'sealed',
-      createdAt: `2026-03-${time}:00:00.000Z`,
-      notes: '<i>',
-    });
+    db.unaudited('test', () =>
+      db.addCustodyEvent(evidenceId, {
+        eventType: 'sealed',
+        createdAt: `2026-03-${time}:00:00.000Z`,
+        notes: '<i>',
+      }),
+    );
   }
   const { qualifications } = await ask('custodyPdf', { evidenceId });
   assert.deepEqual(qualifications, ['baseline_origin_unknown']);
@@ -81,7 +83,9 @@ test("a digital item's report shows its check, its gaps and the case's marking, 
 
 test('a transfer between two right-to-left names keeps its direction', async () => {
   const { ask, db, outputs } = openReports();
-  db.addCustodyEvent(1, { toCustodian: 'דנה', details: { fromCustodian: 'عمر' } });
+  db.unaudited('test', () =>
+    db.addCustodyEvent(1, { toCustodian: 'דנה', details: { fromCustodian: 'عمر' } }),
+  );
   await ask('custodyPdf');
   assert.match(outputs().saved ?? '', /\u2068عمر\u2069 → \u2068דנה\u2069/);
 });
@@ -90,8 +94,8 @@ test('nothing is saved when the item changes or the window closes during the pri
   const changed = { ok: false, reason: 'The report item or workspace changed. Reload and try again.' };
   const failed = 'The custody report could not be exported. Check its originals and try again.';
   const cases: [(workspace: Reports) => unknown, object][] = [
-    [({ db }) => db.addCustodyEvent(1, { eventType: 'move' }), changed],
-    [({ db }) => db.setEvidenceNote(1, 'Cracked'), changed],
+    [({ db }) => db.unaudited('test', () => db.addCustodyEvent(1, { eventType: 'move' })), changed],
+    [({ db }) => db.unaudited('test', () => db.setEvidenceNote(1, 'Cracked')), changed],
     [({ db }) => db.db.exec("UPDATE cases SET classification_code = 'SECRET'"), changed],
     [({ closeWindow }) => closeWindow(), { ok: false, reason: failed, canceled: true }],
   ];
@@ -105,7 +109,10 @@ test('nothing is saved when the item changes or the window closes during the pri
 test('an original that is missing, unproven or outside managed storage refuses the report', async (t) => {
   const unmatched = /requires matching originals/;
   const cases: [RegExp, (workspace: Reports) => unknown][] = [
-    [unmatched, ({ db }) => db.setEvidenceMedia(1, { attachmentName: 'receipt.pdf' })],
+    [
+      unmatched,
+      ({ db }) => db.unaudited('test', () => db.setEvidenceMedia(1, { attachmentName: 'receipt.pdf' })),
+    ],
     [noFfmpeg ? WITHOUT_FFMPEG : unmatched, ({ attachMedia }) => attachMedia('photo', 'undecodable.jpg')],
     [
       unmatched,
@@ -115,7 +122,8 @@ test('an original that is missing, unproven or outside managed storage refuses t
     [unmatched, (workspace) => addDigitalItem(workspace, null)],
     [
       /^Phone is not in managed/,
-      ({ db, outputFolder }) => db.setEvidenceMedia(1, { imagePath: join(outputFolder, 'p.jpg') }),
+      ({ db, outputFolder }) =>
+        db.unaudited('test', () => db.setEvidenceMedia(1, { imagePath: join(outputFolder, 'p.jpg') })),
     ],
     [WITHOUT_FFMPEG, ({ attachMedia }) => attachMedia('photo', 'p.jpg').then(() => hideFfmpeg(t))],
   ];

@@ -70,7 +70,10 @@ export function buildCustodyPdfDefaultName(item: {
   return `${casePart}_${getEvidenceCode({ id: item.evidenceId })}_${itemPart}_COC.pdf`;
 }
 
-/** Throws `QEL_REPORT_INTEGRITY_REFUSED` unless every original has matched: there is no partial report. */
+/**
+ * One item's chain-of-custody document. Throws `QEL_REPORT_INTEGRITY_REFUSED` unless every original has matched: there is
+ * no partial report.
+ */
 export function buildCustodyPdfHtml(report: CustodyReport): string {
   const { evRow, evidenceId, events, classificationLabel, logoDataUri } = report;
   const checks = strictOriginalChecks(report);

@@ -15,6 +15,7 @@ import {
   createFileJobAuthority,
   markFileJobAuthorityRefusal,
   runWithFileJobAuthority,
+  vouchNotNamedByPage,
 } from '../../../utils/files/index.ts';
 import type { ImportOptions } from './evidence-intake-service.ts';
 import { describeInterruption } from './import-failure.ts';
@@ -45,7 +46,11 @@ function openCase(settings: Record<string, object> = {}, ...answers: string[]) {
       return path;
     },
     run: (filePaths: string[], options: Partial<ImportOptions> = {}) =>
-      importEvidenceFiles(db, 1, { filePaths, actor: 'Ana', ...options }),
+      importEvidenceFiles(db, 1, {
+        filePaths: filePaths.map(vouchNotNamedByPage),
+        actor: 'Ana',
+        ...options,
+      }),
     /** The original names in the case, after proving that its folder holds exactly their files. */
     imported(): string[] {
       const items = db.listEvidence(1).reverse();
@@ -268,7 +273,11 @@ test('a file that grows while it is copied is refused in plain words', async () 
 });
 
 test('the message of an interruption names at most eight files', () => {
-  const fileAt = (selectionIndex: number) => ({ path: '', originalName: 'f', selectionIndex });
+  const fileAt = (selectionIndex: number) => ({
+    path: vouchNotNamedByPage(''),
+    originalName: 'f',
+    selectionIndex,
+  });
   const later = Array.from({ length: 11 }, (_none, index) => fileAt(index + 4));
   const { warning, notImported } = describeInterruption(new QelError('ENOSPC', ''), fileAt(3), later, 2);
   assert.match(

@@ -13,6 +13,7 @@ import { isoNow } from '../../../shared/values/time.ts';
 import {
   type CopiedOriginal,
   type IntakeProgress,
+  type PickedPath,
   reserveUniquePath,
   takeInOriginal,
 } from '../../../utils/files/index.ts';
@@ -43,7 +44,7 @@ interface Needs {
 }
 
 export interface ImportOptions {
-  readonly filePaths: readonly string[];
+  readonly filePaths: readonly PickedPath[];
   readonly actor?: string;
   /** Without it, a file whose name the case already has is skipped. */
   readonly promptOnDuplicateNames?: boolean;

@@ -3,9 +3,10 @@ import { stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { BlockedImport } from '../../../shared/evidence/import-result.ts';
 import { parseMaxFileSizeToBytes, type StorageSettings } from '../../../shared/settings/storage-settings.ts';
+import type { PickedPath } from '../../../utils/files/index.ts';
 
 export interface SelectedFile {
-  readonly path: string;
+  readonly path: PickedPath;
   readonly originalName: string;
   /** The position in the user's selection, from 1. */
   readonly selectionIndex: number;
@@ -59,7 +60,7 @@ export const blockedBySize = (
   sizeBytes > maxFileSizeBytes ? { originalName, sizeBytes, maxAllowedBytes: maxFileSizeBytes } : undefined;
 
 /** Sorts the selection, keeping its order. A folder counts as allowed; the capture refuses it. */
-export async function collectBlockedImports(paths: readonly string[], rules: ImportRules) {
+export async function collectBlockedImports(paths: readonly PickedPath[], rules: ImportRules) {
   const allowed: SelectedFile[] = [];
   const blocked: BlockedImport[] = [];
   const unavailable: SelectedFile[] = [];

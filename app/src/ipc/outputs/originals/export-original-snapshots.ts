@@ -3,6 +3,7 @@
 import { exportCapacityError, MAX_EXPORT_ORIGINALS } from '../../../shared/outputs/export-capacity.ts';
 import type { ArtifactId, ExportOriginalCheck } from '../../../shared/outputs/original-check.ts';
 import { isoNow } from '../../../shared/values/time.ts';
+import { checkEachInChunks } from '../../../utils/bounded-work.ts';
 import {
   acquireFileReadLease,
   assertFileIdentity,
@@ -17,7 +18,6 @@ import {
   revalidateFileJobAuthority,
   toSafeFailure,
 } from '../../../utils/files/index.ts';
-import { checkEachInChunks } from '../../packages/bounded-work.ts';
 import { runSynchronousCheck } from '../export-guard.ts';
 import type {
   CaptureOptions,

@@ -10,6 +10,7 @@ import { QelError } from '../../../shared/errors.ts';
 import { exportCapacityError, MAX_EXPORT_ORIGINALS } from '../../../shared/outputs/export-capacity.ts';
 import type { ArtifactId, ExportOriginalCheck } from '../../../shared/outputs/original-check.ts';
 import { normalizeSha256 } from '../../../shared/values/hash.ts';
+import { checkEachInChunks } from '../../../utils/bounded-work.ts';
 import {
   type CopiedFile,
   type FileIdentityRecord,
@@ -17,8 +18,7 @@ import {
   markFailure,
   targetPathKey,
 } from '../../../utils/files/index.ts';
-import { checkEachInChunks } from '../../packages/bounded-work.ts';
-import { isByteCount } from '../../packages/expected-entries.ts';
+import { isByteCount } from '../entries/expected-entries.ts';
 import { type ExportChecks, runSynchronousCheck } from '../export-guard.ts';
 import type { ExportOriginalDescriptor, OriginalSnapshot } from './capture-types.ts';
 import { captureExportOriginals } from './export-original-snapshots.ts';

@@ -1,31 +1,47 @@
-/** The originals that a case keeps besides its evidence and photos: so far, the files of finalized statements. */
-import { mkdir } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+/** The files that a case keeps beside its evidence and photos. Each area hands in its own. */
+import { basename } from 'node:path';
 import { sha256 } from '../../../db/cases/embedded-records.ts';
 import type { QelDb } from '../../../db/qel-db.ts';
-import type { StatementEntry } from '../../../shared/packages/manifest.ts';
-import { safeName, withoutTrailingDots } from '../../../shared/safe-name.ts';
-import { revisionLabel, type StatementRecord } from '../../../shared/statements/statement-record.ts';
-import { type CopiedFile, inspectFileIdentity, isInside } from '../../../utils/files/index.ts';
-import { fitPackageEntryName } from '../../packages/package-names.ts';
-import { listRetainedFiles, resolveStatementArtifactPath } from '../../statements/artifact-paths.ts';
+import type { ArtifactId } from '../../../shared/outputs/original-check.ts';
+import { inspectFileIdentity } from '../../../utils/files/index.ts';
 import { runSynchronousCheck } from '../export-guard.ts';
 import type { ExportOriginalDescriptor } from './capture-types.ts';
 import { toDisplayName } from './original-checks.ts';
-import type { PackageOriginals } from './package-originals.ts';
 
-export interface RetainedOriginalsRequest {
-  readonly db: Pick<QelDb, 'getChangeStamp' | 'listStatements'>;
+/** One file as its area has recorded it. */
+export interface RetainedFile {
+  readonly artifactId: ArtifactId;
+  /** A label such as `statement_pdf`. */
+  readonly role: string;
+  readonly sourcePath: string;
+  readonly hash: string | null;
+  /** The name under which the file came in; may be empty. */
+  readonly originalName: string;
+}
+
+/** What one area keeps for a case. */
+export interface RetainedArea<Records = unknown, File extends RetainedFile = RetainedFile> {
+  /** Returns the records that may not change until the package is done. Equal records must give equal JSON. */
+  readRecords(): Records;
+  /** May verify the files, which takes time; a missing or changed one is found when the package copies it. */
+  listFiles(records: Records): readonly File[] | Promise<readonly File[]>;
+}
+
+type RetainedAreas = Readonly<Record<string, RetainedArea>>;
+
+export interface RetainedOriginalsRequest<Areas extends RetainedAreas> {
+  readonly db: Pick<QelDb, 'getChangeStamp'>;
   readonly caseId: number;
-  readonly dataRoot: string;
+  readonly areas: Areas;
   /** The export's synchronous check of window, user and database. */
   readonly assertCurrent: () => unknown;
 }
 
-export interface PackageRetainedOriginals {
+export interface PackageRetainedOriginals<Areas extends RetainedAreas> {
   /** One for each file, for `capturePackageOriginals`. */
-  readonly descriptors: readonly (ExportOriginalDescriptor & { readonly sourcePath: string })[];
-  readonly statements: readonly StatementRecord[];
+  readonly descriptors: readonly ExportOriginalDescriptor[];
+  /** What each area has listed. */
+  readonly files: { readonly [Area in keyof Areas]: Awaited<ReturnType<Areas[Area]['listFiles']>> };
   /** Throws if the records have changed. Reads them again only after a write to the database. */
   readonly assertCurrent: () => void;
 }
@@ -33,85 +49,53 @@ export interface PackageRetainedOriginals {
 /** Returns null for a name with nothing to show. */
 export const retainedDisplayName = (name: string): string | null => toDisplayName(name.trim()).trim() || null;
 
-/** Reads no file: a missing or changed one is found when the package copies it. */
-export function collectPackageRetainedOriginals(request: RetainedOriginalsRequest): PackageRetainedOriginals {
-  const { db, caseId, dataRoot } = request;
-  const readStatements = () => db.listStatements(caseId).filter(({ status }) => status === 'finalized');
+export async function collectPackageRetainedOriginals<Areas extends RetainedAreas>(
+  request: RetainedOriginalsRequest<Areas>,
+): Promise<PackageRetainedOriginals<Areas>> {
+  const { db, caseId } = request;
+  const areas = Object.entries(request.areas);
+  const readRecords = () => areas.map(([, area]) => area.readRecords());
   // The stamp is taken first, so that a write during the read leads to another read.
   let acceptedStamp = db.getChangeStamp();
-  const statements = readStatements();
-  const identity = JSON.stringify(statements);
+  const records = readRecords();
+  const identity = JSON.stringify(records);
   const revisionId = sha256(identity);
 
   function assertCurrent(): void {
     runSynchronousCheck(request.assertCurrent);
     const stamp = db.getChangeStamp();
     if (stamp === acceptedStamp) return;
-    if (JSON.stringify(readStatements()) !== identity) {
+    if (JSON.stringify(readRecords()) !== identity) {
       throw new Error('Package retained records changed. Reload and try again.');
     }
     acceptedStamp = stamp;
   }
 
-  const byFile = new Map<string, PackageRetainedOriginals['descriptors'][number]>();
-  for (const statement of statements) {
-    for (const { type, path, hash } of listRetainedFiles(statement)) {
-      const sourcePath = resolveStatementArtifactPath(dataRoot, path);
-      if (!isInside(join(dataRoot, 'statements', `case-${caseId}`), sourcePath)) {
-        throw new Error('The Statement original is outside its managed case folder.');
-      }
-      inspectFileIdentity(sourcePath, { allowHardLinks: true }); // Refuses a link on the way.
-      const earlier = byFile.get(sourcePath.toLowerCase());
-      if (earlier && earlier.baseline.hash !== hash) {
-        throw new Error('Retained originals have conflicting baselines.');
-      }
-      if (earlier) continue;
-      byFile.set(sourcePath.toLowerCase(), {
-        artifactId: `statement:${statement.id}:${type}`,
-        caseId,
-        revisionId,
-        role: type,
-        ownership: 'retained_case_artifact',
-        sourcePath,
-        displayName: retainedDisplayName(statement.originalName) ?? basename(sourcePath),
-        baseline: { hash, origin: 'recorded_origin_unknown' },
-      });
-    }
+  const listed: [area: string, files: readonly RetainedFile[]][] = [];
+  for (const [index, [name, area]] of areas.entries()) {
+    listed.push([name, await area.listFiles(records[index])]);
+    assertCurrent();
   }
-  assertCurrent();
-  return { descriptors: [...byFile.values()], statements, assertCurrent };
-}
 
-export interface StatementStaging {
-  readonly statements: readonly StatementRecord[];
-  readonly dataRoot: string;
-  readonly originals: Pick<PackageOriginals, 'sourceFor' | 'snapshotFor'>;
-  /** The package's payload folder. */
-  readonly exportDir: string;
-  /** The package's copy, which passes its result to `acceptCopy`. */
-  readonly copy: (source: string, destination: string) => Promise<Pick<CopiedFile, 'hash' | 'sizeBytes'>>;
-}
-
-/** Copies the statements' files into `Statements/`, and proves each copy equal to its checked original. */
-export async function stageCapturedStatements(staging: StatementStaging): Promise<StatementEntry[]> {
-  const { dataRoot, originals, exportDir, copy } = staging;
-  const entries: StatementEntry[] = [];
-  for (const statement of staging.statements) {
-    const { id: statementId, statementLabel, revisionNumber } = statement;
-    const directory = `Statements/${safeName(statementLabel)}/${revisionLabel(revisionNumber)}`;
-    for (const { type, name, path } of listRetainedFiles(statement)) {
-      const source = resolveStatementArtifactPath(dataRoot, path);
-      await mkdir(join(exportDir, directory), { recursive: true });
-      const filename = fitPackageEntryName({ directory, name: withoutTrailingDots(safeName(name)) });
-      const relativePath = `${directory}/${filename}`;
-      const { hash, sizeBytes } = await copy(originals.sourceFor(source), join(exportDir, relativePath));
-      const snapshot = originals.snapshotFor(source);
-      if (hash !== snapshot.hash || sizeBytes !== snapshot.sizeBytes) {
-        throw new Error('Captured Statement copy did not match.');
-      }
-      const file = { type, filename, relativePath, sha256: hash, sizeBytes };
-      entries.push({ statementId, statementLabel, revisionNumber, ...file, integrity: snapshot.result });
+  const byFile = new Map<string, ExportOriginalDescriptor>();
+  for (const { artifactId, role, sourcePath, hash, originalName } of listed.flatMap(([, files]) => files)) {
+    inspectFileIdentity(sourcePath, { allowHardLinks: true }); // Refuses a link on the way.
+    const earlier = byFile.get(sourcePath.toLowerCase());
+    if (earlier && earlier.baseline.hash !== hash) {
+      throw new Error('Retained originals have conflicting baselines.');
     }
+    if (earlier) continue;
+    byFile.set(sourcePath.toLowerCase(), {
+      artifactId,
+      caseId,
+      revisionId,
+      role,
+      ownership: 'retained_case_artifact',
+      sourcePath,
+      displayName: retainedDisplayName(originalName) ?? basename(sourcePath),
+      baseline: { hash, origin: 'recorded_origin_unknown' },
+    });
   }
-  return entries;
+  const files = Object.fromEntries(listed) as PackageRetainedOriginals<Areas>['files'];
+  return { descriptors: [...byFile.values()], files, assertCurrent };
 }

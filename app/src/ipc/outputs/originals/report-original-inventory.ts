@@ -25,9 +25,9 @@ import {
 } from '../../../shared/outputs/original-check.ts';
 import { isId } from '../../../shared/values/read.ts';
 import { classifyManagedEvidencePath } from '../../../utils/storage/managed-evidence-ownership.ts';
-import { custodyAssociationIdentity } from '../../custody/custody-integrity-observation.ts';
 import { runSynchronousCheck } from '../export-guard.ts';
 import type { ExportOriginalDescriptor } from './capture-types.ts';
+import { custodyAssociationIdentity } from './custody-integrity-observation.ts';
 import { toDisplayName } from './original-checks.ts';
 
 export interface InventoryRequest {

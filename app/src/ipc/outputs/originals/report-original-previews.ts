@@ -10,9 +10,9 @@ import {
   qualifiesForPackage,
   type ReportOriginalCheck,
 } from '../../../shared/outputs/original-check.ts';
+import { forEachBounded } from '../../../utils/bounded-work.ts';
 import { flagsOf, isFileJobAuthorityRefusal, throwIfAborted } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
-import { forEachBounded } from '../../packages/bounded-work.ts';
 import type { ExportOriginalCapture, ExportOriginalDescriptor, OriginalSnapshot } from './capture-types.ts';
 import { faultOf } from './original-checks.ts';
 import {

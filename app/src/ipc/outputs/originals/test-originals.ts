@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { EvidenceRow } from '../../../db/evidence/evidence-statements.ts';
 import type { EntityPhotoType } from '../../../shared/cases/entity-photo.ts';
 import { isoNow } from '../../../shared/values/time.ts';
-import { openExportWorkspace } from '../test-export.ts';
+import { type ExportWorkspace, openExportWorkspace } from '../test-export.ts';
+import { capturePackageOriginals, type PackageOriginalsRequest } from './package-originals.ts';
 
 export const hashOf = (content: string | Buffer): string =>
   createHash('sha256').update(content).digest('hex');
@@ -71,3 +72,32 @@ export function openOriginalsWorkspace(t: Pick<TestContext, 'after'>, root?: str
 }
 
 export type OriginalsWorkspace = ReturnType<typeof openOriginalsWorkspace>;
+
+/** For tests: the originals of a package of case 1, and its copies into the output folder. */
+export async function capturePackage(
+  t: Pick<TestContext, 'after'>,
+  ws: ExportWorkspace,
+  given: Partial<PackageOriginalsRequest>,
+) {
+  const originals = await capturePackageOriginals({
+    admit: () => {},
+    db: ws.db,
+    caseId: 1,
+    dataRoot: ws.context.dataDir,
+    selection: { evidenceIds: [], entities: [] },
+    estimatedOutputBytes: 0,
+    async revalidate() {},
+    assertCurrent() {},
+    ...given,
+  });
+  t.after(() => originals.captures.dispose());
+  const times = { startedAt: '2026-01-01T00:00:00.000Z', completedAt: '2026-01-01T00:00:01.000Z' };
+  async function copy(source: string, destPath = join(ws.outputFolder, basename(source))) {
+    copyFileSync(source, destPath);
+    const bytes = readFileSync(destPath);
+    const copied = { hash: hashOf(bytes), sizeBytes: bytes.length };
+    originals.acceptCopy(source, copied, { destPath, ...times });
+    return copied;
+  }
+  return { originals, copy };
+}

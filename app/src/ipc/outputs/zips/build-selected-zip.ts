@@ -6,8 +6,8 @@ import {
   inspectFileIdentity,
   runFileJob,
 } from '../../../utils/files/index.ts';
-import { hashQuietly } from '../../packages/expected-entries.ts';
-import { verifyZipEntriesAgainstExpected } from '../../packages/verify-zip-entries.ts';
+import { hashQuietly } from '../entries/expected-entries.ts';
+import { verifyZipEntriesAgainstExpected } from '../entries/verify-zip-entries.ts';
 import type { ExportGuard } from '../export-guard.ts';
 import type { SelectedOriginal } from './selected-evidence.ts';
 import { BUILD_NAMES } from './zip-staging.ts';

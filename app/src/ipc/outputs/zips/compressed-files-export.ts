@@ -27,11 +27,11 @@ import { logFor } from '../../../utils/rolling-log.ts';
 import { toStorableName } from '../../../utils/storage/managed-names.ts';
 import { resolveEvidencePath } from '../../../utils/storage/managed-storage.ts';
 import type { Call } from '../../access/call.ts';
-import { buildEvidenceExportBaseName } from '../../evidence/evidence-export-service.ts';
 import { rememberRevealablePath } from '../../files/revealable-paths.ts';
-import { type ExpectedEntry, isByteCount } from '../../packages/expected-entries.ts';
-import { failedAfterPublishing, verifyAndPublishZipEntries } from '../../packages/verify-zip-entries.ts';
 import { type BuildResources, disposeOfBuild } from '../build-folder.ts';
+import { buildEvidenceExportBaseName } from '../entries/evidence-export-service.ts';
+import { type ExpectedEntry, isByteCount } from '../entries/expected-entries.ts';
+import { failedAfterPublishing, verifyAndPublishZipEntries } from '../entries/verify-zip-entries.ts';
 import {
   type ApprovedDestination,
   assertDestinationUnchanged,

@@ -7,17 +7,17 @@ import { getEvidenceItemType, isFileBackedEvidence } from '../../../shared/evide
 import { exportCapacityError, MAX_EXPORT_ORIGINALS } from '../../../shared/outputs/export-capacity.ts';
 import { normalizeSha256 } from '../../../shared/values/hash.ts';
 import { readId, readList } from '../../../shared/values/read.ts';
+import { checkEachInChunks } from '../../../utils/bounded-work.ts';
 import { classifyManagedEvidencePath } from '../../../utils/storage/managed-evidence-ownership.ts';
 import { isStorableName } from '../../../utils/storage/managed-names.ts';
 import { resolveEvidencePath } from '../../../utils/storage/managed-storage.ts';
+import type { IpcHandlerContext } from '../../handler-context.ts';
 import {
   buildSelectedEvidenceExportPlan,
   buildSelectedEvidenceFlatName,
-} from '../../evidence/evidence-export-service.ts';
-import type { IpcHandlerContext } from '../../handler-context.ts';
-import { checkEachInChunks } from '../../packages/bounded-work.ts';
-import { type ExpectedEntry, isByteCount } from '../../packages/expected-entries.ts';
-import { packagePathKey } from '../../packages/package-names.ts';
+} from '../entries/evidence-export-service.ts';
+import { type ExpectedEntry, isByteCount } from '../entries/expected-entries.ts';
+import { packagePathKey } from '../entries/package-names.ts';
 import type { ExportContext, ExportGuard } from '../export-guard.ts';
 
 export interface SelectedExportContext extends ExportContext, Pick<IpcHandlerContext, 'exportPlanning'> {

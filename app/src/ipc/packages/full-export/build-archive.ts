@@ -15,17 +15,17 @@ import {
   supportsHardLinks,
 } from '../../../utils/files/index.ts';
 import { allEnded } from '../../../utils/flow.ts';
-import type { VerifiedZip } from '../../outputs/zips/build-selected-zip.ts';
-import { createEncryptedExportArchive } from '../encrypted-export-archive.ts';
-import { assertZipPackageContentsVerified } from '../export-manifest.ts';
-import { hashRequiredExportArtifact } from '../required-artifacts.ts';
 import {
   FOLDER_MISMATCH,
   inventoryFolderEntries,
   verifyFolderEntriesAgainstExpected,
-} from '../verify-folder-entries.ts';
+} from '../../outputs/entries/verify-folder-entries.ts';
+import { verifyZipEntriesAgainstExpected } from '../../outputs/entries/verify-zip-entries.ts';
+import type { VerifiedZip } from '../../outputs/zips/build-selected-zip.ts';
+import { createEncryptedExportArchive } from '../encrypted-export-archive.ts';
+import { assertZipPackageContentsVerified } from '../export-manifest.ts';
+import { hashRequiredExportArtifact } from '../required-artifacts.ts';
 import { verifyZipPackageContents } from '../verify-package-zip.ts';
-import { verifyZipEntriesAgainstExpected } from '../verify-zip-entries.ts';
 import { type CapturedExport, type SealedPayload, type StageTimes, timeStage } from './export-state.ts';
 import type { ExportStagingWorkspace } from './staging-workspace.ts';
 import type { DrainWatch } from './worker-drain.ts';

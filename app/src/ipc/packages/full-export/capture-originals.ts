@@ -17,6 +17,7 @@ import { collectPackageRetainedOriginals } from '../../outputs/originals/package
 import { reportPreviewCopy } from '../../outputs/originals/report-original-previews.ts';
 import type { Acknowledgment, CapturedExport, PreparedExport } from './export-state.ts';
 import { PACKAGE_PARTS } from './parts/package-parts.ts';
+import { retainedAreas } from './retained-areas.ts';
 
 const MIB = 1024 * 1024;
 const MANIFEST_BYTES_PER_ENTRY = 1536;
@@ -35,7 +36,11 @@ export async function captureOriginals(
   const { bundle, requested, job } = prepared;
   const { db, dataDir, assertCurrent } = prepared.guard;
   const scope = { db, caseId: bundle.case.id, dataRoot: dataDir };
-  const retained = collectPackageRetainedOriginals({ ...scope, assertCurrent });
+  const retained = await collectPackageRetainedOriginals({
+    ...scope,
+    areas: retainedAreas(scope),
+    assertCurrent,
+  });
   const idsOf = (isWanted: (item: EvidenceItem) => boolean) =>
     bundle.evidence.filter(isWanted).map(({ id }) => id);
   const strictEvidenceIds = requested.evidenceCoc ? idsOf(isChainOfCustodyEvidence) : [];

@@ -138,7 +138,7 @@ const FAULTS: [string, (ws: Case, t: TestContext) => unknown, RegExp, object?][]
     at('Rendering Chain', ({ db, hooks }) => {
       hooks.duringPrint = () => {
         const before = db.db.prepare('SELECT updated_at FROM cases').pluck().get();
-        db.addCustodyEvent(2, { resultingState: 'in_lab' });
+        db.unaudited('test', () => db.addCustodyEvent(2, { resultingState: 'in_lab' }));
         db.db.prepare('UPDATE cases SET updated_at = ?').run(before);
       };
     }),

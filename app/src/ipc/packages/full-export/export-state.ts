@@ -10,9 +10,9 @@ import type { FileJobOptions } from '../../../utils/files/index.ts';
 import type { IpcHandlerContext } from '../../handler-context.ts';
 import type { ExportContext, ExportGuard } from '../../outputs/export-guard.ts';
 import type { PackageOriginals } from '../../outputs/originals/package-originals.ts';
-import type { PackageRetainedOriginals } from '../../outputs/originals/package-retained-originals.ts';
 import type { PdfRenderSession } from '../../reports/pdf-printer.ts';
 import type { Payload } from './payload.ts';
+import type { RetainedOriginals } from './retained-areas.ts';
 
 export type FullExportContext = ExportContext &
   Pick<IpcHandlerContext, 'attach' | 'exportPlanning' | 'printer' | 'results'>;
@@ -30,6 +30,8 @@ export interface PreparedExport {
   readonly classificationLabel: string;
   /** As the page sent it. */
   readonly signoff: unknown;
+  /** Where the page shows the nodes of the case's graph, as it sent them. */
+  readonly linkAnalysisPositions: unknown;
   /** For every worker job of the export. */
   readonly job: FileJobOptions;
   readonly emitProgress: (
@@ -43,7 +45,7 @@ export interface PreparedExport {
 /** Every original is admitted. From here on, the guard also throws once an original's record has changed. */
 export interface CapturedExport extends PreparedExport {
   readonly originals: PackageOriginals;
-  readonly retained: PackageRetainedOriginals;
+  readonly retained: RetainedOriginals;
   /** The parties that have a thumbnail but no original photo. */
   readonly legacyThumbnails: PackageOriginals['inventory']['entries'];
 }
@@ -65,6 +67,7 @@ export interface PackageContents {
   readonly auxiliaryEntries: Manifest.AuxiliaryEntry[];
   reportPdf?: Manifest.PackageEntry;
   timelinePdf?: Manifest.PackageEntry;
+  linkAnalysisPdf?: Manifest.PackageEntry;
   reportChecks: readonly ReportOriginalCheck[];
 }
 

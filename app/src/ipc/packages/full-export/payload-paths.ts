@@ -1,7 +1,7 @@
 /** Gives every file of a package a path of its own, also on a recipient's system that ignores letter case. */
 import { posix } from 'node:path';
 import { toStorableName } from '../../../utils/storage/managed-names.ts';
-import { fitPackageEntryName, packagePathKey } from '../package-names.ts';
+import { fitPackageEntryName, packagePathKey } from '../../outputs/entries/package-names.ts';
 
 export interface PayloadPaths {
   /** Returns the folder as it was first spelt: "files" and "Files" would be two folders here and one on Windows. */

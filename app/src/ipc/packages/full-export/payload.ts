@@ -11,6 +11,7 @@ import {
   VERIFIER_PAGE,
 } from '../../../shared/packages/manifest.ts';
 import { isoNow } from '../../../shared/values/time.ts';
+import { forEachBounded, hashWeight, splitIntoBatches } from '../../../utils/bounded-work.ts';
 import {
   type CopiedFile,
   type CopyRequest,
@@ -19,7 +20,6 @@ import {
   markFailure,
   toSafeFailure,
 } from '../../../utils/files/index.ts';
-import { forEachBounded, hashWeight, splitIntoBatches } from '../bounded-work.ts';
 import { entryAt, packagePdfPaths } from '../export-manifest.ts';
 import {
   assertExportBaselineMatch,
@@ -60,7 +60,14 @@ export interface Payload extends PayloadPaths {
   copyFileAndHash(srcPath: string, destPath: string): Promise<CopiedFile>;
 }
 
-const FIXED_FOLDERS = ['Manifest', 'Audit Timeline', 'Evidence/Physical', 'Evidence/Digital', 'Statements'];
+const FIXED_FOLDERS = [
+  'Manifest',
+  'Audit Timeline',
+  'Link Analysis',
+  'Evidence/Physical',
+  'Evidence/Digital',
+  'Statements',
+];
 
 export function openPayload(
   directory: string,

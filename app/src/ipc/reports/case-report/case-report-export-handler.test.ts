@@ -59,7 +59,7 @@ test('failed originals are counted and listed, and only matching images are show
   const { exportPdf, addFile, insert, setPhoto, db, outputs, outputFolder, auditRows } = openChannel(t);
   const image = bytesOf(RED);
   addFile('good.png', { item_type: 'evidence_file' }, image);
-  db.addCustodyEvent(1, { resultingState: 'in_lab' });
+  db.unaudited('test', () => db.addCustodyEvent(1, { resultingState: 'in_lab' }));
   addFile('changed.png', { sha256_hash: hashOf('before') }, image);
   addFile('undecodable.png');
   addFile('gone.txt', { path: null });

@@ -2,6 +2,7 @@
 import { statSync } from 'node:fs';
 import { QelError } from '../../../shared/errors.ts';
 import type { ArtifactId, ReportOriginalCheck } from '../../../shared/outputs/original-check.ts';
+import { forEachBounded } from '../../../utils/bounded-work.ts';
 import { markFailure } from '../../../utils/files/index.ts';
 import type { ExportGuard } from '../../outputs/export-guard.ts';
 import type {
@@ -17,7 +18,6 @@ import {
   prepareReportOriginalPreviews,
   reportPreviewCopy,
 } from '../../outputs/originals/report-original-previews.ts';
-import { forEachBounded } from '../../packages/bounded-work.ts';
 
 export interface CheckedOriginals {
   readonly previews: ReadonlyMap<ArtifactId, string>;

@@ -8,7 +8,7 @@ import { safeName } from '../../../shared/safe-name.ts';
 import {
   buildEvidenceCocAttachmentName,
   buildEvidenceCocAttachmentRelativePath,
-} from '../../evidence/evidence-package-paths.ts';
+} from '../../outputs/entries/evidence-package-paths.ts';
 import type { InventoryEntry } from '../../outputs/originals/report-original-inventory.ts';
 import type { CheckedOriginals } from './check-originals.ts';
 import { hasMismatchFlag } from './integrity-sections.ts';

@@ -1,4 +1,4 @@
-/** All that the rest of the host needs of the case database's encryption. */
+/** All that the rest of the host needs of the case database's encryption: its state, unlock and change. */
 import { existsSync } from 'node:fs';
 import { hasCaseDbSecurityIntent } from './change-journal.ts';
 import { getCaseDbSecurityFilePath } from './security-config.ts';

@@ -1,9 +1,9 @@
-import { doJobOfWorker } from '../../../utils/job-worker.ts';
+import { answerJobs } from '../../../utils/job-worker.ts';
 import type { SnapshotJobs } from './safety-snapshot-jobs.ts';
 import { createSnapshot, removeSnapshot } from './snapshot-files.ts';
 import { restoreSnapshot } from './snapshot-restore.ts';
 
-await doJobOfWorker<SnapshotJobs>({
+answerJobs<SnapshotJobs>({
   create: createSnapshot,
   restore: (restore) => {
     restoreSnapshot(restore);

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { describe, test } from 'node:test';
 import { noFolderLinks } from '../../../../../tests/lacking.ts';
 import { openQelDb } from '../../../db/qel-db.ts';
-import { createCaseDatabase } from '../case-database.ts';
+import { openTestCaseDatabase } from '../test-case-database.ts';
 import { isSqliteCorruptError } from './corrupt-db-quarantine.ts';
 import { createCorruptDbRecovery } from './corrupt-db-recovery.ts';
 import { createCorruptDbRecoveryHold } from './corrupt-db-recovery-hold.ts';
@@ -19,7 +19,7 @@ const HELD = { code: 'QEL_DB_RECOVERY_ACKNOWLEDGEMENT_REQUIRED' };
 function start(dataDir: string) {
   const recovery = createCorruptDbRecovery(dataDir);
   const hold = createCorruptDbRecoveryHold(recovery);
-  const caseDb = createCaseDatabase({ dataDir, recoveryHold: hold, closeSystemLogDb: () => {} });
+  const caseDb = openTestCaseDatabase(dataDir, { recoveryHold: hold });
   return { caseDb, hold, ...createDamagedWorkspace({ dataDir, caseDb, recovery }) };
 }
 

@@ -8,7 +8,10 @@ import { probeProcess, processStartedAt } from '../../../utils/process-identity.
 /** Two clocks are compared, so times this close count as equal. */
 const START_TOLERANCE_MS = 10_000;
 
-/** Creates a private working folder. Its name tells whose it is, so that a later start can remove it after a crash. */
+/**
+ * Creates a private, temporary working folder. Its name tells whose it is, so that a later start can remove it after a
+ * crash.
+ */
 export function createWorkFolder(parent: string, prefix: string): string {
   const folder = join(parent, `${prefix}${process.pid}-${randomUUID()}`);
   mkdirSync(folder, { recursive: true, mode: 0o700 });

@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs';
 import type { VerifiedIntake } from '../../../shared/evidence/verified-intake.ts';
 import type { FileIdentityRecord } from '../capture/file-identity.ts';
+import type { PickedPath } from '../picked-path.ts';
 import type { IntegrityStaging } from '../staging/staging-types.ts';
 import type { INTAKE_KINDS, IntakeKind } from './intake-kinds.ts';
 
@@ -65,7 +66,7 @@ export interface OriginalIntake<Result> {
   /** The record that the original belongs to, where it exists already. */
   readonly entityId?: string;
   /** A file that the user selected, or bytes from the page. */
-  readonly source: { readonly path: string } | ReceivedBytes;
+  readonly source: { readonly path: PickedPath } | ReceivedBytes;
   /** Must be free; missing folders are created. */
   readonly finalPath: string;
   readonly signal?: AbortSignal | undefined;

@@ -8,6 +8,7 @@ import { createIntakeTransaction } from '../../../db/intake-transaction.ts';
 import { openTestDatabase } from '../../../db/test-database.ts';
 import { codeOf } from '../../../shared/errors.ts';
 import { readVerifiedIntake } from '../../../shared/evidence/verified-intake.ts';
+import { vouchNotNamedByPage } from '../picked-path.ts';
 import { createIntegrityStaging } from '../staging/integrity-staging.ts';
 import type { IntakeStep, OriginalIntake } from './intake-types.ts';
 import { takeInOriginal } from './take-in-original.ts';
@@ -27,7 +28,7 @@ function openWorkspace() {
     db: createIntakeTransaction(unit),
     dataDir,
     caseId: 1,
-    source: { path: join(dataDir, 'selected') },
+    source: { path: vouchNotNamedByPage(join(dataDir, 'selected')) },
     finalPath: join(dataDir, 'evidence', 'photo.jpg'),
     staging,
     signal: cancel.signal,
@@ -107,7 +108,10 @@ describe('the outcome of an intake', () => {
     ],
     [
       'that is found by its path',
-      ({ addRow }) => ({ kind: 'statement-original', register: ({ path }) => addRow(path) }),
+      ({ addRow, unit }) => ({
+        kind: 'statement-original',
+        register: ({ path }) => addRow(path) && unit.addLog({}),
+      }),
       'registered',
       REGISTERED,
     ],

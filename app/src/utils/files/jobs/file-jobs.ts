@@ -27,7 +27,7 @@ import type {
   FileOperationType,
 } from './job-types.ts';
 import { toSafeFailure } from './safe-failure.ts';
-import { runWorker } from './worker-thread.ts';
+import { runWorker } from './worker-pool.ts';
 
 const REMOVED_AT_ONCE = 64;
 const CANCELED = 'The file job was canceled.';
@@ -125,21 +125,16 @@ async function capture<Type extends FileJobType>(
   signal.throwIfAborted();
   assertFileJobAuthority(authority);
   startClock();
-  try {
-    return await runWorker({ type, payload, captureId }, signal, (notice) => {
-      if (notice.kind === 'progress') {
-        reportProgress({ ...notice.report });
-      } else if (notice.kind === 'created') {
-        for (const candidate of notice.candidates) unfinished.set(candidate.candidatePath, candidate);
-      } else {
-        for (const { candidatePath } of notice.captures) unfinished.delete(candidatePath);
-        captures.push(...notice.captures);
-      }
-    });
-  } catch (error) {
-    // The worker knows that it was cancelled, but not why.
-    throw signal.aborted ? markFailure(signal.reason, flagsOf(error)) : error;
-  }
+  return runWorker({ type, payload, captureId }, signal, (notice) => {
+    if (notice.kind === 'progress') {
+      reportProgress({ ...notice.report });
+    } else if (notice.kind === 'created') {
+      for (const candidate of notice.candidates) unfinished.set(candidate.candidatePath, candidate);
+    } else {
+      for (const { candidatePath } of notice.captures) unfinished.delete(candidatePath);
+      captures.push(...notice.captures);
+    }
+  });
 }
 
 /** The candidate names that the worker will use: it numbers the same files in the same order. */

@@ -28,6 +28,8 @@ const JOB_KINDS: { readonly [Type in FileJobType]: JobWork<Type> } = {
   extractArchive,
 };
 
+export const FILE_JOB_TYPES = Object.keys(JOB_KINDS) as FileJobType[];
+
 export function doJob<Type extends FileJobType>(
   { type, payload }: JobStart<Type>,
   job: WorkerJob,

@@ -1,44 +1,50 @@
-import { setTimeout as wait } from 'node:timers/promises';
-import { SHARE_ENV, Worker } from 'node:worker_threads';
-import { builtFile } from '../../build-folder.ts';
+import { type JobWorker, startJobWorker } from '../../job-worker.ts';
+import { markFailure } from '../failure-flags.ts';
+import type { FileJobs, FileJobType } from './job-types.ts';
+import type { FileWorkerJobs, JobStart, Notice } from './worker-messages.ts';
 
-/** How long a worker may take to notice a cancel, and how long its thread may take to end. */
-export const GRACE_MS = 5000;
 const MAX_IDLE_WORKERS = 4;
 const IDLE_LIFETIME_MS = 60_000;
 
+type FileWorker = JobWorker<FileWorkerJobs>;
+
 /** Workers waiting for a job, with the timer that ends each. Starting one costs more than a small job. */
-const idle = new Map<Worker, NodeJS.Timeout>();
+const idle = new Map<FileWorker, NodeJS.Timeout>();
 
-/** Returns an idle worker or a new one. Hand it back with `keepWorker` or `terminateWorker`. */
-export function takeWorker(): Worker {
-  const worker = [...idle.keys()].at(-1) ?? startWorker();
-  forget(worker);
-  worker.ref();
-  return worker;
+/**
+ * Runs one job in a worker thread. The worker is reused only after a success; after a cancel, time-out or failure it is
+ * ended. If the thread can't be ended, the error is marked `workerDrainIncomplete`.
+ */
+export async function runWorker<Type extends FileJobType>(
+  start: JobStart<Type>,
+  signal: AbortSignal,
+  onProgress: (notice: Notice) => void,
+): Promise<FileJobs[Type]['result']> {
+  const worker = takeWorker();
+  try {
+    const result = await worker.run(start.type, start, { signal, onProgress });
+    signal.throwIfAborted(); // Nothing is published yet, so a late cancel still counts.
+    keepWorker(worker);
+    return result;
+  } catch (failure) {
+    if (await worker.close()) throw failure;
+    throw markFailure(failure, { cleanupIncomplete: true, workerDrainIncomplete: true });
+  }
 }
 
-/** Only for a worker whose job reported `done` and was never sent a cancel. */
-export function keepWorker(worker: Worker): void {
-  if (idle.size >= MAX_IDLE_WORKERS) return void terminateWorker(worker);
-  worker.unref(); // An idle worker must not keep the process alive.
-  idle.set(worker, setTimeout(terminateWorker, IDLE_LIFETIME_MS, worker).unref());
-}
-
-/** Returns false if the thread is stuck, for instance on a share that no longer responds. */
-export function terminateWorker(worker: Worker): Promise<boolean> {
-  forget(worker);
-  return Promise.race([worker.terminate().then(() => true), wait(GRACE_MS, false, { ref: false })]);
-}
-
-function startWorker(): Worker {
-  const worker = new Worker(builtFile('file-job-worker.js'), { argv: process.argv.slice(2), env: SHARE_ENV });
-  // A running job has listeners of its own and reports these events as its failure.
-  worker.on('error', () => forget(worker)).on('exit', () => forget(worker));
-  return worker;
-}
-
-function forget(worker: Worker): void {
+function takeWorker(): FileWorker {
+  const worker = [...idle.keys()].findLast((one) => !one.hasEnded());
+  if (!worker) return startJobWorker<FileWorkerJobs>('file-job-worker.js');
   clearTimeout(idle.get(worker));
   idle.delete(worker);
+  return worker;
+}
+
+function keepWorker(worker: FileWorker): void {
+  if (idle.size >= MAX_IDLE_WORKERS) return void worker.close();
+  const end = () => {
+    idle.delete(worker);
+    void worker.close();
+  };
+  idle.set(worker, setTimeout(end, IDLE_LIFETIME_MS).unref());
 }

@@ -11,7 +11,7 @@ import {
   buildEvidenceCocAttachmentName,
   buildEvidenceCocPdfRelativePath,
   buildEvidenceExportRelativeDir,
-} from '../../../evidence/evidence-package-paths.ts';
+} from '../../../outputs/entries/evidence-package-paths.ts';
 import { scopedPackageCaptures } from '../../../outputs/originals/package-capture.ts';
 import { prepareReportOriginalPreviews } from '../../../outputs/originals/report-original-previews.ts';
 import { getQelHeaderLogoDataUri } from '../../../reports/export-style.ts';

@@ -1,15 +1,14 @@
-import { stageCapturedStatements } from '../../../outputs/originals/package-retained-originals.ts';
+import { stageCapturedStatements } from '../../../statements/package-statements.ts';
 import type { PackagePart } from '../export-state.ts';
 
 /** Every package holds the files of the case's finalized statements. */
 export const statements: PackagePart = {
-  originalsToCopy: ({ retained }) => retained.descriptors.map(({ sourcePath }) => sourcePath),
+  originalsToCopy: ({ retained }) => retained.files.statements.map(({ sourcePath }) => sourcePath),
 
-  async add({ guard, retained, originals, payload, contents, emitProgress }) {
+  async add({ retained, originals, payload, contents, emitProgress }) {
     emitProgress('Adding finalized Statements');
     const entries = await stageCapturedStatements({
-      statements: retained.statements,
-      dataRoot: guard.dataDir,
+      files: retained.files.statements,
       originals,
       exportDir: payload.directory,
       copy: payload.copyFileAndHash,
