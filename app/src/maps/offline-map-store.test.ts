@@ -1,19 +1,9 @@
 import assert from 'node:assert/strict';
-import {
-  linkSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { createHash } from 'node:crypto';
+import { linkSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { noFileLinks } from '../../../tests/lacking.ts';
 import { emptyMap, TEST_KEYS, writeMapPackage } from '../../../tests/maps/map-package.ts';
 import { vouchNotNamedByPage } from '../utils/files/index.ts';
 import { initializeOfflineMaps } from './offline-map-store.ts';
@@ -44,8 +34,9 @@ function newStore() {
   };
 }
 
-const hash = 'a'.repeat(64);
-const id = '0'.repeat(36);
+const MIB = 1024 ** 2;
+const HASH = 'a'.repeat(64);
+const ID = '0'.repeat(36);
 
 test('a package is loaded, chosen, left and removed, and the accepted generation stays', async () => {
   const { store, load, read, installations, hidden } = newStore();
@@ -86,4 +77,118 @@ test('a package is loaded, chosen, left and removed, and the accepted generation
   await assert.rejects(load(6), { code: 'map_generation_rollback' });
   assert.equal((await load(7)).ready, true);
   await store.close();
+});
+
+test('requests are answered from the chosen package only, and from its verified bytes', async () => {
+  const { root, store, load } = newStore();
+  const tiles = Buffer.concat([emptyMap['ranges/world.pmtiles'] as Buffer, Buffer.alloc(17 * MIB)]);
+  await load(1, { files: { ...emptyMap, 'ranges/world.pmtiles': tiles } });
+  const { installationId } = await store.setEnabled(true);
+  const ask = (address: string, range?: string, method = 'GET') =>
+    store.respond(
+      new Request(`qel-map://${address}`, { method, headers: range ? { Range: range } : {} }),
+    ) as Promise<Response>;
+  const offline = `offline/${installationId}`;
+  const world = `${offline}/ranges/world.pmtiles`;
+  const size = tiles.length;
+
+  const part = await ask(world, 'bytes=7-106');
+  assert.deepEqual(Buffer.from(await part.arrayBuffer()), tiles.subarray(7, 107));
+  assert.deepEqual(Object.fromEntries(part.headers), {
+    'accept-ranges': 'bytes',
+    'cache-control': 'no-store',
+    'content-length': '100',
+    'content-range': `bytes 7-106/${size}`,
+    'content-type': 'application/octet-stream',
+    etag: `"${createHash('sha256').update(tiles).digest('hex')}"`,
+  });
+  const sprite = await ask(`${offline}/sprites/v4/light.json`);
+  assert.deepEqual(
+    [sprite.status, sprite.headers.get('Content-Type'), await sprite.text()],
+    [200, 'application/json', '{}'],
+  );
+
+  const cases: [address: string, range: string | undefined, method: string, status: number][] = [
+    [world, `bytes=${size - 5}-${size + 99}`, 'GET', 206],
+    [world, `bytes=0-${16 * MIB - 1}`, 'GET', 206],
+    [world, `bytes=0-${16 * MIB}`, 'GET', 416],
+    [world, `bytes=0-${16 * MIB}`, 'HEAD', 416],
+    [world, undefined, 'GET', 416],
+    [world, undefined, 'HEAD', 200],
+    ...['bytes=10-5', 'bytes=-100', 'bytes=100-', 'bytes=0-1,5-9', `bytes=${size}-${size}`].map(
+      (range): [string, string, string, number] => [world, range, 'GET', 416],
+    ),
+    [`${offline}/glyphs/Noto%20Sans%20Regular/0-255.pbf`, undefined, 'GET', 200],
+    [`${offline}/glyphs/Noto%20Sans%20Regular/256-511.pbf`, undefined, 'GET', 404],
+    [`${offline}/licenses/Outlines.txt`, undefined, 'GET', 404],
+    [`${world}?x`, undefined, 'GET', 403],
+    [world, undefined, 'POST', 403],
+    ['online/sprites/v4/light.json', undefined, 'GET', 403],
+    [`offline/${'0'.repeat(36)}/sprites/v4/light.json`, undefined, 'GET', 409],
+  ];
+  for (const [address, range, method, status] of cases) {
+    assert.equal((await ask(address, range, method)).status, status, `${method} ${address} ${range}`);
+  }
+
+  const folder = join(root, installationId ?? '');
+  const file = join(folder, createHash('sha256').update(tiles).digest('hex'));
+  const changed = Buffer.from(tiles).fill(1, size - 1);
+  writeFileSync(file, changed);
+  await assert.rejects(ask(world, 'bytes=0-9'), { code: 'map_content_integrity' });
+  const { ok, ready, code } = await store.status();
+  assert.deepEqual([ok, ready, code], [false, false, 'map_content_integrity']);
+  writeFileSync(file, tiles);
+  assert.equal((await ask(world, 'bytes=0-9')).status, 206);
+  await store.close();
+});
+
+test('damaged records stop the maps, never turn them online, and can be reset', async () => {
+  const floor = { generation: 5, digest: HASH };
+  const state = { enabled: false, digest: HASH, installationId: ID, generation: 5 };
+  const cases: [
+    name: string,
+    damage: (store: ReturnType<typeof newStore>) => void,
+    code: string,
+    afterReset?: string,
+  ][] = [
+    [
+      'no state beside a package',
+      ({ root }) => mkdirSync(join(root, ID)),
+      'map_state_invalid',
+      'map_acceptance_unavailable',
+    ],
+    ['no state beside a floor', ({ write }) => write('accepted.json', floor), 'map_state_invalid'],
+    [
+      'a broken state',
+      ({ write }) => {
+        write('state.json', { ...state, digest: 'x' });
+        write('accepted.json', floor);
+      },
+      'map_state_invalid',
+    ],
+    [
+      'a huge state',
+      ({ write }) => {
+        write('state.json', { ...state, more: 'x'.repeat(5000) });
+        write('accepted.json', floor);
+      },
+      'map_state_invalid',
+    ],
+    ['a broken choice', ({ choice }) => writeFileSync(choice, '{'), 'map_operation_failed'],
+    ['a huge choice', ({ choice }) => writeFileSync(choice, ' '.repeat(5000)), 'map_operation_failed'],
+    ['no choice', ({ choice }) => rmSync(choice), 'map_operation_failed'],
+    ['a linked choice', ({ choice }) => linkSync(choice, `${choice}.2`), 'map_operation_failed'],
+  ];
+  for (const [name, damage, code, resetCode] of cases) {
+    const damaged = newStore();
+    const { store } = damaged;
+    if (name.endsWith('choice')) await store.setEnabled(false);
+    damage(damaged);
+    const found = await store.status();
+    assert.deepEqual([found.enabled, found.recoveryNeeded, found.code], [true, true, code], name);
+    assert.equal((await store.respond(new Request('qel-map://online/x')))?.status, 503, name);
+    assert.equal(store.configuration().enabled, true, name);
+    if (resetCode) await assert.rejects(store.recover(), { code: resetCode }, name);
+    else assert.equal((await store.recover()).ok, true, name);
+  }
 });

@@ -126,7 +126,7 @@ async function verifyFile(
   assertPlainPath(path);
   let start: Uint8Array | undefined;
   const onBytes = (chunk: Uint8Array) => {
-    start ??= chunk.slice(0, 1024); // The chunk's memory is used again.
+    start ??= new Uint8Array(chunk.subarray(0, 1024)); // A copy: the chunk's memory is reused.
     return undefined;
   };
   const found = await hashOpened(path, { throwIfCancelled, onBytes }, identities);
