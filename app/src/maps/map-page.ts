@@ -2,13 +2,14 @@ import { readFile } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { QelError } from '../shared/errors.ts';
 import { MAP_FOLDER } from '../shared/maps/map-fetch.ts';
+import type { Html } from '../shared/reports/html.ts';
 import type { PicturePage, PicturePageOptions, RequestHandler, Shell } from '../shell/shell.ts';
 import { builtFile } from '../utils/build-folder.ts';
 import { withTimeout } from '../utils/flow.ts';
 
 export interface MapPageOptions extends Omit<PicturePageOptions, 'answerRequest'> {
   /** A document with the head and the map of `map-snapshot-runtime.ts`. It can refer to no file. */
-  readonly html: string;
+  readonly html: Html;
   /** How long the basemap may take; 30 seconds unless given. */
   readonly mapWaitMs?: number;
 }
@@ -51,7 +52,8 @@ export function createMapPages(
 
     async function answerRequest(request: Request): Promise<Response> {
       const [folder, name = ''] = new URL(request.url).pathname.slice(1).split('/');
-      if (!folder) return new Response(html, { headers: { 'Content-Type': 'text/html; charset=utf-8' } });
+      if (!folder)
+        return new Response(html.toString(), { headers: { 'Content-Type': 'text/html; charset=utf-8' } });
       if (folder === MAP_FOLDER) {
         const { method, headers } = request;
         return answerMapRequest(

@@ -1,6 +1,6 @@
-import type { MapView } from '../shared/maps/projection.ts';
-import { MAX_ZOOM, MIN_ZOOM } from '../shared/maps/projection.ts';
+import { MAX_ZOOM, type MapView, MIN_ZOOM } from '../shared/maps/projection.ts';
 import { MAP_VECTOR_PROVIDER, resolveMapProviderOptions } from '../shared/maps/provider-policy.ts';
+import { type Html, html, trustedHtml } from '../shared/reports/html.ts';
 
 /** The parts of a document that draw a basemap, for pages that `openMapPage` shows. Their data is never code. */
 
@@ -17,11 +17,9 @@ interface VectorMap {
 }
 
 /** For the document's head. */
-export const buildVectorMapHeadHtml = (): string =>
-  [
-    `<meta http-equiv="Content-Security-Policy" content="${MAP_SNAPSHOT_CONTENT_SECURITY_POLICY}">`,
-    '<link rel="stylesheet" href="map-runtime/basemap.css">',
-  ].join('\n');
+export const buildVectorMapHeadHtml = (): Html => html`
+  <meta http-equiv="Content-Security-Policy" content="${MAP_SNAPSHOT_CONTENT_SECURITY_POLICY}">
+  <link rel="stylesheet" href="map-runtime/basemap.css">`;
 
 /** Returns the element that the basemap fills, and the script for the end of the body. */
 export function buildVectorMapHtml({
@@ -30,7 +28,7 @@ export function buildVectorMapHtml({
   minZoom = MIN_ZOOM,
   maxZoom = MAX_ZOOM,
   theme = 'light',
-}: VectorMap): { readonly container: string; readonly script: string } {
+}: VectorMap): { readonly container: Html; readonly script: Html } {
   if (!/^[A-Za-z][\w-]{0,63}$/.test(containerId)) {
     throw new TypeError('A safe vector map container ID is required.');
   }
@@ -45,14 +43,14 @@ export function buildVectorMapHtml({
     preserveDrawingBuffer: true,
   };
   return {
-    container: `<div id="${containerId}" class="qel-vector-basemap"></div>`,
+    container: html`<div id="${containerId}" class="qel-vector-basemap"></div>`,
     script: pageScript('map-snapshot-page', MAP_SNAPSHOT_OPTIONS_ID, options),
   };
 }
 
 /** A script of the map runtime, with its options before it. No text in them can end the block. */
-const pageScript = (name: string, optionsId: string, options: object): string =>
-  [
-    `<script type="application/json" id="${optionsId}">${JSON.stringify(options).replaceAll('<', '\\u003c')}</script>`,
-    `<script type="module" src="map-runtime/${name}.js"></script>`,
-  ].join('\n');
+const pageScript = (name: string, optionsId: string, options: object): Html => html`
+  <script type="application/json" id="${optionsId}">${asScriptData(options)}</script>
+  <script type="module" src="map-runtime/${name}.js"></script>`;
+
+const asScriptData = (value: object): Html => trustedHtml(JSON.stringify(value).replaceAll('<', '\\u003c'));

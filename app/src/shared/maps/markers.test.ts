@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
 import { test } from 'node:test';
+import { builtFile } from '../../utils/build-folder.ts';
 import {
+  DIRECTION_ARROW,
   getDirectionArrowSize,
   getHeatFilterKey,
   getMarker,
@@ -21,6 +24,9 @@ test('finds the marker and the heat filter of a stored key, also of an old or un
     assert.deepEqual([getMarker(key).value, getHeatFilterKey(key)], [marker, filter], key);
   }
   assert.equal(MARKERS.length, 21);
+  for (const { file } of [...MARKERS, DIRECTION_ARROW]) {
+    assert.ok(existsSync(builtFile('assets', 'map-markers', file)), file);
+  }
   assert.equal(
     HEAT_FILTER_OPTIONS.map(({ label }) => label).join(),
     [
