@@ -19,6 +19,7 @@ import { registerFileHandlers } from './files/file-handlers.ts';
 import { registerShellDocumentHandlers } from './files/shell-document-handlers.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
+import { registerMapArea } from './maps/register.ts';
 import { registerZipHandlers } from './outputs/zips/zip-handlers.ts';
 import { createExportPlanningService } from './packages/export-planning-service.ts';
 import { registerPackageArea } from './packages/register.ts';
@@ -140,6 +141,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
   registerSystemLogHandlers(context);
   registerReportArea(context);
   registerSettingsArea(context);
+  registerMapArea(context);
   registerBackupArea(context);
 
   return {

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { basename } from 'node:path';
 import { codeOf } from '../shared/errors.ts';
 import type { InstalledMap, OfflineMapConfiguration } from '../shared/maps/offline-map-configuration.ts';
-import type { MapChange, MapPackageIdentity, OfflineMapStatus } from '../shared/maps/offline-map-results.ts';
+import type { MapChange, OfflineMapStatus } from '../shared/maps/offline-map-results.ts';
 import type { PickedPath } from '../utils/files/index.ts';
 import { logFor } from '../utils/rolling-log.ts';
 import { classifyOfflineMapError, offlineMapError } from './offline-map-error.ts';
@@ -17,12 +17,6 @@ import { readVerified, respondFromState } from './store/serve-map.ts';
 
 /** The status after a change, with what the change has committed. */
 export type ChangedMapStatus = OfflineMapStatus & { readonly change: MapChange };
-
-export interface MapImportOptions {
-  readonly signal?: AbortSignal;
-  /** Called once the package's signature and manifest have been checked. */
-  readonly onManifest?: (identity: MapPackageIdentity) => void;
-}
 
 /** The map packages of this workstation, and the choice between offline and online maps. */
 export interface OfflineMapStore {
@@ -41,7 +35,7 @@ export interface OfflineMapStore {
   notices(): Promise<string>;
   /** Takes `unknown`, since the page names the mode. */
   setEnabled(enabled: unknown): Promise<ChangedMapStatus>;
-  importFile(source: PickedPath, options?: MapImportOptions): Promise<ChangedMapStatus>;
+  importFile(source: PickedPath, options?: { readonly signal?: AbortSignal }): Promise<ChangedMapStatus>;
   /** Selects online maps and no package. The package files stay. */
   recover(): Promise<ChangedMapStatus>;
   /** As `recover`, and removes the package files. */

@@ -134,7 +134,7 @@ export function createMapChanges({
 
   async function install(
     source: string,
-    { signal, onManifest }: Parameters<OfflineMapStore['importFile']>[1] = {},
+    { signal }: { readonly signal?: AbortSignal } = {},
   ): Promise<ChangedMapStatus> {
     await beforePublishing(root);
     await pruneRetired();
@@ -148,10 +148,7 @@ export function createMapChanges({
       checked = await extractPackage(source, staging, {
         ...rules,
         signal,
-        onManifest(found) {
-          onManifest?.(found.packageIdentity);
-          assertAcceptable(found, floor);
-        },
+        onManifest: (found) => assertAcceptable(found, floor),
         onProgress: (progress) => {
           activity.progress = progress;
         },
