@@ -154,6 +154,23 @@ async function buildFrom(sources, forHost) {
   ]);
 }
 
+/**
+ * Lets each module that is imported with `import()` import `main.ts`, too. All code of the start then stays in one file;
+ * otherwise it would be split into one for each group of areas that share some of it.
+ */
+const lateAreas = {
+  name: 'late-areas',
+  setup({ onResolve, onLoad }) {
+    onResolve({ filter: /^\./ }, ({ kind, path, resolveDir }) =>
+      kind === 'dynamic-import' ? { path: resolve(resolveDir, path), namespace: 'late' } : undefined,
+    );
+    onLoad({ filter: /./, namespace: 'late' }, ({ path }) => ({
+      contents: `import './app/renderer/main.ts'; export * from ${JSON.stringify(path)};`,
+      resolveDir: root,
+    }));
+  },
+};
+
 async function buildPage(folder) {
   const { metafile } = await build({
     ...page,
@@ -161,15 +178,15 @@ async function buildPage(folder) {
     entryPoints: ['app/renderer/main.ts', 'app/renderer/styles/main.css'],
     entryNames: '[name]',
     outdir: folder,
-    splitting: true, // Areas that are imported with `import()` load when they are first entered.
+    splitting: true,
     chunkNames: 'chunk-[hash]',
     assetNames: 'files/[name]',
     loader: { '.woff2': 'file', '.svg': 'file' },
-    plugins: [usedIconsOnly, assembledMarkup],
+    plugins: [usedIconsOnly, assembledMarkup, lateAreas],
     metafile: true,
   });
   const document = await assemble(join(root, 'app/renderer/index.html'));
-  // What `main.js` shares with those areas is a file of its own. The browser asks for both at once.
+  // `main.js` then only imports that file. The browser asks for both at once.
   const main = Object.entries(metafile.outputs).find(([path]) => basename(path) === 'main.js')[1];
   const shared = main.imports.filter(({ kind }) => kind === 'import-statement');
   const links = shared.map(({ path }) => `<link rel="modulepreload" href="${basename(path)}">`);

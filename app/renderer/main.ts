@@ -1,4 +1,4 @@
-import './add-views.ts'; // Modules look for their elements in `init`, never when they are imported.
+import './add-views.ts'; // First, because modules look for their elements.
 import type { QelApi } from '../src/shared/channels/bridge.ts';
 import type { HostMeta } from '../src/shared/host-meta.ts';
 import { setOfflineState } from '../src/shared/maps/provider-policy.ts';
