@@ -4,6 +4,7 @@ import { offlineState, setOfflineState } from '../../src/shared/maps/provider-po
 import type { PageContext } from '../page/context.ts';
 import { el, setSwitch } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
+import { createNewestAnswer } from '../page/newest-answer.ts';
 import { followSession, onSessionEnd, onSessionStart } from '../page/session.ts';
 import { provideSettingsPane } from './settings-shell.ts';
 
@@ -15,8 +16,7 @@ let context: Pick<PageContext, 'api' | 'showToast'>;
 let shown: OfflineMapStatus | null = null;
 let isLoading = false;
 let isSwitching = false;
-/** Only the answer to the newest question is drawn. */
-let lastQuestion = 0;
+const newestStatus = createNewestAnswer(followSession);
 let knownConfiguration = '';
 
 /** The Maps pane. It also tells every map of the page where maps come from. */
@@ -40,7 +40,6 @@ export const qelOfflineMapsUi = Object.freeze({
     // The host verifies the whole package before its first use, which can take a minute: better now than at the first map.
     onSessionStart(() => offlineState().enabled && refresh());
     onSessionEnd(() => {
-      lastQuestion++;
       shown = null;
       isLoading = false;
     });
@@ -56,20 +55,16 @@ function configure(configuration: OfflineMapConfiguration | undefined): void {
 }
 
 async function refresh(): Promise<void> {
-  const question = ++lastQuestion;
-  const isAwaited = () => question === lastQuestion && !isSwitching;
-  try {
-    const status = await context.api.mapsGetStatus();
-    if (isAwaited()) draw(status);
-  } catch (error) {
+  if (isSwitching) return; // An answer now could show the former mode; the switch ends with a refresh.
+  await newestStatus.draw(context.api.mapsGetStatus(), draw, (error) => {
     console.warn('The state of the offline maps could not be read.', error);
-    if (isAwaited()) el('offline-maps-status').textContent = 'Map status unavailable.';
-  }
+    el('offline-maps-status').textContent = 'Map status unavailable.';
+  });
 }
 
-function draw(status: OfflineMapStatus): void {
-  shown = status;
-  const { enabled, recoveryNeeded, map, digest } = status;
+function draw(answer: OfflineMapStatus): void {
+  shown = answer;
+  const { enabled, recoveryNeeded, map, digest } = answer;
   setSwitch(el('offline-maps-enabled'), enabled);
   drawControls();
   el('offline-maps-summary').textContent = map
@@ -82,15 +77,11 @@ function draw(status: OfflineMapStatus): void {
   el('offline-maps-details').textContent = map
     ? `Map data: ${map.dataDate} · ${(map.size / BYTES_PER_GB).toLocaleString(undefined, { maximumFractionDigits: 2 })} GB`
     : 'Load a QEL map package to use maps without an internet connection.';
+  const { progress, error, cleanupWarning } = answer;
+  const tone = progress ? '' : error ? 'danger' : cleanupWarning ? 'warning' : '';
   Object.assign(el('offline-maps-status'), {
-    textContent: describeStatus(status),
-    className: status.progress
-      ? ''
-      : status.error
-        ? 'tone-text tone-danger'
-        : status.cleanupWarning
-          ? 'tone-text tone-warning'
-          : '',
+    textContent: describeStatus(answer),
+    className: tone && `tone-text tone-${tone}`,
   });
 }
 
@@ -133,6 +124,7 @@ async function load(): Promise<void> {
 async function toggle(): Promise<void> {
   const enabled = !shown?.enabled;
   isSwitching = true;
+  newestStatus.drop();
   setSwitch(el('offline-maps-enabled'), enabled);
   drawControls();
   await act(() => context.api.mapsSetEnabled(enabled), {

@@ -81,13 +81,18 @@ export function registerOfflineMapHandlers({
   shell,
   caseDb,
   maps,
-}: Pick<IpcHandlerContext, 'attach' | 'shell' | 'caseDb' | 'maps'>): void {
+  sessionHooks,
+}: Pick<IpcHandlerContext, 'attach' | 'shell' | 'caseDb' | 'maps' | 'sessionHooks'>): void {
   const { offline } = maps;
   /** The load that each window has started. */
   const loads = new Map<
     object,
     { readonly cancel: AbortController; readonly owner: FileJobAuthority | null }
   >();
+  // It could not be completed any more, and would keep the next administrator waiting.
+  sessionHooks.onSignedOut(() => {
+    for (const { cancel } of loads.values()) cancel.abort();
+  });
 
   attach(mapChannels, {
     'maps:getStatus': () => offline.status(),
