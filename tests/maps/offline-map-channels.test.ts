@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
+import { openOfflineMaps } from '../../app/src/ipc/maps/open-offline-maps.ts';
 import { openRestoreHost } from '../backup/restore-host.ts';
 import { newFolder } from '../open-app.ts';
 import { waitFor } from '../wait-for.ts';
@@ -116,7 +117,7 @@ test('every change of the maps is audited, and every refusal with its reason', a
 });
 
 test('a load ends when it is cancelled, and when its user leaves', async () => {
-  const { ask, choose, audit, db, close, installations, signIn } = await openHost();
+  const { ask, choose, audit, db, dataDir, close, installations, signIn } = await openHost();
   const large = await writeLargePackage();
   const isLoading = async () => (await ask('maps:getStatus')).progress?.done > 0;
 
@@ -125,6 +126,9 @@ test('a load ends when it is cancelled, and when its user leaves', async () => {
   await waitFor('the load to begin', isLoading);
   choose(large);
   assert.equal((await ask('maps:import')).code, 'map_busy');
+  await assert.rejects(openOfflineMaps(dataDir).setEnabled(false), {
+    code: 'QEL_WORKSPACE_MAINTENANCE_ACTIVE', // As another Windows user would see it.
+  });
   assert.deepEqual(await ask('maps:cancelImport'), { ok: true });
   assert.deepEqual(await cancelled, { ok: false, cancelled: true });
 

@@ -5,7 +5,7 @@ import { type TestContext, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { newFolder, passTime, settled } from '../open-app.ts';
 import { openPageWith } from '../page/fake-host.ts';
-import { openWorkspace } from '../page/fake-workspace.ts';
+import { openWorkspace, signedIn } from '../page/fake-workspace.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
 import { newestToast, openSettings } from '../settings/open-settings.ts';
@@ -129,4 +129,15 @@ test('the pane says what holds in every state, and offers what can be done', asy
   status = READY;
   await openSettings(page, 'maps');
   assert.equal((await readPane(page)).lines[1], 'Map data: 2026-10-01 · 1.23 GB');
+
+  answers['auth:login'] = () => signedIn({ role: 'viewer' });
+  const other = await openPageWith(t, answers);
+  await signIn(other.page, ADMIN);
+  await openSettings(other.page, 'maps');
+  assert.deepEqual((await readPane(other.page)).buttons, ['notices']);
+  await press(other.page, 'enabled');
+  assert.deepEqual(
+    other.asked.filter((channel) => channel === 'maps:setEnabled'),
+    [],
+  );
 });

@@ -1,10 +1,20 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import { linkSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { emptyMap, TEST_KEYS, writeMapPackage } from '../../../tests/maps/map-package.ts';
+import { waitFor } from '../../../tests/wait-for.ts';
 import { vouchNotNamedByPage } from '../utils/files/index.ts';
 import { initializeOfflineMaps } from './offline-map-store.ts';
 
@@ -191,4 +201,14 @@ test('damaged records stop the maps, never turn them online, and can be reset', 
     if (resetCode) await assert.rejects(store.recover(), { code: resetCode }, name);
     else assert.equal((await store.recover()).ok, true, name);
   }
+});
+
+test('the choice of an earlier version stays in force, and is kept apart from then on', async () => {
+  const { open, root, choice, write } = newStore();
+  write('state.json', { enabled: true, digest: null, installationId: null, generation: 0 });
+  const store = open();
+  assert.equal(store.configuration().enabled, true);
+  await waitFor('the choice to be copied', () => existsSync(choice));
+  rmSync(join(root, 'state.json'));
+  assert.equal(store.configuration().enabled, true);
 });

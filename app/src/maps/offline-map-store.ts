@@ -144,6 +144,7 @@ export function initializeOfflineMaps({ root, withLock, ...rules }: Options): Of
       const { known, enabled } = selection.mode();
       if (!known) return new Response('Map selection unavailable.', { status: 503 });
       if (!enabled) return null;
+      if (!assertPlainPath(root)) return new Response('Map storage unavailable.', { status: 503 });
       const state = records.readState();
       const reader = state.installationId ?? '';
       readers.set(reader, (readers.get(reader) ?? 0) + 1);
