@@ -19,7 +19,10 @@ import { createCustodyMediaRepository } from './custody/custody-media-repository
 import { createCustodyReportRows } from './custody/custody-report-row.ts';
 import { createEvidenceCustodyRepository } from './evidence/evidence-custody-repository.ts';
 import { createPackageSearchRepository } from './evidence/package-search-repository.ts';
+import { createGraphLinks } from './graph/graph-links.ts';
+import { createGraphRepository } from './graph/graph-repository.ts';
 import { createIntakeTransaction } from './intake-transaction.ts';
+import { createMapRepository } from './maps/map-repository.ts';
 import { mergeMembers } from './merge-members.ts';
 import { createOriginalAssociations } from './outputs/original-associations.ts';
 import { createCaseIdentityReader } from './packages/case-identity.ts';
@@ -70,12 +73,15 @@ export const createRepositories = (unit: CaseUnit) => {
     createCustodyReportRows(unit),
     createCustodyObservations(unit),
     createPackageSearchRepository(unit),
+    createMapRepository(unit),
     createStatementRepository(unit),
     createTasks(unit),
     createFindings(unit),
     createComments(unit),
     createCaseTimeline(unit),
     createSystemLog(unit),
+    createGraphRepository(unit),
+    createGraphLinks(unit),
   );
   return mergeMembers(repositories, createCaseRepository(unit, repositories));
 };

@@ -17,6 +17,7 @@ import { reconcileEvidenceJournals } from './evidence/reconcile-journals.ts';
 import { registerEvidenceArea } from './evidence/register.ts';
 import { registerFileHandlers } from './files/file-handlers.ts';
 import { registerShellDocumentHandlers } from './files/shell-document-handlers.ts';
+import { registerGraphArea } from './graph/register.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
 import { registerMapArea } from './maps/register.ts';
@@ -132,6 +133,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
   registerFileHandlers(context);
   registerShellDocumentHandlers(context);
   registerCaseArea(context);
+  registerMapArea(context);
   registerEvidenceArea(context);
   registerCustodyArea(context);
   registerStatementArea(context);
@@ -140,8 +142,8 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
   registerWorkstreamHandlers(context);
   registerSystemLogHandlers(context);
   registerReportArea(context);
+  registerGraphArea(context);
   registerSettingsArea(context);
-  registerMapArea(context);
   registerBackupArea(context);
 
   return {

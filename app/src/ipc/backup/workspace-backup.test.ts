@@ -13,6 +13,7 @@ import { getIntegrityStaging } from '../../utils/files/index.ts';
 import { createAuthDb } from '../access/auth-db.ts';
 import type { AttachHandlers, Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { PLACEMENT } from '../maps/test-map-workspace.ts';
 import { openStatementWorkspace } from '../statements/test-workspace.ts';
 import { setRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
 import { registerDbMaintenanceHandlers } from './workspace-backup.ts';
@@ -55,6 +56,7 @@ async function openBackupWorkspace() {
     return path;
   }
   write('exports/report.pdf');
+  write('map-plans/case-1/leftover.png');
 
   return {
     ...workspace,
@@ -104,6 +106,7 @@ test('a backup holds every file with its hash, and two originals of one name sta
   const { read, names, meta } = ws.readArchive();
   const { inventory, createdAt, appVersion, dbEncryption, ...facts } = meta;
   assert.deepEqual([read('evidence/C-1/photo.jpg'), read('evidence/C-1/PHOTO_1.jpg')], ['one', 'two']);
+  assert.ok(!names.includes('map-plans/case-1/leftover.png')); // No record names it.
   assert.ok(names.includes('evidence/C-1/_aux.txt')); // Windows can't extract a file named "aux".
   const files = names.filter((name) => !name.endsWith('/') && name !== 'backup_meta.json');
   assert.deepEqual(
@@ -159,6 +162,23 @@ const TROUBLES: readonly [string, (ws: Workspace) => unknown, message: RegExp][]
     'a link among the exports',
     (ws) => fs.symlinkSync('/etc/hostname', join(ws.context.dataDir, 'exports/host')),
     /^Backup staging cannot include symbolic links: host$/,
+  ],
+  [
+    'a changed building plan',
+    (ws) => {
+      ws.db.createMapWorkspace(1, { name: 'Yard', actor: 'Ana' });
+      const source = {
+        sourceOriginalName: 'plan.png',
+        sourceRelativePath: 'map-plans/case-1/leftover.png',
+        sourceSha256: '0'.repeat(64),
+        sourceSizeBytes: 'map-plans/case-1/leftover.png'.length,
+        sourceMime: 'image/png',
+        sourceWidthPx: 1,
+        sourceHeightPx: 1,
+      };
+      ws.db.publishMapPlanRevision(1, { planId: 'p', placement: PLACEMENT, source, actor: 'Ana' });
+    },
+    /^The managed building-plan source no longer matches its recorded integrity baseline\.$/,
   ],
   [
     'a lost statement',

@@ -1,11 +1,15 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { registerMapHandlers } from './map-handlers.ts';
 import { registerOfflineMapHandlers } from './offline-map-handlers.ts';
+import { registerMapPlanHandlers } from './plan-handlers.ts';
 
 /** Another instance may change the maps of this workstation, too. */
 const CHECK_EVERY_MS = 1000;
 
 export function registerMapArea(context: IpcHandlerContext): void {
+  registerMapHandlers(context);
+  registerMapPlanHandlers(context);
   registerOfflineMapHandlers(context);
   const stopWatch = watchConfiguration(context);
   context.beforeQuit(() => {
