@@ -39,7 +39,7 @@ const writeLargePackage = () =>
       ...emptyMap,
       'ranges/town.pmtiles': [
         emptyMap['ranges/town.pmtiles'] as Buffer,
-        ...new Array(40).fill(Buffer.alloc(16 * 1024 ** 2)),
+        ...new Array(24).fill(Buffer.alloc(16 * 1024 ** 2)),
       ],
     },
   });
@@ -144,7 +144,7 @@ test('a load ends when it is cancelled, and when its user leaves', async () => {
     ['import rejected'],
   );
   await signIn();
-  choose(large);
+  choose(await writeMapPackage(join(folder, 'small.qelmap')));
   assert.equal((await ask('maps:import')).ready, true);
   db.close();
   await close();

@@ -46,8 +46,8 @@ interface Needs extends Pick<OfflineMapStore, 'status'> {
  * The changes of the offline maps. What a crash leaves, and what the next start and the next load make of it:
  *
  *   unpacking        a hidden folder `.import-…`; the next load removes it
- *   moved in place   a folder that no record names; the same
- *   floor raised     the old map stays in use, and only the new package or a later one can be loaded
+ *   moved in place   a folder that no record names; the next load removes this, too
+ *   floor raised     the old map stays in use, and no package older than the new one can be loaded
  *   state written    the new map is in use
  */
 export function createMapChanges({
