@@ -135,6 +135,12 @@ export interface MessageBox {
   readonly cancelId: number;
 }
 
+/** A text of any length, in a box that scrolls. */
+export interface TextBox {
+  readonly title: string;
+  readonly text: string;
+}
+
 export interface FileFilter {
   readonly name: string;
   /** Without dots; '*' stands for every file. */
@@ -158,6 +164,7 @@ export interface SystemDialogs {
   /** Returns the index of the pressed button. */
   showMessageBox(box: MessageBox, owner?: ShellWindow): Promise<number>;
   showErrorBox(title: string, text: string): Promise<void>;
+  showTextBox(box: TextBox, owner?: ShellWindow): Promise<void>;
   showOpenDialog(
     dialog: OpenDialog,
     owner?: ShellWindow,
