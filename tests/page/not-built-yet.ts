@@ -5,9 +5,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'reports:lossImpactSummary',
     'reports:exportPdf',
     'reports:exportCsv',
-    'caseMapState:set',
-    'incidentMap:exportPdf',
-    'globalHeatMap:exportPdf',
     'recon:sessionList',
     'recon:sessionCreate',
     'recon:sessionGet',
@@ -46,7 +43,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
   ],
   markup: [
     'maps-export-report-pdf-topbar',
-    'maps-fit-items-topbar',
     'rpt-export-pdf',
     'rpt-export-csv',
     'global-heat-export-pdf',

@@ -1,6 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { registerGlobalHeatExportHandler } from './heat/export-handler.ts';
+import { registerIncidentMapLockHandler } from './lock/lock-handler.ts';
 import { registerMapHandlers } from './map-handlers.ts';
+import { registerIncidentMapExportHandler } from './notes/export-handler.ts';
 import { registerOfflineMapHandlers } from './offline-map-handlers.ts';
 import { registerMapPlanHandlers } from './plan-handlers.ts';
 
@@ -10,6 +13,9 @@ const CHECK_EVERY_MS = 1000;
 export function registerMapArea(context: IpcHandlerContext): void {
   registerMapHandlers(context);
   registerMapPlanHandlers(context);
+  registerIncidentMapLockHandler(context);
+  registerIncidentMapExportHandler(context);
+  registerGlobalHeatExportHandler(context);
   registerOfflineMapHandlers(context);
   const stopWatch = watchConfiguration(context);
   context.beforeQuit(() => {
