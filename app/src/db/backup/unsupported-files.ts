@@ -2,7 +2,6 @@ import type { Database } from 'better-sqlite3-multiple-ciphers';
 
 /** The tables whose rows name files of an area that isn't built yet. */
 const TABLES = {
-  reconstruction: ['recon_sources', 'recon_clips'],
   maps: ['case_map_artifacts'],
   plans: ['case_map_plan_revisions'],
 } as const;

@@ -211,8 +211,11 @@ test('files that a backup could not hold are refused before the dialog, and a se
   assert.deepEqual(await ws.backUp(), { ok: false, reason: 'cancelled' });
 
   const dialogs = ws.dialogs.length;
-  ws.db.db.exec(`PRAGMA foreign_keys = OFF; INSERT INTO recon_sources (session_id) VALUES (1)`);
-  await assert.rejects(ws.backUp(), { message: /names Timeline Reconstruction files, which/ });
+  ws.db.db.exec(`
+    INSERT INTO case_map_artifacts
+      (id, case_id, lock_sequence, scene_json, png_relative_path, png_sha256, png_size_bytes, actor, created_at)
+    VALUES ('a', 1, 1, '{}', 'a.png', '${'0'.repeat(64)}', 9, '', '')`);
+  await assert.rejects(ws.backUp(), { message: /names Incident Map snapshots, which/ });
   assert.equal(ws.dialogs.length, dialogs);
 });
 

@@ -1,19 +1,16 @@
 /**
- * The folders of Timeline Reconstruction and Incident Maps. This version neither creates nor copies such files: the
+ * The folders of Incident Maps. This version neither creates nor copies such files: the
  * folders are written empty, and a database that names such files is refused.
  */
-import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { namesFilesOf } from '../../../db/backup/unsupported-files.ts';
 import { readRecord } from '../../../shared/values/read.ts';
-import { isoNow } from '../../../shared/values/time.ts';
 import { listFileInventory } from '../file-inventory.ts';
-import type { BackupPart, BackupSource } from './backup-part.ts';
+import type { BackupPart } from './backup-part.ts';
 import { demandFolder } from './demanded-folder.ts';
 
 const KINDS = {
-  reconstruction: 'Timeline Reconstruction files',
   maps: 'Incident Map snapshots',
   plans: 'building plans',
 } as const;
@@ -35,12 +32,12 @@ export function assertCanBackUp(db: Database): void {
 const unsupportedPart = (
   folder: string,
   kind: Kind,
-  write: (backup: BackupSource) => Awaited<ReturnType<BackupPart['list']>>,
+  meta: Readonly<Record<string, unknown>>,
 ): BackupPart => ({
   folder,
   async list(backup) {
     refuse(backup.db, kind, 'backup was not created');
-    return write(backup);
+    return { files: [], meta };
   },
   async checkExtracted(backup) {
     const { since, missing, member, counts, mismatch } = DEMANDS[kind];
@@ -48,9 +45,7 @@ const unsupportedPart = (
     refuse(backup.db, kind, NOT_RESTORED);
     if (backup.formatVersion < since) return; // Such an archive's folder is ignored.
     const stated = readRecord(backup.meta[member]);
-    if (missing && kind === 'reconstruction' && stated.manifest !== RECON_MANIFEST) throw new Error(missing);
-    const files = await listFileInventory(join(backup.folder, folder));
-    if (files.some(({ path }) => path !== 'recon_assets.json')) {
+    if ((await listFileInventory(join(backup.folder, folder))).length) {
       throw new Error(
         `This backup holds ${KINDS[kind]}, which this version of Kestrune can't copy; ${NOT_RESTORED}.`,
       );
@@ -59,7 +54,6 @@ const unsupportedPart = (
   },
 });
 
-const RECON_MANIFEST = 'recon/recon_assets.json';
 const NOT_RESTORED = 'restore was stopped before changing live data';
 
 interface Demand {
@@ -74,13 +68,6 @@ interface Demand {
 }
 
 const DEMANDS: Readonly<Record<Kind, Demand>> = {
-  reconstruction: {
-    since: 3,
-    missing: 'Backup metadata requires Timeline Reconstruction assets, but its Recon manifest is missing.',
-    member: 'recon',
-    counts: ['recordCount', 'uniqueAssetCount'],
-    mismatch: 'Timeline Reconstruction backup counts do not match backup metadata.',
-  },
   maps: {
     since: 6,
     missing:
@@ -97,36 +84,8 @@ const DEMANDS: Readonly<Record<Kind, Demand>> = {
   },
 };
 
-const NO_RECORDS = { recordCount: 0, uniqueAssetCount: 0, recoveredRecordCount: 0, opaqueRecordCount: 0 };
+export const mapSnapshotsPart = unsupportedPart('map-snapshots', 'maps', { maps: { recordCount: 0 } });
 
-export const reconPart = unsupportedPart('recon', 'reconstruction', ({ staging }) => {
-  const source = join(staging, 'recon_assets.json');
-  const manifest = { formatVersion: 3, createdAt: isoNow(), ...NO_RECORDS, records: [] };
-  const text = JSON.stringify(manifest, null, 2);
-  writeFileSync(source, text);
-  const changed = 'The Timeline Reconstruction manifest changed while it was packed.';
-  return {
-    folders: ['recon/assets'],
-    files: [
-      {
-        path: RECON_MANIFEST,
-        source,
-        sizeBytes: Buffer.byteLength(text),
-        sha256: null,
-        changed,
-        unreadable: changed,
-      },
-    ],
-    meta: { recon: { manifest: RECON_MANIFEST, ...NO_RECORDS, derivedHashRecordCount: 0 } },
-  };
+export const mapPlansPart = unsupportedPart('map-plans', 'plans', {
+  mapPlans: { recordCount: 0, uniqueSourceCount: 0 },
 });
-
-export const mapSnapshotsPart = unsupportedPart('map-snapshots', 'maps', () => ({
-  files: [],
-  meta: { maps: { recordCount: 0 } },
-}));
-
-export const mapPlansPart = unsupportedPart('map-plans', 'plans', () => ({
-  files: [],
-  meta: { mapPlans: { recordCount: 0, uniqueSourceCount: 0 } },
-}));
