@@ -3,6 +3,7 @@ import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import type { HostPart } from './src/ipc/start-host.ts';
+import { takeMapGateway } from './src/maps/map-gateway.ts';
 import { APP_PRODUCT_NAME, IS_PACKAGED } from './src/shared/app-meta.ts';
 import { codeOf, messageOf, QelError } from './src/shared/errors.ts';
 import { readRecord } from './src/shared/values/read.ts';
@@ -67,6 +68,7 @@ try {
 /** Each step depends on the ones before it. */
 async function start(): Promise<void> {
   const local = prepareLocalState();
+  const mapGateway = takeMapGateway(process.env, { isPackaged: IS_PACKAGED }); // Before any child process starts.
   // The browser needs it, and the first socket takes a moment to open. If it fails, the browser's start reports that.
   deadProxyPort().catch(() => {});
   const release = await takeSingleInstance({
@@ -91,6 +93,7 @@ async function start(): Promise<void> {
   mainWindow = await startHost({
     shell,
     local,
+    mapGateway,
     quit: () => quit(),
     atEnd: (part, step) => shutdownSteps.set(part, step),
   });

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { registerIpcHandlers } from '../app/src/ipc/handlers.ts';
 import { mainDocument } from '../app/src/ipc/workspace/main-window.ts';
+import { openMaps } from '../app/src/maps/open-maps.ts';
 import { openWindow } from '../app/src/shell/browser-window.ts';
 import { createChannels } from '../app/src/shell/channel-host.ts';
 import { launchBrowser } from '../app/src/shell/launch-browser.ts';
@@ -17,7 +18,8 @@ async function timeOfTheDoor(): Promise<number> {
   const answerers = new Map<string, Answerer>();
   const channels: ChannelHost = { handle: (channel, answer) => answerers.set(channel, answer) };
   const shell = { channels } as Shell;
-  registerIpcHandlers({ shell, dataDir: newFolder('data'), localStateDir: newFolder('local'), quit() {} });
+  const folders = { dataDir: newFolder('data'), localStateDir: newFolder('local') };
+  registerIpcHandlers({ shell, ...folders, maps: openMaps(shell, undefined), quit() {} });
   const request = { window: {}, url: pathToFileURL(mainDocument).href } as PageRequest;
   const ask = (channel: string, payload: object) => answerers.get(channel)?.(request, payload);
   const account = { username: 'ann', displayName: 'Ann', password: 'a long password' };
@@ -43,7 +45,8 @@ async function timeOfALargeAnswer(): Promise<number> {
     buildLabel: '',
     offlineMaps: { enabled: false },
   });
-  await openWindow(browser, { documentPath: mainDocument, readMeta }, channels);
+  const answerMapRequest = async () => new Response();
+  await openWindow(browser, { documentPath: mainDocument, readMeta, answerMapRequest }, channels);
   await documentLoaded(browser.page);
   const expression = `(async () => {
     const start = performance.now();

@@ -8,6 +8,7 @@ import { cp, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promi
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
+import { buildMapRuntime } from './build-map-runtime.mjs';
 import { buildVerifierPage } from './build-verifier.mjs';
 import { writeThirdPartyNotices } from './third-party-notices.mjs';
 import { doInTurn } from './turn.mjs';
@@ -127,6 +128,7 @@ async function buildFrom(sources, forHost) {
     }),
     build({ ...page, format: 'iife', entryPoints: ['app/page-bridge.ts'], outdir: buildFolder }),
     buildPage(renderer),
+    buildMapRuntime(root, join(renderer, 'map-runtime')),
     // A printed document can load no file, so it carries the page's fonts as data URIs.
     build({
       ...page,

@@ -5,6 +5,13 @@ import { join } from 'node:path';
 const RULE = '='.repeat(78);
 const LICENCE_FILE = /^(licen[sc]e|copying|notice)(\.(md|txt))?$/i;
 
+/** The licences of packages that bring no file of their own. */
+const KEPT_LICENCES = {
+  '@protomaps/basemaps': 'protomaps.txt',
+  'murmurhash-js': 'murmurhash-js.txt',
+  pmtiles: 'protomaps.txt',
+};
+
 /** Writes the licences of every installed package that ships. Fails the build for a package without a licence file. */
 export async function writeThirdPartyNotices(root, target) {
   const { packages } = JSON.parse(await readFile(join(root, 'package-lock.json'), 'utf8'));
@@ -13,9 +20,11 @@ export async function writeThirdPartyNotices(root, target) {
   );
   const notices = shipped.map(async ([folder, { version, license }]) => {
     const name = folder.split('node_modules/').at(-1);
-    const files = (await readdir(join(root, folder))).filter((file) => LICENCE_FILE.test(file));
+    const own = (await readdir(join(root, folder))).filter((file) => LICENCE_FILE.test(file));
+    const files = own.map((file) => join(folder, file));
+    if (!files.length && KEPT_LICENCES[name]) files.push(join('scripts/licences', KEPT_LICENCES[name]));
     if (!files.length) throw new Error(`The package ${name} has no licence file.`);
-    const texts = await Promise.all(files.map((file) => readFile(join(root, folder, file), 'utf8')));
+    const texts = await Promise.all(files.map((file) => readFile(join(root, file), 'utf8')));
     return [`${RULE}\n${name} ${version}, ${license}\n${RULE}`, ...texts.map((text) => text.trim())];
   });
   const opening =

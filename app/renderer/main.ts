@@ -1,6 +1,7 @@
 import './add-views.ts'; // First, because modules look for their elements.
 import type { QelApi } from '../src/shared/channels/bridge.ts';
 import type { HostMeta } from '../src/shared/host-meta.ts';
+import { setOfflineState } from '../src/shared/maps/provider-policy.ts';
 import { startSignIn } from './access/sign-in.ts';
 import { caseModules } from './cases/modules.ts';
 import { custodyModules } from './custody/modules.ts';
@@ -28,6 +29,8 @@ declare global {
   const qelApi: QelApi;
   const qelMeta: HostMeta;
 }
+
+setOfflineState(qelMeta.offlineMaps);
 
 const context: PageContext = {
   api: withSettingsWrites(qelApi, showToast),

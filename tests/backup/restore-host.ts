@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import Database from 'better-sqlite3-multiple-ciphers';
 import { recoverInterruptedRestore } from '../../app/src/ipc/backup/restore/recovery.ts';
 import { registerIpcHandlers } from '../../app/src/ipc/handlers.ts';
+import { PLACEMENT, pngOf } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import { mainDocument } from '../../app/src/ipc/workspace/main-window.ts';
+import { openMaps } from '../../app/src/maps/open-maps.ts';
 import type { Answerer, PageRequest, Shell } from '../../app/src/shell/shell.ts';
 import { appLocalPaths } from '../../app/src/utils/app-local-paths.ts';
 import { launchOptions } from '../../app/src/utils/launch-options.ts';
@@ -39,12 +43,14 @@ export async function openRestoreHost(home: string) {
       showOpenDialog: async () => ({ canceled: !files.length, filePaths: files.splice(0) }),
       showSaveDialog: async () => ({ canceled: !files.length, filePath: files.splice(0, 1)[0] ?? '' }),
     },
+    openPicturePage: async () => ({ async evaluate() {}, async close() {} }),
     relaunchAtExit: () => void restarts.push('relaunch'),
   } as unknown as Shell;
   const services = registerIpcHandlers({
     shell,
     dataDir,
     localStateDir: join(dataDir, '..'),
+    maps: openMaps(shell, undefined),
     quit: () => void restarts.push('quit'),
   });
   const request = { window, frame: 'main', url: pathToFileURL(mainDocument).href } as unknown as PageRequest;
@@ -96,7 +102,28 @@ export async function fillWorkspace({ ask, choose, dataDir }: RestoreHost): Prom
   choose(writeFile(join(folder, 'letter.txt'), 'I saw a van.'));
   const statement = { providerName: 'Mia Holt', statementForm: 'Witness', takenAt: '2025-03-04T09:15-05:00' };
   await ask('statement:attachOriginal', { caseId, payload: statement });
+  choose(writeFile(join(folder, 'yard.png'), pngOf(30, 20)));
+  await ask('caseMapPlans:import', { caseId, payload: PLACEMENT });
+  addMapSnapshot(dataDir);
   writeFile(join(dataDir, 'exports', 'list.csv'), 'van');
+}
+
+/** The picture of a map that was locked once. */
+function addMapSnapshot(dataDir: string): void {
+  const [id, picture] = ['a1', pngOf(40, 30)];
+  const path = `map-snapshots/case-1/${id}.png`;
+  writeFile(join(dataDir, path), picture);
+  const sha256 = createHash('sha256').update(picture).digest('hex');
+  const db = new Database(join(dataDir, 'qel.sqlite'));
+  db.prepare(`
+    INSERT INTO case_map_artifacts
+    SELECT ?, case_id, id, 1, NULL, '{}', ?, ?, ?, 'Ann', '' FROM case_map_workspaces`).run(
+    id,
+    path,
+    sha256,
+    picture.length,
+  );
+  db.close();
 }
 
 export async function backUp({ ask, choose }: RestoreHost): Promise<string> {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -94,7 +95,7 @@ test('a backup restored into another workspace gives the same records and files'
     const rows = JSON.stringify(comparable(restored, name)).replace(/[\\/]+own root(?=[\\/])/g, '');
     assert.deepEqual(JSON.parse(rows), comparable(original, name), name);
   }
-  assert.equal(named.length, noFfmpeg ? 5 : 7); // Without FFmpeg there are no photos.
+  assert.equal(named.length, noFfmpeg ? 7 : 9); // Without FFmpeg there are no photos.
   assert.deepEqual(
     named.filter((path) => !path.startsWith(host.dataDir) || !existsSync(path)),
     [],
@@ -217,14 +218,26 @@ describe('the workspace is as it was when a restore is refused', () => {
     ],
     'counts of files that it does not hold': [
       /^Error: Building-plan backup counts do not match backup metadata\.$/,
-      (_folder, meta) => Object.assign(meta, { mapPlans: { recordCount: 1 } }),
+      (_folder, meta) => Object.assign(meta, { mapPlans: { recordCount: 9 } }),
     ],
-    'files of maps': [
-      /holds building plans, which this version of Kestrune can't copy/,
+    'a plan that its database does not name': [
+      /^Error: Building-plan backup contains an unreferenced file\.$/,
       (folder, { inventory }) => {
         writeFile(join(folder, 'map-plans/plan.png'), '');
         const sha256 = 'e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855';
         (inventory as object[]).push({ path: 'map-plans/plan.png', sizeBytes: 0, sha256 });
+      },
+    ],
+    'a map whose picture is not the recorded one': [
+      /^Error: The retained Incident Map snapshot no longer matches its recorded integrity baseline\.$/,
+      (folder, { inventory }) => {
+        const picture = (inventory as { path: string; sha256: string }[]).find(({ path }) =>
+          path.endsWith('/a1.png'),
+        );
+        assert.ok(picture);
+        const bytes = readFileSync(join(folder, picture.path)).fill(7, 60);
+        writeFileSync(join(folder, picture.path), bytes);
+        picture.sha256 = createHash('sha256').update(bytes).digest('hex');
       },
     ],
     'a statement whose file is not the recorded one': [

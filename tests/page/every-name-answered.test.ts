@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { VIEWS } from '../../app/renderer/page/view-table.ts';
 import { registerIpcHandlers } from '../../app/src/ipc/handlers.ts';
+import { openMaps } from '../../app/src/maps/open-maps.ts';
 import { accessByChannel } from '../../app/src/shared/channels/index.ts';
 import type { Shell } from '../../app/src/shell/shell.ts';
 import { newFolder } from '../open-app.ts';
@@ -37,7 +38,8 @@ test('every channel has a handler', () => {
   const handled = new Set<string>();
   const shell = { channels: { handle: (channel: string) => void handled.add(channel) } } as unknown as Shell;
   const folders = { dataDir: newFolder('data'), localStateDir: newFolder('local') };
-  registerIpcHandlers({ shell, ...folders, quit: assert.fail }).closeAuthDb();
+  const maps = openMaps(shell, undefined);
+  registerIpcHandlers({ shell, ...folders, maps, quit: assert.fail }).closeAuthDb();
   assertOnlyListed(
     [...accessByChannel.keys()].filter((channel) => !handled.has(channel)),
     NOT_BUILT_YET.channels,

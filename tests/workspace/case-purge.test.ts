@@ -111,7 +111,7 @@ test('a purge keeps and names files that are not where the files of the case bel
   const { case_id, actor, meta_json } = Object(db.prepare('SELECT * FROM logs ORDER BY id DESC').get());
   const { managedArtifactCount, removedGraphLinkCount, preservedArtifacts } = JSON.parse(meta_json);
   assert.deepEqual([case_id, actor], [null, 'ann']);
-  assert.deepEqual([managedArtifactCount, removedGraphLinkCount, preservedArtifacts.length], [6, 2, 3]);
+  assert.deepEqual([managedArtifactCount, removedGraphLinkCount, preservedArtifacts.length], [7, 2, 3]);
 });
 
 test('a package on a FAT stick is kept and listed, one on another drive is purged', (t) => {

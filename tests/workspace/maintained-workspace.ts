@@ -25,6 +25,7 @@ const FILES = {
   package: 'exports/package/manifest.json',
   statement: 'statements/case-1/STM-001/R01/statement.pdf',
   snapshot: 'map-snapshots/case-1/a1.png',
+  plan: 'map-plans/case-1/p/plan.png',
   foreign: 'evidence/CASE-2/report.pdf',
 } as const;
 
@@ -59,10 +60,15 @@ export function makeWorkspace(dataDir: string, more = ''): void {
       VALUES (1, 1, 1, 1, NULL, 'finalized', 't', 'me', 't', 't'), (2, 1, 1, 2, 1, 'finalized', 't', 'me', 't', 't'),
         (3, 1, 1, 3, 2, 'draft', 't', 'me', 't', 't');
     INSERT INTO case_map_workspaces VALUES ('w1', 1, 'A', 1, 'me', 't', 't'), ('w2', 2, 'A', 1, 'me', 't', 't');
-    INSERT INTO case_map_artifacts VALUES ('a1', 1, 'w1', 1, NULL, '{}', 'p', '${HASH}', 9, 'me', 't'),
+    INSERT INTO case_map_artifacts VALUES
+      ('a1', 1, 'w1', 1, NULL, '{}', '${FILES.snapshot}', '${HASH}', 9, 'me', 't'),
       ('a2', 1, 'w1', 2, 'a1', '{}', 'p', '${HASH}', 9, 'me', 't');
-    INSERT INTO case_map_workspace_state (workspace_id, case_id, is_locked, current_artifact_id)
-      VALUES ('w1', 1, 1, 'a2'), ('w2', 2, 0, NULL);
+    INSERT INTO case_map_plan_revisions
+      SELECT 'r' || n, 'p', 1, 'w1', n, iif(n = 1, NULL, 'r1'), 'Plan', 'plan.png', '${FILES.plan}', '${HASH}',
+        9, 'image/png', 1, 1, 0, 0, 0, 1, 1, 2, 19, 'interior', 'me', 't'
+      FROM (SELECT 1 AS n UNION SELECT 2);
+    INSERT INTO case_map_workspace_state (workspace_id, case_id, is_locked, current_artifact_id, active_plan_revision_id)
+      VALUES ('w1', 1, 1, 'a2', 'r2'), ('w2', 2, 0, NULL, NULL);
     INSERT INTO recon_sessions (id, case_id) VALUES (1, 1);
     INSERT INTO recon_map_clips VALUES (1, 1, 'a1', '', 5, NULL, 0, 't', 't');
     INSERT INTO case_entity_links (id, case_id, source_type, source_id, target_type, target_id) VALUES

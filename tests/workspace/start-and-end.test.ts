@@ -97,6 +97,11 @@ describe('a start that fails says why, and ends with code 1', () => {
     ],
     ['no browser', () => ({ environment: { PATH: '/nowhere' } }), /needs Chromium/],
     [
+      'a map gateway without its token',
+      () => ({ environment: { MAP_GATEWAY_ORIGIN: 'https://maps.example' } }),
+      /application access token is required.*QEL_MAP_GATEWAY_INVALID/s,
+    ],
+    [
       'a workspace under maintenance',
       () => ({ workspace: maintained() }),
       /must close.*QEL_FATAL_MAIN_PROCESS/s,

@@ -4,7 +4,8 @@ import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
 import { fillTable } from '../page/long-table.ts';
 import { onMarkup } from '../page/markup.ts';
-import { onSessionEnd } from '../page/session.ts';
+import { createNewestAnswer } from '../page/newest-answer.ts';
+import { followSession, onSessionEnd } from '../page/session.ts';
 import { provideView } from '../page/view-work.ts';
 import { onStateLoaded } from '../page/workspace.ts';
 import {
@@ -22,7 +23,7 @@ let context: Pick<PageContext, 'api' | 'state'>;
 /** The rows of the last load; null before the first one and after a failure. */
 let listed: readonly CaseSummary[] | null = null;
 let hasFailed = false;
-let newestLoad = 0;
+const newestList = createNewestAnswer(followSession);
 
 /** The list of all cases, with its search and filters. */
 export const qelAllCasesUi = Object.freeze({
@@ -36,7 +37,6 @@ export const qelAllCasesUi = Object.freeze({
     onMarkup('data-qel-action', { 'load-all-cases': renderAllCasesView });
     onStateLoaded(fillFilters);
     onSessionEnd(() => {
-      newestLoad += 1;
       listed = null;
       showMessage('');
     });
@@ -60,33 +60,35 @@ function fillFilters(): void {
 
 async function renderAllCasesView(): Promise<void> {
   const { api, state } = context;
-  newestLoad += 1;
-  const thisLoad = newestLoad;
   const includeArchived = isArchivedMode();
   hasFailed = false;
   if (!listed) showMessage('Loading cases…');
-  try {
-    const [cases, archivedCount] = await Promise.all([
-      api.casesList({ includeArchived }),
-      api.caseCountArchived().catch(() => state.archivedCount),
-    ]);
-    if (thisLoad !== newestLoad) return;
-    state.archivedCount = archivedCount;
-    if (!includeArchived) state.cases = cases;
-    listed = cases;
-    filterAllCases();
-  } catch (error) {
-    if (thisLoad !== newestLoad) return;
-    console.error('The cases could not be listed.', error);
-    listed = null;
-    hasFailed = true;
-    const retry = make(
-      'button',
-      { type: 'button', class: 'link', 'data-qel-action': 'load-all-cases' },
-      'Retry',
-    );
-    showMessage('Unable to load cases. Try again.', ' ', retry);
-  }
+  const request = Promise.all([
+    api.casesList({ includeArchived }),
+    api.caseCountArchived().catch(() => state.archivedCount),
+  ]);
+  await newestList.draw(
+    request,
+    ([cases, archivedCount]) => {
+      state.archivedCount = archivedCount;
+      if (!includeArchived) state.cases = cases;
+      listed = cases;
+      filterAllCases();
+    },
+    showFailure,
+  );
+}
+
+function showFailure(error: unknown): void {
+  console.error('The cases could not be listed.', error);
+  listed = null;
+  hasFailed = true;
+  const retry = make(
+    'button',
+    { type: 'button', class: 'link', 'data-qel-action': 'load-all-cases' },
+    'Retry',
+  );
+  showMessage('Unable to load cases. Try again.', ' ', retry);
 }
 
 function showMessage(message: string, ...more: readonly (Node | string)[]): void {

@@ -2,10 +2,11 @@ import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
+import { createNewestAnswer } from '../page/newest-answer.ts';
 import { setActiveCase } from '../page/open-case.ts';
 import { perform, provide } from '../page/operations.ts';
 import { settleEdits } from '../page/pending-edits.ts';
-import { onOtherUser, sessionToken } from '../page/session.ts';
+import { followSession, onOtherUser } from '../page/session.ts';
 import { hideDbModal, runOnce, showDbModal } from '../page/shared-dialog.ts';
 import { redrawView } from '../page/switch-view.ts';
 import { readLists, refreshSettings } from '../page/workspace.ts';
@@ -19,8 +20,7 @@ const LAST_STEP = 4;
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView' | 'roles' | 'modals'>;
 let step = 1;
-/** The latest request for the case number preview; answers to older ones are ignored. */
-let preview: Promise<unknown> | null = null;
+const newestCaseNumber = createNewestAnswer(followSession);
 /** Whether the form's input has become a case. It is then no draft, even if the workstation was locked meanwhile. */
 let isUsed = false;
 
@@ -69,7 +69,7 @@ function openNewCaseWizard(): void {
     initialFocus: '#ncw-desc',
     onEscape: closeNewCaseWizard,
     onClose(reason) {
-      preview = null;
+      newestCaseNumber.drop();
       setNcwFilePaths([]);
       if (reason !== 'session-end') form().reset();
     },
@@ -82,19 +82,18 @@ function closeNewCaseWizard(): void {
   if (!createButton().ariaBusy) context.modals.close(wizard());
 }
 
-async function showNextCaseNumber(): Promise<void> {
-  const request = context.api.caseGenerateNumber();
-  preview = request;
-  try {
-    const { caseNo } = await request;
-    if (preview === request) caseNumber().value = caseNo;
-  } catch (error) {
-    console.warn(
-      'Case number preview is unavailable; the number is assigned when the case is created.',
-      error,
-    );
-  }
-}
+const showNextCaseNumber = (): Promise<boolean> =>
+  newestCaseNumber.draw(
+    context.api.caseGenerateNumber(),
+    ({ caseNo }) => {
+      caseNumber().value = caseNo;
+    },
+    (error) =>
+      console.warn(
+        'Case number preview is unavailable; the number is assigned when the case is created.',
+        error,
+      ),
+  );
 
 function ncwSetStep(next: number): void {
   step = next;
@@ -145,7 +144,7 @@ const fieldsOf = (pair: string) =>
 
 async function createNewCaseFromWizard(): Promise<void> {
   const { api, state, showToast, switchView, modals } = context;
-  const token = sessionToken();
+  const isSameSession = followSession();
   const areStored = await settleEdits();
   createButton().focus(); // `settleEdits` has blurred the button.
   if (!areStored) {
@@ -168,10 +167,10 @@ async function createNewCaseFromWizard(): Promise<void> {
       status: 'Intake',
       autoCaseNumber: true,
     })
-    .catch((error) => showCreateFailure(error, token));
+    .catch((error) => showCreateFailure(error, isSameSession));
   if (!created) return;
   isUsed = true;
-  if (sessionToken() !== token) return;
+  if (!isSameSession()) return;
 
   const { caseId, caseNo } = created;
   if (expected && expected !== caseNo) {
@@ -181,16 +180,16 @@ async function createNewCaseFromWizard(): Promise<void> {
   Object.assign(state, await readLists());
   const isOpen = await setActiveCase(caseId);
   if (files.length) await importQueuedFiles(caseId, files);
-  if (sessionToken() !== token) return;
+  if (!isSameSession()) return;
   modals.close(wizard());
   if (isOpen) switchView('case');
   else await redrawView(); // The case could not be opened: at least list it.
 }
 
 /** The wizard stays open with the user's input. */
-function showCreateFailure(error: unknown, token: string): undefined {
+function showCreateFailure(error: unknown, isSameSession: () => boolean): undefined {
   console.error('Create case failed.', error);
-  if (sessionToken() !== token) return;
+  if (!isSameSession()) return;
   showDbModal({
     title: 'Create case failed',
     body: formatActionError('Creating the case', error),

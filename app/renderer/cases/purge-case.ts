@@ -6,7 +6,7 @@ import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
 import { leaveCase, onCaseLoaded, refreshCase } from '../page/open-case.ts';
-import { sessionToken } from '../page/session.ts';
+import { followSession } from '../page/session.ts';
 import { hideDbModal, runOnce, showDbModal } from '../page/shared-dialog.ts';
 import { refreshAppStateAfterOpen } from '../page/workspace.ts';
 import { statusOf } from './case-state.ts';
@@ -39,16 +39,16 @@ async function purgeCaseNow(button: HTMLElement): Promise<void> {
 
 async function purge(caseId: number, caseNo: string): Promise<void> {
   const { api, state, showToast, switchView } = context;
-  const token = sessionToken();
+  const isSameSession = followSession();
   let result: PurgedCase;
   try {
     result = await api.casePurge(caseId);
   } catch (error) {
-    if (sessionToken() !== token) return;
+    if (!isSameSession()) return;
     showToast(`Purge failed: ${hostMessageOf(error)}`, 'error');
     return refreshCase(); // Another user may have restored or purged the case.
   }
-  if (sessionToken() !== token) return;
+  if (!isSameSession()) return;
 
   const { cleanupWarnings, preservedArtifacts } = result;
   const notice = describePurge(caseNo, result);

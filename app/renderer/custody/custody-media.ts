@@ -6,7 +6,7 @@ import type { PageContext } from '../page/context.ts';
 import { el, icon, make, outlineIcon } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { loadActiveCaseBundle } from '../page/open-case.ts';
-import { sessionToken } from '../page/session.ts';
+import { followSession } from '../page/session.ts';
 import { setBusy } from './custody-display.ts';
 import { custody, findCocItem } from './custody-state.ts';
 
@@ -103,9 +103,9 @@ async function attachCustodyMedia(kind: MediaKind): Promise<void> {
       'warning',
     );
   }
-  const token = sessionToken();
+  const isSameSession = followSession();
   const tell: typeof showToast = (...toast) => {
-    if (sessionToken() === token) showToast(...toast);
+    if (isSameSession()) showToast(...toast);
   };
   custodyMediaIntakes.add(key);
   markBusyButtons();

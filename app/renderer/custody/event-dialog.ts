@@ -9,7 +9,7 @@ import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, onCaseLeft } from '../page/open-case.ts';
-import { sessionToken } from '../page/session.ts';
+import { followSession } from '../page/session.ts';
 import { getCurrentView, redrawView } from '../page/switch-view.ts';
 import { cocStatePill, setBusy } from './custody-display.ts';
 import { clearCocDetailIfFiltered, selectCocItem } from './custody-record.ts';
@@ -128,13 +128,15 @@ async function saveCocEvent(): Promise<void> {
   const attempt = target;
   if (!attempt || custodySaveFlow.isBusy()) return;
   const isCurrent = () => target === attempt;
-  const token = sessionToken();
+  const isSameSession = followSession();
   setCocEventBusy(true);
   try {
     const facts = await readFacts(attempt);
     const recorded = isCurrent() && (await custodySaveFlow.start({ ...attempt, facts, isCurrent }));
     if (!recorded) return;
-    refreshCaseList(token).catch((error) => console.warn('The case list could not be loaded again.', error));
+    refreshCaseList(isSameSession).catch((error) =>
+      console.warn('The case list could not be loaded again.', error),
+    );
     await showRecorded(attempt, recorded);
   } catch (error) {
     context.showToast(formatActionError('Recording the custody event', error), 'error', 7000);
@@ -156,10 +158,10 @@ async function readFacts({ caseId, evidenceId }: Target): Promise<CustodyFacts> 
 }
 
 /** The dashboard counts the items in custody of every case. */
-async function refreshCaseList(token: string): Promise<void> {
-  if (sessionToken() !== token) return;
+async function refreshCaseList(isSameSession: () => boolean): Promise<void> {
+  if (!isSameSession()) return;
   const cases = await context.api.casesList();
-  if (sessionToken() !== token) return;
+  if (!isSameSession()) return;
   context.state.cases = cases;
   if (getCurrentView() === 'dashboard') await redrawView();
 }

@@ -7,7 +7,7 @@ import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, loadActiveCaseBundle } from '../page/open-case.ts';
 import { perform, provide } from '../page/operations.ts';
-import { sessionToken } from '../page/session.ts';
+import { followSession } from '../page/session.ts';
 import { selectEverywhere } from './case-files.ts';
 import { type ImportOutcome, importNoticesOf, importOutcomeOf } from './import-outcome.ts';
 
@@ -62,7 +62,7 @@ export async function addEvidenceFromCaseWorkspace({
 
 async function importPickedFiles(caseId: number, asEvidence: boolean) {
   const { api, operations, showToast } = context;
-  const token = sessionToken();
+  const isSameSession = followSession();
   const operationId = operations.beginDeferred({
     kind: asEvidence ? 'evidence-coc-import' : 'file-import',
     title: asEvidence ? 'Importing digital evidence' : 'Importing files',
@@ -78,7 +78,7 @@ async function importPickedFiles(caseId: number, asEvidence: boolean) {
   try {
     const result = await api.evidenceAdd(caseId, undefined, { asEvidence, operationId });
     const latest = result.added.at(-1);
-    if ((latest || !result.canceled) && sessionToken() === token) {
+    if ((latest || !result.canceled) && isSameSession()) {
       operations.step(operationId, { currentStep: 'Refreshing evidence', percent: null });
       await refreshEvidenceIntakeAfterImport(caseId, result).catch((error: unknown) => {
         if (!latest) throw error;
@@ -107,7 +107,7 @@ async function importPickedFiles(caseId: number, asEvidence: boolean) {
 
 async function importNewCaseFiles(caseId: number, paths: readonly string[]): Promise<void> {
   const { api, operations, showToast } = context;
-  const token = sessionToken();
+  const isSameSession = followSession();
   const operationId = operations.begin({
     kind: 'new-case-file-import',
     title: 'Importing new case files',
@@ -121,7 +121,7 @@ async function importNewCaseFiles(caseId: number, paths: readonly string[]): Pro
   });
   try {
     const result = await api.evidenceAddByPaths(caseId, paths, undefined, { asEvidence: false, operationId });
-    if (sessionToken() !== token) return;
+    if (!isSameSession()) return;
     operations.step(operationId, { currentStep: 'Refreshing workspace', percent: null });
     await refreshEvidenceIntakeAfterImport(caseId, result).catch(() =>
       showToast('Files were added, but the evidence view needed an extra refresh.', 'warning'),

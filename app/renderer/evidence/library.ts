@@ -10,7 +10,8 @@ import type { PageContext } from '../page/context.ts';
 import { debounce } from '../page/debounce.ts';
 import { el, icon } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { onOtherUser, onSessionEnd } from '../page/session.ts';
+import { createNewestAnswer } from '../page/newest-answer.ts';
+import { followSession, onOtherUser, onSessionEnd } from '../page/session.ts';
 import { getCurrentView } from '../page/switch-view.ts';
 import { provideView } from '../page/view-work.ts';
 import { createWindowedList, type WindowedList } from '../page/windowed-list.ts';
@@ -23,7 +24,7 @@ let context: Pick<PageContext, 'api' | 'showToast' | 'roles'>;
 let library = createLibraryState();
 /** The page on screen. */
 let shown: EvidenceLibraryPage<LocatedLibraryItem> | undefined;
-let newestRequest = 0;
+const newestPage = createNewestAnswer(followSession);
 let rows: WindowedList<LocatedLibraryItem>;
 let caseItems: WindowedList<LibraryCase>;
 
@@ -40,7 +41,7 @@ export const qelEvidenceLibraryUi = Object.freeze({
       keyOf: ({ id }) => id,
       drawRow: (one) => caseFilterItem(one, library.filters.caseId === String(one.id)),
     });
-    provideView('library', { enter: renderEvidenceLibraryView });
+    provideView('library', { enter: renderEvidenceLibraryView, leave: newestPage.drop });
     answerControls();
     onSessionEnd(forgetPage);
     onOtherUser(forgetFilters);
@@ -101,24 +102,22 @@ function renderEvidenceLibraryView(): Promise<void> {
 /** Paging moves only when the page has come, so that a failed Next can be pressed again. */
 async function loadPage(cursors: readonly string[]): Promise<void> {
   if (getCurrentView() !== 'library') return;
-  newestRequest += 1;
-  const request = newestRequest;
-  const isCurrent = () => request === newestRequest && getCurrentView() === 'library';
-  try {
-    const page = await context.api.evidenceLibrary(libraryQuery(library.filters, cursors.at(-1)));
-    if (!isCurrent()) return;
-    library.pageCursors = cursors;
-    library.nextCursor = page.nextCursor;
-    showPage(page);
-  } catch (error) {
-    if (!isCurrent()) return;
-    const message = formatActionError('Loading the evidence library', error);
-    // After a failed paging step the rows are still right. Otherwise they may not match the filters.
-    if (cursors !== library.pageCursors) return context.showToast(message, 'error', 7000);
-    el('lib-failure').hidden = false;
-    el('lib-failure-text').textContent = message;
-    drawPagerButtons();
-  }
+  await newestPage.draw(
+    context.api.evidenceLibrary(libraryQuery(library.filters, cursors.at(-1))),
+    (page) => {
+      library.pageCursors = cursors;
+      library.nextCursor = page.nextCursor;
+      showPage(page);
+    },
+    (error) => {
+      const message = formatActionError('Loading the evidence library', error);
+      // After a failed paging step the rows are still right. Otherwise they may not match the filters.
+      if (cursors !== library.pageCursors) return context.showToast(message, 'error', 7000);
+      el('lib-failure').hidden = false;
+      el('lib-failure-text').textContent = message;
+      drawPagerButtons();
+    },
+  );
 }
 
 function showPage(page: NonNullable<typeof shown>): void {
@@ -220,7 +219,6 @@ async function compressSelection(button: HTMLElement): Promise<void> {
 
 function forgetPage(): void {
   library.selectedIds.clear();
-  newestRequest += 1;
   shown = undefined;
   caseItems.show([]);
   drawItems();

@@ -6,7 +6,7 @@ import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
 import { loadActiveCaseBundle } from '../page/open-case.ts';
-import { getCurrentUser, sessionToken } from '../page/session.ts';
+import { followSession, getCurrentUser } from '../page/session.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import {
   type ExportAnswer,
@@ -95,9 +95,9 @@ async function finishExport(
   { caseId, operationId, wording, outcomeOf }: ExportRun,
   request: Promise<ExportAnswer>,
 ): Promise<void> {
-  const token = sessionToken();
+  const isSameSession = followSession();
   const [result] = await Promise.allSettled([request]);
-  if (sessionToken() !== token) return; // The next user must not be offered this user's export.
+  if (!isSameSession()) return; // The next user must not be offered this user's export.
   const answer = result.status === 'fulfilled' ? result.value : null;
   const { end, summary, toast, question } =
     result.status === 'fulfilled'

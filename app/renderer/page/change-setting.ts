@@ -1,6 +1,6 @@
 import { formatActionError } from './action-error.ts';
 import type { PageContext } from './context.ts';
-import { sessionToken } from './session.ts';
+import { followSession } from './session.ts';
 import type { PageState } from './state.ts';
 import { adoptSettings, refreshSettings } from './workspace.ts';
 
@@ -23,20 +23,20 @@ export const qelSettingChanges = Object.freeze({
  * shows an error toast with `action` as its subject: "Saving the locations".
  */
 export async function changeSetting(key: string, action: string, apply: ApplyChange): Promise<boolean> {
-  const token = sessionToken();
+  const isSameSession = followSession();
   try {
     return await changeSettingOrThrow(key, apply);
   } catch (error) {
     console.error(`${action} failed.`, error);
-    if (sessionToken() === token) context.showToast(formatActionError(action, error), 'error', 7000);
+    if (isSameSession()) context.showToast(formatActionError(action, error), 'error', 7000);
     return false;
   }
 }
 
 /** The same for a caller that reports the failure itself. */
 export function changeSettingOrThrow(key: string, apply: ApplyChange): Promise<boolean> {
-  const token = sessionToken();
-  const run = () => readApplyWrite(key, apply, () => sessionToken() === token);
+  const isSameSession = followSession();
+  const run = () => readApplyWrite(key, apply, () => isSameSession());
   const change = (queues.get(key) ?? Promise.resolve()).then(run, run);
   queues.set(key, change);
   return change;

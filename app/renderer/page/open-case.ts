@@ -6,7 +6,7 @@ import { createEvent } from './event.ts';
 import { keepUnchanged } from './keep-unchanged.ts';
 import { provide } from './operations.ts';
 import { settleEdits } from './pending-edits.ts';
-import { currentSession, onSessionEnd, sessionToken } from './session.ts';
+import { currentSession, followSession, onSessionEnd } from './session.ts';
 import { readLists } from './workspace.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
@@ -92,13 +92,13 @@ async function openCase(caseId: number): Promise<boolean> {
   const { api, state } = context;
   newestOpening += 1;
   const thisOpening = newestOpening;
-  const token = sessionToken();
+  const isSameSession = followSession();
   if (state.bundle && state.bundle.case.id !== caseId && !(await settleEdits())) return false;
   const bundle = await readUntilCurrent(() => readBundle(caseId));
   if (!bundle) throw caseNotFound();
-  if (thisOpening !== newestOpening || sessionToken() !== token) return false;
+  if (thisOpening !== newestOpening || !isSameSession()) return false;
   await api.caseSetActive(caseId);
-  if (sessionToken() !== token) return false;
+  if (!isSameSession()) return false;
   opened.emit(caseId);
   holdCase(bundle);
   return true;

@@ -1,7 +1,7 @@
 import { formatActionError } from './action-error.ts';
 import type { PageContext } from './context.ts';
 import { confirmAsync } from './dialogs.ts';
-import { sessionToken } from './session.ts';
+import { followSession } from './session.ts';
 import { whenDbModalIsFree } from './shared-dialog.ts';
 
 let context: Pick<PageContext, 'api' | 'showToast'>;
@@ -43,9 +43,9 @@ function offerRevealPromptForPath(path: string, message: string): boolean {
 
 /** An export can end while the user types into the shared dialog, which the question would replace. */
 async function askToReveal(path: string, message: string): Promise<void> {
-  const token = sessionToken();
+  const isSameSession = followSession();
   await whenDbModalIsFree();
-  if (sessionToken() === token && (await confirmAsync(message))) await revealPathWithFeedback(path);
+  if (isSameSession() && (await confirmAsync(message))) await revealPathWithFeedback(path);
 }
 
 /** The file manager isn't offered for a network share. */

@@ -2,7 +2,7 @@ import type { BootstrapResult } from '../../src/shared/channels/workspace.ts';
 import type { PageContext } from './context.ts';
 import { createEvent } from './event.ts';
 import { associateInitialSetupInvestigator } from './first-administrator.ts';
-import { sessionToken } from './session.ts';
+import { followSession } from './session.ts';
 import type { PageState } from './state.ts';
 import { redrawView } from './switch-view.ts';
 
@@ -65,10 +65,10 @@ export async function refreshAppStateAfterOpen(): Promise<void> {
 
 /** Reads the settings again. When that fails, the page's copy stays. */
 export async function refreshSettings(): Promise<void> {
-  const token = sessionToken();
+  const isSameSession = followSession();
   try {
     const settings = await context.api.settingsGet();
-    if (sessionToken() === token) adoptSettings(settings);
+    if (isSameSession()) adoptSettings(settings);
   } catch (error) {
     console.error('The settings could not be read again.', error);
   }

@@ -5,7 +5,7 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
-import { onSessionEnd, sessionToken } from '../page/session.ts';
+import { followSession, onSessionEnd } from '../page/session.ts';
 import { provideSettingsPane } from './settings-shell.ts';
 
 const REASONS: ReadonlyMap<string, string> = new Map([
@@ -52,12 +52,11 @@ export const qelBrandingSettingsUi = Object.freeze({
 const brandingReasonText = (reason: string): string => REASONS.get(reason) ?? reason;
 
 async function loadBrandingPane(): Promise<void> {
-  const token = sessionToken();
+  const isSameSession = followSession();
   try {
     renderBrandingState(await context.api.brandingGet());
   } catch (error) {
-    if (sessionToken() === token)
-      showFailure(null, hostMessageOf(error) || 'Could not load PDF report branding.');
+    if (isSameSession()) showFailure(null, hostMessageOf(error) || 'Could not load PDF report branding.');
   }
 }
 
@@ -83,18 +82,18 @@ const brandingRemove = (): Promise<void> =>
   });
 
 async function changeLogo({ request, success, failure }: LogoChange): Promise<void> {
-  const token = sessionToken();
+  const isSameSession = followSession();
   isBusy = true;
   syncButtons();
   try {
     const answer = await request();
-    if (!answer || sessionToken() !== token) return;
+    if (!answer || !isSameSession()) return;
     if (!answer.ok) throw new Error(answer.error);
     renderBrandingState(answer);
     context.showToast(success, 'success');
   } catch (error) {
     const state = await context.api.brandingGet().catch(() => shown);
-    if (sessionToken() === token) showFailure(state, brandingReasonText(hostMessageOf(error)) || failure);
+    if (isSameSession()) showFailure(state, brandingReasonText(hostMessageOf(error)) || failure);
   } finally {
     isBusy = false;
     syncButtons();

@@ -7,7 +7,7 @@ import { el, make, outlineIcon } from '../page/elements.ts';
 import { showRows } from '../page/growing-list.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLeft, onCaseLoaded, setActiveCase } from '../page/open-case.ts';
-import { currentSession, onSessionEnd, sessionToken } from '../page/session.ts';
+import { currentSession, followSession, onSessionEnd } from '../page/session.ts';
 import { afterSwitchView } from '../page/switch-view.ts';
 import { onStateLoaded } from '../page/workspace.ts';
 import { priorityMark } from './entry-parts.ts';
@@ -48,10 +48,10 @@ function syncGlobalOverdueBadge(): void {
 /** A list or count that fails to load keeps its current value. */
 async function refreshOverdue(): Promise<void> {
   const { api, state } = context;
-  const token = sessionToken();
+  const isSameSession = followSession();
   if (!currentSession()) return;
   const [rows, count] = await Promise.allSettled([api.tasksOverdue(25), api.tasksOverdueCount()]);
-  if (sessionToken() !== token) return;
+  if (!isSameSession()) return;
   if (rows.status === 'fulfilled') {
     state.overdue = rows.value;
     state.overdueCount = rows.value.length;

@@ -102,47 +102,6 @@ const RULES: readonly Rule[] = [
     expected: [['yesterday'], 1],
   },
   {
-    rule: 'a map item update clears a column only by its flag',
-    rows: `
-      INSERT INTO case_map_workspaces VALUES ('w', 1, 'Map', 1, '', '', '');
-      INSERT INTO case_map_items (id, case_id, workspace_id, item_type, label, lat2, lng2, linked_entity_type, linked_entity_id)
-      VALUES (1, 1, 'w', 'pin', 'Door', 1, 2, 'person', '3')`,
-    read(db) {
-      const item = only(db.stmtListMapItemsWorkspace.all(1, 'w'));
-      const keepAll = {
-        ...nothingOf(item),
-        id: 1,
-        case_id: 1,
-        workspace_id: 'w',
-        lat2_set: 0,
-        lng2_set: 0,
-        radius_m_set: 0,
-        place_id_set: 0,
-        weight_set: 0,
-        path_points_json_set: 0,
-        fov_angle_deg_set: 0,
-        motion_path_id_set: 0,
-        motion_speed_set: 0,
-        motion_delay_ms_set: 0,
-        linked_entity_set: 0,
-      } as const;
-      const read = () => {
-        const { label, lat2, lng2, linked_entity_type, linked_entity_id } = only(
-          db.stmtListMapItemsWorkspace.all(1, 'w'),
-        );
-        return [label, lat2, lng2, linked_entity_type, linked_entity_id];
-      };
-      db.stmtUpdateMapItemWorkspace.run({ ...keepAll, lat2_set: 1, lng2: 9 });
-      const cleared = read();
-      db.stmtUpdateMapItemWorkspace.run({ ...keepAll, linked_entity_set: 1 });
-      return [cleared, read()];
-    },
-    expected: [
-      ['Door', null, 2, 'person', '3'],
-      ['Door', null, 2, null, null],
-    ],
-  },
-  {
     rule: 'events at one time conflict, unless they are excluded or have no time',
     rows: `
       INSERT INTO recon_sessions (id, case_id) VALUES (1, 1);

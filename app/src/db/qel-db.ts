@@ -20,6 +20,7 @@ import { createCustodyReportRows } from './custody/custody-report-row.ts';
 import { createEvidenceCustodyRepository } from './evidence/evidence-custody-repository.ts';
 import { createPackageSearchRepository } from './evidence/package-search-repository.ts';
 import { createIntakeTransaction } from './intake-transaction.ts';
+import { createMapRepository } from './maps/map-repository.ts';
 import { mergeMembers } from './merge-members.ts';
 import { createOriginalAssociations } from './outputs/original-associations.ts';
 import { createCaseIdentityReader } from './packages/case-identity.ts';
@@ -71,6 +72,7 @@ export const createRepositories = (unit: CaseUnit) => {
     createCustodyReportRows(unit),
     createCustodyObservations(unit),
     createPackageSearchRepository(unit),
+    createMapRepository(unit),
     createStatementRepository(unit),
     createReconRepository(unit),
     createTasks(unit),

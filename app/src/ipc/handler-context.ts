@@ -1,3 +1,4 @@
+import type { HostMaps } from '../maps/open-maps.ts';
 import type { Shell } from '../shell/shell.ts';
 import type { AuthDb } from './access/auth-db.ts';
 import type { AttachHandlers } from './access/call.ts';
@@ -37,6 +38,7 @@ export interface IpcHandlerContext {
   readonly exportPlanning: ExportPlanningService;
   readonly results: IpcMutationService;
   readonly printer: PdfPrinter;
+  readonly maps: HostMaps;
   readonly retentionSweep: RetentionSweepService;
   /** Ends the application as if its window had been closed. */
   readonly quit: () => void;

@@ -19,6 +19,7 @@ import { registerFileHandlers } from './files/file-handlers.ts';
 import { registerShellDocumentHandlers } from './files/shell-document-handlers.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
+import { registerMapArea } from './maps/register.ts';
 import { registerZipHandlers } from './outputs/zips/zip-handlers.ts';
 import { createExportPlanningService } from './packages/export-planning-service.ts';
 import { registerPackageArea } from './packages/register.ts';
@@ -45,7 +46,7 @@ import { registerWorkstreamHandlers } from './workstream/workstream-handlers.ts'
 
 const log = logFor('ipc');
 
-type Needs = Pick<IpcHandlerContext, 'shell' | 'dataDir' | 'localStateDir' | 'quit'>;
+type Needs = Pick<IpcHandlerContext, 'shell' | 'dataDir' | 'localStateDir' | 'maps' | 'quit'>;
 
 /** What the process needs to start and stop the host's services. */
 export interface HostServices {
@@ -60,7 +61,7 @@ export interface HostServices {
 }
 
 /** Registers a handler for every request channel. Only the user database is opened here. */
-export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Needs): HostServices {
+export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit }: Needs): HostServices {
   log.info('Registering IPC handlers.');
   const recovery = createCorruptDbRecovery(dataDir);
   const recoveryHold = createCorruptDbRecoveryHold(recovery);
@@ -118,6 +119,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
     shell,
     dataDir,
     localStateDir,
+    maps,
     quit,
     beforeQuit: (stop) => void stops.push(stop),
     sessionHooks,
@@ -137,6 +139,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, quit }: Nee
   registerFileHandlers(context);
   registerShellDocumentHandlers(context);
   registerCaseArea(context);
+  registerMapArea(context);
   registerEvidenceArea(context);
   registerCustodyArea(context);
   registerStatementArea(context);

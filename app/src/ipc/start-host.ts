@@ -1,4 +1,6 @@
 import { join } from 'node:path';
+import type { MapGateway } from '../maps/map-gateway.ts';
+import { openMaps } from '../maps/open-maps.ts';
 import { APP_BUILD_LABEL, APP_VERSION } from '../shared/app-meta.ts';
 import type { Shell, ShellWindow } from '../shell/shell.ts';
 import type { AppLocalPaths } from '../utils/app-local-paths.ts';
@@ -19,12 +21,14 @@ export type HostPart =
 interface Needs {
   readonly shell: Shell;
   readonly local: AppLocalPaths;
+  /** Undefined if no map gateway is set up. */
+  readonly mapGateway: MapGateway | undefined;
   readonly quit: () => void;
   readonly atEnd: (part: HostPart, undo: () => unknown) => void;
 }
 
 /** Probes the workspace, registers the handlers and opens the window, in that order. */
-export async function startHost({ shell, local, quit, atEnd }: Needs): Promise<ShellWindow> {
+export async function startHost({ shell, local, mapGateway, quit, atEnd }: Needs): Promise<ShellWindow> {
   const dataDir = await initSharedDataPath();
   atEnd('workspace lease', registerWorkspaceInstance(dataDir, { version: APP_VERSION }));
   await recoverInterruptedWorkspaceReset(dataDir);
@@ -38,7 +42,8 @@ export async function startHost({ shell, local, quit, atEnd }: Needs): Promise<S
     sessionDataDir: local.sessionData,
   });
 
-  const services = registerIpcHandlers({ shell, dataDir, localStateDir: local.root, quit });
+  const maps = openMaps(shell, mapGateway);
+  const services = registerIpcHandlers({ shell, dataDir, localStateDir: local.root, maps, quit });
   atEnd('pending work', services.stopPendingWork);
   atEnd('case database', services.closeDb);
   atEnd('system log', services.closeSystemLogDb);
@@ -47,7 +52,7 @@ export async function startHost({ shell, local, quit, atEnd }: Needs): Promise<S
   shell.onWorkstationLocked(() => {
     for (const open of shell.windows) open.send('auth:workstationLocked', undefined);
   });
-  const window = await createMainWindow(shell);
+  const window = await createMainWindow(shell, maps);
   window.on('closed', quit);
   atEnd('background work', services.startBackgroundWork());
   await window.assertAllowed();

@@ -1,10 +1,5 @@
+import type { OfflineMapConfiguration } from './maps/offline-map-configuration.ts';
 import type { OfferedFile } from './page-messages.ts';
-
-/** Whether maps come from an installed package; the offline map store adds what it knows of the package. */
-export interface OfflineMapConfiguration {
-  readonly enabled: boolean;
-  readonly [detail: string]: unknown;
-}
 
 /** The application's metadata, available before the page's first script runs. */
 export interface HostMeta {

@@ -21,3 +21,24 @@ test('a packed answer arrives exactly as plain JSON would', () => {
     assert.deepEqual(unpackRows(packed), throughJson(answer), name);
   }
 });
+
+test('what the records of a list share travels once', () => {
+  const list = {
+    names: ['id', 'label'],
+    rows: [
+      [7, 1, 'Door'],
+      [8, 2, null],
+      [7, 3, ''],
+    ],
+    groupNames: ['caseId', 'caseNo'],
+    groups: [
+      [7, 'C-7'],
+      [8, 'C-8'],
+    ],
+  };
+  assert.deepEqual(unpackRows({ list }), [
+    { caseId: 7, caseNo: 'C-7', id: 1, label: 'Door' },
+    { caseId: 8, caseNo: 'C-8', id: 2, label: null },
+    { caseId: 7, caseNo: 'C-7', id: 3, label: '' },
+  ]);
+});

@@ -6,7 +6,36 @@ export interface PackedAnswer {
   readonly answer?: unknown;
   /** The members of `answer` whose records were replaced by lists of values, with the names of those values. */
   readonly columns?: Readonly<Record<string, readonly string[]>>;
+  /** Takes the place of `answer`. */
+  readonly list?: GroupedList;
 }
+
+/**
+ * An answer that is one long list, whose records come in groups with facts in common, such as the map items of all
+ * cases. Each fact travels once.
+ */
+export interface GroupedList {
+  /** The names of a record's own values. */
+  readonly names: readonly string[];
+  /** The key of the record's group, then its values. */
+  readonly rows: readonly (readonly unknown[])[];
+  /** The names of a group's facts, its key among them. */
+  readonly groupNames: readonly string[];
+  /** The facts of each group, its key first. */
+  readonly groups: readonly (readonly unknown[])[];
+}
+
+/** A `PackedAnswer` that a worker has written as JSON, so that the host only passes it on. */
+export class WrittenAnswer {
+  readonly json: string;
+
+  constructor(json: string) {
+    this.json = json;
+  }
+}
+
+/** For a handler, whose channel names the type that the page gets. */
+export const writtenAnswer = <Answer>(json: string): Answer => new WrittenAnswer(json) as Answer;
 
 type Row = Readonly<Record<string, unknown>>;
 
@@ -45,19 +74,31 @@ export function packRows(answer: unknown): PackedAnswer {
   return { answer: packed, columns: Object.fromEntries(tables) };
 }
 
-export function unpackRows({ answer, columns }: PackedAnswer): unknown {
+export function unpackRows({ answer, columns, list }: PackedAnswer): unknown {
+  if (list) return unpackList(list);
   if (!columns) return answer;
   const unpacked = { ...(answer as Row) };
   for (const [member, names] of Object.entries(columns)) {
-    // Copies of one record share its shape; records that grow member by member become slow dictionaries.
-    const blank: Row = JSON.parse(JSON.stringify(Object.fromEntries(names.map((name) => [name, null]))));
-    unpacked[member] = (unpacked[member] as unknown[][]).map((values) => {
-      const row = { ...blank };
-      names.forEach((name, index) => {
-        row[name] = values[index];
-      });
-      return row;
-    });
+    const blank = blankRecord(names);
+    unpacked[member] = (unpacked[member] as unknown[][]).map((values) => fill(blank, names, values));
   }
   return unpacked;
+}
+
+function unpackList({ names, rows, groupNames, groups }: GroupedList): Row[] {
+  const blank = blankRecord([...groupNames, ...names]);
+  const records = new Map(groups.map((facts) => [facts[0], fill(blank, groupNames, facts)]));
+  return rows.map(([key, ...values]) => fill(records.get(key) ?? blank, names, values));
+}
+
+/** Copies of one record share its shape; records that grow member by member become slow dictionaries. */
+const blankRecord = (names: readonly string[]): Row =>
+  JSON.parse(JSON.stringify(Object.fromEntries(names.map((name) => [name, null]))));
+
+function fill(record: Row, names: readonly string[], values: readonly unknown[]): Row {
+  const filled: Record<string, unknown> = { ...record };
+  names.forEach((name, index) => {
+    filled[name] = values[index];
+  });
+  return filled;
 }

@@ -17,15 +17,12 @@ import { launchBrowser } from './launch-browser.ts';
 import type { WindowNotices } from './shell.ts';
 
 /** A window in a real browser, whose page has one picture beside it that may be granted and one that is private. */
-async function showWindow(t: TestContext) {
+async function showWindow(t: TestContext, answerMapRequest = async (_request: Request) => new Response()) {
   const folder = await mkdtemp(join(tmpdir(), 'window ü;,%#-'));
   const application = join(folder, 'application');
   await mkdir(application);
   await writeFile(join(application, 'index.html'), '<!doctype html><title>Kestrune</title>');
-  await writeFile(
-    join(application, 'reader.js'),
-    'onmessage = ({ data }) => fetch(data).then(() => postMessage(true), () => postMessage(false));',
-  );
+  await writeFile(join(application, 'own.txt'), 'own');
   const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>';
   await writeFile(join(folder, 'granted.svg'), picture);
   await cp(join(folder, 'granted.svg'), join(folder, 'private.svg'));
@@ -46,6 +43,7 @@ async function showWindow(t: TestContext) {
         buildLabel: '',
         offlineMaps: { enabled: false },
       }),
+      answerMapRequest,
     },
     channels,
   );
@@ -80,13 +78,14 @@ test('a page reaches its own files and what it was granted, and nothing else', a
     })`);
   const workerReads = (name: string) =>
     run(`new Promise((done, fail) => {
-      const worker = new Worker('reader.js');
+      const script = 'onmessage = ({ data }) => fetch(data).then(() => postMessage(true), () => postMessage(false));';
+      const worker = new Worker(URL.createObjectURL(new Blob([script])));
       worker.onerror = fail;
       worker.onmessage = ({ data }) => done(data);
       worker.postMessage('${addressOf(name)}');
     })`);
 
-  assert.equal(await reads('reader.js'), true);
+  assert.equal(await reads('own.txt'), true);
   assert.equal(await shows('granted.svg'), true);
   assert.equal(await shows('private.svg'), false);
   assert.equal(await reads(addressOf('granted.svg')), false);
@@ -97,6 +96,42 @@ test('a page reaches its own files and what it was granted, and nothing else', a
     await run(`document.body.append(document.createElement('iframe')), typeof frames[0].qelApi`),
     'undefined',
   );
+});
+
+test('a page fetches map data from the host, which sees the exact request', async (t) => {
+  const seen: string[] = [];
+  const { run } = await showWindow(t, async ({ url, method, headers }) => {
+    seen.push(`${method} ${url} ${headers.get('Range')}`);
+    if (url.includes('broken')) throw new Error('No map');
+    return new Response(method === 'HEAD' ? null : new Uint8Array([0, 255, 7]), {
+      status: 206,
+      headers: { 'Content-Range': 'bytes 5-7/9', ETag: '"a"' },
+    });
+  });
+  const address = 'qel-map://online/glyphs/Noto%20Sans/0-255.pbf';
+  const fetches = (url: string, init: string) =>
+    run(`fetch('${url}', ${init}).then(async (answer) => [
+      answer.status, answer.headers.get('Content-Range'), answer.headers.get('ETag'),
+      ...new Uint8Array(await answer.arrayBuffer()),
+    ], () => 'refused')`);
+  const head = [206, 'bytes 5-7/9', '"a"'];
+  assert.deepEqual(await fetches(address, `{ headers: { Range: 'bytes=5-7' } }`), [...head, 0, 255, 7]);
+  assert.deepEqual(await fetches(address, `{ method: 'HEAD' }`), head);
+  assert.equal(await fetches('qel-map://online/broken', '{}'), 'refused');
+  assert.equal(await fetches('qel-map://user:pass@online/', '{}'), 'refused');
+  assert.deepEqual(seen, [
+    `GET ${address} bytes=5-7`,
+    `HEAD ${address} null`,
+    'GET qel-map://online/broken null',
+  ]);
+  const asImage = `new Promise((done) => {
+    const image = new Image();
+    image.onload = () => done('shown');
+    image.onerror = () => done('refused');
+    image.src = 'qel-map/' + encodeURIComponent(encodeURIComponent('${address}'));
+  })`;
+  assert.equal(await run(asImage), 'refused');
+  assert.equal(seen.length, 3);
 });
 
 test('a page stays at its document and opens no window, and the host hears of each attempt', async (t) => {
@@ -132,6 +167,7 @@ test('a page can neither run nor download a file outside its folder', async (t) 
   assert.equal(await outcomeOf('Worker', 'private.js'), 'refused');
   assert.equal(await outcomeOf('Worker', 'private.txt'), 'refused');
   assert.equal(await outcomeOf('SharedWorker', 'private.js'), 'refused');
+  assert.equal(await outcomeOf('Worker', 'application/own.txt'), 'refused');
   const worklet = `new OfflineAudioContext(1, 1, 8000).audioWorklet.addModule('${addressOf('private.js')}')`;
   assert.equal(await run(`${worklet}.then(() => 'ran', () => 'refused')`), 'refused');
 

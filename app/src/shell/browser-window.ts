@@ -29,7 +29,7 @@ export async function openWindow(
   channels: Channels,
 ): Promise<BrowserWindow> {
   const { connection, page, targetId } = browser;
-  const { documentPath, readMeta } = options;
+  const { documentPath, readMeta, answerMapRequest } = options;
   const address = pathToFileURL(documentPath).href;
   const notices = new EventEmitter();
   const granted = new Set<string>();
@@ -84,6 +84,7 @@ export async function openWindow(
       documentPath,
       frame: targetId,
       isGranted: (path) => granted.has(targetPathKey(path)),
+      answerMapRequest,
       admitDocument(next) {
         if (!link.consumeBridge()) {
           void load();

@@ -1,5 +1,5 @@
 import { codeOf, messageOf, QelError } from '../shared/errors.ts';
-import { packRows } from '../shared/packed-rows.ts';
+import { packRows, WrittenAnswer } from '../shared/packed-rows.ts';
 import type { ShellMessage } from '../shared/page-messages.ts';
 import type { Answerer, ChannelHost, PageRequest } from './shell.ts';
 
@@ -29,7 +29,9 @@ export function createChannels(): Channels {
 /** Runs the work and returns the reply for the page, as JSON: its result, or its error. Never rejects. */
 export async function replyWith(id: number, method: string, work: () => unknown): Promise<string> {
   try {
-    return toJson({ kind: 'answer', id, ...packRows(await work()) });
+    const answer = await work();
+    if (answer instanceof WrittenAnswer) return `{"kind":"answer","id":${id},${answer.json.slice(1)}`;
+    return toJson({ kind: 'answer', id, ...packRows(answer) });
   } catch (error) {
     // Only the code and the message leave the host: other fields and the stack can hold private paths.
     const message = `Error invoking remote method '${method}': Error: ${messageOf(error)}`;

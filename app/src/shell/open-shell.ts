@@ -37,6 +37,7 @@ export function openShell({ headless, devtools, dialogs, localFolder }: ShellOpt
       return window;
     },
     openPrintWindow: printBrowser.openPrintWindow,
+    openPicturePage: printBrowser.openPicturePage,
     preparePrinting: printBrowser.preparePrinting,
     openPath: (path) => openPath(path),
     revealPath: (path) => revealPath(path),

@@ -1,16 +1,13 @@
 import { readFile } from 'node:fs/promises';
-import { dirname, resolve } from 'node:path';
-import { fileURLToPath, pathToFileURL } from 'node:url';
+import { basename, dirname, join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { messageOf } from '../shared/errors.ts';
+import { MAP_FOLDER } from '../shared/maps/map-fetch.ts';
+import { MARKER_FOLDER } from '../shared/maps/markers.ts';
 import { isDescendantPath, targetPathKey } from '../utils/files/paths.ts';
+import { answerRequest, type PausedRequest, refuseRequest } from './answer-request.ts';
 import type { BrowserSession } from './browser-connection.ts';
-
-interface PausedRequest {
-  readonly requestId: string;
-  readonly frameId: string;
-  readonly resourceType: string;
-  readonly request: { readonly url: string };
-}
+import type { RequestHandler } from './shell.ts';
 
 export interface WallOptions {
   /** The application's document, and the only frame that may load it. */
@@ -18,6 +15,8 @@ export interface WallOptions {
   readonly frame: string;
   /** Whether the host has granted this file to the page as an image, audio or video. */
   readonly isGranted: (path: string) => boolean;
+  /** Answers the page's requests for `qel-map:` addresses. */
+  readonly answerMapRequest: RequestHandler;
   /** Whether the document may load now. */
   readonly admitDocument: (url: string) => boolean;
   readonly onDenied: (url: string) => void;
@@ -25,18 +24,17 @@ export interface WallOptions {
 }
 
 /**
- * Stops what never reaches the request filter: new windows, downloads, and workers started from a file outside the
- * page's folder. `'self'` wouldn't do for workers: on a `file:` page it matches every file.
+ * Stops what never reaches the request filter: new windows, downloads, and workers started from a file. A worker starts
+ * from a blob, which holds what the page has read.
  */
-function documentPolicy(pageFolder: string): string {
-  const path = pathToFileURL(pageFolder).pathname.replace(/[;,]/g, encodeURIComponent);
-  return `sandbox allow-scripts allow-same-origin allow-forms allow-modals; worker-src file://*${path}/`;
-}
+const DOCUMENT_POLICY = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals; worker-src blob:';
 
 /** Filters every request of the page: only its own files and granted media pass. */
 export async function buildPageWall(page: BrowserSession, options: WallOptions): Promise<void> {
-  const { documentPath, frame, isGranted, admitDocument, onDenied, onFailed } = options;
+  const { documentPath, frame, isGranted, answerMapRequest, admitDocument, onDenied, onFailed } = options;
   const home = dirname(resolve(documentPath));
+  const mapFolder = join(home, MAP_FOLDER);
+  const markerFolder = resolve(home, MARKER_FOLDER);
 
   page.on('Fetch.requestPaused', (paused: PausedRequest) => {
     answer(paused).catch(() => {}); // The page has closed, and the request with it.
@@ -52,10 +50,20 @@ export async function buildPageWall(page: BrowserSession, options: WallOptions):
       return refuse(requestId);
     }
     const path = pathOf(request.url);
+    if (!path) return refuse(requestId);
+    if (isDescendantPath(mapFolder, path)) {
+      return resourceType === 'XHR' || resourceType === 'Fetch' ? answerMap(paused, path) : refuse(requestId);
+    }
     const isMedia = resourceType === 'Image' || resourceType === 'Media';
-    const passes = path && (isDescendantPath(home, path) || (isMedia && isGranted(path)));
+    const passes =
+      isDescendantPath(home, path) || (isMedia && (isDescendantPath(markerFolder, path) || isGranted(path)));
     return passes ? page.send('Fetch.continueRequest', { requestId }) : refuse(requestId);
   }
+
+  const answerMap = (paused: PausedRequest, path: string): Promise<unknown> =>
+    answerRequest(page, paused, async (init) =>
+      answerMapRequest(new Request(decodeURIComponent(basename(path)), init)),
+    );
 
   async function answerDocument(requestId: string, url: string): Promise<unknown> {
     const document = admitDocument(url) && (await readDocument(url));
@@ -65,7 +73,7 @@ export async function buildPageWall(page: BrowserSession, options: WallOptions):
       responseCode: 200,
       responseHeaders: [
         { name: 'Content-Type', value: 'text/html; charset=utf-8' },
-        { name: 'Content-Security-Policy', value: documentPolicy(home) },
+        { name: 'Content-Security-Policy', value: DOCUMENT_POLICY },
       ],
       body: document.toString('base64'),
     });
@@ -77,8 +85,7 @@ export async function buildPageWall(page: BrowserSession, options: WallOptions):
       return undefined;
     });
 
-  /** `Aborted` leaves the page as it is; `BlockedByClient` would replace it with an error page. */
-  const refuse = (requestId: string) => page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  const refuse = (requestId: string) => refuseRequest(page, requestId);
 }
 
 /** Whether the window may navigate to this URL: only to its own document, with any fragment and no query. */

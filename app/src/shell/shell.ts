@@ -65,11 +65,16 @@ export interface ShellWindow {
   close(): Promise<void>;
 }
 
+/** Answers a page's request. If it rejects, the request fails in the page, too. */
+export type RequestHandler = (request: Request) => Promise<Response>;
+
 export interface WindowOptions {
   /** The only document that the window shows. The page may load the files in its folder. */
   readonly documentPath: string;
   /** Called for each document that the window loads. */
   readonly readMeta: () => HostMeta;
+  /** Answers the page's requests for `qel-map:` addresses. */
+  readonly answerMapRequest: RequestHandler;
 }
 
 export interface PrintSettings {
@@ -88,6 +93,33 @@ export interface PrintWindow {
   readonly isClosed: boolean;
   /** Prints an HTML file to an A4 PDF. One print at a time; close the window after a failure. */
   print(htmlPath: string, settings: PrintSettings): Promise<Buffer>;
+  close(): Promise<void>;
+}
+
+export interface PicturePageOptions {
+  /** In layout pixels. */
+  readonly width: number;
+  readonly height: number;
+  /** Device pixels for each layout pixel; 1 unless given. */
+  readonly scale?: number;
+  /** Answers each request of the page, that for its document, `https://map.invalid/`, included. */
+  readonly answerRequest: RequestHandler;
+}
+
+/** In layout pixels. */
+export interface PictureArea {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** A hidden page that runs its scripts, and reaches nothing but what the host answers. */
+export interface PicturePage {
+  /** Runs an expression in the page and returns its value, which must be JSON. Waits for a promise. */
+  evaluate(expression: string): Promise<unknown>;
+  /** The bytes of a picture. A large one keeps the host busy as it arrives: take it in strips. */
+  takePicture(area: PictureArea, format?: 'png' | 'jpeg', jpegQuality?: number): Promise<Buffer>;
   close(): Promise<void>;
 }
 
@@ -141,7 +173,9 @@ export interface Shell {
   readonly focusedWindow: ShellWindow | undefined;
   createWindow(options: WindowOptions): Promise<ShellWindow>;
   openPrintWindow(): Promise<PrintWindow>;
-  /** Starts in the background what the first print would have to wait for. */
+  /** Resolves once the document and what it refers to have loaded. */
+  openPicturePage(options: PicturePageOptions): Promise<PicturePage>;
+  /** Starts in the background what the first print or picture would have to wait for. */
   preparePrinting(): void;
   /** Opens a file with its default program. */
   openPath(path: string): Promise<void>;

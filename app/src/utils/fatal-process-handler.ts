@@ -67,6 +67,7 @@ const STARTUP_CODES = new Set([
   'QEL_BROWSER_MISSING',
   'QEL_BROWSER_ENDED',
   'QEL_BROWSER_FORBIDDEN',
+  'QEL_MAP_GATEWAY_INVALID',
 ]);
 
 export const buildFatalOperatorMessage = (logPath: string): string =>

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { classifyRendererConsoleMessage } from './renderer-console-classifier.ts';
+import { classifyRendererConsoleMessage, isMapFailure } from './renderer-console-classifier.ts';
 
 test('page messages are logged by their level, but for the complaints that mean nothing', () => {
   const complaint = "The directive 'frame-ancestors' is ignored when delivered via a <META> element.";
@@ -22,4 +22,14 @@ test('page messages are logged by their level, but for the complaints that mean 
       [severity, [complaint, whileEditing].includes(message)],
     );
   }
+});
+
+test('a map that lacks tiles or letters does not flood the log', () => {
+  const tile = 'file:///app/renderer/qel-map/qel-map%253A%252F%252Fonline';
+  assert.equal(
+    isMapFailure('Failed to load resource: the server responded with a status of 404', tile),
+    true,
+  );
+  assert.equal(isMapFailure('Unable to load glyph range 0, 0-255. Rendering codepoint U+004B', null), true);
+  assert.equal(isMapFailure('Failed to load resource', 'file:///app/renderer/main.js'), false);
 });

@@ -1,3 +1,4 @@
+import { MAP_FOLDER } from '../shared/maps/map-fetch.ts';
 import type { LogLevel } from './rolling-log.ts';
 
 export interface ConsoleClass {
@@ -13,6 +14,9 @@ const BENIGN = [
   ['frame-ancestors', 'ignored', 'meta'],
   // The browser's editing adds inline styles to moved or pasted text. Notes keep no styles anyway.
   ['inline style', 'style-src-attr'],
+  // Drawing a map without a graphics card is slow, but works.
+  ['gl driver message', 'performance'],
+  ['software webgl'],
 ] as const;
 
 /** Decides how a console message of the page is logged. Levels rise from 0; 2 is a warning, 3 an error. */
@@ -25,3 +29,10 @@ export function classifyRendererConsoleMessage(level: number, message: string): 
   if (level === 2) return { severity: 'warn', event: 'Renderer console warning.', benign: false };
   return { severity: 'info', event: 'Renderer console message.', benign: false };
 }
+
+/**
+ * The map renderer warns of each letter that has no font, and the browser of each tile that failed. The host logs such
+ * failures itself, once a minute.
+ */
+export const isMapFailure = (message: string, source: string | null): boolean =>
+  message.startsWith('Unable to load glyph range') || Boolean(source?.includes(`/${MAP_FOLDER}/`));

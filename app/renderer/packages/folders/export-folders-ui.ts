@@ -5,7 +5,7 @@ import type { PageContext } from '../../page/context.ts';
 import { confirmAsync, showNotice } from '../../page/dialogs.ts';
 import { el, icon, make } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
-import { onSessionEnd, sessionToken } from '../../page/session.ts';
+import { followSession, onSessionEnd } from '../../page/session.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { provideSettingsPane } from '../../settings/settings-shell.ts';
 import { buildFolderRows } from './folder-rows.ts';
@@ -208,14 +208,14 @@ async function efSave(): Promise<void> {
     );
   }
   const saving = editor;
-  const token = sessionToken();
+  const isSameSession = followSession();
   const rules = saving.rules.map((rule) => (readText(rule.name) ? rule : { ...rule, name: 'folder' }));
   editTree(rules);
   try {
     if (!(await changeSettingOrThrow('export_folder_rules', () => rules))) return;
   } catch (error) {
     console.error('The export folder rules could not be saved.', error);
-    if (sessionToken() === token) void showNotice('Failed to save folder rules.');
+    if (isSameSession()) void showNotice('Failed to save folder rules.');
     return;
   }
   saving.isDirty = saving.rules !== rules; // Edits made during the save aren't stored yet.

@@ -7,7 +7,7 @@ import { showRows } from '../../page/growing-list.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { gateOf } from '../../page/role-gates.ts';
-import { onSessionEnd, sessionToken } from '../../page/session.ts';
+import { followSession, onSessionEnd } from '../../page/session.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { initFirstObservedDialog, openFirstObservedDialog } from './first-observed-dialog.ts';
 import { itemText, placeText, reasonText, summaryText } from './readiness-texts.ts';
@@ -58,11 +58,11 @@ export function resetReadiness(): void {
 
 const checkReadiness = (): Promise<void> =>
   runOnce(checkButton(), async () => {
-    const token = sessionToken();
+    const isSameSession = followSession();
     isChecking = true;
     draw();
     const [answer] = await Promise.allSettled([api.dbBackupReadiness()]);
-    if (sessionToken() !== token) return;
+    if (!isSameSession()) return;
     isChecking = false;
     result = answer.status === 'fulfilled' ? answer.value : null;
     failure = answer.status === 'rejected' ? hostMessageOf(answer.reason) || 'Unknown error' : '';

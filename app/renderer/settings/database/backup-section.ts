@@ -6,7 +6,7 @@ import type { PageContext } from '../../page/context.ts';
 import { el, icon } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
-import { sessionToken } from '../../page/session.ts';
+import { followSession } from '../../page/session.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { backupResultMessage } from './readiness-texts.ts';
 
@@ -38,7 +38,7 @@ function setLastBackupTime(time: string): void {
 
 async function dbBackup(button: HTMLElement): Promise<void> {
   const { api, operations, showToast } = context;
-  const token = sessionToken();
+  const isSameSession = followSession();
   // Hidden until the user has chosen where to save the backup.
   const operationId = operations.beginDeferred({
     kind: 'database-backup',
@@ -51,7 +51,7 @@ async function dbBackup(button: HTMLElement): Promise<void> {
   try {
     const answer = await api.dbBackup(operationId);
     if (answer.ok) setLastBackupTime(answer.backupTime);
-    if (sessionToken() !== token) return;
+    if (!isSameSession()) return;
     if (!answer.ok && answer.reason === 'cancelled')
       return operations.cancel(operationId, 'Backup cancelled.');
     if (!answer.ok) throw new Error(answer.reason);
@@ -66,7 +66,7 @@ async function dbBackup(button: HTMLElement): Promise<void> {
     showToast(message, restoreRefusal ? 'warning' : 'success', isQualified ? 12_000 : undefined);
     await showDone(button);
   } catch (error) {
-    if (sessionToken() !== token) return;
+    if (!isSameSession()) return;
     if (codeOf(error) === 'FILE_JOB_CANCELED') return operations.cancel(operationId, 'Backup cancelled.');
     operations.fail(operationId, hostMessageOf(error) || 'Backup failed');
     const message = formatActionError('Creating the backup', error, { fallback: 'Backup failed' });

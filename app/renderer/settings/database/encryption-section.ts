@@ -3,15 +3,15 @@ import { formatActionError } from '../../page/action-error.ts';
 import type { PageContext } from '../../page/context.ts';
 import { el, icon, make } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
-import { sessionToken } from '../../page/session.ts';
+import { createNewestAnswer } from '../../page/newest-answer.ts';
+import { followSession } from '../../page/session.ts';
 import { hideDbModal, runOnce } from '../../page/shared-dialog.ts';
 import { drawEncryptionControls } from './encryption-controls.ts';
 import { encryptionTexts } from './encryption-texts.ts';
 import { showDbPassphrasePrompt } from './passphrase-prompt.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
-/** Counts the changes. A status that was asked for before the latest one is out of date. */
-let revision = 0;
+const newestStatus = createNewestAnswer(followSession);
 
 /** Whether the case database is encrypted, and whether this device remembers its passphrase. */
 export const qelDbEncryptionUi = Object.freeze({
@@ -28,19 +28,15 @@ export const qelDbEncryptionUi = Object.freeze({
 });
 
 export async function loadDatabaseSecurityStatus(): Promise<void> {
-  const started = revision;
   const { dbEncryption } = context.state;
   if (dbEncryption) drawEncryption(dbEncryption); // Holds until the host answers, and if it can't.
-  try {
-    const status = await context.api.dbEncryptionStatus();
-    if (revision === started) drawEncryption(status);
-  } catch (error) {
-    console.error('dbEncryptionStatus error', error);
-  }
+  await newestStatus.draw(context.api.dbEncryptionStatus(), drawEncryption, (error) =>
+    console.error('dbEncryptionStatus error', error),
+  );
 }
 
 function applyChangedStatus(status: CaseDbEncryptionStatus): void {
-  revision += 1;
+  newestStatus.drop(); // It was asked for before the change.
   drawEncryption(status);
 }
 
@@ -158,12 +154,12 @@ interface Change {
 
 async function change({ request, action, fallback, success, duration, isPrompted }: Change): Promise<void> {
   const { showToast } = context;
-  const token = sessionToken();
+  const isSameSession = followSession();
   const showFailure = (error: unknown) =>
     showToast(formatActionError(action, error, { fallback }), 'error', 8000);
   try {
     const answer = await request();
-    if (sessionToken() !== token) return;
+    if (!isSameSession()) return;
     if (answer.ok) {
       if (isPrompted) hideDbModal('confirmed');
       applyChangedStatus(answer.status);
@@ -174,6 +170,6 @@ async function change({ request, action, fallback, success, duration, isPrompted
     if ('warning' in answer && answer.warning) showToast(answer.warning, 'warning', 12_000);
   } catch (error) {
     console.error(`${action} failed.`, error);
-    if (sessionToken() === token) showFailure(error);
+    if (isSameSession()) showFailure(error);
   }
 }

@@ -5,7 +5,7 @@ import { el, make } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { qelModalAccessibility } from '../../page/modal-accessibility.ts';
-import { sessionToken } from '../../page/session.ts';
+import { followSession } from '../../page/session.ts';
 import { itemText, placeText } from './readiness-texts.ts';
 
 const MAX_REASON_LENGTH = 2000;
@@ -76,7 +76,7 @@ async function submitRecord(): Promise<void> {
     return reasonField().focus();
   }
 
-  const token = sessionToken();
+  const isSameSession = followSession();
   isSubmitting = true;
   showSubmitting(true);
   showError('');
@@ -84,7 +84,7 @@ async function submitRecord(): Promise<void> {
   const error = await record(payloadFor(item, reason));
   isSubmitting = false;
   surroundings.onRecording(false);
-  if (sessionToken() !== token) return;
+  if (!isSameSession()) return;
 
   const isStillOpen = active === request;
   if (isStillOpen) showSubmitting(false);

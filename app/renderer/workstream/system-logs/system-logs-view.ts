@@ -11,7 +11,8 @@ import { debounce } from '../../page/debounce.ts';
 import { el, make } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
-import { onSessionEnd } from '../../page/session.ts';
+import { createNewestAnswer } from '../../page/newest-answer.ts';
+import { followSession, onSessionEnd } from '../../page/session.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { provideView } from '../../page/view-work.ts';
 import { asChoice, setSelectWithBlank } from '../../settings/settings-options.ts';
@@ -31,7 +32,7 @@ const INCOMPLETE = 'System log CSV saved; completion is incomplete.';
 let context: Pick<PageContext, 'api' | 'showToast'>;
 /** Newest first. Null until a load has succeeded; after that only Refresh asks the host again. */
 let sysLogs: readonly SysLogViewModel[] | null = null;
-let newestLoad = 0;
+const newestRows = createNewestAnswer(followSession);
 
 const filterSysLogs = debounce(() => drawPage(1), FILTER_DELAY_MS);
 
@@ -49,7 +50,6 @@ export const qelSystemLogsUi = Object.freeze({
       'syslogs-page': ({ dataset }) => drawPage(Number(dataset.page)),
     });
     onSessionEnd(() => {
-      newestLoad += 1;
       setRows(null);
       clearSysLogFilters();
     });
@@ -69,18 +69,17 @@ const getCurrentSysLogFilters = (): SystemLogFilters => ({
 const getFilteredSysLogs = () => filterSysLogRows(sysLogs ?? [], getCurrentSysLogFilters());
 
 async function loadSysLogs(): Promise<void> {
-  newestLoad += 1;
-  const load = newestLoad;
-  try {
-    const rows = await context.api.logsListSystem({ limit: SYSLOG_FETCH_LIMIT });
-    if (load !== newestLoad) return;
-    setRows(rows.map(buildSysLogViewModel));
-    drawPage(1);
-  } catch (error) {
-    if (load !== newestLoad) return;
-    el('sl-failure').hidden = false;
-    el('sl-failure-text').textContent = formatActionError('Loading the system logs', error);
-  }
+  await newestRows.draw(
+    context.api.logsListSystem({ limit: SYSLOG_FETCH_LIMIT }),
+    (rows) => {
+      setRows(rows.map(buildSysLogViewModel));
+      drawPage(1);
+    },
+    (error) => {
+      el('sl-failure').hidden = false;
+      el('sl-failure-text').textContent = formatActionError('Loading the system logs', error);
+    },
+  );
 }
 
 /** Also rebuilds the filters' choices. A chosen value that no row has any more falls back to "All". */

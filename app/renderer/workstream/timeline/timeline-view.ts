@@ -11,7 +11,8 @@ import type { PageContext } from '../../page/context.ts';
 import { el } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
-import { loadActiveCaseBundle, onCaseLeft, onCaseSections } from '../../page/open-case.ts';
+import { createNewestAnswer } from '../../page/newest-answer.ts';
+import { followCase, loadActiveCaseBundle, onCaseLeft, onCaseSections } from '../../page/open-case.ts';
 import { getCurrentUser, onOtherUser } from '../../page/session.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { provideView } from '../../page/view-work.ts';
@@ -44,7 +45,7 @@ let listing: Listing = { page: 1, range: '30d', filter: 'all', window: null, sna
 /** The period that the chart shows. */
 let domain: DateSpan | undefined;
 let isActive = false;
-let loadRevision = 0;
+const newestPage = createNewestAnswer(followCase);
 let isReadingFramePending = false;
 let isAddingAnnotation = false;
 /** The case for which the text in the annotation field was typed. */
@@ -108,13 +109,12 @@ async function renderTimelineView(): Promise<void> {
 
 function deactivate(): void {
   isActive = false;
-  loadRevision += 1;
+  newestPage.drop();
   chart.cancelGesture();
 }
 
 /** Leaves nothing of the case on screen, in case the next one fails to load. The period and the filter stay. */
 function forgetCase(): void {
-  loadRevision += 1;
   listing = { ...listing, window: null };
   domain = undefined;
   showRows(null);
@@ -151,27 +151,21 @@ async function applyTypedWindow(): Promise<void> {
 async function loadPage(): Promise<boolean> {
   const { api, state } = context;
   if (!isActive || !state.bundle) return false;
-  loadRevision += 1;
-  const revision = loadRevision;
-  const isCurrent = () => revision === loadRevision;
   setBusy(true, null);
   showStatus('Loading audit events...');
   const { snapshot, ...options } = listing;
-  try {
-    const answer = await api.logsListCase(state.bundle.case.id, {
-      ...options,
-      ...(snapshot && { snapshot }),
-    });
-    if (isCurrent()) showAnswer(answer);
-    return isCurrent();
-  } catch (error) {
-    if (!isCurrent()) return false;
-    showRows(null);
-    showLoadFailure(hostMessageOf(error));
-    return false;
-  } finally {
-    if (isCurrent()) setBusy(false, state.auditTimelinePage);
-  }
+  return newestPage.draw(
+    api.logsListCase(state.bundle.case.id, { ...options, ...(snapshot && { snapshot }) }),
+    (answer) => {
+      showAnswer(answer);
+      setBusy(false, answer);
+    },
+    (error) => {
+      showRows(null);
+      showLoadFailure(hostMessageOf(error));
+      setBusy(false, null);
+    },
+  );
 }
 
 function showAnswer(answer: AuditTimelinePage): void {

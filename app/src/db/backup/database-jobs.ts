@@ -27,6 +27,8 @@ export interface DatabaseJobs {
     readonly payload: DatabaseFile & { readonly evidenceRoot: string; readonly dataRoot: string };
     readonly result: Readiness;
   };
+  /** The map items of all cases, as the JSON of a `PackedAnswer`. */
+  readonly listHeatItems: { readonly payload: DatabaseFile; readonly result: string };
 }
 
 /** Runs the job in a worker with a connection of its own. */

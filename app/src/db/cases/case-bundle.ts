@@ -12,10 +12,10 @@ import type { LogRow } from '../../shared/workstream/audit-timeline.ts';
 import type { CommentRow, FindingRow, TaskRow } from '../../shared/workstream/case-work.ts';
 import { createEvidenceList } from '../evidence/evidence-list.ts';
 import { readJsonList } from '../json-columns.ts';
+import type { MapRepository } from '../maps/map-repository.ts';
 import { packageRecord } from '../packages/package-records.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { CaseEntities } from './case-entities.ts';
-import type { CaseMapReader } from './case-maps.ts';
 import { closingTime } from './case-rules.ts';
 import type { CaseRow } from './case-statements.ts';
 import type { CaseTags } from './case-tags.ts';
@@ -43,7 +43,10 @@ export interface CaseBundles {
 
 type Needs = Pick<CaseEntities, 'listCaseAssets' | 'listCasePeople' | 'listCasePlaces' | 'listCaseAlarms'> &
   Pick<CaseTags, 'listCaseTags'> &
-  Pick<CaseMapReader, 'listMapWorkspaces' | 'requireMapWorkspace' | 'readWorkspace'> &
+  Pick<
+    MapRepository,
+    'listMapWorkspaces' | 'requireMapWorkspace' | 'listMapItems' | 'getMapState' | 'listMapArtifacts'
+  > &
   LegacyEntities;
 
 const MONTH = 30 * 24 * 60 * 60 * 1000;
@@ -70,7 +73,11 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
       comments: statements.stmtListComments.all(caseId).map(commentRecord),
       mapWorkspace,
       mapWorkspaces: needs.listMapWorkspaces(caseId),
-      ...needs.readWorkspace(mapWorkspace, { withHistory: options.fullHistory === true }),
+      mapItems: needs.listMapItems(caseId, mapWorkspace.id),
+      mapState: {
+        ...needs.getMapState(caseId, mapWorkspace.id),
+        artifacts: options.fullHistory === true ? needs.listMapArtifacts(caseId, mapWorkspace.id) : [],
+      },
       evidence: listEvidence(caseId),
       packages: statements.stmtListPackages.all(caseId).map(packageRecord),
       logs: readLogs(caseId, options),

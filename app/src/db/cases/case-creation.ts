@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { UNTITLED_CASE } from '../../shared/cases/case-title.ts';
 import { caseNotFound, QelError } from '../../shared/errors.ts';
 import { readText, sentText } from '../../shared/values/read.ts';
@@ -7,8 +6,7 @@ import {
   findManagedCaseIdentityCollision,
   normalizeManagedCaseIdentity,
 } from '../../utils/storage/managed-names.ts';
-import type { MapWorkspaceStateRow } from '../maps/map-statements.ts';
-import { writesTo } from '../table-writes.ts';
+import { insertMapWorkspace } from '../maps/map-workspaces.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { ActiveCase } from './active-case.ts';
 import { CASE_NUMBER_KEY } from './case-number-key.ts';
@@ -47,9 +45,10 @@ export interface CaseCreation {
 }
 
 export function createCaseCreation(
-  { db, statements, runImmediateTransaction, addLog }: CaseUnit,
+  unit: CaseUnit,
   { setActiveCase }: Pick<ActiveCase, 'setActiveCase'>,
 ): CaseCreation {
+  const { db, statements, runImmediateTransaction, addLog } = unit;
   const numberedCase = db.prepare<[id: number], NumberedCase>(
     "SELECT id, coalesce(case_no, '') AS case_no FROM cases WHERE id = ?",
   );
@@ -57,12 +56,6 @@ export function createCaseCreation(
   const similarCases = db.prepare<[key: string], NumberedCase>(
     `SELECT id, case_no FROM cases WHERE ${CASE_NUMBER_KEY} IN (?, '') ORDER BY id`,
   );
-  const insertWorkspaceState = writesTo<MapWorkspaceStateRow>(db, 'case_map_workspace_state').insert([
-    'workspace_id',
-    'case_id',
-    'updated_at',
-  ]);
-
   const findCollision = (caseNo: string, exceptId?: number) =>
     findManagedCaseIdentityCollision(
       similarCases.all(normalizeManagedCaseIdentity(caseNo).key),
@@ -119,7 +112,13 @@ export function createCaseCreation(
         conclusion: '',
         updated_at: now,
       });
-      addFirstMap(caseId, given.actor || investigator || 'System', now);
+      insertMapWorkspace(unit, {
+        case_id: caseId,
+        name: 'Incident Map 1',
+        sort_order: 1,
+        created_by: given.actor || investigator || 'System',
+        created_at: now,
+      });
       setActiveCase(caseId);
       addLog({
         level: 'Audit',
@@ -131,20 +130,6 @@ export function createCaseCreation(
       });
       return caseId;
     });
-  }
-
-  function addFirstMap(caseId: number, actor: string, now: string): void {
-    const id = `mapws-${randomUUID()}`;
-    statements.stmtInsertMapWorkspace.run({
-      id,
-      case_id: caseId,
-      name: 'Incident Map 1',
-      sort_order: 1,
-      created_by: actor,
-      created_at: now,
-      updated_at: now,
-    });
-    insertWorkspaceState.run({ workspace_id: id, case_id: caseId, updated_at: now });
   }
 
   function assertCaseStorageIdentityUnique(caseId: number): NumberedCase {

@@ -1,3 +1,4 @@
+import type { MapRepository } from '../maps/map-repository.ts';
 import type { Settings } from '../settings/settings.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { Tasks } from '../workstream/tasks.ts';
@@ -8,7 +9,6 @@ import { type CaseCreation, createCaseCreation } from './case-creation.ts';
 import type { CaseEntities } from './case-entities.ts';
 import type { CaseLifecycle } from './case-lifecycle.ts';
 import { type CaseList, createCaseList } from './case-list.ts';
-import { type CaseMaps, createCaseMaps } from './case-maps.ts';
 import { type CaseNotes, createCaseNotes } from './case-notes.ts';
 import type { CaseTags } from './case-tags.ts';
 import { type CaseUpdate, createCaseUpdate } from './case-update.ts';
@@ -19,24 +19,28 @@ export interface CaseRepository
   extends ActiveCase,
     CaseList,
     CaseCreation,
-    CaseMaps,
     CaseBundles,
     CaseUpdate,
     CaseNotes,
     Bootstrap {}
 
-interface Needs extends Settings, LegacyEntities, CaseTags, CaseEntities, CaseLifecycle, Tasks {}
+interface Needs
+  extends Settings,
+    LegacyEntities,
+    CaseTags,
+    CaseEntities,
+    CaseLifecycle,
+    MapRepository,
+    Tasks {}
 
 export function createCaseRepository(unit: CaseUnit, needs: Needs): CaseRepository {
   const activeCase = createActiveCase(needs);
   const caseList = createCaseList(unit, needs);
-  const { readWorkspace, ...maps } = createCaseMaps(unit);
   return {
     ...activeCase,
     ...caseList,
     ...createCaseCreation(unit, activeCase),
-    ...maps,
-    ...createCaseBundles(unit, { ...needs, ...maps, readWorkspace }),
+    ...createCaseBundles(unit, needs),
     ...createCaseUpdate(unit, needs),
     ...createCaseNotes(unit),
     ...createBootstrap(unit, { ...needs, ...activeCase, ...caseList }),

@@ -44,24 +44,6 @@ export interface MapItemRow {
   readonly updated_at: string | null;
 }
 
-/** An item of any case, with what the global heat map filters and names it by. */
-export interface GlobalMapItemRow extends MapItemRow {
-  readonly case_no: string | null;
-  readonly case_title: string | null;
-  readonly case_type: string | null;
-  readonly case_priority: string | null;
-  readonly case_status: string | null;
-  readonly case_investigator: string | null;
-  readonly incident_start_at: string | null;
-  readonly incident_end_at: string | null;
-  readonly reported_at: string | null;
-  readonly opened_at: string | null;
-  readonly archived: 0 | 1;
-  readonly place_street: string | null;
-  readonly place_city: string | null;
-  readonly place_province: string | null;
-}
-
 export interface MapWorkspaceStateRow {
   readonly workspace_id: string;
   readonly case_id: number;
@@ -125,8 +107,8 @@ export interface MapPlanRevisionRow {
   readonly created_at: string;
 }
 
-/** Item columns that an update leaves as they are for NULL. */
-const KEPT = [
+/** What a change of an item can write. */
+const ITEM_COLUMNS = [
   'item_type',
   'label',
   'icon_key',
@@ -135,39 +117,25 @@ const KEPT = [
   'color',
   'lat',
   'lng',
-  'category',
-  'source_ref',
-  'created_by',
-] as const;
-
-/** Item columns that an update can clear: each is written, NULL included, when its `…_set` is 1. */
-const CLEARABLE = [
   'lat2',
   'lng2',
   'radius_m',
   'place_id',
+  'category',
   'weight',
+  'source_ref',
   'path_points_json',
   'fov_angle_deg',
   'motion_path_id',
   'motion_speed',
   'motion_delay_ms',
+  'linked_entity_type',
+  'linked_entity_id',
+  'linked_entity_label',
+  'updated_at',
 ] as const;
 
-/** Cleared and written together, by `linked_entity_set`. */
-const LINK = ['linked_entity_type', 'linked_entity_id', 'linked_entity_label'] as const;
-
-type ItemUpdate = Pick<
-  MapItemRow,
-  'id' | 'case_id' | 'updated_at' | (typeof CLEARABLE | typeof LINK)[number]
-> & {
-  readonly workspace_id: string;
-} & { readonly [Column in (typeof KEPT)[number]]: MapItemRow[Column] | null } & {
-  readonly [Flag in `${(typeof CLEARABLE)[number] | 'linked_entity'}_set`]: 0 | 1;
-};
-
-const writeIfSet = (flag: string) => (column: string) =>
-  `${column} = CASE WHEN :${flag}_set = 1 THEN :${column} ELSE ${column} END`;
+export type MapItemColumns = Pick<MapItemRow, (typeof ITEM_COLUMNS)[number]>;
 
 export function prepareMapStatements(db: Database) {
   return {
@@ -186,9 +154,6 @@ function prepareWorkspaceStatements(db: Database) {
       FROM case_map_workspaces workspace
       LEFT JOIN case_map_workspace_state state ON state.workspace_id = workspace.id
       WHERE workspace.case_id = ? ORDER BY workspace.sort_order, workspace.id`),
-    stmtGetMapWorkspace: db.prepare<[id: string, case_id: number], MapWorkspaceRow>(
-      'SELECT * FROM case_map_workspaces WHERE id = ? AND case_id = ?',
-    ),
     stmtInsertMapWorkspace: writesTo<MapWorkspaceRow>(db, 'case_map_workspaces').insert([
       'id',
       'case_id',
@@ -263,15 +228,14 @@ function prepareWorkspaceStatements(db: Database) {
 }
 
 function prepareItemStatements(db: Database) {
+  const items = writesTo<MapItemRow>(db, 'case_map_items');
   return {
-    stmtInsertMapItemWorkspace: writesTo<MapItemRow>(db, 'case_map_items').insert([
+    stmtInsertMapItemWorkspace: items.insert([
       'case_id',
       'workspace_id',
-      ...KEPT,
-      ...CLEARABLE,
-      ...LINK,
+      'created_by',
       'created_at',
-      'updated_at',
+      ...ITEM_COLUMNS,
     ]),
     stmtListMapItemsWorkspace: db.prepare<[case_id: number, workspace_id: string], MapItemRow>(
       'SELECT * FROM case_map_items WHERE case_id = ? AND workspace_id = ? ORDER BY id',
@@ -279,13 +243,7 @@ function prepareItemStatements(db: Database) {
     stmtGetMapItemWorkspace: db.prepare<[id: number, case_id: number, workspace_id: string], MapItemRow>(
       'SELECT * FROM case_map_items WHERE id = ? AND case_id = ? AND workspace_id = ?',
     ),
-    stmtUpdateMapItemWorkspace: db.prepare<[ItemUpdate]>(`
-      UPDATE case_map_items SET
-        ${KEPT.map((column) => `${column} = coalesce(:${column}, ${column})`).join(', ')},
-        ${CLEARABLE.map((column) => writeIfSet(column)(column)).join(', ')},
-        ${LINK.map(writeIfSet('linked_entity')).join(', ')},
-        updated_at = :updated_at
-      WHERE id = :id AND case_id = :case_id AND workspace_id = :workspace_id`),
+    stmtUpdateMapItemWorkspace: items.update({ by: ['id', 'case_id', 'workspace_id'], set: ITEM_COLUMNS }),
     stmtDeleteMapItemWorkspace: db.prepare<[id: number, case_id: number, workspace_id: string]>(
       'DELETE FROM case_map_items WHERE id = ? AND case_id = ? AND workspace_id = ?',
     ),
@@ -303,16 +261,6 @@ function prepareItemStatements(db: Database) {
       UPDATE case_map_items
       SET motion_path_id = NULL, motion_speed = NULL, motion_delay_ms = NULL, updated_at = :updated_at
       WHERE case_id = :case_id AND workspace_id = :workspace_id AND motion_path_id = :motion_path_id`),
-    stmtListGlobalHeatMapItems: db.prepare<[], GlobalMapItemRow>(`
-      SELECT item.*,
-        cases.case_no, cases.title AS case_title, cases.type AS case_type, cases.priority AS case_priority,
-        cases.status AS case_status, cases.investigator AS case_investigator,
-        cases.incident_start_at, cases.incident_end_at, cases.reported_at, cases.opened_at, cases.archived,
-        place.street AS place_street, place.city AS place_city, place.province AS place_province
-      FROM case_map_items item
-      JOIN cases ON cases.id = item.case_id
-      LEFT JOIN case_places place ON place.id = item.place_id AND place.case_id = item.case_id
-      ORDER BY coalesce(item.updated_at, item.created_at) DESC, item.id DESC`),
   };
 }
 
@@ -348,22 +296,6 @@ function prepareSnapshotStatements(db: Database) {
 
 function preparePlanStatements(db: Database) {
   return {
-    stmtGetMapPlanRevision: db.prepare<[id: string], MapPlanRevisionRow>(
-      'SELECT * FROM case_map_plan_revisions WHERE id = ?',
-    ),
-    stmtGetMapWorkspacePlanOwner: db.prepare<
-      [plan_id: string],
-      Pick<MapPlanRevisionRow, 'case_id' | 'workspace_id'>
-    >('SELECT case_id, workspace_id FROM case_map_plan_revisions WHERE plan_id = ? LIMIT 1'),
-    stmtGetLatestMapWorkspacePlanRevision: db.prepare<
-      [case_id: number, workspace_id: string, plan_id: string],
-      MapPlanRevisionRow
-    >(`
-      SELECT * FROM case_map_plan_revisions WHERE case_id = ? AND workspace_id = ? AND plan_id = ?
-      ORDER BY revision_number DESC LIMIT 1`),
-    stmtListMapPlanRevisions: db.prepare<[case_id: number], MapPlanRevisionRow>(
-      'SELECT * FROM case_map_plan_revisions WHERE case_id = ? ORDER BY plan_id, revision_number',
-    ),
     stmtListMapWorkspacePlanRevisions: db.prepare<
       [case_id: number, workspace_id: string],
       MapPlanRevisionRow

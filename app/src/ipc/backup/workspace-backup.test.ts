@@ -13,6 +13,7 @@ import { getIntegrityStaging } from '../../utils/files/index.ts';
 import { createAuthDb } from '../access/auth-db.ts';
 import type { AttachHandlers, Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { PLACEMENT } from '../maps/test-map-workspace.ts';
 import { openStatementWorkspace } from '../statements/test-workspace.ts';
 import { setRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
 import { registerDbMaintenanceHandlers } from './workspace-backup.ts';
@@ -55,6 +56,7 @@ async function openBackupWorkspace() {
     return path;
   }
   write('exports/report.pdf');
+  write('map-plans/case-1/leftover.png');
 
   return {
     ...workspace,
@@ -104,6 +106,7 @@ test('a backup holds every file with its hash, and two originals of one name sta
   const { read, names, meta } = ws.readArchive();
   const { inventory, createdAt, appVersion, dbEncryption, ...facts } = meta;
   assert.deepEqual([read('evidence/C-1/photo.jpg'), read('evidence/C-1/PHOTO_1.jpg')], ['one', 'two']);
+  assert.ok(!names.includes('map-plans/case-1/leftover.png')); // No record names it.
   assert.ok(names.includes('evidence/C-1/_aux.txt')); // Windows can't extract a file named "aux".
   const files = names.filter((name) => !name.endsWith('/') && name !== 'backup_meta.json');
   assert.deepEqual(
@@ -161,6 +164,23 @@ const TROUBLES: readonly [string, (ws: Workspace) => unknown, message: RegExp][]
     /^Backup staging cannot include symbolic links: host$/,
   ],
   [
+    'a changed building plan',
+    (ws) => {
+      ws.db.createMapWorkspace(1, { name: 'Yard', actor: 'Ana' });
+      const source = {
+        sourceOriginalName: 'plan.png',
+        sourceRelativePath: 'map-plans/case-1/leftover.png',
+        sourceSha256: '0'.repeat(64),
+        sourceSizeBytes: 'map-plans/case-1/leftover.png'.length,
+        sourceMime: 'image/png',
+        sourceWidthPx: 1,
+        sourceHeightPx: 1,
+      };
+      ws.db.publishMapPlanRevision(1, { planId: 'p', placement: PLACEMENT, source, actor: 'Ana' });
+    },
+    /^The managed building-plan source no longer matches its recorded integrity baseline\.$/,
+  ],
+  [
     'a lost statement',
     (ws) => fs.rmSync(ws.statementFile()),
     /^Statement 1 original is missing or changed in backup staging; backup was not created\.$/,
@@ -202,21 +222,13 @@ describe('no backup is made, and the older one stays, after', () => {
   }
 });
 
-test('files that a backup could not hold are refused before the dialog, and a second backup is told to wait', async () => {
+test('a second backup is told to wait', async () => {
   const ws = await openBackupWorkspace();
   const first = ws.backUp();
   assert.deepEqual(await ws.backUp(), { ok: false, reason: 'busy' });
   assert.equal((await first)?.ok, true);
   ws.state.chosenPath = '';
   assert.deepEqual(await ws.backUp(), { ok: false, reason: 'cancelled' });
-
-  const dialogs = ws.dialogs.length;
-  ws.db.db.exec(`
-    INSERT INTO case_map_artifacts
-      (id, case_id, lock_sequence, scene_json, png_relative_path, png_sha256, png_size_bytes, actor, created_at)
-    VALUES ('a', 1, 1, '{}', 'a.png', '${'0'.repeat(64)}', 9, '', '')`);
-  await assert.rejects(ws.backUp(), { message: /names Incident Map snapshots, which/ });
-  assert.equal(ws.dialogs.length, dialogs);
 });
 
 test('the copy of an encrypted database stays encrypted, and comes with its security record', async (t) => {

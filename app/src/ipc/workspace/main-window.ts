@@ -1,7 +1,8 @@
+import type { HostMaps } from '../../maps/open-maps.ts';
 import { APP_BUILD_LABEL, APP_PRODUCT_NAME, APP_SHORT_NAME, APP_VERSION } from '../../shared/app-meta.ts';
 import type { Shell, ShellWindow } from '../../shell/shell.ts';
 import { builtFile } from '../../utils/build-folder.ts';
-import { classifyRendererConsoleMessage } from '../../utils/renderer-console-classifier.ts';
+import { classifyRendererConsoleMessage, isMapFailure } from '../../utils/renderer-console-classifier.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 
 /** The one document that the window shows, and the one that may ask the host for anything. */
@@ -10,7 +11,7 @@ export const mainDocument = builtFile('renderer', 'index.html');
 const log = logFor('main');
 
 /** Opens the main window and logs its events. */
-export async function createMainWindow(shell: Shell): Promise<ShellWindow> {
+export async function createMainWindow(shell: Shell, maps: HostMaps): Promise<ShellWindow> {
   const window = await shell.createWindow({
     documentPath: mainDocument,
     readMeta: () => ({
@@ -18,11 +19,13 @@ export async function createMainWindow(shell: Shell): Promise<ShellWindow> {
       productName: APP_PRODUCT_NAME,
       shortName: APP_SHORT_NAME,
       buildLabel: APP_BUILD_LABEL,
-      offlineMaps: { enabled: false },
+      offlineMaps: maps.configuration(),
     }),
+    answerMapRequest: maps.answerRequest,
   });
 
   window.on('console', ({ level, line, source, message }) => {
+    if (isMapFailure(message, source)) return;
     const { severity, event, benign } = classifyRendererConsoleMessage(level, message);
     log.write(severity, event, { level, line, sourceId: source, message, ...(benign && { benign }) });
   });

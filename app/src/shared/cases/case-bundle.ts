@@ -1,7 +1,7 @@
 import type { LogRow } from '../workstream/audit-timeline.ts';
 import type { CaseSummary } from './case-summary.ts';
 import type { EvidenceItem } from './evidence-item.ts';
-import type { MapArtifact, MapItem, MapPlanRevision, MapWorkspace } from './map-records.ts';
+import type { MapArtifact, MapItem, MapState, MapWorkspace } from './map-records.ts';
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from './parties.ts';
 
 /** A whole case, as `case:getBundle` returns it. Missing texts are ''. */
@@ -114,21 +114,7 @@ export interface CasePackage {
   readonly purpose: string | null;
 }
 
-/** The state of a map workspace, apart from its items. */
-export interface CaseBundleMapState {
-  readonly workspaceId: string;
-  readonly locked: boolean;
-  /** The view in which the map was locked last. */
-  readonly lat: number | null;
-  readonly lng: number | null;
-  readonly zoom: number | null;
-  readonly width: number | null;
-  readonly height: number | null;
-  readonly currentArtifact: MapArtifact | null;
-  /** Only with the full history. */
+export interface CaseBundleMapState extends MapState {
+  /** Every snapshot of the workspace, oldest first; only with the full history. */
   readonly artifacts: readonly MapArtifact[];
-  readonly activePlan: MapPlanRevision | null;
-  readonly planRevisions: readonly MapPlanRevision[];
-  readonly planViewEnabled: boolean;
-  readonly updatedAt: string;
 }

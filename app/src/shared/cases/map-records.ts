@@ -1,3 +1,5 @@
+import type { MapIconSize, MapItemType, MapLinkType } from '../maps/map-items.ts';
+
 /** A map sheet of a case. */
 export interface MapWorkspace {
   readonly id: string;
@@ -44,6 +46,47 @@ export interface MapItem extends MapPoint {
   readonly updatedAt: string;
 }
 
+/** A pin can stand for a record of its case. The host adds the label. */
+export interface MapLink {
+  readonly type: MapLinkType;
+  readonly id: string | number;
+}
+
+/** A new item as the page sends it. A text field that is left out is empty, any other is none. */
+export interface NewMapItem {
+  /** Defaults to the case's first workspace. */
+  readonly workspaceId?: string | null;
+  /** Defaults to `pin`. */
+  readonly type?: MapItemType;
+  readonly label?: string;
+  readonly iconKey?: string;
+  /** Of a pin only. */
+  readonly iconSize?: MapIconSize;
+  readonly note?: string;
+  readonly color?: string;
+  /** A path takes both of its ends from its points. */
+  readonly lat?: number;
+  readonly lng?: number;
+  readonly lat2?: number | null;
+  readonly lng2?: number | null;
+  readonly radiusM?: number | null;
+  readonly placeId?: number | null;
+  readonly category?: string;
+  /** In the heat map, instead of the marker's own. */
+  readonly weight?: number | null;
+  readonly sourceRef?: string;
+  readonly pathPoints?: readonly MapPoint[];
+  readonly fovAngleDeg?: number;
+  /** The path that a pin follows, its pace, and how long it waits. */
+  readonly motionPathId?: number | null;
+  readonly motionSpeed?: string;
+  readonly motionDelayMs?: number;
+  readonly linkedEntity?: MapLink | null;
+}
+
+/** Fields that the patch lacks stay as they are. */
+export type MapItemPatch = NewMapItem;
+
 /** The retained snapshot of a locked map. */
 export interface MapArtifact {
   readonly id: string;
@@ -61,14 +104,31 @@ export interface MapArtifact {
   readonly createdAt: string;
 }
 
-export interface MapPlanRevision {
+/** How a building plan lies on the map. */
+export interface MapPlanPlacement {
+  readonly name: string;
+  readonly centerLat: number;
+  readonly centerLng: number;
+  /** The point under the middle of the plan's right side. With the centre it gives size and rotation. */
+  readonly edgeLat: number;
+  readonly edgeLng: number;
+  /** From 0.05 to 1. */
+  readonly opacity: number;
+  /** The plan is drawn from this zoom to `maxZoom`. */
+  readonly minZoom: number;
+  readonly maxZoom: number;
+  /** `geographic` (over the map) or `interior` (without the map). */
+  readonly viewMode: string;
+}
+
+/** One version of a building plan. It never changes: every edit is a new revision. */
+export interface MapPlanRevision extends MapPlanPlacement {
   readonly id: string;
   readonly planId: string;
   readonly caseId: number;
   readonly workspaceId: string;
   readonly revisionNumber: number;
   readonly predecessorId: string | null;
-  readonly name: string;
   readonly sourceOriginalName: string;
   readonly sourceRelativePath: string;
   readonly sourceSha256: string;
@@ -76,14 +136,56 @@ export interface MapPlanRevision {
   readonly sourceMime: string;
   readonly sourceWidthPx: number;
   readonly sourceHeightPx: number;
-  readonly centerLat: number;
-  readonly centerLng: number;
-  readonly edgeLat: number;
-  readonly edgeLng: number;
-  readonly opacity: number;
-  readonly minZoom: number;
-  readonly maxZoom: number;
-  readonly viewMode: string;
   readonly actor: string;
   readonly createdAt: string;
+}
+
+export interface MapPlanState {
+  readonly workspaceId: string;
+  readonly activePlan: MapPlanRevision | null;
+  /** Plan by plan, each from its first revision to its latest. */
+  readonly planRevisions: readonly MapPlanRevision[];
+  /** Never true without an active plan. */
+  readonly planViewEnabled: boolean;
+}
+
+/** The state of a map workspace, apart from its items. */
+export interface MapState extends MapPlanState {
+  readonly locked: boolean;
+  /** The view in which the map was locked last. */
+  readonly lat: number | null;
+  readonly lng: number | null;
+  readonly zoom: number | null;
+  readonly width: number | null;
+  readonly height: number | null;
+  /** The snapshot of a locked map. */
+  readonly currentArtifact: MapArtifact | null;
+  readonly heatmapEnabled: boolean;
+  readonly heatmapRadius: number | null;
+  readonly heatmapBlur: number | null;
+  readonly heatmapOpacity: number | null;
+  readonly heatmapGradient: readonly unknown[];
+  readonly updatedAt: string;
+}
+
+/** A map item of any case, as the heat map and the reports need it. Missing texts are ''. */
+export interface GlobalHeatMapItem extends MapPoint {
+  readonly id: number;
+  readonly type: string;
+  readonly label: string;
+  readonly iconKey: string;
+  readonly iconSize: string;
+  /** Null for the marker's own. */
+  readonly weight: number | null;
+  readonly createdAt: string;
+  readonly updatedAt: string;
+  readonly caseId: number;
+  readonly caseNo: string;
+  readonly caseTitle: string;
+  readonly caseType: string;
+  readonly casePriority: string;
+  readonly incidentStartAt: string;
+  readonly incidentEndAt: string;
+  readonly reportedAt: string;
+  readonly openedAt: string;
 }

@@ -1,5 +1,5 @@
 import type { FILE_JOB_WORDS } from '../file-job-words.ts';
-import type { OfflineMapConfiguration } from '../host-meta.ts';
+import type { OfflineMapConfiguration } from '../maps/offline-map-configuration.ts';
 
 /** The progress of a file job. Jobs may add members of their own. */
 export interface FileJobProgressEvent {

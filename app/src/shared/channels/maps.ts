@@ -1,5 +1,64 @@
-import { toCase } from './common-payloads.ts';
-import { asGiven, channel, nothing } from './define.ts';
+import type { AddedRecord } from '../cases/case-changes.ts';
+import type {
+  GlobalHeatMapItem,
+  MapItem,
+  MapItemPatch,
+  MapPlanPlacement,
+  MapPlanState,
+  MapState,
+  MapWorkspace,
+  NewMapItem,
+} from '../cases/map-records.ts';
+import type { MutationResult } from '../mutation-result.ts';
+import { answers, asGiven, channel, nothing } from './define.ts';
+
+export interface ChangedMapWorkspace extends MutationResult {
+  readonly workspace: MapWorkspace;
+}
+
+export interface RemovedMapWorkspace extends MutationResult {
+  readonly removedWorkspaceId: string;
+  readonly removedItemCount: number;
+  /** The one to show next. */
+  readonly workspace: MapWorkspace;
+}
+
+/** Locks a map as the page shows it, or unlocks it. */
+export interface MapLockRequest {
+  readonly workspaceId: string | null;
+  readonly locked: boolean;
+  /** The view and the size of its canvas; only read for a lock. */
+  readonly lat?: number;
+  readonly lng?: number;
+  readonly zoom?: number;
+  readonly width?: number;
+  readonly height?: number;
+}
+
+export interface ChangedMapState extends MutationResult {
+  readonly mapState: MapState;
+}
+
+export interface ChangedMapPlan extends MutationResult {
+  readonly mapState: MapPlanState;
+}
+
+/** The answer when the user closes the dialog that asks for a plan. */
+export interface CanceledPlanImport {
+  readonly ok: false;
+  readonly canceled: true;
+}
+
+/** A building plan's image, proven just now. */
+export interface MapPlanDisplay {
+  readonly ok: true;
+  readonly revisionId: string;
+  /** An address that the page may show as an image. */
+  readonly url: string;
+  readonly sha256: string;
+  readonly sizeBytes: number;
+  readonly mime: string;
+}
 
 interface HeatMapPdf {
   readonly view: object;
@@ -28,23 +87,32 @@ export const mapChannels = {
     'caseMapWorkspaces:create',
     'investigator',
     (caseId: number, name: string) => ({ caseId, name }),
+    answers<ChangedMapWorkspace>(),
   ),
   caseMapWorkspacesRename: channel(
     'caseMapWorkspaces:rename',
     'investigator',
     (caseId: number, workspaceId: string, name: string) => ({ caseId, workspaceId, name }),
+    answers<ChangedMapWorkspace>(),
   ),
   caseMapWorkspacesRemove: channel(
     'caseMapWorkspaces:remove',
     'investigator',
     (caseId: number, workspaceId: string) => ({ caseId, workspaceId }),
+    answers<RemovedMapWorkspace>(),
   ),
-  caseMapItemsList: channel('caseMapItems:list', 'viewer', ofMap),
-  caseMapItemAdd: channel('caseMapItems:add', 'investigator', toCase),
+  caseMapItemsList: channel('caseMapItems:list', 'viewer', ofMap, answers<readonly MapItem[]>()),
+  caseMapItemAdd: channel(
+    'caseMapItems:add',
+    'investigator',
+    (caseId: number, payload: NewMapItem) => ({ caseId, payload }),
+    answers<AddedRecord>(),
+  ),
   caseMapItemUpdate: channel(
     'caseMapItems:update',
     'investigator',
-    (caseId: number, itemId: number, patch: object) => ({ caseId, itemId, patch }),
+    (caseId: number, itemId: number, patch: MapItemPatch) => ({ caseId, itemId, patch }),
+    answers<MutationResult>(),
   ),
   caseMapItemRemove: channel(
     'caseMapItems:remove',
@@ -55,23 +123,53 @@ export const mapChannels = {
       actor,
       workspaceId,
     }),
+    answers<MutationResult>(),
   ),
-  caseMapStateSet: channel('caseMapState:set', 'investigator', toCase),
+  caseMapStateSet: channel(
+    'caseMapState:set',
+    'investigator',
+    (caseId: number, payload: MapLockRequest) => ({ caseId, payload }),
+    answers<ChangedMapState>(),
+  ),
 
-  caseMapPlansGetDisplay: channel('caseMapPlans:getDisplay', 'viewer', ofPlanRevision),
-  caseMapPlansImport: channel('caseMapPlans:import', 'investigator', toCase),
+  caseMapPlansGetDisplay: channel(
+    'caseMapPlans:getDisplay',
+    'viewer',
+    ofPlanRevision,
+    answers<MapPlanDisplay>(),
+  ),
+  caseMapPlansImport: channel(
+    'caseMapPlans:import',
+    'investigator',
+    (caseId: number, payload: MapPlanPlacement & { readonly workspaceId?: string | null }) => ({
+      caseId,
+      payload,
+    }),
+    answers<ChangedMapState | CanceledPlanImport>(),
+  ),
   caseMapPlansRevise: channel(
     'caseMapPlans:revise',
     'investigator',
-    (caseId: number, revisionId: string, patch: object, workspaceId: string | null = null) => ({
+    (caseId: number, revisionId: string, patch: MapPlanPlacement, workspaceId: string | null = null) => ({
       caseId,
       revisionId,
       patch,
       workspaceId,
     }),
+    answers<ChangedMapState>(),
   ),
-  caseMapPlansActivate: channel('caseMapPlans:activate', 'investigator', ofPlanRevision),
-  caseMapPlansDeactivate: channel('caseMapPlans:deactivate', 'investigator', ofMap),
+  caseMapPlansActivate: channel(
+    'caseMapPlans:activate',
+    'investigator',
+    ofPlanRevision,
+    answers<ChangedMapPlan>(),
+  ),
+  caseMapPlansDeactivate: channel(
+    'caseMapPlans:deactivate',
+    'investigator',
+    ofMap,
+    answers<ChangedMapPlan>(),
+  ),
   caseMapPlansSetView: channel(
     'caseMapPlans:setView',
     'investigator',
@@ -80,9 +178,15 @@ export const mapChannels = {
       enabled,
       workspaceId,
     }),
+    answers<ChangedMapPlan>(),
   ),
   incidentMapExportPdf: channel('incidentMap:exportPdf', 'investigator', ofMap),
 
-  globalHeatMapItems: channel('globalHeatMap:items', 'viewer', nothing),
+  globalHeatMapItems: channel(
+    'globalHeatMap:items',
+    'viewer',
+    nothing,
+    answers<readonly GlobalHeatMapItem[]>(),
+  ),
   globalHeatMapExportPdf: channel('globalHeatMap:exportPdf', 'investigator', asGiven<HeatMapPdf>),
 } as const;

@@ -1,4 +1,4 @@
-import { readRecord, readText } from '../values/read.ts';
+import { readNumber, readRecord, readText } from '../values/read.ts';
 
 /** The update preferences and what the last check found. */
 export interface UpdateSettings<Installer> {
@@ -26,10 +26,7 @@ export function normalizeUpdateSettings<Installer>(
 ): UpdateSettings<Installer> {
   const given = readRecord(stored);
   const textOf = (key: keyof UpdateSettings<Installer>) => readText(given[key]) || null;
-  const numberOf = (key: keyof UpdateSettings<Installer>) => {
-    const text = readText(given[key]);
-    return text && Number.isFinite(Number(text)) ? Number(text) : null;
-  };
+  const numberOf = (key: keyof UpdateSettings<Installer>) => readNumber(given[key]);
   return {
     autoCheck: given.autoCheck !== false,
     channel: readText(given.channel).toLowerCase() === 'beta' ? 'beta' : 'stable',

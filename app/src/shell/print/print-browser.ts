@@ -4,11 +4,13 @@ import { BrowserConnection } from '../browser-connection.ts';
 import { quietBrowserFlags } from '../browser-flags.ts';
 import { findBrowser } from '../find-browser.ts';
 import { reachPage } from '../launch-browser.ts';
-import type { PrintWindow } from '../shell.ts';
+import type { PicturePage, PicturePageOptions, PrintWindow } from '../shell.ts';
+import { openPicturePage } from './picture-page.ts';
 import { openPrintWindow } from './print-window.ts';
 
 export interface PrintBrowser {
   openPrintWindow(): Promise<PrintWindow>;
+  openPicturePage(options: PicturePageOptions): Promise<PicturePage>;
   /** Starts the browser early. */
   preparePrinting(): void;
   /** Ends the browser for good. Prints under way fail. */
@@ -35,12 +37,15 @@ export function createPrintBrowser(profileFolder: string, limitMs = PRINT_LIMIT_
     return starting;
   }
 
+  function connect(): Promise<BrowserConnection> {
+    if (isClosed) throw new QelError('QEL_PDF_PRINTER_CLOSED', 'The application is closing.');
+    running ??= start();
+    return running;
+  }
+
   return {
-    async openPrintWindow() {
-      if (isClosed) throw new QelError('QEL_PDF_PRINTER_CLOSED', 'The application is closing.');
-      running ??= start();
-      return openPrintWindow(await running, limitMs);
-    },
+    openPrintWindow: async () => openPrintWindow(await connect(), limitMs),
+    openPicturePage: async (options) => openPicturePage(await connect(), options),
     preparePrinting() {
       if (!isClosed) running ??= start(); // The first print reports a failure.
     },

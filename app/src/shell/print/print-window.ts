@@ -1,10 +1,10 @@
-import { once } from 'node:events';
 import { pathToFileURL } from 'node:url';
 import { QelError } from '../../shared/errors.ts';
 import { withTimeout } from '../../utils/flow.ts';
 import type { BrowserConnection, BrowserSession } from '../browser-connection.ts';
 import { isAllowedMainNavigation } from '../page-wall.ts';
 import type { PrintSettings, PrintWindow } from '../shell.ts';
+import { loadDocument, openPrivatePage } from './private-page.ts';
 import { buildRenderSettlingScript } from './render-stability.ts';
 
 const A4_INCHES = { paperWidth: 210 / 25.4, paperHeight: 297 / 25.4 };
@@ -12,36 +12,15 @@ const A4_INCHES = { paperWidth: 210 / 25.4, paperHeight: 297 / 25.4 };
 const NO_TEMPLATE = '<span style="font-size:0"></span>';
 /** Decoding larger messages would keep the host from answering. */
 const CHUNK_BYTES = 256 * 1024;
-const CLOSE_LIMIT_MS = 5000;
 
 /** Opens a hidden page that runs no script and loads nothing but the document it is asked to print. */
 export async function openPrintWindow(connection: BrowserConnection, limitMs: number): Promise<PrintWindow> {
-  const { browser } = connection;
-  // A private context writes no history or cache of the documents to disk.
-  const context = await browser.send<{ browserContextId: string }>('Target.createBrowserContext');
-  const { targetId } = await browser.send<{ targetId: string }>('Target.createTarget', {
-    ...context,
-    url: 'about:blank',
-    width: 900,
-    height: 1200,
-  });
-  const target = { targetId, flatten: true };
-  const { sessionId } = await browser.send<{ sessionId: string }>('Target.attachToTarget', target);
-  const page = connection.session(sessionId);
-
-  let isGone = false;
-  let failPrint: ((error: Error) => void) | undefined;
-  function onCrash(crash: { readonly targetId: string; readonly status?: string }): void {
-    if (crash.targetId !== targetId) return;
-    isGone = true;
-    failPrint?.(rendererGone(crash.status));
-  }
-  browser.on('Target.targetCrashed', onCrash);
-  void connection.closed.then(() => onCrash({ targetId }));
+  const window = await openPrivatePage(connection, { width: 900, height: 1200 });
+  const { page, frame } = window;
 
   let wantedPath: string | undefined;
   page.on('Fetch.requestPaused', ({ requestId, frameId, resourceType, request }) => {
-    const isDocument = resourceType === 'Document' && frameId === targetId;
+    const isDocument = resourceType === 'Document' && frameId === frame;
     const passes = isDocument && wantedPath && isAllowedMainNavigation(request.url, wantedPath);
     if (passes) wantedPath = undefined;
     const answer = passes
@@ -58,36 +37,28 @@ export async function openPrintWindow(connection: BrowserConnection, limitMs: nu
       page.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
     ]);
     wantedPath = htmlPath;
-    await loadDocument(page, htmlPath);
+    const problem = await loadDocument(page, pathToFileURL(htmlPath).href);
+    if (problem) {
+      throw new QelError(
+        'QEL_PDF_LOAD_FAILED',
+        `The document could not be loaded for printing (${problem}).`,
+      );
+    }
     await page.send('Runtime.evaluate', { expression: buildRenderSettlingScript(), awaitPromise: true });
     return printDocument(page, settings);
   }
 
   return {
     get isClosed() {
-      return isGone;
+      return window.isClosed;
     },
-    async print(htmlPath, settings) {
-      const printing = new Promise<Buffer>((resolve, reject) => {
-        failPrint = reject;
-        render(htmlPath, settings).then(resolve, (error) =>
-          reject(connection.isClosed ? rendererGone() : error),
-        );
-      });
-      try {
-        return await withTimeout(printing, limitMs, 'The PDF took too long to print and was stopped.');
-      } finally {
-        failPrint = undefined; // Otherwise the closed window would keep the PDF in memory.
-      }
-    },
-    async close() {
-      isGone = true;
-      browser.off('Target.targetCrashed', onCrash);
-      // A browser that can't close a page is ended; the next print starts a new one.
-      await withTimeout(browser.send('Target.disposeBrowserContext', context), CLOSE_LIMIT_MS).catch(() =>
-        connection.close(),
-      );
-    },
+    print: (htmlPath, settings) =>
+      withTimeout(
+        window.untilCrash(render(htmlPath, settings), rendererGone),
+        limitMs,
+        'The PDF took too long to print and was stopped.',
+      ),
+    close: window.close,
   };
 }
 
@@ -96,26 +67,6 @@ const rendererGone = (reason?: string): QelError =>
     'QEL_PDF_RENDER_PROCESS_GONE',
     `PDF renderer stopped unexpectedly (${reason || 'unknown reason'}).`,
   );
-
-async function loadDocument(page: BrowserSession, htmlPath: string): Promise<void> {
-  const url = pathToFileURL(htmlPath).href;
-  const { errorText } = await page.send<{ errorText?: string }>('Page.navigate', { url });
-  if (errorText) {
-    throw new QelError(
-      'QEL_PDF_LOAD_FAILED',
-      `The document could not be loaded for printing (${errorText}).`,
-    );
-  }
-  // The page is asked, because a load event alone could still be that of the document before.
-  for (;;) {
-    const stopped = once(page, 'Page.frameStoppedLoading');
-    const { result } = await page.send<{ result: { value?: boolean } }>('Runtime.evaluate', {
-      expression: 'location.protocol === "file:" && document.readyState === "complete"',
-    });
-    if (result.value) return;
-    await stopped;
-  }
-}
 
 /** Reads the PDF as a stream: a large one in a single message would break the pipe. */
 async function printDocument(page: BrowserSession, settings: PrintSettings): Promise<Buffer> {

@@ -9,7 +9,9 @@
  * - The rest: paths and their identities, renames and removals, durable JSON, and the authority of a request.
  */
 
+export { createBackgroundFlush } from './archives/background-flush.ts';
 export { digestZipEntry } from './archives/hash-zip-entries.ts';
+export { type ArchiveEntry, readArchiveDirectory } from './archives/read-directory.ts';
 export * from './archives/winzip-aes.ts';
 export * from './archives/zip-reader.ts';
 export * from './artifact-path-identity.ts';
@@ -18,6 +20,7 @@ export * from './capture/candidates.ts';
 export type * from './capture/captures.ts';
 export * from './capture/destination-names.ts';
 export * from './capture/file-identity.ts';
+export { hashOpened } from './capture/hash-opened.ts';
 export * from './capture/leased-capture.ts';
 export * from './capture/publish-captured-files.ts';
 export * from './durable-json.ts';
@@ -33,6 +36,7 @@ export * from './intake/register-verified-files.ts';
 export * from './intake/take-in-original.ts';
 export { cancelFileJob, hasActiveFileJobs, onFileJobEvent } from './jobs/active-jobs.ts';
 export * from './jobs/background-copies.ts';
+export { writeFlushed } from './jobs/copy-list.ts';
 export * from './jobs/file-jobs.ts';
 export type * from './jobs/job-types.ts';
 export * from './jobs/progress-tracker.ts';

@@ -10,6 +10,7 @@ export const INTAKE_KINDS = {
   'entity-photo': 'audit row',
   'statement-original': 'path',
   'recon-original': 'path',
+  'map-plan': 'path',
 } as const;
 
 export type IntakeKind = keyof typeof INTAKE_KINDS;

@@ -1,0 +1,40 @@
+import { messageOf } from '../../src/shared/errors.ts';
+import { installMapFetch } from '../../src/shared/maps/map-fetch.ts';
+import { QelBasemapAdapter } from './basemap.ts';
+import { loadBasemapRuntime } from './basemap-runtime.ts';
+
+/** Draws the basemap of a page that the host takes a picture of, and tells the host when it is there. */
+
+declare global {
+  var __qelMapExportExpected: boolean;
+  var __qelMapExportReady: boolean;
+  /** The first failure, or ''. */
+  var __qelMapExportError: string;
+}
+
+globalThis.__qelMapExportExpected = true;
+globalThis.__qelMapExportReady = false;
+globalThis.__qelMapExportError = '';
+
+const fail = (error: unknown): void => {
+  globalThis.__qelMapExportError ||= messageOf(error) || 'QEL_MAP_RENDER_ERROR';
+};
+
+function drawBasemap(): void {
+  try {
+    QelBasemapAdapter.create({
+      ...JSON.parse(document.getElementById('qel-map-snapshot-options')?.textContent ?? ''),
+      onReady: () => {
+        globalThis.__qelMapExportReady = true;
+      },
+      onError: ({ message }) => fail(message),
+    });
+  } catch (error) {
+    fail(error);
+  }
+}
+
+installMapFetch();
+addEventListener('qel-basemap-ready', drawBasemap);
+addEventListener('qel-basemap-error', ({ detail }) => fail(`QEL_MAP_RUNTIME_UNAVAILABLE: ${detail}`));
+void loadBasemapRuntime();

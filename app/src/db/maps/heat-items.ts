@@ -1,0 +1,49 @@
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import type { GlobalHeatMapItem } from '../../shared/cases/map-records.ts';
+import type { GroupedList } from '../../shared/packed-rows.ts';
+
+/** The SQL of each value. */
+type Values<Name extends keyof GlobalHeatMapItem> = Readonly<Record<Name, string>>;
+
+const text = (column: string) => `coalesce(${column}, '')`;
+
+const OF_CASE = {
+  caseId: 'id',
+  caseNo: text('case_no'),
+  caseTitle: text('title'),
+  caseType: text('type'),
+  casePriority: text('priority'),
+  incidentStartAt: text('incident_start_at'),
+  incidentEndAt: text('incident_end_at'),
+  reportedAt: text('reported_at'),
+  openedAt: text('opened_at'),
+} satisfies Partial<Values<keyof GlobalHeatMapItem>>;
+
+const OF_ITEM: Values<Exclude<keyof GlobalHeatMapItem, keyof typeof OF_CASE>> = {
+  id: 'id',
+  type: "coalesce(nullif(item_type, ''), 'pin')",
+  label: text('label'),
+  iconKey: text('icon_key'),
+  iconSize: 'icon_size',
+  lat: 'coalesce(lat, 0)',
+  lng: 'coalesce(lng, 0)',
+  weight: 'weight',
+  createdAt: text('created_at'),
+  updatedAt: text('updated_at'),
+};
+
+/** The map items of all cases, archived ones too, the last changed first. For a worker: there can be 100,000. */
+export function listHeatItems(db: Database): GroupedList {
+  const read = (columns: readonly string[], rest: string) =>
+    db.prepare<[], unknown[]>(`SELECT ${columns} ${rest}`).raw().all();
+  const list = db.transaction(() => ({
+    names: Object.keys(OF_ITEM),
+    rows: read(
+      ['case_id', ...Object.values(OF_ITEM)],
+      'FROM case_map_items ORDER BY coalesce(updated_at, created_at) DESC, id DESC',
+    ),
+    groupNames: Object.keys(OF_CASE),
+    groups: read(Object.values(OF_CASE), 'FROM cases WHERE id IN (SELECT case_id FROM case_map_items)'),
+  }));
+  return list();
+}

@@ -1,0 +1,52 @@
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { assertUnbrokenPlans, mapMapPlanRevisionRow } from './map-plan-row.ts';
+import type { MapArtifactRow, MapPlanRevisionRow } from './map-statements.ts';
+
+/** A file as the database records it. */
+export interface RecordedMapFile {
+  /** Below the data folder, with "/". */
+  readonly path: string;
+  readonly sha256: string;
+  readonly sizeBytes: number;
+}
+
+/** All files of one kind, and the counts that a backup states of them. */
+export interface RecordedMapFiles<Counts extends string = string> {
+  readonly files: readonly RecordedMapFile[];
+  readonly counts: Readonly<Record<Counts, number>>;
+}
+
+/** The snapshots of every locked map, the earlier ones too. */
+export function listMapSnapshotFiles(db: Database): RecordedMapFiles<'recordCount'> {
+  const rows = db.prepare<[], MapArtifactRow>(`
+    SELECT * FROM case_map_artifacts ORDER BY case_id, lock_sequence`);
+  const files = rows.all().map((row) => ({
+    path: row.png_relative_path.replaceAll('\\', '/'),
+    sha256: row.png_sha256,
+    sizeBytes: row.png_size_bytes,
+  }));
+  return { files, counts: { recordCount: files.length } };
+}
+
+/** The images of every building plan. The revisions of a plan share one. */
+export function listMapPlanFiles(db: Database): RecordedMapFiles<'recordCount' | 'uniqueSourceCount'> {
+  const revisions = db
+    .prepare<[], MapPlanRevisionRow>(
+      'SELECT * FROM case_map_plan_revisions ORDER BY case_id, plan_id, revision_number',
+    )
+    .all()
+    .map(mapMapPlanRevisionRow);
+  assertUnbrokenPlans(revisions, 'Building-plan backup contains an invalid revision chain.');
+  const files = new Map<string, RecordedMapFile>();
+  for (const { sourceRelativePath: path, sourceSha256: sha256, sourceSizeBytes: sizeBytes } of revisions) {
+    const known = files.get(path.toLowerCase());
+    if (known && (known.sha256 !== sha256 || known.sizeBytes !== sizeBytes)) {
+      throw new Error('Building-plan revisions disagree about a shared source integrity baseline.');
+    }
+    files.set(path.toLowerCase(), known ?? { path, sha256, sizeBytes });
+  }
+  return {
+    files: [...files.values()],
+    counts: { recordCount: revisions.length, uniqueSourceCount: files.size },
+  };
+}

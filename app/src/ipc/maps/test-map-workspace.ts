@@ -1,0 +1,87 @@
+import fs from 'node:fs';
+import { dirname, join } from 'node:path';
+import { crc32, deflateSync } from 'node:zlib';
+import type { MapState } from '../../shared/cases/map-records.ts';
+import type { AttachHandlers, Call } from '../access/call.ts';
+import type { IpcHandlerContext } from '../handler-context.ts';
+import { openExportWorkspace } from '../outputs/test-export.ts';
+import { registerMapArea } from './register.ts';
+
+export const PLACEMENT = {
+  name: 'Ground floor',
+  centerLat: 49.28,
+  centerLng: -123.12,
+  edgeLat: 49.28,
+  edgeLng: -123.119,
+  opacity: 0.7,
+  minZoom: 2,
+  maxZoom: 19,
+  viewMode: 'geographic',
+};
+
+export function pngChunk(type: string, data = Buffer.alloc(0)): Buffer {
+  const chunk = Buffer.alloc(data.length + 12);
+  chunk.writeUInt32BE(data.length);
+  chunk.write(type, 4, 'latin1');
+  data.copy(chunk, 8);
+  chunk.writeUInt32BE(crc32(chunk.subarray(4, -4)), data.length + 8);
+  return chunk;
+}
+
+/** A white picture in one bit per pixel. */
+export function pngOf(width: number, height: number): Buffer {
+  const header = Buffer.alloc(13);
+  header.writeUInt32BE(width);
+  header.writeUInt32BE(height, 4);
+  header[8] = 1;
+  const row = Buffer.alloc(1 + Math.ceil(width / 8), 0xff).fill(0, 0, 1);
+  const pixels = deflateSync(Buffer.concat(Array.from({ length: height }, () => row)));
+  const signature = Buffer.from('89504e470d0a1a0a', 'hex');
+  return Buffer.concat([signature, pngChunk('IHDR', header), pngChunk('IDAT', pixels), pngChunk('IEND')]);
+}
+
+/** For tests: the map channels on real files. Case 1 has one map workspace. No browser decodes the images. */
+export function openMapWorkspace(root?: string) {
+  const workspace = openExportWorkspace(root);
+  const { context, call, db, outputFolder } = workspace;
+  if (!db.listMapWorkspaces(1).length) db.createMapWorkspace(1, { name: 'Yard', actor: 'Ana' });
+
+  const granted: string[] = [];
+  Object.assign(call.request.window, { grantFile: (path: string) => granted.push(path) });
+  const dialog = { filePaths: [] as string[], whileOpen: (): unknown => undefined };
+  async function showOpenDialog() {
+    await dialog.whileOpen();
+    return { filePaths: dialog.filePaths };
+  }
+  Object.assign(context.shell.dialogs, { showOpenDialog });
+  Object.assign(context.shell, { openPicturePage: async () => ({ async evaluate() {}, async close() {} }) });
+  const handlers: Record<string, (payload: object, call: Call) => unknown> = {};
+  const attach = ((_table: object, given: object) => Object.assign(handlers, given)) as AttachHandlers;
+  registerMapArea({ ...context, attach } as unknown as IpcHandlerContext);
+
+  const ask = async (channel: string, payload: object) =>
+    (await handlers[channel]?.({ caseId: 1, ...payload }, call)) as {
+      readonly mapState: MapState;
+      readonly [member: string]: unknown;
+    };
+  const planFolder = join(context.dataDir, 'map-plans');
+
+  return {
+    ...workspace,
+    ask,
+    granted,
+    dialog,
+    planFolder,
+    importPlan(bytes = pngOf(30, 20), name = 'plan.png', placement: object = PLACEMENT) {
+      const path = join(dirname(outputFolder), name);
+      fs.writeFileSync(path, bytes);
+      dialog.filePaths = [path];
+      return ask('caseMapPlans:import', { payload: placement });
+    },
+    /** Every file of a building plan, hidden ones included. */
+    planFiles: () =>
+      (fs.existsSync(planFolder) ? fs.readdirSync(planFolder, { recursive: true, withFileTypes: true }) : [])
+        .filter((entry) => entry.isFile())
+        .map((entry) => join(entry.parentPath, entry.name)),
+  };
+}

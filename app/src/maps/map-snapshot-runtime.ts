@@ -1,0 +1,56 @@
+import { MAX_ZOOM, type MapView, MIN_ZOOM } from '../shared/maps/projection.ts';
+import { MAP_VECTOR_PROVIDER, resolveMapProviderOptions } from '../shared/maps/provider-policy.ts';
+import { type Html, html, trustedHtml } from '../shared/reports/html.ts';
+
+/** The parts of a document that draw a basemap, for pages that `openMapPage` shows. Their data is never code. */
+
+const MAP_SNAPSHOT_CONTENT_SECURITY_POLICY =
+  "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; worker-src 'self'; connect-src 'self' pmtiles: qel-map:; img-src 'self' data: blob:; font-src 'self' data:";
+const MAP_SNAPSHOT_OPTIONS_ID = 'qel-map-snapshot-options';
+
+interface VectorMap {
+  readonly containerId: string;
+  readonly view: MapView;
+  readonly minZoom?: number;
+  readonly maxZoom?: number;
+  readonly theme?: 'light' | 'dark';
+}
+
+/** For the document's head. */
+export const buildVectorMapHeadHtml = (): Html => html`
+  <meta http-equiv="Content-Security-Policy" content="${MAP_SNAPSHOT_CONTENT_SECURITY_POLICY}">
+  <link rel="stylesheet" href="map-runtime/basemap.css">`;
+
+/** Returns the element that the basemap fills, and the script for the end of the body. */
+export function buildVectorMapHtml({
+  containerId,
+  view,
+  minZoom = MIN_ZOOM,
+  maxZoom = MAX_ZOOM,
+  theme = 'light',
+}: VectorMap): { readonly container: Html; readonly script: Html } {
+  if (!/^[A-Za-z][\w-]{0,63}$/.test(containerId)) {
+    throw new TypeError('A safe vector map container ID is required.');
+  }
+  const { glyphsUrl, spriteUrl } = MAP_VECTOR_PROVIDER;
+  const options = {
+    container: containerId,
+    data: { ...resolveMapProviderOptions(view), glyphsUrl, spriteUrl },
+    view,
+    minZoom,
+    maxZoom,
+    theme,
+    preserveDrawingBuffer: true,
+  };
+  return {
+    container: html`<div id="${containerId}" class="qel-vector-basemap"></div>`,
+    script: pageScript('map-snapshot-page', MAP_SNAPSHOT_OPTIONS_ID, options),
+  };
+}
+
+/** A script of the map runtime, with its options before it. No text in them can end the block. */
+const pageScript = (name: string, optionsId: string, options: object): Html => html`
+  <script type="application/json" id="${optionsId}">${asScriptData(options)}</script>
+  <script type="module" src="map-runtime/${name}.js"></script>`;
+
+const asScriptData = (value: object): Html => trustedHtml(JSON.stringify(value).replaceAll('<', '\\u003c'));

@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { GlobalHeatMapItem } from '../cases/map-records.ts';
+import { filterGlobalHeatItems, type GlobalHeatFilters, getGlobalHeatWeight } from './heat-filter.ts';
+
+const PIN: GlobalHeatMapItem = {
+  id: 1,
+  type: 'pin',
+  label: '',
+  iconKey: 'theft',
+  iconSize: 'medium',
+  lat: 1,
+  lng: 1,
+  weight: null,
+  createdAt: '2024-05-05T12:00',
+  updatedAt: '',
+  caseId: 1,
+  caseNo: '',
+  caseTitle: '',
+  caseType: '',
+  casePriority: '',
+  incidentStartAt: '',
+  incidentEndAt: '',
+  reportedAt: '',
+  openedAt: '',
+};
+const ALL: GlobalHeatFilters = {
+  dateFrom: '',
+  dateTo: '',
+  timeEnabled: false,
+  timeFrom: '18:00',
+  timeTo: '06:00',
+  pinTypes: [],
+};
+
+test('the heat map counts pins of the chosen types, days and hours', () => {
+  const at = (reportedAt: string) => ({ reportedAt });
+  const night = { timeEnabled: true };
+  const day = { timeEnabled: true, timeFrom: '06:00', timeTo: '18:00' };
+  const march = { dateFrom: '2024-03-01', dateTo: '2024-03-31' };
+  const unreadable = { incidentStartAt: 'last night', reportedAt: '2024-03-05T12:00' };
+  const rows: readonly (readonly [
+    item: Partial<GlobalHeatMapItem>,
+    filters: Partial<GlobalHeatFilters>,
+    counts: boolean,
+  ])[] = [
+    [{}, {}, true],
+    [{ type: 'circle' }, {}, false],
+    [{ lat: Number.NaN }, {}, false],
+    [{ iconKey: 'woman' }, { pinTypes: ['person'] }, true],
+    [{ iconKey: 'unknown' }, { pinTypes: ['theft'] }, false],
+    [{}, { pinTypes: [''] }, true],
+    [at('2024-02-29T23:59'), march, false],
+    [at('2024-03-01T00:00'), march, true],
+    [at('2024-03-31T23:59:59'), march, true],
+    [at('2024-04-01T00:00'), march, false],
+    [at('2024-03-05T12:00'), { dateTo: 'soon' }, true],
+    [at('2024-03-05T05:59'), night, true],
+    [at('2024-03-05T06:00:59'), night, true],
+    [at('2024-03-05T06:01'), night, false],
+    [at('2024-03-05T18:00'), night, true],
+    [at('2024-03-05T18:00'), day, true],
+    [at('2024-03-05T05:59'), day, false],
+    [unreadable, march, false],
+    [unreadable, { timeEnabled: true, timeTo: '' }, true],
+  ];
+  for (const [item, filters, counts] of rows) {
+    const found = filterGlobalHeatItems([{ ...PIN, ...item }], { ...ALL, ...filters });
+    assert.equal(found.length, counts ? 1 : 0, JSON.stringify([item, filters]));
+  }
+});
+
+test('a pin weighs what it was given, or as its marker does', () => {
+  const weights = [0, 2.5, null].map((weight) => getGlobalHeatWeight({ ...PIN, weight }));
+  assert.deepEqual(weights, [0, 2.5, 1.35]);
+});

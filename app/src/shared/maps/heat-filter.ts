@@ -1,0 +1,78 @@
+import type { GlobalHeatMapItem } from '../cases/map-records.ts';
+import { parseLocalDateValue } from '../values/local-date.ts';
+import { getHeatFilterKey, getMarker } from './markers.ts';
+
+/** Which pins the heat map counts, on the page and in its PDF. */
+
+export interface GlobalHeatFilters {
+  /** The first and the last day, as a date field has them; '' for none. */
+  readonly dateFrom: string;
+  readonly dateTo: string;
+  /** With both times set, only what happened between them counts; from 18:00 to 06:00 means by night. */
+  readonly timeEnabled: boolean;
+  readonly timeFrom: string;
+  readonly timeTo: string;
+  /** The heat filter keys of the markers. An empty list stands for all. */
+  readonly pinTypes: readonly string[];
+}
+
+/** What the heat adds up for a pin. */
+export function getGlobalHeatWeight({
+  weight,
+  iconKey,
+}: Pick<GlobalHeatMapItem, 'weight' | 'iconKey'>): number {
+  return weight ?? getMarker(iconKey).heatWeight;
+}
+
+const TIMES = [
+  'incidentStartAt',
+  'incidentEndAt',
+  'reportedAt',
+  'openedAt',
+  'updatedAt',
+  'createdAt',
+] as const;
+
+/** The first time that is given; null if that one can't be read, whatever the others say. */
+export function getGlobalHeatTimestamp(item: Pick<GlobalHeatMapItem, (typeof TIMES)[number]>): Date | null {
+  const name = TIMES.find((time) => item[time].trim());
+  const time = new Date(name ? item[name].trim() : Number.NaN);
+  return Number.isNaN(time.getTime()) ? null : time;
+}
+
+export function filterGlobalHeatItems<Item extends GlobalHeatMapItem>(
+  items: readonly Item[],
+  filters: GlobalHeatFilters,
+): Item[] {
+  const pinTypes = new Set(filters.pinTypes.filter(Boolean));
+  const isInTime = timeFilter(filters);
+  return items.filter(
+    (item) =>
+      item.type.toLowerCase() === 'pin' &&
+      Number.isFinite(item.lat) &&
+      Number.isFinite(item.lng) &&
+      (!pinTypes.size || pinTypes.has(getHeatFilterKey(item.iconKey))) &&
+      isInTime(item),
+  );
+}
+
+function timeFilter({ dateFrom, dateTo, timeEnabled, timeFrom, timeTo }: GlobalHeatFilters) {
+  const hasWindow = timeEnabled && Boolean(timeFrom && timeTo);
+  if (!dateFrom && !dateTo && !hasWindow) return () => true;
+  const first = parseLocalDateValue(dateFrom)?.getTime() ?? Number.NEGATIVE_INFINITY;
+  const last = parseLocalDateValue(dateTo, true)?.getTime() ?? Number.POSITIVE_INFINITY;
+  const [from, to] = [minuteOf(timeFrom), minuteOf(timeTo)];
+
+  return (item: GlobalHeatMapItem): boolean => {
+    const time = getGlobalHeatTimestamp(item);
+    if (!time || time.getTime() < first || time.getTime() > last) return false;
+    if (!hasWindow) return true;
+    const minute = time.getHours() * 60 + time.getMinutes();
+    return from <= to ? minute >= from && minute <= to : minute >= from || minute <= to;
+  };
+}
+
+function minuteOf(time: string): number {
+  const [hours = 0, minutes = 0] = time.split(':').map((part) => Number(part) || 0);
+  return hours * 60 + minutes;
+}

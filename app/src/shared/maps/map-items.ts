@@ -1,0 +1,26 @@
+/** What a map item can be and hold. The host refuses everything else. */
+
+export const MAP_ITEM_TYPES = ['pin', 'circle', 'rect', 'text', 'arrow', 'path', 'fov'] as const;
+export type MapItemType = (typeof MAP_ITEM_TYPES)[number];
+
+export const MAP_ICON_SIZES = ['small', 'medium', 'large'] as const;
+export type MapIconSize = (typeof MAP_ICON_SIZES)[number];
+
+/** The kinds of case record that a pin can stand for. */
+export const MAP_LINK_TYPES = [
+  'person',
+  'asset',
+  'place',
+  'organization',
+  'device',
+  'vehicle',
+  'evidence',
+] as const;
+export type MapLinkType = (typeof MAP_LINK_TYPES)[number];
+
+export const MAP_ITEM_COLOR = '#ef4444';
+/** A path has at least two points. */
+export const MAP_PATH_MAX_POINTS = 200;
+export const MAP_FOV_MIN_DEG = 5;
+export const MAP_FOV_MAX_DEG = 180;
+export const MAP_MOTION_MAX_DELAY_MS = 300_000;
