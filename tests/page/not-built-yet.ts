@@ -30,7 +30,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'recon:mapClipAdd',
     'recon:mapClipUpdate',
     'recon:mapClipRemove',
-    'recon:exportPdf',
     'graph:getCaseData',
     'graph:getAllData',
     'graph:exportPdf',

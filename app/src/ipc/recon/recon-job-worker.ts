@@ -1,6 +1,8 @@
+import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { DatabaseFile } from '../../db/backup/database-jobs.ts';
 import { openQelDb, type QelDb } from '../../db/qel-db.ts';
-import { createEventLists, type ReconEventLists } from '../../db/recon/event-lists.ts';
+import { createEventLists } from '../../db/recon/event-lists.ts';
+import { summarizeReconEvents, writeReconEventsCsv } from '../../db/recon/event-reports.ts';
 import type { StagedReconEvent } from '../../db/recon/source-events.ts';
 import { openSqliteDatabase } from '../../db/sqlite-driver.ts';
 import type { DateOrder, MappedHeaders } from '../../shared/recon/recon-records.ts';
@@ -25,10 +27,10 @@ function openDb({ dbPath, key }: DatabaseFile): QelDb {
   return db;
 }
 
-function readEvents<Result>({ dbPath, key }: DatabaseFile, read: (lists: ReconEventLists) => Result): Result {
+function readEvents<Result>({ dbPath, key }: DatabaseFile, read: (db: Database) => Result): Result {
   const reader = openSqliteDatabase(dbPath, { readonly: true, fileMustExist: true, key });
   try {
-    return read(createEventLists(reader));
+    return read(reader);
   } finally {
     reader.close();
   }
@@ -105,8 +107,16 @@ answerJobs<ReconJobs>({
   },
 
   listEvents: ({ sessionId, includeExcluded, ...file }) =>
-    readEvents(file, (lists) => lists.listReconEvents(sessionId, includeExcluded)),
+    readEvents(file, (reader) => createEventLists(reader).listReconEvents(sessionId, includeExcluded)),
 
   packEvents: ({ sessionId, includeExcluded, sourceId, ...file }) =>
-    readEvents(file, (lists) => lists.packReconEvents(sessionId, { includeExcluded, sourceId })),
+    readEvents(file, (reader) =>
+      createEventLists(reader).packReconEvents(sessionId, { includeExcluded, sourceId }),
+    ),
+
+  summarizeEvents: ({ sessionId, ...file }) =>
+    readEvents(file, (reader) => summarizeReconEvents(reader, sessionId)),
+
+  writeEventsCsv: ({ dbPath, key, ...request }) =>
+    readEvents({ dbPath, key }, (reader) => writeReconEventsCsv(reader, request)),
 });

@@ -1,5 +1,6 @@
 import type { DatabaseFile } from '../../db/backup/database-jobs.ts';
 import type { PackOptions } from '../../db/recon/event-lists.ts';
+import type { EventsCsvRequest, ReconEventSummary, WrittenEventsCsv } from '../../db/recon/event-reports.ts';
 import type { PackedReconEvents } from '../../shared/recon/event-columns.ts';
 import type { DateOrderInference, ReconCandidateMapping } from '../../shared/recon/recon-answers.ts';
 import type {
@@ -79,5 +80,14 @@ export interface ReconJobs {
   readonly packEvents: {
     readonly payload: DatabaseFile & { readonly sessionId: number } & PackOptions;
     readonly result: PackedReconEvents;
+  };
+  /** The same for what reports say of a session's events. */
+  readonly summarizeEvents: {
+    readonly payload: DatabaseFile & { readonly sessionId: number };
+    readonly result: ReconEventSummary;
+  };
+  readonly writeEventsCsv: {
+    readonly payload: DatabaseFile & EventsCsvRequest;
+    readonly result: WrittenEventsCsv;
   };
 }

@@ -6,7 +6,7 @@ import { openExportWorkspace } from '../outputs/test-export.ts';
 import { createLongWrites } from '../workspace/long-writes.ts';
 import { registerReconArea } from './register.ts';
 
-/** For tests: the reconstruction channels on a real workspace, with session 1 of case 1. */
+/** For tests: the reconstruction channels on a real workspace, with session 1 of case 1. A "PDF" is its HTML. */
 export async function openReconWorkspace() {
   const workspace = openExportWorkspace();
   const { context, call, db, outputFolder } = workspace;
@@ -16,7 +16,9 @@ export async function openReconWorkspace() {
   const handlers: Record<string, (payload: object, call: Call) => unknown> = {};
   const attach = ((_table: object, given: object) => Object.assign(handlers, given)) as AttachHandlers;
   const longWrites = createLongWrites();
-  registerReconArea({ ...context, attach, longWrites, beforeQuit() {} } as unknown as IpcHandlerContext);
+  const printer = { printHtml: async (document: string) => Buffer.from(document) };
+  const services = { attach, longWrites, printer, beforeQuit() {} };
+  registerReconArea({ ...context, ...services } as unknown as IpcHandlerContext);
 
   // biome-ignore lint/suspicious/noExplicitAny: tests compare the answers as a whole
   const ask = async (verb: string, payload: object = {}): Promise<any> =>
