@@ -6,6 +6,7 @@ import { startSignIn } from './access/sign-in.ts';
 import { caseModules } from './cases/modules.ts';
 import { custodyModules } from './custody/modules.ts';
 import { evidenceModules } from './evidence/modules.ts';
+import { graphModules } from './graph/modules.ts';
 import { packageModules } from './packages/modules.ts';
 import { applyStaticBranding } from './page/branding.ts';
 import type { PageContext } from './page/context.ts';
@@ -58,6 +59,7 @@ const areas = [
   workstreamModules,
   statementModules,
   packageModules,
+  graphModules,
   settingsModules,
 ];
 for (const module of areas.flat()) module.init(context);

@@ -30,11 +30,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'recon:mapClipAdd',
     'recon:mapClipUpdate',
     'recon:mapClipRemove',
-    'graph:getCaseData',
-    'graph:getAllData',
-    'graph:exportPdf',
-    'graph:createLink',
-    'graph:deleteLink',
     'globalSearch:query',
   ],
   markup: [

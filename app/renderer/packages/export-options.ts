@@ -2,6 +2,7 @@ import { normalizeStorageRules } from '../../src/shared/settings/storage-setting
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
+import { perform } from '../page/operations.ts';
 import { type ExportContext, runExportPackage } from './export-runs.ts';
 import { promptForPackagePassword } from './password-prompt.ts';
 import { collectExportSignoffValues } from './preview/sign-off.ts';
@@ -55,6 +56,8 @@ async function generatePackage(): Promise<void> {
     includeEvidenceCoc: option('evidence').checked,
     includeReport: option('report').checked,
     includeTimeline: option('timeline').checked,
+    includeLinkAnalysis: option('links').checked,
+    linkAnalysisPositions: perform('linkAnalysisPositions', caseId) ?? [],
     includeManifest: option('manifest').checked,
     compress: option('compress').checked,
   };

@@ -17,6 +17,7 @@ import { reconcileEvidenceJournals } from './evidence/reconcile-journals.ts';
 import { registerEvidenceArea } from './evidence/register.ts';
 import { registerFileHandlers } from './files/file-handlers.ts';
 import { registerShellDocumentHandlers } from './files/shell-document-handlers.ts';
+import { registerGraphArea } from './graph/register.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
 import { registerMapArea } from './maps/register.ts';
@@ -149,6 +150,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
   registerSystemLogHandlers(context);
   registerReportArea(context);
   registerReconArea(context);
+  registerGraphArea(context);
   registerSettingsArea(context);
   registerBackupArea(context);
 

@@ -1,4 +1,5 @@
 /** The request and the answers of `case:exportFull`. */
+import type { GraphNodePosition } from '../graph/graph-data.ts';
 import type { MutationResult } from '../mutation-result.ts';
 import type {
   ExportPublicationReceipt,
@@ -14,6 +15,9 @@ export interface ExportPackageOptions {
   readonly includeEvidenceCoc?: boolean;
   readonly includeReport?: boolean;
   readonly includeTimeline?: boolean;
+  readonly includeLinkAnalysis?: boolean;
+  /** Where Link Analysis shows the records of the case; its PDF follows that arrangement. */
+  readonly linkAnalysisPositions?: readonly GraphNodePosition[];
   /** The storage setting of the same name can switch it off. */
   readonly includeManifest?: boolean;
   /** A ZIP instead of a folder. */

@@ -68,6 +68,8 @@ async function seal(build: PackageBuild): Promise<SealedPayload> {
     pdfSizeBytes: contents.reportPdf?.sizeBytes,
     timelineSha256: contents.timelinePdf?.sha256,
     timelineSizeBytes: contents.timelinePdf?.sizeBytes,
+    linkAnalysisSha256: contents.linkAnalysisPdf?.sha256,
+    linkAnalysisSizeBytes: contents.linkAnalysisPdf?.sizeBytes,
   });
   if (!build.requested.manifest) return { manifest, expectedEntries: listManifestEntries(manifest) };
 

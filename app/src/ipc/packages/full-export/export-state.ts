@@ -30,6 +30,8 @@ export interface PreparedExport {
   readonly classificationLabel: string;
   /** As the page sent it. */
   readonly signoff: unknown;
+  /** Where the page shows the nodes of the case's graph, as it sent them. */
+  readonly linkAnalysisPositions: unknown;
   /** For every worker job of the export. */
   readonly job: FileJobOptions;
   readonly emitProgress: (
@@ -65,6 +67,7 @@ export interface PackageContents {
   readonly auxiliaryEntries: Manifest.AuxiliaryEntry[];
   reportPdf?: Manifest.PackageEntry;
   timelinePdf?: Manifest.PackageEntry;
+  linkAnalysisPdf?: Manifest.PackageEntry;
   reportChecks: readonly ReportOriginalCheck[];
 }
 

@@ -60,7 +60,14 @@ export interface Payload extends PayloadPaths {
   copyFileAndHash(srcPath: string, destPath: string): Promise<CopiedFile>;
 }
 
-const FIXED_FOLDERS = ['Manifest', 'Audit Timeline', 'Evidence/Physical', 'Evidence/Digital', 'Statements'];
+const FIXED_FOLDERS = [
+  'Manifest',
+  'Audit Timeline',
+  'Link Analysis',
+  'Evidence/Physical',
+  'Evidence/Digital',
+  'Statements',
+];
 
 export function openPayload(
   directory: string,

@@ -19,7 +19,6 @@ export interface ExportRequest extends Pick<PreparedExport, 'encrypted' | 'signo
 /** Options whose subsystems don't exist yet. They are off by default, and asking for one is refused. */
 const UNAVAILABLE_PARTS = {
   includeRecon: 'Timeline Reconstruction',
-  includeLinkAnalysis: 'Link Analysis',
   includeIncidentMap: 'Incident Map',
 };
 const TRACED_PATHS = 6;
@@ -74,7 +73,18 @@ export async function prepareExport(
 
   const { label } = getClassificationDisplay(classificationCode, { settings: db.getSettings() });
   const job = { signal, operationId, broadcast: false };
-  return { ...request, guard, bundle, requested, plan, folderRules, classificationLabel: label, job, trace };
+  return {
+    ...request,
+    guard,
+    bundle,
+    requested,
+    plan,
+    folderRules,
+    classificationLabel: label,
+    linkAnalysisPositions: options.linkAnalysisPositions,
+    job,
+    trace,
+  };
 }
 
 function resolveSections(options: ExportRequest['options'], plan: ExportPlan): ExportSections {
@@ -86,7 +96,7 @@ function resolveSections(options: ExportRequest['options'], plan: ExportPlan): E
     evidenceCoc: options.includeEvidenceCoc !== false,
     report: options.includeReport !== false,
     timeline: options.includeTimeline !== false,
-    linkAnalysis: false,
+    linkAnalysis: options.includeLinkAnalysis !== false,
     recon: false,
     statements: true,
     incidentMap: false,

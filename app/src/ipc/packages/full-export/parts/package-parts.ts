@@ -5,6 +5,7 @@ import { entityPhotos } from './entity-photos.ts';
 import { evidenceFiles } from './evidence-files.ts';
 import { incidentReport } from './incident-report.ts';
 import { integrityNotice } from './integrity-notice.ts';
+import { linkAnalysis } from './link-analysis.ts';
 import { ruleFolders } from './rule-folders.ts';
 import { statements } from './statements.ts';
 
@@ -13,6 +14,7 @@ export const PACKAGE_PARTS: readonly PackagePart[] = [
   ruleFolders,
   evidenceFiles,
   auditTimeline,
+  linkAnalysis,
   custodyItems,
   entityPhotos,
   incidentReport,
