@@ -58,6 +58,7 @@ async function generatePackage(): Promise<void> {
     includeTimeline: option('timeline').checked,
     includeLinkAnalysis: option('links').checked,
     linkAnalysisPositions: perform('linkAnalysisPositions', caseId) ?? [],
+    includeRecon: option('recon').checked,
     includeManifest: option('manifest').checked,
     compress: option('compress').checked,
   };

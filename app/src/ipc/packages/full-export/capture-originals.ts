@@ -38,7 +38,7 @@ export async function captureOriginals(
   const scope = { db, caseId: bundle.case.id, dataRoot: dataDir };
   const retained = await collectPackageRetainedOriginals({
     ...scope,
-    areas: retainedAreas(scope),
+    areas: retainedAreas({ ...scope, requested }),
     assertCurrent,
   });
   const idsOf = (isWanted: (item: EvidenceItem) => boolean) =>

@@ -18,7 +18,6 @@ export interface ExportRequest extends Pick<PreparedExport, 'encrypted' | 'signo
 
 /** Options whose subsystems don't exist yet. They are off by default, and asking for one is refused. */
 const UNAVAILABLE_PARTS = {
-  includeRecon: 'Timeline Reconstruction',
   includeIncidentMap: 'Incident Map',
 };
 const TRACED_PATHS = 6;
@@ -97,7 +96,7 @@ function resolveSections(options: ExportRequest['options'], plan: ExportPlan): E
     report: options.includeReport !== false,
     timeline: options.includeTimeline !== false,
     linkAnalysis: options.includeLinkAnalysis !== false,
-    recon: false,
+    recon: options.includeRecon === true,
     statements: true,
     incidentMap: false,
     manifest: options.includeManifest !== false && plan.includeManifest,
