@@ -26,6 +26,7 @@ import { createOriginalAssociations } from './outputs/original-associations.ts';
 import { createCaseIdentityReader } from './packages/case-identity.ts';
 import { createPackagePaths } from './packages/package-paths.ts';
 import { purgeCasePlaybackCache } from './recon/case-playback-cache.ts';
+import { createReconRepository } from './recon/recon-repository.ts';
 import { createCaseUsage } from './settings/case-usage.ts';
 import { createSettings } from './settings/settings.ts';
 import { createSharedSettings } from './settings/shared-settings.ts';
@@ -73,6 +74,7 @@ export const createRepositories = (unit: CaseUnit) => {
     createPackageSearchRepository(unit),
     createMapRepository(unit),
     createStatementRepository(unit),
+    createReconRepository(unit),
     createTasks(unit),
     createFindings(unit),
     createComments(unit),

@@ -213,25 +213,6 @@ function prepareEventStatements(db: Database) {
   return {
     stmtListReconEvents: list('AND event.is_excluded = 0'),
     stmtListAllReconEvents: list(),
-    stmtInsertReconEvent: events.insert([
-      'session_id',
-      'source_id',
-      'category',
-      'original_ts',
-      'parsed_ts',
-      'recon_ts',
-      'event_type',
-      'title',
-      'description',
-      'source_system',
-      'device',
-      'person',
-      'location',
-      'vehicle',
-      'organization',
-      'raw_payload_json',
-      'conflict_flag',
-    ]),
     stmtUpdateReconEvent: events.update({
       by: ['id'],
       set: [
@@ -254,7 +235,7 @@ function prepareEventStatements(db: Database) {
       'DELETE FROM recon_events WHERE source_id = ?',
     ),
     stmtClearConflicts: db.prepare<[session_id: number]>(
-      'UPDATE recon_events SET conflict_flag = 0 WHERE session_id = ?',
+      'UPDATE recon_events SET conflict_flag = 0 WHERE session_id = ? AND conflict_flag IS NOT 0',
     ),
     /** Marks the events that stand at the same time as another one. */
     stmtMarkConflicts: db.prepare<[{ readonly session_id: number }]>(`

@@ -1,0 +1,105 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { ReconEvent } from '../../shared/recon/recon-records.ts';
+import { sentText } from '../../shared/values/read.ts';
+import { isoNow } from '../../shared/values/time.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import {
+  jsonRecord,
+  type PatchFields,
+  readReconPatch,
+  reconChanges,
+  sentFlag,
+  sentNumber,
+} from './recon-changes.ts';
+import { type ListedEventRow, mapEvent } from './recon-rows.ts';
+import type { ReconEventRow } from './recon-statements.ts';
+
+export interface ReconEvents {
+  /** In the order of the timeline. Takes long for a large log. */
+  listReconEvents(sessionId: number, includeExcluded?: boolean): ReconEvent[];
+  /** An analyst's correction. One that changes nothing leaves no trace. */
+  updateReconEvent(eventId: number, patch: unknown, actor: string): void;
+  /** Marks anew which events stand at the same time. */
+  recomputeReconConflicts(sessionId: number): void;
+}
+
+const EVENT_FIELDS = {
+  eventType: ['event_type', sentText],
+  title: ['title', sentText],
+  description: ['description', sentText],
+  device: ['device', sentText],
+  person: ['person', sentText],
+  location: ['location', sentText],
+  reviewNote: ['review_note', sentText],
+  correctedFields: ['corrected_fields_json', jsonRecord],
+  isExcluded: ['is_excluded', sentFlag],
+  excludeReason: ['exclude_reason', sentText],
+  manualOrderOverride: ['manual_order_override', sentNumber],
+} satisfies PatchFields<ReconEventRow>;
+
+export function createReconEvents(unit: CaseUnit): ReconEvents {
+  const { db, statements, assertEventMutable, runImmediateTransaction, unaudited } = unit;
+  const { audit } = reconChanges(unit);
+  const getEvent = db.prepare<[id: number], ReconEventRow>('SELECT * FROM recon_events WHERE id = ?');
+
+  return {
+    listReconEvents(sessionId, includeExcluded = false) {
+      const list = includeExcluded ? statements.stmtListAllReconEvents : statements.stmtListReconEvents;
+      const rows = list.all(sessionId);
+      const conflicting = findConflicts(rows);
+      return rows.map((row, index) => mapEvent(row, conflicting[index] === true));
+    },
+
+    updateReconEvent: (eventId, patch, actor) =>
+      runImmediateTransaction(() => {
+        const { case_id } = assertEventMutable(eventId);
+        const row = getEvent.get(eventId) as ReconEventRow;
+        const { changedFields: given, columns } = readReconPatch<ReconEventRow>(EVENT_FIELDS, patch);
+        const changedFields = given.filter((name) => {
+          const [column] = EVENT_FIELDS[name as keyof typeof EVENT_FIELDS];
+          return isChanged(column, row[column], columns[column]);
+        });
+        if (!changedFields.length) return;
+        statements.stmtUpdateReconEvent.run({ ...row, ...columns, edited_at: isoNow(), edited_by: actor });
+        const { session_id: sessionId, source_id: sourceId } = row;
+        const meta = { sessionId, sourceId, eventId, changedFields };
+        audit(case_id, actor, 'Reconstruction event updated', meta);
+      }),
+
+    recomputeReconConflicts: (sessionId) =>
+      unaudited('The marks follow from what is stored already.', () => {
+        statements.stmtClearConflicts.run(sessionId);
+        statements.stmtMarkConflicts.run({ session_id: sessionId });
+      }),
+  };
+}
+
+function isChanged(column: keyof ReconEventRow, before: unknown, after: unknown): boolean {
+  if (column === 'is_excluded' || column === 'manual_order_override') return before !== after;
+  if (column !== 'corrected_fields_json') return (before ?? '') !== (after ?? '');
+  try {
+    return !isDeepStrictEqual(JSON.parse(String(before || '{}')), JSON.parse(String(after)));
+  } catch {
+    return true; // What is stored can't be read, so it is replaced.
+  }
+}
+
+/**
+ * Whether each event stands at the same time as another one. Excluded events and those without a time never do. The rows
+ * are in the order of their times.
+ */
+export function findConflicts(
+  rows: readonly Pick<ListedEventRow, 'recon_ts' | 'is_excluded'>[],
+): readonly boolean[] {
+  const conflicting: boolean[] = Array(rows.length).fill(false);
+  let previous = -1;
+  for (const [index, { recon_ts, is_excluded }] of rows.entries()) {
+    if (is_excluded || !recon_ts?.trim()) continue;
+    if (previous >= 0 && rows[previous]?.recon_ts === recon_ts) {
+      conflicting[previous] = true;
+      conflicting[index] = true;
+    }
+    previous = index;
+  }
+  return conflicting;
+}
