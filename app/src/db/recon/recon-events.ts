@@ -3,6 +3,7 @@ import type { ReconEvent } from '../../shared/recon/recon-records.ts';
 import { sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { createEventLists, type ReconEventLists } from './event-lists.ts';
 import {
   jsonRecord,
   type PatchFields,
@@ -11,12 +12,12 @@ import {
   sentFlag,
   sentNumber,
 } from './recon-changes.ts';
-import { type ListedEventRow, mapEvent } from './recon-rows.ts';
-import type { ReconEventRow } from './recon-statements.ts';
+import { mapEvent } from './recon-rows.ts';
+import type { ListedEventRow, ReconEventRow } from './recon-statements.ts';
 
-export interface ReconEvents {
-  /** In the order of the timeline. Takes long for a large log. */
-  listReconEvents(sessionId: number, includeExcluded?: boolean): ReconEvent[];
+export interface ReconEvents extends ReconEventLists {
+  /** Returns undefined for an unknown event. */
+  getReconEvent(eventId: number): ReconEvent | undefined;
   /** An analyst's correction. One that changes nothing leaves no trace. */
   updateReconEvent(eventId: number, patch: unknown, actor: string): void;
   /** Marks anew which events stand at the same time. */
@@ -40,14 +41,20 @@ const EVENT_FIELDS = {
 export function createReconEvents(unit: CaseUnit): ReconEvents {
   const { db, statements, assertEventMutable, runImmediateTransaction, unaudited } = unit;
   const { audit } = reconChanges(unit);
+  const getListed = db.prepare<[id: number], ListedEventRow>(`
+    SELECT event.*, source.source_precedence
+    FROM recon_events event JOIN recon_sources source ON source.id = event.source_id WHERE event.id = ?`);
+  const conflictsWith = db.prepare<[Pick<ReconEventRow, 'id' | 'session_id' | 'recon_ts'>]>(`
+    SELECT 1 FROM recon_events
+    WHERE session_id = :session_id AND is_excluded = 0 AND recon_ts = :recon_ts AND trim(recon_ts) <> '' AND id <> :id`);
   const getEvent = db.prepare<[id: number], ReconEventRow>('SELECT * FROM recon_events WHERE id = ?');
 
   return {
-    listReconEvents(sessionId, includeExcluded = false) {
-      const list = includeExcluded ? statements.stmtListAllReconEvents : statements.stmtListReconEvents;
-      const rows = list.all(sessionId);
-      const conflicting = findConflicts(rows);
-      return rows.map((row, index) => mapEvent(row, conflicting[index] === true));
+    ...createEventLists(db, statements),
+
+    getReconEvent(eventId) {
+      const row = getListed.get(eventId);
+      return row && mapEvent(row, !row.is_excluded && conflictsWith.get(row) !== undefined);
     },
 
     updateReconEvent: (eventId, patch, actor) =>
@@ -68,7 +75,6 @@ export function createReconEvents(unit: CaseUnit): ReconEvents {
 
     recomputeReconConflicts: (sessionId) =>
       unaudited('The marks follow from what is stored already.', () => {
-        statements.stmtClearConflicts.run(sessionId);
         statements.stmtMarkConflicts.run({ session_id: sessionId });
       }),
   };
@@ -82,24 +88,4 @@ function isChanged(column: keyof ReconEventRow, before: unknown, after: unknown)
   } catch {
     return true; // What is stored can't be read, so it is replaced.
   }
-}
-
-/**
- * Whether each event stands at the same time as another one. Excluded events and those without a time never do. The rows
- * are in the order of their times.
- */
-export function findConflicts(
-  rows: readonly Pick<ListedEventRow, 'recon_ts' | 'is_excluded'>[],
-): readonly boolean[] {
-  const conflicting: boolean[] = Array(rows.length).fill(false);
-  let previous = -1;
-  for (const [index, { recon_ts, is_excluded }] of rows.entries()) {
-    if (is_excluded || !recon_ts?.trim()) continue;
-    if (previous >= 0 && rows[previous]?.recon_ts === recon_ts) {
-      conflicting[previous] = true;
-      conflicting[index] = true;
-    }
-    previous = index;
-  }
-  return conflicting;
 }

@@ -1,6 +1,7 @@
 import { mergeMembers } from '../merge-members.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { createMappingTemplates } from './mapping-templates.ts';
+import { createReconAssets } from './recon-assets.ts';
 import { createReconClips } from './recon-clips.ts';
 import { createReconEvents } from './recon-events.ts';
 import { createReconSessions } from './recon-sessions.ts';
@@ -15,5 +16,6 @@ export function createReconRepository(unit: CaseUnit) {
     events,
     createReconClips(unit),
     createMappingTemplates(unit),
+    createReconAssets(unit),
   );
 }

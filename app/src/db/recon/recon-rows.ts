@@ -7,9 +7,9 @@ import type {
   ReconSource,
 } from '../../shared/recon/recon-records.ts';
 import type {
+  ListedEventRow,
   MappingTemplateRow,
   ReconClipRow,
-  ReconEventRow,
   ReconSessionRow,
   ReconSourceRow,
 } from './recon-statements.ts';
@@ -52,8 +52,6 @@ export const mapSource = (row: ReconSourceRow & { readonly event_count: number }
   createdAt: row.created_at ?? '',
   updatedAt: row.updated_at ?? '',
 });
-
-export type ListedEventRow = ReconEventRow & { readonly source_precedence: number | null };
 
 export const mapEvent = (row: ListedEventRow, conflictFlag: boolean): ReconEvent => ({
   id: row.id,

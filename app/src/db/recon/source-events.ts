@@ -43,6 +43,10 @@ const ANALYST_WORK = `
   is_excluded <> 0 OR exclude_reason <> '' OR review_note <> '' OR manual_order_override <> 0
   OR coalesce(corrected_fields_json, '') NOT IN ('', '{}') OR edited_at <> '' OR edited_by <> ''`;
 
+/** Conflicts within the log are marked as it is stored. That is far quicker than afterwards. */
+const REPEATED_TIMES = `
+  SELECT parsed_ts FROM temp.staged_recon_events WHERE parsed_ts <> '' GROUP BY parsed_ts HAVING count(*) > 1`;
+
 export function createSourceEvents({ db, statements }: CaseUnit): SourceEvents {
   db.function('qel_aligned_timestamp', { deterministic: true }, (parsedTs, offset) =>
     alignedTimestamp(String(parsedTs ?? ''), Number(offset)),
@@ -83,10 +87,10 @@ export function createSourceEvents({ db, statements }: CaseUnit): SourceEvents {
       const { changes } = db
         .prepare(`
           INSERT INTO recon_events
-            (session_id, source_id, category, recon_ts, title, ${STAGED_COLUMNS.join(', ')})
+            (session_id, source_id, category, recon_ts, title, conflict_flag, ${STAGED_COLUMNS.join(', ')})
           SELECT :sessionId, :sourceId, :category,
             iif(:offsetSeconds = 0, parsed_ts, qel_aligned_timestamp(parsed_ts, :offsetSeconds)),
-            description, ${STAGED_COLUMNS.join(', ')}
+            description, parsed_ts IN (${REPEATED_TIMES}), ${STAGED_COLUMNS.join(', ')}
           FROM temp.staged_recon_events ORDER BY rowid`)
         .run({ sessionId, sourceId, category, offsetSeconds });
       db.exec('DROP TABLE temp.staged_recon_events');

@@ -1,4 +1,5 @@
 import type { GeneratedExport } from '../outputs/saved-output.ts';
+import type { PackedReconEvents, ReconEventQuery } from '../recon/event-columns.ts';
 import type {
   ReconCanceled,
   ReconCandidateMapping,
@@ -94,8 +95,12 @@ export const reconChannels = {
   reconEventList: channel(
     'recon:eventList',
     'viewer',
-    (sessionId: number, includeExcluded?: boolean) => ({ sessionId, includeExcluded }),
-    answers<readonly ReconEvent[]>(),
+    (sessionId: number, includeExcluded?: boolean, wanted?: ReconEventQuery) => ({
+      sessionId,
+      includeExcluded,
+      ...wanted,
+    }),
+    answers<readonly ReconEvent[] | PackedReconEvents>(),
   ),
   reconEventUpdate: channel(
     'recon:eventUpdate',

@@ -1,0 +1,46 @@
+import fs from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { AttachHandlers, Call } from '../access/call.ts';
+import type { IpcHandlerContext } from '../handler-context.ts';
+import { openExportWorkspace } from '../outputs/test-export.ts';
+import { createLongWrites } from '../workspace/long-writes.ts';
+import { registerReconArea } from './register.ts';
+
+/** For tests: the reconstruction channels on a real workspace, with session 1 of case 1. */
+export async function openReconWorkspace() {
+  const workspace = openExportWorkspace();
+  const { context, call, db, outputFolder } = workspace;
+  const filePaths: string[] = [];
+  Object.assign(context.shell.dialogs, { showOpenDialog: async () => ({ filePaths: filePaths.splice(0) }) });
+  Object.assign(context.caseDb, { dbPath: db.dbPath });
+  const handlers: Record<string, (payload: object, call: Call) => unknown> = {};
+  const attach = ((_table: object, given: object) => Object.assign(handlers, given)) as AttachHandlers;
+  const longWrites = createLongWrites();
+  registerReconArea({ ...context, attach, longWrites, beforeQuit() {} } as unknown as IpcHandlerContext);
+
+  // biome-ignore lint/suspicious/noExplicitAny: tests compare the answers as a whole
+  const ask = async (verb: string, payload: object = {}): Promise<any> =>
+    handlers[`recon:${verb}`]?.({ sessionId: 1, ...payload }, call);
+  await ask('sessionCreate', { caseId: 1, payload: { title: 'Night' } });
+
+  const assets = join(context.dataDir, 'recon-assets');
+  return {
+    ...workspace,
+    longWrites,
+    ask,
+    /** Answers the next open dialog with a new file. */
+    choose(name: string, content: string | Uint8Array): string {
+      const path = join(dirname(outputFolder), name);
+      fs.writeFileSync(path, content);
+      filePaths.push(path);
+      return path;
+    },
+    /** The names of the originals that are kept, hidden ones included. */
+    originals: () =>
+      (fs.existsSync(assets) ? fs.readdirSync(assets, { recursive: true, withFileTypes: true }) : [])
+        .filter((entry) => entry.isFile() && entry.name !== '.qel-managed')
+        .map(({ name }) => name),
+  };
+}
+
+export type ReconWorkspace = Awaited<ReturnType<typeof openReconWorkspace>>;
