@@ -11,16 +11,23 @@ export interface VideoWork {
 /** FFmpeg ends at once, but an import may hang on a drive that no longer answers. */
 const DEADLINE_MS = 5000;
 
-export function createVideoWork({ beforeQuit }: Pick<IpcHandlerContext, 'beforeQuit'>): VideoWork {
+export function createVideoWork({
+  beforeQuit,
+  shell,
+}: Pick<IpcHandlerContext, 'beforeQuit' | 'shell'>): VideoWork {
   const running = new Map<AbortController, Promise<unknown>>();
 
-  async function stopAll(reason: string): Promise<void> {
+  async function stopAll(reason: string, others: readonly Promise<unknown>[] = []): Promise<void> {
     for (const stop of running.keys()) stop.abort(canceled(reason));
-    await Promise.race([Promise.allSettled(running.values()), wait(DEADLINE_MS, undefined, { ref: false })]);
+    const ended = Promise.allSettled([...running.values(), ...others]);
+    await Promise.race([ended, wait(DEADLINE_MS, undefined, { ref: false })]);
   }
   beforeQuit(() => stopAll('FFmpeg stopped because QEL is shutting down'));
   stopBeforeMaintenance(() =>
-    stopAll('Stopped because the workspace is under maintenance. Try again afterwards.'),
+    stopAll(
+      'Stopped because the workspace is under maintenance. Try again afterwards.',
+      shell.windows.map((window) => window.releaseMedia()),
+    ),
   );
 
   return {
