@@ -56,6 +56,8 @@ export interface ShellWindow {
   send<Event extends keyof PushEvents>(event: Event, data: PushEvents[Event]): void;
   /** Lets the current document load this file as an image, audio or video. */
   grantFile(path: string): void;
+  /** Empties the page's players, so that their files are closed within a second. Even a paused one keeps its file open. */
+  releaseMedia(): Promise<void>;
   /** Restores the window if it is minimised and brings it to the front. */
   focus(): Promise<void>;
   /** Waits for the document's navigation, and rejects if a policy of the computer blocks it. */

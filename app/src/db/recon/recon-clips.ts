@@ -15,6 +15,7 @@ export interface NewReconClip extends Pick<ReconClip, 'filePath' | 'fileSize' | 
 }
 
 export interface ReconClips {
+  getReconClip(clipId: number): ReconClip | null;
   /** Clips without a place on the timeline come first. */
   listReconClips(sessionId: number): ReconClip[];
   /** Returns the new ids in the order of the clips. The whole selection has one audit row. */
@@ -62,6 +63,11 @@ export function createReconClips(unit: CaseUnit): ReconClips {
   }
 
   return {
+    getReconClip(clipId) {
+      const row = getClip.get(clipId);
+      return row ? mapClip(row) : null;
+    },
+
     listReconClips: (sessionId) => statements.stmtListReconClips.all(sessionId).map(mapClip),
 
     addReconClips: (sessionId, clips, actor) =>

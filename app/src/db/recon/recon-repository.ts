@@ -1,5 +1,6 @@
 import { mergeMembers } from '../merge-members.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { createCopiedVideos } from './copied-videos.ts';
 import { createMappingTemplates } from './mapping-templates.ts';
 import { createReconAssets } from './recon-assets.ts';
 import { createReconClips } from './recon-clips.ts';
@@ -15,6 +16,7 @@ export function createReconRepository(unit: CaseUnit) {
     createReconSources(unit, events),
     events,
     createReconClips(unit),
+    createCopiedVideos(unit),
     createMappingTemplates(unit),
     createReconAssets(unit),
   );

@@ -1,5 +1,6 @@
 import { reconChannels } from '../../shared/channels/recon.ts';
 import { readId, readText, sentText } from '../../shared/values/read.ts';
+import { createPlaybackCache } from '../../utils/playback-cache.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { reconLogger } from './recon-log.ts';
 import type { ReconWorkers } from './recon-workers.ts';
@@ -39,9 +40,12 @@ export function registerReconSessionHandlers(
 
     'recon:sessionDelete': async (payload, { actor }) => {
       const sessionId = readId(payload.sessionId);
-      const caseId = ensureDb().getReconSession(sessionId)?.caseId ?? null;
+      const db = ensureDb();
+      const caseId = db.getReconSession(sessionId)?.caseId ?? null;
       reconLogger.info('Deleting reconstruction session', { sessionId, caseId });
+      const unneeded = db.listVideosOnlyIn({ sessionId });
       await workers.write('deleteSession', { sessionId, actor });
+      await createPlaybackCache().removeCopiesOf(unneeded);
       return DONE;
     },
 

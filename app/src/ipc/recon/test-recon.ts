@@ -13,11 +13,19 @@ export async function openReconWorkspace() {
   const filePaths: string[] = [];
   Object.assign(context.shell.dialogs, { showOpenDialog: async () => ({ filePaths: filePaths.splice(0) }) });
   Object.assign(context.caseDb, { dbPath: db.dbPath });
+  /** What the window was told and may load. */
+  const [sent, granted]: [object[], string[]] = [[], []];
+  Object.assign(call.request.window, {
+    send: (_event: string, data: object) => sent.push(data),
+    grantFile: (path: string) => granted.push(path),
+  });
   const handlers: Record<string, (payload: object, call: Call) => unknown> = {};
   const attach = ((_table: object, given: object) => Object.assign(handlers, given)) as AttachHandlers;
   const longWrites = createLongWrites();
   const printer = { printHtml: async (document: string) => Buffer.from(document) };
-  const services = { attach, longWrites, printer, beforeQuit() {} };
+  const stops: (() => Promise<unknown>)[] = [];
+  const beforeQuit = (stop: () => Promise<unknown>) => stops.push(stop);
+  const services = { attach, longWrites, printer, beforeQuit };
   registerReconArea({ ...context, ...services } as unknown as IpcHandlerContext);
 
   // biome-ignore lint/suspicious/noExplicitAny: tests compare the answers as a whole
@@ -29,6 +37,9 @@ export async function openReconWorkspace() {
   return {
     ...workspace,
     longWrites,
+    quit: () => Promise.all(stops.map((stop) => stop())),
+    sent,
+    granted,
     ask,
     /** Answers the next open dialog with a new file. */
     choose(name: string, content: string | Uint8Array): string {

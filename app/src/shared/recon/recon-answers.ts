@@ -140,6 +140,11 @@ export type ReconClipProbeResult =
 export interface ReconClipPlaybackUrl extends ReconDone {
   readonly clipId: number;
   readonly playbackUrl: string;
+  /**
+   * The browser may play this file without its picture or its sound, and reports no error. Handle it as one: prepare
+   * the clip.
+   */
+  readonly needsPreparation: boolean;
 }
 
 /** `cached`: a prepared copy can be played. `stale-profile`: there is one, but made by older rules. */
