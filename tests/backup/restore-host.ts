@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { recoverInterruptedRestore } from '../../app/src/ipc/backup/restore/recovery.ts';
 import { registerIpcHandlers } from '../../app/src/ipc/handlers.ts';
+import { openOfflineMaps } from '../../app/src/ipc/maps/open-offline-maps.ts';
 import { PLACEMENT, pngOf, VIEW } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import { mainDocument } from '../../app/src/ipc/workspace/main-window.ts';
 import { openMaps } from '../../app/src/maps/open-maps.ts';
@@ -52,7 +53,7 @@ export async function openRestoreHost(home: string) {
     shell,
     dataDir,
     localStateDir: join(dataDir, '..'),
-    maps: openMaps(shell, undefined),
+    maps: openMaps(shell, undefined, openOfflineMaps(dataDir)),
     quit: () => void restarts.push('quit'),
   });
   const request = { window, frame: 'main', url: pathToFileURL(mainDocument).href } as unknown as PageRequest;

@@ -1,5 +1,6 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { PageModule } from '../page/context.ts';
+import { el } from '../page/elements.ts';
 import { onCaseLeft, onCaseLoaded } from '../page/open-case.ts';
 import { getCurrentView } from '../page/switch-view.ts';
 import type { ViewEntry } from '../page/view-work.ts';
@@ -20,6 +21,16 @@ import { drawMap, maps, onMapChanged, qelMapsState, resetMapCaseContext } from '
 import { qelMapsToolbar } from './toolbar.ts';
 import { qelMapWorkspaces } from './workspaces.ts';
 
+/** These keep their content when they close, and nothing of a case may stay on the page when it is left. */
+const FILLED_WHEN_OPENED = [
+  'maps-item-tooltip',
+  'maps-path-popover-title',
+  'maps-motion-pin-select',
+  'maps-fov-popover-title',
+  'maps-link-current',
+  'maps-link-record-select',
+];
+
 /** The workspace that the tools and the selection belong to. */
 let shownWorkspaceId = '';
 
@@ -31,8 +42,10 @@ const qelMapsViewUi = Object.freeze({
     onMapChanged(redrawCanvas);
     onCaseLoaded(showCase);
     onCaseLeft(() => {
-      closePopover();
       resetMapCaseContext();
+      drawMap();
+      for (const id of FILLED_WHEN_OPENED) el(id).replaceChildren();
+      el('maps-items').title = '';
     });
   },
 });

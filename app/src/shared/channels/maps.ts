@@ -10,6 +10,7 @@ import type {
   NewMapItem,
 } from '../cases/map-records.ts';
 import type { GlobalHeatFilters } from '../maps/heat-filter.ts';
+import type { OfflineMapActionResult, OfflineMapStatus } from '../maps/offline-map-results.ts';
 import type { MapView } from '../maps/projection.ts';
 import type { MutationResult } from '../mutation-result.ts';
 import type { GeneratedExport } from '../outputs/saved-output.ts';
@@ -108,14 +109,16 @@ const ofPlanRevision = (caseId: number, revisionId: string, workspaceId: string 
   workspaceId,
 });
 
+const changesMaps = answers<OfflineMapActionResult>();
+
 export const mapChannels = {
-  mapsGetStatus: channel('maps:getStatus', 'viewer', nothing),
-  mapsSetEnabled: channel('maps:setEnabled', 'admin', (enabled: boolean) => ({ enabled })),
-  mapsImport: channel('maps:import', 'admin', nothing),
-  mapsCancelImport: channel('maps:cancelImport', 'admin', nothing),
-  mapsRecover: channel('maps:recover', 'admin', nothing),
-  mapsRemove: channel('maps:remove', 'admin', nothing),
-  mapsViewNotices: channel('maps:viewNotices', 'viewer', nothing),
+  mapsGetStatus: channel('maps:getStatus', 'viewer', nothing, answers<OfflineMapStatus>()),
+  mapsSetEnabled: channel('maps:setEnabled', 'admin', (enabled: boolean) => ({ enabled }), changesMaps),
+  mapsImport: channel('maps:import', 'admin', nothing, changesMaps),
+  mapsCancelImport: channel('maps:cancelImport', 'admin', nothing, answers<{ ok: boolean }>()),
+  mapsRecover: channel('maps:recover', 'admin', nothing, changesMaps),
+  mapsRemove: channel('maps:remove', 'admin', nothing, changesMaps),
+  mapsViewNotices: channel('maps:viewNotices', 'viewer', nothing, changesMaps),
 
   caseMapWorkspacesCreate: channel(
     'caseMapWorkspaces:create',

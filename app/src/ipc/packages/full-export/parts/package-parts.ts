@@ -7,6 +7,7 @@ import { incidentMaps } from './incident-maps.ts';
 import { incidentReport } from './incident-report.ts';
 import { integrityNotice } from './integrity-notice.ts';
 import { linkAnalysis } from './link-analysis.ts';
+import { reconstructions } from './reconstructions.ts';
 import { ruleFolders } from './rule-folders.ts';
 import { statements } from './statements.ts';
 
@@ -14,6 +15,7 @@ import { statements } from './statements.ts';
 export const PACKAGE_PARTS: readonly PackagePart[] = [
   ruleFolders,
   evidenceFiles,
+  reconstructions,
   auditTimeline,
   linkAnalysis,
   incidentMaps,
