@@ -1,6 +1,7 @@
 import { messageOf } from '../../src/shared/errors.ts';
 import { installMapFetch } from '../../src/shared/maps/map-fetch.ts';
-import { QelBasemapAdapter } from './basemap.ts';
+import { OUTSIDE_COVERAGE } from '../../src/shared/maps/provider-policy.ts';
+import { type BasemapOptions, QelBasemapAdapter } from './basemap.ts';
 import { loadBasemapRuntime } from './basemap-runtime.ts';
 import { drawHeatPicture } from './heat-picture.ts';
 import { drawLockedMap } from './locked-map.ts';
@@ -29,7 +30,7 @@ const succeed = (): void => {
 function drawBasemap(): void {
   try {
     QelBasemapAdapter.create({
-      ...JSON.parse(document.getElementById('qel-map-snapshot-options')?.textContent ?? ''),
+      ...options,
       onReady: () => void layers.then(succeed, fail),
       onError: ({ message }) => fail(message),
     });
@@ -39,7 +40,13 @@ function drawBasemap(): void {
 }
 
 installMapFetch();
+const options: BasemapOptions = JSON.parse(
+  document.getElementById('qel-map-snapshot-options')?.textContent ?? '',
+);
 const layers = Promise.all([drawLockedMap(), drawHeatPicture()]);
-addEventListener('qel-basemap-ready', drawBasemap);
-addEventListener('qel-basemap-error', ({ detail }) => fail(`QEL_MAP_RUNTIME_UNAVAILABLE: ${detail}`));
-void loadBasemapRuntime();
+if (options.data?.datasetId === OUTSIDE_COVERAGE) void layers.then(succeed, fail);
+else {
+  addEventListener('qel-basemap-ready', drawBasemap);
+  addEventListener('qel-basemap-error', ({ detail }) => fail(`QEL_MAP_RUNTIME_UNAVAILABLE: ${detail}`));
+  void loadBasemapRuntime();
+}

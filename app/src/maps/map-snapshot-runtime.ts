@@ -1,5 +1,9 @@
 import { MAX_ZOOM, type MapView, MIN_ZOOM } from '../shared/maps/projection.ts';
-import { MAP_VECTOR_PROVIDER, resolveMapProviderOptions } from '../shared/maps/provider-policy.ts';
+import {
+  MAP_VECTOR_PROVIDER,
+  OUTSIDE_COVERAGE,
+  resolveMapProviderOptions,
+} from '../shared/maps/provider-policy.ts';
 import { type Html, html, trustedHtml } from '../shared/reports/html.ts';
 
 /** The parts of a document that draw a basemap, for pages that `openMapPage` shows. Their data is never code. */
@@ -14,6 +18,8 @@ interface VectorMap {
   readonly minZoom?: number;
   readonly maxZoom?: number;
   readonly theme?: 'light' | 'dark';
+  /** When false, the element stays empty, as it does where no map data is configured. */
+  readonly hasData?: boolean;
 }
 
 /** For the document's head. */
@@ -29,6 +35,7 @@ export function buildVectorMapHtml({
   minZoom = MIN_ZOOM,
   maxZoom = MAX_ZOOM,
   theme = 'light',
+  hasData = true,
 }: VectorMap): { readonly container: Html; readonly script: Html } {
   if (!/^[A-Za-z][\w-]{0,63}$/.test(containerId)) {
     throw new TypeError('A safe vector map container ID is required.');
@@ -36,7 +43,12 @@ export function buildVectorMapHtml({
   const { glyphsUrl, spriteUrl } = MAP_VECTOR_PROVIDER;
   const options = {
     container: containerId,
-    data: { ...resolveMapProviderOptions(view), glyphsUrl, spriteUrl },
+    data: {
+      ...resolveMapProviderOptions(view),
+      ...(!hasData && { datasetId: OUTSIDE_COVERAGE }),
+      glyphsUrl,
+      spriteUrl,
+    },
     view,
     minZoom,
     maxZoom,

@@ -60,7 +60,7 @@ export function createMapLocks(
       workspaceId: id,
       workspaceName: name,
       caseUpdatedAt: caseUpdatedAt.get(caseId) ?? '',
-      latestArtifactId: statements.stmtGetLatestMapWorkspaceArtifact.get(caseId, id)?.id ?? null,
+      latestArtifactId: statements.stmtGetLatestMapWorkspaceArtifactId.get(caseId, id) ?? null,
     };
   }
 
@@ -80,7 +80,7 @@ export function createMapLocks(
       changeCase(caseId, actor, { category: 'Maps' }, (now) => {
         assertMapLockContext(caseId, context);
         const { workspaceId, workspaceName, latestArtifactId: predecessorId } = context;
-        const lockSequence = (statements.stmtGetLatestMapArtifact.get(caseId)?.lock_sequence ?? 0) + 1;
+        const lockSequence = (statements.stmtGetLastMapLockSequence.get(caseId) ?? 0) + 1;
         const { id: artifactId, pngSha256, pngSizeBytes } = artifact;
         statements.stmtInsertMapWorkspaceArtifact.run({
           id: artifactId,

@@ -95,7 +95,7 @@ export function createMapPlans(
     return {
       workspaceId: workspace.id,
       latestArtifactId:
-        statements.stmtGetLatestMapWorkspaceArtifact.get(workspace.caseId, workspace.id)?.id ?? null,
+        statements.stmtGetLatestMapWorkspaceArtifactId.get(workspace.caseId, workspace.id) ?? null,
       planRevisionState: JSON.stringify([activePlan?.id ?? null, planRevisions.map(({ id }) => id)]),
     };
   }

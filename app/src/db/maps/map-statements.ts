@@ -267,12 +267,17 @@ function prepareSnapshotStatements(db: Database) {
     stmtGetMapArtifact: db.prepare<[id: string], MapArtifactRow>(
       'SELECT * FROM case_map_artifacts WHERE id = ?',
     ),
-    stmtGetLatestMapArtifact: db.prepare<[case_id: number], MapArtifactRow>(
-      'SELECT * FROM case_map_artifacts WHERE case_id = ? ORDER BY lock_sequence DESC LIMIT 1',
-    ),
-    stmtGetLatestMapWorkspaceArtifact: db.prepare<[case_id: number, workspace_id: string], MapArtifactRow>(`
-      SELECT * FROM case_map_artifacts WHERE case_id = ? AND workspace_id = ?
-      ORDER BY lock_sequence DESC LIMIT 1`),
+    stmtGetLastMapLockSequence: db
+      .prepare<[case_id: number], number | null>(
+        'SELECT max(lock_sequence) FROM case_map_artifacts WHERE case_id = ?',
+      )
+      .pluck(),
+    /** Only the id: a scene is large. */
+    stmtGetLatestMapWorkspaceArtifactId: db
+      .prepare<[case_id: number, workspace_id: string], string>(`
+        SELECT id FROM case_map_artifacts WHERE case_id = ? AND workspace_id = ?
+        ORDER BY lock_sequence DESC LIMIT 1`)
+      .pluck(),
     stmtListMapWorkspaceArtifacts: db.prepare<[case_id: number, workspace_id: string], MapArtifactRow>(
       'SELECT * FROM case_map_artifacts WHERE case_id = ? AND workspace_id = ? ORDER BY lock_sequence',
     ),

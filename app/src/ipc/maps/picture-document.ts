@@ -30,8 +30,8 @@ body { margin: 0; font: 500 12px/1.4 "IBM Plex Sans", "Segoe UI", system-ui, san
 #map, .plan-layer, #map-items { inset: 0; width: 100%; height: 100%; }
 .plan-layer { overflow: hidden; }
 #building-plan { position: absolute; max-width: none; image-orientation: none; }
-.without-map { background: #fff; }
-.without-map #map { opacity: 0; }
+#map { background: var(--map-ground); }
+.without-map #map { background: #fff; }
 .maps-offline-coverage { display: none; }
 .badge, .credits { border: 1px solid #cbd5e1; border-radius: 6px; background: rgb(255 255 255 / 94%); overflow-wrap: anywhere; }
 .badge { top: 18px; left: 18px; max-width: min(460px, 100% - 36px); padding: 8px 12px; }
@@ -49,7 +49,7 @@ export function buildPictureDocument({
   badge,
   drawn,
 }: PictureDocument): Html {
-  const { container, script } = buildVectorMapHtml({ containerId: 'map', view });
+  const { container, script } = buildVectorMapHtml({ containerId: 'map', view, hasData: !isWithoutMap });
   const showsMapData = !isWithoutMap && !selectMapDataset(view).unavailable;
   const credits = joinHtml([showsMapData && MAP_VECTOR_PROVIDER.attributionText, APP_PRODUCT_NAME], ' · ');
   return html`<!doctype html>
