@@ -6,6 +6,7 @@ import { pathToFileURL } from 'node:url';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { recoverInterruptedRestore } from '../../app/src/ipc/backup/restore/recovery.ts';
 import { registerIpcHandlers } from '../../app/src/ipc/handlers.ts';
+import { openOfflineMaps } from '../../app/src/ipc/maps/open-offline-maps.ts';
 import { PLACEMENT, pngOf } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import { mainDocument } from '../../app/src/ipc/workspace/main-window.ts';
 import { openMaps } from '../../app/src/maps/open-maps.ts';
@@ -50,7 +51,7 @@ export async function openRestoreHost(home: string) {
     shell,
     dataDir,
     localStateDir: join(dataDir, '..'),
-    maps: openMaps(shell, undefined),
+    maps: openMaps(shell, undefined, openOfflineMaps(dataDir)),
     quit: () => void restarts.push('quit'),
   });
   const request = { window, frame: 'main', url: pathToFileURL(mainDocument).href } as unknown as PageRequest;

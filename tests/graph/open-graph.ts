@@ -6,7 +6,6 @@ import type { FakeAnswers } from '../page/fake-host.ts';
 import { openWorkspace } from '../page/fake-workspace.ts';
 import type { GraphTools } from '../page/graph-modules.ts';
 import { openPageScript } from '../page/open-page-modules.ts';
-import { press } from '../settings/open-settings.ts';
 import { ADMIN, signIn } from '../signed-in.ts';
 
 declare global {
@@ -31,19 +30,23 @@ export async function openGraph(t: Pick<TestContext, 'after'>, answers: FakeAnsw
     }),
   );
   await signIn(page, ADMIN);
-  await press(page, '#nav-cases');
-  await press(page, '#allcases-tbody [data-case-id="1"]');
-  await press(page, '#nav-graph');
+  for (const control of ['#nav-cases', '#allcases-tbody [data-case-id="1"]', '#nav-graph']) {
+    await page.waitForSelector(control);
+    await page.click(control);
+    await settled(page);
+  }
 
-  /** Lets the nodes grow and settle. */
+  /** Lets everything come to rest: the nodes and the view. */
   async function rest(): Promise<void> {
     await settled(page);
     await tick(page, 1000);
     await page.evaluate(async () => {
-      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+      const { motion } = graphTools;
+      do await new Promise(requestAnimationFrame);
+      while (motion.strength || motion.view !== motion.target);
+      await new Promise(requestAnimationFrame);
     });
   }
-  await rest();
   return {
     page,
     rest,

@@ -82,6 +82,8 @@ test('the export dialog, with a host whose answers the test chooses', async (t) 
       includeTimeline: false,
       includeLinkAnalysis: true,
       linkAnalysisPositions: [],
+      includeIncidentMap: false,
+      includeRecon: true,
       includeManifest: true,
       compress: true,
       packagePassword: PASSWORD,

@@ -3,8 +3,9 @@ import { type CanvasSurface, createCanvasSurface } from '../page/canvas-surface.
 import { el } from '../page/elements.ts';
 import { captionOf } from './drawing/captions.ts';
 import { drawMarks } from './drawing/marks.ts';
+import { drawPicture, type MovedPicture, servesView, takePicture } from './drawing/moved-picture.ts';
 import { currentPalette } from './drawing/palette.ts';
-import { drawScene } from './drawing/scene.ts';
+import { drawGrid, drawScene, sceneBox } from './drawing/scene.ts';
 import { CAPTION_SCALE, discBox, forgetWidths, isInView, measureText, type Stage } from './drawing/stage.ts';
 import { layOutAll, looksHealthy } from './layout/layout.ts';
 import { jumpTo, motion, moveView, settleFurther, stopMotion } from './motion.ts';
@@ -12,12 +13,14 @@ import type { NetworkNode } from './network.ts';
 import { graph, selectedNode, shownNodes } from './state.ts';
 import { centreOn, fitAll, toScreen, type Viewport } from './viewport.ts';
 
-/** The picture that is shifted while the user pans reaches beyond the view by this share of it. */
-const MARGIN = 0.3;
+/** So many edges take longer to draw than a frame lasts, or almost. */
+const LARGE = 1000;
+const FADE_MS = 220;
 /** How far the dashes of possible matches move in a frame while a link is being drawn, and after how much they repeat. */
 const MARCH = 0.5;
-const FADE_MS = 220;
 const MARCH_LENGTH = 20;
+/** Between the selected node and the inspector. */
+const ROOM_FOR_CAPTION = 60;
 
 let scene: CanvasSurface;
 /** What moves by itself, above the scene. */
@@ -25,8 +28,9 @@ let marks: CanvasSurface;
 /** Whether the network looks different from what was drawn last. */
 let hasChanged = true;
 let drawnView: Viewport | null = null;
-let picture: { readonly canvas: OffscreenCanvas; readonly view: Viewport } | null = null;
+let picture: MovedPicture | null = null;
 let march = 0;
+let widthBefore = 0;
 
 export function openCanvas(): void {
   scene = createCanvasSurface(el<HTMLCanvasElement>('graph-canvas'), {
@@ -77,10 +81,11 @@ export function showNewcomers(nodes: readonly NetworkNode[]): void {
 
 /** Lets another network appear softly. */
 export function fadeIn(): void {
-  el('graph-canvas').animate({ opacity: [0, 1] }, FADE_MS);
+  if (!isLarge()) el('graph-canvas').animate({ opacity: [0, 1] }, FADE_MS);
 }
 
-function fittedView(): Viewport {
+/** The view that shows everything. */
+export function fittedView(): Viewport {
   const nodes = shownNodes();
   if (!nodes.length || !scene.width) return motion.view;
   return fitAll(nodes, scene, (node, at, scale) => {
@@ -103,10 +108,12 @@ function keepInView(): void {
   const selected = selectedNode();
   if (motion.isFitting) jumpTo(fittedView());
   else if (selected) {
-    const { x, y } = toScreen(motion.view, selected);
-    const hidden = Math.max(0, x + 60 - scene.width);
-    if (hidden < 360 && y > 0) jumpTo({ ...motion.view, x: motion.view.x - hidden });
+    const { view } = motion;
+    const { x } = toScreen(view, selected);
+    const hidden = x + ROOM_FOR_CAPTION - scene.width;
+    if (hidden > 0 && x < widthBefore) jumpTo({ ...view, x: view.x - hidden });
   }
+  widthBefore = scene.width;
 }
 
 function drawFrame(painter: CanvasRenderingContext2D): boolean {
@@ -114,7 +121,7 @@ function drawFrame(painter: CanvasRenderingContext2D): boolean {
   if (isSettling && motion.isFitting) jumpTo(fittedView());
   const isMoving = moveView();
   const isGrowing = performance.now() < motion.growsUntil;
-  const isMarching = Boolean(graph.linkSourceId);
+  const isMarching = Boolean(graph.linkSourceId) && !isLarge();
   if (isMarching) march = (march + MARCH) % MARCH_LENGTH;
   hasChanged ||= isSettling || isGrowing || isMarching;
   if (hasChanged) describe();
@@ -123,42 +130,23 @@ function drawFrame(painter: CanvasRenderingContext2D): boolean {
   return isSettling || isMoving || isGrowing || isMarching;
 }
 
+const isLarge = (): boolean => graph.network.edges.length > LARGE;
+
 function drawNetwork(painter: CanvasRenderingContext2D): void {
   const { view } = motion;
-  const isPanning = !hasChanged && drawnView !== view && drawnView?.scale === view.scale;
-  if (isPanning) shiftPicture(painter, view);
-  else {
-    picture = null;
-    drawScene(stageOf(painter, scene, view), march);
+  const stage = stageOf(painter, scene, view);
+  const hasOnlyMoved = isLarge() && !hasChanged && drawnView !== view;
+  const draw = (target: Stage) => drawScene(target, march);
+  drawGrid(stage);
+  if (!hasOnlyMoved) picture = null;
+  else if (!picture || !servesView(picture, view, scene)) {
+    const isZoomingIn = motion.target.scale > view.scale;
+    picture = takePicture(stage, { content: sceneBox(view), isZoomingIn }, draw);
   }
+  if (picture) drawPicture(painter, picture, view);
+  else draw(stage);
   drawnView = view;
   hasChanged = false;
-}
-
-/** A large network takes longer to draw than a frame lasts, so while the user pans, one picture of it moves. */
-function shiftPicture(painter: CanvasRenderingContext2D, view: Viewport): void {
-  const [marginX, marginY] = [scene.width * MARGIN, scene.height * MARGIN];
-  if (
-    !picture ||
-    Math.abs(view.x - picture.view.x) > marginX ||
-    Math.abs(view.y - picture.view.y) > marginY
-  ) {
-    const size = { width: scene.width + 2 * marginX, height: scene.height + 2 * marginY };
-    const canvas = new OffscreenCanvas(size.width * devicePixelRatio, size.height * devicePixelRatio);
-    const ahead = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D;
-    ahead.scale(devicePixelRatio, devicePixelRatio);
-    drawScene(stageOf(ahead, size, { ...view, x: view.x + marginX, y: view.y + marginY }), march);
-    picture = { canvas, view };
-  }
-  const whole = (distance: number) => Math.round(distance * devicePixelRatio) / devicePixelRatio;
-  const { canvas } = picture;
-  painter.drawImage(
-    canvas,
-    whole(view.x - picture.view.x - marginX),
-    whole(view.y - picture.view.y - marginY),
-    canvas.width / devicePixelRatio,
-    canvas.height / devicePixelRatio,
-  );
 }
 
 const stageOf = (painter: Stage['painter'], size: Stage['size'], view: Viewport): Stage => ({

@@ -1,9 +1,8 @@
 import type { GraphNodeType } from '../../src/shared/graph/graph-data.ts';
 import type { PageContext, PageModule } from '../page/context.ts';
 import { onMarkup } from '../page/markup.ts';
-import { loadActiveCaseBundle, onCaseLeft, onCaseLoaded } from '../page/open-case.ts';
+import { onCaseLeft, onCaseLoaded, refreshCase } from '../page/open-case.ts';
 import { getCurrentView } from '../page/switch-view.ts';
-import type { ViewEntry } from '../page/view-work.ts';
 import { fitView, openCanvas, redraw } from './canvas.ts';
 import { qelGraphCasePicker } from './case-picker.ts';
 import { qelGraphExpansion, resetView } from './expansion.ts';
@@ -33,7 +32,7 @@ const qelGraphView = Object.freeze({
       'graph-mode': ({ dataset }) => showMode(dataset.mode === 'all' ? 'all' : 'case'),
       'graph-filter': ({ dataset }) => toggleType(dataset.type as GraphNodeType),
       'graph-fit-view': fitView,
-      'graph-retry': () => loadNetwork(),
+      'graph-retry': () => loadNetwork({ keepsPlaces: true }),
       'graph-toggle-inspector': toggleInspector,
       'graph-close-detail': clearDetail,
       'graph-clear-focus': clearFocus,
@@ -60,12 +59,10 @@ const openCaseId = (): number => context.state.activeCaseId ?? 0;
 export const returnsOnFailure = true;
 
 /** What was arranged stays, unless another case has been opened meanwhile. */
-export async function enter({ isCurrent }: ViewEntry): Promise<void> {
-  if (openCaseId() && !context.state.bundle) await loadActiveCaseBundle();
-  if (!isCurrent()) return;
-  if (graph.mode === 'all') await loadNetwork({ keepsPlaces: true });
-  else if (graph.shownCaseId === openCaseId()) await loadNetwork({ keepsPlaces: true });
-  else await loadCase(openCaseId());
+export async function enter(): Promise<void> {
+  if (!context.state.bundle) refreshCase(); // The top bar names the open case.
+  const isUnchanged = graph.mode === 'all' || graph.shownCaseId === openCaseId();
+  await (isUnchanged ? loadNetwork({ keepsPlaces: true }) : loadCase(openCaseId()));
 }
 
 /** A case can be opened without leaving the view. Several chosen cases stay as they are. */

@@ -1,4 +1,5 @@
 import type { GraphNode, GraphNodeType } from '../../src/shared/graph/graph-data.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { fmtBytes } from '../../src/shared/text.ts';
 import { QelTimeFormat } from '../../src/shared/time-format.ts';
 import { formatLocalDateLabel } from '../../src/shared/values/local-date.ts';
@@ -115,7 +116,8 @@ const FIELDS: Readonly<Record<GraphNodeType, (read: Read, label: string) => read
 
 /** What the record says about itself. */
 export function fieldsOf({ type, label, data, caseCount }: GraphNode): readonly Field[] {
-  const read: Read = (...columns) => columns.map((column) => readText(data[column])).find(Boolean) ?? '';
+  const read: Read = (...columns) =>
+    showHiddenControls(columns.map((column) => readText(data[column])).find(Boolean) ?? '');
   const fields = FIELDS[type](read, label);
   const count: Field[] = type === 'tag' ? [['Used in Cases', String(caseCount)]] : [];
   return [...fields, ...count].filter(([, value]) => value && value !== '0');

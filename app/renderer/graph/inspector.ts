@@ -1,5 +1,6 @@
 import type { EntityPhotoType } from '../../src/shared/cases/entity-photo.ts';
 import { graphChannels } from '../../src/shared/channels/graph.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { readId, readText } from '../../src/shared/values/read.ts';
 import { normalizeCaseStatusLabel, statusBadge } from '../cases/case-state.ts';
@@ -36,6 +37,7 @@ export const toggleInspector = (): void => setOpen(panel().hidden === true);
 /** Leaves the panel open, with nothing in it. */
 export function clearDetail(): void {
   detail().hidden = true;
+  detail().replaceChildren();
   el('graph-inspector-hint').hidden = false;
 }
 
@@ -43,6 +45,7 @@ export function clearDetail(): void {
 export function showDetail(node: NetworkNode): void {
   const photo = make('span', { class: 'graph-sign' }, icon(LOOKS[node.type].icon));
   photo.style.setProperty('--sign', node.color);
+  const facts = fieldsOf(node).flatMap(([label, value]) => fact(label, value));
   const sections = [
     ...section('Statements', statementsOf(graph.network, node).map(statementRow)),
     ...linkedCaseSection(node),
@@ -57,7 +60,7 @@ export function showDetail(node: NetworkNode): void {
         'div',
         { class: 'list-row-body' },
         make('div', { class: 'section-label' }, LOOKS[node.type].label),
-        make('h3', { title: node.label }, node.label),
+        make('h2', { title: node.label }, node.label),
       ),
       button(
         'graph-close-detail',
@@ -69,8 +72,9 @@ export function showDetail(node: NetworkNode): void {
       'div',
       { class: 'drawer-pane' },
       make('div', { class: 'toolbar' }, ...badges(node)),
-      make('dl', { class: 'facts' }, ...fieldsOf(node).flatMap(([label, value]) => fact(label, value))),
+      ...(facts.length ? [make('dl', { class: 'facts' }, ...facts)] : []),
       ...sections,
+      ...(facts.length || sections.length ? [] : [make('p', {}, 'No additional data available.')]),
     ),
     make('div', { class: 'toolbar graph-detail-actions' }, ...actions(node)),
   );
@@ -103,7 +107,7 @@ async function showPhoto(node: NetworkNode, sign: HTMLElement): Promise<void> {
 function badges(node: NetworkNode): readonly HTMLElement[] {
   const { type, caseCount, data, color } = node;
   const connections = graph.network.edgesAt.get(node)?.length ?? 0;
-  const role = type === 'person' ? readText(data.role) : '';
+  const role = type === 'person' ? showHiddenControls(readText(data.role)) : '';
   const dot = make('span', { class: 'dot' });
   dot.style.background = color;
   return [
@@ -117,7 +121,7 @@ function badges(node: NetworkNode): readonly HTMLElement[] {
 
 function section(title: string, rows: readonly HTMLElement[]): readonly HTMLElement[] {
   if (!rows.length) return [];
-  const heading = make('h4', { class: 'section-label' }, `${title} (${rows.length})`);
+  const heading = make('h3', { class: 'section-label' }, `${title} (${rows.length})`);
   return [make('section', { class: 'graph-section' }, heading, ...rows)];
 }
 

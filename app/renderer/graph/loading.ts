@@ -27,6 +27,10 @@ export const qelGraphLoading = Object.freeze({
     onSessionEnd(() => {
       newestLoad += 1;
       forgetGraph();
+      showLoading(false);
+      clearDetail();
+      drawToolbar();
+      redraw();
     });
   },
 });
@@ -54,15 +58,16 @@ export async function loadNetwork({ keepsPlaces = false, anchorId = '' }: Load =
   newestLoad += 1;
   const isCurrent = followLoad();
   drawToolbar();
+  showLoading(graph.caseIds.length > 0);
   if (!graph.caseIds.length) {
     adopt(NO_NETWORK, {});
     showMessage(graph.mode === 'case' ? 'Open a case to see its network' : 'No cases selected yet.');
     return false;
   }
-  el('graph-loading').hidden = false;
   try {
     const data = await request();
     if (!isCurrent()) return false;
+    console.info('[graph] Loaded data:', data.nodes.length, data.edges.length);
     adopt(buildNetwork(data), { keepsPlaces, anchorId });
     showMessage(data.nodes.length ? '' : 'No entities found');
     return true;
@@ -74,7 +79,7 @@ export async function loadNetwork({ keepsPlaces = false, anchorId = '' }: Load =
     showMessage('Error loading network data', true);
     return false;
   } finally {
-    if (isCurrent()) el('graph-loading').hidden = true;
+    if (isCurrent()) showLoading(false);
   }
 }
 
@@ -112,11 +117,15 @@ function adopt(network: Network, { keepsPlaces, anchorId = '' }: Load): void {
   redraw();
 }
 
-export function drawToolbar(): void {
+function drawToolbar(): void {
   drawMode();
   drawFilters();
   drawCases(context.state.cases);
   drawStatus();
+}
+
+function showLoading(isLoading: boolean): void {
+  el('graph-loading').hidden = !isLoading;
 }
 
 /** Covers the network with a sentence; '' uncovers it. */
@@ -124,4 +133,5 @@ function showMessage(text: string, isFailure = false): void {
   el('graph-empty').hidden = !text;
   el('graph-empty-text').textContent = text;
   el('graph-retry').hidden = !isFailure;
+  el('graph-empty-hint').hidden = isFailure;
 }

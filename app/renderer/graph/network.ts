@@ -1,5 +1,6 @@
 import type { Point } from '../../src/shared/graph/geometry.ts';
 import type { GraphData, GraphEdge, GraphNode } from '../../src/shared/graph/graph-data.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { readId } from '../../src/shared/values/read.ts';
 import { colorOf, LOOKS } from './node-looks.ts';
 
@@ -43,7 +44,8 @@ export function buildNetwork({ nodes: given, edges: links }: GraphData): Network
   const nodes = given.map((node): NetworkNode => {
     const look = { color: colorOf(node), radius: LOOKS[node.type].radius };
     const place = { x: Number.NaN, y: Number.NaN, vx: 0, vy: 0, placedAt: Number.NEGATIVE_INFINITY };
-    return { ...node, ...look, ...place, home: WORLD_CENTRE, isPinned: false, isHidden: false };
+    const label = showHiddenControls(node.label);
+    return { ...node, label, ...look, ...place, home: WORLD_CENTRE, isPinned: false, isHidden: false };
   });
   const nodeById = new Map(nodes.map((node) => [node.id, node]));
   const edgesAt = new Map<NetworkNode, NetworkEdge[]>(nodes.map((node) => [node, []]));

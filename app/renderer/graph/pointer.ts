@@ -1,7 +1,7 @@
 import type { Point } from '../../src/shared/graph/geometry.ts';
 import { el } from '../page/elements.ts';
 import { type Gesture, listenToGestures } from '../page/pointer-gestures.ts';
-import { drawMovedView, redraw, redrawMarks } from './canvas.ts';
+import { drawMovedView, fittedView, redraw, redrawMarks } from './canvas.ts';
 import { edgeAt, nodeAt } from './hit-test.ts';
 import { moveTo } from './layout/rings.ts';
 import { finishLink, removeEdge } from './links.ts';
@@ -50,7 +50,7 @@ export function listenToCanvas(): void {
       // Steps that follow each other quickly add up; a view that coasts stops.
       const from = target.scale === view.scale ? view : target;
       stopMotion();
-      motion.target = zoomAt(from, steps, at);
+      motion.target = zoomAt(from, steps, at, fittedView().scale);
       drawMovedView();
     },
   });
@@ -74,19 +74,25 @@ export function listenToCanvas(): void {
 function dragNode(node: NetworkNode, start: Point): Gesture {
   const grip = toWorld(motion.view, start);
   const offset = { x: node.x - grip.x, y: node.y - grip.y };
-  let isDragging = false;
   return {
     move(at) {
-      isDragging ||= distance(at, start) >= DRAG_START;
-      if (!isDragging) return;
+      if (!graph.draggedId && distance(at, start) >= DRAG_START) {
+        graph.draggedId = node.id;
+        node.isPinned = true;
+        redraw();
+      }
+      if (!graph.draggedId) return;
       const place = toWorld(motion.view, at);
-      node.isPinned = true;
       moveTo(node, place.x + offset.x, place.y + offset.y);
-      redraw();
+      redrawMarks();
     },
     end(at) {
       canvas().classList.remove('dragging');
-      if (!at || isDragging) return;
+      if (graph.draggedId) {
+        graph.draggedId = '';
+        return redraw();
+      }
+      if (!at) return;
       if (graph.linkSourceId && graph.linkSourceId !== node.id) finishLink(node);
       else selectNode(node);
     },

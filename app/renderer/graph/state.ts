@@ -20,6 +20,7 @@ export interface GraphState {
   selectedId: string;
   focusedId: string;
   hoveredId: string;
+  draggedId: string;
   /** While the user draws a link: the node that it starts from. */
   linkSourceId: string;
   /** The last expansion, in words for the status line. */
@@ -38,6 +39,7 @@ const freshState = (): GraphState => ({
   selectedId: '',
   focusedId: '',
   hoveredId: '',
+  draggedId: '',
   linkSourceId: '',
   expansion: null,
 });

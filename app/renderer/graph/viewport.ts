@@ -14,7 +14,7 @@ export interface Size {
 
 export const UNMOVED: Viewport = { x: 0, y: 0, scale: 1 };
 
-/** How far the wheel zooms. A large network is fitted below this. */
+/** How far the wheel zooms, or until a large network fits. */
 const SMALLEST_SCALE = 0.2;
 const LARGEST_SCALE = 3;
 const ZOOM_IN = 1.14;
@@ -30,13 +30,14 @@ export const toWorld = ({ x, y, scale }: Viewport, at: Point): Point => ({
   y: (at.y - y) / scale,
 });
 
-/** Zooms by steps of the wheel. What is under the pointer stays there. */
-export function zoomAt(view: Viewport, steps: number, at: Point): Viewport {
-  // A limit never moves the scale against the wheel, also where a fitted network lies beyond it.
+/** Zooms by steps of the wheel. What is under the pointer stays there. `fitted` is the scale that shows everything. */
+export function zoomAt(view: Viewport, steps: number, at: Point, fitted: number): Viewport {
+  // A limit never moves the scale against the wheel, also where the view lies beyond it.
   const scale =
     steps > 0
       ? Math.min(view.scale * ZOOM_IN ** steps, Math.max(LARGEST_SCALE, view.scale))
-      : Math.max(view.scale * ZOOM_OUT ** -steps, Math.min(SMALLEST_SCALE, view.scale));
+      : Math.max(view.scale * ZOOM_OUT ** -steps, Math.min(SMALLEST_SCALE, fitted, view.scale));
+  if (scale === view.scale) return view;
   const change = scale / view.scale;
   return { scale, x: at.x - change * (at.x - view.x), y: at.y - change * (at.y - view.y) };
 }

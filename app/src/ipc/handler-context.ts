@@ -7,6 +7,7 @@ import type { IpcMutationService } from './ipc-mutation-service.ts';
 import type { ExportPlanningService } from './packages/export-planning-service.ts';
 import type { PdfPrinter } from './reports/pdf-printer.ts';
 import type { CaseDatabase } from './workspace/case-database.ts';
+import type { LongWrites } from './workspace/long-writes.ts';
 import type { DamagedWorkspace } from './workspace/recovery/damaged-workspace.ts';
 import type { RetentionSweepService } from './workspace/retention-sweep-service.ts';
 import type { SettingsResolver } from './workspace/settings-resolver.ts';
@@ -25,6 +26,7 @@ export interface IpcHandlerContext {
   readonly localStateDir: string;
   readonly sessionHooks: SessionHooks;
   readonly caseDb: CaseDatabase;
+  readonly longWrites: LongWrites;
   /** The file of the user database, for work that copies or replaces it. */
   readonly authDb: Pick<
     AuthDb,

@@ -98,6 +98,18 @@ test('a page reaches its own files and what it was granted, and nothing else', a
   );
 });
 
+test('the players of a page let go of their files', async (t) => {
+  const { folder, window, run, addressOf } = await showWindow(t);
+  window.grantFile(join(folder, 'granted.svg'));
+  const player = `document.querySelector('video')`;
+  await run(
+    `document.body.append(document.createElement('video')), ${player}.src = '${addressOf('granted.svg')}'`,
+  );
+  assert.notEqual(await run(`${player}.networkState`), 0);
+  await window.releaseMedia();
+  assert.equal(await run(`${player}.networkState`), 0);
+});
+
 test('a page fetches map data from the host, which sees the exact request', async (t) => {
   const seen: string[] = [];
   const { run } = await showWindow(t, async ({ url, method, headers }) => {

@@ -2,9 +2,9 @@ import { cutText, wrapCaption } from '../../../src/shared/graph/captions.ts';
 import type { Box, Point } from '../../../src/shared/graph/geometry.ts';
 import { GRAPH_NODE_TYPES } from '../../../src/shared/graph/graph-data.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
+import type { TakenRoom } from '../../../src/shared/taken-room.ts';
 import { readText } from '../../../src/shared/values/read.ts';
 import type { NetworkNode } from '../network.ts';
-import type { TakenRoom } from './taken-room.ts';
 
 /** The width of a text in the page's font, in pixels. */
 export type MeasureText = (text: string, size: number, isBold: boolean) => number;
@@ -40,11 +40,8 @@ interface Shown {
 const linesByNode = new WeakMap<NetworkNode, readonly string[]>();
 
 /** Names of files need their ends; of others, the beginning is enough. */
-export function captionLines(node: Pick<NetworkNode, 'type' | 'label'>): readonly string[] {
-  const label = showHiddenControls(node.label);
-  if (node.type === 'file' || node.type === 'evidence') return wrapCaption(label);
-  return [shorten(label, 20)];
-}
+export const captionLines = ({ type, label }: Pick<NetworkNode, 'type' | 'label'>): readonly string[] =>
+  type === 'file' || type === 'evidence' ? wrapCaption(label) : [shorten(label, 20)];
 
 /** Texts up to `length` stay whole. */
 const shorten = (text: string, length: number): string =>
@@ -88,6 +85,8 @@ export function* textLines({ lines, size, detail, detailSize, box }: Caption) {
 }
 
 const ALWAYS = Number.NEGATIVE_INFINITY;
+/** Behind the strongly marked ones. Among small dots, nothing else says which case is which. */
+const CASES = -1000;
 
 export interface OnCanvas {
   readonly node: NetworkNode;
@@ -96,15 +95,23 @@ export interface OnCanvas {
   readonly emphasis: 'strong' | 'light' | null;
 }
 
+/** What any caption would cover. Most nodes of a large network have no room there, and need no measuring. */
+const underneath = ({ left, right, bottom }: Box): Box => {
+  const middle = (left + right) / 2;
+  return { left: middle - 2, right: middle + 2, top: bottom + GAP, bottom: bottom + GAP + SMALLEST_TEXT };
+};
+
 function rankOf({ emphasis, node }: OnCanvas): number {
   const rank = GRAPH_NODE_TYPES.indexOf(node.type);
   if (emphasis === 'strong') return ALWAYS;
+  if (node.type === 'case') return CASES;
   return emphasis === 'light' ? rank - GRAPH_NODE_TYPES.length : rank;
 }
 
 /**
- * The captions for which there is room, most important first: those of marked nodes, then by type. They may cover
- * less important nodes, but none at all where everything is small. A strongly marked node always has its caption.
+ * The captions for which there is room, most important first: those of cases and of marked nodes, then by type. They
+ * may cover less important nodes; where everything is small, only those of cases may. A strongly marked node always
+ * has its caption.
  */
 export function fitCaptions<Node extends OnCanvas>(
   nodes: readonly Node[],
@@ -113,12 +120,14 @@ export function fitCaptions<Node extends OnCanvas>(
   room: TakenRoom,
 ): readonly Caption[] {
   const groups = Map.groupBy(nodes, rankOf);
-  if (isSmall) for (const { disc } of nodes) room.take(disc);
+  let areAllTaken = false;
   return [...groups]
     .sort(([one], [other]) => one - other)
     .flatMap(([rank, group]) => {
-      if (!isSmall) for (const { disc } of group) room.take(disc);
+      if (!areAllTaken) for (const { disc } of isSmall && rank > CASES ? nodes : group) room.take(disc);
+      areAllTaken ||= isSmall && rank > CASES;
       return group.flatMap((node) => {
+        if (rank !== ALWAYS && !room.isFree(underneath(node.disc))) return [];
         const caption = write(node);
         if (rank !== ALWAYS && !room.isFree(caption.box)) return [];
         room.take(caption.box);

@@ -1,4 +1,5 @@
 import { POSSIBLE_MATCHES } from '../../../src/shared/graph/graph-data.ts';
+import type { TakenRoom } from '../../../src/shared/taken-room.ts';
 import type { Highlight } from '../highlight.ts';
 import type { NetworkEdge } from '../network.ts';
 import { toScreen } from '../viewport.ts';
@@ -6,7 +7,6 @@ import { SMALLEST_TEXT } from './captions.ts';
 import { placeEdgeLabels } from './edge-labels.ts';
 import type { Palette } from './palette.ts';
 import { fontOf, measureText, type Stage } from './stage.ts';
-import type { TakenRoom } from './taken-room.ts';
 
 interface Style {
   readonly color: keyof Palette;
@@ -24,6 +24,10 @@ const STYLES = {
   marked: { color: 'accent', opacity: 0.9, width: 2.5 },
   markedManual: { color: 'accent', opacity: 1, width: 2.5, dashes: [6, 3] },
 } satisfies Readonly<Record<string, Style>>;
+
+/** More marked edges than this would cover the canvas: they are drawn finely, and without their labels. */
+const MANY = 60;
+const MANY_MARKED: Style = { color: 'accent', opacity: 0.3, width: 1 };
 
 const THINNEST = 0.5;
 /** The opacity of edges at a hidden node. */
@@ -48,7 +52,9 @@ export function drawEdges(
 ): void {
   const { painter, view, palette } = stage;
   const bundles = Map.groupBy(edges, (edge) => kindOf(edge, highlight));
-  for (const [kind, { color, opacity, width, dashes = [] }] of Object.entries<Style>(STYLES)) {
+  for (const [kind, style] of Object.entries<Style>(STYLES)) {
+    const isCrowded = kind === 'marked' && highlight.edges.size > MANY;
+    const { color, opacity, width, dashes = [] } = isCrowded ? MANY_MARKED : style;
     const bundle = bundles.get(kind as keyof typeof STYLES) ?? [];
     painter.strokeStyle = palette[color];
     painter.lineWidth = Math.max(THINNEST, width * view.scale);
@@ -88,9 +94,8 @@ export function drawEdgeLabels(
   room: TakenRoom,
 ): void {
   if (view.scale <= LABEL_SCALE) return;
-  const named = edges.filter(
-    (edge) => (edge.type === 'manual' || highlight.edges.has(edge)) && !isFaint(edge),
-  );
+  const marked = highlight.edges.size > MANY ? new Set<NetworkEdge>() : highlight.edges;
+  const named = edges.filter((edge) => (edge.type === 'manual' || marked.has(edge)) && !isFaint(edge));
   named.sort((one, other) => Number(other.type === 'manual') - Number(one.type === 'manual'));
   const lines = named.map(({ label, source, target }) => ({
     text: label,

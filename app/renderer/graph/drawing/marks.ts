@@ -4,6 +4,7 @@ import { graph, isShown, nodeById, selectedNode } from '../state.ts';
 import { toScreen } from '../viewport.ts';
 import { captionOf } from './captions.ts';
 import { drawCaption, drawNode } from './nodes.ts';
+import { drawDragged } from './scene.ts';
 import { circle, discBox, measureText, radiusOf, type Stage } from './stage.ts';
 
 const PULSE_MS = 1800;
@@ -24,6 +25,7 @@ export function startRipple(node: NetworkNode): void {
 /** Draws what moves by itself, above the scene, which can rest meanwhile. Returns whether anything moves. */
 export function drawMarks(stage: Stage): boolean {
   const now = performance.now();
+  drawDragged(stage);
   const isGrowing = drawHovered(stage, now);
   const isPulsing = drawPulses(stage, now);
   const share = ripple ? (now - ripple.startedAt) / RIPPLE_MS : 1;

@@ -86,8 +86,10 @@ export function drawCaption({ painter, palette }: Stage, caption: Caption): void
   for (const { text, size, baseline, isDetail } of textLines(caption)) {
     painter.font = fontOf(size, caption.isBold && !isDetail);
     painter.fillStyle = isDetail ? palette.quietText : palette.text;
-    painter.strokeText(text, caption.at.x, baseline);
-    painter.fillText(text, caption.at.x, baseline);
+    // Isolated, a text that runs from right to left has its "…" at its own end.
+    const isolated = `\u2068${text}\u2069`;
+    painter.strokeText(isolated, caption.at.x, baseline);
+    painter.fillText(isolated, caption.at.x, baseline);
   }
   painter.globalAlpha = 1;
 }

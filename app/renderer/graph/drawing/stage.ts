@@ -16,13 +16,15 @@ export interface Stage {
 export const CAPTION_SCALE = 0.4;
 /** However far the user zooms out, a node stays visible and can be hit. */
 const SMALLEST_RADIUS = 2.5;
-export const FULL_CIRCLE = 2 * Math.PI;
+/** Cases and people stay larger than the files around them. */
+const USUAL_RADIUS = 12;
+const FULL_CIRCLE = 2 * Math.PI;
 
 /** New nodes grow to their size. */
 const GROWTH_MS = 400;
 
-export const radiusOf = (node: NetworkNode, { scale }: Viewport): number =>
-  Math.max(SMALLEST_RADIUS, node.radius * scale);
+export const radiusOf = ({ radius }: NetworkNode, { scale }: Viewport): number =>
+  Math.max(SMALLEST_RADIUS, (SMALLEST_RADIUS * radius) / USUAL_RADIUS, radius * scale);
 
 /** How far a new node has grown, from 0 to 1. */
 export const growthOf = ({ placedAt }: NetworkNode, now: number): number =>

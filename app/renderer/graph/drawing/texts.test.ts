@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { boxesOverlap } from '../../../src/shared/graph/geometry.ts';
+import { createTakenRoom } from '../../../src/shared/taken-room.ts';
 import { networkOf } from '../test-network.ts';
 import { captionLines, captionOf, fitCaptions } from './captions.ts';
 import { placeEdgeLabels } from './edge-labels.ts';
-import { createTakenRoom } from './taken-room.ts';
 
 const measure = (text: string, size = 10) => text.length * size * 0.6;
 
@@ -13,29 +13,31 @@ test('a label is cut where its kind needs it least', () => {
     ['statement', 'Statement of witness', ['Statement of witness']],
     ['statement', 'Statement of witness two', ['Statement of witne…']],
     ['file', 'Statement of witness two', ['Statement of witness', 'two']],
-    ['person', 'Ann\u202eexe.Smith', ['Ann[U+202E]exe.Smith']],
   ] as const) {
     assert.deepEqual(captionLines({ type, label }), lines);
   }
 });
 
 test('captions never cover each other, and the important ones come first', () => {
-  const { nodes } = networkOf('tag_1, file_1, person_1, case_1, tag_2');
-  const shownAt = (distance: number, selected = '', neighbour = '', isSmall = false) => {
-    const drawn = nodes.map((node, index) => {
-      const at = { x: index * distance, y: 0 };
-      const disc = { left: at.x - 5, right: at.x + 5, top: -5, bottom: 5 };
-      const emphasis = node.id === selected ? 'strong' : node.id === neighbour ? 'light' : null;
+  const shown = (ids: string, distance: number, { strong = '', light = '', isSmall = false } = {}) => {
+    const drawn = networkOf(ids).nodes.map((node, index) => {
+      const at = { x: 0, y: index * distance };
+      const disc = { left: -5, right: 5, top: at.y - 5, bottom: at.y + 5 };
+      const emphasis = node.id === strong ? 'strong' : node.id === light ? 'light' : null;
       return { node, at, disc, emphasis } as const;
     });
     const write = ({ node, at }: (typeof drawn)[number]) =>
       captionOf(node, { at, radius: 5, scale: 1, isBold: false }, measure);
     return fitCaptions(drawn, isSmall, write, createTakenRoom()).map(({ node }) => node.id);
   };
-  assert.deepEqual(shownAt(4), ['case_1']);
-  assert.deepEqual(shownAt(4, 'tag_2', 'tag_1'), ['tag_2']);
-  assert.deepEqual(shownAt(4, '', 'tag_1'), ['tag_1']);
-  assert.equal(shownAt(200).length, 5);
+  assert.deepEqual(shown('tag_1, person_1, case_1, tag_2', 4), ['case_1']);
+  assert.deepEqual(shown('tag_1, person_1, case_1, tag_2', 4, { strong: 'tag_2' }), ['tag_2']);
+  assert.deepEqual(shown('tag_1, person_1, tag_2', 4, { light: 'tag_2' }), ['tag_2']);
+  assert.deepEqual(shown('tag_1, person_1, tag_2', 200), ['person_1', 'tag_1', 'tag_2']);
+  // Small: the case's caption covers a file, a person's doesn't.
+  assert.deepEqual(shown('case_1, file_1', 16, { isSmall: true }), ['case_1']);
+  assert.deepEqual(shown('person_1, file_1', 16, { isSmall: true }), ['file_1']);
+  assert.deepEqual(shown('person_1, file_1', 16), ['person_1']);
 });
 
 test('edge labels find room beside their edges, or are left out', () => {

@@ -16,7 +16,7 @@ const GAP = 90;
 const byText = new Intl.Collator().compare;
 
 /** In an order that doesn't depend on how the host has read them: by type, then by label. */
-export function sortNodes<Node extends GraphNode>(nodes: Iterable<Node>): Node[] {
+function sortNodes<Node extends GraphNode>(nodes: Iterable<Node>): Node[] {
   const keyed = Array.from(nodes, (node) => ({
     node,
     key: `${node.type}|${node.label}|${node.id}`.toLowerCase(),

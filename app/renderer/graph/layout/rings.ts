@@ -2,7 +2,7 @@ import type { Point } from '../../../src/shared/graph/geometry.ts';
 import type { NetworkNode } from '../network.ts';
 
 /** Concentric rings. The lists name the inner ones; further out, each ring is larger by the same step. */
-export interface Rings {
+interface Rings {
   readonly capacities: readonly number[];
   readonly radii: readonly number[];
   /** The distance to keep between neighbours on a ring. */

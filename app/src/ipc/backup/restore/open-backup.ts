@@ -60,7 +60,7 @@ export async function openBackup(
   if (!rebuilt) return { reason: 'invalid_passphrase' };
   const dbPath = rebuilt.normalizedDb;
   const { formatVersion, meta } = backup;
-  await runRestoreFileJob('checkBackupParts', { folder, formatVersion, meta, dbPath });
+  await runRestoreFileJob('checkBackupParts', { folder, formatVersion, meta, dbPath, hashesPaths });
   assertFileJobAuthority();
   return { ...backup, dbPath, sourceCounts: rebuilt.sourceCounts, passphrase, hasAuthDb };
 }

@@ -1,13 +1,15 @@
 /** Replaces the workspace by a checked backup, or leaves it as it was. Runs under the maintenance lock. */
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { codeOf } from '../../../shared/errors.ts';
+import { codeOf, QelError } from '../../../shared/errors.ts';
 import {
   assertFileJobAuthority,
   copyDirAsync,
+  copyFileAndHashWithWorker,
   ensureDir,
   type FileJobOptions,
   flushFolderAsync,
+  freeBytes,
   renamePath,
   runWithFileJobMaintenanceRecovery,
 } from '../../../utils/files/index.ts';
@@ -34,6 +36,7 @@ import {
   type WorkspaceRoots,
 } from '../../workspace/workspace-folders.ts';
 import { copyDirectoryStrict, copyFileStrict } from '../file-inventory.ts';
+import type { LaidOutFile } from '../parts/backup-part.ts';
 import { BACKUP_PARTS } from '../parts/backup-parts.ts';
 import { runWithFileJobRestoreRecovery } from '../restore-authority.ts';
 import type { CheckedBackup } from './open-backup.ts';
@@ -47,6 +50,8 @@ import {
   removeSharedSnapshots,
   takeSafetySnapshot,
 } from './safety-snapshot.ts';
+
+const RESERVE_BYTES = 512 * 1024 ** 2;
 
 export type ReplacementContext = Pick<IpcHandlerContext, 'dataDir' | 'caseDb' | 'authDb' | 'settings'>;
 
@@ -75,14 +80,16 @@ export async function replaceWorkspace(
   const wasEncrypted = readCaseDbSecurityConfig(dataDir).enabled;
   try {
     const key = wasEncrypted ? getRuntimeCaseDbPassphrase() : null;
+    const laidOut = BACKUP_PARTS.flatMap((part) => part.layOut?.(backup, roots) ?? []);
     const safetyDir = await takeSafetySnapshot({ ...roots, key, restoreAuthDb });
+    assertRoomFor(laidOut, dataDir);
     caseDb.closeLiveCaseDb({ strict: true, resourceReplacement: true });
-    return await runWithFileJobRestoreRecovery({ dataDir }, replaceOrRollBack(safetyDir));
+    return await runWithFileJobRestoreRecovery({ dataDir }, replaceOrRollBack(safetyDir, laidOut));
   } finally {
     await removeSharedSnapshots(dataDir);
   }
 
-  function replaceOrRollBack(safetyDir: string) {
+  function replaceOrRollBack(safetyDir: string, laidOut: readonly LaidOutFile[]) {
     return async (declare: (record: RestoreRecord) => void): Promise<ReplacedWorkspace> => {
       let isAuthDbClosed = false;
       try {
@@ -99,10 +106,12 @@ export async function replaceWorkspace(
           ...listWorkspaceFolders(roots),
         ]);
         await installFolders(backup.folder, roots);
-        const { dbPath, passphrase, sourceCounts: expectedCounts } = backup;
+        await installLaidOut(laidOut);
+        const { dbPath, passphrase, sourceCounts: expectedCounts, folder, formatVersion } = backup;
         const { countWarnings } = await runRestoreDatabaseJob('adaptRestoredDatabase', {
           ...roots,
           dbPath,
+          archive: { folder, formatVersion },
           expectedCounts,
           sourcePassphrase: passphrase,
         });
@@ -140,6 +149,28 @@ async function installFolders(archive: string, roots: WorkspaceRoots): Promise<v
     if (install && existsSync(source)) {
       await copyDirectoryStrict(source, install.to(roots), install.label, moveOrCopy);
     }
+  }
+}
+
+/** The extracted files are still there while the live ones are written, so what is removed first doesn't count. */
+function assertRoomFor(files: readonly LaidOutFile[], dataDir: string): void {
+  if (!files.length) return;
+  const bytes = files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0);
+  const requiredBytes = bytes + Math.max(RESERVE_BYTES, Math.ceil(bytes / 20));
+  const availableBytes = Number(freeBytes(dataDir));
+  if (availableBytes >= requiredBytes) return;
+  throw new QelError(
+    'QEL_RESTORE_RECON_SPACE',
+    'There is not enough free space on the QEL data drive to restore the Timeline Reconstruction files.',
+    { requiredBytes, availableBytes },
+  );
+}
+
+/** Copies into folders that are made here, so that the files get the workspace's permissions. */
+async function installLaidOut(files: readonly LaidOutFile[]): Promise<void> {
+  for (const { source, destination, sizeBytes, sha256, mismatch } of files) {
+    const copy = await copyFileAndHashWithWorker(source, destination, { broadcast: false });
+    if (copy.hash !== sha256 || copy.sizeBytes !== sizeBytes) throw new Error(mismatch);
   }
 }
 

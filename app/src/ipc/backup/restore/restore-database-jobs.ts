@@ -6,6 +6,7 @@ import type {
 import type { BackupSourceCounts } from '../../../db/backup/rebuild/row-counts.ts';
 import { jobRunner } from '../../../utils/job-worker.ts';
 import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
+import type { CheckedArchive } from '../parts/backup-part.ts';
 
 /** The database work of a restore. It takes as long as the database is large, so it never runs on the host's thread. */
 export interface RestoreDatabaseJobs {
@@ -29,6 +30,7 @@ export interface RestoreDatabaseJobs {
   readonly adaptRestoredDatabase: {
     readonly payload: WorkspaceRoots & {
       readonly dbPath: string;
+      readonly archive: CheckedArchive;
       readonly expectedCounts: BackupSourceCounts;
       readonly sourcePassphrase: string | null;
     };

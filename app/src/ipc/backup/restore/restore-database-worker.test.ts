@@ -43,6 +43,7 @@ function prepareRestore(
       dataDir,
       evidenceRoot,
       dbPath,
+      archive: { folder: dataDir, formatVersion: 0 },
       expectedCounts: COUNTS,
       sourcePassphrase,
     });

@@ -18,6 +18,7 @@ import { answerJobs } from '../../../utils/job-worker.ts';
 import { migrateCustodyMedia } from '../../custody/custody-media-migration.ts';
 import { verifyRestoredEntityPhotos } from '../../custody/restored-entity-photos.ts';
 import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
+import type { InstalledBackup } from '../parts/backup-part.ts';
 import { BACKUP_PARTS } from '../parts/backup-parts.ts';
 import type { RestoreDatabaseJobs } from './restore-database-jobs.ts';
 
@@ -32,13 +33,14 @@ answerJobs<RestoreDatabaseJobs>({
 
 async function adaptRestoredDatabase({
   dbPath: destDb,
+  archive,
   expectedCounts,
   sourcePassphrase,
   ...roots
 }: RestoreDatabaseJobs['adaptRestoredDatabase']['payload']): Promise<RestoredDatabaseCheck> {
   const db = openQelDb({ dbPath: destDb });
   try {
-    await adoptInstalledFiles(db, roots);
+    await adoptInstalledFiles({ db, archive, ...roots });
     forceDeleteJournalMode(db.db); // The file is copied without a journal.
   } finally {
     db.db.close();
@@ -55,9 +57,9 @@ async function adaptRestoredDatabase({
   return verifyLiveRestoredDatabase({ destDb, expectedCounts, sourcePassphrase });
 }
 
-async function adoptInstalledFiles(db: QelDb, roots: WorkspaceRoots): Promise<void> {
-  const { evidenceRoot } = roots;
-  storeEvidenceRoot(db, roots);
+async function adoptInstalledFiles(backup: InstalledBackup): Promise<void> {
+  const { db, evidenceRoot } = backup;
+  storeEvidenceRoot(db, backup);
   db.rewriteEvidencePaths(evidenceRoot);
   matchRestoredOriginals(db, evidenceRoot);
   const { failures } = await migrateCustodyMedia({ db, evidenceRoot, allowRecordedSourceFallback: false });
@@ -68,7 +70,7 @@ async function adoptInstalledFiles(db: QelDb, roots: WorkspaceRoots): Promise<vo
     );
   }
   await verifyRestoredEntityPhotos(db, evidenceRoot);
-  for (const part of BACKUP_PARTS) await part.adaptInstalled?.({ db, ...roots });
+  for (const part of BACKUP_PARTS) await part.adaptInstalled?.(backup);
 }
 
 /** The backup may name a root of another computer, with which the workspace couldn't open. */

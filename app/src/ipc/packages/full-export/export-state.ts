@@ -63,7 +63,9 @@ export interface PackageContents {
   readonly fileEntries: Manifest.FileEntry[];
   readonly physicalEntries: Manifest.PhysicalEntry[];
   readonly cocEntries: Manifest.CustodyPdfEntry[];
+  readonly reconEntries: Manifest.ReconEntry[];
   readonly statementEntries: Manifest.StatementEntry[];
+  readonly mapEntries: Manifest.MapEntry[];
   readonly auxiliaryEntries: Manifest.AuxiliaryEntry[];
   reportPdf?: Manifest.PackageEntry;
   timelinePdf?: Manifest.PackageEntry;

@@ -3,9 +3,11 @@ import { auditTimeline } from './audit-timeline.ts';
 import { custodyItems } from './custody-items.ts';
 import { entityPhotos } from './entity-photos.ts';
 import { evidenceFiles } from './evidence-files.ts';
+import { incidentMaps } from './incident-maps.ts';
 import { incidentReport } from './incident-report.ts';
 import { integrityNotice } from './integrity-notice.ts';
 import { linkAnalysis } from './link-analysis.ts';
+import { reconstructions } from './reconstructions.ts';
 import { ruleFolders } from './rule-folders.ts';
 import { statements } from './statements.ts';
 
@@ -13,8 +15,10 @@ import { statements } from './statements.ts';
 export const PACKAGE_PARTS: readonly PackagePart[] = [
   ruleFolders,
   evidenceFiles,
+  reconstructions,
   auditTimeline,
   linkAnalysis,
+  incidentMaps,
   custodyItems,
   entityPhotos,
   incidentReport,
