@@ -229,6 +229,13 @@ test('developer tools are closed as they open, and F12 does not reach the browse
   );
 });
 
+test('a logged object is reported with what it holds', async (t) => {
+  const { run, next } = await showWindow(t);
+  const said = next('console');
+  await run(`console.warn('The map failed.', { code: 'QEL_MAP_RENDER_ERROR' })`);
+  assert.equal((await said).message, 'The map failed. code: QEL_MAP_RENDER_ERROR');
+});
+
 test('the link survives malformed messages and a cleared console', async (t) => {
   const { browser, channels, run } = await showWindow(t);
   channels.handle('settings:get', () => 'alive');
