@@ -232,7 +232,7 @@ describe('the workspace is as it was when a restore is refused', () => {
       /^Error: The retained Incident Map snapshot no longer matches its recorded integrity baseline\.$/,
       (folder, { inventory }) => {
         const picture = (inventory as { path: string; sha256: string }[]).find(({ path }) =>
-          path.endsWith('/a1.png'),
+          path.startsWith('map-snapshots/'),
         );
         assert.ok(picture);
         const bytes = readFileSync(join(folder, picture.path)).fill(7, 60);

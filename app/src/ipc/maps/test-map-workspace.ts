@@ -9,7 +9,11 @@ import type { AttachHandlers, Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { openExportWorkspace } from '../outputs/test-export.ts';
 import type { PdfRenderOptions } from '../reports/pdf-printer.ts';
-import { registerMapArea } from './register.ts';
+import { registerGlobalHeatExportHandler } from './heat/export-handler.ts';
+import { registerIncidentMapLockHandler } from './lock/lock-handler.ts';
+import { registerMapHandlers } from './map-handlers.ts';
+import { registerIncidentMapExportHandler } from './notes/export-handler.ts';
+import { registerMapPlanHandlers } from './plan-handlers.ts';
 
 export const PLACEMENT = {
   name: 'Ground floor',
@@ -90,7 +94,15 @@ export function openMapWorkspace(root?: string) {
   Object.assign(context, { maps: { openMapPage }, printer: { printHtml } });
   const handlers: Record<string, (payload: object, call: Call) => unknown> = {};
   const attach = ((_table: object, given: object) => Object.assign(handlers, given)) as AttachHandlers;
-  registerMapArea({ ...context, attach } as unknown as IpcHandlerContext);
+  for (const register of [
+    registerMapHandlers,
+    registerMapPlanHandlers,
+    registerIncidentMapLockHandler,
+    registerIncidentMapExportHandler,
+    registerGlobalHeatExportHandler,
+  ]) {
+    register({ ...context, attach } as unknown as IpcHandlerContext);
+  }
 
   const ask = async (channel: string, payload: object) =>
     (await handlers[channel]?.({ caseId: 1, ...payload }, call)) as {

@@ -1,4 +1,5 @@
 import type { HeatMapContent } from '../../../db/maps/heat-map.ts';
+import { APP_PRODUCT_NAME } from '../../../shared/app-meta.ts';
 import { HEAT_SNAPSHOT_OPTIONS_ID, type HeatSnapshotOptions } from '../../../shared/maps/heat-snapshot.ts';
 import { formatMapPoint } from '../../../shared/maps/item-texts.ts';
 import type { LockedMapView } from '../../../shared/maps/locked-view.ts';
@@ -63,5 +64,10 @@ export function buildGlobalHeatPdfHtml(given: HeatMapExport, picturePath: string
     ])}
     <div class="map">${buildWholePicture(picturePath, 'Global heat map snapshot')}</div>
   </section>`;
-  return buildPdfDocument({ title: TITLE, css: PICTURE_PAGE_CSS, body, showsPictureFile: true });
+  return buildPdfDocument({
+    title: `${APP_PRODUCT_NAME} - ${TITLE}`,
+    css: PICTURE_PAGE_CSS,
+    body,
+    showsPictureFile: true,
+  });
 }

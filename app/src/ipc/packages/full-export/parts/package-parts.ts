@@ -11,14 +11,17 @@ import { reconstructions } from './reconstructions.ts';
 import { ruleFolders } from './rule-folders.ts';
 import { statements } from './statements.ts';
 
-/** In the order of building. The report needs the originals that it shows copied; the notice needs all of them. */
+/**
+ * In the order of building. A reconstruction refers to the pictures of maps; the report needs the originals that it shows
+ * copied; the notice needs all of them.
+ */
 export const PACKAGE_PARTS: readonly PackagePart[] = [
   ruleFolders,
   evidenceFiles,
-  reconstructions,
   auditTimeline,
   linkAnalysis,
   incidentMaps,
+  reconstructions,
   custodyItems,
   entityPhotos,
   incidentReport,
