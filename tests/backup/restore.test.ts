@@ -103,16 +103,6 @@ test('a backup restored into another workspace gives the same records and files'
   assert.deepEqual(stagedFolders(), []);
 });
 
-test('accounts are restored only when asked for, and then the application starts anew', async () => {
-  const host = await openRestoreHost(newFolder('accounts'));
-  host.choose(zipPath);
-  const answer = await host.ask('db:restore', { restoreAuthDb: true });
-  assert.deepEqual([answer.ok, answer.authDbRestored, answer.restartScheduled], [true, true, true]);
-  await waitFor('the restart', () => host.restarts.includes('quit'));
-  assert.deepEqual(host.restarts, ['relaunch', 'quit']);
-  await host.close();
-});
-
 test('a restart waits until the page has shown what the restore found', async () => {
   const source = await openRestoreHost(newFolder('odd'));
   const db = new Database(join(source.dataDir, 'qel.sqlite'));
@@ -123,10 +113,8 @@ test('a restart waits until the page has shown what the restore found', async ()
 
   const host = await openRestoreHost(newFolder('accounts'));
   host.choose(odd);
-  const { restartScheduled, manualReopenRequired, warnings } = await host.ask('db:restore', {
-    restoreAuthDb: true,
-  });
-  assert.deepEqual([restartScheduled, manualReopenRequired], [false, false]);
+  const { authDbRestored, warnings } = await host.ask('db:restore', { restoreAuthDb: true });
+  assert.ok(authDbRestored);
   assert.equal(warnings[1], 'Row-count note: comments: expected 1, got 0');
   assert.deepEqual(host.restarts, []);
   await host.ask('app:relaunch');

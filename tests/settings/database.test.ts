@@ -94,6 +94,12 @@ test('an administrator makes a backup, restores it, and resets the workspace', a
   assert.deepEqual(await findFlaws(page), []);
   await page.click('#db-modal-confirm');
   await settled(page);
+  assert.match(
+    await textOf(page, 'db-modal-body'),
+    /^Safety note: The replaced workspace \(\d+ KB\) is kept /,
+  );
+  assert.deepEqual(await findFlaws(page), []);
+  await page.keyboard.press('Enter');
   assert.equal(await newestToast(page), 'Restore complete - restarting app...');
   void passTime(page, 900).catch(() => {}); // The page goes away meanwhile.
 

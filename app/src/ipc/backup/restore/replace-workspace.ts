@@ -50,7 +50,7 @@ import {
 
 export type ReplacementContext = Pick<IpcHandlerContext, 'dataDir' | 'caseDb' | 'authDb' | 'settings'>;
 
-interface Replacement {
+export interface Replacement {
   readonly backup: CheckedBackup;
   readonly restoreAuthDb: boolean;
   /** The user database is closed for good: this process must end, whatever comes next. */
@@ -58,7 +58,8 @@ interface Replacement {
 }
 
 interface ReplacedWorkspace {
-  readonly safetyDir: string;
+  /** The safety snapshot, which holds all that was replaced. */
+  readonly snapshot: { readonly folder: string; readonly sizeBytes: number };
   readonly countWarnings: readonly string[];
   /** The case database was encrypted, and the backup isn't. */
   readonly lostEncryption: boolean;
@@ -86,7 +87,12 @@ export async function replaceWorkspace(
     return async (declare: (record: RestoreRecord) => void): Promise<ReplacedWorkspace> => {
       let isAuthDbClosed = false;
       try {
-        const record = await beginRestoreRecovery({ ...roots, safetyDir, restoreAuthDb, declare });
+        const { record, snapshotBytes } = await beginRestoreRecovery({
+          ...roots,
+          safetyDir,
+          restoreAuthDb,
+          declare,
+        });
         assertFileJobAuthority();
         if (restoreAuthDb) {
           isAuthDbClosed = true;
@@ -119,7 +125,11 @@ export async function replaceWorkspace(
         if (!isAuthDbClosed) assertFileJobAuthority();
         await keepSafetySnapshot(safetyDir);
         await clearRestoreRecovery(dataDir, record);
-        return { safetyDir, countWarnings, lostEncryption: wasEncrypted && !backup.security.enabled };
+        return {
+          snapshot: { folder: safetyDir, sizeBytes: snapshotBytes },
+          countWarnings,
+          lostEncryption: wasEncrypted && !backup.security.enabled,
+        };
       } catch (error) {
         if (hasPendingRestore(dataDir)) {
           await runWithFileJobMaintenanceRecovery(async () => {
