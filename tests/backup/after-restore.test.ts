@@ -3,10 +3,13 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { before, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
+import Database from 'better-sqlite3-multiple-ciphers';
+import { readRecord } from '../../app/src/shared/values/read.ts';
 import { listTree } from '../list-tree.ts';
 import { newFolder } from '../open-app.ts';
 import { waitFor } from '../wait-for.ts';
 import { backUp, fillWorkspace, openRestoreHost, type RestoreHost, writeFile } from './restore-host.ts';
+import { readWorkspace } from './workspace-state.ts';
 
 let zipPath: string;
 
@@ -48,6 +51,32 @@ test('a second restore keeps what the first one has replaced, for thirty days', 
   assert.match(second.notes, /^Safety note: The replaced workspace \([\d.]+ [KM]B\) is kept in .*\.$/m);
   assert.ok(second.notes.includes(join(snapshots, kept[1] ?? '')));
   await second.host.close();
+});
+
+test('a restored case that is due for purging is kept for seven days, and named', async () => {
+  const source = await openRestoreHost(newFolder('due'));
+  await source.ask('settings:set', { key: 'retention', value: { archived_to_purge_days: 30 } });
+  const { caseId, caseNo } = await source.ask('case:create', {
+    title: 'Closed long ago',
+    autoCaseNumber: true,
+  });
+  const db = new Database(join(source.dataDir, 'qel.sqlite'));
+  db.prepare("UPDATE cases SET archived = 1, status = 'Archived', purge_due_at = '2020' WHERE id = ?").run(
+    caseId,
+  );
+  db.close();
+  const due = await backUp(source);
+  await source.close();
+
+  const { host, notes } = await restore(await openRestoreHost(newFolder('to')), due);
+  assert.equal((await host.ask('retention:sweep')).purged, 0);
+  assert.match(notes, new RegExp(`^Purge note: 1 archived case is past its purge date: ${caseNo}\\. `, 'm'));
+  const { logs } = readWorkspace(host.dataDir).rows;
+  const pause = logs
+    ?.map(readRecord)
+    .find(({ message }) => /^Automatic purging is paused/.test(`${message}`));
+  assert.match(`${pause?.actor}: ${pause?.message}`, /^ada: .* 7 days: a backup was restored\.$/);
+  await host.close();
 });
 
 test('a restore of the accounts that is undone restarts the application, since nobody could sign in', async () => {

@@ -51,6 +51,7 @@ import {
 export type ReplacementContext = Pick<IpcHandlerContext, 'dataDir' | 'caseDb' | 'authDb' | 'settings'>;
 
 export interface Replacement {
+  readonly requester: string;
   readonly backup: CheckedBackup;
   readonly restoreAuthDb: boolean;
   /** The user database is closed for good: this process must end, whatever comes next. */
@@ -61,13 +62,15 @@ interface ReplacedWorkspace {
   /** The safety snapshot, which holds all that was replaced. */
   readonly snapshot: { readonly folder: string; readonly sizeBytes: number };
   readonly countWarnings: readonly string[];
+  /** The numbers of the cases that would be purged now. */
+  readonly dueCases: readonly string[];
   /** The case database was encrypted, and the backup isn't. */
   readonly lostEncryption: boolean;
 }
 
 export async function replaceWorkspace(
   context: ReplacementContext,
-  { backup, restoreAuthDb, onAuthDbClosed }: Replacement,
+  { requester, backup, restoreAuthDb, onAuthDbClosed }: Replacement,
 ): Promise<ReplacedWorkspace> {
   const { dataDir, caseDb, authDb, settings } = context;
   caseDb.ensureDb();
@@ -106,11 +109,12 @@ export async function replaceWorkspace(
         ]);
         await installFolders(backup.folder, roots);
         const { dbPath, passphrase, sourceCounts: expectedCounts } = backup;
-        const { countWarnings } = await runRestoreDatabaseJob('adaptRestoredDatabase', {
+        const { countWarnings, dueCases } = await runRestoreDatabaseJob('adaptRestoredDatabase', {
           ...roots,
           dbPath,
           expectedCounts,
           sourcePassphrase: passphrase,
+          requester,
         });
         await copyFileStrict(dbPath, join(dataDir, CASE_DB), 'Restored database');
         adoptEncryption(dataDir, backup);
@@ -128,6 +132,7 @@ export async function replaceWorkspace(
         return {
           snapshot: { folder: safetyDir, sizeBytes: snapshotBytes },
           countWarnings,
+          dueCases,
           lostEncryption: wasEncrypted && !backup.security.enabled,
         };
       } catch (error) {

@@ -1,6 +1,5 @@
 import { join, resolve } from 'node:path';
 import {
-  type RestoredDatabaseCheck,
   validateAuthBackupDatabase,
   verifyLiveRestoredDatabase,
 } from '../../../db/backup/rebuild/check-database.ts';
@@ -30,21 +29,26 @@ answerJobs<RestoreDatabaseJobs>({
   adaptRestoredDatabase,
 });
 
+type AdaptRestored = RestoreDatabaseJobs['adaptRestoredDatabase'];
+
 async function adaptRestoredDatabase({
   dbPath: destDb,
   expectedCounts,
   sourcePassphrase,
+  requester,
   ...roots
-}: RestoreDatabaseJobs['adaptRestoredDatabase']['payload']): Promise<RestoredDatabaseCheck> {
+}: AdaptRestored['payload']): Promise<AdaptRestored['result']> {
   const db = openQelDb({ dbPath: destDb });
+  let dueCases: readonly string[];
   try {
     await adoptInstalledFiles(db, roots);
+    dueCases = db.pausePurgingAfterRestore(requester);
     forceDeleteJournalMode(db.db); // The file is copied without a journal.
   } finally {
     db.db.close();
   }
   const check = verifyLiveRestoredDatabase({ destDb, expectedCounts, sourcePassphrase: null });
-  if (sourcePassphrase === null) return check;
+  if (sourcePassphrase === null) return { ...check, dueCases };
 
   const plain = openSqliteDatabase(destDb, { fileMustExist: true });
   try {
@@ -52,7 +56,7 @@ async function adaptRestoredDatabase({
   } finally {
     plain.close();
   }
-  return verifyLiveRestoredDatabase({ destDb, expectedCounts, sourcePassphrase });
+  return { ...verifyLiveRestoredDatabase({ destDb, expectedCounts, sourcePassphrase }), dueCases };
 }
 
 async function adoptInstalledFiles(db: QelDb, roots: WorkspaceRoots): Promise<void> {

@@ -1,5 +1,6 @@
 import { tmpdir } from 'node:os';
 import { basename } from 'node:path';
+import { PAUSE_DAYS } from '../../../db/cases/sweep-clock.ts';
 import {
   backupChannels,
   type DbRestoreRefusal,
@@ -9,7 +10,7 @@ import {
 import { codeOf, messageOf } from '../../../shared/errors.ts';
 import { entityRef, mutationResult } from '../../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../../shared/refresh-hints.ts';
-import { fmtBytes } from '../../../shared/text.ts';
+import { countOf, fmtBytes } from '../../../shared/text.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
 import { type PickedPath, revalidateFileJobAuthority } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
@@ -139,9 +140,10 @@ async function chooseArchive(
 async function replaceAndReopen(
   context: Context,
   { zipPath, restoreAuthDb }: ChosenBackup,
-  { requester, ...replacement }: Omit<Replacement, 'restoreAuthDb'> & { readonly requester: string },
+  replacement: Omit<Replacement, 'restoreAuthDb'>,
 ): Promise<DbRestoreResult> {
-  const { snapshot, countWarnings, lostEncryption } = await replaceWorkspace(context, {
+  const { requester, backup } = replacement;
+  const { snapshot, countWarnings, dueCases, lostEncryption } = await replaceWorkspace(context, {
     ...replacement,
     restoreAuthDb,
   });
@@ -154,7 +156,7 @@ async function replaceAndReopen(
       log.warn('Older safety snapshots could not be removed.', { error: messageOf(error) }),
     );
   }
-  const { hasAuthDb, sourceCounts } = replacement.backup;
+  const { hasAuthDb, sourceCounts } = backup;
   return {
     ...mutationResult({
       updated: [entityRef('database', 'primary')],
@@ -172,6 +174,7 @@ async function replaceAndReopen(
       `Restore checks passed: ${sourceCounts.cases} cases, ${sourceCounts.evidence} evidence records.`,
       ...countWarnings.map((note) => `Row-count note: ${note}`),
       ...(lostEncryption ? [ENCRYPTION_LOST] : []),
+      ...(dueCases.length ? [purgeNote(dueCases)] : []),
       ...(hasAuthDb ? [restoreAuthDb ? ACCOUNTS_RESTORED : ACCOUNTS_LEFT_OUT] : []),
       `Safety note: The replaced workspace (${fmtBytes(snapshot.sizeBytes)}) is kept in ${snapshot.folder}. The first restore after ${SNAPSHOT_DAYS} days deletes it.`,
     ],
@@ -186,6 +189,15 @@ const ACCOUNTS_RESTORED =
   'User accounts and roles were restored from qel-auth.sqlite. QEL will restart so the restored accounts take effect.';
 const ACCOUNTS_LEFT_OUT =
   'This backup included user account data, but it was not restored because the restore-auth option was left off.';
+
+const NAMED_CASES = 20;
+
+function purgeNote(dueCases: readonly string[]): string {
+  const more = dueCases.length - NAMED_CASES;
+  const names = dueCases.slice(0, NAMED_CASES).join(', ') + (more > 0 ? ` and ${more} more` : '');
+  const are = dueCases.length === 1 ? 'is past its purge date' : 'are past their purge dates';
+  return `Purge note: ${countOf(dueCases.length, 'archived case')} ${are}: ${names}. Automatic purging is paused for ${PAUSE_DAYS} days; give the cases that must stay another status before then.`;
+}
 
 /** Opens the restored workspace and counts its cases. Returns null if only the next start can open it. */
 async function reopen({ caseDb, runBootstrapOnce }: Context): Promise<number | null> {
