@@ -79,6 +79,23 @@ test('a restored case that is due for purging is kept for seven days, and named'
   await host.close();
 });
 
+test('text typed during a restore does not reach the case that has got the same id', async () => {
+  const host = await openRestoreHost(newFolder('typing'));
+  const { caseId } = await host.ask('case:create', { title: 'Mine', autoCaseNumber: true });
+  host.choose(zipPath);
+  const restoring = host.ask('db:restore');
+  const save = () => host.ask('case:update', { caseId, patch: { title: 'Typed meanwhile' } });
+  while (!existsSync(join(host.dataDir, '.qel-restore-recovery.json'))) await turn();
+  await assert.rejects(save());
+  await restoring;
+  for (const request of [save, () => host.signIn(), () => host.ask('db:restore')]) {
+    await assert.rejects(request, { code: 'QEL_RESTART_REQUIRED' });
+  }
+  assert.match(JSON.stringify(readWorkspace(host.dataDir).rows.cases), /"Night round"/);
+  assert.equal((await host.ask('app:relaunch')).ok, true);
+  await host.close();
+});
+
 test('a restore of the accounts that is undone restarts the application, since nobody could sign in', async () => {
   const host = await openRestoreHost(newFolder('undone'));
   host.choose(zipPath);

@@ -91,7 +91,9 @@ test('a backup restored into another workspace gives the same records and files'
     hash,
   ]);
   assert.deepEqual(restored.files, Object.fromEntries(moved));
-  for (const name of Object.keys(original.rows).filter((table) => !['logs', 'settings'].includes(table))) {
+  // The restore itself writes there, for instance that purging is paused.
+  const ownTables = ['logs', 'settings', 'meta'];
+  for (const name of Object.keys(original.rows).filter((table) => !ownTables.includes(table))) {
     const rows = JSON.stringify(comparable(restored, name)).replace(/[\\/]+own root(?=[\\/])/g, '');
     assert.deepEqual(JSON.parse(rows), comparable(original, name), name);
   }
@@ -132,18 +134,20 @@ test('an encrypted backup needs its own passphrase, and keeps it', async () => {
   await source.close();
   lockCaseDatabaseSession(); // The other computer has never seen the passphrase.
 
-  const host = await openRestoreHost(newFolder('plain'));
+  let host = await openRestoreHost(newFolder('plain'));
   host.choose(encrypted);
   const first = await host.ask('db:restore');
   assert.deepEqual([first.reason, first.zipPath], ['passphrase_required', encrypted]);
   const retry = (given: string) => host.ask('db:restore', { zipPath: encrypted, passphrase: given });
   assert.equal((await retry('Correct horse')).reason, 'invalid_passphrase');
   assert.equal((await retry(passphrase)).ok, true);
+  host = await host.restart();
   assert.equal((await host.ask('db:getEncryptionStatus')).enabled, true);
   assert.match(JSON.stringify(readWorkspace(host.dataDir, passphrase).rows.cases), /Secret/);
 
   host.choose(zipPath);
   assert.match((await host.ask('db:restore')).warnings[1], /^Encryption note: .* no longer encrypted\./);
+  host = await host.restart();
   assert.equal((await host.ask('db:getEncryptionStatus')).enabled, false);
   assert.match(JSON.stringify(readWorkspace(host.dataDir).rows.cases), /Night round/);
   await host.close();

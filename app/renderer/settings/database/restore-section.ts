@@ -1,5 +1,6 @@
 import type { DbRestoreResult } from '../../../src/shared/channels/backup.ts';
 import { formatActionError } from '../../page/action-error.ts';
+import { dropAllDrafts } from '../../page/autosave.ts';
 import type { PageContext } from '../../page/context.ts';
 import { ask } from '../../page/dialogs.ts';
 import { el, make } from '../../page/elements.ts';
@@ -163,6 +164,7 @@ function requestRestorePassphrase(
 
 async function finishRestore(answer: DbRestoreResult, operationId: string): Promise<void> {
   const { operations, showToast } = context;
+  dropAllDrafts(); // Their ids belong to the restored records now.
   operations.complete(operationId, 'Restore complete. Restarting QEL.');
   await showNotes(answer);
   const done = answer.authDbRestored

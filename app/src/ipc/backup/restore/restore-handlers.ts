@@ -29,7 +29,8 @@ import { WORK_FOLDER_PREFIX } from './recovery.ts';
 import { type Replacement, type ReplacementContext, replaceWorkspace } from './replace-workspace.ts';
 import { removeLive, removeOldSnapshots, SNAPSHOT_DAYS } from './safety-snapshot.ts';
 
-type Context = ReplacementContext & Pick<IpcHandlerContext, 'attach' | 'shell' | 'quit' | 'runBootstrapOnce'>;
+type Context = ReplacementContext &
+  Pick<IpcHandlerContext, 'attach' | 'shell' | 'quit' | 'refuseUntilRestart' | 'runBootstrapOnce'>;
 
 /** Lets the answer reach the page before the application quits. */
 const RESTART_DELAY_MS = 900;
@@ -149,6 +150,7 @@ async function replaceAndReopen(
   });
   const restoredCaseCount = await reopen(context);
   const confirmed = restoreAuthDb ? { actor: requester } : await confirmAuthority();
+  context.refuseUntilRestart(); // Before the maintenance lock is released, which has refused all others so far.
   if (!confirmed) lockIfSignedOut(context.caseDb);
   else {
     log.info('restore:complete', { actor: confirmed.actor, zipPath });
