@@ -187,6 +187,14 @@ describe('the workspace is as it was when a restore is refused', () => {
     return path;
   }
 
+  /** States a new or changed file in the archive's inventory. */
+  function declare(folder: string, meta: Record<string, unknown>, path: string): void {
+    const others = (meta.inventory as { readonly path: string }[]).filter((entry) => entry.path !== path);
+    const bytes = readFileSync(join(folder, path));
+    const sha256 = createHash('sha256').update(bytes).digest('hex');
+    meta.inventory = [...others, { path, sizeBytes: bytes.length, sha256 }];
+  }
+
   const FAULTS: Readonly<
     Record<string, [message: RegExp, change: (folder: string, meta: Record<string, unknown>) => unknown]>
   > = {
@@ -214,22 +222,27 @@ describe('the workspace is as it was when a restore is refused', () => {
     ],
     'a plan that its database does not name': [
       /^Error: Building-plan backup contains an unreferenced file\.$/,
-      (folder, { inventory }) => {
+      (folder, meta) => {
         writeFile(join(folder, 'map-plans/plan.png'), '');
-        const sha256 = 'e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855';
-        (inventory as object[]).push({ path: 'map-plans/plan.png', sizeBytes: 0, sha256 });
+        declare(folder, meta, 'map-plans/plan.png');
+      },
+    ],
+    'data of a newer version': [
+      /^Error: This backup needs QEL 99\.0\.0 or later\./,
+      (folder, meta) => {
+        const db = new Database(join(folder, 'qel.sqlite'));
+        db.exec('CREATE TABLE not_yet_known (id); INSERT INTO not_yet_known VALUES (1)');
+        db.close();
+        meta.appVersion = '99.0.0';
+        declare(folder, meta, 'qel.sqlite');
       },
     ],
     'a map whose picture is not the recorded one': [
       /^Error: The retained Incident Map snapshot no longer matches its recorded integrity baseline\.$/,
-      (folder, { inventory }) => {
-        const picture = (inventory as { path: string; sha256: string }[]).find(({ path }) =>
-          path.endsWith('/a1.png'),
-        );
-        assert.ok(picture);
-        const bytes = readFileSync(join(folder, picture.path)).fill(7, 60);
-        writeFileSync(join(folder, picture.path), bytes);
-        picture.sha256 = createHash('sha256').update(bytes).digest('hex');
+      (folder, meta) => {
+        const picture = 'map-snapshots/case-1/a1.png';
+        writeFileSync(join(folder, picture), readFileSync(join(folder, picture)).fill(7, 60));
+        declare(folder, meta, picture);
       },
     ],
     'a statement whose file is not the recorded one': [
