@@ -16,9 +16,16 @@ let zipPath: string;
 before(async () => {
   const source = await openRestoreHost(newFolder('from'));
   await fillWorkspace(source);
+  await linkAccount(source, 'Eve of the other office');
   zipPath = await backUp(source);
   await source.close();
 });
+
+const LINKS = 'user_investigator_links';
+
+/** Gives the administrator's account, whose id is 1 everywhere, its investigator. */
+const linkAccount = ({ ask }: RestoreHost, displayName: string) =>
+  ask('settings:set', { key: LINKS, value: { 1: { displayName } } });
 
 /** Restores the backup and starts anew, as the page does. Returns the new host, and what the user was told. */
 async function restore(host: RestoreHost, path = zipPath) {
@@ -94,6 +101,21 @@ test('text typed during a restore does not reach the case that has got the same 
   assert.match(JSON.stringify(readWorkspace(host.dataDir).rows.cases), /"Night round"/);
   assert.equal((await host.ask('app:relaunch')).ok, true);
   await host.close();
+});
+
+test('users keep their own names, unless the accounts are restored too', async () => {
+  for (const [restoreAuthDb, name] of [
+    [false, 'Ada'],
+    [true, 'Eve of the other office'],
+  ] as const) {
+    const host = await openRestoreHost(newFolder('names'));
+    await linkAccount(host, 'Ada');
+    host.choose(zipPath);
+    await host.ask('db:restore', { restoreAuthDb });
+    const next = await host.restart();
+    assert.equal((await next.ask('settings:get'))[LINKS][1].displayName, name);
+    await next.close();
+  }
 });
 
 test('a restore of the accounts that is undone restarts the application, since nobody could sign in', async () => {

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { codeOf } from '../../../shared/errors.ts';
+import { readRecord } from '../../../shared/values/read.ts';
 import {
   assertFileJobAuthority,
   copyDirAsync,
@@ -73,7 +74,8 @@ export async function replaceWorkspace(
   { requester, backup, restoreAuthDb, onAuthDbClosed }: Replacement,
 ): Promise<ReplacedWorkspace> {
   const { dataDir, caseDb, authDb, settings } = context;
-  caseDb.ensureDb();
+  const db = caseDb.ensureDb();
+  const investigatorLinks = restoreAuthDb ? null : readRecord(db.getSetting('user_investigator_links'));
   // Once the marker exists, the settings can't be read.
   const roots: WorkspaceRoots = { dataDir, evidenceRoot: settings.getSafeDeleteEvidenceRoot() };
   const wasEncrypted = readCaseDbSecurityConfig(dataDir).enabled;
@@ -115,6 +117,7 @@ export async function replaceWorkspace(
           expectedCounts,
           sourcePassphrase: passphrase,
           requester,
+          investigatorLinks,
         });
         await copyFileStrict(dbPath, join(dataDir, CASE_DB), 'Restored database');
         adoptEncryption(dataDir, backup);

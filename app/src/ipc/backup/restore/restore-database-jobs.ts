@@ -33,6 +33,8 @@ export interface RestoreDatabaseJobs {
       readonly sourcePassphrase: string | null;
       /** Who restores it. */
       readonly requester: string;
+      /** The live workspace's investigators by account, or null if the backup's accounts are restored too. */
+      readonly investigatorLinks: object | null;
     };
     readonly result: RestoredDatabaseCheck & {
       /** The numbers of the cases that would be purged now. */

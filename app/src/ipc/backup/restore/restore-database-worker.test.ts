@@ -46,6 +46,7 @@ function prepareRestore(
       expectedCounts: COUNTS,
       sourcePassphrase,
       requester: 'ann',
+      investigatorLinks: null,
     });
   return { dbPath, adapt };
 }

@@ -36,12 +36,15 @@ async function adaptRestoredDatabase({
   expectedCounts,
   sourcePassphrase,
   requester,
+  investigatorLinks,
   ...roots
 }: AdaptRestored['payload']): Promise<AdaptRestored['result']> {
   const db = openQelDb({ dbPath: destDb });
   let dueCases: readonly string[];
   try {
     await adoptInstalledFiles(db, roots);
+    // By account id: with the backup's own, users of this workspace would bear other people's names.
+    if (investigatorLinks) db.storeSharedSetting('user_investigator_links', investigatorLinks);
     dueCases = db.pausePurgingAfterRestore(requester);
     forceDeleteJournalMode(db.db); // The file is copied without a journal.
   } finally {
