@@ -118,8 +118,22 @@ test('users keep their own names, unless the accounts are restored too', async (
   }
 });
 
+/** A rename that only an administrator could settle. */
+const leaveJournal = ({ dataDir }: RestoreHost) =>
+  writeFile(join(dataDir, '.evidence-rename-journal/rename.json'), '{"caseId": 1, "evidenceId": 1}');
+
+test('unfinished renames of the replaced workspace are not looked for among the restored items', async () => {
+  const old = await openRestoreHost(newFolder('journals'));
+  const journal = leaveJournal(old);
+  const { host } = await restore(old);
+  assert.equal(existsSync(journal), false);
+  assert.doesNotMatch(JSON.stringify(readWorkspace(host.dataDir).rows.logs), /requires administrator review/);
+  await host.close();
+});
+
 test('a restore of the accounts that is undone restarts the application, since nobody could sign in', async () => {
   const host = await openRestoreHost(newFolder('undone'));
+  const journal = leaveJournal(host);
   host.choose(zipPath);
   const restoring = assert.rejects(host.ask('db:restore', { restoreAuthDb: true }), /Not authenticated/);
   while (existsSync(join(host.dataDir, 'qel-auth.sqlite'))) await turn();
@@ -127,5 +141,6 @@ test('a restore of the accounts that is undone restarts the application, since n
   await restoring;
   await waitFor('the restart', () => host.restarts.includes('quit'));
   assert.deepEqual(host.restarts, ['relaunch', 'quit']);
+  assert.ok(existsSync(journal));
   await host.close();
 });

@@ -10,7 +10,7 @@ import {
   getCaseDbSecurityFilePath,
   getCaseDbSecurityIntentPath,
 } from '../encryption/case-db-security.ts';
-import { CASE_DB, journalFolder, listWorkspaceFolders, type WorkspaceRoots } from '../workspace-folders.ts';
+import { CASE_DB, listWorkspaceFolders, type WorkspaceRoots } from '../workspace-folders.ts';
 
 /** A file or folder that a reset removes if it exists. */
 export interface WorkspaceResetEntry {
@@ -53,9 +53,6 @@ export function buildWorkspaceResetManifest(roots: WorkspaceRoots): WorkspaceRes
     ...deviceUnlock('obsolete roaming ', roaming),
     // Without its journal, nothing would ever delete the copy that an interrupted change of the encryption made.
     dir('safety snapshots of database encryption', join(dataDir, 'db_snapshot', 'db_security')),
-    // The ids restart: a pending journal would ask for a review of an item of the new database.
-    dir('evidence removal journals', journalFolder(dataDir, 'evidence-remove')),
-    dir('evidence rename journals', journalFolder(dataDir, 'evidence-rename')),
     ...listWorkspaceFolders(roots).map(({ path, resetLabel }) => dir(resetLabel, path)),
   ];
   // A blank evidence root would name the working folder.
