@@ -53,7 +53,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
   ],
   markup: [
     'maps-export-report-pdf-topbar',
-    'maps-fit-items-topbar',
     'rpt-export-pdf',
     'rpt-export-csv',
     'global-heat-export-pdf',

@@ -2,9 +2,9 @@ import { cutText, wrapCaption } from '../../../src/shared/graph/captions.ts';
 import type { Box, Point } from '../../../src/shared/graph/geometry.ts';
 import { GRAPH_NODE_TYPES } from '../../../src/shared/graph/graph-data.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
+import type { TakenRoom } from '../../../src/shared/taken-room.ts';
 import { readText } from '../../../src/shared/values/read.ts';
 import type { NetworkNode } from '../network.ts';
-import type { TakenRoom } from './taken-room.ts';
 
 /** The width of a text in the page's font, in pixels. */
 export type MeasureText = (text: string, size: number, isBold: boolean) => number;

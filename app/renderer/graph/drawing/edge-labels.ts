@@ -1,6 +1,6 @@
 import type { Box, Point } from '../../../src/shared/graph/geometry.ts';
+import type { TakenRoom } from '../../../src/shared/taken-room.ts';
 import type { Size } from '../viewport.ts';
-import type { TakenRoom } from './taken-room.ts';
 
 interface LabelledEdge {
   readonly text: string;

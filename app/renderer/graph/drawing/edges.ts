@@ -1,4 +1,5 @@
 import { POSSIBLE_MATCHES } from '../../../src/shared/graph/graph-data.ts';
+import type { TakenRoom } from '../../../src/shared/taken-room.ts';
 import type { Highlight } from '../highlight.ts';
 import type { NetworkEdge } from '../network.ts';
 import { toScreen } from '../viewport.ts';
@@ -6,7 +7,6 @@ import { SMALLEST_TEXT } from './captions.ts';
 import { placeEdgeLabels } from './edge-labels.ts';
 import type { Palette } from './palette.ts';
 import { fontOf, measureText, type Stage } from './stage.ts';
-import type { TakenRoom } from './taken-room.ts';
 
 interface Style {
   readonly color: keyof Palette;

@@ -1,4 +1,5 @@
 import type { Box } from '../../../src/shared/graph/geometry.ts';
+import { createTakenRoom } from '../../../src/shared/taken-room.ts';
 import { findHighlight, type Highlight } from '../highlight.ts';
 import { motion } from '../motion.ts';
 import { type NetworkNode, otherEnd } from '../network.ts';
@@ -8,7 +9,6 @@ import { type Caption, captionOf, fitCaptions } from './captions.ts';
 import { drawEdgeLabels, drawEdges } from './edges.ts';
 import { type DrawnNode, drawCaption, drawNode } from './nodes.ts';
 import { CAPTION_SCALE, discBox, growthOf, isInView, measureText, radiusOf, type Stage } from './stage.ts';
-import { createTakenRoom } from './taken-room.ts';
 
 const GRID = 28;
 /** What belongs to a node that lies just outside: its marks and its caption. */

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { boxesOverlap } from '../../../src/shared/graph/geometry.ts';
+import { createTakenRoom } from '../../../src/shared/taken-room.ts';
 import { networkOf } from '../test-network.ts';
 import { captionLines, captionOf, fitCaptions } from './captions.ts';
 import { placeEdgeLabels } from './edge-labels.ts';
-import { createTakenRoom } from './taken-room.ts';
 
 const measure = (text: string, size = 10) => text.length * size * 0.6;
 

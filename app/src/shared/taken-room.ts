@@ -1,4 +1,4 @@
-import { type Box, boxesOverlap } from '../../../src/shared/graph/geometry.ts';
+import { type Box, boxesOverlap } from './graph/geometry.ts';
 
 const CELL = 64;
 const ROW = 2 ** 20;
