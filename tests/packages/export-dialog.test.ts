@@ -82,6 +82,7 @@ test('the export dialog, with a host whose answers the test chooses', async (t) 
       includeTimeline: false,
       includeLinkAnalysis: true,
       linkAnalysisPositions: [],
+      includeIncidentMap: false,
       includeManifest: true,
       compress: true,
       packagePassword: PASSWORD,

@@ -12,8 +12,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'maps:recover',
     'maps:remove',
     'maps:viewNotices',
-    'caseMapState:set',
-    'incidentMap:exportPdf',
     'globalHeatMap:exportPdf',
     'recon:sessionList',
     'recon:sessionCreate',

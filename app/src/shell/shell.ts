@@ -83,6 +83,8 @@ export interface PrintSettings {
   readonly headerTemplate: string;
   readonly footerTemplate: string;
   readonly isTagged: boolean;
+  /** The path of the only image file that the document may show. Images that it holds itself need none. */
+  readonly picture: string | undefined;
   /** In inches. */
   readonly margins: { readonly top: number; readonly bottom: number; readonly sides: number };
 }

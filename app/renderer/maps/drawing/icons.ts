@@ -29,6 +29,11 @@ export function iconOf(
   return icon;
 }
 
+/** Resolves once these icons can be drawn, and rejects if one can't be loaded. */
+export async function loadIcons(urls: readonly string[]): Promise<void> {
+  await Promise.all([...new Set(urls)].map((url) => (images.get(url) ?? load(url)).decode()));
+}
+
 function load(url: string): HTMLImageElement {
   const image = new Image();
   image.onload = () => arrived.emit();

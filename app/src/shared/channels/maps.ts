@@ -10,7 +10,9 @@ import type {
   NewMapItem,
 } from '../cases/map-records.ts';
 import type { MutationResult } from '../mutation-result.ts';
+import type { GeneratedExport } from '../outputs/saved-output.ts';
 import { answers, asGiven, channel, nothing } from './define.ts';
+import type { Refusal } from './outcome.ts';
 
 export interface ChangedMapWorkspace extends MutationResult {
   readonly workspace: MapWorkspace;
@@ -59,6 +61,13 @@ export interface MapPlanDisplay {
   readonly sizeBytes: number;
   readonly mime: string;
 }
+
+/** The PDF of a locked map. */
+export type SavedMapNotes = GeneratedExport & {
+  readonly mapItemCount: number;
+  /** Set for a picture of an earlier version, in which no place can be found. */
+  readonly closeUpsUnavailable?: true;
+};
 
 interface HeatMapPdf {
   readonly view: object;
@@ -180,7 +189,14 @@ export const mapChannels = {
     }),
     answers<ChangedMapPlan>(),
   ),
-  incidentMapExportPdf: channel('incidentMap:exportPdf', 'investigator', ofMap),
+  incidentMapExportPdf: channel(
+    'incidentMap:exportPdf',
+    'investigator',
+    ofMap,
+    answers<
+      SavedMapNotes | Refusal | { readonly ok: false; readonly canceled: true; readonly reason: 'cancelled' }
+    >(),
+  ),
 
   globalHeatMapItems: channel(
     'globalHeatMap:items',

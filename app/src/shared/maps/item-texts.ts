@@ -15,11 +15,13 @@ const TYPE_WORDS: Readonly<Record<MapItemType, string>> = {
   fov: 'Field of View',
 };
 
-const wordOf = (type: string): string => TYPE_WORDS[type as MapItemType] ?? TYPE_WORDS.arrow;
+/** "Pin", "Box" and so on. */
+export const getIncidentMapItemTypeLabel = (type: string): string =>
+  TYPE_WORDS[type as MapItemType] ?? TYPE_WORDS.arrow;
 
 /** The kind of an item; of a pin, that of its marker. */
 export const getMapDisplayTypeLabel = ({ type, iconKey }: Pick<MapItem, 'type' | 'iconKey'>): string =>
-  type === 'pin' ? getMarker(iconKey).label : wordOf(type);
+  type === 'pin' ? getMarker(iconKey).label : getIncidentMapItemTypeLabel(type);
 
 const formatMapCoord = (degrees: number): string => degrees.toFixed(5);
 
@@ -29,7 +31,7 @@ export const formatMapPoint = ({ lat, lng }: MapPoint): string =>
 
 /** The selected item in one line. */
 export function getMapItemSummary(item: MapItem): string {
-  return `${item.label || wordOf(item.type)} - ${measureOf(item)}`;
+  return `${item.label || getIncidentMapItemTypeLabel(item.type)} - ${measureOf(item)}`;
 }
 
 function measureOf(item: MapItem): string {
@@ -44,7 +46,7 @@ export function getNextMapAutoLabel(
   items: readonly Pick<MapItem, 'type' | 'label'>[],
   type: MapItemType,
 ): string {
-  const word = wordOf(type);
+  const word = getIncidentMapItemTypeLabel(type);
   const pattern = new RegExp(`^${word}\\s+(\\d+)$`, 'i');
   let highest = 0;
   for (const item of items) {

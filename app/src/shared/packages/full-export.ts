@@ -18,6 +18,7 @@ export interface ExportPackageOptions {
   readonly includeLinkAnalysis?: boolean;
   /** Where Link Analysis shows the records of the case; its PDF follows that arrangement. */
   readonly linkAnalysisPositions?: readonly GraphNodePosition[];
+  readonly includeIncidentMap?: boolean;
   /** The storage setting of the same name can switch it off. */
   readonly includeManifest?: boolean;
   /** A ZIP instead of a folder. */

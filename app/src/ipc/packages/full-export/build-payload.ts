@@ -38,6 +38,7 @@ export async function buildPayload(
     physicalEntries: [],
     cocEntries: [],
     statementEntries: [],
+    mapEntries: [],
     auxiliaryEntries: [],
     reportChecks: [],
   };
@@ -60,6 +61,7 @@ async function seal(build: PackageBuild): Promise<SealedPayload> {
   build.emitProgress('Creating manifest');
   let manifest = buildFullExportManifest({
     ...contents,
+    incidentMapWorkspaces: build.retained.records.maps?.summary,
     bundle,
     exportedAt: isoNow(),
     exportedBy: guard.assertCurrent().actor,

@@ -64,6 +64,7 @@ export interface PackageContents {
   readonly physicalEntries: Manifest.PhysicalEntry[];
   readonly cocEntries: Manifest.CustodyPdfEntry[];
   readonly statementEntries: Manifest.StatementEntry[];
+  readonly mapEntries: Manifest.MapEntry[];
   readonly auxiliaryEntries: Manifest.AuxiliaryEntry[];
   reportPdf?: Manifest.PackageEntry;
   timelinePdf?: Manifest.PackageEntry;

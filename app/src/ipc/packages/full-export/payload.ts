@@ -20,6 +20,7 @@ import {
   markFailure,
   toSafeFailure,
 } from '../../../utils/files/index.ts';
+import { MAPS_FOLDER } from '../../maps/package/map-names.ts';
 import { entryAt, packagePdfPaths } from '../export-manifest.ts';
 import {
   assertExportBaselineMatch,
@@ -64,6 +65,7 @@ const FIXED_FOLDERS = [
   'Manifest',
   'Audit Timeline',
   'Link Analysis',
+  MAPS_FOLDER,
   'Evidence/Physical',
   'Evidence/Digital',
   'Statements',

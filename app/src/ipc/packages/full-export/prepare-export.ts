@@ -19,7 +19,6 @@ export interface ExportRequest extends Pick<PreparedExport, 'encrypted' | 'signo
 /** Options whose subsystems don't exist yet. They are off by default, and asking for one is refused. */
 const UNAVAILABLE_PARTS = {
   includeRecon: 'Timeline Reconstruction',
-  includeIncidentMap: 'Incident Map',
 };
 const TRACED_PATHS = 6;
 
@@ -99,7 +98,7 @@ function resolveSections(options: ExportRequest['options'], plan: ExportPlan): E
     linkAnalysis: options.includeLinkAnalysis !== false,
     recon: false,
     statements: true,
-    incidentMap: false,
+    incidentMap: options.includeIncidentMap !== false,
     manifest: options.includeManifest !== false && plan.includeManifest,
     compressedPackage: options.compress !== false,
   };

@@ -1,4 +1,6 @@
 import type { QelDb } from '../../../db/qel-db.ts';
+import type { ExportSections } from '../../../shared/packages/export-result.ts';
+import { retainMaps } from '../../maps/package/exported-maps.ts';
 import type { PackageRetainedOriginals } from '../../outputs/originals/package-retained-originals.ts';
 import { retainStatements } from '../../statements/package-statements.ts';
 
@@ -9,8 +11,9 @@ interface Scope {
 }
 
 /** The areas that keep files for a case; one line for each. */
-export const retainedAreas = (scope: Scope) => ({
+export const retainedAreas = (scope: Scope, requested: ExportSections) => ({
   statements: retainStatements(scope),
+  maps: retainMaps(scope, requested.incidentMap),
 });
 
 export type RetainedOriginals = PackageRetainedOriginals<ReturnType<typeof retainedAreas>>;

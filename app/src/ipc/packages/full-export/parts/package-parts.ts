@@ -3,6 +3,7 @@ import { auditTimeline } from './audit-timeline.ts';
 import { custodyItems } from './custody-items.ts';
 import { entityPhotos } from './entity-photos.ts';
 import { evidenceFiles } from './evidence-files.ts';
+import { incidentMaps } from './incident-maps.ts';
 import { incidentReport } from './incident-report.ts';
 import { integrityNotice } from './integrity-notice.ts';
 import { linkAnalysis } from './link-analysis.ts';
@@ -15,6 +16,7 @@ export const PACKAGE_PARTS: readonly PackagePart[] = [
   evidenceFiles,
   auditTimeline,
   linkAnalysis,
+  incidentMaps,
   custodyItems,
   entityPhotos,
   incidentReport,

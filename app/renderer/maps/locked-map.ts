@@ -1,0 +1,62 @@
+import { markerViewOn, planAtZoom, planOnScreen } from '../../src/shared/maps/building-plan.ts';
+import { type IncidentMapScene, LOCKED_MAP_DATA_ID } from '../../src/shared/maps/incident-map-scene.ts';
+import { createMapFrame } from '../../src/shared/maps/map-frame.ts';
+import { DIRECTION_ARROW, getMarker } from '../../src/shared/maps/markers.ts';
+import { el } from '../page/elements.ts';
+import { drawMapScene } from './drawing/draw-scene.ts';
+import { loadIcons } from './drawing/icons.ts';
+import { BOLD, PLAIN } from './drawing/texts.ts';
+
+/**
+ * Draws what lies on the basemap of a locked map, if the document shows one: the building plan, and the items as the
+ * Incident Map draws them.
+ */
+export async function drawLockedMap(): Promise<void> {
+  const data = document.getElementById(LOCKED_MAP_DATA_ID)?.textContent;
+  if (!data) return;
+  const { lockedView: view, items, buildingPlan }: IncidentMapScene = JSON.parse(data);
+  const frame = createMapFrame(view, view);
+  const plan = planAtZoom(buildingPlan, view.zoom);
+  const texts = items.map(({ label, note }) => label + note).join('');
+  await Promise.all([
+    ...[BOLD, PLAIN].map((font) => document.fonts.load(font, texts)),
+    loadIcons([
+      DIRECTION_ARROW.assetUrl,
+      ...items.map(({ type, iconKey }) => getMarker(type === 'text' ? 'note' : iconKey).assetUrl),
+    ]),
+    plan && showPlan(),
+  ]);
+
+  const canvas = el<HTMLCanvasElement>('map-items');
+  canvas.width = view.width * devicePixelRatio;
+  canvas.height = view.height * devicePixelRatio;
+  const painter = canvas.getContext('2d') as CanvasRenderingContext2D;
+  painter.scale(devicePixelRatio, devicePixelRatio);
+  const markerView = markerViewOn(plan);
+  drawMapScene(painter, { frame, items, markerView, positions: new Map(), selectedId: null });
+
+  async function showPlan(): Promise<void> {
+    if (!plan) return;
+    const { centre, width, height, turn } = planOnScreen(plan, frame);
+    const image = el<HTMLImageElement>('building-plan');
+    Object.assign(image.style, {
+      left: `${centre.x - width / 2}px`,
+      top: `${centre.y - height / 2}px`,
+      width: `${width}px`,
+      height: `${height}px`,
+      rotate: `${turn}rad`,
+      opacity: plan.viewMode === 'interior' ? '1' : String(plan.opacity),
+    });
+    image.src = URL.createObjectURL(await fetchPlan());
+    await image.decode();
+  }
+}
+
+async function fetchPlan(): Promise<Blob> {
+  const parts: Blob[] = [];
+  for (;;) {
+    const part = await (await fetch(`plan/${parts.length}`)).blob();
+    if (!part.size) return new Blob(parts);
+    parts.push(part);
+  }
+}
