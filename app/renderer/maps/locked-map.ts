@@ -3,8 +3,8 @@ import { type IncidentMapScene, LOCKED_MAP_DATA_ID } from '../../src/shared/maps
 import { createMapFrame } from '../../src/shared/maps/map-frame.ts';
 import { DIRECTION_ARROW, getMarker } from '../../src/shared/maps/markers.ts';
 import { el } from '../page/elements.ts';
-import { drawMapScene } from './drawing/draw-scene.ts';
 import { loadIcons } from './drawing/icons.ts';
+import { createScenePainter } from './drawing/scene-painter.ts';
 import { BOLD, PLAIN } from './drawing/texts.ts';
 
 /**
@@ -33,7 +33,7 @@ export async function drawLockedMap(): Promise<void> {
   const painter = canvas.getContext('2d') as CanvasRenderingContext2D;
   painter.scale(devicePixelRatio, devicePixelRatio);
   const markerView = markerViewOn(plan);
-  drawMapScene(painter, { frame, items, markerView, positions: new Map(), selectedId: null });
+  createScenePainter()(painter, { frame, items, markerView, positions: new Map(), selectedId: null });
 
   async function showPlan(): Promise<void> {
     if (!plan) return;
