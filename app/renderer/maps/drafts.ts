@@ -4,6 +4,7 @@ import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
 import { createAutosave, onRefusalsChanged } from '../page/autosave.ts';
 import type { PageContext } from '../page/context.ts';
 import { hostMessageOf } from '../page/host-message.ts';
+import { refreshCase } from '../page/open-case.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
 import { drawMap } from './state.ts';
 import { changeItem, type MapPlace, shownMap, storeInMap } from './store.ts';
@@ -35,14 +36,14 @@ const autosave = createAutosave<Draft>({
     const request = context.api.caseMapItemUpdate(caseId, itemId, { ...details, workspaceId });
     return storeInMap({ caseId, workspaceId }, request, changeItem(itemId, asStored(details)));
   },
-  onFailed: (error) =>
-    context.showToast(
+  onFailed(error) {
+    const message =
       codeOf(error) === 'QEL_CASE_NOT_FOUND'
         ? 'The case no longer exists, so your last map changes could not be saved.'
-        : 'Map item save failed. Your unsaved edits have been retained; retry or discard them before leaving.',
-      'error',
-      7000,
-    ),
+        : 'Map item save failed. Your unsaved edits have been retained; retry or discard them before leaving.';
+    context.showToast(message, 'error', 7000);
+    refreshCase(); // Another user may have locked the map, or removed the item.
+  },
 });
 
 const asStored = ({ label, note, ...others }: ItemDetails): ItemDetails => ({

@@ -31,8 +31,8 @@ const qelMapsViewUi = Object.freeze({
     onMapChanged(redrawCanvas);
     onCaseLoaded(showCase);
     onCaseLeft(() => {
-      closePopover();
       resetMapCaseContext();
+      drawMap(); // Nothing of the case stays on the page.
     });
   },
 });

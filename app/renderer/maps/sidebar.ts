@@ -124,7 +124,7 @@ function drawLockStatus(): void {
   const status = el('maps-lock-status');
   const hasFrame = typeof lat === 'number' && typeof lng === 'number';
   const frame = hasFrame ? ` at ${formatMapPoint({ lat, lng })} @ zoom ${zoom}` : '';
-  for (const look of ['tone-warning', 'tone-text']) status.classList.toggle(look, locked === true);
+  status.classList.toggle('tone-warning', locked === true);
   status.textContent = locked
     ? `Locked for export${frame}. Unlock to edit pins, paths, links, or markup.`
     : 'Map is not locked - it will not be included in export.';

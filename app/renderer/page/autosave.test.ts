@@ -148,3 +148,19 @@ test('the draft of a purged case is reported and dropped', async (t) => {
   autosave.queue(1, 'late');
   assert.deepEqual([await autosave.flush(), failures.length, hasRefusedEdits()], [true, 1, false]);
 });
+
+test('one draft can be discarded, but not while it is being saved', async (t) => {
+  const { autosave, sent, host } = startAutosave(t);
+  host.answer = async (text) => {
+    assert.equal(autosave.isSaving(1), true);
+    assert.equal(autosave.discardDraft(1), false);
+    assert.equal(autosave.discardDraft(2), text === 'refused');
+    throw new Error('busy');
+  };
+  autosave.queue(1, 'refused');
+  autosave.queue(2, 'discarded meanwhile');
+  assert.equal(await autosave.flush(), false);
+  assert.deepEqual([sent.length, (autosave.refusalOf(1) as Error).message], [1, 'busy']);
+  assert.equal(autosave.discardDraft(1), true);
+  assert.deepEqual([hasRefusedEdits(), autosave.waiting()], [false, []]);
+});
