@@ -11,6 +11,7 @@ import { draftedDetails } from './drafts.ts';
 import { onIconLoaded } from './drawing/icons.ts';
 import { createScenePainter } from './drawing/scene-painter.ts';
 import { mapItems } from './items.ts';
+import { movePins } from './playback.ts';
 import { isEditable, maps, openBundle } from './state.ts';
 
 let surface: CanvasSurface;
@@ -72,8 +73,9 @@ function isOnInteriorPlan({ zoom }: MapView): boolean {
   return zoom >= activePlan.minZoom && zoom <= activePlan.maxZoom;
 }
 
-function draw(painter: CanvasRenderingContext2D): undefined {
-  if (!openBundle()) return;
+function draw(painter: CanvasRenderingContext2D): boolean {
+  if (!openBundle()) return false;
+  const isPlaying = movePins();
   const scene = currentScene();
   moveBasemap(scene.frame.view);
   drawScene(painter, scene, {
@@ -81,6 +83,7 @@ function draw(painter: CanvasRenderingContext2D): undefined {
     hasHandles: maps.mode === 'select' && isEditable(),
     changing: new Set([...maps.moved.keys(), ...draftedDetails().map(([id]) => id)]),
   });
+  return isPlaying;
 }
 
 /** The map follows the pointer until its release. */

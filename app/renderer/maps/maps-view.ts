@@ -10,6 +10,7 @@ import { qelMapDrafts } from './drafts.ts';
 import { qelMapItemList } from './item-list.ts';
 import { mapItems } from './items.ts';
 import { qelMapKeys } from './keys.ts';
+import { qelMapPlaybackUi, stopMapMotion } from './playback.ts';
 import { listenToMap } from './pointer.ts';
 import { qelFieldOfViewPopover } from './popovers/field-of-view.ts';
 import { qelPathMotionPopover } from './popovers/path-motion.ts';
@@ -45,6 +46,7 @@ export const modules: readonly PageModule[] = [
   qelMapsSidebar,
   qelMapItemList,
   qelMapsToolbar,
+  qelMapPlaybackUi,
   qelMapPopovers,
   qelFieldOfViewPopover,
   qelPathMotionPopover,
@@ -62,6 +64,7 @@ export function enter({ isCurrent }: ViewEntry): void {
 
 export function leave(): void {
   closePopover();
+  stopMapMotion();
   closeBasemap();
 }
 

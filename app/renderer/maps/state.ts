@@ -11,6 +11,18 @@ import { createEvent } from '../page/event.ts';
 export type MapMode = 'select' | 'pan' | DrawingMode;
 export type DrawingMode = 'pin' | 'circle' | 'rect' | 'arrow' | 'path' | 'fov';
 
+export type PlaybackStatus = 'stopped' | 'playing' | 'paused' | 'complete';
+
+export interface MapPlaybackState {
+  readonly status: PlaybackStatus;
+  /** Of the time that all moving pins share. */
+  readonly elapsedMs: number;
+  /** When this time was 0, in the page's own time; only of use while it runs. */
+  readonly startedAt: number;
+}
+
+export const STOPPED: MapPlaybackState = { status: 'stopped', elapsedMs: 0, startedAt: 0 };
+
 /** What the Incident Map shows and edits, apart from the open case. */
 export interface MapsPageState {
   mode: MapMode;
@@ -35,6 +47,9 @@ export interface MapsPageState {
   readonly views: Map<string, MapView>;
   /** The workspace that is being loaded in place of the shown one. */
   switchingTo: { readonly id: string; readonly name: string } | null;
+  playback: MapPlaybackState;
+  /** Whether playback starts again at its end, on every map. */
+  isLooping: boolean;
   /** Where pins are that follow a path at the moment. */
   positions: ReadonlyMap<number, MotionPosition>;
   /** While a building plan is shown alone and upright, how it lies on the map. */
@@ -51,11 +66,17 @@ const freshContext = () =>
     pathPoints: [],
     unstored: new Set(),
     moved: new Map(),
+    playback: STOPPED,
     positions: new Map(),
     uprightPlan: null,
   }) satisfies Partial<MapsPageState>;
 
-export const maps: MapsPageState = { ...freshContext(), views: new Map(), switchingTo: null };
+export const maps: MapsPageState = {
+  ...freshContext(),
+  views: new Map(),
+  switchingTo: null,
+  isLooping: false,
+};
 
 /** Forgets what was being done on a map, when the user goes on to another one. */
 export function resetMapCaseContext(): void {
