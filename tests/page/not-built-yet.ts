@@ -50,7 +50,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'recon:sourceAddByPath',
   ],
   markup: [
-    'maps-export-report-pdf-topbar',
     'rpt-export-pdf',
     'rpt-export-csv',
     'global-heat-export-pdf',

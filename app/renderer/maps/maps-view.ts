@@ -10,6 +10,8 @@ import { qelMapDrafts } from './drafts.ts';
 import { qelMapItemList } from './item-list.ts';
 import { mapItems } from './items.ts';
 import { qelMapKeys } from './keys.ts';
+import { qelMapLock } from './lock.ts';
+import { qelMapNotes } from './notes-pdf.ts';
 import { qelMapPlaybackUi, stopMapMotion } from './playback.ts';
 import { listenToMap } from './pointer.ts';
 import { qelFieldOfViewPopover } from './popovers/field-of-view.ts';
@@ -47,6 +49,8 @@ export const modules: readonly PageModule[] = [
   qelMapItemList,
   qelMapsToolbar,
   qelMapPlaybackUi,
+  qelMapLock,
+  qelMapNotes,
   qelMapPopovers,
   qelFieldOfViewPopover,
   qelPathMotionPopover,
