@@ -6,6 +6,7 @@ import { onMarkup } from '../page/markup.ts';
 import { refreshCase } from '../page/open-case.ts';
 import { currentFrame } from './canvas.ts';
 import { flushMapAutosave } from './drafts.ts';
+import { leavePlanFocus } from './plan/plan-focus.ts';
 import { stopMapMotion } from './playback.ts';
 import { drawMap, isLocked, maps, onMapChanged, openBundle } from './state.ts';
 import { isStillShown, type MapPlace, shownMap, storeMapState } from './store.ts';
@@ -48,6 +49,7 @@ async function lock(place: MapPlace): Promise<void> {
     title: 'Locking Incident Map',
     currentStep: 'Capturing and verifying the retained map snapshot',
   });
+  if (maps.planFocus) leavePlanFocus(); // The picture shows the map as it lies.
   const { view, width, height } = currentFrame();
   const reason = await storeLock(place, {
     ...view,

@@ -12,6 +12,8 @@ import { mapItems } from './items.ts';
 import { qelMapKeys } from './keys.ts';
 import { qelMapLock } from './lock.ts';
 import { qelMapNotes } from './notes-pdf.ts';
+import { dropPlanImage, qelMapPlanImage } from './plan/plan-image.ts';
+import { qelMapPlanOverlayUi } from './plan/plan-panel.ts';
 import { qelMapPlaybackUi, stopMapMotion } from './playback.ts';
 import { listenToMap } from './pointer.ts';
 import { qelFieldOfViewPopover } from './popovers/field-of-view.ts';
@@ -51,6 +53,8 @@ export const modules: readonly PageModule[] = [
   qelMapPlaybackUi,
   qelMapLock,
   qelMapNotes,
+  qelMapPlanImage,
+  qelMapPlanOverlayUi,
   qelMapPopovers,
   qelFieldOfViewPopover,
   qelPathMotionPopover,
@@ -69,6 +73,7 @@ export function enter({ isCurrent }: ViewEntry): void {
 export function leave(): void {
   closePopover();
   stopMapMotion();
+  dropPlanImage();
   closeBasemap();
 }
 

@@ -1,6 +1,5 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
-import type { MapItem, MapPoint } from '../../src/shared/cases/map-records.ts';
-import type { PlanAxis } from '../../src/shared/maps/map-frame.ts';
+import type { MapItem, MapPlanPlacement, MapPoint } from '../../src/shared/cases/map-records.ts';
 import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
 import type { MotionPosition } from '../../src/shared/maps/motion.ts';
 import type { MapView } from '../../src/shared/maps/projection.ts';
@@ -52,8 +51,15 @@ export interface MapsPageState {
   isLooping: boolean;
   /** Where pins are that follow a path at the moment. */
   positions: ReadonlyMap<number, MotionPosition>;
-  /** While a building plan is shown alone and upright, how it lies on the map. */
-  uprightPlan: PlanAxis | null;
+  /** Whether the settings of the building plan are open, and the plan can be dragged. */
+  isPlanOpen: boolean;
+  /** The changes of a building plan that the user has yet to save. */
+  planDraft: { readonly planId: string; readonly placement: MapPlanPlacement } | null;
+  /**
+   * While the building plan is shown alone and upright: its own view, and the zoom below which the map returns to where
+   * it was.
+   */
+  planFocus: { readonly view: MapView; readonly baseZoom: number } | null;
 }
 
 /** What belongs to the shown map alone. */
@@ -68,7 +74,9 @@ const freshContext = () =>
     moved: new Map(),
     playback: STOPPED,
     positions: new Map(),
-    uprightPlan: null,
+    isPlanOpen: false,
+    planDraft: null,
+    planFocus: null,
   }) satisfies Partial<MapsPageState>;
 
 export const maps: MapsPageState = {
