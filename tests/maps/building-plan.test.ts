@@ -79,8 +79,19 @@ test('an investigator aligns a plan, plays the scene, and locks and exports what
       { lat: 49.281, lng: -123.119 },
       { lat: 49.2815, lng: -123.119 },
     ];
+    const { id: person } = await qelApi.casePersonAdd(caseId, {
+      firstName: 'Ingrid',
+      lastName: 'Holm',
+      phone: '070 555',
+    });
     const path = await add({ type: 'path', label: 'Escape route', pathPoints });
-    await add({ label: 'Grey van', iconKey: 'vehicle', motionPathId: path.id, motionSpeed: 'vehicle-fast' });
+    await add({
+      label: 'Grey van',
+      iconKey: 'vehicle',
+      motionPathId: path.id,
+      motionSpeed: 'vehicle-fast',
+      linkedEntity: { type: 'person', id: person },
+    });
     await add({ label: 'Door', lng: -123.122 });
   });
   const picture = (name: string) => takePictures(page, `build/pictures/maps/${name}`);
@@ -88,6 +99,12 @@ test('an investigator aligns a plan, plays the scene, and locks and exports what
   const click = async (selector: string) => {
     await page.click(selector);
     await settled(page);
+  };
+  const rooms = async () => {
+    await page.evaluate(
+      () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+    );
+    return (await page.evaluate(findRooms)) || assert.fail('The plan is not in sight.');
   };
   await page.setViewport({ width: 1300, height: 800 });
   await click('#nav-cases');
@@ -102,8 +119,75 @@ test('an investigator aligns a plan, plays the scene, and locks and exports what
     document.querySelector('#maps-plan-status')?.textContent?.endsWith('Saved'),
   );
   await page.waitForFunction(findRooms);
-  const [red, blue] = (await page.evaluate(findRooms)) || assert.fail('The plan is not in sight.');
+  const [red, blue] = await rooms();
   assert.ok(red.x < blue.x && Math.abs(red.y - blue.y) < 2, 'The plan is turned or squeezed.');
   await picture('plan');
   assert.deepEqual(await findFlaws(page), []);
+
+  // The handle at the middle of the right side is pulled to below the centre: a quarter turn.
+  const canvas = await page.$eval('#maps-items', (element) => element.getBoundingClientRect().toJSON());
+  const inWindow = (x: number, y: number) => [canvas.left + x, canvas.top + y] as const;
+  const drag = async (from: readonly [number, number], to: readonly [number, number]) => {
+    await page.mouse.move(...from);
+    await page.mouse.down();
+    await page.mouse.move(...to, { steps: 4 });
+    await page.mouse.up();
+    await settled(page);
+  };
+  const centre = { x: (red.x + blue.x) / 2, y: red.y };
+  const half = ((blue.x - red.x) * WIDTH) / 2 / 1200;
+  await drag(inWindow(centre.x + half, centre.y), inWindow(centre.x, centre.y + half / 2));
+  await drag(inWindow(centre.x + 30, centre.y), inWindow(centre.x - 20, centre.y - 40));
+  assert.match((await textOf('#maps-plan-status')) ?? '', /Unsaved changes$/);
+  const [turnedRed, turnedBlue] = await rooms();
+  const offsets = [
+    turnedRed.x - (centre.x - 50),
+    turnedBlue.x - (centre.x - 50),
+    turnedBlue.y - turnedRed.y - (blue.x - red.x) / 2,
+  ];
+  assert.ok(
+    offsets.every((offset) => Math.abs(offset) < 2),
+    `Off by ${offsets} pixels`,
+  );
+  await click('#maps-plan-save');
+  assert.equal(await textOf('#maps-plan-card-meta'), 'Geographic overlay · R02');
+  await picture('plan-turned');
+
+  await click('#maps-plan-focus');
+  const [uprightRed, uprightBlue] = await rooms();
+  assert.ok(uprightRed.x < uprightBlue.x && Math.abs(uprightRed.y - uprightBlue.y) < 2);
+  await picture('plan-focus');
+  await click('#maps-plan-focus');
+  await click('#maps-plan-popover-close');
+
+  await click('#maps-fit-items');
+  await click('#maps-play');
+  await passTime(page, 2500);
+  await page.waitForFunction(
+    () => document.querySelector<HTMLButtonElement>('#maps-pause')?.disabled === false,
+  );
+  await click('#maps-pause');
+  assert.equal(await textOf('#maps-play'), 'Resume');
+  await picture('playback');
+  await click('#maps-play');
+  await passTime(page, 3000);
+  await page.waitForFunction(() => document.querySelector('#maps-play')?.textContent === 'Replay');
+
+  await click('#maps-lock-view');
+  await page.waitForFunction(
+    () => document.querySelector('#maps-lock-status')?.textContent?.startsWith('Locked'),
+    { timeout: 120_000 },
+  );
+  await passTime(page, 6000);
+  await picture('locked');
+  await click('#maps-item-list .list-row:nth-child(2)');
+  assert.match((await textOf('#maps-record-popover-content')) ?? '', /Ingrid/);
+  await picture('record');
+  assert.deepEqual(await findFlaws(page), []);
+  await page.keyboard.press('Escape');
+
+  await click('#maps-export-report-pdf-topbar');
+  await page.waitForFunction(() => document.querySelector('#db-modal-confirm'), { timeout: 120_000 });
+  assert.equal(await newestToast(page), 'Incident-map PDF saved');
+  assert.ok(existsSync(pdf));
 });

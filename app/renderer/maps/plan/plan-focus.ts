@@ -1,8 +1,9 @@
 import type { MapPlanRevision } from '../../../src/shared/cases/map-records.ts';
 import { planOnScreen } from '../../../src/shared/maps/building-plan.ts';
-import { type MapFrame, zoomAbout } from '../../../src/shared/maps/map-frame.ts';
+import { type MapFrame, moveView, zoomAbout } from '../../../src/shared/maps/map-frame.ts';
 import { MAX_ZOOM, type MapView, MIN_ZOOM, type PixelPoint } from '../../../src/shared/maps/projection.ts';
 import { distanceBetween } from '../../../src/shared/maps/shapes.ts';
+import { el } from '../../page/elements.ts';
 import { currentFrame, currentView, redrawCanvas, setMapView } from '../canvas.ts';
 import { drawMap, maps } from '../state.ts';
 import { centreOf, edgeOf, isPlanViewEnabled, renderedPlan } from './shown-plan.ts';
@@ -74,9 +75,18 @@ function fittedView(plan: MapPlanRevision, share: number, maxZoom: number): MapV
     2 * distanceBetween(frame.toScreen(centreOf(plan)), frame.toScreen(edgeOf(plan))),
   );
   const aspect = plan.sourceWidthPx / plan.sourceHeightPx;
-  const target = share * Math.min(frame.width, frame.height * aspect);
+  const room = roomBesideSettings(frame.width);
+  const target = share * Math.min(room, frame.height * aspect);
   const zoom = clamp(frame.view.zoom + Math.log2(target / width), MIN_ZOOM, maxZoom);
-  return { ...centreOf(plan), zoom };
+  return moveView({ ...centreOf(plan), zoom }, { x: (room - frame.width) / 2, y: 0 });
+}
+
+const SMALLEST_ROOM = 240;
+
+/** The settings would hide the handle at the plan's right side. */
+function roomBesideSettings(width: number): number {
+  const { hidden, offsetLeft } = el('maps-plan-popover');
+  return hidden || offsetLeft < SMALLEST_ROOM ? width : offsetLeft;
 }
 
 /** Whether any of the plan lies on the canvas: no side of either rectangle separates the two. */
