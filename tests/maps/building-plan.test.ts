@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
@@ -7,6 +7,7 @@ import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { newFolder, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { takePictures } from '../pictures.ts';
+import { savePdfPictures } from '../reports/printed-pdf.ts';
 import { fill, newestToast } from '../settings/open-settings.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { openMapGateway } from './test-gateway.ts';
@@ -158,6 +159,10 @@ test('an investigator aligns a plan, plays the scene, and locks and exports what
   assert.ok(uprightRed.x < uprightBlue.x && Math.abs(uprightRed.y - uprightBlue.y) < 2);
   await picture('plan-focus');
   await click('#maps-plan-focus');
+  await page.setViewport({ width: 888, height: 640 });
+  assert.deepEqual(await findFlaws(page), []);
+  await picture('plan-small');
+  await page.setViewport({ width: 1300, height: 800 });
   await click('#maps-plan-popover-close');
 
   await click('#maps-fit-items');
@@ -173,7 +178,7 @@ test('an investigator aligns a plan, plays the scene, and locks and exports what
   await passTime(page, 3000);
   await page.waitForFunction(() => document.querySelector('#maps-play')?.textContent === 'Replay');
 
-  await click('#maps-lock-view');
+  await page.click('#maps-lock-view');
   await page.waitForFunction(
     () => document.querySelector('#maps-lock-status')?.textContent?.startsWith('Locked'),
     { timeout: 120_000 },
@@ -186,8 +191,8 @@ test('an investigator aligns a plan, plays the scene, and locks and exports what
   assert.deepEqual(await findFlaws(page), []);
   await page.keyboard.press('Escape');
 
-  await click('#maps-export-report-pdf-topbar');
+  await page.click('#maps-export-report-pdf-topbar');
   await page.waitForFunction(() => document.querySelector('#db-modal-confirm'), { timeout: 120_000 });
   assert.equal(await newestToast(page), 'Incident-map PDF saved');
-  assert.ok(existsSync(pdf));
+  savePdfPictures(readFileSync(pdf), 'build/pictures/maps/notes');
 });

@@ -82,11 +82,13 @@ function fittedView(plan: MapPlanRevision, share: number, maxZoom: number): MapV
 }
 
 const SMALLEST_ROOM = 240;
+const HANDLE_ROOM = 16;
 
 /** The settings would hide the handle at the plan's right side. */
 function roomBesideSettings(width: number): number {
-  const { hidden, offsetLeft } = el('maps-plan-popover');
-  return hidden || offsetLeft < SMALLEST_ROOM ? width : offsetLeft;
+  const settings = el('maps-plan-popover');
+  const room = settings.offsetLeft - HANDLE_ROOM;
+  return settings.hidden || room < SMALLEST_ROOM ? width : room;
 }
 
 /** Whether any of the plan lies on the canvas: no side of either rectangle separates the two. */
