@@ -88,7 +88,8 @@ test('a page reaches its own files and what it was granted, and nothing else', a
   assert.equal(await reads('own.txt'), true);
   assert.equal(await shows('granted.svg'), true);
   assert.equal(await shows('private.svg'), false);
-  assert.equal(await reads(addressOf('granted.svg')), false);
+  assert.equal(await reads(addressOf('granted.svg')), true);
+  assert.equal(await reads(addressOf('private.svg')), false);
   assert.equal(await workerReads('private.svg'), false);
   assert.equal(await reads('http://127.0.0.1/'), false);
   assert.equal(await run('typeof hostBinding'), 'undefined');

@@ -69,7 +69,8 @@ export async function buildPageWall(page: BrowserSession, options: WallOptions):
     if (isDescendantPath(mapFolder, path)) {
       return resourceType === 'XHR' || resourceType === 'Fetch' ? answerMap(paused, path) : refuse(requestId);
     }
-    const isMedia = resourceType === 'Image' || resourceType === 'Media';
+    // A large image is fetched and decoded beside the page: as an element, it would stop the page for seconds.
+    const isMedia = ['Image', 'Media', 'Fetch', 'XHR'].includes(resourceType);
     const passes =
       isDescendantPath(home, path) || (isMedia && (isDescendantPath(markerFolder, path) || isGranted(path)));
     return passes ? page.send('Fetch.continueRequest', { requestId }) : refuse(requestId);
