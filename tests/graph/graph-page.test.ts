@@ -182,6 +182,23 @@ test('Link Analysis, with a host whose networks the test chooses', async (t) => 
     await inBothThemes(page, async (theme) => assert.deepEqual(await findFlaws(page), [], theme));
   });
 
+  await t.test('another case ends a link that was begun, and another dialog closes the menu', async () => {
+    await click('person_300001', { button: 'right' });
+    await press('[data-qel-action="graph-menu-link"]');
+    await page.evaluate(() => graphTools.setActiveCase(2));
+    await rest();
+    await click('person_200001', { button: 'right' });
+    assert.equal((await look()).selectedId, 'person_200001');
+    const isMenuOpen = () => page.$eval('#graph-menu', (menu) => menu.matches(':popover-open'));
+    assert.equal(await isMenuOpen(), true);
+    await page.keyboard.down('Control');
+    await page.keyboard.press('k');
+    await page.keyboard.up('Control');
+    assert.equal(await isMenuOpen(), false);
+    await page.keyboard.press('Escape');
+    await page.evaluate(() => graphTools.setActiveCase(3));
+  });
+
   await t.test('a failure is told and can be tried again; a case without records is no failure', async () => {
     answerCase = () => {
       throw new Error('The disk is gone.');

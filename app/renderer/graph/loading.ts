@@ -113,6 +113,7 @@ function adopt(network: Network, { keepsPlaces, anchorId = '' }: Load): void {
   const selected = selectedNode();
   if (selected) showDetail(selected);
   else clearDetail();
+  if (!nodeById(graph.linkSourceId)) graph.linkSourceId = ''; // Or every click would look for the link's other end.
   drawToolbar();
   redraw();
 }
