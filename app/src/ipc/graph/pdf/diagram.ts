@@ -62,9 +62,9 @@ function drawLine(
   { source, target, control, control2 }: EdgeRoute,
   dashScale: number,
 ): Html {
-  const lengths = dashes && dashes.split(' ').map((length) => short(Number(length) * dashScale));
+  const pattern = dashes.replace(/\d+/g, (length) => String(short(Number(length) * dashScale)));
   const controls = control2 ? `C${pointText(control)} ${pointText(control2)}` : `Q${pointText(control)}`;
-  return html`<path d="M${pointText(source)}${controls} ${pointText(target)}" fill="none" stroke="${colour}" stroke-width="${width}" ${lengths && html`stroke-dasharray="${lengths.join(' ')}"`}/>`;
+  return html`<path d="M${pointText(source)}${controls} ${pointText(target)}" fill="none" stroke="${colour}" stroke-width="${width}" ${pattern && html`stroke-dasharray="${pattern}"`}/>`;
 }
 
 function drawNode({ type, label }: Pick<GraphNode, 'type' | 'label'>, { x, y }: Point): Html {
