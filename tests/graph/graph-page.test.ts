@@ -93,6 +93,21 @@ test('Link Analysis, with a host whose networks the test chooses', async (t) => 
     assert.deepEqual([after.selectedId, after.title], ['', '']);
   });
 
+  await t.test('a double click focuses a node that the opening inspector moves', async () => {
+    await press('#graph-inspector-tab');
+    await press('[data-qel-action="graph-reset-layout"]');
+    const places = await page.evaluate(() => Object.entries(graphTools.placesOfNodes()));
+    const [rightmost] = places.sort(([, one], [, other]) => other.x - one.x);
+    assert.ok(rightmost);
+    const [id, { x, y }] = rightmost;
+    await page.mouse.click(x, y);
+    for (let frame = 0; frame < 3; frame++) await page.evaluate(() => new Promise(requestAnimationFrame));
+    await page.mouse.click(x, y, { clickCount: 2 });
+    await rest();
+    assert.equal((await look()).focusedId, id);
+    await press('[data-qel-action="graph-clear-focus"]');
+  });
+
   await t.test('a phone leads into other cases, and what was there stays where it was', async () => {
     await click(PHONE);
     const places = await page.evaluate(() =>

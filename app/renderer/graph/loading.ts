@@ -134,5 +134,5 @@ function showMessage(text: string, isFailure = false): void {
   el('graph-empty').hidden = !text;
   el('graph-empty-text').textContent = text;
   el('graph-retry').hidden = !isFailure;
-  el('graph-empty-hint').hidden = isFailure;
+  el('graph-empty-hint').hidden = isFailure || graph.mode === 'all';
 }
