@@ -104,7 +104,7 @@ const RESERVED = [
     use: /\b((writeFile|appendFile|copyFile|cp)(Sync)?|writeSync|createWriteStream)\(/,
     files: [
       'app/src/ipc/backup/backup-job-worker.ts',
-      'app/src/ipc/backup/parts/unsupported-parts.ts',
+      'app/src/ipc/backup/parts/recon-part.ts',
       'app/src/ipc/outputs/generated-export-publication.ts',
       'app/src/ipc/packages/full-export/payload.ts',
       'app/src/ipc/packages/required-artifacts.ts',

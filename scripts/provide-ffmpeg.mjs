@@ -5,7 +5,7 @@ import { delimiter, join } from 'node:path';
 
 const PROGRAMS = ['ffmpeg.exe', 'ffprobe.exe'];
 
-/** Takes the computer's own FFmpeg, or has it installed. Without it the application runs, but shows no photos. */
+/** Takes the computer's own FFmpeg, or has it installed. Without it the application runs, but takes no photos or videos. */
 export function provideFfmpeg(buildFolder) {
   const folder = join(buildFolder, 'resources', 'ffmpeg', `win32-${process.arch}`);
   if (PROGRAMS.every((name) => existsSync(join(folder, name)))) return;
@@ -16,7 +16,9 @@ export function provideFfmpeg(buildFolder) {
     stdio: ['ignore', 2, 2],
   });
   if (copyFromComputer(folder)) return;
-  console.error(`Photos can't be shown until ffmpeg.exe and ffprobe.exe are in this folder: ${folder}`);
+  console.error(
+    `Photos and videos can't be used until ffmpeg.exe and ffprobe.exe are in this folder: ${folder}`,
+  );
 }
 
 function copyFromComputer(folder) {

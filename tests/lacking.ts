@@ -39,7 +39,7 @@ export function hideFfmpeg(t: TestContext): void {
   const { mock } = t.mock.method(
     fs,
     'existsSync',
-    (path: fs.PathLike) => !/ffmpeg(\.exe)?$/.test(`${path}`) && existsSync(path),
+    (path: fs.PathLike) => !/ff(mpeg|probe)(\.exe)?$/.test(`${path}`) && existsSync(path),
   );
   syncBuiltinESMExports();
   t.after(() => [mock.restore(), syncBuiltinESMExports()]);

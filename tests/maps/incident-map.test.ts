@@ -139,6 +139,7 @@ describe('the Incident Map', () => {
       items().map(({ label }) => label),
       ['Tool found'],
     );
+    await map.click([200, 190]); // Opens its editor.
 
     host.hold = () =>
       new Promise<void>((resolve) => {
@@ -152,6 +153,7 @@ describe('the Incident Map', () => {
     release();
     await settled(page);
     assert.deepEqual([items(1).length, items(2).length], [2, 0]);
+    assert.doesNotMatch(await page.$eval('#view-maps', (view) => view.outerHTML), /Tool found/);
     assert.equal(
       await page.$eval('#maps-selection-summary', ({ textContent }) => textContent),
       '0 items on map',

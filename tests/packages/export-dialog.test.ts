@@ -83,6 +83,7 @@ test('the export dialog, with a host whose answers the test chooses', async (t) 
       includeLinkAnalysis: true,
       linkAnalysisPositions: [],
       includeIncidentMap: false,
+      includeRecon: true,
       includeManifest: true,
       compress: true,
       packagePassword: PASSWORD,

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
@@ -11,7 +12,7 @@ import { newestToast, openSettings, storedSetting } from './open-settings.ts';
 declare const qelApi: QelApi;
 
 test('an administrator decides where evidence lies and how long cases are kept', async (t) => {
-  const { page, workspace, answerDialogs } = await openSignedIn(t);
+  const { page, workspace, local, answerDialogs } = await openSignedIn(t);
   const fieldValue = (id: string) => page.$eval(id, (field) => (field as HTMLInputElement).value);
   async function press(action: string): Promise<void> {
     await passTime(page, 10_000); // Toasts cover the buttons.
@@ -43,6 +44,16 @@ test('an administrator decides where evidence lies and how long cases are kept',
     assert.equal(await fieldValue('#st-evidence-root'), join(workspace, 'qel-data', 'evidence'));
     await press('storage-settings-save');
     assert.equal(Object(await storedSetting(page, 'storage')).useCustomEvidenceRoot, false);
+  });
+
+  await t.test("the user's playable videos are deleted on request", async () => {
+    const folder = join(local, 'cache/recon-playback/cases/case-1/recon-stableedit-v2');
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, 'qel-proxy-a.mp4'), '');
+    await press('recon-cache-clear');
+    await page.click('#db-modal-confirm');
+    assert.equal(await newestToast(page), 'Playback cache cleared (1 file).');
+    assert.deepEqual(readdirSync(folder), []);
   });
 
   await t.test('only an earlier purge needs a confirmation', async () => {

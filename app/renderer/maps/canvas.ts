@@ -78,7 +78,7 @@ function draw(painter: CanvasRenderingContext2D): boolean {
   drawScene(painter, scene, {
     previews: maps.drawing ? [...maps.unstored, maps.drawing] : [...maps.unstored],
     hasHandles: maps.mode === 'select' && isEditable(),
-    changing: new Set([...maps.moved.keys(), ...draftedDetails().map(([id]) => id)]),
+    changing: new Set([...maps.changing.keys(), ...draftedDetails().map(([id]) => id)]),
   });
   if (plan && maps.isPlanOpen && isEditable()) drawPlanHandles(painter, plan, frame);
   return isPlaying;
@@ -86,23 +86,21 @@ function draw(painter: CanvasRenderingContext2D): boolean {
 
 /** The map follows the pointer until its release. */
 export function dragMap(start: PixelPoint): Gesture {
-  const view = currentView();
   const layers = el('maps-layers');
-  let drawn = start;
-  let last = start;
-  const show = (at: PixelPoint) => {
-    drawn = at;
+  /** Where the pointer was when the map was drawn last, and where it is now. */
+  let [drawn, now] = [start, start];
+  function show(): void {
     layers.style.translate = '';
-    setMapView(moveView(view, { x: at.x - start.x, y: at.y - start.y }));
-  };
+    setMapView(moveView(currentView(), { x: now.x - drawn.x, y: now.y - drawn.y }));
+    drawn = now;
+  }
   return {
     move(at) {
-      last = at;
+      now = at;
+      if (!isBasemapSlow()) return show();
       // Drawing such a basemap anew in each frame would stutter, so the picture moves as a whole until the release.
-      if (isBasemapSlow())
-        layers.style.translate = `${Math.round(at.x - drawn.x)}px ${Math.round(at.y - drawn.y)}px`;
-      else show(at);
+      layers.style.translate = `${Math.round(at.x - drawn.x)}px ${Math.round(at.y - drawn.y)}px`;
     },
-    end: () => show(last),
+    end: show,
   };
 }

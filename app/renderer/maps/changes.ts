@@ -170,7 +170,9 @@ export async function finishMapPath(): Promise<void> {
   }
   maps.pathPoints = [];
   maps.drawing = null;
-  const isStored = await addMapItem('path', { pathPoints: points });
+  const [first, last] = [points[0], points.at(-1)] as [MapPoint, MapPoint];
+  const path = { ...first, lat2: last.lat, lng2: last.lng, pathPoints: points };
+  const isStored = await addMapItem('path', path);
   if (isStored || maps.mode !== 'path' || maps.pathPoints.length) return;
   maps.pathPoints = points;
   drawMap();
@@ -198,8 +200,12 @@ export async function changeMapItem(
   { done, refused }: Outcome,
 ): Promise<boolean> {
   const place = shownMap();
-  if (!place || !mayEditMap()) return false;
-  maps.moved.set(item.id, change);
+  if (!place || !mayEditMap()) {
+    maps.changing.delete(item.id);
+    drawMap();
+    return false;
+  }
+  maps.changing.set(item.id, change);
   const patch: MapItemPatch = { ...change, workspaceId: place.workspaceId };
   const isStored = await runMapMutation(
     () =>
@@ -210,7 +216,7 @@ export async function changeMapItem(
       ),
     refused,
   );
-  if (maps.moved.get(item.id) === change) maps.moved.delete(item.id); // Or it has been moved again meanwhile.
+  if (maps.changing.get(item.id) === change) maps.changing.delete(item.id); // Or it has been moved again meanwhile.
   drawMap();
   if (isStored) context.showToast(done, 'success');
   return isStored;

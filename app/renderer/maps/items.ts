@@ -10,7 +10,7 @@ let known: { readonly parts: readonly unknown[]; readonly items: readonly MapIte
 /** The items of the shown map, with the changes that the host has yet to store. An unchanged item stays the same object. */
 export function mapItems(): readonly MapItem[] {
   const stored = openBundle()?.mapItems ?? [];
-  const changes = [...draftedDetails(), ...maps.moved];
+  const changes = [...draftedDetails(), ...maps.changing];
   if (!changes.length) return stored;
   const parts = [stored, ...changes.flat()];
   if (parts.length === known.parts.length && parts.every((part, index) => part === known.parts[index])) {

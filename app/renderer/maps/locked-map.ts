@@ -5,21 +5,20 @@ import { DIRECTION_ARROW, getMarker } from '../../src/shared/maps/markers.ts';
 import { el } from '../page/elements.ts';
 import { loadIcons } from './drawing/icons.ts';
 import { createScenePainter } from './drawing/scene-painter.ts';
-import { BOLD, PLAIN } from './drawing/texts.ts';
+import { loadFonts, openPictureCanvas, readPictureData } from './picture-canvas.ts';
 
 /**
  * Draws what lies on the basemap of a locked map, if the document shows one: the building plan, and the items as the
  * Incident Map draws them.
  */
 export async function drawLockedMap(): Promise<void> {
-  const data = document.getElementById(LOCKED_MAP_DATA_ID)?.textContent;
-  if (!data) return;
-  const { lockedView: view, items, buildingPlan }: IncidentMapScene = JSON.parse(data);
+  const scene = readPictureData<IncidentMapScene>(LOCKED_MAP_DATA_ID);
+  if (!scene) return;
+  const { lockedView: view, items, buildingPlan } = scene;
   const frame = createMapFrame(view, view);
   const plan = planAtZoom(buildingPlan, view.zoom);
-  const texts = items.map(({ label, note }) => label + note).join('');
   await Promise.all([
-    ...[BOLD, PLAIN].map((font) => document.fonts.load(font, texts)),
+    loadFonts(items.map(({ label, note }) => label + note)),
     loadIcons([
       DIRECTION_ARROW.assetUrl,
       ...items.map(({ type, iconKey }) => getMarker(type === 'text' ? 'note' : iconKey).assetUrl),
@@ -27,13 +26,13 @@ export async function drawLockedMap(): Promise<void> {
     plan && showPlan(),
   ]);
 
-  const canvas = el<HTMLCanvasElement>('map-items');
-  canvas.width = view.width * devicePixelRatio;
-  canvas.height = view.height * devicePixelRatio;
-  const painter = canvas.getContext('2d') as CanvasRenderingContext2D;
-  painter.scale(devicePixelRatio, devicePixelRatio);
-  const markerView = markerViewOn(plan);
-  createScenePainter()(painter, { frame, items, markerView, positions: new Map(), selectedId: null });
+  createScenePainter()(openPictureCanvas(view), {
+    frame,
+    items,
+    markerView: markerViewOn(plan),
+    positions: new Map(),
+    selectedId: null,
+  });
 
   async function showPlan(): Promise<void> {
     if (!plan) return;

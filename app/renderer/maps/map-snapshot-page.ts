@@ -2,6 +2,7 @@ import { messageOf } from '../../src/shared/errors.ts';
 import { installMapFetch } from '../../src/shared/maps/map-fetch.ts';
 import { QelBasemapAdapter } from './basemap.ts';
 import { loadBasemapRuntime } from './basemap-runtime.ts';
+import { drawHeatPicture } from './heat-picture.ts';
 import { drawLockedMap } from './locked-map.ts';
 
 /** Draws the map of a page that the host takes a picture of, and tells the host when it is there. */
@@ -38,7 +39,7 @@ function drawBasemap(): void {
 }
 
 installMapFetch();
-const layers = drawLockedMap();
+const layers = Promise.all([drawLockedMap(), drawHeatPicture()]);
 addEventListener('qel-basemap-ready', drawBasemap);
 addEventListener('qel-basemap-error', ({ detail }) => fail(`QEL_MAP_RUNTIME_UNAVAILABLE: ${detail}`));
 void loadBasemapRuntime();

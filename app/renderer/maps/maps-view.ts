@@ -1,5 +1,6 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { PageModule } from '../page/context.ts';
+import { el } from '../page/elements.ts';
 import { onCaseLeft, onCaseLoaded } from '../page/open-case.ts';
 import { getCurrentView } from '../page/switch-view.ts';
 import type { ViewEntry } from '../page/view-work.ts';
@@ -25,6 +26,16 @@ import { drawMap, maps, onMapChanged, qelMapsState, resetMapCaseContext } from '
 import { qelMapsToolbar } from './toolbar.ts';
 import { qelMapWorkspaces } from './workspaces.ts';
 
+/** These keep their content when they close, and nothing of a case may stay on the page when it is left. */
+const FILLED_WHEN_OPENED = [
+  'maps-item-tooltip',
+  'maps-path-popover-title',
+  'maps-motion-pin-select',
+  'maps-fov-popover-title',
+  'maps-link-current',
+  'maps-link-record-select',
+];
+
 /** The workspace that the tools and the selection belong to. */
 let shownWorkspaceId = '';
 
@@ -37,7 +48,9 @@ const qelMapsViewUi = Object.freeze({
     onCaseLoaded(showCase);
     onCaseLeft(() => {
       resetMapCaseContext();
-      drawMap(); // Nothing of the case stays on the page.
+      drawMap();
+      for (const id of FILLED_WHEN_OPENED) el(id).replaceChildren();
+      el('maps-items').title = '';
     });
   },
 });

@@ -26,6 +26,7 @@ import { zoomMap } from './plan/plan-focus.ts';
 import { openEditorOf } from './popovers/open-editor.ts';
 import { getDefaultMotionPaceForPin } from './popovers/path-motion.ts';
 import { type DrawingMode, drawMap, isEditable, maps, openBundle, selectMapItem } from './state.ts';
+import { shownMap } from './store.ts';
 
 /** A press that moves farther, in pixels, is no click. */
 const CLICK = 4;
@@ -40,7 +41,7 @@ const canvas = () => el('maps-items');
 
 export function listenToMap(): void {
   listenToGestures(canvas(), {
-    press: (at, { button }) => (button === 0 && openBundle() ? press(at) : undefined),
+    press: (at, { button }) => (button === 0 && openBundle() ? onThisMap(press(at)) : undefined),
     hover,
     wheel: zoomMap,
   });
@@ -81,6 +82,17 @@ function press(at: PixelPoint): Gesture | undefined {
   return isFree ? whileDragging(orClick(item, at, moveItem(item, at))) : orClick(item, at);
 }
 
+/** Another map may take this one's place before the release. What was begun here then counts for nothing. */
+function onThisMap(gesture: Gesture | undefined): Gesture | undefined {
+  const thisMap = shownMap()?.workspaceId;
+  return (
+    gesture && {
+      ...gesture,
+      end: (at) => gesture.end?.(shownMap()?.workspaceId === thisMap ? at : undefined),
+    }
+  );
+}
+
 /** Marks the canvas during a gesture, for its cursor. */
 function whileDragging(gesture: Gesture): Gesture {
   el('maps-canvas').dataset.dragging = 'true';
@@ -108,29 +120,35 @@ function orClick(item: MapItem | undefined, start: PixelPoint, drag: Gesture = {
   };
 }
 
-/** The point of the map under the pointer, or at the canvas's edge where the pointer has left it. */
-function pointUnder({ x, y }: PixelPoint): MapPoint {
+/**
+ * The point of the map under the pointer, or at the canvas's edge where the pointer has left it. With `grip`, the point
+ * at that distance from the pointer.
+ */
+function pointUnder({ x, y }: PixelPoint, grip: PixelPoint = { x: 0, y: 0 }): MapPoint {
   const { width, height, toMap } = currentFrame();
-  return toMap({ x: Math.min(width, Math.max(0, x)), y: Math.min(height, Math.max(0, y)) });
+  return toMap({
+    x: Math.min(width, Math.max(0, x)) + grip.x,
+    y: Math.min(height, Math.max(0, y)) + grip.y,
+  });
 }
 
-/** Keeps the distance between the pointer and what it has gripped, which would else jump to it. */
-function gripOf(gripped: PixelPoint, start: PixelPoint): (at: PixelPoint) => MapPoint {
-  const [dx, dy] = [gripped.x - start.x, gripped.y - start.y];
-  return ({ x, y }) => pointUnder({ x: x + dx, y: y + dy });
-}
+/** What is dragged keeps its distance from the pointer, to which it would otherwise jump. */
+const gripOf = (place: PixelPoint, start: PixelPoint): PixelPoint => ({
+  x: place.x - start.x,
+  y: place.y - start.y,
+});
 
 function moveItem(item: MapItem, start: PixelPoint): Gesture {
-  const placeAt = gripOf(currentFrame().toScreen(item), start);
+  const grip = gripOf(currentFrame().toScreen(item), start);
   const changeAt = (at: PixelPoint) => {
-    const { lat, lng } = placeAt(at);
+    const { lat, lng } = pointUnder(at, grip);
     if (item.lat2 === null || item.lng2 === null) return { lat, lng };
     const lat2 = clampLat(item.lat2 + lat - item.lat);
     return { lat, lng, lat2, lng2: normLng(item.lng2 + lng - item.lng) };
   };
   return {
     move(at) {
-      maps.moved.set(item.id, changeAt(at));
+      maps.changing.set(item.id, changeAt(at));
       redrawCanvas();
     },
     end(at) {
@@ -146,20 +164,20 @@ function moveItem(item: MapItem, start: PixelPoint): Gesture {
 }
 
 function putBack({ id }: MapItem): void {
-  maps.moved.delete(id);
+  maps.changing.delete(id);
   redrawCanvas();
 }
 
 function changeShape(item: MapItem, { end: handle, at: place }: Handle, start: PixelPoint): Gesture {
-  const placeAt = gripOf(place, start);
+  const grip = gripOf(place, start);
   const changeAt = (at: PixelPoint) => {
-    const { lat, lng } = placeAt(at);
+    const { lat, lng } = pointUnder(at, grip);
     if (handle === 'radius') return { radiusM: metersBetweenLatLng(item, { lat, lng }) };
     return handle === 'start' ? { lat, lng } : { lat2: lat, lng2: lng };
   };
   return {
     move(at) {
-      maps.moved.set(item.id, changeAt(at));
+      maps.changing.set(item.id, changeAt(at));
       redrawCanvas();
     },
     end(at) {

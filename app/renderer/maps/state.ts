@@ -40,8 +40,8 @@ export interface MapsPageState {
   pathPoints: readonly MapPoint[];
   /** Finished items that the host has yet to store. */
   readonly unstored: Set<MapItem>;
-  /** The new places of moved items, by their ids, until the host has answered. */
-  readonly moved: Map<number, Partial<MapItem>>;
+  /** New values of items that are being moved or changed, by their ids, until the host has answered. */
+  readonly changing: Map<number, Partial<MapItem>>;
   /** The last view of each map workspace, by its id. */
   readonly views: Map<string, MapView>;
   /** The workspace that is being loaded in place of the shown one. */
@@ -71,7 +71,7 @@ const freshContext = () =>
     drawing: null,
     pathPoints: [],
     unstored: new Set(),
-    moved: new Map(),
+    changing: new Map(),
     playback: STOPPED,
     positions: new Map(),
     isPlanOpen: false,

@@ -64,6 +64,7 @@ async function generatePackage(): Promise<void> {
     includeLinkAnalysis: option('links').checked,
     linkAnalysisPositions: perform('linkAnalysisPositions', caseId) ?? [],
     includeIncidentMap: option('maps').checked,
+    includeRecon: option('recon').checked,
     includeManifest: option('manifest').checked,
     compress: option('compress').checked,
   };

@@ -3,19 +3,22 @@ import {
   normalizeStorageRules,
   type StorageSettings,
 } from '../../src/shared/settings/storage-settings.ts';
+import { countOf } from '../../src/shared/text.ts';
 import { readRecord, readText } from '../../src/shared/values/read.ts';
 import { formatActionError } from '../page/action-error.ts';
 import { changeSetting } from '../page/change-setting.ts';
 import type { PageContext } from '../page/context.ts';
+import { confirmAsync } from '../page/dialogs.ts';
 import { el, setSwitch } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { runOnce } from '../page/shared-dialog.ts';
+import { pathInDataFolder } from './data-folder.ts';
 import { drawRetentionPeriods } from './retention-periods.ts';
 import { provideSettingsPane } from './settings-shell.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 
-/** Where evidence is stored, the largest file that intake accepts, and whether packages carry a manifest. */
+/** Where evidence is stored, what intake accepts and packages carry, and the cache of playable videos. */
 export const qelStoragePaneUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
@@ -31,6 +34,7 @@ export const qelStoragePaneUi = Object.freeze({
       'storage-settings-save': () => store(readStorageForm(), 'Storage settings saved.'),
       'storage-settings-reset-defaults': () =>
         store(DEFAULT_STORAGE_SETTINGS, 'Storage settings reset to defaults.'),
+      'recon-cache-clear': (button) => runOnce(button, reconClearPlaybackCache),
     });
   },
 });
@@ -39,11 +43,7 @@ const rootField = () => el<HTMLInputElement>('st-evidence-root');
 const sizeSelect = () => el<HTMLSelectElement>('st-max-filesize');
 const manifestToggle = () => el('st-toggle-manifest');
 
-function getDefaultEvidenceRootPath(): string {
-  const dataDir = context.state.paths?.dataDir.replace(/[\\/]+$/, '');
-  if (!dataDir) return '';
-  return /^[a-z]:[\\/]/i.test(dataDir) ? `${dataDir.replaceAll('/', '\\')}\\evidence` : `${dataDir}/evidence`;
-}
+const getDefaultEvidenceRootPath = (): string => pathInDataFolder(context.state.paths, 'evidence');
 
 function loadStorageForm(): void {
   const stored = readRecord(context.state.settings.storage);
@@ -80,5 +80,17 @@ async function storageBrowseEvidenceRoot(): Promise<void> {
     console.error('Browsing for a storage folder failed.', error);
     const fallback = 'Unable to browse for a folder right now.';
     context.showToast(formatActionError('Browsing for a storage folder', error, { fallback }), 'error', 6500);
+  }
+}
+
+async function reconClearPlaybackCache(): Promise<void> {
+  const question = 'Clear prepared Timeline Recon playback files for this Windows user?';
+  if (!(await confirmAsync(question, 'Source videos and case data will not be removed.'))) return;
+  try {
+    const { purged, errors } = await context.api.reconPurgeProxyCache();
+    if (errors) throw new Error('Some playback cache files could not be removed.');
+    context.showToast(`Playback cache cleared (${countOf(purged, 'file')}).`, 'success');
+  } catch (error) {
+    context.showToast(formatActionError('Clearing the playback cache', error), 'error', 7000);
   }
 }

@@ -1,7 +1,7 @@
 import { QelError } from '../shared/errors.ts';
 import { readRecord } from '../shared/values/read.ts';
-import type { IntakeDatabase } from '../utils/files/index.ts';
-import { namesPath, PATH_COLUMNS, pathParameters } from './path-columns.ts';
+import type { IntakeDatabase, RegisteredIntake } from '../utils/files/index.ts';
+import { PATH_COLUMNS, pathParameters, selectNamed } from './path-columns.ts';
 import type { CaseUnit } from './unit-of-work.ts';
 
 /** The SQL condition for the audit rows in which staging recovery looks for an intake. */
@@ -22,24 +22,28 @@ export function createIntakeTransaction({ db, runDurableTransaction }: CaseUnit)
       `SELECT meta_json FROM logs WHERE rowid > ? AND ${INTAKE_AUDIT_ROWS}`,
     )
     .pluck();
-  const pathIsRecorded = PATH_COLUMNS.map(
-    (one) => `EXISTS (SELECT 1 FROM ${one.table} WHERE ${namesPath(one)})`,
-  );
-  const findPath = db.prepare<object, 0 | 1>(`SELECT ${pathIsRecorded.join(' OR ')}`).pluck();
+  const countRecorded = db
+    .prepare<object, number>(`SELECT count(*) FROM (${PATH_COLUMNS.flatMap(selectNamed).join(' UNION ')})`)
+    .pluck();
+
+  function isFindable({ foundBy, dataDir, originals }: RegisteredIntake, lastRowBefore: number): boolean {
+    if (foundBy === 'path') {
+      const paths = originals.map(({ finalPath }) => finalPath);
+      return countRecorded.get(pathParameters(dataDir, paths)) === paths.length;
+    }
+    const changes: unknown[] = auditRowsAfter.all(lastRowBefore).map((meta) => JSON.parse(meta || '{}'));
+    return originals.every(({ operationId }) => changes.some((meta) => recordsIntake(meta, operationId)));
+  }
 
   return Object.freeze({
-    runIntakeTransaction: ({ foundBy, operationId, dataDir, finalPath }, work) =>
+    runIntakeTransaction: (intake, work) =>
       runDurableTransaction(() => {
-        const before = lastAuditRow.get() ?? 0;
+        const lastRowBefore = lastAuditRow.get() ?? 0;
         const result = work();
-        const isFindable =
-          foundBy === 'audit row'
-            ? auditRowsAfter.all(before).some((meta) => recordsIntake(JSON.parse(meta || '{}'), operationId))
-            : findPath.get(pathParameters(dataDir, [finalPath])) === 1;
-        if (isFindable) return result;
+        if (isFindable(intake, lastRowBefore)) return result;
         throw new QelError(
           'QEL_INTAKE_UNRECORDED',
-          `The original was not registered: its ${foundBy} is missing.`,
+          `The original was not registered: its ${intake.foundBy} is missing.`,
         );
       }),
   } satisfies IntakeDatabase);

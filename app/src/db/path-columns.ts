@@ -39,15 +39,25 @@ export const PATH_COLUMNS: readonly PathColumns[] = [
   },
 ];
 
+/** By column, an SQL condition: the row names one of the files that `pathParameters` binds. */
+const conditions = ({
+  columns,
+  isRelative,
+}: PathColumns): readonly (readonly [value: string, is: string])[] =>
+  columns.map((column) => {
+    const value = isRelative ? `replace(${column}, '\\', '/')` : column;
+    return [value, `IN (SELECT value FROM json_each(@${isRelative ? 'relative' : 'absolute'}Paths))`];
+  });
+
 /** An SQL condition: the row names one of the files that `pathParameters` binds. */
-export const namesPath = ({ columns, isRelative }: PathColumns): string =>
-  columns
-    .map((column) =>
-      isRelative
-        ? `replace(${column}, '\\', '/') IN (SELECT value FROM json_each(@relativePaths))`
-        : `${column} IN (SELECT value FROM json_each(@absolutePaths))`,
-    )
+export const namesPath = (one: PathColumns): string =>
+  conditions(one)
+    .map(([value, is]) => `${value} ${is}`)
     .join(' OR ');
+
+/** Queries for those of the files that rows name, one for each column. */
+export const selectNamed = (one: PathColumns): string[] =>
+  conditions(one).map(([value, is]) => `SELECT ${value} FROM ${one.table} WHERE ${value} ${is}`);
 
 export const pathParameters = (dataDir: string, paths: readonly string[]) => ({
   absolutePaths: JSON.stringify(paths),

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { purgeCasePlaybackCache } from '../utils/playback-cache.ts';
 import { logFor } from '../utils/rolling-log.ts';
 import { createCustodyObservations } from './backup/readiness/custody-observation.ts';
 import { prepareCaseDatabase } from './case-database.ts';
@@ -27,7 +28,7 @@ import { mergeMembers } from './merge-members.ts';
 import { createOriginalAssociations } from './outputs/original-associations.ts';
 import { createCaseIdentityReader } from './packages/case-identity.ts';
 import { createPackagePaths } from './packages/package-paths.ts';
-import { purgeCasePlaybackCache } from './recon/case-playback-cache.ts';
+import { createReconRepository } from './recon/recon-repository.ts';
 import { createCaseUsage } from './settings/case-usage.ts';
 import { createSettings } from './settings/settings.ts';
 import { createSharedSettings } from './settings/shared-settings.ts';
@@ -75,6 +76,7 @@ export const createRepositories = (unit: CaseUnit) => {
     createPackageSearchRepository(unit),
     createMapRepository(unit),
     createStatementRepository(unit),
+    createReconRepository(unit),
     createTasks(unit),
     createFindings(unit),
     createComments(unit),

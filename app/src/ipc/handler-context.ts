@@ -7,6 +7,7 @@ import type { IpcMutationService } from './ipc-mutation-service.ts';
 import type { ExportPlanningService } from './packages/export-planning-service.ts';
 import type { PdfPrinter } from './reports/pdf-printer.ts';
 import type { CaseDatabase } from './workspace/case-database.ts';
+import type { LongWrites } from './workspace/long-writes.ts';
 import type { DamagedWorkspace } from './workspace/recovery/damaged-workspace.ts';
 import type { RetentionSweepService } from './workspace/retention-sweep-service.ts';
 import type { SettingsResolver } from './workspace/settings-resolver.ts';
@@ -25,6 +26,7 @@ export interface IpcHandlerContext {
   readonly localStateDir: string;
   readonly sessionHooks: SessionHooks;
   readonly caseDb: CaseDatabase;
+  readonly longWrites: LongWrites;
   /** The file of the user database, for work that copies or replaces it. */
   readonly authDb: Pick<
     AuthDb,
@@ -38,6 +40,11 @@ export interface IpcHandlerContext {
   readonly printer: PdfPrinter;
   readonly maps: HostMaps;
   readonly retentionSweep: RetentionSweepService;
+  /**
+   * Refuses every further request but the restart. After a restore the page still shows records of the replaced workspace
+   * and would save its edits to those that have got the same ids.
+   */
+  readonly refuseUntilRestart: () => void;
   /** Ends the application as if its window had been closed. */
   readonly quit: () => void;
   /** Work to stop before the host ends. All of it is stopped side by side, while the databases are still open. */

@@ -1,4 +1,6 @@
 import { join } from 'node:path';
+import type { ChannelName } from '../shared/channels/index.ts';
+import { QelError } from '../shared/errors.ts';
 import { allEnded } from '../utils/flow.ts';
 import { logFor } from '../utils/rolling-log.ts';
 import { createAuthAudit } from './access/auth-audit.ts';
@@ -24,6 +26,7 @@ import { registerMapArea } from './maps/register.ts';
 import { registerZipHandlers } from './outputs/zips/zip-handlers.ts';
 import { createExportPlanningService } from './packages/export-planning-service.ts';
 import { registerPackageArea } from './packages/register.ts';
+import { registerReconArea } from './recon/register.ts';
 import { createPdfPrinter } from './reports/pdf-printer.ts';
 import { registerReportArea } from './reports/register.ts';
 import { registerSettingsArea } from './settings/register.ts';
@@ -32,6 +35,7 @@ import { startBackgroundWork } from './workspace/background-work.ts';
 import { createCaseDatabase } from './workspace/case-database.ts';
 import { registerCoreHandlers } from './workspace/core-handlers.ts';
 import { closeAndLockCaseDb } from './workspace/live-case-db.ts';
+import { createLongWrites } from './workspace/long-writes.ts';
 import { mainDocument } from './workspace/main-window.ts';
 import { createCorruptDbRecovery } from './workspace/recovery/corrupt-db-recovery.ts';
 import { createCorruptDbRecoveryHold } from './workspace/recovery/corrupt-db-recovery-hold.ts';
@@ -66,8 +70,10 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
   const recoveryHold = createCorruptDbRecoveryHold(recovery);
   const closeSystemLogDb = () => authAudit.closeSystemLogDb();
   const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb, reconcileEvidenceJournals });
+  const longWrites = createLongWrites();
   const authAudit = createAuthAudit({
     openSystemLogDb: caseDb.openSystemLogDb,
+    isDatabaseBusy: longWrites.isRunning,
     isCorruptDbRecoveryPending: recoveryHold.isPending,
   });
   const authDb = createAuthDb();
@@ -77,9 +83,13 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
     getSession: authDb.getSession,
   });
 
+  let needsRestart = false;
   /** Blocks a channel while the workspace is unusable. Sign-in channels pass no `auth`. */
   function assertChannelAccess(channel: string, auth?: IpcAuthContext): void {
     caseDb.assertNotEnding();
+    if (needsRestart && channel !== ('app:relaunch' satisfies ChannelName)) {
+      throw new QelError('QEL_RESTART_REQUIRED', 'A backup was restored. Restart QEL to continue.');
+    }
     assertRestoreChannelAccess(dataDir, channel, ownsFileJobRestoreRecovery);
     recoveryHold.assertChannelAccess(channel, auth?.session ?? null);
   }
@@ -100,15 +110,17 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
   const { attach } = createAuthenticatedIpcRegistrar({
     channelHost: shell.channels,
     resolveAuthContext,
-    beforeInvoke: assertChannelAccess,
+    beforeInvoke(channel, auth) {
+      assertChannelAccess(channel, auth);
+      return longWrites.wait(channel)?.then(() => assertChannelAccess(channel, auth));
+    },
     assertBeforeInvoke: assertChannelAccess,
   });
   const settings = createSettingsResolver({
     ensureDb: caseDb.ensureDb,
     getDefaultEvidenceRoot: () => join(dataDir, 'evidence'),
   });
-  // Maintenance may end in a relaunch, before the timer has written the sign-ins that waited for it.
-  const stops: (() => Promise<unknown>)[] = [async () => authAudit.writeWaiting()];
+  const stops: (() => Promise<unknown>)[] = [];
   const context: IpcHandlerContext = {
     attach,
     shell,
@@ -116,9 +128,13 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
     localStateDir,
     maps,
     quit,
+    refuseUntilRestart: () => {
+      needsRestart = true;
+    },
     beforeQuit: (stop) => void stops.push(stop),
     sessionHooks,
     caseDb,
+    longWrites,
     authDb,
     settings,
     exportPlanning: createExportPlanningService({ ensureDb: caseDb.ensureDb, settings }),
@@ -142,13 +158,15 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
   registerWorkstreamHandlers(context);
   registerSystemLogHandlers(context);
   registerReportArea(context);
+  registerReconArea(context);
   registerGraphArea(context);
   registerSettingsArea(context);
   registerBackupArea(context);
 
   return {
     startBackgroundWork: () => startBackgroundWork(context),
-    stopPendingWork: () => allEnded(stops.map((stop) => stop())),
+    // Maintenance may end in a relaunch, before the timer has written the sign-ins that waited for it.
+    stopPendingWork: () => allEnded(stops.map((stop) => stop())).finally(authAudit.writeWaiting),
     closeDb: caseDb.closeDb,
     closeSystemLogDb,
     closeAuthDb: authDb.closeAuthDb,

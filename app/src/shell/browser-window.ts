@@ -17,6 +17,10 @@ import { WINDOW_LOOK } from './window-look.ts';
 import { buildWorkerWall } from './worker-wall.ts';
 
 const CTRL = 2;
+const EMPTY_PLAYERS = `for (const player of document.querySelectorAll('audio, video')) {
+  player.removeAttribute('src');
+  player.load();
+}`;
 
 export interface BrowserWindow extends ShellWindow {
   readonly isFocused: boolean;
@@ -56,6 +60,9 @@ export async function openWindow(
     },
     send: (event, data) => link.send(toJson({ kind: 'notice', event, data })),
     grantFile: (path) => void granted.add(targetPathKey(path)),
+    async releaseMedia() {
+      await page.send('Runtime.evaluate', { expression: EMPTY_PLAYERS });
+    },
     async focus() {
       await page.send('Page.bringToFront');
     },

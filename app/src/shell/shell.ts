@@ -56,6 +56,8 @@ export interface ShellWindow {
   send<Event extends keyof PushEvents>(event: Event, data: PushEvents[Event]): void;
   /** Lets the current document load this file as an image, audio or video. */
   grantFile(path: string): void;
+  /** Empties the page's players, so that their files are closed within a second. Even a paused one keeps its file open. */
+  releaseMedia(): Promise<void>;
   /** Restores the window if it is minimised and brings it to the front. */
   focus(): Promise<void>;
   /** Waits for the document's navigation, and rejects if a policy of the computer blocks it. */
@@ -137,6 +139,12 @@ export interface MessageBox {
   readonly cancelId: number;
 }
 
+/** A text of any length, in a box that scrolls. */
+export interface TextBox {
+  readonly title: string;
+  readonly text: string;
+}
+
 export interface FileFilter {
   readonly name: string;
   /** Without dots; '*' stands for every file. */
@@ -160,6 +168,7 @@ export interface SystemDialogs {
   /** Returns the index of the pressed button. */
   showMessageBox(box: MessageBox, owner?: ShellWindow): Promise<number>;
   showErrorBox(title: string, text: string): Promise<void>;
+  showTextBox(box: TextBox, owner?: ShellWindow): Promise<void>;
   showOpenDialog(
     dialog: OpenDialog,
     owner?: ShellWindow,

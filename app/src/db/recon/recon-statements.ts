@@ -67,6 +67,9 @@ export interface ReconEventRow {
   readonly edited_by: string | null;
 }
 
+/** With the precedence of its source. */
+export type ListedEventRow = ReconEventRow & { readonly source_precedence: number | null };
+
 export interface ReconClipRow {
   readonly id: number;
   readonly session_id: number;
@@ -140,7 +143,14 @@ const CLIP_FIELDS = [
   'updated_at',
 ] as const;
 
-const TIMELINE_ORDER = 'event.recon_ts, source.source_precedence, event.manual_order_override, event.id';
+const IN_CONFLICT = `
+  coalesce(is_excluded = 0 AND recon_ts IN (
+    SELECT recon_ts FROM recon_events
+    WHERE session_id = :session_id AND is_excluded = 0 AND trim(recon_ts) <> ''
+    GROUP BY recon_ts HAVING count(*) > 1), 0)`;
+
+export const TIMELINE_ORDER =
+  'event.recon_ts, source.source_precedence, event.manual_order_override, event.id';
 
 export function prepareReconStatements(db: Database) {
   return {
@@ -203,35 +213,20 @@ function prepareSourceStatements(db: Database) {
   };
 }
 
-function prepareEventStatements(db: Database) {
-  const events = writesTo<ReconEventRow>(db, 'recon_events');
+/** The two lists of a session's events. The connection may be read-only. */
+export function prepareEventLists(db: Database) {
   const list = (only = '') =>
-    db.prepare<[session_id: number], ReconEventRow & { readonly source_precedence: number | null }>(`
+    db.prepare<[session_id: number], ListedEventRow>(`
       SELECT event.*, source.source_precedence
       FROM recon_events event JOIN recon_sources source ON source.id = event.source_id
       WHERE event.session_id = ? ${only} ORDER BY ${TIMELINE_ORDER}`);
+  return { stmtListReconEvents: list('AND event.is_excluded = 0'), stmtListAllReconEvents: list() };
+}
+
+function prepareEventStatements(db: Database) {
+  const events = writesTo<ReconEventRow>(db, 'recon_events');
   return {
-    stmtListReconEvents: list('AND event.is_excluded = 0'),
-    stmtListAllReconEvents: list(),
-    stmtInsertReconEvent: events.insert([
-      'session_id',
-      'source_id',
-      'category',
-      'original_ts',
-      'parsed_ts',
-      'recon_ts',
-      'event_type',
-      'title',
-      'description',
-      'source_system',
-      'device',
-      'person',
-      'location',
-      'vehicle',
-      'organization',
-      'raw_payload_json',
-      'conflict_flag',
-    ]),
+    ...prepareEventLists(db),
     stmtUpdateReconEvent: events.update({
       by: ['id'],
       set: [
@@ -253,16 +248,13 @@ function prepareEventStatements(db: Database) {
     stmtDeleteReconSourceEvents: db.prepare<[source_id: number]>(
       'DELETE FROM recon_events WHERE source_id = ?',
     ),
-    stmtClearConflicts: db.prepare<[session_id: number]>(
-      'UPDATE recon_events SET conflict_flag = 0 WHERE session_id = ?',
-    ),
-    /** Marks the events that stand at the same time as another one. */
+    /**
+     * Marks the events that stand at the same time as another one, and no others. Most keep their mark, and to write them
+     * again would take ten times as long.
+     */
     stmtMarkConflicts: db.prepare<[{ readonly session_id: number }]>(`
-      UPDATE recon_events SET conflict_flag = 1
-      WHERE session_id = :session_id AND is_excluded = 0 AND recon_ts IN (
-        SELECT recon_ts FROM recon_events
-        WHERE session_id = :session_id AND is_excluded = 0 AND trim(recon_ts) <> ''
-        GROUP BY recon_ts HAVING count(*) > 1)`),
+      UPDATE recon_events SET conflict_flag = ${IN_CONFLICT}
+      WHERE session_id = :session_id AND conflict_flag IS NOT ${IN_CONFLICT}`),
   };
 }
 

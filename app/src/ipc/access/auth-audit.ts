@@ -28,9 +28,15 @@ export interface AuthAuditNeeds {
    */
   readonly openSystemLogDb: () => Pick<QelDb, 'db' | 'addLog'>;
   readonly isCorruptDbRecoveryPending: () => boolean;
+  /** Whether a worker holds the write lock for seconds. A host that waited for it could answer nobody. */
+  readonly isDatabaseBusy?: () => boolean;
 }
 
-export function createAuthAudit({ openSystemLogDb, isCorruptDbRecoveryPending }: AuthAuditNeeds): AuthAudit {
+export function createAuthAudit({
+  openSystemLogDb,
+  isCorruptDbRecoveryPending,
+  isDatabaseBusy = () => false,
+}: AuthAuditNeeds): AuthAudit {
   let systemLog: ReturnType<typeof openSystemLogDb> | undefined;
   const waiting: AuthEntry[] = [];
   let retry: NodeJS.Timeout | undefined;
@@ -48,8 +54,9 @@ export function createAuthAudit({ openSystemLogDb, isCorruptDbRecoveryPending }:
     return true;
   }
 
-  /** Returns false, and writes nothing, while maintenance holds the database. */
+  /** Returns false, and writes nothing, while maintenance or a worker holds the database. */
   function write(entry: AuthEntry): boolean {
+    if (isDatabaseBusy()) return false;
     const { level, actor, message } = entry;
     if (isHeldBack({ level, actor, message })) return true;
     try {

@@ -40,7 +40,11 @@ export function createAuthenticatedIpcRegistrar(needs: Needs): IpcRegistrar {
     needs.channelHost.handle(channel, async (request, sent) => {
       const { call, authority } = admit(needs, channel, request, sent);
       return runWithFileJobAuthority(authority, async () => {
-        await needs.beforeInvoke(channel, call, request);
+        const wait = needs.beforeInvoke(channel, call, request);
+        if (wait) {
+          await wait;
+          call.assertCurrent(); // The session may have ended meanwhile.
+        }
         return handler(call.payload, call);
       });
     });

@@ -27,7 +27,6 @@ import {
 import { type ExportGuard, guardExport } from '../outputs/export-guard.ts';
 import { openZipStaging } from '../outputs/zips/zip-staging.ts';
 import { buildBackupArchive } from './backup-archive.ts';
-import { assertCanBackUp } from './parts/unsupported-parts.ts';
 import { type CompletedBackup, recordCompletedBackup } from './record-backup.ts';
 
 type Context = Pick<IpcHandlerContext, 'shell' | 'dataDir' | 'settings' | 'caseDb' | 'authDb'>;
@@ -54,7 +53,6 @@ async function backUp(
   guard: ExportGuard,
   operationId: string,
 ): Promise<BackupAnswer> {
-  assertCanBackUp(guard.db.db);
   const destination = await showApprovedExportSaveDialogForEvent(context, call, {
     title: 'Save Backup',
     defaultPath: `QEL_Backup_${localDateOf(new Date()).replaceAll('-', '')}.zip`,

@@ -9,7 +9,11 @@ import type { AttachHandlers, Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { openExportWorkspace } from '../outputs/test-export.ts';
 import type { PdfRenderOptions } from '../reports/pdf-printer.ts';
-import { registerMapArea } from './register.ts';
+import { registerGlobalHeatExportHandler } from './heat/export-handler.ts';
+import { registerIncidentMapLockHandler } from './lock/lock-handler.ts';
+import { registerMapHandlers } from './map-handlers.ts';
+import { registerIncidentMapExportHandler } from './notes/export-handler.ts';
+import { registerMapPlanHandlers } from './plan-handlers.ts';
 
 export const PLACEMENT = {
   name: 'Ground floor',
@@ -54,7 +58,11 @@ export function openMapWorkspace(root?: string) {
   if (!db.listMapWorkspaces(1).length) db.createMapWorkspace(1, { name: 'Yard', actor: 'Ana' });
 
   const granted: string[] = [];
-  Object.assign(call.request.window, { grantFile: (path: string) => granted.push(path) });
+  const sent: object[] = [];
+  Object.assign(call.request.window, {
+    grantFile: (path: string) => granted.push(path),
+    send: (_event: string, data: object) => sent.push(data),
+  });
   const dialog = { filePaths: [] as string[], whileOpen: (): unknown => undefined };
   async function showOpenDialog() {
     await dialog.whileOpen();
@@ -86,7 +94,15 @@ export function openMapWorkspace(root?: string) {
   Object.assign(context, { maps: { openMapPage }, printer: { printHtml } });
   const handlers: Record<string, (payload: object, call: Call) => unknown> = {};
   const attach = ((_table: object, given: object) => Object.assign(handlers, given)) as AttachHandlers;
-  registerMapArea({ ...context, attach } as unknown as IpcHandlerContext);
+  for (const register of [
+    registerMapHandlers,
+    registerMapPlanHandlers,
+    registerIncidentMapLockHandler,
+    registerIncidentMapExportHandler,
+    registerGlobalHeatExportHandler,
+  ]) {
+    register({ ...context, attach } as unknown as IpcHandlerContext);
+  }
 
   const ask = async (channel: string, payload: object) =>
     (await handlers[channel]?.({ caseId: 1, ...payload }, call)) as {
@@ -106,6 +122,7 @@ export function openMapWorkspace(root?: string) {
     ...workspace,
     ask,
     granted,
+    sent,
     dialog,
     planFolder,
     importPlan(bytes = pngOf(30, 20), name = 'plan.png', placement: object = PLACEMENT) {

@@ -1,5 +1,6 @@
 import { scanIntegrityStagingReferences } from '../../db/staging-reference-scan.ts';
 import { createIntegrityStagingRecovery } from '../../utils/files/index.ts';
+import { createPlaybackCache } from '../../utils/playback-cache.ts';
 import { startRetentionSweeps } from '../../utils/retention-sweep-scheduler.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 
@@ -7,7 +8,7 @@ import type { IpcHandlerContext } from '../handler-context.ts';
 const UNTIL_OPEN_MS = 5000;
 const RECOVERY_INTERVAL_MS = 15 * 60_000;
 
-/** Starts the staging recovery and the retention sweeps. Returns a function that stops them. */
+/** Starts the staging recovery and the sweeps. Returns a function that stops them. */
 export function startBackgroundWork({
   dataDir,
   caseDb,
@@ -20,6 +21,7 @@ export function startBackgroundWork({
   let hasEnded = false;
   let next = setTimeout(recover, UNTIL_OPEN_MS).unref();
   const stopSweeps = startRetentionSweeps(retentionSweep.run);
+  void createPlaybackCache().sweep();
   return () => {
     hasEnded = true;
     clearTimeout(next);

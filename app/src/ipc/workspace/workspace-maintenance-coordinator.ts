@@ -130,11 +130,20 @@ const workspace = new WorkspaceMaintenanceCoordinator({ withMaintenanceQueuePaus
 export const registerWorkspaceInstance = (dataDir: string, metadata: { readonly version: string }) =>
   workspace.registerInstance(dataDir, metadata);
 
+const stops = new Set<() => Promise<unknown>>();
+
+/** For work that keeps files of the workspace open: on Windows these could be neither moved nor replaced. */
+export const stopBeforeMaintenance = (stop: () => Promise<unknown>) => void stops.add(stop);
+
 export const withWorkspaceMaintenance = <Result>(
   dataDir: string,
   operation: string,
   work: () => Result | Promise<Result>,
-) => workspace.withMaintenance(dataDir, operation, work);
+) =>
+  workspace.withMaintenance(dataDir, operation, async () => {
+    await Promise.all([...stops].map((stop) => stop()));
+    return work();
+  });
 
 export const assertWorkspaceDatabaseAccess = (dataDir: string) => workspace.assertDatabaseAccess(dataDir);
 

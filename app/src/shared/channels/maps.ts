@@ -9,6 +9,9 @@ import type {
   MapWorkspace,
   NewMapItem,
 } from '../cases/map-records.ts';
+import type { GlobalHeatFilters } from '../maps/heat-filter.ts';
+import type { OfflineMapActionResult, OfflineMapStatus } from '../maps/offline-map-results.ts';
+import type { MapView } from '../maps/projection.ts';
 import type { MutationResult } from '../mutation-result.ts';
 import type { GeneratedExport } from '../outputs/saved-output.ts';
 import { answers, asGiven, channel, nothing } from './define.ts';
@@ -69,10 +72,33 @@ export type SavedMapNotes = GeneratedExport & {
   readonly closeUpsUnavailable?: true;
 };
 
+/** What the heat map shows, for its PDF. The host reads the points itself. */
 interface HeatMapPdf {
-  readonly view: object;
-  readonly filters: object;
-  readonly exportMeta: object;
+  readonly view: MapView;
+  readonly filters: GlobalHeatFilters & {
+    /** In pixels. */
+    readonly radius: number;
+    /** In percent. */
+    readonly intensity: number;
+    readonly showPins: boolean;
+    readonly showLabels: boolean;
+  };
+  readonly exportMeta: {
+    /** How the page names what it shows. */
+    readonly label: string;
+    /** Of the page's map, in pixels. */
+    readonly width: number;
+    readonly height: number;
+    /** Null when more than half the world is in sight. */
+    readonly visibleBounds: {
+      readonly north: number;
+      readonly south: number;
+      readonly west: number;
+      readonly east: number;
+      readonly paddingPx: number;
+    } | null;
+  };
+  /** Comes back with every progress event. */
   readonly operationId: string | null;
 }
 
@@ -83,14 +109,16 @@ const ofPlanRevision = (caseId: number, revisionId: string, workspaceId: string 
   workspaceId,
 });
 
+const changesMaps = answers<OfflineMapActionResult>();
+
 export const mapChannels = {
-  mapsGetStatus: channel('maps:getStatus', 'viewer', nothing),
-  mapsSetEnabled: channel('maps:setEnabled', 'admin', (enabled: boolean) => ({ enabled })),
-  mapsImport: channel('maps:import', 'admin', nothing),
-  mapsCancelImport: channel('maps:cancelImport', 'admin', nothing),
-  mapsRecover: channel('maps:recover', 'admin', nothing),
-  mapsRemove: channel('maps:remove', 'admin', nothing),
-  mapsViewNotices: channel('maps:viewNotices', 'viewer', nothing),
+  mapsGetStatus: channel('maps:getStatus', 'viewer', nothing, answers<OfflineMapStatus>()),
+  mapsSetEnabled: channel('maps:setEnabled', 'admin', (enabled: boolean) => ({ enabled }), changesMaps),
+  mapsImport: channel('maps:import', 'admin', nothing, changesMaps),
+  mapsCancelImport: channel('maps:cancelImport', 'admin', nothing, answers<{ ok: boolean }>()),
+  mapsRecover: channel('maps:recover', 'admin', nothing, changesMaps),
+  mapsRemove: channel('maps:remove', 'admin', nothing, changesMaps),
+  mapsViewNotices: channel('maps:viewNotices', 'viewer', nothing, changesMaps),
 
   caseMapWorkspacesCreate: channel(
     'caseMapWorkspaces:create',
@@ -204,5 +232,10 @@ export const mapChannels = {
     nothing,
     answers<readonly GlobalHeatMapItem[]>(),
   ),
-  globalHeatMapExportPdf: channel('globalHeatMap:exportPdf', 'investigator', asGiven<HeatMapPdf>),
+  globalHeatMapExportPdf: channel(
+    'globalHeatMap:exportPdf',
+    'investigator',
+    asGiven<HeatMapPdf>,
+    answers<GeneratedExport | Refusal | { readonly ok: false; readonly reason: 'cancelled' }>(),
+  ),
 } as const;

@@ -1,107 +1,200 @@
-import { ofCase, toCase } from './common-payloads.ts';
-import { channel, nothing } from './define.ts';
-
-interface ColumnMapping {
-  /** Which field each column of the log fills. */
-  readonly mappedHeaders: Readonly<Record<string, string>>;
-  /** 'auto', 'dmy' or 'mdy' */
-  readonly dateOrder: string;
-}
+import type { GeneratedExport } from '../outputs/saved-output.ts';
+import type { PackedReconEvents, ReconEventQuery } from '../recon/event-columns.ts';
+import type {
+  ReconCanceled,
+  ReconCandidateMapping,
+  ReconClipAddResult,
+  ReconClipPatch,
+  ReconClipPlaybackUrl,
+  ReconClipProbeResult,
+  ReconCreated,
+  ReconDiagnostics,
+  ReconDone,
+  ReconEventPatch,
+  ReconMapArtifactCandidate,
+  ReconMapClipAdded,
+  ReconMapClipPatch,
+  ReconMapClipScene,
+  ReconParseResult,
+  ReconPlaybackProxyStatus,
+  ReconPreparedPlayback,
+  ReconPurgeResult,
+  ReconRefusal,
+  ReconSessionPatch,
+  ReconSourceImportResult,
+  ReconSourcePatch,
+  ReconSourcePreview,
+} from '../recon/recon-answers.ts';
+import type {
+  DateOrder,
+  MappedHeaders,
+  ReconClip,
+  ReconEvent,
+  ReconMapClip,
+  ReconMappingTemplate,
+  ReconSession,
+  ReconSource,
+} from '../recon/recon-records.ts';
+import { ofCase } from './common-payloads.ts';
+import { answers, channel, nothing } from './define.ts';
 
 const ofSession = (sessionId: number) => ({ sessionId });
 const ofSource = (sourceId: number) => ({ sourceId });
 const ofClip = (clipId: number) => ({ clipId });
 const ofMapClip = (mapClipId: number) => ({ mapClipId });
+const done = answers<ReconDone>();
 
 export const reconChannels = {
-  reconSessionList: channel('recon:sessionList', 'viewer', ofCase),
-  reconSessionCreate: channel('recon:sessionCreate', 'investigator', toCase),
-  reconSessionGet: channel('recon:sessionGet', 'viewer', ofSession),
-  reconSessionUpdate: channel('recon:sessionUpdate', 'investigator', (sessionId: number, patch: object) => ({
-    sessionId,
-    patch,
-  })),
-  reconSessionDelete: channel('recon:sessionDelete', 'investigator', ofSession),
+  reconSessionList: channel('recon:sessionList', 'viewer', ofCase, answers<readonly ReconSession[]>()),
+  reconSessionCreate: channel(
+    'recon:sessionCreate',
+    'investigator',
+    (caseId: number, payload: Omit<ReconSessionPatch, 'viewStateJson'>) => ({ caseId, payload }),
+    answers<ReconCreated>(),
+  ),
+  reconSessionGet: channel('recon:sessionGet', 'viewer', ofSession, answers<ReconSession | null>()),
+  reconSessionUpdate: channel(
+    'recon:sessionUpdate',
+    'investigator',
+    (sessionId: number, patch: ReconSessionPatch) => ({ sessionId, patch }),
+    done,
+  ),
+  reconSessionDelete: channel('recon:sessionDelete', 'investigator', ofSession, done),
 
-  reconSourceList: channel('recon:sourceList', 'viewer', ofSession),
-  reconSourceAdd: channel('recon:sourceAdd', 'investigator', (sessionId: number, category: string) => ({
-    sessionId,
-    category,
-  })),
-  reconSourceGetPreview: channel('recon:sourceGetPreview', 'viewer', ofSource),
-  reconSourceUpdate: channel('recon:sourceUpdate', 'investigator', (sourceId: number, patch: object) => ({
-    sourceId,
-    patch,
-  })),
-  reconSourceRemove: channel('recon:sourceRemove', 'investigator', ofSource),
+  reconSourceList: channel('recon:sourceList', 'viewer', ofSession, answers<readonly ReconSource[]>()),
+  reconSourceAdd: channel(
+    'recon:sourceAdd',
+    'investigator',
+    (sessionId: number, category: string) => ({ sessionId, category }),
+    answers<ReconSourceImportResult | ReconCanceled | ReconRefusal>(),
+  ),
+  reconSourceGetPreview: channel(
+    'recon:sourceGetPreview',
+    'viewer',
+    ofSource,
+    answers<ReconSourcePreview | ReconRefusal>(),
+  ),
+  reconSourceUpdate: channel(
+    'recon:sourceUpdate',
+    'investigator',
+    (sourceId: number, patch: ReconSourcePatch) => ({ sourceId, patch }),
+    answers<ReconDone | ReconRefusal>(),
+  ),
+  reconSourceRemove: channel('recon:sourceRemove', 'investigator', ofSource, done),
   reconParseSource: channel(
     'recon:parseSource',
     'investigator',
-    (sessionId: number, sourceId: number, candidateMapping?: ColumnMapping) => ({
+    (sessionId: number, sourceId: number, candidateMapping?: ReconCandidateMapping) => ({
       sessionId,
       sourceId,
       ...(candidateMapping && { candidateMapping }),
     }),
+    answers<ReconParseResult | ReconRefusal>(),
   ),
 
-  reconEventList: channel('recon:eventList', 'viewer', (sessionId: number, includeExcluded?: boolean) => ({
-    sessionId,
-    includeExcluded,
-  })),
+  reconEventList: channel(
+    'recon:eventList',
+    'viewer',
+    (sessionId: number, includeExcluded?: boolean, wanted?: ReconEventQuery) => ({
+      sessionId,
+      includeExcluded,
+      ...wanted,
+    }),
+    answers<readonly ReconEvent[] | PackedReconEvents>(),
+  ),
   reconEventUpdate: channel(
     'recon:eventUpdate',
     'investigator',
-    (eventId: number, patch: object, actor?: string) => ({ eventId, patch, actor }),
+    (eventId: number, patch: ReconEventPatch, actor?: string) => ({ eventId, patch, actor }),
+    done,
   ),
 
-  reconClipList: channel('recon:clipList', 'viewer', ofSession),
-  reconClipAdd: channel('recon:clipAdd', 'investigator', ofSession),
-  reconClipUpdate: channel('recon:clipUpdate', 'investigator', (clipId: number, patch: object) => ({
-    clipId,
-    patch,
-  })),
-  reconClipRemove: channel('recon:clipRemove', 'investigator', ofClip),
-  reconClipProbe: channel('recon:clipProbe', 'viewer', ofClip),
-  reconClipPlaybackUrl: channel('recon:clipPlaybackUrl', 'viewer', ofClip),
-  reconResolvePlaybackProxy: channel('recon:resolvePlaybackProxy', 'viewer', ofClip),
-  reconPreparePlayback: channel('recon:preparePlayback', 'viewer', ofClip),
-  reconPurgeProxyCache: channel('recon:purgeProxyCache', 'investigator', nothing),
+  reconClipList: channel('recon:clipList', 'viewer', ofSession, answers<readonly ReconClip[]>()),
+  reconClipAdd: channel(
+    'recon:clipAdd',
+    'investigator',
+    ofSession,
+    answers<ReconClipAddResult | ReconCanceled>(),
+  ),
+  reconClipUpdate: channel(
+    'recon:clipUpdate',
+    'investigator',
+    (clipId: number, patch: ReconClipPatch) => ({ clipId, patch }),
+    done,
+  ),
+  reconClipRemove: channel('recon:clipRemove', 'investigator', ofClip, done),
+  reconClipProbe: channel('recon:clipProbe', 'viewer', ofClip, answers<ReconClipProbeResult>()),
+  reconClipPlaybackUrl: channel('recon:clipPlaybackUrl', 'viewer', ofClip, answers<ReconClipPlaybackUrl>()),
+  reconResolvePlaybackProxy: channel(
+    'recon:resolvePlaybackProxy',
+    'viewer',
+    ofClip,
+    answers<ReconPlaybackProxyStatus>(),
+  ),
+  reconPreparePlayback: channel(
+    'recon:preparePlayback',
+    'viewer',
+    ofClip,
+    answers<ReconPreparedPlayback | ReconRefusal>(),
+  ),
+  reconPurgeProxyCache: channel(
+    'recon:purgeProxyCache',
+    'investigator',
+    nothing,
+    answers<ReconPurgeResult>(),
+  ),
 
-  reconMapArtifactList: channel('recon:mapArtifactList', 'viewer', ofSession),
-  reconMapClipList: channel('recon:mapClipList', 'viewer', ofSession),
-  reconMapClipScene: channel('recon:mapClipScene', 'viewer', ofMapClip),
+  reconMapArtifactList: channel(
+    'recon:mapArtifactList',
+    'viewer',
+    ofSession,
+    answers<readonly ReconMapArtifactCandidate[]>(),
+  ),
+  reconMapClipList: channel('recon:mapClipList', 'viewer', ofSession, answers<readonly ReconMapClip[]>()),
+  reconMapClipScene: channel('recon:mapClipScene', 'viewer', ofMapClip, answers<ReconMapClipScene>()),
   reconMapClipAdd: channel(
     'recon:mapClipAdd',
     'investigator',
     (sessionId: number, mapArtifactId: string) => ({ sessionId, mapArtifactId }),
+    answers<ReconMapClipAdded>(),
   ),
-  reconMapClipUpdate: channel('recon:mapClipUpdate', 'investigator', (mapClipId: number, patch: object) => ({
-    mapClipId,
-    patch,
-  })),
-  reconMapClipRemove: channel('recon:mapClipRemove', 'investigator', ofMapClip),
+  reconMapClipUpdate: channel(
+    'recon:mapClipUpdate',
+    'investigator',
+    (mapClipId: number, patch: ReconMapClipPatch) => ({ mapClipId, patch }),
+    done,
+  ),
+  reconMapClipRemove: channel('recon:mapClipRemove', 'investigator', ofMapClip, done),
 
-  reconTemplateList: channel('recon:templateList', 'viewer', (category?: string) => ({ category })),
+  reconTemplateList: channel(
+    'recon:templateList',
+    'viewer',
+    (category?: string) => ({ category }),
+    answers<readonly ReconMappingTemplate[]>(),
+  ),
   reconTemplateSave: channel(
     'recon:templateSave',
     'investigator',
-    (
-      name: string,
-      category: string,
-      mappedHeaders: ColumnMapping['mappedHeaders'],
-      dateOrder: ColumnMapping['dateOrder'],
-    ) => ({ name, category, mappedHeaders, dateOrder }),
+    (name: string, category: string, mappedHeaders: MappedHeaders, dateOrder: DateOrder) => ({
+      name,
+      category,
+      mappedHeaders,
+      dateOrder,
+    }),
+    done,
   ),
-  reconTemplateDelete: channel('recon:templateDelete', 'investigator', (name: string) => ({ name })),
+  reconTemplateDelete: channel('recon:templateDelete', 'investigator', (name: string) => ({ name }), done),
 
-  reconGetDiagnostics: channel('recon:getDiagnostics', 'investigator', nothing),
-  reconExportPdf: channel('recon:exportPdf', 'investigator', (sessionId: number, actor?: string) => ({
-    sessionId,
-    actor,
-  })),
+  reconGetDiagnostics: channel('recon:getDiagnostics', 'investigator', nothing, answers<ReconDiagnostics>()),
+  reconExportPdf: channel(
+    'recon:exportPdf',
+    'investigator',
+    (sessionId: number, actor?: string) => ({ sessionId, actor }),
+    answers<GeneratedExport | ReconCanceled | ReconRefusal>(),
+  ),
 } as const;
 
 /** Registered only so that the host refuses them with its own sentence; the bridge has no member for them. */
 export const closedReconChannels = {
-  reconSourceAddByPath: channel('recon:sourceAddByPath', 'investigator', nothing),
+  reconSourceAddByPath: channel('recon:sourceAddByPath', 'investigator', nothing, answers<ReconRefusal>()),
 } as const;

@@ -9,7 +9,7 @@ import type {
 import type { FullExportResultContract } from './export-result.ts';
 import type { IncidentMapWorkspaces } from './manifest.ts';
 
-/** Each flag is on unless it is exactly false. */
+/** Each flag is on unless it is exactly false; `includeRecon` is on only if it is true. */
 export interface ExportPackageOptions {
   readonly includeFiles?: boolean;
   readonly includeEvidenceCoc?: boolean;
@@ -19,6 +19,7 @@ export interface ExportPackageOptions {
   /** Where Link Analysis shows the records of the case; its PDF follows that arrangement. */
   readonly linkAnalysisPositions?: readonly GraphNodePosition[];
   readonly includeIncidentMap?: boolean;
+  readonly includeRecon?: boolean;
   /** The storage setting of the same name can switch it off. */
   readonly includeManifest?: boolean;
   /** A ZIP instead of a folder. */

@@ -98,7 +98,13 @@ export interface MapDocumentEntry extends MapFileEntry {
 export type MapEntry = MapSnapshotEntry | MapPlanEntry | MapDocumentEntry;
 
 export interface ReconEntry extends PackageEntry {
-  readonly type: `recon_${string}`;
+  readonly type: `recon_${'source' | 'clip' | 'events_csv' | 'metadata' | 'pdf' | 'index'}`;
+  /** Absent for the index of all sessions. */
+  readonly sessionId?: number;
+  /** The log or video. */
+  readonly recordId?: number;
+  readonly eventCount?: number;
+  readonly integrity?: ExportOriginalCheck;
 }
 
 export interface StatementEntry extends PackageEntry {

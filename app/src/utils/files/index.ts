@@ -47,6 +47,7 @@ export * from './picked-path.ts';
 export * from './read-lease.ts';
 export * from './rename-remove.ts';
 export * from './set-aside.ts';
+export * from './shared-reads.ts';
 export { BUILD_FOLDER_MARKER } from './staging/build-folders.ts';
 export * from './staging/entry-inventory.ts';
 export * from './staging/integrity-staging.ts';

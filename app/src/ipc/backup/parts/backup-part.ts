@@ -29,11 +29,27 @@ export interface ExtractedBackup {
   readonly meta: Readonly<Record<string, unknown>>;
   /** A read-only connection to the rebuilt database. */
   readonly db: Database;
+  /** The SHA-256 with which a file of the archive was extracted, by its path in the archive. */
+  hashOf(path: string): string | undefined;
 }
+
+/** The archive once it has been checked. */
+export type CheckedArchive = Pick<ExtractedBackup, 'folder' | 'formatVersion'>;
 
 /** The same with the archive's files in their places. The rebuilt database is about to become the live one. */
 export interface InstalledBackup extends WorkspaceRoots {
   readonly db: QelDb;
+  readonly archive: CheckedArchive;
+}
+
+/** A file of the archive that gets a place and a name of its own. */
+export interface LaidOutFile {
+  readonly source: string;
+  readonly destination: string;
+  readonly sizeBytes: number;
+  readonly sha256: string;
+  /** The message when the copy differs. */
+  readonly mismatch: string;
 }
 
 /**
@@ -51,6 +67,8 @@ export interface BackupPart {
   checkExtracted?(backup: ExtractedBackup): Promise<void>;
   /** Points the database's rows to the installed files and proves these again. Runs in the restore's worker. */
   adaptInstalled?(backup: InstalledBackup): Promise<void>;
-  /** Where the archive's folder goes, and how a failure to copy it begins. Absent: nothing of it is installed. */
+  /** For files that lie elsewhere than in the archive. Their room is checked before anything live changes. */
+  layOut?(archive: CheckedArchive, roots: WorkspaceRoots): readonly LaidOutFile[];
+  /** Where the archive's folder goes as it is, and how a failure to copy it begins. */
   readonly install?: { readonly to: (roots: WorkspaceRoots) => string; readonly label: string };
 }

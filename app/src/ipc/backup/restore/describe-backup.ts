@@ -33,9 +33,7 @@ export async function describeBackup({
     const allowedExtra = [META_FILE];
     if (formatVersion < 4) await verifyFileInventory(folder, inventory, { allowedExtra });
     else {
-      const hashes = new Map<string, string>(
-        hashesPaths.flatMap((path) => JSON.parse(readFileSync(path, 'utf8'))),
-      );
+      const hashes = readExtractedHashes(hashesPaths);
       await verifyHashedFileInventory(folder, inventory, { allowedExtra, hashes });
     }
   }
@@ -47,6 +45,10 @@ export async function describeBackup({
   }
   return { folder, formatVersion, meta, security: readCaseDbSecurityConfig(folder) };
 }
+
+/** What the extraction hashed while it wrote the files, by their paths in the archive. */
+export const readExtractedHashes = (hashesPaths: readonly string[]): ReadonlyMap<string, string> =>
+  new Map(hashesPaths.flatMap((path) => JSON.parse(readFileSync(path, 'utf8'))));
 
 /** Counting text as "no version" would skip every check of an archive that claims to be newer. */
 function readFormatVersion(given: unknown): number {

@@ -1,13 +1,16 @@
 /** Replaces the workspace by a checked backup, or leaves it as it was. Runs under the maintenance lock. */
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { codeOf } from '../../../shared/errors.ts';
+import { codeOf, QelError } from '../../../shared/errors.ts';
+import { readRecord } from '../../../shared/values/read.ts';
 import {
   assertFileJobAuthority,
   copyDirAsync,
+  copyFileAndHashWithWorker,
   ensureDir,
   type FileJobOptions,
   flushFolderAsync,
+  freeBytes,
   renamePath,
   runWithFileJobMaintenanceRecovery,
 } from '../../../utils/files/index.ts';
@@ -34,6 +37,7 @@ import {
   type WorkspaceRoots,
 } from '../../workspace/workspace-folders.ts';
 import { copyDirectoryStrict, copyFileStrict } from '../file-inventory.ts';
+import type { LaidOutFile } from '../parts/backup-part.ts';
 import { BACKUP_PARTS } from '../parts/backup-parts.ts';
 import { runWithFileJobRestoreRecovery } from '../restore-authority.ts';
 import type { CheckedBackup } from './open-backup.ts';
@@ -48,9 +52,12 @@ import {
   takeSafetySnapshot,
 } from './safety-snapshot.ts';
 
+const RESERVE_BYTES = 512 * 1024 ** 2;
+
 export type ReplacementContext = Pick<IpcHandlerContext, 'dataDir' | 'caseDb' | 'authDb' | 'settings'>;
 
-interface Replacement {
+export interface Replacement {
+  readonly requester: string;
   readonly backup: CheckedBackup;
   readonly restoreAuthDb: boolean;
   /** The user database is closed for good: this process must end, whatever comes next. */
@@ -58,35 +65,46 @@ interface Replacement {
 }
 
 interface ReplacedWorkspace {
-  readonly safetyDir: string;
+  /** The safety snapshot, which holds all that was replaced. */
+  readonly snapshot: { readonly folder: string; readonly sizeBytes: number };
   readonly countWarnings: readonly string[];
+  /** The numbers of the cases that would be purged now. */
+  readonly dueCases: readonly string[];
   /** The case database was encrypted, and the backup isn't. */
   readonly lostEncryption: boolean;
 }
 
 export async function replaceWorkspace(
   context: ReplacementContext,
-  { backup, restoreAuthDb, onAuthDbClosed }: Replacement,
+  { requester, backup, restoreAuthDb, onAuthDbClosed }: Replacement,
 ): Promise<ReplacedWorkspace> {
   const { dataDir, caseDb, authDb, settings } = context;
-  caseDb.ensureDb();
+  const db = caseDb.ensureDb();
+  const investigatorLinks = restoreAuthDb ? null : readRecord(db.getSetting('user_investigator_links'));
   // Once the marker exists, the settings can't be read.
   const roots: WorkspaceRoots = { dataDir, evidenceRoot: settings.getSafeDeleteEvidenceRoot() };
   const wasEncrypted = readCaseDbSecurityConfig(dataDir).enabled;
   try {
     const key = wasEncrypted ? getRuntimeCaseDbPassphrase() : null;
+    const laidOut = BACKUP_PARTS.flatMap((part) => part.layOut?.(backup, roots) ?? []);
     const safetyDir = await takeSafetySnapshot({ ...roots, key, restoreAuthDb });
+    assertRoomFor(laidOut, dataDir);
     caseDb.closeLiveCaseDb({ strict: true, resourceReplacement: true });
-    return await runWithFileJobRestoreRecovery({ dataDir }, replaceOrRollBack(safetyDir));
+    return await runWithFileJobRestoreRecovery({ dataDir }, replaceOrRollBack(safetyDir, laidOut));
   } finally {
     await removeSharedSnapshots(dataDir);
   }
 
-  function replaceOrRollBack(safetyDir: string) {
+  function replaceOrRollBack(safetyDir: string, laidOut: readonly LaidOutFile[]) {
     return async (declare: (record: RestoreRecord) => void): Promise<ReplacedWorkspace> => {
       let isAuthDbClosed = false;
       try {
-        const record = await beginRestoreRecovery({ ...roots, safetyDir, restoreAuthDb, declare });
+        const { record, snapshotBytes } = await beginRestoreRecovery({
+          ...roots,
+          safetyDir,
+          restoreAuthDb,
+          declare,
+        });
         assertFileJobAuthority();
         if (restoreAuthDb) {
           isAuthDbClosed = true;
@@ -99,12 +117,16 @@ export async function replaceWorkspace(
           ...listWorkspaceFolders(roots),
         ]);
         await installFolders(backup.folder, roots);
-        const { dbPath, passphrase, sourceCounts: expectedCounts } = backup;
-        const { countWarnings } = await runRestoreDatabaseJob('adaptRestoredDatabase', {
+        await installLaidOut(laidOut);
+        const { dbPath, passphrase, sourceCounts: expectedCounts, folder, formatVersion } = backup;
+        const { countWarnings, dueCases } = await runRestoreDatabaseJob('adaptRestoredDatabase', {
           ...roots,
           dbPath,
+          archive: { folder, formatVersion },
           expectedCounts,
           sourcePassphrase: passphrase,
+          requester,
+          investigatorLinks,
         });
         await copyFileStrict(dbPath, join(dataDir, CASE_DB), 'Restored database');
         adoptEncryption(dataDir, backup);
@@ -119,7 +141,12 @@ export async function replaceWorkspace(
         if (!isAuthDbClosed) assertFileJobAuthority();
         await keepSafetySnapshot(safetyDir);
         await clearRestoreRecovery(dataDir, record);
-        return { safetyDir, countWarnings, lostEncryption: wasEncrypted && !backup.security.enabled };
+        return {
+          snapshot: { folder: safetyDir, sizeBytes: snapshotBytes },
+          countWarnings,
+          dueCases,
+          lostEncryption: wasEncrypted && !backup.security.enabled,
+        };
       } catch (error) {
         if (hasPendingRestore(dataDir)) {
           await runWithFileJobMaintenanceRecovery(async () => {
@@ -140,6 +167,28 @@ async function installFolders(archive: string, roots: WorkspaceRoots): Promise<v
     if (install && existsSync(source)) {
       await copyDirectoryStrict(source, install.to(roots), install.label, moveOrCopy);
     }
+  }
+}
+
+/** The extracted files are still there while the live ones are written, so what is removed first doesn't count. */
+function assertRoomFor(files: readonly LaidOutFile[], dataDir: string): void {
+  if (!files.length) return;
+  const bytes = files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0);
+  const requiredBytes = bytes + Math.max(RESERVE_BYTES, Math.ceil(bytes / 20));
+  const availableBytes = Number(freeBytes(dataDir));
+  if (availableBytes >= requiredBytes) return;
+  throw new QelError(
+    'QEL_RESTORE_RECON_SPACE',
+    'There is not enough free space on the QEL data drive to restore the Timeline Reconstruction files.',
+    { requiredBytes, availableBytes },
+  );
+}
+
+/** Copies into folders that are made here, so that the files get the workspace's permissions. */
+async function installLaidOut(files: readonly LaidOutFile[]): Promise<void> {
+  for (const { source, destination, sizeBytes, sha256, mismatch } of files) {
+    const copy = await copyFileAndHashWithWorker(source, destination, { broadcast: false });
+    if (copy.hash !== sha256 || copy.sizeBytes !== sizeBytes) throw new Error(mismatch);
   }
 }
 

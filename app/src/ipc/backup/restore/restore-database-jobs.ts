@@ -6,6 +6,7 @@ import type {
 import type { BackupSourceCounts } from '../../../db/backup/rebuild/row-counts.ts';
 import { jobRunner } from '../../../utils/job-worker.ts';
 import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
+import type { CheckedArchive } from '../parts/backup-part.ts';
 
 /** The database work of a restore. It takes as long as the database is large, so it never runs on the host's thread. */
 export interface RestoreDatabaseJobs {
@@ -24,15 +25,23 @@ export interface RestoreDatabaseJobs {
   };
   /**
    * Points the rebuilt database to the installed files, proves the media, and checks the database. With a passphrase
-   * it is then encrypted and checked again. The file is ready to be copied into place.
+   * it is then encrypted and checked again. The file is ready to be copied into place, with automatic purging paused.
    */
   readonly adaptRestoredDatabase: {
     readonly payload: WorkspaceRoots & {
       readonly dbPath: string;
+      readonly archive: CheckedArchive;
       readonly expectedCounts: BackupSourceCounts;
       readonly sourcePassphrase: string | null;
+      /** Who restores it. */
+      readonly requester: string;
+      /** The live workspace's investigators by account, or null if the backup's accounts are restored too. */
+      readonly investigatorLinks: object | null;
     };
-    readonly result: RestoredDatabaseCheck;
+    readonly result: RestoredDatabaseCheck & {
+      /** The numbers of the cases that would be purged now. */
+      readonly dueCases: readonly string[];
+    };
   };
 }
 

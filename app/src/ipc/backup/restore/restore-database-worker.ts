@@ -1,6 +1,5 @@
 import { join, resolve } from 'node:path';
 import {
-  type RestoredDatabaseCheck,
   validateAuthBackupDatabase,
   verifyLiveRestoredDatabase,
 } from '../../../db/backup/rebuild/check-database.ts';
@@ -18,6 +17,7 @@ import { answerJobs } from '../../../utils/job-worker.ts';
 import { migrateCustodyMedia } from '../../custody/custody-media-migration.ts';
 import { verifyRestoredEntityPhotos } from '../../custody/restored-entity-photos.ts';
 import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
+import type { InstalledBackup } from '../parts/backup-part.ts';
 import { BACKUP_PARTS } from '../parts/backup-parts.ts';
 import type { RestoreDatabaseJobs } from './restore-database-jobs.ts';
 
@@ -30,21 +30,30 @@ answerJobs<RestoreDatabaseJobs>({
   adaptRestoredDatabase,
 });
 
+type AdaptRestored = RestoreDatabaseJobs['adaptRestoredDatabase'];
+
 async function adaptRestoredDatabase({
   dbPath: destDb,
+  archive,
   expectedCounts,
   sourcePassphrase,
+  requester,
+  investigatorLinks,
   ...roots
-}: RestoreDatabaseJobs['adaptRestoredDatabase']['payload']): Promise<RestoredDatabaseCheck> {
+}: AdaptRestored['payload']): Promise<AdaptRestored['result']> {
   const db = openQelDb({ dbPath: destDb });
+  let dueCases: readonly string[];
   try {
-    await adoptInstalledFiles(db, roots);
+    await adoptInstalledFiles({ db, archive, ...roots });
+    // By account id: with the backup's own, users of this workspace would bear other people's names.
+    if (investigatorLinks) db.storeSharedSetting('user_investigator_links', investigatorLinks);
+    dueCases = db.pausePurgingAfterRestore(requester);
     forceDeleteJournalMode(db.db); // The file is copied without a journal.
   } finally {
     db.db.close();
   }
   const check = verifyLiveRestoredDatabase({ destDb, expectedCounts, sourcePassphrase: null });
-  if (sourcePassphrase === null) return check;
+  if (sourcePassphrase === null) return { ...check, dueCases };
 
   const plain = openSqliteDatabase(destDb, { fileMustExist: true });
   try {
@@ -52,12 +61,12 @@ async function adaptRestoredDatabase({
   } finally {
     plain.close();
   }
-  return verifyLiveRestoredDatabase({ destDb, expectedCounts, sourcePassphrase });
+  return { ...verifyLiveRestoredDatabase({ destDb, expectedCounts, sourcePassphrase }), dueCases };
 }
 
-async function adoptInstalledFiles(db: QelDb, roots: WorkspaceRoots): Promise<void> {
-  const { evidenceRoot } = roots;
-  storeEvidenceRoot(db, roots);
+async function adoptInstalledFiles(backup: InstalledBackup): Promise<void> {
+  const { db, evidenceRoot } = backup;
+  storeEvidenceRoot(db, backup);
   db.rewriteEvidencePaths(evidenceRoot);
   matchRestoredOriginals(db, evidenceRoot);
   const { failures } = await migrateCustodyMedia({ db, evidenceRoot, allowRecordedSourceFallback: false });
@@ -68,7 +77,7 @@ async function adoptInstalledFiles(db: QelDb, roots: WorkspaceRoots): Promise<vo
     );
   }
   await verifyRestoredEntityPhotos(db, evidenceRoot);
-  for (const part of BACKUP_PARTS) await part.adaptInstalled?.({ db, ...roots });
+  for (const part of BACKUP_PARTS) await part.adaptInstalled?.(backup);
 }
 
 /** The backup may name a root of another computer, with which the workspace couldn't open. */

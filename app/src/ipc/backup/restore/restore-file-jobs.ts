@@ -3,7 +3,7 @@ import { jobRunner } from '../../../utils/job-worker.ts';
 import type { ExtractedBackup } from '../parts/backup-part.ts';
 
 /** An extracted archive, proven against its own inventory. */
-export interface BackupDescription extends Omit<ExtractedBackup, 'db'> {
+export interface BackupDescription extends Omit<ExtractedBackup, 'db' | 'hashOf'> {
   readonly security: CaseDbSecurityConfig;
 }
 
@@ -25,13 +25,16 @@ export interface RestoreFileJobs {
   };
   /** Lets each part of the backup compare its files with the rebuilt database. */
   readonly checkBackupParts: {
-    readonly payload: Omit<ExtractedBackup, 'db'> & { readonly dbPath: string };
+    readonly payload: Omit<BackupDescription, 'security'> & {
+      readonly dbPath: string;
+      readonly hashesPaths: readonly string[];
+    };
     readonly result: undefined;
   };
-  /** Hashes a complete safety snapshot into its manifest. Returns the manifest's own hash. */
+  /** Hashes a complete safety snapshot into its manifest. */
   readonly sealSnapshot: {
     readonly payload: { readonly safetyDir: string; readonly restoreAuthDb: boolean };
-    readonly result: string;
+    readonly result: { readonly manifestSha256: string; readonly sizeBytes: number };
   };
   /** Removes files and whole folders, in order, and proves that they are gone. */
   readonly removeStrictly: {

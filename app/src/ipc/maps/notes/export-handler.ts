@@ -31,6 +31,10 @@ interface LockedMap {
   readonly artifact: MapArtifact;
 }
 
+const WORDING = {
+  ...GENERATED_EXPORT_WORDING,
+  cleanup: 'The Incident Map PDF was saved. Temporary-file cleanup is incomplete.',
+};
 const MIN_OUTPUT_BYTES = 16 * 1024 * 1024;
 
 export function registerIncidentMapExportHandler(context: Context): void {
@@ -123,7 +127,7 @@ async function saveMapNotes(
       ...(!hasCloseUps && { closeUps: 'unavailable_unsupported_geometry' }),
     },
   }));
-  const saved = await saveThenDispose(captures, GENERATED_EXPORT_WORDING, async () => {
+  const saved = await saveThenDispose(captures, WORDING, async () => {
     const classificationLabel = getClassificationDisplay(classificationCode, {
       settings: db.getSettings(),
     }).label;

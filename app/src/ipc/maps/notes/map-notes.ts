@@ -17,6 +17,7 @@ import {
 } from '../../reports/export-style.ts';
 import { MAX_TAGGED_ROWS, type PdfPrinter } from '../../reports/pdf-printer.ts';
 import type { MapSheet } from '../map-sheet.ts';
+import { buildWholePicture, PICTURE_PAGE_CSS } from '../picture-page.ts';
 import { CLOSE_UP, createCloseUps } from './close-ups.ts';
 import { getInteriorPlanCropLayout } from './plan-crop.ts';
 
@@ -29,17 +30,10 @@ export interface MapNotes {
 }
 
 const CSS = `
-body { padding-right: 1px; }
-.overview { display: flex; flex-direction: column; height: 178mm; overflow: hidden; break-after: page; }
-.overview > * { flex: none; }
-.overview .export-header { margin-bottom: 0; padding-bottom: 4pt; }
-.overview .export-subtitle { margin-top: 1pt; font-size: 8.5pt; }
-.overview .export-stats { margin: 6pt 0; }
-.overview .export-stat { padding: 3pt 8pt; }
-.overview .export-stat-value { font-size: 11pt; }
+${PICTURE_PAGE_CSS}
+.overview { break-after: page; }
 .plan { margin-bottom: 6pt; color: var(--exp-ink-soft); font-size: 8pt; }
 .plan b { color: var(--exp-ink); }
-.overview .map { flex: 1 1 0; min-height: 0; container-type: size; display: grid; place-items: center; }
 .crop { position: relative; overflow: hidden; width: min(100cqw, 100cqh * var(--ratio)); aspect-ratio: var(--ratio); }
 .crop img, .close-up img { position: absolute; max-width: none; }
 .item { display: grid; grid-template-columns: 22pt minmax(0, 1fr) ${CLOSE_UP.width}px; gap: 8pt; margin-bottom: 6pt; padding: 5pt; border: 0.75pt solid var(--exp-border); border-radius: 4pt; break-inside: avoid; }
@@ -121,25 +115,20 @@ function describePlan(plan: MapPlanRevision): Html {
 }
 
 function buildOverview(
-  { sheet, picturePath, displayGeometry }: MapNotes,
+  { sheet, picturePath, displayGeometry: { geometry } }: MapNotes,
   plan: MapPlanRevision | null,
 ): Html {
-  const { geometry } = displayGeometry;
-  const url = pathToFileURL(picturePath).href;
   const alt = 'Locked incident map overview';
-  if (!geometry) {
-    return html`<img src="${url}" alt="${alt}" style="width:100cqw;height:100cqh;object-fit:contain">`;
-  }
-  const { captureWidth: width, captureHeight: height } = geometry;
-  const crop = (plan && getInteriorPlanCropLayout(sheet.mapItems, plan, geometry)) ?? {
-    x: 0,
-    y: 0,
-    width,
-    height,
-  };
+  const crop = plan && geometry && getInteriorPlanCropLayout(sheet.mapItems, plan, geometry);
+  if (!crop) return buildWholePicture(picturePath, alt);
   const share = (part: number, whole: number) => `${(100 * part) / whole}%`;
-  const place = `left:${share(-crop.x, crop.width)};top:${share(-crop.y, crop.height)};width:${share(width, crop.width)};height:${share(height, crop.height)}`;
-  return html`<div class="crop" style="--ratio:${crop.width / crop.height}"><img src="${url}" alt="${alt}" style="${place}"></div>`;
+  const place = [
+    `left:${share(-crop.x, crop.width)}`,
+    `top:${share(-crop.y, crop.height)}`,
+    `width:${share(geometry.captureWidth, crop.width)}`,
+    `height:${share(geometry.captureHeight, crop.height)}`,
+  ].join(';');
+  return html`<div class="crop" style="--ratio:${crop.width / crop.height}"><img src="${pathToFileURL(picturePath).href}" alt="${alt}" style="${place}"></div>`;
 }
 
 function buildItems({ sheet, picturePath, displayGeometry: { geometry } }: MapNotes): Html {

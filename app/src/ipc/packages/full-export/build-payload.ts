@@ -37,6 +37,7 @@ export async function buildPayload(
     fileEntries: [],
     physicalEntries: [],
     cocEntries: [],
+    reconEntries: [],
     statementEntries: [],
     mapEntries: [],
     auxiliaryEntries: [],

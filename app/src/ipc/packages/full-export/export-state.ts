@@ -63,6 +63,7 @@ export interface PackageContents {
   readonly fileEntries: Manifest.FileEntry[];
   readonly physicalEntries: Manifest.PhysicalEntry[];
   readonly cocEntries: Manifest.CustodyPdfEntry[];
+  readonly reconEntries: Manifest.ReconEntry[];
   readonly statementEntries: Manifest.StatementEntry[];
   readonly mapEntries: Manifest.MapEntry[];
   readonly auxiliaryEntries: Manifest.AuxiliaryEntry[];

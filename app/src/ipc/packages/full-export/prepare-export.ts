@@ -16,10 +16,6 @@ export interface ExportRequest extends Pick<PreparedExport, 'encrypted' | 'signo
   readonly options: Readonly<Record<string, unknown>>;
 }
 
-/** Options whose subsystems don't exist yet. They are off by default, and asking for one is refused. */
-const UNAVAILABLE_PARTS = {
-  includeRecon: 'Timeline Reconstruction',
-};
 const TRACED_PATHS = 6;
 
 export const caseChanged = (): Error =>
@@ -87,16 +83,13 @@ export async function prepareExport(
 }
 
 function resolveSections(options: ExportRequest['options'], plan: ExportPlan): ExportSections {
-  for (const [option, label] of Object.entries(UNAVAILABLE_PARTS)) {
-    if (options[option] === true) throw new Error(`${label} export is not available in this version.`);
-  }
   return {
     files: options.includeFiles !== false,
     evidenceCoc: options.includeEvidenceCoc !== false,
     report: options.includeReport !== false,
     timeline: options.includeTimeline !== false,
     linkAnalysis: options.includeLinkAnalysis !== false,
-    recon: false,
+    recon: options.includeRecon === true,
     statements: true,
     incidentMap: options.includeIncidentMap !== false,
     manifest: options.includeManifest !== false && plan.includeManifest,

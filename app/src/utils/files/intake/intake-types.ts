@@ -5,18 +5,17 @@ import type { PickedPath } from '../picked-path.ts';
 import type { IntegrityStaging } from '../staging/staging-types.ts';
 import type { INTAKE_KINDS, IntakeKind } from './intake-kinds.ts';
 
-/** What `takeInOriginal` needs of the case database; `QelDb` has it. */
+/** What recovery looks for after a crash: one record for each original. */
+export interface RegisteredIntake {
+  readonly foundBy: (typeof INTAKE_KINDS)[IntakeKind];
+  readonly dataDir: string;
+  readonly originals: readonly { readonly operationId: string; readonly finalPath: string }[];
+}
+
+/** What an intake needs of the case database; `QelDb` has it. */
 export interface IntakeDatabase {
   /** A durable transaction that rolls back unless recovery could find the registration that `work` wrote. */
-  runIntakeTransaction<Result>(
-    intake: {
-      readonly foundBy: (typeof INTAKE_KINDS)[IntakeKind];
-      readonly operationId: string;
-      readonly dataDir: string;
-      readonly finalPath: string;
-    },
-    work: () => Result,
-  ): Result;
+  runIntakeTransaction<Result>(intake: RegisteredIntake, work: () => Result): Result;
 }
 
 /** Bytes that the page sent. They are written to a private file first, and copied from there. */
@@ -58,17 +57,14 @@ export type IntakeProgress = {
   readonly totalBytes?: number;
 };
 
-export interface OriginalIntake<Result> {
+/** Where originals go, and the checks between the steps. */
+export interface IntakeTarget {
   readonly kind: IntakeKind;
   readonly db: IntakeDatabase;
   readonly dataDir: string;
   readonly caseId: number;
   /** The record that the original belongs to, where it exists already. */
   readonly entityId?: string;
-  /** A file that the user selected, or bytes from the page. */
-  readonly source: { readonly path: PickedPath } | ReceivedBytes;
-  /** Must be free; missing folders are created. */
-  readonly finalPath: string;
   readonly signal?: AbortSignal | undefined;
   /** The page's id for the work, not the staging operation's. */
   readonly operationId?: string | undefined;
@@ -78,8 +74,20 @@ export interface OriginalIntake<Result> {
   revalidate(): Promise<unknown>;
   /** Throws when the target has changed. Runs after each `revalidate`, and first in the transaction. */
   assertCurrent(): unknown;
+}
+
+export interface IncomingOriginal {
+  /** A file that the user selected, or bytes from the page. */
+  readonly source: { readonly path: PickedPath } | ReceivedBytes;
+  /** Must be free; missing folders are created. */
+  readonly finalPath: string;
+  /** Names another free path in the same folder if someone takes `finalPath` during the copy. Without it, the intake fails. */
+  anotherPath?(): string;
   /** Decides, once hash and size are known, whether to keep the copy. It may ask the user. */
   accept?(copy: CopiedOriginal): boolean | Promise<boolean>;
+}
+
+export interface OriginalIntake<Result> extends IntakeTarget, IncomingOriginal {
   /** Writes the record and its audit row, synchronously. The transaction is already open. */
   register(original: StoredOriginal): Result;
   /** Runs right after the commit, to remove a replaced file, say. A throw only sets `cleanupIncomplete`. */
@@ -88,13 +96,41 @@ export interface OriginalIntake<Result> {
   receiptId(result: Result, original: StoredOriginal): string;
 }
 
+/** Originals that come in one by one and are registered together. */
+export interface OriginalBatch {
+  /** Copies one more original to its final name. A failure concerns this one alone. */
+  add(incoming: IncomingOriginal): Promise<AddedOriginal>;
+  /**
+   * Registers all that were added, in the order of their adding, in one durable transaction. `write` adds their records
+   * and the audit row, synchronously; `receiptId` names the record of each, such as "recon-clip:12".
+   */
+  register<Result>(
+    write: (originals: readonly StoredOriginal[]) => Result,
+    receiptId: (result: Result, index: number) => string,
+  ): Promise<BatchOutcome<Result>>;
+}
+
 /** `cleanupIncomplete`: temporary files or an unregistered copy remain, for staging recovery to remove. */
-export type IntakeOutcome<Result> = { readonly cleanupIncomplete: boolean } & (
-  | { readonly status: 'registered'; readonly result: Result; readonly original: StoredOriginal }
-  /** `accept` returned false. */
-  | { readonly status: 'declined' }
+type Outcome<Kinds> = { readonly cleanupIncomplete: boolean } & Kinds;
+
+type NotRegistered =
   /** Nothing was registered; a cancel ends here too. */
   | { readonly status: 'failed'; readonly error: Error }
   /** The disk failed during the commit: the file is kept, and recovery decides. Don't report a rollback. */
-  | { readonly status: 'unknown'; readonly error: Error }
-);
+  | { readonly status: 'unknown'; readonly error: Error };
+
+/** `accept` returned false. */
+interface Declined {
+  readonly status: 'declined';
+}
+
+interface Registered<Result> {
+  readonly status: 'registered';
+  readonly result: Result;
+}
+
+export type IntakeOutcome<Result> = Outcome<
+  (Registered<Result> & { readonly original: StoredOriginal }) | Declined | NotRegistered
+>;
+export type AddedOriginal = Outcome<{ readonly status: 'added' } | Declined | NotRegistered>;
+export type BatchOutcome<Result> = Outcome<Registered<Result> | NotRegistered>;

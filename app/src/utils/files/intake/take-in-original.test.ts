@@ -11,7 +11,7 @@ import { readVerifiedIntake } from '../../../shared/evidence/verified-intake.ts'
 import { vouchNotNamedByPage } from '../picked-path.ts';
 import { createIntegrityStaging } from '../staging/integrity-staging.ts';
 import type { IntakeStep, OriginalIntake } from './intake-types.ts';
-import { takeInOriginal } from './take-in-original.ts';
+import { takeInOriginal, takeInOriginals } from './take-in-original.ts';
 
 type Intake = OriginalIntake<unknown>;
 
@@ -152,6 +152,37 @@ describe('the outcome of an intake', () => {
       assert.equal('error' in outcome ? `${outcome.status} ${codeOf(outcome.error)}` : outcome.status, end);
       assert.deepEqual(workspace.remains(), left);
       assert.equal(outcome.cleanupIncomplete, left.journals > 0);
+    });
+  }
+});
+
+describe('a batch of originals', () => {
+  const rows: [when: string, recorded: number, end: string, left: object][] = [
+    ['is registered whole', 3, 'registered', { rows: 3, files: 3, journals: 0 }],
+    ['is not registered in part', 2, 'failed', { rows: 0, files: 3, journals: 3 }],
+  ];
+  for (const [what, recorded, end, left] of rows) {
+    test(what, async () => {
+      const { intake, unit, addRow, remains } = openWorkspace();
+      const batch = takeInOriginals({ ...intake, kind: 'recon-original' });
+      const add = (name: string) =>
+        batch.add({ source: intake.source, finalPath: join(intake.dataDir, 'evidence', name) });
+      const added = [await add('a'), await add('b'), await add('a'), await add('c')];
+      assert.deepEqual(
+        added.map(({ status }) => status),
+        ['added', 'added', 'failed', 'added'],
+      );
+      const receipts: string[] = [];
+      const { status } = await batch.register(
+        (originals) => {
+          for (const { path } of originals.slice(0, recorded)) addRow(path);
+          return unit.addLog({});
+        },
+        (_row, index) => receipts[receipts.push(`clip:${index}`) - 1] ?? '',
+      );
+      assert.equal(status, end);
+      assert.deepEqual(remains(), left);
+      assert.deepEqual(receipts, end === 'registered' ? ['clip:0', 'clip:1', 'clip:2'] : []);
     });
   }
 });

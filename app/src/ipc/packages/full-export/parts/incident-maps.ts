@@ -16,10 +16,7 @@ import {
 import { failDocument } from '../documents.ts';
 import type { PackageBuild, PackagePart } from '../export-state.ts';
 
-/**
- * Every locked map: its picture and what that shows, the pictures of earlier locks, the building plans, and the notes.
- * A reconstruction refers to these pictures, so it comes later.
- */
+/** Every locked map: its picture and what that shows, the pictures of earlier locks, the building plans, and the notes. */
 export const incidentMaps: PackagePart = {
   originalsToCopy: ({ retained }) => retained.files.maps.map(({ sourcePath }) => sourcePath),
 

@@ -1,0 +1,50 @@
+import { readRecord } from '../../shared/values/read.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+
+/** A field that a patch may change: its column, and how the page's value is read. Null clears the column. */
+type PatchField<Row> = {
+  readonly [Column in keyof Row]: readonly [column: Column, read: (value: unknown) => Row[Column]];
+}[keyof Row];
+
+export type PatchFields<Row> = Readonly<Record<string, PatchField<Row>>>;
+
+/** The fields that a patch gives, in their fixed order, and their columns with the new values. */
+export function readReconPatch<Row>(fields: PatchFields<Row>, patch: unknown) {
+  const given = readRecord(patch);
+  const changedFields = Object.keys(fields).filter((name) => given[name] !== undefined);
+  const columns = Object.fromEntries(
+    changedFields.map((name) => {
+      const [column, read] = fields[name] as PatchField<Row>;
+      return [column, read(given[name])];
+    }),
+  ) as Partial<Row>;
+  return { changedFields, columns };
+}
+
+export interface ReconChanges {
+  /**
+   * Runs the work in one transaction that holds the write lock. A change without a name an auditor would ask for, such
+   * as a stored view, needs no audit row.
+   */
+  change<Result>(isAudited: boolean, work: () => Result): Result;
+  audit(caseId: number, actor: string | undefined, message: string, meta: object): void;
+}
+
+/** Unlike other changes of a case, those of a reconstruction leave its `updated_at` alone. */
+export const reconChanges = ({ runImmediateTransaction, unaudited, addLog }: CaseUnit): ReconChanges => ({
+  change: (isAudited, work) =>
+    isAudited
+      ? runImmediateTransaction(work)
+      : unaudited('Only the view or the time of the change is stored.', work),
+  audit(caseId, actor, message, meta) {
+    addLog({ level: 'Audit', category: 'Case', caseId, actor: actor || 'User', message, meta });
+  },
+});
+
+/** Reads a number of the page; null for anything else. */
+export const sentNumber = (value: unknown): number | null =>
+  typeof value === 'number' && Number.isFinite(value) ? value : null;
+
+export const sentFlag = (value: unknown): 0 | 1 => (value ? 1 : 0);
+export const jsonList = (value: unknown): string => JSON.stringify(Array.isArray(value) ? value : []);
+export const jsonRecord = (value: unknown): string => JSON.stringify(readRecord(value));

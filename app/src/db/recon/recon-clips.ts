@@ -1,0 +1,112 @@
+import type { ReconClip } from '../../shared/recon/recon-records.ts';
+import { sentText } from '../../shared/values/read.ts';
+import { isoNow } from '../../shared/values/time.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import { type PatchFields, readReconPatch, reconChanges, sentFlag, sentNumber } from './recon-changes.ts';
+import { mapClip } from './recon-rows.ts';
+import type { ReconClipRow } from './recon-statements.ts';
+
+/** A video that has just been taken in. */
+export interface NewReconClip extends Pick<ReconClip, 'filePath' | 'fileSize' | 'label' | 'durationMs'> {
+  readonly originalName: string;
+  readonly fileHash: string;
+  /** The file that the user selected, for the audit row. */
+  readonly importedFrom: string;
+}
+
+export interface ReconClips {
+  getReconClip(clipId: number): ReconClip | null;
+  /** Clips without a place on the timeline come first. */
+  listReconClips(sessionId: number): ReconClip[];
+  /** Returns the new ids in the order of the clips. The whole selection has one audit row. */
+  addReconClips(sessionId: number, clips: readonly NewReconClip[], actor: string): number[];
+  /** Fields that the patch lacks stay as they are. The caller has checked the clip's place. */
+  updateReconClip(clipId: number, patch: unknown, actor: string): void;
+  removeReconClip(clipId: number, actor: string): void;
+}
+
+const CLIP_FIELDS = {
+  label: ['label', sentText],
+  durationMs: ['duration_ms', (value) => sentNumber(value) ?? 0],
+  clipStartAt: ['clip_start_at', sentText],
+  clipEndAt: ['clip_end_at', sentText],
+  trimInMs: ['trim_in_ms', sentNumber],
+  trimOutMs: ['trim_out_ms', sentNumber],
+  isPinned: ['is_pinned', sentFlag],
+  notes: ['notes', sentText],
+} satisfies PatchFields<ReconClipRow>;
+
+export function createReconClips(unit: CaseUnit): ReconClips {
+  const { db, statements, assertSessionMutable, assertClipMutable, runImmediateTransaction } = unit;
+  const { change, audit } = reconChanges(unit);
+  const getClip = db.prepare<[id: number], ReconClipRow>('SELECT * FROM recon_clips WHERE id = ?');
+
+  function insert(sessionId: number, clip: NewReconClip, now: string): number {
+    const { lastInsertRowid } = statements.stmtInsertReconClip.run({
+      session_id: sessionId,
+      file_path: clip.filePath,
+      file_size: clip.fileSize,
+      label: clip.label,
+      original_name: clip.originalName,
+      duration_ms: clip.durationMs,
+      clip_start_at: null,
+      clip_end_at: null,
+      trim_in_ms: 0,
+      trim_out_ms: null,
+      is_pinned: 0,
+      notes: '',
+      file_hash: clip.fileHash,
+      created_at: now,
+      updated_at: now,
+    });
+    return Number(lastInsertRowid);
+  }
+
+  return {
+    getReconClip(clipId) {
+      const row = getClip.get(clipId);
+      return row ? mapClip(row) : null;
+    },
+
+    listReconClips: (sessionId) => statements.stmtListReconClips.all(sessionId).map(mapClip),
+
+    addReconClips: (sessionId, clips, actor) =>
+      runImmediateTransaction(() => {
+        const { case_id } = assertSessionMutable(sessionId);
+        const now = isoNow();
+        const clipIds = clips.map((clip) => insert(sessionId, clip, now));
+        if (!clips.length) return clipIds;
+        const message = `Reconstruction clip${clips.length > 1 ? 's' : ''} added`;
+        const details = clips.map(({ label, fileSize, fileHash, durationMs, importedFrom }, index) => ({
+          clipId: clipIds[index],
+          label,
+          fileSize,
+          fileHash,
+          durationMs,
+          importedFrom,
+        }));
+        audit(case_id, actor, message, { sessionId, clipIds, clips: details });
+        return clipIds;
+      }),
+
+    updateReconClip(clipId, patch, actor) {
+      const { changedFields, columns } = readReconPatch<ReconClipRow>(CLIP_FIELDS, patch);
+      change(changedFields.length > 0, () => {
+        const { case_id } = assertClipMutable(clipId);
+        const row = getClip.get(clipId) as ReconClipRow;
+        statements.stmtUpdateReconClip.run({ ...row, ...columns, updated_at: isoNow() });
+        const meta = { sessionId: row.session_id, clipId, changedFields };
+        if (changedFields.length) audit(case_id, actor, 'Reconstruction clip updated', meta);
+      });
+    },
+
+    removeReconClip: (clipId, actor) =>
+      runImmediateTransaction(() => {
+        const { case_id } = assertClipMutable(clipId);
+        const { session_id, label, file_hash } = getClip.get(clipId) as ReconClipRow;
+        statements.stmtDeleteReconClip.run(clipId);
+        const meta = { sessionId: session_id, clipId, label: label ?? '', fileHash: file_hash ?? '' };
+        audit(case_id, actor, 'Reconstruction clip removed', meta);
+      }),
+  };
+}

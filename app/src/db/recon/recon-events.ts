@@ -1,0 +1,91 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { ReconEvent } from '../../shared/recon/recon-records.ts';
+import { sentText } from '../../shared/values/read.ts';
+import { isoNow } from '../../shared/values/time.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import { createEventLists, type ReconEventLists } from './event-lists.ts';
+import {
+  jsonRecord,
+  type PatchFields,
+  readReconPatch,
+  reconChanges,
+  sentFlag,
+  sentNumber,
+} from './recon-changes.ts';
+import { mapEvent } from './recon-rows.ts';
+import type { ListedEventRow, ReconEventRow } from './recon-statements.ts';
+
+export interface ReconEvents extends ReconEventLists {
+  /** Returns undefined for an unknown event. */
+  getReconEvent(eventId: number): ReconEvent | undefined;
+  /** An analyst's correction. One that changes nothing leaves no trace. */
+  updateReconEvent(eventId: number, patch: unknown, actor: string): void;
+  /** Marks anew which events stand at the same time. */
+  recomputeReconConflicts(sessionId: number): void;
+}
+
+const EVENT_FIELDS = {
+  eventType: ['event_type', sentText],
+  title: ['title', sentText],
+  description: ['description', sentText],
+  device: ['device', sentText],
+  person: ['person', sentText],
+  location: ['location', sentText],
+  reviewNote: ['review_note', sentText],
+  correctedFields: ['corrected_fields_json', jsonRecord],
+  isExcluded: ['is_excluded', sentFlag],
+  excludeReason: ['exclude_reason', sentText],
+  manualOrderOverride: ['manual_order_override', sentNumber],
+} satisfies PatchFields<ReconEventRow>;
+
+export function createReconEvents(unit: CaseUnit): ReconEvents {
+  const { db, statements, assertEventMutable, runImmediateTransaction, unaudited } = unit;
+  const { audit } = reconChanges(unit);
+  const getListed = db.prepare<[id: number], ListedEventRow>(`
+    SELECT event.*, source.source_precedence
+    FROM recon_events event JOIN recon_sources source ON source.id = event.source_id WHERE event.id = ?`);
+  const conflictsWith = db.prepare<[Pick<ReconEventRow, 'id' | 'session_id' | 'recon_ts'>]>(`
+    SELECT 1 FROM recon_events
+    WHERE session_id = :session_id AND is_excluded = 0 AND recon_ts = :recon_ts AND trim(recon_ts) <> '' AND id <> :id`);
+  const getEvent = db.prepare<[id: number], ReconEventRow>('SELECT * FROM recon_events WHERE id = ?');
+
+  return {
+    ...createEventLists(db, statements),
+
+    getReconEvent(eventId) {
+      const row = getListed.get(eventId);
+      return row && mapEvent(row, !row.is_excluded && conflictsWith.get(row) !== undefined);
+    },
+
+    updateReconEvent: (eventId, patch, actor) =>
+      runImmediateTransaction(() => {
+        const { case_id } = assertEventMutable(eventId);
+        const row = getEvent.get(eventId) as ReconEventRow;
+        const { changedFields: given, columns } = readReconPatch<ReconEventRow>(EVENT_FIELDS, patch);
+        const changedFields = given.filter((name) => {
+          const [column] = EVENT_FIELDS[name as keyof typeof EVENT_FIELDS];
+          return isChanged(column, row[column], columns[column]);
+        });
+        if (!changedFields.length) return;
+        statements.stmtUpdateReconEvent.run({ ...row, ...columns, edited_at: isoNow(), edited_by: actor });
+        const { session_id: sessionId, source_id: sourceId } = row;
+        const meta = { sessionId, sourceId, eventId, changedFields };
+        audit(case_id, actor, 'Reconstruction event updated', meta);
+      }),
+
+    recomputeReconConflicts: (sessionId) =>
+      unaudited('The marks follow from what is stored already.', () => {
+        statements.stmtMarkConflicts.run({ session_id: sessionId });
+      }),
+  };
+}
+
+function isChanged(column: keyof ReconEventRow, before: unknown, after: unknown): boolean {
+  if (column === 'is_excluded' || column === 'manual_order_override') return before !== after;
+  if (column !== 'corrected_fields_json') return (before ?? '') !== (after ?? '');
+  try {
+    return !isDeepStrictEqual(JSON.parse(String(before || '{}')), JSON.parse(String(after)));
+  } catch {
+    return true; // What is stored can't be read, so it is replaced.
+  }
+}

@@ -1,0 +1,205 @@
+import assert from 'node:assert/strict';
+import { beforeEach, describe, test } from 'node:test';
+import { openTestDatabase } from '../test-database.ts';
+import { createEventLists } from './event-lists.ts';
+import { createReconRepository } from './recon-repository.ts';
+import type { NewReconSource } from './recon-sources.ts';
+import type { ReconLogEvent } from './source-events.ts';
+
+const ANN = 'Ann';
+const LOG: NewReconSource = {
+  category: 'access',
+  sourceName: 'doors.csv',
+  filePath: 'doors.csv',
+  fileSize: 5,
+  fileHash: 'a'.repeat(64),
+  rowCount: 3,
+  originalHeaders: ['1', 'Door'],
+  mappedHeaders: { 1: 'timestamp' },
+  dateOrder: 'auto',
+  templateName: null,
+  mappingConfidence: 0.5,
+  importedFrom: 'C:\\doors.csv',
+};
+
+let database: ReturnType<typeof openTestDatabase>;
+let recon: ReturnType<typeof createReconRepository>;
+let sessionId: number;
+let sourceId: number;
+
+beforeEach(() => {
+  database = openTestDatabase({}, { status: 'Archived', archived: 1 });
+  recon = createReconRepository(database.unit);
+  sessionId = recon.createReconSession(1, { title: 'Night' }, ANN);
+  sourceId = recon.addReconSource(sessionId, LOG, ANN);
+});
+
+const event = (parsedTs: string, device = 'Door'): ReconLogEvent =>
+  ['', parsedTs, '', '', '', device, '', '', '', '', '{"__proto__":"x"}'] as unknown as ReconLogEvent;
+
+const logOf =
+  (events: readonly ReconLogEvent[]): Parameters<typeof recon.bulkInsertReconEvents>[2] =>
+  (replaceBy) => ({ eventCount: replaceBy(events), parseFailures: 0, warnings: [] });
+
+const replaceEvents = (source: number, events: readonly ReconLogEvent[]) =>
+  recon.bulkInsertReconEvents(sessionId, source, logOf(events), ANN).eventCount;
+
+const times = () => recon.listReconEvents(sessionId, true).map(({ reconTs }) => reconTs);
+const conflicts = () => recon.listReconEvents(sessionId, true).map(({ conflictFlag }) => conflictFlag);
+const firstEvent = () => recon.listReconEvents(sessionId, true)[0]?.id ?? 0;
+const lastAudit = () => database.audit().at(-1);
+
+const NOON = '2024-01-01T12:00:00.000Z';
+const LATER = '2024-01-01T12:00:10.000Z';
+
+test('a clock offset counts from the parsed times, and leaves events without a time alone', () => {
+  replaceEvents(sourceId, [event(NOON), event('')]);
+  recon.updateReconSource(sourceId, { timeOffsetSeconds: 7 }, ANN);
+  recon.updateReconSource(sourceId, { timeOffsetSeconds: 10 }, ANN);
+  assert.deepEqual(times(), ['', LATER]);
+
+  for (const refused of ['soon', 1e18]) {
+    assert.throws(() => recon.updateReconSource(sourceId, { timeOffsetSeconds: refused }, ANN), /offset/);
+  }
+  assert.deepEqual([times()[1], recon.listReconSources(sessionId)[0]?.timeOffsetSeconds], [LATER, 10]);
+  replaceEvents(sourceId, [event(NOON)]);
+  assert.deepEqual(times(), [LATER], 'a new parse keeps the offset');
+});
+
+test('events of several logs at one time conflict until one of them is excluded', () => {
+  const other = recon.addReconSource(sessionId, LOG, ANN);
+  replaceEvents(sourceId, [event(NOON), event(LATER), event('')]);
+  replaceEvents(other, [event(NOON), event('')]);
+  assert.deepEqual(conflicts(), [false, false, true, true, false]);
+  const noon = recon.listReconEvents(sessionId).find(({ reconTs }) => reconTs === NOON);
+  recon.updateReconEvent(noon?.id ?? 0, { isExcluded: true }, ANN);
+  assert.deepEqual(conflicts(), [false, false, false, false, false]);
+});
+
+test('whole records are not read without end', () => {
+  function* iterate() {
+    for (;;) yield {};
+  }
+  const lists = createEventLists(database.db, { stmtListAllReconEvents: { iterate } } as never);
+  assert.throws(() => lists.listReconEvents(sessionId, true), /too many events/);
+});
+
+describe('a correction', () => {
+  const rows: [what: string, stored: string, patch: object, isChange: boolean][] = [
+    ['of nothing', '', {}, false],
+    ['that repeats what is stored', `device = 'Door'`, { device: 'Door', reviewNote: '' }, false],
+    ['of a text', '', { reviewNote: 'Checked' }, true],
+    [
+      'that reorders the corrected fields',
+      `corrected_fields_json = '{"a":1,"b":2}'`,
+      { correctedFields: { b: 2, a: 1 } },
+      false,
+    ],
+    ['of a field’s type', `corrected_fields_json = '{"a":1}'`, { correctedFields: { a: '1' } }, true],
+    ['over fields that can’t be read', `corrected_fields_json = '{'`, { correctedFields: {} }, true],
+    ['of a flag that was never set', 'is_excluded = NULL', { isExcluded: false }, true],
+  ];
+  for (const [what, stored, patch, isChange] of rows) {
+    test(what, () => {
+      replaceEvents(sourceId, [event(NOON)]);
+      const eventId = firstEvent();
+      if (stored) database.db.exec(`UPDATE recon_events SET ${stored}`);
+      const before = database.audit().length;
+      recon.updateReconEvent(eventId, patch, ANN);
+      assert.equal(database.audit().length - before, Number(isChange));
+      assert.equal(recon.listReconEvents(sessionId)[0]?.editedBy, isChange ? ANN : null);
+    });
+  }
+});
+
+test('analyst work freezes the mapping, but not the clock of a source', () => {
+  replaceEvents(sourceId, [event(NOON)]);
+  recon.updateReconEvent(firstEvent(), { reviewNote: 'Checked' }, ANN);
+  recon.updateReconEvent(firstEvent(), { reviewNote: '' }, ANN);
+  for (const patch of [{ mappedHeaders: {} }, { dateOrder: 'dmy' }]) {
+    assert.throws(() => recon.updateReconSource(sourceId, patch, ANN), {
+      code: 'RECON_ANALYST_WORK_PRESERVED',
+    });
+  }
+  assert.equal(recon.updateReconSource(sourceId, { timeOffsetSeconds: 10 }, ANN), true);
+  assert.deepEqual(times(), [LATER]);
+});
+
+test('a failed replacement leaves events and mapping as they were', () => {
+  replaceEvents(sourceId, [event(NOON)]);
+  const other = recon.createReconSession(1, {}, ANN);
+  const mapping = { mappedHeaders: {}, dateOrder: 'dmy' } as const;
+  const parse = (session: number, readLog = logOf([event(LATER)])) =>
+    recon.bulkInsertReconEvents(session, sourceId, readLog, ANN, mapping);
+  assert.throws(() => parse(other), /does not belong/);
+  const readChanged = (...given: Parameters<ReturnType<typeof logOf>>) => {
+    logOf([event(LATER)])(...given);
+    throw new Error('The log has changed.');
+  };
+  assert.throws(() => parse(sessionId, readChanged), /has changed/);
+  assert.deepEqual([times(), recon.listReconSources(sessionId)[0]?.dateOrder], [[NOON], 'auto']);
+  parse(sessionId);
+  assert.deepEqual([times(), recon.listReconSources(sessionId)[0]?.dateOrder], [[LATER], 'dmy']);
+});
+
+test('a change of the view alone, or of nothing, is no case history', () => {
+  const before = database.audit().length;
+  recon.updateReconSession(sessionId, { viewStateJson: '{}' }, ANN);
+  recon.updateReconSource(sourceId, {}, ANN);
+  assert.equal(recon.updateReconSource(99, { category: 'pos' }, ANN), false);
+  assert.equal(database.audit().length, before);
+  recon.updateReconSession(sessionId, { notes: null, incidentStart: NOON }, ANN);
+  const { notes, incidentStart, viewStateJson, title } = recon.getReconSession(sessionId) ?? {};
+  assert.deepEqual([notes, incidentStart, viewStateJson, title], ['', NOON, '{}', 'Night']);
+  assert.equal(lastAudit(), 'Reconstruction session updated');
+});
+
+test('an archived case can be read, but not changed; templates belong to no case', () => {
+  replaceEvents(sourceId, [event(NOON)]);
+  const [clipId = 0] = recon.addReconClips(
+    sessionId,
+    [
+      {
+        filePath: 'a.mp4',
+        fileSize: 1,
+        label: 'a',
+        originalName: 'a.mp4',
+        durationMs: 5,
+        fileHash: '',
+        importedFrom: '',
+      },
+    ],
+    ANN,
+  );
+  const eventId = firstEvent();
+  database.db.exec(`UPDATE cases SET archived = 1, status = 'Archived'`);
+  const changes: (() => unknown)[] = [
+    () => recon.createReconSession(1, {}, ANN),
+    () => recon.updateReconSession(sessionId, { title: 'Day' }, ANN),
+    () => recon.deleteReconSession(sessionId, ANN),
+    () => recon.addReconSource(sessionId, LOG, ANN),
+    () => recon.updateReconSource(sourceId, { category: 'pos' }, ANN),
+    () => recon.removeReconSource(sourceId, ANN),
+    () => replaceEvents(sourceId, []),
+    () => recon.updateReconEvent(eventId, { title: 'x' }, ANN),
+    () => recon.addReconClips(sessionId, [], ANN),
+    () => recon.updateReconClip(clipId, { label: 'x' }, ANN),
+    () => recon.removeReconClip(clipId, ANN),
+  ];
+  for (const change of changes) assert.throws(change, /Archived cases are read-only/);
+  assert.deepEqual([times().length, recon.listReconClips(sessionId).length], [1, 1]);
+  recon.saveMappingTemplate({ name: 'Doors', category: 'access', mappedHeaders: {}, dateOrder: 'DMY' }, ANN);
+  assert.deepEqual(
+    recon.listMappingTemplates('access').map(({ name, dateOrder }) => [name, dateOrder]),
+    [['Doors', 'dmy']],
+  );
+});
+
+test('a deleted session takes its sources, events and clips with it', () => {
+  replaceEvents(sourceId, [event(NOON)]);
+  recon.deleteReconSession(sessionId, ANN);
+  assert.equal(lastAudit(), 'Reconstruction session deleted');
+  assert.equal(recon.getReconSession(sessionId), null);
+  assert.equal(database.db.prepare('SELECT count(*) FROM recon_events').pluck().get(), 0);
+  assert.throws(() => recon.addReconClips(sessionId, [], ANN), /Reconstruction session not found/);
+});

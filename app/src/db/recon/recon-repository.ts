@@ -1,0 +1,23 @@
+import { mergeMembers } from '../merge-members.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import { createCopiedVideos } from './copied-videos.ts';
+import { createMappingTemplates } from './mapping-templates.ts';
+import { createReconAssets } from './recon-assets.ts';
+import { createReconClips } from './recon-clips.ts';
+import { createReconEvents } from './recon-events.ts';
+import { createReconSessions } from './recon-sessions.ts';
+import { createReconSources } from './recon-sources.ts';
+
+/** Timeline reconstruction: sessions with their logs, events and videos. A change is refused only in an archived case. */
+export function createReconRepository(unit: CaseUnit) {
+  const events = createReconEvents(unit);
+  return mergeMembers(
+    createReconSessions(unit),
+    createReconSources(unit, events),
+    events,
+    createReconClips(unit),
+    createCopiedVideos(unit),
+    createMappingTemplates(unit),
+    createReconAssets(unit),
+  );
+}

@@ -1,0 +1,106 @@
+import type { ReconSession } from '../../shared/recon/recon-records.ts';
+import { readRecord, sentText } from '../../shared/values/read.ts';
+import { isoNow } from '../../shared/values/time.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import { type PatchFields, readReconPatch, reconChanges } from './recon-changes.ts';
+import { mapSession } from './recon-rows.ts';
+import type { ReconSessionRow } from './recon-statements.ts';
+
+/** What a report says of the case. */
+export interface ReconCase {
+  readonly caseNo: string;
+  readonly title: string;
+  readonly classificationCode: string;
+  readonly investigator: string;
+}
+
+export interface ReconSessions {
+  getReconCase(caseId: number): ReconCase | undefined;
+  /** A text that changes with every audited change of the case or of its reconstructions. */
+  readReconIdentity(caseId: number): string | undefined;
+  /** The one that was changed last comes first. */
+  listReconSessions(caseId: number): ReconSession[];
+  getReconSession(sessionId: number): ReconSession | null;
+  /** Returns the new session's id. */
+  createReconSession(caseId: number, payload: unknown, actor: string): number;
+  /** Fields that the patch lacks stay as they are. */
+  updateReconSession(sessionId: number, patch: unknown, actor: string): void;
+  /** Its sources, events and clips go with it. Takes long for many events. */
+  deleteReconSession(sessionId: number, actor: string): void;
+}
+
+const AUDITED_FIELDS = {
+  title: ['title', sentText],
+  notes: ['notes', sentText],
+  incidentStart: ['incident_start', sentText],
+  incidentEnd: ['incident_end', sentText],
+} satisfies PatchFields<ReconSessionRow>;
+
+const VIEW_FIELD = { viewStateJson: ['view_state_json', sentText] } satisfies PatchFields<ReconSessionRow>;
+
+export function createReconSessions(unit: CaseUnit): ReconSessions {
+  const { db, statements, assertCaseMutable, assertSessionMutable, runImmediateTransaction } = unit;
+  const { change, audit } = reconChanges(unit);
+  const getCase = db.prepare<[caseId: number], ReconCase>(`
+    SELECT coalesce(case_no, '') AS caseNo, coalesce(title, '') AS title,
+      coalesce(classification_code, '') AS classificationCode, coalesce(investigator, '') AS investigator
+    FROM cases WHERE id = ?`);
+  const identity = db
+    .prepare<[caseId: number], string>(`
+      SELECT json_array(id, case_no, archived, status, updated_at,
+        (SELECT max(logs.id) FROM logs WHERE case_id = cases.id AND category = 'Case' AND message LIKE 'Reconstruction %'))
+      FROM cases WHERE id = ?`)
+    .pluck();
+
+  return {
+    getReconCase: (caseId) => getCase.get(caseId),
+    readReconIdentity: (caseId) => identity.get(caseId),
+    listReconSessions: (caseId) => statements.stmtListReconSessions.all(caseId).map(mapSession),
+
+    getReconSession(sessionId) {
+      const row = statements.stmtGetReconSession.get(sessionId);
+      return row ? mapSession(row) : null;
+    },
+
+    createReconSession: (caseId, payload, actor) =>
+      runImmediateTransaction(() => {
+        assertCaseMutable(caseId);
+        const now = isoNow();
+        const given = readRecord(payload);
+        const title = sentText(given.title) || 'New Reconstruction';
+        const { lastInsertRowid } = statements.stmtInsertReconSession.run({
+          case_id: caseId,
+          title,
+          notes: sentText(given.notes) ?? '',
+          incident_start: sentText(given.incidentStart) || null,
+          incident_end: sentText(given.incidentEnd) || null,
+          created_at: now,
+          updated_at: now,
+        });
+        const sessionId = Number(lastInsertRowid);
+        audit(caseId, actor, `Reconstruction session created: ${title}`, { sessionId });
+        return sessionId;
+      }),
+
+    updateReconSession(sessionId, patch, actor) {
+      const { changedFields, columns } = readReconPatch<ReconSessionRow>(AUDITED_FIELDS, patch);
+      const view = readReconPatch<ReconSessionRow>(VIEW_FIELD, patch).columns;
+      change(changedFields.length > 0, () => {
+        const { case_id } = assertSessionMutable(sessionId);
+        const row = statements.stmtGetReconSession.get(sessionId) as ReconSessionRow;
+        statements.stmtUpdateReconSession.run({ ...row, ...columns, ...view, updated_at: isoNow() });
+        if (changedFields.length) {
+          audit(case_id, actor, 'Reconstruction session updated', { sessionId, changedFields });
+        }
+      });
+    },
+
+    deleteReconSession: (sessionId, actor) =>
+      runImmediateTransaction(() => {
+        const { case_id } = assertSessionMutable(sessionId);
+        const { title } = statements.stmtGetReconSession.get(sessionId) as ReconSessionRow;
+        statements.stmtDeleteReconSession.run(sessionId);
+        audit(case_id, actor, 'Reconstruction session deleted', { sessionId, title: title || 'Untitled' });
+      }),
+  };
+}

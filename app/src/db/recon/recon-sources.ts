@@ -1,0 +1,208 @@
+import { normalizeDateOrder } from '../../shared/recon/date-order.ts';
+import type { ReconCandidateMapping } from '../../shared/recon/recon-answers.ts';
+import type { ReconSource } from '../../shared/recon/recon-records.ts';
+import { sentText } from '../../shared/values/read.ts';
+import { isoNow } from '../../shared/values/time.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+import {
+  jsonList,
+  jsonRecord,
+  type PatchFields,
+  readReconPatch,
+  reconChanges,
+  sentNumber,
+} from './recon-changes.ts';
+import type { ReconEvents } from './recon-events.ts';
+import { mapSource } from './recon-rows.ts';
+import type { ReconSourceRow } from './recon-statements.ts';
+import { createSourceEvents, type ReconLogEvent, type SourceEvents } from './source-events.ts';
+
+/** A log that has just been taken in. */
+export interface NewReconSource
+  extends Pick<
+    ReconSource,
+    | 'category'
+    | 'sourceName'
+    | 'filePath'
+    | 'fileSize'
+    | 'fileHash'
+    | 'rowCount'
+    | 'originalHeaders'
+    | 'mappedHeaders'
+    | 'dateOrder'
+    | 'templateName'
+    | 'mappingConfidence'
+  > {
+  /** The file that the user selected, for the audit row. */
+  readonly importedFrom: string;
+}
+
+export interface ParsedLog {
+  readonly eventCount: number;
+  /** How many rows have a time that can't be read. */
+  readonly parseFailures: number;
+  readonly warnings: readonly string[];
+}
+
+/** `replaceEvents` puts the log's events in the place of the source's, and of what an earlier call has stored. */
+type ReadLog = (replaceEvents: (events: Iterable<ReconLogEvent>) => number) => ParsedLog;
+
+export interface ReconSources extends Pick<SourceEvents, 'assertSourceEventsReplaceable'> {
+  /** By precedence, then by age. */
+  listReconSources(sessionId: number): ReconSource[];
+  getReconSourceRow(sourceId: number): ReconSourceRow | undefined;
+  /** Returns the new source's id. */
+  addReconSource(sessionId: number, source: NewReconSource, actor: string): number;
+  /**
+   * Fields that the patch lacks stay as they are. A new clock offset moves all of the source's events, which takes long.
+   * Returns false for an unknown source.
+   */
+  updateReconSource(sourceId: number, patch: unknown, actor: string): boolean;
+  /** Its events go with it, which takes long for a large log. */
+  removeReconSource(sourceId: number, actor: string): void;
+  /**
+   * Replaces every event of the source, unless an analyst has worked on it. With `mapping`, that becomes the source's.
+   * The log is read in the transaction: to collect its events before would take longer, and gigabytes for a large one.
+   */
+  bulkInsertReconEvents(
+    sessionId: number,
+    sourceId: number,
+    readLog: ReadLog,
+    actor: string,
+    mapping?: ReconCandidateMapping,
+  ): ParsedLog;
+}
+
+const SOURCE_FIELDS = {
+  category: ['category', sentText],
+  sourceName: ['source_name', sentText],
+  originalHeaders: ['original_headers_json', jsonList],
+  mappedHeaders: ['mapped_headers_json', jsonRecord],
+  dateOrder: ['date_order', normalizeDateOrder],
+  templateName: ['template_name', sentText],
+  mappingConfidence: ['mapping_confidence', sentNumber],
+  parseWarnings: ['parse_warnings_json', jsonList],
+  timeOffsetSeconds: ['time_offset_seconds', readOffset],
+  activeStart: ['active_start', sentText],
+  activeEnd: ['active_end', sentText],
+  sourcePrecedence: ['source_precedence', sentNumber],
+} satisfies PatchFields<ReconSourceRow>;
+
+function readOffset(value: unknown): number {
+  const offset = value === null ? 0 : Number(sentText(value) ?? Number.NaN);
+  if (!Number.isFinite(offset)) throw new Error('Recon source clock offset must be finite.');
+  return offset;
+}
+
+export function createReconSources(
+  unit: CaseUnit,
+  { recomputeReconConflicts }: Pick<ReconEvents, 'recomputeReconConflicts'>,
+): ReconSources {
+  const { statements, assertSessionMutable, assertSourceMutable, runImmediateTransaction } = unit;
+  const { change, audit } = reconChanges(unit);
+  const { assertSourceEventsReplaceable, align, replace } = createSourceEvents(unit);
+
+  function applyPatch(row: ReconSourceRow, columns: Partial<ReconSourceRow>): void {
+    if (columns.mapped_headers_json !== undefined || columns.date_order !== undefined) {
+      assertSourceEventsReplaceable(row.id);
+    }
+    statements.stmtUpdateReconSource.run({ ...row, ...columns, updated_at: isoNow() });
+  }
+
+  return {
+    assertSourceEventsReplaceable,
+    listReconSources: (sessionId) => statements.stmtListReconSources.all(sessionId).map(mapSource),
+    getReconSourceRow: (sourceId) => statements.stmtGetReconSource.get(sourceId),
+
+    addReconSource: (sessionId, source, actor) =>
+      runImmediateTransaction(() => {
+        const { case_id } = assertSessionMutable(sessionId);
+        const { category, sourceName, fileSize, fileHash, rowCount, importedFrom } = source;
+        const now = isoNow();
+        const { lastInsertRowid } = statements.stmtInsertReconSource.run({
+          session_id: sessionId,
+          category,
+          source_name: sourceName,
+          original_name: sourceName,
+          file_path: source.filePath,
+          file_size: fileSize,
+          file_hash: fileHash,
+          row_count: rowCount,
+          original_headers_json: JSON.stringify(source.originalHeaders),
+          mapped_headers_json: JSON.stringify(source.mappedHeaders),
+          date_order: source.dateOrder,
+          template_name: source.templateName,
+          mapping_confidence: source.mappingConfidence,
+          parse_warnings_json: '[]',
+          time_offset_seconds: 0,
+          active_start: null,
+          active_end: null,
+          source_precedence: 0,
+          created_at: now,
+          updated_at: now,
+        });
+        const sourceId = Number(lastInsertRowid);
+        const details = { sourceName, category, fileSize, fileHash, rowCount, importedFrom };
+        audit(case_id, actor, 'Reconstruction source added', { sessionId, sourceId, ...details });
+        return sourceId;
+      }),
+
+    updateReconSource(sourceId, patch, actor) {
+      const { changedFields, columns } = readReconPatch<ReconSourceRow>(SOURCE_FIELDS, patch);
+      return change(changedFields.length > 0, () => {
+        const row = statements.stmtGetReconSource.get(sourceId);
+        if (!row) return false;
+        const { case_id } = assertSourceMutable(sourceId);
+        applyPatch(row, columns);
+        const { time_offset_seconds: offset } = columns;
+        if (typeof offset === 'number') {
+          align(sourceId, offset);
+          recomputeReconConflicts(row.session_id);
+        }
+        const meta = { sessionId: row.session_id, sourceId, changedFields };
+        if (changedFields.length) audit(case_id, actor, 'Reconstruction source updated', meta);
+        return true;
+      });
+    },
+
+    removeReconSource: (sourceId, actor) =>
+      runImmediateTransaction(() => {
+        const { case_id } = assertSourceMutable(sourceId);
+        const { session_id, source_name, file_hash } = statements.stmtGetReconSource.get(
+          sourceId,
+        ) as ReconSourceRow;
+        statements.stmtDeleteReconSource.run(sourceId);
+        const details = { sourceName: source_name ?? '', fileHash: file_hash ?? '' };
+        audit(case_id, actor, 'Reconstruction source removed', {
+          sessionId: session_id,
+          sourceId,
+          ...details,
+        });
+      }),
+
+    bulkInsertReconEvents: (sessionId, sourceId, readLog, actor, mapping) =>
+      runImmediateTransaction(() => {
+        const { case_id } = assertSessionMutable(sessionId);
+        const row = statements.stmtGetReconSource.get(sourceId);
+        if (row?.session_id !== sessionId) {
+          throw new Error('Recon source does not belong to the selected session.');
+        }
+        assertSourceEventsReplaceable(sourceId);
+        const category = row.category || 'access';
+        const target = { sessionId, sourceId, category, offsetSeconds: row.time_offset_seconds ?? 0 };
+        const parsed = readLog((events) => replace(target, events));
+        const { eventCount, parseFailures: parseFailureCount, warnings: parseWarnings } = parsed;
+        const { columns } = readReconPatch<ReconSourceRow>(SOURCE_FIELDS, { ...mapping, parseWarnings });
+        statements.stmtUpdateReconSource.run({ ...row, ...columns, updated_at: isoNow() });
+        recomputeReconConflicts(sessionId);
+        audit(case_id, actor, 'Reconstruction source events replaced', {
+          sessionId,
+          sourceId,
+          eventCount,
+          parseFailureCount,
+          ...(mapping && { mappingUpdated: true }),
+        });
+        return parsed;
+      }),
+  };
+}

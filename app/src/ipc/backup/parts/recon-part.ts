@@ -1,0 +1,258 @@
+import { lstatSync, writeFileSync } from 'node:fs';
+import { basename, extname, join, resolve } from 'node:path';
+import { listReconAssetRows, type ReconAssetRow } from '../../../db/recon/recon-assets.ts';
+import { unsupportedReconType } from '../../../media/recon-file-types.ts';
+import { messageOf, QelError } from '../../../shared/errors.ts';
+import { countOf } from '../../../shared/text.ts';
+import { normalizeSha256 } from '../../../shared/values/hash.ts';
+import { readRecord } from '../../../shared/values/read.ts';
+import { isoNow } from '../../../shared/values/time.ts';
+import { type FileToPack, hashFilePath, isInside, targetPathKey } from '../../../utils/files/index.ts';
+import { buildManagedReconCaseDirectory } from '../../../utils/storage/managed-storage.ts';
+import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
+import type { BackupPart, LaidOutFile } from './backup-part.ts';
+import { demandFolder } from './demanded-folder.ts';
+import {
+  RECON_BACKUP_DIR,
+  RECON_BACKUP_FORMAT_VERSION,
+  RECON_MANIFEST_FILE,
+  type ReconBackupRecord,
+  readReconBackupManifest,
+  safeAssetExtension,
+} from './recon-manifest.ts';
+
+const MANIFEST = `${RECON_BACKUP_DIR}/${RECON_MANIFEST_FILE}`;
+const FIRST_FORMAT = 3;
+const LISTED_ISSUES = 8;
+
+/** The logs and videos of all reconstructions. A restore puts them back by case, each under its hash. */
+export const reconPart: BackupPart = {
+  folder: RECON_BACKUP_DIR,
+
+  async list({ db, staging, ...roots }) {
+    const assets = findAssets(listReconAssetRows(db), roots);
+    const files = new Map<string, FileToPack>();
+    for (const { row, file, sha256, assetPath } of assets) {
+      const known = files.get(assetPath);
+      if (known && known.sizeBytes !== row.fileSize) {
+        throw new Error(`Timeline Reconstruction ${nameOf(row)} conflicts with another stored asset.`);
+      }
+      const changed = `Timeline Reconstruction ${nameOf(row)} is unavailable at its original path and no trusted verified copy was found. Case ${row.caseId}, session ${row.sessionId}.`;
+      files.set(
+        assetPath,
+        known ?? {
+          path: `${RECON_BACKUP_DIR}/${assetPath}`,
+          source: file,
+          sizeBytes: row.fileSize,
+          sha256,
+          changed,
+          unreadable: changed,
+        },
+      );
+    }
+    const records = assets.map(toRecord);
+    const counts = {
+      recordCount: records.length,
+      uniqueAssetCount: files.size,
+      recoveredRecordCount: assets.filter(({ row, file }) => !isSameFile(file, row.filePath)).length,
+      opaqueRecordCount: records.filter(({ opaque }) => opaque).length,
+    };
+    const derivedHashRecordCount = records.filter(({ hashOrigin }) => hashOrigin === 'backup-capture').length;
+    const header = { formatVersion: RECON_BACKUP_FORMAT_VERSION, createdAt: isoNow(), ...counts };
+    return {
+      folders: [`${RECON_BACKUP_DIR}/assets`],
+      files: [writeManifest(staging, { ...header, records }), ...files.values()],
+      meta: { recon: { manifest: MANIFEST, ...counts, derivedHashRecordCount } },
+    };
+  },
+
+  async checkExtracted(backup) {
+    if (backup.formatVersion < FIRST_FORMAT) return; // Such an archive has no files of reconstructions.
+    const missing =
+      'Backup metadata requires Timeline Reconstruction assets, but its Recon manifest is missing.';
+    demandFolder(backup, RECON_BACKUP_DIR, { since: FIRST_FORMAT, missing });
+    const stated = readRecord(backup.meta.recon);
+    if (stated.manifest !== MANIFEST) throw new Error(missing);
+    const reconDir = join(backup.folder, RECON_BACKUP_DIR);
+    const records = readReconBackupManifest(reconDir);
+    const uniqueAssetCount = new Set(records.map(({ assetPath }) => assetPath)).size;
+    if (stated.recordCount !== records.length || stated.uniqueAssetCount !== uniqueAssetCount) {
+      throw new Error('Timeline Reconstruction backup counts do not match backup metadata.');
+    }
+    for (const record of records) {
+      const found = lstatSync(join(reconDir, record.assetPath), { throwIfNoEntry: false });
+      if (!found?.isFile()) throw new Error(`Timeline Reconstruction backup is missing ${record.assetPath}.`);
+      const hash = backup.hashOf(`${RECON_BACKUP_DIR}/${record.assetPath}`);
+      if (found.size === record.fileSize && hash === record.sha256) continue;
+      throw new Error(`Timeline Reconstruction ${nameOf(record)} failed restore integrity verification.`);
+    }
+  },
+
+  layOut: ({ folder, formatVersion }, roots) =>
+    formatVersion < FIRST_FORMAT ? [] : layOut(join(folder, RECON_BACKUP_DIR), roots),
+
+  async adaptInstalled({ db, archive, ...roots }) {
+    if (archive.formatVersion < FIRST_FORMAT) return;
+    const records = readReconBackupManifest(join(archive.folder, RECON_BACKUP_DIR));
+    db.rewriteReconPathsForRestore(records.map((record) => ({ ...record, path: livePath(record, roots) })));
+  },
+};
+
+const nameOf = ({ assetType, rowId }: Pick<ReconAssetRow, 'assetType' | 'rowId'>) => `${assetType} ${rowId}`;
+const isSameFile = (one: string, other: string) =>
+  targetPathKey(resolve(one)) === targetPathKey(resolve(other));
+
+/** The file that a backup takes for a row. */
+interface Asset {
+  readonly row: ReconAssetRow;
+  readonly file: string;
+  readonly sha256: string;
+  readonly assetPath: string;
+  readonly hashOrigin: ReconBackupRecord['hashOrigin'];
+}
+
+/** Throws with all rows whose file is missing or can't be proven, so that one attempt names them all. */
+function findAssets(rows: readonly ReconAssetRow[], roots: WorkspaceRoots): readonly Asset[] {
+  const issues: object[] = [];
+  const assets: Asset[] = [];
+  for (const row of rows) {
+    const { assetType, rowId, sessionId, caseId, filePath } = row;
+    const found = findAsset(row, roots);
+    if (typeof found !== 'string') assets.push(found);
+    else {
+      const fileName = basename(filePath) || '(missing path)';
+      issues.push({ assetType, rowId, sessionId, caseId, fileName, reason: found });
+    }
+  }
+  if (issues.length) throw preflightFailed(issues as readonly Issue[]);
+  return assets;
+}
+
+/** Returns the reason why the row's file can't be backed up, if there is one. */
+function findAsset(row: ReconAssetRow, roots: WorkspaceRoots): Asset | string {
+  const recorded = normalizeSha256(row.fileHash);
+  const faults: string[] = [];
+  const files = candidatesFor(row, recorded, roots).filter((file) => {
+    const fault = faultOf(file, row.fileSize);
+    if (fault) faults.push(fault);
+    return !fault;
+  });
+  const [first] = files;
+  if (!first) return faults.join('; ');
+  if (!recorded && row.fileHash.trim())
+    return 'stored SHA-256 is invalid and cannot be rewritten automatically';
+  // A single file is proven as it is packed; of several, the one with the recorded bytes is taken.
+  const file = (files.length > 1 && files.find((one) => hashFilePath(one) === recorded)) || first;
+  const sha256 = recorded ?? hashFilePath(file);
+  const assetPath = `assets/${sha256}${safeAssetExtension(file)}`;
+  return { row, file, sha256, assetPath, hashOrigin: recorded ? 'stored' : 'backup-capture' };
+}
+
+/** Where the file may lie: as recorded, below today's evidence root, or where a restore has put it. */
+function candidatesFor(
+  { filePath, caseId }: ReconAssetRow,
+  sha256: string | null,
+  { dataDir, evidenceRoot }: WorkspaceRoots,
+): readonly string[] {
+  if (!filePath) return [];
+  const segments = filePath.split(/[\\/]/);
+  const below = segments.slice(segments.findLastIndex((one) => one.toLowerCase() === 'evidence') + 1);
+  const isBelow = below.length < segments.length && below.every((one) => one && one !== '.' && one !== '..');
+  const moved = join(evidenceRoot, ...below);
+  const restored = sha256 && join(managedFolder(dataDir, caseId), sha256 + safeAssetExtension(filePath));
+  const candidates = [
+    resolve(filePath),
+    ...(isBelow && isInside(evidenceRoot, moved) ? [moved] : []),
+    ...(restored ? [restored] : []),
+  ];
+  return [
+    ...new Map(candidates.toReversed().map((path) => [targetPathKey(path), path])).values(),
+  ].toReversed();
+}
+
+const managedFolder = buildManagedReconCaseDirectory;
+
+function faultOf(path: string, sizeBytes: number): string | null {
+  try {
+    const found = lstatSync(path);
+    if (found.isSymbolicLink()) return 'symbolic links are not supported';
+    if (!found.isFile()) return 'path does not reference a regular file';
+    if (found.size === sizeBytes) return null;
+    return `size no longer matches the imported record (${found.size} bytes found, ${sizeBytes} expected)`;
+  } catch (error) {
+    return messageOf(error);
+  }
+}
+
+interface Issue extends Pick<ReconAssetRow, 'assetType' | 'rowId' | 'sessionId' | 'caseId'> {
+  readonly fileName: string;
+  readonly reason: string;
+}
+
+function preflightFailed(issues: readonly Issue[]): QelError {
+  const listed = issues
+    .slice(0, LISTED_ISSUES)
+    .map(
+      ({ caseId, sessionId, fileName, reason, ...row }) =>
+        `Case ${caseId}, session ${sessionId}, ${nameOf(row)} (${fileName}): ${reason}`,
+    );
+  const more = issues.length - listed.length;
+  const count = countOf(issues.length, 'invalid or unavailable Timeline Reconstruction asset');
+  return new QelError(
+    'QEL_RECON_BACKUP_PREFLIGHT_FAILED',
+    `Database backup is blocked by ${count}. ${listed.join(' | ')}${more ? ` | ${countOf(more, 'more issue')}.` : ''} Open the affected case and remove or re-import each unavailable source or clip, then retry the backup.`,
+    { details: { issues } },
+  );
+}
+
+function toRecord({ row, sha256, assetPath, hashOrigin }: Asset): ReconBackupRecord {
+  const { assetType, rowId, sessionId, caseId, filePath, fileSize } = row;
+  const opaqueReason = unsupportedReconType(assetType, filePath);
+  return {
+    assetType,
+    rowId,
+    sessionId,
+    caseId,
+    originalName: basename(filePath),
+    assetPath,
+    fileSize,
+    sha256,
+    hashOrigin,
+    opaque: opaqueReason !== null,
+    ...(opaqueReason !== null && { opaqueReason }),
+  };
+}
+
+/** Returns it as a file to pack. */
+function writeManifest(staging: string, manifest: object): FileToPack {
+  const source = join(staging, RECON_MANIFEST_FILE);
+  const text = JSON.stringify(manifest, null, 2);
+  writeFileSync(source, text);
+  const changed = 'The Timeline Reconstruction manifest changed while it was packed.';
+  return {
+    path: MANIFEST,
+    source,
+    sizeBytes: Buffer.byteLength(text),
+    sha256: null,
+    changed,
+    unreadable: changed,
+  };
+}
+
+/** Where a restored file lies. */
+const livePath = ({ caseId, sha256, assetPath }: ReconBackupRecord, { dataDir }: WorkspaceRoots): string =>
+  join(managedFolder(dataDir, caseId), sha256 + extname(assetPath));
+
+/** One copy for each case that uses a file. */
+function layOut(reconDir: string, roots: WorkspaceRoots): readonly LaidOutFile[] {
+  const files = readReconBackupManifest(reconDir).map(
+    (record): LaidOutFile => ({
+      source: join(reconDir, record.assetPath),
+      destination: livePath(record, roots),
+      sizeBytes: record.fileSize,
+      sha256: record.sha256,
+      mismatch: `Timeline Reconstruction ${nameOf(record)} failed managed restore verification.`,
+    }),
+  );
+  return [...new Map(files.map((file) => [file.destination, file])).values()];
+}

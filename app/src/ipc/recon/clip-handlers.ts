@@ -1,0 +1,127 @@
+import { pathToFileURL } from 'node:url';
+import { appendDiagnosticEntry } from '../../media/media-diagnostics.ts';
+import { isNativePlayable } from '../../media/playback-prepare-service.ts';
+import { unsupportedReconType } from '../../media/recon-file-types.ts';
+import { reconChannels } from '../../shared/channels/recon.ts';
+import { codeOf, messageOf } from '../../shared/errors.ts';
+import type { ReconClip } from '../../shared/recon/recon-records.ts';
+import { readId, readRecord } from '../../shared/values/read.ts';
+import { createPlaybackCache, PLAYBACK_PROFILE, playbackKey } from '../../utils/playback-cache.ts';
+import type { Call } from '../access/call.ts';
+import type { IpcHandlerContext } from '../handler-context.ts';
+import { normalizeReconClipPlacementPatch } from './clip-placement.ts';
+import { describeVideo, openClipVideo, videoFacts } from './clip-videos.ts';
+import { importReconClips } from './import-clips.ts';
+import { refusalOf } from './import-log.ts';
+import { createClipPreparation, NOT_PREPARED } from './prepare-clip.ts';
+import { reconLogger } from './recon-log.ts';
+import { createVideoWork } from './video-work.ts';
+
+/** Videos: their import, their place on the timeline, and how the page gets to play them. */
+export function registerReconClipHandlers(
+  context: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'dataDir' | 'shell' | 'beforeQuit'>,
+): void {
+  const { attach, caseDb } = context;
+  const { ensureDb } = caseDb;
+  const work = createVideoWork(context);
+  const cache = createPlaybackCache();
+  const preparation = createClipPreparation(cache, work);
+
+  const openVideo = (clipId: unknown) => openClipVideo(caseDb, readId(clipId));
+
+  /** Lets the page load the file, and returns its address. */
+  function playbackUrl({ request }: Call, path: string): string {
+    request.window.grantFile(path);
+    return pathToFileURL(path).href;
+  }
+
+  attach(reconChannels, {
+    'recon:clipList': (payload) => {
+      const sessionId = readId(payload.sessionId);
+      const clips = ensureDb().listReconClips(sessionId).map(markUnsupported);
+      reconLogger.info('Listed reconstruction clips', { sessionId, count: clips.length });
+      return clips;
+    },
+
+    'recon:clipAdd': ({ sessionId }, call) => importReconClips({ ...context, work }, call, readId(sessionId)),
+
+    'recon:clipUpdate': (payload, { actor }) => {
+      const db = ensureDb();
+      const clipId = readId(payload.clipId);
+      const current = db.getReconClip(clipId);
+      if (!current) throw new Error('Reconstruction clip not found.');
+      const patch = normalizeReconClipPlacementPatch(readRecord(payload.patch), current);
+      db.updateReconClip(clipId, patch, actor);
+      return { ok: true };
+    },
+
+    'recon:clipRemove': async (payload, { actor }) => {
+      const clipId = readId(payload.clipId);
+      const db = ensureDb();
+      reconLogger.info('Removing reconstruction clip', { clipId });
+      const unneeded = db.listVideosOnlyIn({ clipId });
+      db.removeReconClip(clipId, actor);
+      await cache.removeCopiesOf(unneeded);
+      return { ok: true };
+    },
+
+    'recon:clipProbe': async ({ clipId }) => {
+      const { path } = await openVideo(clipId);
+      try {
+        const facts = await videoFacts.read(path);
+        const entry = { clipId: null, strategy: 'probe', prepareMs: null, error: null } as const;
+        appendDiagnosticEntry({ ...entry, ...describeVideo(path, facts) });
+        return { ok: true, durationMs: facts.durationMs };
+      } catch (error) {
+        return { ok: false, durationMs: 0, reason: messageOf(error) };
+      }
+    },
+
+    'recon:clipPlaybackUrl': async ({ clipId }, call) => {
+      const video = await openVideo(clipId);
+      const facts = await videoFacts.read(video.path).catch(() => null);
+      return {
+        ok: true,
+        clipId: video.clipId,
+        playbackUrl: playbackUrl(call, video.path),
+        needsPreparation: facts !== null && !isNativePlayable(facts),
+      };
+    },
+
+    'recon:resolvePlaybackProxy': async ({ clipId }, call) => {
+      const video = await openVideo(clipId);
+      const outPath = preparation.find(video);
+      return {
+        ok: true,
+        status: outPath ? 'cached' : cache.hasOutdated(video) ? 'stale-profile' : 'missing',
+        outPath,
+        playbackUrl: outPath ? playbackUrl(call, outPath) : null,
+        strategy: outPath ? 'cached' : null,
+        profileVersion: PLAYBACK_PROFILE,
+        cacheKey: playbackKey(video),
+      };
+    },
+
+    'recon:preparePlayback': async ({ clipId }, call) => {
+      const video = await openVideo(clipId);
+      try {
+        const { path, strategy } = await preparation.prepare(video, call.request.window);
+        return { ok: true, outPath: path, playbackUrl: playbackUrl(call, path), strategy };
+      } catch (error) {
+        if (codeOf(error) === NOT_PREPARED) return refusalOf(messageOf(error));
+        throw error;
+      }
+    },
+
+    'recon:purgeProxyCache': async () => {
+      const removal = await cache.removeAll();
+      reconLogger.warn('Purged all reconstruction playback proxies', removal);
+      return { ok: true, ...removal };
+    },
+  });
+}
+
+function markUnsupported(clip: ReconClip): ReconClip {
+  const playbackUnavailableReason = unsupportedReconType('clip', clip.filePath);
+  return playbackUnavailableReason ? { ...clip, playbackUnavailable: true, playbackUnavailableReason } : clip;
+}

@@ -1,0 +1,202 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import { beforeEach, describe, test } from 'node:test';
+import { unpackReconEvents } from '../../shared/recon/event-columns.ts';
+import type { ReconEvent } from '../../shared/recon/recon-records.ts';
+import { openReconWorkspace, type ReconWorkspace } from './test-recon.ts';
+
+/** The instant of a time on this computer's clock. */
+const local = (time: string) => new Date(time).toISOString();
+
+let workspace: ReconWorkspace;
+beforeEach(async () => {
+  workspace = await openReconWorkspace();
+});
+
+async function addLog(content: string | Uint8Array, name = 'doors.csv') {
+  workspace.choose(name, content);
+  return workspace.ask('sourceAdd', { category: 'access' });
+}
+
+async function parse(content: string, candidateMapping?: object) {
+  const { sourceId } = await addLog(content);
+  const parsed = await workspace.ask('parseSource', { sourceId, candidateMapping });
+  const events = await workspace.db.listReconEvents(1, true);
+  return { parsed, events, sourceId };
+}
+
+test('a log of an access system becomes events on one clock', async () => {
+  const log =
+    '\ufeffDate,Time,Door,"Card ""Holder""",1,__proto__\r\n15/01/2024,14:30:00,Lobby; north,"Çelik, Ümit",7,x\r\n,,,,\r\n03/02/2024,9:05 PM,Dock\r\nsoon,,Gate\r\n';
+  const { parsed, events } = await parse(log);
+  assert.deepEqual(parsed, {
+    ok: true,
+    eventCount: 3,
+    parseFailures: 1,
+    warnings: ['1 row(s) had unparseable timestamps and will appear without a timeline position.'],
+  });
+  assert.deepEqual(
+    events.map(({ originalTs, reconTs, device }) => [originalTs, reconTs, device]),
+    [
+      ['soon', '', 'Gate'],
+      ['15/01/2024 14:30:00', local('2024-01-15T14:30'), 'Lobby; north'],
+      ['03/02/2024 9:05 PM', local('2024-02-03T21:05'), 'Dock'],
+    ],
+  );
+  const stored = workspace.db.db.prepare('SELECT raw_payload_json FROM recon_events WHERE device LIKE ?');
+  assert.equal(
+    stored.pluck().get('Lobby%'),
+    '{"Date":"15/01/2024","Time":"14:30:00","Door":"Lobby; north","Card \\"Holder\\"":"Çelik, Ümit","1":"7","__proto__":"x"}',
+  );
+  assert.equal(workspace.db.listReconSources(1)[0]?.rowCount, 4);
+});
+
+test('events are listed as records, in columns, or one alone with its row of the log', async () => {
+  const { events } = await parse('Time,Door\n2024-01-15 14:30,Lobby\n2024-01-15 14:30,Dock\nsoon,Gate\n');
+  assert.deepEqual(await workspace.ask('eventList', {}), events);
+  const gate = events[0];
+  await workspace.ask('eventUpdate', { eventId: gate?.id, patch: { isExcluded: true } });
+  assert.deepEqual(
+    (await workspace.ask('eventList', { eventId: events[1]?.id })).map(
+      ({ rawPayload, conflictFlag }: ReconEvent) => [rawPayload.Door, conflictFlag],
+    ),
+    [['Lobby', true]],
+  );
+  const rowsOf = async (payload: object) => {
+    const { count, texts, device } = await unpackReconEvents(
+      await workspace.ask('eventList', { columns: true, ...payload }),
+    );
+    return Array.from({ length: count }, (_, index) => texts[device[index] ?? -1]);
+  };
+  assert.deepEqual(await rowsOf({}), ['Lobby', 'Dock']);
+  assert.deepEqual(await rowsOf({ includeExcluded: true, sourceId: 1 }), ['Gate', 'Lobby', 'Dock']);
+  assert.deepEqual(await rowsOf({ includeExcluded: true, sourceId: 2 }), []);
+});
+
+test('a log that is parted by semicolons has one column, and no event a time', async () => {
+  const { parsed, events } = await parse('Event Time;Door\n2024-01-15 14:30;Lobby\n');
+  assert.deepEqual([parsed.parseFailures, events[0]?.reconTs], [1, '']);
+});
+
+describe('dates that can be read in two ways', () => {
+  const log = (...dates: string[]) => ['Date Time,Door', ...dates.map((date) => `${date},x`)].join('\n');
+  const QUESTION = 'Select whether this source uses day/month/year or month/day/year before parsing.';
+  const MIXED =
+    'This source mixes day-first and month-first numeric dates. Select one date order before parsing.';
+  const rows: [what: string, dates: string[], order: string, answer: string | string[]][] = [
+    ['are asked about', ['03/04/2024'], 'auto', QUESTION],
+    ['are asked about if they contradict each other', ['13/04/2024', '04/13/2024'], 'auto', MIXED],
+    [
+      'are read as the log proves',
+      ['03/04/2024', '04/25/2024'],
+      'auto',
+      ['2024-03-04T00:00', '2024-04-25T00:00'],
+    ],
+    ['are read as the user says', ['03/04/2024', '04/25/2024'], 'dmy', ['', '2024-04-03T00:00']],
+  ];
+  for (const [what, dates, dateOrder, answer] of rows) {
+    test(what, async () => {
+      const candidate = { mappedHeaders: { 'Date Time': 'timestamp' }, dateOrder };
+      const { parsed, events } = await parse(log(...dates), candidate);
+      const expected = Array.isArray(answer) ? answer.map((time) => time && local(time)) : answer;
+      assert.deepEqual(parsed.reason ?? events.map(({ reconTs }) => reconTs), expected);
+      const [source] = workspace.db.listReconSources(1);
+      assert.equal(source?.dateOrder, parsed.ok ? dateOrder : source?.dateOrder);
+    });
+  }
+});
+
+describe('a log is refused, and nothing of it stays', () => {
+  const wide = `${'a,'.repeat(20_000)}\n`;
+  const rows: [what: string, content: string | Uint8Array, reason: RegExp][] = [
+    ['without rows', ' \n', /^File appears to be empty\.$/],
+    ['with an open quote', 'Time,Door\n1,"Lobby', /^Could not parse CSV: CSV contains an unterminated/],
+    ['with too many columns', wide, /too many columns/],
+  ];
+  for (const [what, content, reason] of rows) {
+    test(what, async () => {
+      assert.match((await addLog(content)).reason, reason);
+      assert.deepEqual([workspace.originals(), workspace.db.listReconSources(1)], [[], []]);
+    });
+  }
+
+  test('that is larger than the limit', async () => {
+    const path = workspace.choose('large.csv', 'Time');
+    fs.truncateSync(path, 256 * 1024 ** 2 + 1);
+    const { reason } = await workspace.ask('sourceAdd', {});
+    assert.equal(reason, 'Could not read file: Reconstruction CSV exceeds the 256 MB import limit.');
+  });
+
+  test('that is no CSV file', async () => {
+    await assert.rejects(addLog('Time\n1', 'doors.txt'), /Unsupported reconstruction source type \.txt/);
+  });
+});
+
+test('only commas, or repeated headers, make a log without times', async () => {
+  assert.deepEqual((await parse(',,\n,,\n')).parsed.eventCount, 0);
+  const { parsed, events } = await parse('Door,Door\nfirst,last\n');
+  assert.deepEqual([parsed.eventCount, events[0]?.device], [1, 'last']);
+});
+
+test('a template that fits every column maps the log without a question', async () => {
+  const mappedHeaders = { when: 'timestamp', where: 'device' };
+  await workspace.ask('templateSave', { name: 'Till', category: 'pos', mappedHeaders, dateOrder: 'dmy' });
+  const log = 'When,Where\n03/04/2024,Till 1\n';
+  const { autoParse, autoTemplate, mapping, sourceId } = await addLog(log);
+  assert.deepEqual(
+    [autoParse, autoTemplate, mapping],
+    [true, 'Till', { When: 'timestamp', Where: 'device' }],
+  );
+  assert.equal((await workspace.ask('parseSource', { sourceId })).eventCount, 1);
+  assert.equal(workspace.db.listReconEvents(1)[0]?.reconTs, local('2024-04-03T00:00'));
+
+  const contradicting = await addLog('When,Where\n04/25/2024,Till 1\n');
+  assert.deepEqual([contradicting.autoParse, contradicting.dateOrderRequired], [false, true]);
+  assert.equal(contradicting.dateOrder, 'auto');
+});
+
+test('a correction is kept from a new parse', async () => {
+  const { sourceId, events } = await parse('Time,Door\n2024-01-15 14:30,Lobby\n');
+  await workspace.ask('eventUpdate', { eventId: events[0]?.id, patch: { device: 'Dock' } });
+  const { reason } = await workspace.ask('parseSource', { sourceId });
+  assert.match(reason, /blocked because this source contains analyst work/);
+  assert.equal(workspace.db.listReconEvents(1)[0]?.device, 'Dock');
+});
+
+test('a log whose copy was changed is neither shown nor parsed', async () => {
+  const { sourceId } = await addLog('Time,Door\n2024-01-15 14:30,Lobby\n');
+  const [source] = workspace.db.listReconSources(1);
+  assert.equal((await workspace.ask('sourceGetPreview', { sourceId })).preview[0].Door, 'Lobby');
+  fs.writeFileSync(source?.filePath ?? '', 'Time,Door\n2024-01-15 14:30,"Dock\n');
+  for (const verb of ['sourceGetPreview', 'parseSource']) {
+    assert.match((await workspace.ask(verb, { sourceId })).reason, /has changed since import/);
+  }
+});
+
+test('a user who signs out during a parse leaves the events as they were', async () => {
+  const { sourceId } = await parse('Time,Door\n2024-01-15 14:30,Lobby\n');
+  const parsing = workspace.ask('parseSource', { sourceId });
+  workspace.state.isSignedIn = false;
+  await assert.rejects(parsing, /Not authenticated/);
+  assert.equal(workspace.db.listReconEvents(1).length, 1);
+});
+
+test('the summary of a session is saved, unless the session changes while its place is chosen', async () => {
+  await parse('Time,Door\n2024-01-15 14:30,Lobby\n');
+  const saved = await workspace.ask('exportPdf');
+  assert.equal(saved.ok, true);
+  assert.match(
+    fs.readFileSync(saved.filePath, 'utf8'),
+    /Night.*1 source - 0 video clips - 1 event included/s,
+  );
+  assert.match(workspace.dialogs[0]?.defaultPath ?? '', /C-1_Reconstruction_Night\.pdf$/);
+  const [row] = workspace.auditRows();
+  assert.deepEqual([row?.message, row?.meta.sessionId], ['Timeline Reconstruction PDF exported: Night', 1]);
+
+  workspace.state.chosenPath = '';
+  assert.deepEqual(await workspace.ask('exportPdf'), { ok: false, canceled: true });
+  workspace.state.chosenPath = saved.filePath;
+  const exporting = workspace.ask('exportPdf');
+  workspace.db.updateReconSession(1, { notes: 'Later' }, 'Bob');
+  assert.match((await exporting).reason, /The reconstruction changed\. Reload and try again\./);
+});

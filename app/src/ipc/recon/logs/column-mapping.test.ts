@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { MappedHeaders, ReconMappingTemplate } from '../../../shared/recon/recon-records.ts';
+import {
+  applyReconMappingTemplate,
+  buildHeaderSignatureHash,
+  columnOf,
+  guessMapping,
+  selectReconMappingTemplate,
+  selectReconMappingTemplatePrefill,
+} from './column-mapping.ts';
+
+test('columns are guessed by their headers', () => {
+  const logs: readonly (readonly [headers: string, fields: string])[] = [
+    ['Event Time,Event Type,Door,Cardholder', 'timestamp .65,event_type .65,device .95,person .95'],
+    ['EventTime,Zone,Alarm Zone', 'timestamp .95,location .95,device .65'],
+    ['Date,Time,Event,Door', 'timestamp .8,_time_part .8,,device .95'],
+    ['Time,Event', 'timestamp .65,'],
+    ['Date,Card Holder Name', 'timestamp .7,'],
+    ['site_name,Store Name,__proto__', 'source_system .95,location .65,'],
+    ['Door,Door', 'device .95,device .95'],
+  ];
+  for (const [headers, fields] of logs) {
+    const mapping = guessMapping(headers.split(','));
+    const found = headers.split(',').map((header) => {
+      const certainty = mapping.confidence.get(header);
+      return certainty ? `${mapping.fields.get(header)} ${String(certainty).slice(1)}` : '';
+    });
+    assert.equal(found.join(), fields, headers);
+  }
+});
+
+const template = (mappedHeaders: MappedHeaders, category = 'access'): ReconMappingTemplate => ({
+  id: 1,
+  name: Object.keys(mappedHeaders).join(),
+  category,
+  mappedHeaders,
+  dateOrder: 'auto',
+  createdAt: '',
+  updatedAt: '',
+});
+
+test('a template is applied without a question only if it alone fits every column', () => {
+  const doors = template({ time: 'timestamp', DOOR: '' }, 'pos');
+  const headers = ['Door', 'Time', ''];
+  assert.equal(selectReconMappingTemplate([doors, template({ Door: 'device' })], headers), doors);
+  assert.equal(selectReconMappingTemplate([doors, doors], headers), null);
+  assert.equal(selectReconMappingTemplate([doors], ['Door', 'Time', 'door']), null);
+  assert.equal(selectReconMappingTemplate([template({ time: 'device', door: '' })], headers), null);
+  assert.equal(selectReconMappingTemplatePrefill([doors, template({})], 'pos'), doors);
+  assert.equal(selectReconMappingTemplatePrefill([doors, doors], 'pos'), null);
+
+  const mapping = guessMapping(headers);
+  applyReconMappingTemplate(mapping, headers, template({ time: 'person', DOOR: '', Gone: 'device' }));
+  assert.deepEqual(Object.fromEntries(mapping.fields), { Door: 'device', Time: 'person' });
+  assert.equal(mapping.confidence.get('Time'), 1);
+});
+
+test('of several columns for one field, the last of the mapping counts', () => {
+  const headers = ['Time', 'Seen', 'Time', 'Door'];
+  assert.equal(
+    columnOf('timestamp', headers, { Seen: 'timestamp', Time: 'timestamp', Gone: 'timestamp' }),
+    2,
+  );
+  assert.equal(columnOf('device', headers, { Time: 'timestamp' }), -1);
+});
+
+test('the signature ignores order, letter case and repetition', () => {
+  assert.equal(
+    buildHeaderSignatureHash(['Time', 'Door', 'Event', 'door ', '']),
+    buildHeaderSignatureHash(['event', 'DOOR', 'time']),
+  );
+});

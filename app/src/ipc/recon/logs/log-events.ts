@@ -1,0 +1,81 @@
+import type { ReconLogEvent } from '../../../db/recon/source-events.ts';
+import type { DateOrder, MappedHeaders } from '../../../shared/recon/recon-records.ts';
+import { columnOf, type ReconFieldName } from './column-mapping.ts';
+import { type LogFile, readLogRows } from './read-log.ts';
+import { createDateOrderInference, parseTimestamp } from './timestamps.ts';
+
+/** The fields that an event takes over as they are. */
+const TEXT_FIELDS: readonly ReconFieldName[] = [
+  'event_type',
+  'description',
+  'source_system',
+  'device',
+  'person',
+  'location',
+  'vehicle',
+  'organization',
+];
+
+const ROWS_BETWEEN_CHECKS = 1000;
+
+/** Turns the rows of a log into events, without those of empty cells. */
+export function readLogEvents(
+  file: LogFile,
+  mapping: MappedHeaders,
+  dateOrder: DateOrder,
+  throwIfCancelled: () => void,
+) {
+  const rows = readLogRows(file);
+  const headers = rows.next().value ?? [];
+  const dateColumn = columnOf('timestamp', headers, mapping);
+  const timeColumn = columnOf('_time_part', headers, mapping);
+  const textColumns = TEXT_FIELDS.map((field) => columnOf(field, headers, mapping));
+  // The row is written as text, since a record would sort headers such as "1". The rightmost of repeated ones counts.
+  const payloadColumns = [...new Set(headers)].map((header) => ({
+    name: `${JSON.stringify(header)}:`,
+    column: headers.lastIndexOf(header),
+  }));
+  const inference = createDateOrderInference();
+  let failures = 0;
+  let lastTime = { text: '', parsed: '' };
+
+  function readTime(text: string): string {
+    if (text === lastTime.text) {
+      if (text && !lastTime.parsed) failures++;
+      return lastTime.parsed;
+    }
+    const instant = parseTimestamp(text, dateOrder);
+    lastTime = { text, parsed: instant === null ? '' : new Date(instant).toISOString() };
+    if (instant === null) failures++;
+    return lastTime.parsed;
+  }
+
+  function toEvent(cells: readonly string[]): ReconLogEvent {
+    const cellAt = (column: number) => cells[column] ?? '';
+    const date = cellAt(dateColumn);
+    inference.add(date);
+    const time = date && cellAt(timeColumn);
+    const originalTs = time ? `${date} ${time}` : date;
+    const payload = payloadColumns.map(({ name, column }) => name + JSON.stringify(cellAt(column)));
+    return [
+      originalTs,
+      readTime(originalTs),
+      ...textColumns.map(cellAt),
+      `{${payload.join()}}`,
+    ] as unknown as ReconLogEvent;
+  }
+
+  function* readEvents(): Generator<ReconLogEvent, void> {
+    let count = 0;
+    for (const cells of rows) {
+      if (count++ % ROWS_BETWEEN_CHECKS === 0) throwIfCancelled();
+      if (cells.some(Boolean)) yield toEvent(cells);
+    }
+  }
+
+  return {
+    events: readEvents(),
+    /** Of the events so far: how many have a time that can't be read, and what their dates prove. */
+    summary: () => ({ failures, dateOrderInference: inference.result() }),
+  };
+}

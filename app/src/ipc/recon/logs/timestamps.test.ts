@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { DateOrder } from '../../../shared/recon/recon-records.ts';
+import { createDateOrderInference, parseTimestamp } from './timestamps.ts';
+
+/** What a device in Berlin wrote, and the instant; '' for what is no time. */
+const TIMES: readonly (readonly [raw: string, instant: string, order?: DateOrder])[] = [
+  // With a zone
+  ['2024-01-15T14:30:00Z', '2024-01-15T14:30:00.000Z'],
+  ['2024-01-15 14:30:00 UTC', '2024-01-15T14:30:00.000Z'],
+  ['2024-01-15 09:30:00 est', '2024-01-15T14:30:00.000Z'],
+  ['2024-01-15T14:30:00+05:30', '2024-01-15T09:00:00.000Z'],
+  ['2024-01-15T14:30:00+0530', '2024-01-15T09:00:00.000Z'],
+  ['2024-01-15T14:30:00+14:00', '2024-01-15T00:30:00.000Z'],
+  ['2024-01-15T14:30:00+1500', ''],
+  // Unix time
+  ['1705329000', '2024-01-15T14:30:00.000Z'],
+  ['1705329000000', '2024-01-15T14:30:00.000Z'],
+  ['20240115', ''],
+  // The device's own clock
+  ['2024/1/5', '2024-01-04T23:00:00.000Z'],
+  [' 2024-01-15 14:30:00,5 ', '2024-01-15T13:30:00.500Z'],
+  ['03/04/2024', '2024-04-02T22:00:00.000Z'],
+  ['03/04/2024', '2024-03-03T23:00:00.000Z', 'mdy'],
+  ['04/25/2024', '2024-04-24T22:00:00.000Z'],
+  ['04/25/2024', '', 'dmy'],
+  ['15-01-2024', '2024-01-14T23:00:00.000Z'],
+  ['15-Jan-24 14:30:00', '2024-01-15T13:30:00.000Z'],
+  ['15/01/49', '2049-01-14T23:00:00.000Z'],
+  ['15/01/51', '1951-01-14T23:00:00.000Z'],
+  ['1/15/2024 2:30 PM', '2024-01-15T13:30:00.000Z', 'mdy'],
+  ['1/15/2024 12:05 a.m.', '2024-01-14T23:05:00.000Z'],
+  ['1/15/2024 13:00 PM', ''],
+  ['1/15/2024 0:30 AM', ''],
+  ['Monday, January 15, 2024 2:30 PM', '2024-01-15T13:30:00.000Z'],
+  ['Jan. 15, 2024', '2024-01-14T23:00:00.000Z'],
+  ['2024 Jan 15', '2024-01-14T23:00:00.000Z'],
+  ['Mon 15 Jan 2024 14:30:00', '2024-01-15T13:30:00.000Z'],
+  ['2024-01-15T14:30:00.123456', '2024-01-15T13:30:00.123Z'],
+  // What neither the calendar nor the clock has
+  ['31/02/2024', ''],
+  ['2023-02-29', ''],
+  ['2024-01-15 24:00', ''],
+  ['2024-01-15 14:60', ''],
+  ['0099-01-15', ''],
+  ['2024-03-31 02:30', ''],
+  ['2024-10-27 02:30', '2024-10-27T00:30:00.000Z'],
+  // What a general reader of dates would take for one
+  ['12.01.2024', ''],
+  ['Door 5', ''],
+  ['May 5', ''],
+  ['15 Foo 2024', ''],
+  ['Logged out', ''],
+  ['', ''],
+];
+
+test('a time is read as its device wrote it', (t) => {
+  const ownZone = process.env.TZ;
+  t.after(() => {
+    if (ownZone === undefined) delete process.env.TZ;
+    else process.env.TZ = ownZone;
+  });
+  process.env.TZ = 'Europe/Berlin';
+  for (const [raw, instant, order = 'auto'] of TIMES) {
+    const found = parseTimestamp(raw, order);
+    assert.equal(found === null ? '' : new Date(found).toISOString(), instant, raw);
+  }
+});
+
+test('the order of day and month is taken from the dates that prove it', () => {
+  const cases: readonly (readonly [dates: string, order: string])[] = [
+    ['15/01/2024 03/04/2024', 'dmy'],
+    ['01/15/2024T10:00', 'mdy'],
+    ['01/15/2024 15/01/2024', 'conflict'],
+    ['03/04/2024', 'ambiguous'],
+    ['2024-01-15 1705329000', 'none'],
+  ];
+  for (const [dates, order] of cases) {
+    const inference = createDateOrderInference();
+    for (const date of dates.split(' ')) inference.add(date);
+    assert.equal(inference.result(), order, dates);
+  }
+});

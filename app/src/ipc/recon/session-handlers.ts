@@ -1,0 +1,70 @@
+import { reconChannels } from '../../shared/channels/recon.ts';
+import { readId, readText, sentText } from '../../shared/values/read.ts';
+import { createPlaybackCache } from '../../utils/playback-cache.ts';
+import type { IpcHandlerContext } from '../handler-context.ts';
+import { reconLogger } from './recon-log.ts';
+import type { ReconWorkers } from './recon-workers.ts';
+
+const DONE = { ok: true } as const;
+
+/** Sessions, corrections of events, and column templates. */
+export function registerReconSessionHandlers(
+  { attach, caseDb: { ensureDb } }: Pick<IpcHandlerContext, 'attach' | 'caseDb'>,
+  workers: ReconWorkers,
+): void {
+  attach(reconChannels, {
+    'recon:sessionList': (payload) => {
+      const caseId = readId(payload.caseId);
+      const sessions = ensureDb().listReconSessions(caseId);
+      reconLogger.info('Listed reconstruction sessions', { caseId, count: sessions.length });
+      return sessions;
+    },
+
+    'recon:sessionCreate': ({ caseId, payload }, { actor }) => ({
+      ok: true,
+      id: ensureDb().createReconSession(readId(caseId), payload, actor),
+    }),
+
+    'recon:sessionGet': (payload) => {
+      const sessionId = readId(payload.sessionId);
+      const session = ensureDb().getReconSession(sessionId);
+      const { caseId = null, title = '' } = session ?? {};
+      reconLogger.info('Loaded reconstruction session', { sessionId, caseId, title });
+      return session;
+    },
+
+    'recon:sessionUpdate': ({ sessionId, patch }, { actor }) => {
+      ensureDb().updateReconSession(readId(sessionId), patch, actor);
+      return DONE;
+    },
+
+    'recon:sessionDelete': async (payload, { actor }) => {
+      const sessionId = readId(payload.sessionId);
+      const db = ensureDb();
+      const caseId = db.getReconSession(sessionId)?.caseId ?? null;
+      reconLogger.info('Deleting reconstruction session', { sessionId, caseId });
+      const unneeded = db.listVideosOnlyIn({ sessionId });
+      await workers.write('deleteSession', { sessionId, actor });
+      await createPlaybackCache().removeCopiesOf(unneeded);
+      return DONE;
+    },
+
+    'recon:eventUpdate': ({ eventId, patch }, { actor }) => {
+      ensureDb().updateReconEvent(readId(eventId), patch, actor);
+      return DONE;
+    },
+
+    'recon:templateList': ({ category }) => ensureDb().listMappingTemplates(readText(category)),
+
+    'recon:templateSave': ({ name, category, mappedHeaders, dateOrder }, { actor }) => {
+      const template = { name: sentText(name) ?? '', category: readText(category), mappedHeaders, dateOrder };
+      ensureDb().saveMappingTemplate(template, actor);
+      return DONE;
+    },
+
+    'recon:templateDelete': ({ name }, { actor }) => {
+      ensureDb().deleteMappingTemplate(sentText(name) ?? '', actor);
+      return DONE;
+    },
+  });
+}

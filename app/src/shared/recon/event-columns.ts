@@ -1,0 +1,114 @@
+/**
+ * The events of a large log as the page draws them: a column for each field instead of a record for each event. The link
+ * to the page would take minutes for as many records.
+ */
+
+const NUMBERS = ['id', 'sourceId', 'time', 'manualOrder'] as const;
+const TEXTS = ['category', 'eventType', 'title', 'description', 'device', 'person', 'location'] as const;
+
+type NumberColumn = (typeof NUMBERS)[number];
+type TextColumn = (typeof TEXTS)[number];
+
+/**
+ * In the order of the timeline. `time` is in milliseconds, and NaN for an event without one. The text columns hold places
+ * in `texts`, which has every distinct text once.
+ */
+export type ReconEventColumns = {
+  readonly count: number;
+  readonly texts: readonly string[];
+  readonly isExcluded: Uint8Array;
+} & Readonly<Record<NumberColumn, Float64Array>> &
+  Readonly<Record<TextColumn, Uint32Array>>;
+
+/**
+ * What to ask of a session's events: all of them in columns, or only those of one log, whose clock was put right, say; or
+ * one event as a whole record, which has its row of the log.
+ */
+export type ReconEventQuery =
+  { readonly columns: true; readonly sourceId?: number } | { readonly eventId: number };
+
+/** The columns as they travel: compressed, in base64. */
+export interface PackedReconEvents {
+  readonly packed: string;
+}
+
+/** An event's own values, with texts instead of places. */
+export type ReconEventValues = Readonly<
+  Record<NumberColumn, number> & Record<TextColumn, string> & { isExcluded: boolean }
+>;
+
+/**
+ * Joins the columns of `count` events into one buffer: the longest numbers first, so that each column begins where its
+ * type allows. The events are taken one at a time, since millions at once would fill the memory.
+ */
+export function joinEventColumns(count: number, events: Iterable<ReconEventValues>): Uint8Array {
+  const places = new Map<string, number>();
+  function placeOf(text: string): number {
+    const known = places.get(text);
+    if (known !== undefined) return known;
+    places.set(text, places.size);
+    return places.size - 1;
+  }
+  const numbers = NUMBERS.map((name) => ({ name, column: new Float64Array(count) }));
+  const textPlaces = TEXTS.map((name) => ({ name, column: new Uint32Array(count) }));
+  const isExcluded = new Uint8Array(count);
+  let row = 0;
+  for (const event of events) {
+    for (const { name, column } of numbers) column[row] = event[name];
+    for (const { name, column } of textPlaces) column[row] = placeOf(event[name]);
+    isExcluded[row++] = Number(event.isExcluded);
+  }
+  const texts = new TextEncoder().encode(JSON.stringify([...places.keys()]));
+  const parts = [
+    new Uint8Array(Float64Array.of(count).buffer),
+    ...[...numbers, ...textPlaces].map(({ column }) => new Uint8Array(column.buffer)),
+    isExcluded,
+    texts,
+  ];
+  const joined = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
+  let end = 0;
+  for (const part of parts) {
+    joined.set(part, end);
+    end += part.length;
+  }
+  return joined;
+}
+
+export async function unpackReconEvents({ packed }: PackedReconEvents): Promise<ReconEventColumns> {
+  const compressed = Uint8Array.from(atob(packed), (character) => character.charCodeAt(0));
+  const joined = new Blob([compressed]).stream().pipeThrough(new DecompressionStream('deflate-raw'));
+  const buffer = await new Response(joined).arrayBuffer();
+  const [count = 0] = new Float64Array(buffer, 0, 1);
+  let start = 8;
+  function next<Column>(
+    Type: new (buffer: ArrayBuffer, start: number, length: number) => Column,
+    width: number,
+  ) {
+    const column = new Type(buffer, start, count);
+    start += count * width;
+    return column;
+  }
+  return {
+    count,
+    ...(Object.fromEntries(NUMBERS.map((name) => [name, next(Float64Array, 8)])) as Record<
+      NumberColumn,
+      Float64Array
+    >),
+    ...(Object.fromEntries(TEXTS.map((name) => [name, next(Uint32Array, 4)])) as Record<
+      TextColumn,
+      Uint32Array
+    >),
+    isExcluded: next(Uint8Array, 1),
+    texts: JSON.parse(new TextDecoder().decode(new Uint8Array(buffer, start))),
+  };
+}
+
+/** Which events stand at the same time as another one: 1 for each of them. Excluded ones never do. */
+export function findEventConflicts({
+  time,
+  isExcluded,
+}: Pick<ReconEventColumns, 'time' | 'isExcluded'>): Uint8Array {
+  const sorted = time.filter((one, index) => !isExcluded[index] && !Number.isNaN(one)).sort();
+  const shared = new Set(sorted.filter((one, index) => one === sorted[index - 1]));
+  return Uint8Array.from(time, (one, index) => Number(!isExcluded[index] && shared.has(one)));
+}

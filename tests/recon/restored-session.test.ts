@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { backUp, openRestoreHost, type RestoreHost, writeFile } from '../backup/restore-host.ts';
+import { newFolder } from '../open-app.ts';
+
+const LOG = 'Event Time,Door\n2024-01-15 14:30,Lobby\n2024-01-15 14:31,Dock\n';
+
+async function importLog({ ask, choose }: RestoreHost, title: string): Promise<void> {
+  const { caseId } = await ask('case:create', { title, autoCaseNumber: true });
+  const { id: sessionId } = await ask('recon:sessionCreate', { caseId, payload: { title } });
+  choose(writeFile(join(newFolder('logs'), `${title}.CSV`), LOG));
+  const { sourceId } = await ask('recon:sourceAdd', { sessionId, category: 'access' });
+  assert.equal((await ask('recon:parseSource', { sessionId, sourceId })).eventCount, 2);
+}
+
+async function readSessions({ ask }: RestoreHost) {
+  const sessions = [];
+  for (const sessionId of [1, 2]) {
+    const [source] = await ask('recon:sourceList', { sessionId });
+    const events = await ask('recon:eventList', { sessionId });
+    const { ok } = await ask('recon:sourceGetPreview', { sourceId: source.id });
+    sessions.push({ source: { ...source, filePath: '', updatedAt: '' }, events, ok });
+  }
+  return sessions;
+}
+
+test('reconstructions are whole after a restore, and after a restore of the restored workspace', async () => {
+  const first = await openRestoreHost(newFolder('first'));
+  for (const title of ['Night', 'Day']) await importLog(first, title);
+  const sessions = await readSessions(first);
+  assert.deepEqual(
+    sessions.map(({ source, ok }) => [source.originalName, ok]),
+    [
+      ['Night.CSV', true],
+      ['Day.CSV', true],
+    ],
+  );
+  let zipPath = await backUp(first);
+  await first.close();
+
+  for (const home of ['second', 'third']) {
+    const host = await openRestoreHost(newFolder(home));
+    host.choose(zipPath);
+    assert.equal((await host.ask('db:restore')).ok, true);
+    assert.deepEqual(await readSessions(host), sessions);
+    const assets = join(host.dataDir, 'recon-assets');
+    assert.deepEqual(readdirSync(assets).sort(), ['case-1', 'case-2']);
+    zipPath = await backUp(host);
+
+    const [{ filePath }] = await host.ask('recon:sourceList', { sessionId: 1 });
+    assert.ok(filePath.startsWith(assets) && existsSync(filePath));
+    rmSync(filePath);
+    await assert.rejects(backUp(host), { code: 'QEL_RECON_BACKUP_PREFLIGHT_FAILED' });
+    await host.close();
+  }
+});
