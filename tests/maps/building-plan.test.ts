@@ -180,9 +180,10 @@ test('an investigator aligns a plan, plays the scene, and locks and exports what
 
   await page.click('#maps-lock-view');
   await page.waitForFunction(
-    () => document.querySelector('#maps-lock-status')?.textContent?.startsWith('Locked'),
+    () => /export view locked|Failed/.test(document.querySelector('.toast-container')?.textContent ?? ''),
     { timeout: 120_000 },
   );
+  assert.equal(await newestToast(page), 'Incident map export view locked');
   await passTime(page, 6000);
   await picture('locked');
   await click('#maps-item-list .list-row:nth-child(2)');

@@ -21,7 +21,7 @@ import {
   shapeBetween,
 } from './changes.ts';
 import { selectedMapItem } from './items.ts';
-import { dragPlan } from './plan/plan-draft.ts';
+import { dragPlan, planHintAt } from './plan/plan-draft.ts';
 import { zoomMap } from './plan/plan-focus.ts';
 import { openEditorOf } from './popovers/open-editor.ts';
 import { getDefaultMotionPaceForPin } from './popovers/path-motion.ts';
@@ -230,5 +230,5 @@ function previewPath(at: PixelPoint): void {
 function hover(at: PixelPoint | null): void {
   if (at && maps.mode === 'path') {
     if (maps.pathPoints.length) previewPath(at);
-  } else canvas().title = (at && itemAt(at)?.label) ?? '';
+  } else canvas().title = (at && (planHintAt(at) ?? itemAt(at)?.label)) ?? '';
 }

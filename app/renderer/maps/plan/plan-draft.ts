@@ -42,15 +42,32 @@ export function changePlanDraft(change: Partial<MapPlanPlacement>): void {
   drawMap();
 }
 
+type Grip = 'center' | 'edge';
+
+/** What a press here would grip of the plan, while it is being set up. */
+function findGrip(at: PixelPoint, frame: MapFrame) {
+  const plan = maps.isPlanOpen && isEditable() ? drawnPlan(frame.view.zoom) : null;
+  if (!plan) return undefined;
+  const handles = planHandles(plan, frame);
+  const isOn = (handle: Grip) => distanceBetween(at, handles[handle]) <= HANDLE_REACH;
+  if (isOn('center')) return { plan, handles, grip: 'center' as Grip };
+  if (isOn('edge')) return { plan, handles, grip: 'edge' as Grip };
+  return isOnPlan(at, plan, frame) ? { plan, handles, grip: 'center' as Grip } : undefined;
+}
+
+/** Tells what can be done to the plan here. */
+export function planHintAt(at: PixelPoint): string | undefined {
+  const grip = findGrip(at, currentFrame())?.grip;
+  return grip && { center: 'Move building plan', edge: 'Resize and rotate building plan' }[grip];
+}
+
 /** Moves, turns or sizes the plan, if it is being set up and lies under the pointer. */
 export function dragPlan(start: PixelPoint): Gesture | undefined {
   const frame = currentFrame();
-  const plan = maps.isPlanOpen && isEditable() ? drawnPlan(frame.view.zoom) : null;
-  if (!plan) return undefined;
-  const { center, edge } = planHandles(plan, frame);
-  const isOn = (handle: PixelPoint) => distanceBetween(start, handle) <= HANDLE_REACH;
-  const isEdge = !isOn(center) && isOn(edge);
-  if (!isEdge && !isOn(center) && !isOnPlan(start, plan, frame)) return undefined;
+  const found = findGrip(start, frame);
+  if (!found) return undefined;
+  const { plan, grip, handles } = found;
+  const isEdge = grip === 'edge';
 
   // A plan that is shown upright turns the map with it, but is moved along the map as it lies.
   const lying = createMapFrame(frame.view, frame);
@@ -60,7 +77,7 @@ export function dragPlan(start: PixelPoint): Gesture | undefined {
       const dx = Math.min(frame.width, Math.max(0, x)) - start.x;
       const dy = Math.min(frame.height, Math.max(0, y)) - start.y;
       const moved = (at: PixelPoint) => ({ x: at.x + dx, y: at.y + dy });
-      const to = isEdge ? frame.toMap(moved(edge)) : lying.toMap(moved(lyingEdge));
+      const to = isEdge ? frame.toMap(moved(handles.edge)) : lying.toMap(moved(lyingEdge));
       const centre = isEdge ? centreOf(plan) : lying.toMap(moved(lyingCentre));
       changePlanDraft({ centerLat: centre.lat, centerLng: centre.lng, edgeLat: to.lat, edgeLng: to.lng });
     },
