@@ -9,7 +9,9 @@ type LongRequest =
   | 'dbBackup'
   | 'dbRestore'
   | 'graphGetAllData'
-  | 'incidentMapExportPdf';
+  | 'incidentMapExportPdf'
+  | 'reconParseSource'
+  | 'reconSourceAdd';
 
 /**
  * Runs one request in the page, and asks the host something small throughout. Returns the request's answer and the

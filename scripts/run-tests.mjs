@@ -20,6 +20,7 @@ const durations = existsSync(durationsFile) ? JSON.parse(readFileSync(durationsF
 
 /** The longest tests kill a process at each of its steps in turn. In a fresh checkout, only the names tell which they are. */
 const GUESSES = [
+  [/^tests-backup-interrupted-restore/, 180_000],
   [/^tests-.*(interrupted|killed|full-disk)/, 60_000],
   [/^tests-/, 20_000],
   [/./, 10_000],

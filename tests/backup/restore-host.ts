@@ -23,8 +23,22 @@ export function useHome(home: string): string {
   return getSharedDataDir();
 }
 
+export interface RestoreHost {
+  readonly dataDir: string;
+  signIn(): Promise<void>;
+  /** What the host has done to start anew. */
+  readonly restarts: readonly string[];
+  // biome-ignore lint/suspicious/noExplicitAny: tests compare the answers as a whole
+  ask(channel: string, payload?: object): Promise<any>;
+  /** The files that the next dialogs return. */
+  choose(...paths: readonly string[]): void;
+  close(): Promise<void>;
+  /** Returns the host that takes this one's place, with the administrator signed in. */
+  restart(): Promise<RestoreHost>;
+}
+
 /** The host without a browser: every channel, from the door on, of the workspace in `home`. One at a time. */
-export async function openRestoreHost(home: string) {
+export async function openRestoreHost(home: string): Promise<RestoreHost> {
   const dataDir = useHome(home);
   mkdirSync(dataDir, { recursive: true });
   await recoverInterruptedRestore(dataDir);
@@ -33,7 +47,7 @@ export async function openRestoreHost(home: string) {
   const answerers = new Map<string, Answerer>();
   const files: string[] = [];
   const restarts: string[] = [];
-  const window = { isClosed: false, send() {}, on: () => () => {} };
+  const window = { isClosed: false, send() {}, on: () => () => {}, async releaseMedia() {} };
   const shell = {
     channels: { handle: (channel: string, answer: Answerer) => void answerers.set(channel, answer) },
     windows: [window],
@@ -66,24 +80,25 @@ export async function openRestoreHost(home: string) {
     await send('qel:bootstrap', { token });
   }
   await signIn();
+  async function close(): Promise<void> {
+    await services.stopPendingWork();
+    services.closeDb();
+    services.closeSystemLogDb();
+    services.closeAuthDb();
+  }
   return {
     dataDir,
     signIn,
-    /** What the host has done to start anew. */
     restarts,
-    ask: (channel: string, payload: object = {}) => send(channel, { token, ...payload }),
-    /** The files that the next dialogs return. */
-    choose: (...paths: readonly string[]) => void files.push(...paths),
-    async close() {
-      await services.stopPendingWork();
-      services.closeDb();
-      services.closeSystemLogDb();
-      services.closeAuthDb();
+    ask: (channel, payload = {}) => send(channel, { token, ...payload }),
+    choose: (...paths) => void files.push(...paths),
+    close,
+    async restart() {
+      await close();
+      return openRestoreHost(home);
     },
   };
 }
-
-export type RestoreHost = Awaited<ReturnType<typeof openRestoreHost>>;
 
 export function writeFile(path: string, content: string | Uint8Array): string {
   mkdirSync(dirname(path), { recursive: true });

@@ -6,7 +6,7 @@ import { join, relative } from 'node:path';
 import { prepareCaseDatabase } from '../../app/src/db/case-database.ts';
 import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
 import { buildProgram } from '../build-program.ts';
-import { hasDied } from '../kill-at-change.ts';
+import { forEachStep, hasDied } from '../kill-at-change.ts';
 import { runStagingRecovery } from '../killed-intake.ts';
 import { newFolder } from '../open-app.ts';
 
@@ -94,8 +94,5 @@ export async function interruptEverywhere(
     return end;
   };
   assert.equal((await killAt('copying')).isKilled, work === 'intake');
-  for (let moment = 1, isOver = false; !isOver; moment += 4) {
-    const ends = await Promise.all(Array.from({ length: 4 }, (_none, index) => killAt(moment + index)));
-    isOver = ends.some(({ isKilled }) => !isKilled);
-  }
+  await forEachStep(async (moment) => (await killAt(moment)).isKilled);
 }

@@ -93,6 +93,21 @@ test('Link Analysis, with a host whose networks the test chooses', async (t) => 
     assert.deepEqual([after.selectedId, after.title], ['', '']);
   });
 
+  await t.test('a double click focuses a node that the opening inspector moves', async () => {
+    await press('#graph-inspector-tab');
+    await press('[data-qel-action="graph-reset-layout"]');
+    const places = await page.evaluate(() => Object.entries(graphTools.placesOfNodes()));
+    const [rightmost] = places.sort(([, one], [, other]) => other.x - one.x);
+    assert.ok(rightmost);
+    const [id, { x, y }] = rightmost;
+    await page.mouse.click(x, y);
+    for (let frame = 0; frame < 3; frame++) await page.evaluate(() => new Promise(requestAnimationFrame));
+    await page.mouse.click(x, y, { clickCount: 2 });
+    await rest();
+    assert.equal((await look()).focusedId, id);
+    await press('[data-qel-action="graph-clear-focus"]');
+  });
+
   await t.test('a phone leads into other cases, and what was there stays where it was', async () => {
     await click(PHONE);
     const places = await page.evaluate(() =>
@@ -180,6 +195,23 @@ test('Link Analysis, with a host whose networks the test chooses', async (t) => 
     await press('#graph-modes > [data-mode="case"]');
     await click('phone_01715551001');
     await inBothThemes(page, async (theme) => assert.deepEqual(await findFlaws(page), [], theme));
+  });
+
+  await t.test('another case ends a link that was begun, and another dialog closes the menu', async () => {
+    await click('person_300001', { button: 'right' });
+    await press('[data-qel-action="graph-menu-link"]');
+    await page.evaluate(() => graphTools.setActiveCase(2));
+    await rest();
+    await click('person_200001', { button: 'right' });
+    assert.equal((await look()).selectedId, 'person_200001');
+    const isMenuOpen = () => page.$eval('#graph-menu', (menu) => menu.matches(':popover-open'));
+    assert.equal(await isMenuOpen(), true);
+    await page.keyboard.down('Control');
+    await page.keyboard.press('k');
+    await page.keyboard.up('Control');
+    assert.equal(await isMenuOpen(), false);
+    await page.keyboard.press('Escape');
+    await page.evaluate(() => graphTools.setActiveCase(3));
   });
 
   await t.test('a failure is told and can be tried again; a case without records is no failure', async () => {

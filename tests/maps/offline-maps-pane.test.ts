@@ -115,10 +115,15 @@ const STATES: [status: object, summary: string, state: string, buttons: string[]
 ];
 
 test('the pane says what holds in every state, and offers what can be done', async (t) => {
-  let status: object = NONE;
+  const verification = Promise.withResolvers<object>();
+  let status: object = verification.promise;
   const answers = openWorkspace({ 'maps:getStatus': () => status });
   const { page } = await openPageWith(t, answers);
   await signIn(page, ADMIN);
+  await page.click('#nav-settings');
+  await page.click('#stt-nav-maps');
+  assert.deepEqual((await readPane(page)).lines, ['Checking the loaded map…', '', '']);
+  verification.resolve(NONE);
   for (const [given, summary, state, buttons] of STATES) {
     status = given;
     await openSettings(page, 'maps');

@@ -175,7 +175,7 @@ export function townArchive(): Buffer {
   const street = (coordinates: number[][], index: number) =>
     drawn(
       { type: 'LineString', coordinates },
-      { kind: index % 5 ? 'minor_road' : 'major_road', name: `Street ${index + 1}` },
+      { kind: index % 5 ? 'minor_road' : 'major_road', name: `Street ${index + 1}`, min_zoom: 0 },
     );
   return drawArchive(
     {

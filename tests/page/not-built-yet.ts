@@ -14,7 +14,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'globalSearch:query',
   ],
   markup: [
-    'maps-export-report-pdf-topbar',
     'rpt-export-pdf',
     'rpt-export-csv',
     'global-heat-export-pdf',

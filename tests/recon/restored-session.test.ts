@@ -41,9 +41,10 @@ test('reconstructions are whole after a restore, and after a restore of the rest
   await first.close();
 
   for (const home of ['second', 'third']) {
-    const host = await openRestoreHost(newFolder(home));
+    let host = await openRestoreHost(newFolder(home));
     host.choose(zipPath);
     assert.equal((await host.ask('db:restore')).ok, true);
+    host = await host.restart();
     assert.deepEqual(await readSessions(host), sessions);
     const assets = join(host.dataDir, 'recon-assets');
     assert.deepEqual(readdirSync(assets).sort(), ['case-1', 'case-2']);

@@ -96,6 +96,12 @@ test('an administrator makes a backup, restores it, and resets the workspace', a
   assert.deepEqual(await findFlaws(page), []);
   await page.click('#db-modal-confirm');
   await settled(page);
+  assert.match(
+    await textOf(page, 'db-modal-body'),
+    /^Safety note: The replaced workspace \(\d+ KB\) is kept /,
+  );
+  assert.deepEqual(await findFlaws(page), []);
+  await page.keyboard.press('Enter');
   assert.equal(await newestToast(page), 'Restore complete - restarting app...');
   void passTime(page, 900).catch(() => {}); // The page goes away meanwhile.
 
@@ -104,6 +110,7 @@ test('an administrator makes a backup, restores it, and resets the workspace', a
   assert.deepEqual(await titles(next), ['Night round']);
   await openSettings(next, 'database');
   await press(next, '#db-reset-btn');
+  assert.match(await textOf(next, 'db-modal-body'), /stay, with their evidence, in .*[/\\]db_restore\.$/);
   await next.keyboard.press('Enter');
   assert.deepEqual(await textsOf(next, '#db-modal-title'), ['Final confirmation - Reset Database']);
   await Promise.all([next.waitForNavigation(), next.click('#db-modal-confirm')]);

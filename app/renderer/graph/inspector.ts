@@ -22,6 +22,9 @@ const PHOTO_TYPES: Readonly<Record<string, EntityPhotoType>> = {
   alarm: 'device',
 };
 
+/** The panel pushes the canvas aside. Until then, a double click must have reached its node. */
+const DOUBLE_CLICK_MS = 300;
+
 const panel = () => el('graph-inspector');
 const detail = () => el('graph-detail-panel');
 
@@ -80,7 +83,7 @@ export function showDetail(node: NetworkNode): void {
   );
   el('graph-inspector-hint').hidden = true;
   detail().hidden = false;
-  setOpen(true);
+  if (panel().hidden) setTimeout(() => isDetailShown() && setOpen(true), DOUBLE_CLICK_MS);
   void showPhoto(node, photo);
 }
 

@@ -43,7 +43,6 @@ export const cancelLink = (): void => setLinkSource('');
 
 function setLinkSource(id: string): void {
   graph.linkSourceId = id;
-  el('graph-canvas').classList.toggle('linking', Boolean(id));
   drawStatus();
   redraw();
 }

@@ -113,6 +113,7 @@ function adopt(network: Network, { keepsPlaces, anchorId = '' }: Load): void {
   const selected = selectedNode();
   if (selected) showDetail(selected);
   else clearDetail();
+  if (!nodeById(graph.linkSourceId)) graph.linkSourceId = ''; // Or every click would look for the link's other end.
   drawToolbar();
   redraw();
 }
@@ -133,5 +134,5 @@ function showMessage(text: string, isFailure = false): void {
   el('graph-empty').hidden = !text;
   el('graph-empty-text').textContent = text;
   el('graph-retry').hidden = !isFailure;
-  el('graph-empty-hint').hidden = isFailure;
+  el('graph-empty-hint').hidden = isFailure || graph.mode === 'all';
 }

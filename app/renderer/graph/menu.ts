@@ -70,7 +70,8 @@ export function openMenu(node: NetworkNode, { clientX, clientY }: MouseEvent): v
   lifetime = new AbortController();
   const { signal } = lifetime;
   const close = ({ target }: Event) => menu().contains(target as Node) || closeMenu();
-  for (const type of ['pointerdown', 'wheel', 'resize', 'blur']) addEventListener(type, close, { signal });
+  const elsewhere = ['pointerdown', 'focusin', 'wheel', 'resize', 'blur'];
+  for (const type of elsewhere) addEventListener(type, close, { signal });
 }
 
 function moveFocus(event: KeyboardEvent): void {

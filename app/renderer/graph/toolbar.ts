@@ -60,6 +60,7 @@ export function drawCases(cases: readonly CaseSummary[]): void {
 
 /** Says what the network is showing, or what the user has to do next. */
 export function drawStatus(): void {
+  el('graph-canvas').classList.toggle('linking', Boolean(graph.linkSourceId));
   const status = el('graph-status');
   const content = statusLine();
   status.hidden = !content.length;

@@ -1,8 +1,9 @@
 import type { MapItem } from '../../src/shared/cases/map-records.ts';
+import { markerViewOn } from '../../src/shared/maps/building-plan.ts';
 import { getFittedMapViewForItems } from '../../src/shared/maps/fitted-view.ts';
-import { createMapFrame, type MapFrame, moveView, zoomAbout } from '../../src/shared/maps/map-frame.ts';
+import { createMapFrame, type MapFrame, moveView } from '../../src/shared/maps/map-frame.ts';
 import type { MapScene } from '../../src/shared/maps/map-scene.ts';
-import { MAX_ZOOM, type MapView, MIN_ZOOM, type PixelPoint } from '../../src/shared/maps/projection.ts';
+import type { MapView, PixelPoint } from '../../src/shared/maps/projection.ts';
 import { type CanvasSurface, createCanvasSurface } from '../page/canvas-surface.ts';
 import { el } from '../page/elements.ts';
 import type { Gesture } from '../page/pointer-gestures.ts';
@@ -11,6 +12,10 @@ import { draftedDetails } from './drafts.ts';
 import { onIconLoaded } from './drawing/icons.ts';
 import { createScenePainter } from './drawing/scene-painter.ts';
 import { mapItems } from './items.ts';
+import { drawPlan, drawPlanHandles } from './plan/draw-plan.ts';
+import { dropPlanImage, onPlanImage } from './plan/plan-image.ts';
+import { drawnPlan, uprightPlan } from './plan/shown-plan.ts';
+import { movePins } from './playback.ts';
 import { isEditable, maps, openBundle } from './state.ts';
 
 let surface: CanvasSurface;
@@ -20,6 +25,7 @@ const drawScene = createScenePainter();
 export function openMapCanvas(): void {
   surface = createCanvasSurface(el<HTMLCanvasElement>('maps-items'), { draw });
   onIconLoaded(redrawCanvas);
+  onPlanImage(redrawCanvas);
   document.fonts.addEventListener('loadingdone', redrawCanvas);
 }
 
@@ -28,6 +34,7 @@ export const redrawCanvas = (): void => surface.redraw();
 
 /** The view of the shown map: the user's last one, or else the one that shows all items. */
 export function currentView(): MapView {
+  if (maps.planFocus) return maps.planFocus.view;
   const id = openBundle()?.mapWorkspace.id ?? '';
   const view = maps.views.get(id) ?? getFittedMapViewForItems(mapItems(), surface);
   if (surface.width) maps.views.set(id, view); // A canvas that was never shown has no size to fit the items into.
@@ -35,52 +42,46 @@ export function currentView(): MapView {
 }
 
 export function setMapView(view: MapView): void {
-  maps.views.set(openBundle()?.mapWorkspace.id ?? '', view);
+  if (maps.planFocus) maps.planFocus = { ...maps.planFocus, view };
+  else maps.views.set(openBundle()?.mapWorkspace.id ?? '', view);
   redrawCanvas();
 }
 
 export const fitMapItems = (items: readonly MapItem[]): void =>
   setMapView(getFittedMapViewForItems(items, surface));
 
-/** Zooms by levels, or parts of one. The point of the map under `at` stays there. */
-export function zoomMap(
-  levels: number,
-  at: PixelPoint = { x: surface.width / 2, y: surface.height / 2 },
-): void {
-  const frame = currentFrame();
-  const wanted = Math.round((frame.view.zoom + levels) * 1000) / 1000;
-  const zoom = Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, wanted));
-  if (zoom !== frame.view.zoom) setMapView(zoomAbout(frame, at, zoom));
-}
-
-export const currentFrame = (): MapFrame => createMapFrame(currentView(), surface, maps.uprightPlan);
+export const currentFrame = (): MapFrame => createMapFrame(currentView(), surface, uprightPlan());
 
 export function currentScene(): MapScene {
   const frame = currentFrame();
   return {
     frame,
     items: mapItems(),
-    markerView: isOnInteriorPlan(frame.view) ? 'interior' : 'geographic',
+    markerView: markerViewOn(drawnPlan(frame.view.zoom)),
     positions: maps.positions,
     selectedId: maps.selectedItemId,
   };
 }
 
-function isOnInteriorPlan({ zoom }: MapView): boolean {
-  const { activePlan, planViewEnabled } = openBundle()?.mapState ?? {};
-  if (!activePlan || !planViewEnabled || activePlan.viewMode !== 'interior') return false;
-  return zoom >= activePlan.minZoom && zoom <= activePlan.maxZoom;
-}
-
-function draw(painter: CanvasRenderingContext2D): undefined {
-  if (!openBundle()) return;
+function draw(painter: CanvasRenderingContext2D): boolean {
+  if (!openBundle()?.mapState.activePlan) dropPlanImage();
+  if (!openBundle()) return false;
+  const isPlaying = movePins();
   const scene = currentScene();
-  moveBasemap(scene.frame.view);
+  const { frame } = scene;
+  const plan = drawnPlan(frame.view.zoom);
+  const isPlanAlone = maps.planFocus !== null || plan?.viewMode === 'interior';
+  el('maps-canvas').classList.toggle('is-interior-plan', isPlanAlone);
+  if (!isPlanAlone) moveBasemap(frame.view);
+  // A plan that is shown alone is opaque, as in the picture of a locked map.
+  if (plan) drawPlan(painter, plan, frame, isPlanAlone ? 1 : plan.opacity);
   drawScene(painter, scene, {
     previews: maps.drawing ? [...maps.unstored, maps.drawing] : [...maps.unstored],
     hasHandles: maps.mode === 'select' && isEditable(),
     changing: new Set([...maps.changing.keys(), ...draftedDetails().map(([id]) => id)]),
   });
+  if (plan && maps.isPlanOpen && isEditable()) drawPlanHandles(painter, plan, frame);
+  return isPlaying;
 }
 
 /** The map follows the pointer until its release. */

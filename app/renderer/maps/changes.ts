@@ -18,6 +18,7 @@ import { currentSession } from '../page/session.ts';
 import { discardMapDraft, draftDetails } from './drafts.ts';
 import { PATH } from './drawing/colors.ts';
 import { mapItems, selectedMapItem } from './items.ts';
+import { stopMapMotion } from './playback.ts';
 import { type DrawingMode, drawMap, isLocked, type MapMode, maps } from './state.ts';
 import { changeItem, shownMap, storeInMap } from './store.ts';
 
@@ -228,6 +229,7 @@ export async function configureMapMotion(
   motionSpeed: string,
   motionDelayMs = 0,
 ): Promise<boolean> {
+  stopMapMotion();
   const { lat, lng } = path.pathPoints[0] ?? path;
   return changeMapItem(
     pin,
@@ -236,11 +238,13 @@ export async function configureMapMotion(
   );
 }
 
-export const unlinkMapMotion = (pin: MapItem): Promise<boolean> =>
-  changeMapItem(pin, STILL, {
+export async function unlinkMapMotion(pin: MapItem): Promise<boolean> {
+  stopMapMotion();
+  return changeMapItem(pin, STILL, {
     done: 'Marker unlinked from playback path',
     refused: 'Unable to unlink the marker.',
   });
+}
 
 /** Lets a pin stand for a record of its case, or for none. */
 export async function configureMapEntityLink(

@@ -2,6 +2,7 @@ import type { PageContext } from '../page/context.ts';
 import { getCurrentView } from '../page/switch-view.ts';
 import { finishMapPath, removeSelectedMapItem, setMapsMode } from './changes.ts';
 import { selectedMapItem } from './items.ts';
+import { removeActivePlan } from './plan/plan-changes.ts';
 import { openEditorOf } from './popovers/open-editor.ts';
 import { maps } from './state.ts';
 
@@ -31,7 +32,8 @@ const KEYS: Readonly<Record<string, (target: HTMLElement) => boolean>> = {
     return true;
   },
   Delete(target) {
-    if (isField(target) || !selectedMapItem()) return false;
+    if (isField(target)) return false;
+    if (!selectedMapItem()) return maps.isPlanOpen && removeActivePlan();
     void removeSelectedMapItem();
     return true;
   },

@@ -11,6 +11,11 @@ import { qelMapDrafts } from './drafts.ts';
 import { qelMapItemList } from './item-list.ts';
 import { mapItems } from './items.ts';
 import { qelMapKeys } from './keys.ts';
+import { qelMapLock } from './lock.ts';
+import { qelMapNotes } from './notes-pdf.ts';
+import { dropPlanImage, qelMapPlanImage } from './plan/plan-image.ts';
+import { qelMapPlanOverlayUi } from './plan/plan-panel.ts';
+import { qelMapPlaybackUi, stopMapMotion } from './playback.ts';
 import { listenToMap } from './pointer.ts';
 import { qelFieldOfViewPopover } from './popovers/field-of-view.ts';
 import { qelPathMotionPopover } from './popovers/path-motion.ts';
@@ -58,6 +63,11 @@ export const modules: readonly PageModule[] = [
   qelMapsSidebar,
   qelMapItemList,
   qelMapsToolbar,
+  qelMapPlaybackUi,
+  qelMapLock,
+  qelMapNotes,
+  qelMapPlanImage,
+  qelMapPlanOverlayUi,
   qelMapPopovers,
   qelFieldOfViewPopover,
   qelPathMotionPopover,
@@ -75,6 +85,8 @@ export function enter({ isCurrent }: ViewEntry): void {
 
 export function leave(): void {
   closePopover();
+  stopMapMotion();
+  dropPlanImage();
   closeBasemap();
 }
 

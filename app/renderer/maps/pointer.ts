@@ -10,7 +10,7 @@ import { clampLat, metersBetweenLatLng, normLng, type PixelPoint } from '../../s
 import { distanceBetween } from '../../src/shared/maps/shapes.ts';
 import { el } from '../page/elements.ts';
 import { type Gesture, listenToGestures } from '../page/pointer-gestures.ts';
-import { currentFrame, currentScene, dragMap, redrawCanvas, zoomMap } from './canvas.ts';
+import { currentFrame, currentScene, dragMap, redrawCanvas } from './canvas.ts';
 import {
   automaticLabel,
   changeMapItem,
@@ -21,6 +21,8 @@ import {
   shapeBetween,
 } from './changes.ts';
 import { selectedMapItem } from './items.ts';
+import { dragPlan, planHintAt } from './plan/plan-draft.ts';
+import { zoomMap } from './plan/plan-focus.ts';
 import { openEditorOf } from './popovers/open-editor.ts';
 import { getDefaultMotionPaceForPin } from './popovers/path-motion.ts';
 import { type DrawingMode, drawMap, isEditable, maps, openBundle, selectMapItem } from './state.ts';
@@ -61,6 +63,8 @@ function openItem(item: MapItem, at: PixelPoint): void {
 }
 
 function press(at: PixelPoint): Gesture | undefined {
+  const planDrag = dragPlan(at);
+  if (planDrag) return whileDragging(planDrag);
   const { mode } = maps;
   if (mode === 'path') return addPathPoint(at);
   if (mode === 'pin') return dropPin(at);
@@ -226,5 +230,5 @@ function previewPath(at: PixelPoint): void {
 function hover(at: PixelPoint | null): void {
   if (at && maps.mode === 'path') {
     if (maps.pathPoints.length) previewPath(at);
-  } else canvas().title = (at && itemAt(at)?.label) ?? '';
+  } else canvas().title = (at && (planHintAt(at) ?? itemAt(at)?.label)) ?? '';
 }

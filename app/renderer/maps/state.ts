@@ -1,6 +1,5 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
-import type { MapItem, MapPoint } from '../../src/shared/cases/map-records.ts';
-import type { PlanAxis } from '../../src/shared/maps/map-frame.ts';
+import type { MapItem, MapPlanPlacement, MapPoint } from '../../src/shared/cases/map-records.ts';
 import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
 import type { MotionPosition } from '../../src/shared/maps/motion.ts';
 import type { MapView } from '../../src/shared/maps/projection.ts';
@@ -10,6 +9,18 @@ import { createEvent } from '../page/event.ts';
 /** What a press on the map does: `select` and `pan` change nothing, the others draw. */
 export type MapMode = 'select' | 'pan' | DrawingMode;
 export type DrawingMode = 'pin' | 'circle' | 'rect' | 'arrow' | 'path' | 'fov';
+
+export type PlaybackStatus = 'stopped' | 'playing' | 'paused' | 'complete';
+
+export interface MapPlaybackState {
+  readonly status: PlaybackStatus;
+  /** Of the time that all moving pins share. */
+  readonly elapsedMs: number;
+  /** When this time was 0, in the page's own time; only of use while it runs. */
+  readonly startedAt: number;
+}
+
+export const STOPPED: MapPlaybackState = { status: 'stopped', elapsedMs: 0, startedAt: 0 };
 
 /** What the Incident Map shows and edits, apart from the open case. */
 export interface MapsPageState {
@@ -35,10 +46,20 @@ export interface MapsPageState {
   readonly views: Map<string, MapView>;
   /** The workspace that is being loaded in place of the shown one. */
   switchingTo: { readonly id: string; readonly name: string } | null;
+  playback: MapPlaybackState;
+  /** Whether playback starts again at its end, on every map. */
+  isLooping: boolean;
   /** Where pins are that follow a path at the moment. */
   positions: ReadonlyMap<number, MotionPosition>;
-  /** While a building plan is shown alone and upright, how it lies on the map. */
-  uprightPlan: PlanAxis | null;
+  /** Whether the settings of the building plan are open, and the plan can be dragged. */
+  isPlanOpen: boolean;
+  /** The changes of a building plan that the user has yet to save. */
+  planDraft: { readonly planId: string; readonly placement: MapPlanPlacement } | null;
+  /**
+   * While the building plan is shown alone and upright: its own view, and the zoom below which the map returns to where
+   * it was.
+   */
+  planFocus: { readonly view: MapView; readonly baseZoom: number } | null;
 }
 
 /** What belongs to the shown map alone. */
@@ -51,11 +72,19 @@ const freshContext = () =>
     pathPoints: [],
     unstored: new Set(),
     changing: new Map(),
+    playback: STOPPED,
     positions: new Map(),
-    uprightPlan: null,
+    isPlanOpen: false,
+    planDraft: null,
+    planFocus: null,
   }) satisfies Partial<MapsPageState>;
 
-export const maps: MapsPageState = { ...freshContext(), views: new Map(), switchingTo: null };
+export const maps: MapsPageState = {
+  ...freshContext(),
+  views: new Map(),
+  switchingTo: null,
+  isLooping: false,
+};
 
 /** Forgets what was being done on a map, when the user goes on to another one. */
 export function resetMapCaseContext(): void {

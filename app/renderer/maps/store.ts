@@ -1,4 +1,5 @@
 import type { MapItem } from '../../src/shared/cases/map-records.ts';
+import type { ChangedMapPlan, ChangedMapState } from '../../src/shared/channels/maps.ts';
 import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import { debounce } from '../page/debounce.ts';
 import { refreshCase, storeInCase } from '../page/open-case.ts';
@@ -15,6 +16,9 @@ export function shownMap(): MapPlace | null {
   const bundle = openBundle();
   return bundle && { caseId: bundle.case.id, workspaceId: bundle.mapWorkspace.id };
 }
+
+export const isStillShown = ({ caseId, workspaceId }: MapPlace): boolean =>
+  shownMap()?.caseId === caseId && shownMap()?.workspaceId === workspaceId;
 
 const DRAWING_PAUSE_MS = 3000;
 const reloadSoon = debounce(refreshCase, DRAWING_PAUSE_MS);
@@ -42,3 +46,21 @@ export const changeItem =
   (itemId: number, fields: Partial<MapItem>) =>
   (items: readonly MapItem[]): readonly MapItem[] =>
     items.map((item) => (item.id === itemId ? { ...item, ...fields } : item));
+
+/** Waits for the host to store a change of a map's lock or building plan, and shows it. */
+export const storeMapState = <Answer extends ChangedMapState | ChangedMapPlan>(
+  { caseId, workspaceId }: MapPlace,
+  request: Promise<Answer>,
+): Promise<Answer> =>
+  storeInCase(caseId, request, (bundle, answer) => {
+    const { mapWorkspace, mapWorkspaces, mapState } = bundle;
+    if (mapWorkspace.id !== workspaceId) return bundle;
+    const changed = { ...mapState, ...answer.mapState };
+    const withLock = { ...mapWorkspace, locked: changed.locked };
+    return {
+      ...bundle,
+      mapState: changed,
+      mapWorkspace: withLock,
+      mapWorkspaces: mapWorkspaces.map((one) => (one.id === workspaceId ? withLock : one)),
+    };
+  });

@@ -4,9 +4,9 @@ import { el, make } from '../page/elements.ts';
 import { isBeingChosen } from '../page/keyboard-choices.ts';
 import { onMarkup } from '../page/markup.ts';
 import { hasBasemapFailed } from './basemap-layer.ts';
-import { zoomMap } from './canvas.ts';
 import { finishMapPath, setMapsMode } from './changes.ts';
 import { mapItems, selectedMapItem } from './items.ts';
+import { zoomMap } from './plan/plan-focus.ts';
 import { type MapMode, maps, onMapChanged, openBundle } from './state.ts';
 
 /** What the present tool does, for the line at the map's lower edge. */

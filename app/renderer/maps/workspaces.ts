@@ -6,7 +6,7 @@ import { onMarkup } from '../page/markup.ts';
 import { chooseMapWorkspace, followCase, loadActiveCaseBundle, storeInCase } from '../page/open-case.ts';
 import { dropDraftsOf, flushMapAutosave } from './drafts.ts';
 import { drawMap, isLocked, maps, openBundle } from './state.ts';
-import { type MapPlace, shownMap } from './store.ts';
+import { isStillShown, shownMap } from './store.ts';
 
 let context: Pick<PageContext, 'api' | 'showToast'>;
 
@@ -24,9 +24,6 @@ export const qelMapWorkspaces = Object.freeze({
     });
   },
 });
-
-const isStillShown = ({ caseId, workspaceId }: MapPlace): boolean =>
-  shownMap()?.caseId === caseId && shownMap()?.workspaceId === workspaceId;
 
 /** Runs a step that the host may refuse, and tells its reason. */
 async function attempt(what: string, work: () => Promise<unknown>): Promise<void> {

@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { SignedIn } from '../../src/shared/channels/access.ts';
 import { caseNotFound } from '../../src/shared/errors.ts';
-import { createAutosave, hasRefusedEdits } from './autosave.ts';
+import { createAutosave, dropAllDrafts, hasRefusedEdits } from './autosave.ts';
 import { forgetSession, holdSession, publishSession } from './session.ts';
 
 /** A fake host that stores, refuses or delays a save, as the test chooses. */
@@ -104,6 +104,21 @@ test('nothing of an ended session is sent or told later', async (t) => {
   await saving;
   assert.equal(await autosave.flush(), true);
   assert.deepEqual([sent.length, failures.length], [1, 0]);
+});
+
+test('drafts of replaced records are dropped, refused ones too', async (t) => {
+  const { autosave, sent, host } = startAutosave(t);
+  host.answer = async () => {
+    throw new Error('busy');
+  };
+  autosave.queue(1, 'refused');
+  await autosave.flush();
+  autosave.queue(2, 'waiting');
+  assert.ok(hasRefusedEdits());
+  dropAllDrafts();
+  t.mock.timers.tick(15_000);
+  await turn();
+  assert.deepEqual([hasRefusedEdits(), autosave.waiting(), sent.length], [false, [], 1]);
 });
 
 function signIn(username: string): void {

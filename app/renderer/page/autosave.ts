@@ -26,6 +26,11 @@ const refusalsChanged = createEvent();
 export const onRefusalsChanged = refusalsChanged.on;
 export const hasRefusedEdits = (): boolean => allRefused.some(({ size }) => size > 0);
 
+const recordsReplaced = createEvent();
+
+/** Call it when the records that the drafts belong to are gone for good. No draft of any editor is sent any more. */
+export const dropAllDrafts = recordsReplaced.emit;
+
 /**
  * Saves drafts after a pause, one after the other. A refused draft is kept and retried every ten seconds; meanwhile the
  * top bar shows "Not saved" and the window asks before it closes (`refused-edits.ts`). Drafts outlast a locked
@@ -89,6 +94,11 @@ export function createAutosave<Draft>({ pauseMs, save, onFailed }: Options<Draft
     updateRefusals();
   });
   onOtherUser(() => suspended.clear());
+  recordsReplaced.on(() => {
+    drafts = new Map();
+    refused.clear();
+    updateRefusals();
+  });
   onSessionStart(() => {
     drafts = new Map(suspended);
     suspended = new Map();

@@ -28,7 +28,7 @@ export const qelOfflineMapsUi = Object.freeze({
       configure(configuration);
       if (el('stt-pane-maps').classList.contains('active')) void refresh();
     });
-    provideSettingsPane('maps', { open: refresh });
+    provideSettingsPane('maps', { open });
     onMarkup('data-qel-action', {
       'offline-maps-toggle': toggle,
       'offline-maps-load': load,
@@ -54,35 +54,51 @@ function configure(configuration: OfflineMapConfiguration | undefined): void {
   dispatchEvent(new Event('qel:map-source-changed'));
 }
 
+/** The first status can take a minute, in which the host verifies a large package. */
+async function open(): Promise<void> {
+  if (!shown) {
+    setSwitch(el('offline-maps-enabled'), offlineState().enabled);
+    drawControls();
+    describe('Checking the loaded map…');
+  }
+  await refresh();
+}
+
 async function refresh(): Promise<void> {
   if (isSwitching) return; // An answer now could show the former mode; the switch ends with a refresh.
   await newestStatus.draw(context.api.mapsGetStatus(), draw, (error) => {
     console.warn('The state of the offline maps could not be read.', error);
+    if (!shown) describe('Loaded map unavailable');
     el('offline-maps-status').textContent = 'Map status unavailable.';
+  });
+}
+
+function describe(summary: string, details = '', status = '', tone = ''): void {
+  el('offline-maps-summary').textContent = summary;
+  el('offline-maps-details').textContent = details;
+  Object.assign(el('offline-maps-status'), {
+    textContent: status,
+    className: tone && `tone-text tone-${tone}`,
   });
 }
 
 function draw(answer: OfflineMapStatus): void {
   shown = answer;
-  const { enabled, recoveryNeeded, map, digest } = answer;
+  const { enabled, recoveryNeeded, map, digest, progress, error, cleanupWarning } = answer;
   setSwitch(el('offline-maps-enabled'), enabled);
   drawControls();
-  el('offline-maps-summary').textContent = map
+  const summary = map
     ? `${map.name} · ${map.version}`
     : recoveryNeeded
       ? 'Map selection unavailable'
       : digest
         ? 'Loaded map unavailable'
         : 'No map loaded';
-  el('offline-maps-details').textContent = map
+  const details = map
     ? `Map data: ${map.dataDate} · ${(map.size / BYTES_PER_GB).toLocaleString(undefined, { maximumFractionDigits: 2 })} GB`
     : 'Load a QEL map package to use maps without an internet connection.';
-  const { progress, error, cleanupWarning } = answer;
   const tone = progress ? '' : error ? 'danger' : cleanupWarning ? 'warning' : '';
-  Object.assign(el('offline-maps-status'), {
-    textContent: describeStatus(answer),
-    className: tone && `tone-text tone-${tone}`,
-  });
+  describe(summary, details, describeStatus(answer), tone);
 }
 
 function drawControls(): void {
@@ -122,7 +138,7 @@ async function load(): Promise<void> {
 }
 
 async function toggle(): Promise<void> {
-  const enabled = !shown?.enabled;
+  const enabled = !(shown ?? offlineState()).enabled;
   isSwitching = true;
   newestStatus.drop();
   setSwitch(el('offline-maps-enabled'), enabled);

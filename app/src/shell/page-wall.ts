@@ -29,6 +29,21 @@ export interface WallOptions {
  */
 const DOCUMENT_POLICY = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals; worker-src blob:';
 
+/** Of what a browser offers to pages, ours uses only the writing of text to the clipboard. */
+const PERMISSIONS_POLICY = [
+  'camera',
+  'clipboard-read',
+  'display-capture',
+  'geolocation',
+  'idle-detection',
+  'local-fonts',
+  'microphone',
+  'midi',
+  'window-management',
+]
+  .map((feature) => `${feature}=()`)
+  .join(', ');
+
 /** Filters every request of the page: only its own files and granted media pass. */
 export async function buildPageWall(page: BrowserSession, options: WallOptions): Promise<void> {
   const { documentPath, frame, isGranted, answerMapRequest, admitDocument, onDenied, onFailed } = options;
@@ -54,7 +69,8 @@ export async function buildPageWall(page: BrowserSession, options: WallOptions):
     if (isDescendantPath(mapFolder, path)) {
       return resourceType === 'XHR' || resourceType === 'Fetch' ? answerMap(paused, path) : refuse(requestId);
     }
-    const isMedia = resourceType === 'Image' || resourceType === 'Media';
+    // A large image is fetched and decoded beside the page: as an element, it would stop the page for seconds.
+    const isMedia = ['Image', 'Media', 'Fetch', 'XHR'].includes(resourceType);
     const passes =
       isDescendantPath(home, path) || (isMedia && (isDescendantPath(markerFolder, path) || isGranted(path)));
     return passes ? page.send('Fetch.continueRequest', { requestId }) : refuse(requestId);
@@ -74,6 +90,7 @@ export async function buildPageWall(page: BrowserSession, options: WallOptions):
       responseHeaders: [
         { name: 'Content-Type', value: 'text/html; charset=utf-8' },
         { name: 'Content-Security-Policy', value: DOCUMENT_POLICY },
+        { name: 'Permissions-Policy', value: PERMISSIONS_POLICY },
       ],
       body: document.toString('base64'),
     });

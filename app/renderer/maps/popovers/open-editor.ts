@@ -4,11 +4,15 @@ import { isLocked } from '../state.ts';
 import { openFovPopover } from './field-of-view.ts';
 import { openPathMotionPopover } from './path-motion.ts';
 import { openMapLinkPopover } from './record-link.ts';
+import { openRecordReview } from './record-review.ts';
 
-/** Opens what an item has beside its details: a pin's record, a path's marker, how wide a field of view opens. */
+/**
+ * Opens what an item has beside its details: a pin's record, a path's marker, how wide a field of view opens. On a locked
+ * map, only the records can be read.
+ */
 export function openEditorOf(item: MapItem, at?: PixelPoint): void {
-  if (isLocked()) return;
-  if (item.type === 'pin') openMapLinkPopover(item, at);
+  if (item.type === 'pin') (isLocked() ? openRecordReview : openMapLinkPopover)(item, at);
+  else if (isLocked()) return;
   else if (item.type === 'path') openPathMotionPopover(item, at);
   else if (item.type === 'fov') openFovPopover(item, at);
 }

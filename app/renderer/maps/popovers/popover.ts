@@ -7,16 +7,16 @@ import { isLocked, onMapChanged } from '../state.ts';
 
 const MARGIN = 12;
 
-let shown: { readonly popover: HTMLElement; readonly itemId: number } | undefined;
+let shown: { readonly popover: HTMLElement; readonly itemId: number; readonly isLocked: boolean } | undefined;
 let lifetime: AbortController | undefined;
 
-/** The small editors over the map. One is open at a time; a press outside it, or Escape, closes it. */
+/** The small editors over the map, and the review of a record. One is open at a time; a press outside it, or Escape, closes it. */
 export const qelMapPopovers = Object.freeze({
   init(): void {
     onMarkup('data-qel-action', { 'maps-close-popover': closePopover });
-    // Another user may have locked the map or removed the item.
+    // Another user may have locked or unlocked the map, or removed the item.
     onMapChanged(() => {
-      if (shown && (isLocked() || !shownItem())) closePopover();
+      if (shown && (isLocked() !== shown.isLocked || !shownItem())) closePopover();
     });
   },
 });
@@ -28,7 +28,7 @@ export const shownItem = (): MapItem | undefined => mapItems().find(({ id }) => 
 export function openPopover(id: string, item: MapItem, at: PixelPoint = overMap()): void {
   closePopover();
   const popover = el(id);
-  shown = { popover, itemId: item.id };
+  shown = { popover, itemId: item.id, isLocked: isLocked() };
   popover.showPopover();
   const within = (place: number, size: number, room: number) =>
     `${Math.max(MARGIN, Math.min(place + MARGIN, room - size - MARGIN))}px`;

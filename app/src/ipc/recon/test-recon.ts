@@ -7,8 +7,8 @@ import { createLongWrites } from '../workspace/long-writes.ts';
 import { registerReconArea } from './register.ts';
 
 /** For tests: the reconstruction channels on a real workspace, with session 1 of case 1. A "PDF" is its HTML. */
-export async function openReconWorkspace() {
-  const workspace = openExportWorkspace();
+export async function openReconWorkspace(root?: string) {
+  const workspace = openExportWorkspace(root);
   const { context, call, db, outputFolder } = workspace;
   const filePaths: string[] = [];
   Object.assign(context.shell.dialogs, { showOpenDialog: async () => ({ filePaths: filePaths.splice(0) }) });
@@ -31,7 +31,7 @@ export async function openReconWorkspace() {
   // biome-ignore lint/suspicious/noExplicitAny: tests compare the answers as a whole
   const ask = async (verb: string, payload: object = {}): Promise<any> =>
     handlers[`recon:${verb}`]?.({ sessionId: 1, ...payload }, call);
-  await ask('sessionCreate', { caseId: 1, payload: { title: 'Night' } });
+  if (!db.getReconSession(1)) await ask('sessionCreate', { caseId: 1, payload: { title: 'Night' } });
 
   const assets = join(context.dataDir, 'recon-assets');
   return {

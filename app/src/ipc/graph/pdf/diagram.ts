@@ -36,14 +36,19 @@ const LONGEST_CAPTION = 30;
 /** Where a caption may stand on its edge, the best place first. */
 const CAPTION_PLACES = [0.5, 0.35, 0.65, 0.2, 0.8];
 
+/** The size in which the diagram fills its page, and dashes have the length of those in the legend. */
+const PLAIN_SIZE = { width: 2000, height: 1000 };
+
 /** Draws the graph as SVG. Its texts stay texts, which can be searched and enlarged. `onEdge` may stop the work. */
 export function drawDiagram({ nodes, edges, nodePositions }: Diagram, onEdge = () => {}): string {
   const layout = layoutGraph(nodes, nodePositions);
   const { routes, viewBox } = routeGraphEdges(edges, layout, onEdge);
   const places = nodes.map(({ id }) => layout.positions.get(id) as Point);
   const { x, y, width, height } = viewBox;
+  // A PDF holds each dash by itself. Thousands of long lines with dashes too small to see take minutes and 40 MB.
+  const dashScale = Math.max(1, width / PLAIN_SIZE.width, height / PLAIN_SIZE.height);
   return html`<svg viewBox="${[x, y, width, height].map(short).join(' ')}" role="img" aria-label="Link Analysis relationship diagram">
-    ${routes.map((route, index) => drawLine(edgeStyleOf(edges[index] as GraphEdge), route))}
+    ${routes.map((route, index) => drawLine(edgeStyleOf(edges[index] as GraphEdge), route, dashScale))}
     ${placeCaptions(edges, routes, places, viewBox)}
     ${nodes.map((node, index) => drawNode(node, places[index] as Point))}
   </svg>`.toString();
@@ -55,9 +60,11 @@ const pointText = ({ x, y }: Point): string => `${short(x)} ${short(y)}`;
 function drawLine(
   { colour, width, dashes }: EdgeStyle,
   { source, target, control, control2 }: EdgeRoute,
+  dashScale: number,
 ): Html {
+  const pattern = dashes.replace(/\d+/g, (length) => String(short(Number(length) * dashScale)));
   const controls = control2 ? `C${pointText(control)} ${pointText(control2)}` : `Q${pointText(control)}`;
-  return html`<path d="M${pointText(source)}${controls} ${pointText(target)}" fill="none" stroke="${colour}" stroke-width="${width}" ${dashes && html`stroke-dasharray="${dashes}"`}/>`;
+  return html`<path d="M${pointText(source)}${controls} ${pointText(target)}" fill="none" stroke="${colour}" stroke-width="${width}" ${pattern && html`stroke-dasharray="${pattern}"`}/>`;
 }
 
 function drawNode({ type, label }: Pick<GraphNode, 'type' | 'label'>, { x, y }: Point): Html {

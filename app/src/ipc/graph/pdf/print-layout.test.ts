@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Point } from '../../../shared/graph/geometry.ts';
+import { drawDiagram } from './diagram.ts';
 import { type EdgeRoute, pointOnRoute, routeGraphEdges } from './edge-routing.ts';
 import { layoutGraph } from './print-layout.ts';
 
@@ -77,5 +78,17 @@ test('an edge is led around other nodes, and beside earlier edges of the same tw
     assert.ok(
       x >= viewBox.x && x <= viewBox.x + viewBox.width && y >= viewBox.y && y <= viewBox.y + viewBox.height,
     );
+  }
+});
+
+test('a line across a large diagram has dashes that can be seen, not thousands', () => {
+  const nodes = caseAnd(1).map((node) => ({ ...node, label: node.id }));
+  const edges = [{ source: 'case_1', target: 'file_1', label: '', type: 'cross-case-match' }] as const;
+  for (const [length, dashes] of [
+    [1000, '3 5'],
+    [39_776, '60 100'],
+  ] as const) {
+    const drawn = drawDiagram({ nodes, edges, nodePositions: [{ id: 'file_1', x: length, y: 0 }] });
+    assert.equal(/stroke-dasharray="([^"]*)"/.exec(drawn)?.[1], dashes);
   }
 });

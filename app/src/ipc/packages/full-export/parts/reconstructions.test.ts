@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { StagedReconEvent } from '../../../../db/recon/source-events.ts';
+import type { ReconLogEvent } from '../../../../db/recon/source-events.ts';
 import { hashOf } from '../../../outputs/originals/test-originals.ts';
 import { openPackageWorkspace, readPackage } from '../test-package.ts';
 
@@ -34,8 +34,13 @@ function openCase(t: TestContext) {
   } as const;
   const sourceId = db.addReconSource(sessionId, log, 'Ana');
   const event = ['14:30', '2024-01-15T14:30:00.000Z', '', 'Lobby', '', '', '', '', '', '', '{}'];
-  db.stageReconEvents([event, event] as unknown as StagedReconEvent[]);
-  db.bulkInsertReconEvents(sessionId, sourceId, { parseWarnings: [], parseFailureCount: 0 }, 'Ana');
+  const events = [event, event] as unknown as ReconLogEvent[];
+  const readLog: Parameters<typeof db.bulkInsertReconEvents>[2] = (replaceEvents) => ({
+    eventCount: replaceEvents(events),
+    parseFailures: 0,
+    warnings: [],
+  });
+  db.bulkInsertReconEvents(sessionId, sourceId, readLog, 'Ana');
   const video = write('2/gate.mp4', 'video');
   const clip = {
     ...video,

@@ -1,0 +1,104 @@
+import type { MapLockRequest } from '../../src/shared/channels/maps.ts';
+import type { PageContext } from '../page/context.ts';
+import { el, icon } from '../page/elements.ts';
+import { hostMessageOf } from '../page/host-message.ts';
+import { onMarkup } from '../page/markup.ts';
+import { refreshCase } from '../page/open-case.ts';
+import { currentFrame } from './canvas.ts';
+import { flushMapAutosave } from './drafts.ts';
+import { leavePlanFocus } from './plan/plan-focus.ts';
+import { stopMapMotion } from './playback.ts';
+import { drawMap, isLocked, maps, onMapChanged, openBundle } from './state.ts';
+import { isStillShown, type MapPlace, shownMap, storeMapState } from './store.ts';
+
+let context: Pick<PageContext, 'api' | 'operations' | 'showToast'>;
+let isBusy = false;
+
+/** Freezes a map as it is shown, for exports and reconstructions, and lets it be changed again. */
+export const qelMapLock = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onMapChanged(drawButtons);
+    onMarkup('data-qel-action', {
+      'maps-lock': () => persistMapLockState(true),
+      'maps-unlock': () => persistMapLockState(false),
+    });
+  },
+});
+
+async function persistMapLockState(locked: boolean): Promise<void> {
+  const place = shownMap();
+  if (!place || isBusy) return;
+  isBusy = true;
+  stopMapMotion();
+  drawMap();
+  try {
+    if (!locked) await unlock(place);
+    // What is still typed belongs in the picture.
+    else if ((await flushMapAutosave()) && isStillShown(place)) await lock(place);
+  } finally {
+    isBusy = false;
+    drawMap();
+  }
+}
+
+async function lock(place: MapPlace): Promise<void> {
+  const { operations, showToast } = context;
+  const operation = operations.begin({
+    kind: 'incident-map-lock',
+    title: 'Locking Incident Map',
+    currentStep: 'Capturing and verifying the retained map snapshot',
+  });
+  if (maps.planFocus) leavePlanFocus(); // The picture shows the map as it lies.
+  const { view, width, height } = currentFrame();
+  const reason = await storeLock(place, {
+    ...view,
+    width: Math.max(320, Math.round(width)),
+    height: Math.max(240, Math.round(height)),
+    locked: true,
+  });
+  if (reason !== null) {
+    operations.fail(operation, reason || 'Unable to lock the Incident Map');
+    return;
+  }
+  if (isStillShown(place)) Object.assign(maps, { mode: 'select', drawing: null, pathPoints: [] });
+  operations.complete(operation, 'Incident Map locked for export');
+  showToast('Incident map export view locked', 'success');
+}
+
+async function unlock(place: MapPlace): Promise<void> {
+  if ((await storeLock(place, { locked: false })) !== null) return;
+  context.showToast('Incident map export view unlocked', 'success');
+}
+
+/** Returns the reason of a failure, which the user has been told, or else null. */
+async function storeLock(
+  place: MapPlace,
+  request: Omit<MapLockRequest, 'workspaceId'>,
+): Promise<string | null> {
+  const { caseId, workspaceId } = place;
+  try {
+    await storeMapState(place, context.api.caseMapStateSet(caseId, { ...request, workspaceId }));
+    return null;
+  } catch (error) {
+    const reason = hostMessageOf(error);
+    context.showToast(`Failed to update map lock state: ${reason}`, 'error', 7000);
+    refreshCase(); // Another user may have locked or unlocked it.
+    return reason;
+  }
+}
+
+function drawButtons(): void {
+  const [lockButton, unlockButton] = [
+    el<HTMLButtonElement>('maps-lock-view'),
+    el<HTMLButtonElement>('maps-unlock-view'),
+  ];
+  const locked = isLocked();
+  const text = locked ? 'Update Lock' : 'Lock Map';
+  if (lockButton.textContent !== text) lockButton.replaceChildren(icon('lock'), text);
+  lockButton.title = locked
+    ? 'Update the locked export view to the current map framing'
+    : 'Lock the current map framing for export';
+  lockButton.disabled = isBusy || !openBundle();
+  unlockButton.disabled = isBusy || !locked;
+}
