@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { before, test } from 'node:test';
-import { setImmediate as turn } from 'node:timers/promises';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { readRecord } from '../../app/src/shared/values/read.ts';
 import { listTree } from '../list-tree.ts';
@@ -92,7 +91,7 @@ test('text typed during a restore does not reach the case that has got the same 
   host.choose(zipPath);
   const restoring = host.ask('db:restore');
   const save = () => host.ask('case:update', { caseId, patch: { title: 'Typed meanwhile' } });
-  while (!existsSync(join(host.dataDir, '.qel-restore-recovery.json'))) await turn();
+  await waitFor('the replacement', () => existsSync(join(host.dataDir, '.qel-restore-recovery.json')));
   await assert.rejects(save());
   await restoring;
   for (const request of [save, () => host.signIn(), () => host.ask('db:restore')]) {
@@ -136,7 +135,7 @@ test('a restore of the accounts that is undone restarts the application, since n
   const journal = leaveJournal(host);
   host.choose(zipPath);
   const restoring = assert.rejects(host.ask('db:restore', { restoreAuthDb: true }), /Not authenticated/);
-  while (existsSync(join(host.dataDir, 'qel-auth.sqlite'))) await turn();
+  await waitFor('the removal of the accounts', () => !existsSync(join(host.dataDir, 'qel-auth.sqlite')));
   await host.ask('auth:logout');
   await restoring;
   await waitFor('the restart', () => host.restarts.includes('quit'));

@@ -47,7 +47,7 @@ export async function openRestoreHost(home: string): Promise<RestoreHost> {
   const answerers = new Map<string, Answerer>();
   const files: string[] = [];
   const restarts: string[] = [];
-  const window = { isClosed: false, send() {}, on: () => () => {}, async releaseMedia() {} };
+  const window = { isClosed: false, send() {}, async releaseMedia() {}, on: () => () => {} };
   const shell = {
     channels: { handle: (channel: string, answer: Answerer) => void answerers.set(channel, answer) },
     windows: [window],

@@ -4,7 +4,6 @@ import { existsSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileS
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import { setImmediate as turn } from 'node:timers/promises';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { PATH_COLUMNS } from '../../app/src/db/path-columns.ts';
 import { lockCaseDatabaseSession } from '../../app/src/ipc/workspace/encryption/runtime-passphrase.ts';
@@ -287,7 +286,7 @@ describe('the workspace is as it was when a restore is refused', () => {
   test('when the administrator signs out in the middle', async () => {
     host.choose(zipPath);
     const restoring = assert.rejects(host.ask('db:restore'), /Not authenticated/);
-    while (!existsSync(join(host.dataDir, '.qel-restore-recovery.json'))) await turn();
+    await waitFor('the replacement', () => existsSync(join(host.dataDir, '.qel-restore-recovery.json')));
     await assert.rejects(host.ask('evidence:list', { caseId: 1 }), { code: 'QEL_RESTORE_RECOVERY_REQUIRED' });
     await host.ask('auth:logout');
     await restoring;
