@@ -3,7 +3,7 @@ import type { QelApi } from '../app/src/shared/channels/bridge.ts';
 
 declare const qelApi: QelApi;
 
-type LongRequest = 'caseExportFull' | 'dbBackup' | 'dbRestore';
+type LongRequest = 'caseExportFull' | 'dbBackup' | 'dbRestore' | 'reconClipAdd' | 'reconPreparePlayback';
 
 /**
  * Runs one request in the page, and asks the host something small throughout. Returns the request's answer and the
