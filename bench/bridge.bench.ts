@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { registerIpcHandlers } from '../app/src/ipc/handlers.ts';
+import { openOfflineMaps } from '../app/src/ipc/maps/open-offline-maps.ts';
 import { mainDocument } from '../app/src/ipc/workspace/main-window.ts';
 import { openMaps } from '../app/src/maps/open-maps.ts';
 import { openWindow } from '../app/src/shell/browser-window.ts';
@@ -19,7 +20,12 @@ async function timeOfTheDoor(): Promise<number> {
   const channels: ChannelHost = { handle: (channel, answer) => answerers.set(channel, answer) };
   const shell = { channels } as Shell;
   const folders = { dataDir: newFolder('data'), localStateDir: newFolder('local') };
-  registerIpcHandlers({ shell, ...folders, maps: openMaps(shell, undefined), quit() {} });
+  registerIpcHandlers({
+    shell,
+    ...folders,
+    maps: openMaps(shell, undefined, openOfflineMaps(folders.dataDir)),
+    quit() {},
+  });
   const request = { window: {}, url: pathToFileURL(mainDocument).href } as PageRequest;
   const ask = (channel: string, payload: object) => answerers.get(channel)?.(request, payload);
   const account = { username: 'ann', displayName: 'Ann', password: 'a long password' };

@@ -3,7 +3,15 @@ import type { QelApi } from '../app/src/shared/channels/bridge.ts';
 
 declare const qelApi: QelApi;
 
-type LongRequest = 'caseExportFull' | 'dbBackup' | 'dbRestore' | 'reconClipAdd' | 'reconPreparePlayback';
+type LongRequest =
+  | 'caseExportFull'
+  | 'dbBackup'
+  | 'dbRestore'
+  | 'graphGetAllData'
+  | 'reconClipAdd'
+  | 'reconParseSource'
+  | 'reconPreparePlayback'
+  | 'reconSourceAdd';
 
 /**
  * Runs one request in the page, and asks the host something small throughout. Returns the request's answer and the

@@ -193,6 +193,18 @@ async function buildPage(folder) {
   await writeFile(join(folder, 'index.html'), document.replace('</head>', `${links.join('')}</head>`));
 }
 
+/** Gives each entry point named `bundle:…` its source. */
+const withSources = (sources) => ({
+  name: 'with-sources',
+  setup({ onResolve, onLoad }) {
+    onResolve({ filter: /^bundle:/ }, ({ path }) => ({ path, namespace: 'bundle' }));
+    onLoad({ filter: /.*/, namespace: 'bundle' }, ({ path }) => ({
+      contents: sources.get(path.slice('bundle:'.length)),
+      resolveDir: root,
+    }));
+  },
+});
+
 /** Bundles the tests or benches. Returns the bundles' paths. */
 async function buildBundles(ending, folders, wanted) {
   const files = (await Promise.all(folders.map(filesBelow)))
@@ -202,16 +214,17 @@ async function buildBundles(ending, folders, wanted) {
     );
   const bundles = new Map();
   for (const file of files) {
-    const bundle = join(buildFolder, `${bundleNameOf(file)}${ending.replace('.ts', '.js')}`);
-    bundles.set(bundle, [...(bundles.get(bundle) ?? []), file]);
+    const name = `${bundleNameOf(file)}${ending.replace('.ts', '')}`;
+    bundles.set(name, `${bundles.get(name) ?? ''}import './${file}';\n`);
   }
-  await Promise.all(
-    [...bundles].map(([outfile, sources]) => {
-      const contents = sources.map((file) => `import './${file}';`).join('\n');
-      return build({ ...host, stdin: { contents, resolveDir: root }, outfile });
-    }),
-  );
-  return [...bundles.keys()];
+  // One build for all bundles reads each module once.
+  await build({
+    ...host,
+    entryPoints: [...bundles.keys()].map((name) => ({ in: `bundle:${name}`, out: name })),
+    outdir: buildFolder,
+    plugins: [withSources(bundles)],
+  });
+  return [...bundles.keys()].map((name) => join(buildFolder, `${name}.js`));
 }
 
 /**

@@ -26,6 +26,7 @@ const TO_TEST = {
   zip: 'zip',
   unzip: 'unzip',
   '7z': 'p7zip-full',
+  sqlite3: 'sqlite3',
 };
 
 /** Debian package by a font that it brings. Without them a PDF prints Arabic, CJK or emoji as boxes. */

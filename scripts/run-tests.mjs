@@ -18,9 +18,15 @@ const durationsFile = join(folder, underWine ? 'windows-test-durations.json' : '
 /** Milliseconds by bundle name, from earlier runs. */
 const durations = existsSync(durationsFile) ? JSON.parse(readFileSync(durationsFile, 'utf8')) : {};
 
-/** A bundle that has never run counts as long if it comes from `tests/`, and as middling otherwise. */
+/** The longest tests kill a process at each of its steps in turn. In a fresh checkout, only the names tell which they are. */
+const GUESSES = [
+  [/^tests-backup-interrupted-restore/, 180_000],
+  [/^tests-.*(interrupted|killed|full-disk)/, 60_000],
+  [/^tests-/, 20_000],
+  [/./, 10_000],
+];
 const expectedDuration = (bundle) =>
-  durations[basename(bundle)] ?? (basename(bundle).startsWith('tests-') ? 20_000 : 10_000);
+  durations[basename(bundle)] ?? GUESSES.find(([names]) => names.test(basename(bundle)))[1];
 
 /** Windows' Node.js, too, names its bundle by the whole path. */
 const { basename } = win32;

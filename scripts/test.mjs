@@ -20,10 +20,8 @@ const { checkProject } = await import('./check.mjs');
 const onWindows = process.argv[2] === '--windows';
 const wanted = process.argv.slice(onWindows ? 3 : 2);
 if (onWindows) await prepareWindows();
-const [checked, built] = await Promise.all([
-  wanted.length || (onWindows ? checkInstalledStart() : checkProject()),
-  buildProject('tests', wanted),
-]);
+const checking = wanted.length || (onWindows ? checkInstalledStart() : checkProject());
+const built = await buildProject('tests', wanted);
 const bundles = onWindows ? built.filter(runsOnWindows) : built;
 if (!bundles.length) {
   console.error(`No test's path holds ${wanted.join(' or ')}.`);
@@ -45,4 +43,4 @@ const runner = spawn(runtime, [script, ...(onWindows ? ['--windows'] : []), ...b
 });
 const code = await new Promise((resolve) => runner.on('close', resolve));
 await rm(temporary, { recursive: true, force: true, maxRetries: 3 });
-process.exitCode = checked && code === 0 ? 0 : 1;
+process.exitCode = (await checking) && code === 0 ? 0 : 1;

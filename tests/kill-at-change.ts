@@ -44,3 +44,21 @@ export function killAtChange(moment: number): void {
   }
   syncBuiltinESMExports();
 }
+
+const AT_ONCE = 6;
+
+/** Runs `work` for 1, 2, … until it returns false, always some of them at once. */
+export async function forEachStep(work: (step: number) => Promise<boolean>): Promise<void> {
+  let isOver = false;
+  let last = 0;
+  async function goOn(): Promise<void> {
+    while (!isOver) {
+      const isMore = await work(++last).catch((error) => {
+        isOver = true;
+        throw error;
+      });
+      isOver ||= !isMore;
+    }
+  }
+  await Promise.all(Array.from({ length: AT_ONCE }, goOn));
+}

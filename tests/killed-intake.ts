@@ -7,9 +7,7 @@ import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { scanIntegrityStagingReferences } from '../app/src/db/staging-reference-scan.ts';
 import { APP_DATA_FOLDER_NAME } from '../app/src/shared/app-meta.ts';
 import { createIntegrityStaging, createIntegrityStagingRecovery } from '../app/src/utils/files/index.ts';
-import { hasDied } from './kill-at-change.ts';
-
-const AT_ONCE = 4;
+import { forEachStep, hasDied } from './kill-at-change.ts';
 
 const stagingRootIn = (dataDir: string) => join(dataDir, 'tmp', APP_DATA_FOLDER_NAME, 'staging', 'integrity');
 
@@ -35,18 +33,12 @@ export async function killAtEveryChange(
   inspect: (dataDir: string) => Promise<string>,
 ): Promise<string[]> {
   const ends = new Set<string>();
-  async function killAt(moment: number): Promise<boolean> {
+  await forEachStep(async (moment) => {
     const dataDir = createWorkspace();
     const isKilled = await runUntilKilled(program, dataDir, String(moment));
     ends.add(await inspect(dataDir));
     return isKilled;
-  }
-  for (let moment = 1, isOver = false; !isOver; moment += AT_ONCE) {
-    const killed = await Promise.all(
-      Array.from({ length: AT_ONCE }, (_none, index) => killAt(moment + index)),
-    );
-    isOver = killed.includes(false);
-  }
+  });
   return [...ends].sort();
 }
 

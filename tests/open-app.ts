@@ -4,12 +4,12 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import type { TestContext } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
-import puppeteer, { type Page } from 'puppeteer-core';
+import puppeteer, { type Page, type Target } from 'puppeteer-core';
 import { readShownDialogs } from '../app/src/shell/dialogs/answers-from-file.ts';
 import { builtFile } from '../app/src/utils/build-folder.ts';
 import { stopClock } from './page-clock.ts';
+import { PATIENCE_MS } from './wait-for.ts';
 
 export { passTime, tick } from './page-clock.ts';
 export { settled } from './settled.ts';
@@ -25,6 +25,11 @@ interface Options {
   readonly isOnScreen?: boolean;
   /** Milliseconds to wait before connecting. For benches: a connected driver slows the page's start. */
   readonly aloneFor?: number;
+}
+
+/** A test, or anything else that calls these functions when it is over. */
+export interface Lifetime {
+  after(end: () => Promise<unknown>): void;
 }
 
 /** The whole application as it runs on a user's computer, headless unless `isOnScreen` is set. */
@@ -74,7 +79,7 @@ export function launchHost(options: Options = {}) {
  * Starts the application and waits for its page; the application ends with the test. In a test the page's clock
  * stands still: a debounce, a toast or any other timer waits for `passTime`.
  */
-export async function openApp(t: Pick<TestContext, 'after'>, options: Options = {}): Promise<RunningApp> {
+export async function openApp(t: Lifetime, options: Options = {}): Promise<RunningApp> {
   const host = launchHost(options);
   t.after(async () => {
     host.process.kill();
@@ -84,13 +89,7 @@ export async function openApp(t: Pick<TestContext, 'after'>, options: Options = 
   if (typeof address !== 'string')
     throw new Error(`The application ended without a window:\n${host.output()}`);
   if (options.aloneFor) await wait(options.aloneFor);
-  const browser = await puppeteer.connect({ browserWSEndpoint: address, defaultViewport: null });
-  const target = await browser.waitForTarget((one) => one.url().endsWith('/renderer/index.html'));
-  const page = await target.page();
-  if (!page) throw new Error('The window has no page.');
-  // The plain page that the browser shows first has no bridge.
-  await page.waitForFunction('globalThis.qelApi && document.readyState === "complete"');
-  await stopClock(page);
+  const page = await connectToPage(address);
   return {
     ...host,
     page,
@@ -99,6 +98,19 @@ export async function openApp(t: Pick<TestContext, 'after'>, options: Options = 
       return host.ended;
     },
   };
+}
+
+/** The application's page, once it has loaded. The address is the one that the host prints. */
+export async function connectToPage(browserWSEndpoint: string): Promise<Page> {
+  const browser = await puppeteer.connect({ browserWSEndpoint, defaultViewport: null });
+  const isOurs = (target: Target) => target.url().endsWith('/renderer/index.html');
+  const page = await (await browser.waitForTarget(isOurs, { timeout: PATIENCE_MS })).page();
+  if (!page) throw new Error('The window has no page.');
+  page.setDefaultTimeout(PATIENCE_MS);
+  // The plain page that the browser shows first has no bridge.
+  await page.waitForFunction('globalThis.qelApi && document.readyState === "complete"');
+  await stopClock(page);
+  return page;
 }
 
 async function addressIn({ stdout }: ChildProcess): Promise<string | undefined> {

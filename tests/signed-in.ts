@@ -1,9 +1,12 @@
 import { join } from 'node:path';
-import type { TestContext } from 'node:test';
+import { after } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { createAuthDb } from '../app/src/ipc/access/auth-db.ts';
+import type { QelApi } from '../app/src/shared/channels/bridge.ts';
 import type { Role } from '../app/src/shared/channels/define.ts';
-import { newFolder, openApp, type RunningApp, settled } from './open-app.ts';
+import { type Lifetime, newFolder, openApp, type RunningApp, settled } from './open-app.ts';
+
+declare const qelApi: QelApi;
 
 export interface TestUser {
   readonly username: string;
@@ -26,7 +29,7 @@ type Options = NonNullable<Parameters<typeof openApp>[1]> & {
 
 /** Starts the application past its first-run set-up and signs a user in. */
 export async function openSignedIn(
-  t: Pick<TestContext, 'after'>,
+  t: Lifetime,
   { role = 'admin', workspace = newFolder('workspace'), ...options }: Options = {},
 ): Promise<RunningApp & { readonly user: TestUser }> {
   const user = role === 'admin' ? ADMIN : { ...ADMIN, username: role, displayName: `The ${role}`, role };
@@ -35,6 +38,28 @@ export async function openSignedIn(
   await signIn(app.page, user);
   await settled(app.page);
   return { ...app, user };
+}
+
+/**
+ * Starts the application once for all tests of a file, which takes much longer than emptying its workspace. Call it
+ * outside of the tests; each gets what `openSignedIn` returns. Only the last test may close the application.
+ */
+export function shareApp(options?: Options): () => ReturnType<typeof openSignedIn> {
+  let app: ReturnType<typeof openSignedIn> | undefined;
+  const endings: (() => Promise<unknown>)[] = [];
+  after(() => Promise.all(endings.map((end) => end())));
+  return async () => {
+    if (app) await startAfresh(await app);
+    else app = openSignedIn({ after: (end) => void endings.push(end) }, options);
+    return app;
+  };
+}
+
+async function startAfresh({ page, user }: Awaited<ReturnType<typeof openSignedIn>>): Promise<void> {
+  await page.evaluate(() => qelApi.dbReset());
+  await page.reload();
+  await signIn(page, user);
+  await settled(page);
 }
 
 /** Types into the sign-in screen and waits for the dashboard. */

@@ -6,6 +6,8 @@ import { startSignIn } from './access/sign-in.ts';
 import { caseModules } from './cases/modules.ts';
 import { custodyModules } from './custody/modules.ts';
 import { evidenceModules } from './evidence/modules.ts';
+import { graphModules } from './graph/modules.ts';
+import { mapsModules } from './maps/modules.ts';
 import { packageModules } from './packages/modules.ts';
 import { applyStaticBranding } from './page/branding.ts';
 import type { PageContext } from './page/context.ts';
@@ -58,6 +60,8 @@ const areas = [
   workstreamModules,
   statementModules,
   packageModules,
+  graphModules,
+  mapsModules,
   settingsModules,
 ];
 for (const module of areas.flat()) module.init(context);

@@ -10,6 +10,7 @@ import {
   unlockCaseDatabase,
   writeCaseDbSecurityConfig,
 } from '../../app/src/ipc/workspace/encryption/case-db-security.ts';
+import { ensureManagedDirectory } from '../../app/src/utils/storage/managed-directories.ts';
 import { listTree } from '../list-tree.ts';
 import { newFolder } from '../open-app.ts';
 import { makeWorkspace, openForReset } from '../workspace/maintained-workspace.ts';
@@ -60,13 +61,20 @@ test('a reset leaves an empty workspace that is not encrypted, the accounts and 
     mkdirSync(join(dataDir, 'db_snapshot', folder), { recursive: true });
   }
   writeFileSync(join(dataDir, 'qel-auth.sqlite'), 'the accounts');
+  for (const root of ['former/unit-3', 'db_snapshot/db_restore/2025/evidence']) {
+    writeFileSync(join(ensureManagedDirectory(join(dataDir, root)), 'scan.pdf'), 'an original');
+  }
   const { ok, removed, cleanupErrors } = await reset();
   assert.deepEqual([ok, removed, cleanupErrors], [true, [{ entity: 'database', id: 'primary' }], undefined]);
   assert.deepEqual(filesIn(dataDir), [
     'db_snapshot',
     'db_snapshot/db_restore',
+    'db_snapshot/db_restore/2025',
+    'db_snapshot/db_restore/2025/evidence',
+    'db_snapshot/db_restore/2025/evidence/scan.pdf',
     'evidence',
     'evidence-custom',
+    'former',
     'qel-auth.sqlite',
     'qel.sqlite',
   ]);

@@ -1,15 +1,14 @@
 import assert from 'node:assert/strict';
-import { createHash } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import Database from 'better-sqlite3-multiple-ciphers';
 import { recoverInterruptedRestore } from '../../app/src/ipc/backup/restore/recovery.ts';
 import { registerIpcHandlers } from '../../app/src/ipc/handlers.ts';
-import { PLACEMENT, pngOf } from '../../app/src/ipc/maps/test-map-workspace.ts';
+import { openOfflineMaps } from '../../app/src/ipc/maps/open-offline-maps.ts';
+import { PLACEMENT, pngOf, VIEW } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import { mainDocument } from '../../app/src/ipc/workspace/main-window.ts';
 import { openMaps } from '../../app/src/maps/open-maps.ts';
-import type { Answerer, PageRequest, Shell } from '../../app/src/shell/shell.ts';
+import type { Answerer, PageRequest, PictureArea, Shell } from '../../app/src/shell/shell.ts';
 import { appLocalPaths } from '../../app/src/utils/app-local-paths.ts';
 import { launchOptions } from '../../app/src/utils/launch-options.ts';
 import { getSharedDataDir } from '../../app/src/utils/workspace/shared-data-path.ts';
@@ -24,8 +23,22 @@ export function useHome(home: string): string {
   return getSharedDataDir();
 }
 
+export interface RestoreHost {
+  readonly dataDir: string;
+  signIn(): Promise<void>;
+  /** What the host has done to start anew. */
+  readonly restarts: readonly string[];
+  // biome-ignore lint/suspicious/noExplicitAny: tests compare the answers as a whole
+  ask(channel: string, payload?: object): Promise<any>;
+  /** The files that the next dialogs return. */
+  choose(...paths: readonly string[]): void;
+  close(): Promise<void>;
+  /** Returns the host that takes this one's place, with the administrator signed in. */
+  restart(): Promise<RestoreHost>;
+}
+
 /** The host without a browser: every channel, from the door on, of the workspace in `home`. One at a time. */
-export async function openRestoreHost(home: string) {
+export async function openRestoreHost(home: string): Promise<RestoreHost> {
   const dataDir = useHome(home);
   mkdirSync(dataDir, { recursive: true });
   await recoverInterruptedRestore(dataDir);
@@ -43,14 +56,18 @@ export async function openRestoreHost(home: string) {
       showOpenDialog: async () => ({ canceled: !files.length, filePaths: files.splice(0) }),
       showSaveDialog: async () => ({ canceled: !files.length, filePath: files.splice(0, 1)[0] ?? '' }),
     },
-    openPicturePage: async () => ({ async evaluate() {}, async close() {} }),
+    openPicturePage: async () => ({
+      async evaluate() {},
+      takePicture: async ({ width, height }: PictureArea) => pngOf(width, height),
+      async close() {},
+    }),
     relaunchAtExit: () => void restarts.push('relaunch'),
   } as unknown as Shell;
   const services = registerIpcHandlers({
     shell,
     dataDir,
     localStateDir: join(dataDir, '..'),
-    maps: openMaps(shell, undefined),
+    maps: openMaps(shell, undefined, openOfflineMaps(dataDir)),
     quit: () => void restarts.push('quit'),
   });
   const request = { window, frame: 'main', url: pathToFileURL(mainDocument).href } as unknown as PageRequest;
@@ -63,24 +80,25 @@ export async function openRestoreHost(home: string) {
     await send('qel:bootstrap', { token });
   }
   await signIn();
+  async function close(): Promise<void> {
+    await services.stopPendingWork();
+    services.closeDb();
+    services.closeSystemLogDb();
+    services.closeAuthDb();
+  }
   return {
     dataDir,
     signIn,
-    /** What the host has done to start anew. */
     restarts,
-    ask: (channel: string, payload: object = {}) => send(channel, { token, ...payload }),
-    /** The files that the next dialogs return. */
-    choose: (...paths: readonly string[]) => void files.push(...paths),
-    async close() {
-      await services.stopPendingWork();
-      services.closeDb();
-      services.closeSystemLogDb();
-      services.closeAuthDb();
+    ask: (channel, payload = {}) => send(channel, { token, ...payload }),
+    choose: (...paths) => void files.push(...paths),
+    close,
+    async restart() {
+      await close();
+      return openRestoreHost(home);
     },
   };
 }
-
-export type RestoreHost = Awaited<ReturnType<typeof openRestoreHost>>;
 
 export function writeFile(path: string, content: string | Uint8Array): string {
   mkdirSync(dirname(path), { recursive: true });
@@ -104,26 +122,8 @@ export async function fillWorkspace({ ask, choose, dataDir }: RestoreHost): Prom
   await ask('statement:attachOriginal', { caseId, payload: statement });
   choose(writeFile(join(folder, 'yard.png'), pngOf(30, 20)));
   await ask('caseMapPlans:import', { caseId, payload: PLACEMENT });
-  addMapSnapshot(dataDir);
+  await ask('caseMapState:set', { caseId, payload: { ...VIEW, locked: true } });
   writeFile(join(dataDir, 'exports', 'list.csv'), 'van');
-}
-
-/** The picture of a map that was locked once. */
-function addMapSnapshot(dataDir: string): void {
-  const [id, picture] = ['a1', pngOf(40, 30)];
-  const path = `map-snapshots/case-1/${id}.png`;
-  writeFile(join(dataDir, path), picture);
-  const sha256 = createHash('sha256').update(picture).digest('hex');
-  const db = new Database(join(dataDir, 'qel.sqlite'));
-  db.prepare(`
-    INSERT INTO case_map_artifacts
-    SELECT ?, case_id, id, 1, NULL, '{}', ?, ?, ?, 'Ann', '' FROM case_map_workspaces`).run(
-    id,
-    path,
-    sha256,
-    picture.length,
-  );
-  db.close();
 }
 
 export async function backUp({ ask, choose }: RestoreHost): Promise<string> {

@@ -91,7 +91,9 @@ test('a backup restored into another workspace gives the same records and files'
     hash,
   ]);
   assert.deepEqual(restored.files, Object.fromEntries(moved));
-  for (const name of Object.keys(original.rows).filter((table) => !['logs', 'settings'].includes(table))) {
+  // The restore itself writes there, for instance that purging is paused.
+  const ownTables = ['logs', 'settings', 'meta'];
+  for (const name of Object.keys(original.rows).filter((table) => !ownTables.includes(table))) {
     const rows = JSON.stringify(comparable(restored, name)).replace(/[\\/]+own root(?=[\\/])/g, '');
     assert.deepEqual(JSON.parse(rows), comparable(original, name), name);
   }
@@ -101,16 +103,6 @@ test('a backup restored into another workspace gives the same records and files'
     [],
   );
   assert.deepEqual(stagedFolders(), []);
-});
-
-test('accounts are restored only when asked for, and then the application starts anew', async () => {
-  const host = await openRestoreHost(newFolder('accounts'));
-  host.choose(zipPath);
-  const answer = await host.ask('db:restore', { restoreAuthDb: true });
-  assert.deepEqual([answer.ok, answer.authDbRestored, answer.restartScheduled], [true, true, true]);
-  await waitFor('the restart', () => host.restarts.includes('quit'));
-  assert.deepEqual(host.restarts, ['relaunch', 'quit']);
-  await host.close();
 });
 
 test('a restart waits until the page has shown what the restore found', async () => {
@@ -123,10 +115,8 @@ test('a restart waits until the page has shown what the restore found', async ()
 
   const host = await openRestoreHost(newFolder('accounts'));
   host.choose(odd);
-  const { restartScheduled, manualReopenRequired, warnings } = await host.ask('db:restore', {
-    restoreAuthDb: true,
-  });
-  assert.deepEqual([restartScheduled, manualReopenRequired], [false, false]);
+  const { authDbRestored, warnings } = await host.ask('db:restore', { restoreAuthDb: true });
+  assert.ok(authDbRestored);
   assert.equal(warnings[1], 'Row-count note: comments: expected 1, got 0');
   assert.deepEqual(host.restarts, []);
   await host.ask('app:relaunch');
@@ -144,18 +134,20 @@ test('an encrypted backup needs its own passphrase, and keeps it', async () => {
   await source.close();
   lockCaseDatabaseSession(); // The other computer has never seen the passphrase.
 
-  const host = await openRestoreHost(newFolder('plain'));
+  let host = await openRestoreHost(newFolder('plain'));
   host.choose(encrypted);
   const first = await host.ask('db:restore');
   assert.deepEqual([first.reason, first.zipPath], ['passphrase_required', encrypted]);
   const retry = (given: string) => host.ask('db:restore', { zipPath: encrypted, passphrase: given });
   assert.equal((await retry('Correct horse')).reason, 'invalid_passphrase');
   assert.equal((await retry(passphrase)).ok, true);
+  host = await host.restart();
   assert.equal((await host.ask('db:getEncryptionStatus')).enabled, true);
   assert.match(JSON.stringify(readWorkspace(host.dataDir, passphrase).rows.cases), /Secret/);
 
   host.choose(zipPath);
   assert.match((await host.ask('db:restore')).warnings[1], /^Encryption note: .* no longer encrypted\./);
+  host = await host.restart();
   assert.equal((await host.ask('db:getEncryptionStatus')).enabled, false);
   assert.match(JSON.stringify(readWorkspace(host.dataDir).rows.cases), /Night round/);
   await host.close();
@@ -195,6 +187,14 @@ describe('the workspace is as it was when a restore is refused', () => {
     return path;
   }
 
+  /** States a new or changed file in the archive's inventory. */
+  function declare(folder: string, meta: Record<string, unknown>, path: string): void {
+    const others = (meta.inventory as { readonly path: string }[]).filter((entry) => entry.path !== path);
+    const bytes = readFileSync(join(folder, path));
+    const sha256 = createHash('sha256').update(bytes).digest('hex');
+    meta.inventory = [...others, { path, sizeBytes: bytes.length, sha256 }];
+  }
+
   const FAULTS: Readonly<
     Record<string, [message: RegExp, change: (folder: string, meta: Record<string, unknown>) => unknown]>
   > = {
@@ -222,22 +222,29 @@ describe('the workspace is as it was when a restore is refused', () => {
     ],
     'a plan that its database does not name': [
       /^Error: Building-plan backup contains an unreferenced file\.$/,
-      (folder, { inventory }) => {
+      (folder, meta) => {
         writeFile(join(folder, 'map-plans/plan.png'), '');
-        const sha256 = 'e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855';
-        (inventory as object[]).push({ path: 'map-plans/plan.png', sizeBytes: 0, sha256 });
+        declare(folder, meta, 'map-plans/plan.png');
+      },
+    ],
+    'data of a newer version': [
+      /^Error: This backup needs QEL 99\.0\.0 or later\./,
+      (folder, meta) => {
+        const db = new Database(join(folder, 'qel.sqlite'));
+        db.exec('CREATE TABLE not_yet_known (id); INSERT INTO not_yet_known VALUES (1)');
+        db.close();
+        meta.appVersion = '99.0.0';
+        declare(folder, meta, 'qel.sqlite');
       },
     ],
     'a map whose picture is not the recorded one': [
       /^Error: The retained Incident Map snapshot no longer matches its recorded integrity baseline\.$/,
-      (folder, { inventory }) => {
-        const picture = (inventory as { path: string; sha256: string }[]).find(({ path }) =>
-          path.endsWith('/a1.png'),
-        );
+      (folder, meta) => {
+        const isPicture = ({ path }: { readonly path: string }) => path.startsWith('map-snapshots/');
+        const picture = (meta.inventory as { readonly path: string }[]).find(isPicture);
         assert.ok(picture);
-        const bytes = readFileSync(join(folder, picture.path)).fill(7, 60);
-        writeFileSync(join(folder, picture.path), bytes);
-        picture.sha256 = createHash('sha256').update(bytes).digest('hex');
+        writeFileSync(join(folder, picture.path), readFileSync(join(folder, picture.path)).fill(7, 60));
+        declare(folder, meta, picture.path);
       },
     ],
     'a statement whose file is not the recorded one': [

@@ -5,11 +5,14 @@ import type { CaseBundle } from '../../app/src/shared/cases/case-bundle.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
 import { passTime } from '../open-app.ts';
-import { openSignedIn } from '../signed-in.ts';
+import { openSignedIn, shareApp } from '../signed-in.ts';
 import { waitFor } from '../wait-for.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
 declare const qelApi: QelApi;
+
+const { environment, lock } = lockableWorkstation();
+const open = shareApp({ environment });
 
 const storedNotes = (page: Page, caseId: number) =>
   page.evaluate(async (id) => (await qelApi.caseGetBundle(id))?.notes, caseId);
@@ -56,7 +59,7 @@ async function typeAfterOtherUser(
 }
 
 test('what is typed into a note is stored, and in the case in which it was typed', async (t) => {
-  const { page } = await openSignedIn(t);
+  const { page } = await open();
   const { burglary, fraud, accident } = await addSampleCases(page);
   const invoices = '<p>Three invoices paid twice, each time to a new account number.';
 
@@ -172,29 +175,8 @@ test('what is typed into a note is stored, and in the case in which it was typed
   });
 });
 
-test('a window that closes takes its last words along, and leaves another user theirs', async (t) => {
-  const app = await openSignedIn(t);
-  const { page } = app;
-  const { accident } = await addSampleCases(page);
-  await openCase(page, 'Forklift');
-  await page.focus('#intake-editor');
-  await page.evaluate(async (id) => {
-    await qelApi.notesUpdate(id, { intake: '<div>Theirs</div>' });
-    // Typed during `pagehide`, so no pause saves it. The save of the first word is sent but never answered.
-    const typeAtTheEnd = (text: string, save: () => unknown) => {
-      const type = () => document.execCommand('insertText', false, text) && save();
-      addEventListener('pagehide', type, { once: true });
-    };
-    typeAtTheEnd('Mine', () => document.getElementById('ntab-intake')?.click());
-    typeAtTheEnd(' too', () => dispatchEvent(new Event('pagehide')));
-  }, accident);
-  await app.close();
-  const { page: next } = await openSignedIn(t, app);
-  assert.equal((await storedNotes(next, accident))?.intake, '<div>Theirs</div><div>Mine too</div>');
-});
-
 test('a note that the host refuses keeps nobody in its case', async (t) => {
-  const { page } = await openSignedIn(t);
+  const { page } = await open();
   const { fraud } = await addSampleCases(page);
   const before = (await storedNotes(page, fraud))?.intake;
   const typeIntoArchivedCase = async () => {
@@ -227,24 +209,8 @@ test('a note that the host refuses keeps nobody in its case', async (t) => {
   });
 });
 
-test('a workstation that locks in the middle of a sentence takes it along', async (t) => {
-  const { environment, lock } = lockableWorkstation();
-  const { page, user } = await openSignedIn(t, { environment });
-  const { accident } = await addSampleCases(page);
-  await openCase(page, 'Forklift');
-  await page.focus('#intake-editor');
-  await page.keyboard.type('The driver had looked over his');
-  lock();
-  await page.waitForSelector('#auth-error', { visible: true });
-  assert.equal(await textOf(page, '#intake-editor'), '');
-  await page.type('#auth-login-pass', user.password);
-  await page.keyboard.press('Enter');
-  await page.waitForSelector('#view-dashboard.active');
-  assert.equal((await storedNotes(page, accident))?.intake, '<div>The driver had looked over his</div>');
-});
-
 test('a note is formatted as its user wants, and each step can be undone', async (t) => {
-  const { page } = await openSignedIn(t);
+  const { page } = await open();
   const { accident } = await addSampleCases(page);
   await openCase(page, 'Forklift');
   const editor = '#intake-editor';
@@ -305,7 +271,7 @@ test('a note is formatted as its user wants, and each step can be undone', async
 });
 
 test('the toolbar lets its user go on where they were', async (t) => {
-  const { page } = await openSignedIn(t);
+  const { page } = await open();
   const { accident } = await addSampleCases(page);
   await openCase(page, 'Forklift');
   await page.focus('#intake-editor');
@@ -341,8 +307,8 @@ test('the toolbar lets its user go on where they were', async (t) => {
   });
 });
 
-test('a case without a conclusion says that it can’t be closed', async (t) => {
-  const { page } = await openSignedIn(t);
+test('a case without a conclusion says that it can’t be closed', async () => {
+  const { page } = await open();
   const { accident } = await addSampleCases(page);
   const conclusion = '#conclusion-textarea';
   const shown = () =>
@@ -384,4 +350,40 @@ test('a case without a conclusion says that it can’t be closed', async (t) => 
   await goToEnd(page, conclusion);
   await page.keyboard.type('Never');
   assert.equal(await textOf(page, conclusion), 'Who');
+});
+
+test('a workstation that locks in the middle of a sentence takes it along', async () => {
+  const { page, user } = await open();
+  const { accident } = await addSampleCases(page);
+  await openCase(page, 'Forklift');
+  await page.focus('#intake-editor');
+  await page.keyboard.type('The driver had looked over his');
+  lock();
+  await page.waitForSelector('#auth-error', { visible: true });
+  assert.equal(await textOf(page, '#intake-editor'), '');
+  await page.type('#auth-login-pass', user.password);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('#view-dashboard.active');
+  assert.equal((await storedNotes(page, accident))?.intake, '<div>The driver had looked over his</div>');
+});
+
+test('a window that closes takes its last words along, and leaves another user theirs', async (t) => {
+  const app = await open();
+  const { page } = app;
+  const { accident } = await addSampleCases(page);
+  await openCase(page, 'Forklift');
+  await page.focus('#intake-editor');
+  await page.evaluate(async (id) => {
+    await qelApi.notesUpdate(id, { intake: '<div>Theirs</div>' });
+    // Typed during `pagehide`, so no pause saves it. The save of the first word is sent but never answered.
+    const typeAtTheEnd = (text: string, save: () => unknown) => {
+      const type = () => document.execCommand('insertText', false, text) && save();
+      addEventListener('pagehide', type, { once: true });
+    };
+    typeAtTheEnd('Mine', () => document.getElementById('ntab-intake')?.click());
+    typeAtTheEnd(' too', () => dispatchEvent(new Event('pagehide')));
+  }, accident);
+  await app.close();
+  const { page: next } = await openSignedIn(t, app);
+  assert.equal((await storedNotes(next, accident))?.intake, '<div>Theirs</div><div>Mine too</div>');
 });

@@ -4,13 +4,15 @@ import type { Dialog } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { passTime } from '../page-clock.ts';
 import { settled } from '../settled.ts';
-import { openSignedIn } from '../signed-in.ts';
+import { openSignedIn, shareApp } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
 declare const qelApi: QelApi;
 
+const open = shareApp();
+
 test('a case page saves what its user asks for, and says what is not saved', async (t) => {
-  const { page } = await openSignedIn(t);
+  const { page } = await open();
   const { burglary, fraud, accident } = await addSampleCases(page);
   const stored = async (caseId: number) => {
     await settled(page);
@@ -101,7 +103,7 @@ test('a case page saves what its user asks for, and says what is not saved', asy
 });
 
 test('a closing page keeps the tags and references that another user has added', async (t) => {
-  const app = await openSignedIn(t);
+  const app = await open();
   const { page } = app;
   const { accident } = await addSampleCases(page);
   await openCase(page, 'Forklift');

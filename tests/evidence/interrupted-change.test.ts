@@ -6,9 +6,8 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { openEvidenceWorkspace } from '../../app/src/ipc/evidence/test-workspace.ts';
 import { buildProgram } from '../build-program.ts';
-import { hasDied } from '../kill-at-change.ts';
+import { forEachStep, hasDied } from '../kill-at-change.ts';
 
-const AT_ONCE = 4;
 const MEDIA = '_physical/ev-1/earlier.jpg _physical/ev-1/photo.jpg';
 const UNTOUCHED = `[a.pdf] C1/a.pdf ${MEDIA}: File added: a.pdf`;
 
@@ -48,17 +47,13 @@ for (const [verb, done] of [
   ['remove', '[] : Evidence removed: a.pdf'],
 ] as const) {
   test(`${verb}, killed at any step, is either done or not begun after the next start`, async () => {
-    const ends = new Set<string>();
-    for (let moment = 1, isOver = false; !isOver; moment += AT_ONCE) {
-      const runs = await Promise.all(
-        Array.from({ length: AT_ONCE }, (_none, index) => killAt(verb, moment + index)),
-      );
-      for (const { wasKilled, found } of runs) {
-        if (wasKilled) ends.add(found);
-        else assert.equal(found, done);
-      }
-      isOver = runs.some((run) => !run.wasKilled);
-    }
-    assert.deepEqual([...ends], [UNTOUCHED, done]);
+    const ends: string[] = [];
+    await forEachStep(async (moment) => {
+      const { wasKilled, found } = await killAt(verb, moment);
+      if (wasKilled) ends[moment - 1] = found;
+      else assert.equal(found, done);
+      return wasKilled;
+    });
+    assert.deepEqual([...new Set(ends)], [UNTOUCHED, done]);
   });
 }

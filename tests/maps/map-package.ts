@@ -29,8 +29,8 @@ const PIXEL = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==',
   'base64',
 );
-/** A font without any letter: the renderer takes them from the system's fonts. */
-const EMPTY_FONT = Buffer.from([0x0a, 0]);
+/** No font at all: the renderer can't read it, and draws the letters with the system's fonts. */
+const NO_FONT = Buffer.from('none');
 
 /** Everything that a package must have but the two tile archives. */
 const supportFiles: MapFiles = {
@@ -41,7 +41,7 @@ const supportFiles: MapFiles = {
     ]),
   ),
   ...Object.fromEntries(
-    ['Regular', 'Medium', 'Italic'].map((style) => [`glyphs/Noto Sans ${style}/0-255.pbf`, EMPTY_FONT]),
+    ['Regular', 'Medium', 'Italic'].map((style) => [`glyphs/Noto Sans ${style}/0-255.pbf`, NO_FONT]),
   ),
   'licenses/Outlines.txt': Buffer.from('The outlines of the countries are in the public domain.\n'),
 };

@@ -109,7 +109,11 @@ export function worldArchive(): Buffer {
   const borders = mesh(world, countries, (one, other) => one !== other);
   return drawArchive(
     {
-      earth: collect(feature(world, land).features),
+      earth: collect(
+        feature(world, land).features.flatMap(({ geometry }) =>
+          partsOf(geometry).map((part) => drawn({ type: 'Polygon', coordinates: part.map(unroll) })),
+        ),
+      ),
       boundaries: collect([drawn(borders, { kind: 'country', kind_detail: 2 })]),
       places: collect(feature(world, countries).features.map(nameCountry)),
     },
@@ -117,20 +121,38 @@ export function worldArchive(): Buffer {
   );
 }
 
+const partsOf = (geometry: GeoJSON.Geometry): GeoJSON.Position[][][] =>
+  geometry.type === 'MultiPolygon'
+    ? geometry.coordinates
+    : geometry.type === 'Polygon'
+      ? [geometry.coordinates]
+      : [];
+
+/** Draws a coast on beyond 180 degrees instead of back across the whole map, and closes the one around the pole. */
+function unroll(ring: readonly GeoJSON.Position[]): GeoJSON.Position[] {
+  let turn = 0;
+  const unrolled = ring.map(([lng = 0, lat = 0], index) => {
+    const step = lng - (ring[index - 1]?.[0] ?? lng);
+    if (Math.abs(step) > 180) turn -= Math.sign(step) * 360;
+    return [lng + turn, lat];
+  });
+  const [first = []] = unrolled;
+  return turn ? [...unrolled, [(first[0] ?? 0) + turn, -90], [first[0] ?? 0, -90], first] : unrolled;
+}
+
 /** Puts the name into the middle of the largest part. */
 function nameCountry({ geometry, properties }: GeoJSON.Feature): GeoJSON.Feature {
-  const parts =
-    geometry.type === 'MultiPolygon'
-      ? geometry.coordinates
-      : geometry.type === 'Polygon'
-        ? [geometry.coordinates]
-        : [];
-  const [outline = []] = parts.map(([ring = []]) => ring).sort((one, other) => other.length - one.length);
+  const [outline = []] = partsOf(geometry)
+    .map(([ring = []]) => unroll(ring))
+    .sort((one, other) => other.length - one.length);
   const middle = [0, 1].map((axis) => {
     const values = outline.map((position) => position[axis] ?? 0);
     return (Math.min(...values) + Math.max(...values)) / 2;
   });
-  return drawn({ type: 'Point', coordinates: middle }, { kind: 'country', ...properties });
+  return drawn(
+    { type: 'Point', coordinates: middle },
+    { kind: 'country', 'name:en': properties?.name, min_zoom: 0, population_rank: 9 },
+  );
 }
 
 /** A chessboard of streets with a park and a lake. */
@@ -153,7 +175,7 @@ export function townArchive(): Buffer {
   const street = (coordinates: number[][], index: number) =>
     drawn(
       { type: 'LineString', coordinates },
-      { kind: index % 5 ? 'minor_road' : 'major_road', name: `Street ${index + 1}` },
+      { kind: index % 5 ? 'minor_road' : 'major_road', name: `Street ${index + 1}`, min_zoom: 0 },
     );
   return drawArchive(
     {
@@ -183,7 +205,7 @@ export function townArchive(): Buffer {
       places: collect([
         drawn(
           { type: 'Point', coordinates: [7.45, 46.95] },
-          { kind: 'locality', name: 'Town', population_rank: 9 },
+          { kind: 'locality', name: 'Town', min_zoom: 0, population_rank: 9 },
         ),
       ]),
     },

@@ -75,8 +75,19 @@ test('the export dialog, with a host whose answers the test chooses', async (t) 
     await page.keyboard.press('Enter');
     await waitFor('the export request', () => requests.length === 1);
     const { options, signoff, operationId } = requests.pop() ?? {};
-    const on = { includeFiles: true, includeEvidenceCoc: true, includeReport: true, includeManifest: true };
-    assert.deepEqual(options, { ...on, includeTimeline: false, compress: true, packagePassword: PASSWORD });
+    assert.deepEqual(options, {
+      includeFiles: true,
+      includeEvidenceCoc: true,
+      includeReport: true,
+      includeTimeline: false,
+      includeLinkAnalysis: true,
+      linkAnalysisPositions: [],
+      includeIncidentMap: false,
+      includeRecon: true,
+      includeManifest: true,
+      compress: true,
+      packagePassword: PASSWORD,
+    });
     const manager = { managerName: '', managerJobTitle: '', managerDate: '' };
     assert.deepEqual(signoff, { jobTitle: 'Inspector', reportDate: '', ...manager });
 
@@ -100,7 +111,10 @@ test('the export dialog, with a host whose answers the test chooses', async (t) 
     await chooseOptions('password', 'compress');
     await press(page, '#export-options-generate');
     assert.equal(await newestToast(page), 'Export failed: The drive is full.');
-    assert.match(JSON.stringify(requests), /"includeTimeline":true,"includeManifest":true,"compress":false}/);
+    assert.match(
+      JSON.stringify(requests),
+      /"includeTimeline":true,.*"includeManifest":true,"compress":false}/,
+    );
   });
 
   await t.test('the sign-off ends with the session', async () => {

@@ -20,7 +20,7 @@ declare const qelApi: QelApi;
 
 const FIVE_SCRIPTS = 'Café Опись 领收书 إيصال रसीद';
 const RECEIPT = 'The text of the receipt.';
-const INTACT = /^All 12 files verified intact$/;
+const INTACT = /^All 17 files verified intact$/;
 const MODIFIED = /^NOT VERIFIED: 1 file modified$/;
 
 const passes = (program: string, given: readonly string[], cwd?: string): boolean =>
@@ -54,6 +54,11 @@ test("7z, sha256sum, the host and the package's own page agree on all three form
       await qelApi.evidenceAttachFile(id, evidenceId);
       const statement = await qelApi.statementCreateDraft(id, draft);
       await qelApi.statementFinalize(statement.id, statement.editVersion);
+      await qelApi.caseMapItemAdd(id, { lat: 49.28, lng: -123.12, label: description });
+      const view = { lat: 49.28, lng: -123.12, zoom: 15, width: 800, height: 400 };
+      for (let lock = 0; lock < 2; lock++) {
+        await qelApi.caseMapStateSet(id, { workspaceId: null, locked: true, ...view });
+      }
     },
     caseId,
     FIVE_SCRIPTS,
@@ -73,8 +78,12 @@ test("7z, sha256sum, the host and the package's own page agree on all three form
   const folder = await exportAs({ compress: false });
   const [zip, aesZip] = [await exportAs({}), await exportAs({ packagePassword: PASSWORD })];
   assert.equal(fs.readdirSync(output).length, 3);
-  const report = String(fs.readdirSync(folder).find((name) => name.endsWith('_Incident_Report.pdf')));
-  assert.match(readPdfText(fs.readFileSync(join(folder, report))), /· Incident Report CONFIDENTIAL/);
+  for (const document of ['Incident_Report', 'Link_Analysis']) {
+    const names = fs.readdirSync(folder, { recursive: true, encoding: 'utf8' });
+    const path = join(folder, String(names.find((name) => name.endsWith(`_${document}.pdf`))));
+    const footer = `· ${document.replace('_', ' ')} CONFIDENTIAL`;
+    assert.ok(readPdfText(fs.readFileSync(path)).includes(footer), footer);
+  }
 
   const page = await openVerifierPage(t, join(folder, 'verify_integrity.html'));
   async function checkFolder(path: string): Promise<void> {

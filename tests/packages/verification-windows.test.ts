@@ -13,7 +13,7 @@ import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
 import { readPdfText } from '../reports/printed-pdf.ts';
 import { newestToast, press } from '../settings/open-settings.ts';
-import { openSignedIn } from '../signed-in.ts';
+import { shareApp } from '../signed-in.ts';
 import {
   CLIP,
   declare,
@@ -28,6 +28,8 @@ import {
 } from './sample-package.ts';
 
 declare const qelApi: QelApi;
+
+const open = shareApp();
 
 const changedClip = fileOf(CLIP, 'changed');
 const DAMAGED = replacing(CLIP, changedClip).filter(({ name }) => !name.endsWith('.pdf'));
@@ -50,9 +52,9 @@ async function enterPassword(page: Page, password: string): Promise<void> {
   await settled(page);
 }
 
-test('a recorded package is verified only if its ZIP has the recorded hash, and the report says so', async (t) => {
-  const workspace = newFolder('workspace');
-  const app = await openSignedIn(t, { workspace });
+test('a recorded package is verified only if its ZIP has the recorded hash, and the report says so', async () => {
+  const app = await open();
+  const { workspace } = app;
   const { burglary } = await addSampleCases(app.page);
   async function verify(id: number): Promise<string> {
     const answer = await app.page.evaluate((packageId) => qelApi.caseVerifyExport(0, packageId), id);
@@ -99,9 +101,8 @@ test('a recorded package is verified only if its ZIP has the recorded hash, and 
   assert.equal(await verify(id), 'Export package file is missing or unavailable.');
 });
 
-test("a saved package's window asks for the password once, and uses it for the report too", async (t) => {
-  const workspace = newFolder('workspace');
-  const { page, answerDialogs } = await openSignedIn(t, { workspace });
+test("a saved package's window asks for the password once, and uses it for the report too", async () => {
+  const { page, workspace, answerDialogs } = await open();
   const { burglary } = await addSampleCases(page);
   const zip = writeEncryptedZip(samplePackage());
   recordPackage(workspace, burglary, zip, sha256(readFileSync(zip)));
@@ -126,8 +127,8 @@ test("a saved package's window asks for the password once, and uses it for the r
   await page.waitForSelector('#package-password', { visible: true });
 });
 
-test('Verify ZIP asks for the password until it is right, and shows what is wrong with a package', async (t) => {
-  const app = await openSignedIn(t);
+test('Verify ZIP asks for the password until it is right, and shows what is wrong with a package', async () => {
+  const app = await open();
   const { page } = app;
   const { burglary } = await addSampleCases(page);
   await page.click(`#allcases-tbody [data-case-id="${burglary}"]`);

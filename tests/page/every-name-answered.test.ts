@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { VIEWS } from '../../app/renderer/page/view-table.ts';
 import { registerIpcHandlers } from '../../app/src/ipc/handlers.ts';
+import { openOfflineMaps } from '../../app/src/ipc/maps/open-offline-maps.ts';
 import { openMaps } from '../../app/src/maps/open-maps.ts';
 import { accessByChannel } from '../../app/src/shared/channels/index.ts';
 import type { Shell } from '../../app/src/shell/shell.ts';
@@ -38,7 +39,7 @@ test('every channel has a handler', () => {
   const handled = new Set<string>();
   const shell = { channels: { handle: (channel: string) => void handled.add(channel) } } as unknown as Shell;
   const folders = { dataDir: newFolder('data'), localStateDir: newFolder('local') };
-  const maps = openMaps(shell, undefined);
+  const maps = openMaps(shell, undefined, openOfflineMaps(folders.dataDir));
   registerIpcHandlers({ shell, ...folders, maps, quit: assert.fail }).closeAuthDb();
   assertOnlyListed(
     [...accessByChannel.keys()].filter((channel) => !handled.has(channel)),

@@ -9,6 +9,7 @@ import { findBrowser } from '../../app/src/shell/find-browser.ts';
 import { PORT_MARK } from '../../app/src/shell/page-link.ts';
 import { builtFile } from '../../app/src/utils/build-folder.ts';
 import { stopClock } from '../page-clock.ts';
+import { PATIENCE_MS } from '../wait-for.ts';
 
 /** A handler for each channel. An error that a handler throws arrives as the host's refusal. */
 export type FakeAnswers = Record<string, (payload: Record<string, unknown>) => unknown>;
@@ -52,6 +53,7 @@ export async function openPageWith(
   const context = await (await browser).createBrowserContext();
   t.after(() => context.close());
   const page = await context.newPage();
+  page.setDefaultTimeout(PATIENCE_MS);
   /** The channel of each request so far. */
   const asked: string[] = [];
 

@@ -4,12 +4,14 @@ import type { Page } from 'puppeteer-core';
 import { VIEW_NAMES, VIEWS, type ViewName } from '../../app/renderer/page/view-table.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { addSampleCases } from '../cases/sample-cases.ts';
+import { newFolder } from '../open-app.ts';
 import { inBothThemes } from '../pictures.ts';
-import { openSignedIn, signIn } from '../signed-in.ts';
+import { ADMIN, addUser, openSignedIn, signIn, signOut } from '../signed-in.ts';
 import { findFlaws } from './find-flaws.ts';
 
 declare const qelApi: QelApi;
 
+const VIEWER = { ...ADMIN, username: 'vera', displayName: 'Vera Rubin', role: 'viewer' } as const;
 const SMALLEST_WINDOW = { width: 1100, height: 700 };
 
 /** Reads every place in which the page names the current view. */
@@ -45,7 +47,9 @@ const askFor = (page: Page, view: string) =>
   }, view);
 
 test('the views and the way to them', async (t) => {
-  const { page, user } = await openSignedIn(t);
+  const workspace = newFolder('workspace');
+  await addUser(workspace, VIEWER);
+  const { page, user } = await openSignedIn(t, { workspace });
   const { burglary } = await addSampleCases(page);
   await page.evaluate((caseId) => qelApi.caseSetActive(caseId), burglary);
   await page.reload();
@@ -121,15 +125,16 @@ test('the views and the way to them', async (t) => {
     await page.waitForFunction(() => document.activeElement?.id === 'view-graph');
     assert.equal((await whereabouts(page)).title, 'Link Analysis');
   });
-});
 
-test('a viewer is told that the system logs are not for them', async (t) => {
-  const { page } = await openSignedIn(t, { role: 'viewer' });
-  await askFor(page, 'syslogs');
-  const toast = await page.waitForSelector('.toast.warning');
-  assert.equal(
-    await toast?.evaluate(({ textContent }) => textContent),
-    'Your role (Viewer) cannot view system logs.',
-  );
-  assert.deepEqual((await whereabouts(page)).shown, ['view-dashboard']);
+  await t.test('a viewer is told that the system logs are not for them', async () => {
+    await signOut(page);
+    await signIn(page, VIEWER);
+    await askFor(page, 'syslogs');
+    const toast = await page.waitForSelector('.toast.warning');
+    assert.equal(
+      await toast?.evaluate(({ textContent }) => textContent),
+      'Your role (Viewer) cannot view system logs.',
+    );
+    assert.deepEqual((await whereabouts(page)).shown, ['view-dashboard']);
+  });
 });

@@ -86,6 +86,7 @@ test('a control is for the roles from which the host takes what it asks for', as
 
 test('every control of the document leads somewhere, and is offered to whom its channel is open', async (t) => {
   const { page } = await openPageModules(t);
+  await page.evaluate(() => pageModules.loadAllViews().then(() => {}));
   const unanswered = await page.evaluate(() => {
     const attributes = [
       'data-qel-action',

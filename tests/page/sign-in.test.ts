@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { newFolder, openApp, passTime } from '../open-app.ts';
-import { ADMIN, addUser, openSignedIn, signOut } from '../signed-in.ts';
+import { ADMIN, addUser, signOut } from '../signed-in.ts';
 import { waitFor } from '../wait-for.ts';
 
 const showsScreen = (page: Page, name: string) => page.waitForSelector(`#auth-screen-${name}:not([hidden])`);
@@ -69,6 +69,21 @@ test('a new user sets up the application, keeps the codes, and comes back with o
   await showsDashboard(page);
 
   await signOut(page);
+  await t.test('behind the sign-in screen nothing can be reached', async () => {
+    const reached = new Set();
+    for (let press = 0; press < 8; press++) {
+      await page.keyboard.press('Tab');
+      reached.add(await page.evaluate('document.activeElement.id'));
+    }
+    assert.deepEqual([...reached].sort(), [
+      'auth-goto-recovery',
+      'auth-login-btn',
+      'auth-login-pass',
+      'auth-login-user',
+    ]);
+  });
+
+  await page.focus('#auth-login-user');
   await fillIn(page, 'ada', 'engine-1843');
   assert.equal(await nextMessage(page), 'Invalid username or password.');
   await fillIn(page, 'difference-1822');
@@ -86,22 +101,6 @@ test('of two workstations that set up one workspace, the slower one goes on to t
   assert.equal(await nextMessage(second.page), 'Setup already completed.');
   await fillIn(second.page, 'ada', 'engine-1843');
   await showsDashboard(second.page);
-});
-
-test('behind the sign-in screen nothing can be reached', async (t) => {
-  const { page } = await openSignedIn(t);
-  await signOut(page);
-  const reached = new Set();
-  for (let press = 0; press < 8; press++) {
-    await page.keyboard.press('Tab');
-    reached.add(await page.evaluate('document.activeElement.id'));
-  }
-  assert.deepEqual([...reached].sort(), [
-    'auth-goto-recovery',
-    'auth-login-btn',
-    'auth-login-pass',
-    'auth-login-user',
-  ]);
 });
 
 test('where the user accounts cannot be read, the page says what to do', async (t) => {

@@ -1,7 +1,9 @@
+import { createCanvasSurface } from '../../app/renderer/page/canvas-surface.ts';
 import type { PageContext } from '../../app/renderer/page/context.ts';
 import { fillTable } from '../../app/renderer/page/long-table.ts';
 import { onMarkup } from '../../app/renderer/page/markup.ts';
 import { provide } from '../../app/renderer/page/operations.ts';
+import { listenToGestures } from '../../app/renderer/page/pointer-gestures.ts';
 import { createPageState } from '../../app/renderer/page/state.ts';
 import { switchView } from '../../app/renderer/page/switch-view.ts';
 import { provideView, qelLateModules } from '../../app/renderer/page/view-work.ts';
@@ -17,8 +19,10 @@ qelWorkspaceState.init(context);
 qelLateModules.init(context as unknown as PageContext);
 
 const viewModules = {
+  createCanvasSurface,
   createWindowedList,
   fillTable,
+  listenToGestures,
   onMarkup,
   provide,
   provideView,

@@ -216,7 +216,8 @@ test('a backup shows its steps, and one that fails says why', async (t) => {
   assert.equal(await page.$eval('#db-backup-btn', (button) => button.ariaBusy), null);
 });
 
-const RESTORED = { ok: true, warnings: [], authDbRestored: false, restartScheduled: false };
+const KEPT = 'Safety note: The replaced workspace (2 KB) is kept in /old.';
+const RESTORED = { ok: true, warnings: [KEPT], authDbRestored: false };
 const NOTE = 'Row-count note: cases: expected 40, got 38';
 
 test('an encrypted backup asks for its passphrase until it fits, and notes are read before the restart', async (t) => {
@@ -225,7 +226,7 @@ test('an encrypted backup asks for its passphrase until it fits, and notes are r
   const answers = [
     asking('passphrase_required'),
     asking('invalid_passphrase'),
-    { ...RESTORED, warnings: ['Restore checks passed: 40 cases, 2 evidence records.', NOTE] },
+    { ...RESTORED, warnings: ['Restore checks passed: 40 cases, 2 evidence records.', NOTE, KEPT] },
   ];
   const { page, asked } = await openPane(t, {
     'db:restore': (request) => {
@@ -256,48 +257,30 @@ test('an encrypted backup asks for its passphrase until it fits, and notes are r
   );
 
   await passTime(page, 5000);
-  assert.equal(await textOf(page, '#db-modal-body'), NOTE);
+  assert.deepEqual(await textsOf(page, '#db-modal-body li'), [NOTE, KEPT]);
   assert.ok(!asked.includes('app:relaunch'), 'nobody has read the note yet');
   await page.keyboard.press('Enter');
   await passTime(page, 900);
   assert.ok(asked.includes('app:relaunch'));
 });
 
-const restores: [what: string, answer: object, relaunches: boolean, toast: string, isBusy: boolean][] = [
-  [
-    'an application that restarts by itself',
-    { ...RESTORED, authDbRestored: true, restartScheduled: true, warnings: [NOTE] },
-    false,
-    'Restore complete - case data and user accounts restored. Restarting app...',
-    true,
-  ],
-  [
-    'an application that cannot restart',
-    { ...RESTORED, manualReopenRequired: true },
-    false,
-    'Restore complete. QEL will close; reopen it manually.',
-    true,
-  ],
+const restores: [what: string, answer: object, toast: string][] = [
   [
     'a restart that fails',
     RESTORED,
-    true,
     'Restore is complete, but QEL could not restart automatically. Close and reopen QEL manually.',
-    false,
   ],
-  ['another restore', { ok: false, reason: 'busy' }, false, 'A restore is already in progress.', false],
+  ['another restore', { ok: false, reason: 'busy' }, 'A restore is already in progress.'],
   [
     'a refusal',
     { ok: false, reason: 'untrusted_path', error: 'Choose it first.' },
-    false,
     'Restoring the backup failed: Choose it first.',
-    false,
   ],
-  ['a dialog that was cancelled', { ok: false, reason: 'cancelled' }, false, 'Restoring backup...', false],
+  ['a dialog that was cancelled', { ok: false, reason: 'cancelled' }, 'Restoring backup...'],
 ];
-for (const [what, answer, relaunches, toast, isBusy] of restores) {
+for (const [what, answer, toast] of restores) {
   test(`a restore ends with ${what}`, async (t) => {
-    const { page, asked } = await openPane(t, {
+    const { page } = await openPane(t, {
       'db:restore': () => answer,
       'app:relaunch': () => {
         throw new Error('Not now.');
@@ -306,16 +289,15 @@ for (const [what, answer, relaunches, toast, isBusy] of restores) {
     await page.click('#db-restore-btn');
     await page.click('#db-modal-confirm');
     await settled(page);
-    await passTime(page, 900);
+    if (answer === RESTORED) {
+      await page.click('#db-modal-confirm');
+      await openSettings(page, 'database'); // A tab switch doesn't free the button.
+      await page.click('#db-restore-btn');
+      assert.equal(await newestToast(page), 'A restore is already in progress.');
+      await passTime(page, 900);
+    }
     assert.equal(await newestToast(page), toast);
-    assert.equal(asked.includes('app:relaunch'), relaunches);
-    assert.equal(await page.$eval('#db-restore-btn', (button) => button.ariaDisabled === 'true'), isBusy);
-    if (!isBusy) return;
-    assert.deepEqual(await textsOf(page, '#db-modal-body'), 'warnings' in answer && answer.warnings);
-    await page.keyboard.press('Enter');
-    await openSettings(page, 'database'); // A tab switch doesn't free the button.
-    await press(page, '#db-restore-btn');
-    assert.equal(await newestToast(page), 'A restore is already in progress.');
+    assert.ok(await page.$('#db-restore-btn:not([aria-disabled="true"])'));
   });
 }
 

@@ -7,11 +7,13 @@ import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { newFolder, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { pageAfterRelaunch } from '../relaunched-app.ts';
-import { ADMIN, openSignedIn, signIn, signOut } from '../signed-in.ts';
+import { ADMIN, shareApp, signIn, signOut } from '../signed-in.ts';
 import { waitFor } from '../wait-for.ts';
 import { newestToast, openSettings, press, textsOf } from './open-settings.ts';
 
 declare const qelApi: QelApi;
+
+const open = shareApp();
 
 const PASSPHRASE = ' correct horse ';
 const textOf = (page: Page, id: string) => page.$eval(`#${id}`, ({ textContent }) => textContent);
@@ -20,8 +22,8 @@ const addCase = (page: Page, title: string) =>
 const titles = (page: Page) =>
   page.evaluate(async () => (await qelApi.casesList()).map(({ title }) => title));
 
-test('an administrator encrypts the database by keyboard, unlocks it at the next sign-in, and decrypts it', async (t) => {
-  const { page, process: host } = await openSignedIn(t);
+test('an administrator encrypts the database by keyboard, unlocks it at the next sign-in, and decrypts it', async () => {
+  const { page, process: host } = await open();
   await addCase(page, 'Night round');
   await openSettings(page, 'database');
   assert.match(await textOf(page, 'db-maintenance-details'), new RegExp(` - PID ${host.pid}, .*, alive, `));
@@ -64,7 +66,7 @@ test('an administrator encrypts the database by keyboard, unlocks it at the next
 
 test('an administrator makes a backup, restores it, and resets the workspace', async (t) => {
   const file = join(newFolder('backup'), 'backup.zip');
-  const app = await openSignedIn(t);
+  const app = await open();
   const { page, answerDialogs } = app;
   const { caseId } = await addCase(page, 'Night round');
   const original = join(newFolder('original'), 'van.txt');
@@ -94,6 +96,12 @@ test('an administrator makes a backup, restores it, and resets the workspace', a
   assert.deepEqual(await findFlaws(page), []);
   await page.click('#db-modal-confirm');
   await settled(page);
+  assert.match(
+    await textOf(page, 'db-modal-body'),
+    /^Safety note: The replaced workspace \(\d+ KB\) is kept /,
+  );
+  assert.deepEqual(await findFlaws(page), []);
+  await page.keyboard.press('Enter');
   assert.equal(await newestToast(page), 'Restore complete - restarting app...');
   void passTime(page, 900).catch(() => {}); // The page goes away meanwhile.
 
@@ -102,6 +110,7 @@ test('an administrator makes a backup, restores it, and resets the workspace', a
   assert.deepEqual(await titles(next), ['Night round']);
   await openSettings(next, 'database');
   await press(next, '#db-reset-btn');
+  assert.match(await textOf(next, 'db-modal-body'), /stay, with their evidence, in .*[/\\]db_restore\.$/);
   await next.keyboard.press('Enter');
   assert.deepEqual(await textsOf(next, '#db-modal-title'), ['Final confirmation - Reset Database']);
   await Promise.all([next.waitForNavigation(), next.click('#db-modal-confirm')]);

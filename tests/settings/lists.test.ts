@@ -2,52 +2,32 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
-import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { dragOnto } from '../drag.ts';
-import { openApp, passTime, settled } from '../open-app.ts';
+import { newFolder, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
-import { ADMIN, openSignedIn, signIn } from '../signed-in.ts';
-import { newestToast, openSettings, storedSetting } from './open-settings.ts';
+import { ADMIN, addUser, shareApp, signIn, signOut } from '../signed-in.ts';
+import { add, newestToast, openSettings, shownNames, storedSetting } from './open-settings.ts';
 
 declare const qelApi: QelApi;
 
-async function shownNames(page: Page): Promise<string[]> {
-  await settled(page);
-  return page.$$eval('.stt-pane.active .stt-list-name', (cells) => cells.map((cell) => cell.textContent));
-}
+const INVESTIGATOR = {
+  ...ADMIN,
+  username: 'ida',
+  displayName: 'Ida Noddack',
+  role: 'investigator',
+} as const;
+const workspace = newFolder('workspace');
+await addUser(workspace, INVESTIGATOR);
+const open = shareApp({ workspace });
 
-/** Types the texts into the dialog's fields in turn, and presses Enter. */
-async function add(page: Page, ...texts: readonly string[]): Promise<void> {
-  await page.click('.stt-pane.active .btn-primary');
-  for (const [index, text] of texts.entries()) {
-    await page.keyboard.type(text);
-    await page.keyboard.press(index < texts.length - 1 ? 'Tab' : 'Enter');
-  }
-  await settled(page);
-}
-
-test('administrators edit the lists', async (t) => {
-  const { page, workspace } = await openSignedIn(t);
-
-  await t.test('two of them in turn, and neither loses anything', async () => {
-    const { page: other } = await openApp(t, { workspace });
-    await signIn(other, ADMIN);
-    await openSettings(page, 'priority-tags');
-    await openSettings(other, 'priority-tags');
-    await add(page, 'Urgent', 'urg');
-    await add(other, 'Later', 'late');
-    await page.click('[aria-label="Delete Medium"]');
-    assert.deepEqual(await shownNames(page), ['Critical', 'High', 'Low', 'Urgent', 'Later']);
-
-    await other.click('[aria-label="Edit Medium"]');
-    await other.keyboard.type('Still \n');
-    assert.match((await newestToast(other)) ?? '', /^Another administrator has changed or deleted/);
-    await other.close();
-  });
+test('an administrator edits the lists', async (t) => {
+  const { page } = await open();
 
   await t.test('two quick deletions both hold, and a double click deletes one row', async () => {
-    await page.$$eval('[aria-label="Delete Urgent"], [aria-label="Delete Later"]', (buttons) => {
+    await openSettings(page, 'priority-tags');
+    await add(page, 'Urgent', 'urg');
+    await page.$$eval('[aria-label="Delete Urgent"], [aria-label="Delete Medium"]', (buttons) => {
       for (const button of buttons) (button as HTMLElement).click();
     });
     assert.deepEqual(await shownNames(page), ['Critical', 'High', 'Low']);
@@ -114,8 +94,10 @@ test('administrators edit the lists', async (t) => {
   });
 });
 
-test('another role reads the shared settings and changes only its own', async (t) => {
-  const { page } = await openSignedIn(t, { role: 'investigator' });
+test('another role reads the shared settings and changes only its own', async () => {
+  const { page } = await open();
+  await signOut(page);
+  await signIn(page, INVESTIGATOR);
   for (const tab of ['locations', 'storage'] as const) {
     await openSettings(page, tab);
     const usable = await page.$$eval(

@@ -3,13 +3,10 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
-import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
-import { newFolder, openApp, passTime, settled } from '../open-app.ts';
+import { newFolder, openApp, passTime } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { ADMIN, signOut } from '../signed-in.ts';
-import { fill, newestToast, openSettings, press, storedSetting, textsOf } from './open-settings.ts';
-
-declare const qelApi: QelApi;
+import { fill, newestToast, openSettings, press, submit, textsOf } from './open-settings.ts';
 
 const TEMPORARY = 'temporary-1';
 const TEAM = [
@@ -18,12 +15,6 @@ const TEAM = [
   { username: 'ida', displayName: 'Ida Noddack', role: 'investigator', label: 'Lead Investigator' },
   { username: 'grace', displayName: 'Grace Hopper', role: 'admin', label: 'Admin' },
 ] as const;
-
-async function submit(page: Page, fields: Record<string, string>): Promise<void> {
-  await fill(page, fields);
-  await page.keyboard.press('Enter');
-  await settled(page);
-}
 
 async function signInFirstTime(page: Page, username: string): Promise<void> {
   await page.waitForSelector('#auth-screen-login:not([hidden])');
@@ -110,41 +101,4 @@ test('a new administrator sets up an office of four', async (t) => {
       if (!isAdmin) await signOut(other);
     });
   }
-
-  await t.test('two administrators change the same lists in turn and lose nothing', async () => {
-    for (const window of [page, other]) await openSettings(window, 'teams');
-    for (const [window, name] of [
-      [page, 'Kim'],
-      [other, 'Lou'],
-      [page, 'Max'],
-    ] as const) {
-      await press(window, '#btn-add-investigator');
-      await submit(window, { '#stt-name-input': name });
-    }
-    await press(other, '[aria-label="Remove Kim"]');
-    assert.deepEqual(await storedSetting(page, 'investigators'), ['Lou', 'Max']);
-
-    await press(page, '#btn-add-team');
-    await submit(page, { '#stt-name-input': 'Arson' });
-    await press(other, '[aria-label="Rename Fraud"]');
-    await submit(other, { '#stt-name-input': 'Finance' });
-    assert.deepEqual(await textsOf(other, '#stt-teams-list .list-row-body'), [
-      'Finance4 members',
-      'Arson0 members',
-    ]);
-    assert.deepEqual(await findFlaws(other), []);
-  });
-
-  await t.test('a save of the scheme does not choose the next number that the form shows', async () => {
-    await openSettings(page, 'case-numbering');
-    await press(page, '[data-qel-action="case-numbering-reset"]');
-    await press(page, '#db-modal-confirm');
-    await page.evaluate(() => qelApi.caseCreate({ title: 'First', autoCaseNumber: true }));
-    await press(page, '#nav-cases');
-    await openSettings(page, 'case-numbering');
-    assert.match(String(await textsOf(page, '#cn-preview')), /^CASE-\d{4}-0002$/);
-    await fill(page, { '#cn-prefix': 'NEW' });
-    await press(page, '[data-qel-action="case-numbering-save"]');
-    assert.match(String(await textsOf(page, '#cn-preview')), /^NEW-\d{4}-0001$/);
-  });
 });

@@ -39,3 +39,26 @@ export async function fill(page: Page, fields: Readonly<Record<string, string>>)
 
 export const textsOf = (page: Page, selector: string): Promise<(string | null)[]> =>
   page.$$eval(selector, (all) => all.map((one) => one.textContent));
+
+/** Fills the fields and presses Enter in the last one. */
+export async function submit(page: Page, fields: Readonly<Record<string, string>>): Promise<void> {
+  await fill(page, fields);
+  await page.keyboard.press('Enter');
+  await settled(page);
+}
+
+/** What a pane of lists shows. */
+export async function shownNames(page: Page): Promise<string[]> {
+  await settled(page);
+  return page.$$eval('.stt-pane.active .stt-list-name', (cells) => cells.map((cell) => cell.textContent));
+}
+
+/** Types the texts into the dialog's fields in turn, and presses Enter. */
+export async function add(page: Page, ...texts: readonly string[]): Promise<void> {
+  await page.click('.stt-pane.active .btn-primary');
+  for (const [index, text] of texts.entries()) {
+    await page.keyboard.type(text);
+    await page.keyboard.press(index < texts.length - 1 ? 'Tab' : 'Enter');
+  }
+  await settled(page);
+}

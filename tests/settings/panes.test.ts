@@ -103,6 +103,19 @@ test('an administrator', async (t) => {
       assert.deepEqual(rows, ['ada: Custom report branding uploaded', 'ada: Custom report branding removed']);
     },
   );
+
+  await t.test('a save of the scheme does not choose the next number that the form shows', async () => {
+    await openSettings(page, 'case-numbering');
+    await press(page, '[data-qel-action="case-numbering-reset"]');
+    await press(page, '#db-modal-confirm');
+    await page.evaluate(() => qelApi.caseCreate({ title: 'First', autoCaseNumber: true }));
+    await press(page, '#nav-cases');
+    await openSettings(page, 'case-numbering');
+    assert.match(String(await textsOf(page, '#cn-preview')), /^CASE-\d{4}-0002$/);
+    await fill(page, { '#cn-prefix': 'NEW' });
+    await press(page, '[data-qel-action="case-numbering-save"]');
+    assert.match(String(await textsOf(page, '#cn-preview')), /^NEW-\d{4}-0001$/);
+  });
 });
 
 test('a viewer changes their own password and renews their recovery codes', async (t) => {

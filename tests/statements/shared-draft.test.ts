@@ -5,16 +5,19 @@ import { addSampleCases, openCase } from '../cases/sample-cases.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
 import { newFolder, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
-import { ADMIN, addUser, openSignedIn } from '../signed-in.ts';
+import { ADMIN, addUser, openSignedIn, shareApp } from '../signed-in.ts';
 import { statementPage } from './statement-page.ts';
 
 declare const qelApi: QelApi;
 
+const OFFICER = { ...ADMIN, username: 'officer', displayName: 'The officer', role: 'officer' } as const;
+const workspace = newFolder('workspace');
+await addUser(workspace, OFFICER);
+const { environment, lock } = lockableWorkstation();
+const open = shareApp({ workspace, environment });
+
 test('two users in one draft lose no text unasked', async (t) => {
-  const workspace = newFolder('workspace');
-  await addUser(workspace, { ...ADMIN, username: 'officer', displayName: 'The officer', role: 'officer' });
-  const { environment, lock } = lockableWorkstation();
-  const { page, user } = await openSignedIn(t, { workspace, environment });
+  const { page, user } = await open();
   const { burglary } = await addSampleCases(page);
   const other = await openSignedIn(t, { workspace, role: 'officer' });
   const [ada, officer] = [statementPage(page), statementPage(other.page)];
@@ -69,30 +72,8 @@ test('two users in one draft lose no text unasked', async (t) => {
   });
 });
 
-test('text typed during a save is stored when the window closes', async (t) => {
-  const app = await openSignedIn(t);
-  const { burglary } = await addSampleCases(app.page);
-  const pane = statementPage(app.page);
-  await pane.open('Warehouse');
-  await pane.act('create');
-  await app.page.focus('#statement-editor');
-  await app.page.evaluate(() => {
-    // Typed during `pagehide`, so the save of the first word is sent but never answered.
-    const typeAtTheEnd = (text: string, save: () => unknown) => {
-      const type = () => document.execCommand('insertText', false, text) && save();
-      addEventListener('pagehide', type, { once: true });
-    };
-    typeAtTheEnd('Red', () => document.getElementById('ntab-statements')?.click());
-    typeAtTheEnd(' van', () => dispatchEvent(new Event('pagehide')));
-  });
-  await app.close();
-  const { page } = await openSignedIn(t, app);
-  const [stored] = await statementPage(page).stored(burglary);
-  assert.deepEqual([stored?.bodyHtml.replace(/<[^>]*>/g, ''), stored?.editVersion], ['Red van', 3]);
-});
-
-test('the draft of a purged case keeps nobody from the next case', async (t) => {
-  const { page } = await openSignedIn(t);
+test('the draft of a purged case keeps nobody from the next case', async () => {
+  const { page } = await open();
   const { burglary } = await addSampleCases(page);
   const pane = statementPage(page);
   await page.evaluate(async (id) => {
@@ -111,4 +92,26 @@ test('the draft of a purged case keeps nobody from the next case', async (t) => 
   ]);
   await openCase(page, 'Invoice');
   await openCase(page, 'Forklift');
+});
+
+test('text typed during a save is stored when the window closes', async (t) => {
+  const app = await open();
+  const { burglary } = await addSampleCases(app.page);
+  const pane = statementPage(app.page);
+  await pane.open('Warehouse');
+  await pane.act('create');
+  await app.page.focus('#statement-editor');
+  await app.page.evaluate(() => {
+    // Typed during `pagehide`, so the save of the first word is sent but never answered.
+    const typeAtTheEnd = (text: string, save: () => unknown) => {
+      const type = () => document.execCommand('insertText', false, text) && save();
+      addEventListener('pagehide', type, { once: true });
+    };
+    typeAtTheEnd('Red', () => document.getElementById('ntab-statements')?.click());
+    typeAtTheEnd(' van', () => dispatchEvent(new Event('pagehide')));
+  });
+  await app.close();
+  const { page } = await openSignedIn(t, app);
+  const [stored] = await statementPage(page).stored(burglary);
+  assert.deepEqual([stored?.bodyHtml.replace(/<[^>]*>/g, ''), stored?.editVersion], ['Red van', 3]);
 });

@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { recoverInterruptedWorkspaceReset } from '../../app/src/ipc/workspace/recovery/workspace-reset.ts';
 import { openTestCaseDatabase } from '../../app/src/ipc/workspace/test-case-database.ts';
 import { buildProgram } from '../build-program.ts';
-import { backdateLock, hasDied } from '../kill-at-change.ts';
+import { backdateLock, forEachStep, hasDied } from '../kill-at-change.ts';
 import { newFolder } from '../open-app.ts';
 import { type Maintenance, pictureOf } from './maintained-workspace.ts';
 
@@ -93,16 +93,13 @@ for (const maintenance of ['purge', 'archive', 'reset', 'resetRequest'] as const
     const { picture: untouched } = await runUntil(maintenance, 1);
     const { picture: finished } = await runUntil(maintenance, Number.POSITIVE_INFINITY);
     const seen = new Set<string[]>();
-    for (let isOver = false, step = 2; !isOver; step += 8) {
-      const steps = Array.from({ length: 8 }, (_, index) => step + index);
-      const runs = await Promise.all(steps.map((each) => runUntil(maintenance, each)));
-      for (const [index, { picture }] of runs.entries()) {
-        const outcome = [untouched, finished].find((known) => isDeepStrictEqual(picture, known));
-        assert.ok(outcome, `Killed at step ${steps[index]}: ${describe(picture, untouched, finished)}`);
-        seen.add(outcome);
-      }
-      isOver = runs.some((run) => run.isOver);
-    }
+    await forEachStep(async (step) => {
+      const { isOver, picture } = await runUntil(maintenance, step);
+      const outcome = [untouched, finished].find((known) => isDeepStrictEqual(picture, known));
+      assert.ok(outcome, `Killed at step ${step}: ${describe(picture, untouched, finished)}`);
+      seen.add(outcome);
+      return !isOver;
+    });
     assert.deepEqual(seen, new Set([untouched, finished]));
   });
 }

@@ -116,6 +116,24 @@ test('the Workstream view', async (t) => {
     await takeToasts();
   });
 
+  await t.test('notes on a finding that another user has deleted stay in sight', async () => {
+    await press('.wkst-finding');
+    await page.keyboard.type(', worn heel');
+    sql("DELETE FROM findings WHERE title LIKE 'Footwear%'");
+    await press(action('save-finding'));
+    assert.match((await takeToasts()).join(), /^Saving the finding failed/);
+    const notes = () => page.$$eval('.wkst-finding-editor textarea', (all) => all.map(({ value }) => value));
+    assert.deepEqual(await notes(), ['Size 44, left\nMuddy, worn heel']);
+    assert.match(
+      (await texts('.wkst-finding-editor .banner')).join(),
+      /^Another user has deleted this finding/,
+    );
+    assert.equal(await page.$(action('save-finding')), null);
+    await assertFlawless();
+    await press(action('close-finding'));
+    assert.deepEqual(await notes(), []);
+  });
+
   await t.test('a case under review refuses findings and keeps their text', async () => {
     await page.evaluate((id) => qelApi.caseUpdate(id, { status: 'In Review' }), burglary);
     await press('#nav-findings');

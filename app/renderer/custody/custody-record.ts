@@ -1,6 +1,5 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import type { CustodyEvent, CustodyStateEntry } from '../../src/shared/custody/custody-event.ts';
-import { sortCustodyEventsChronologically } from '../../src/shared/custody/custody-record-format.ts';
 import { getEvidenceCode } from '../../src/shared/evidence/item-types.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
@@ -80,7 +79,7 @@ function showDetailPanel(isShown: boolean): void {
 
 async function loadHistory(evidenceId: number): Promise<CustodyHistory> {
   try {
-    return sortCustodyEventsChronologically(await context.api.evidenceCustodyList(evidenceId));
+    return await context.api.evidenceCustodyList(evidenceId);
   } catch (error) {
     console.error('The custody history could not be loaded.', error);
     return 'error';

@@ -2,8 +2,10 @@ import { messageOf } from '../../src/shared/errors.ts';
 import { installMapFetch } from '../../src/shared/maps/map-fetch.ts';
 import { QelBasemapAdapter } from './basemap.ts';
 import { loadBasemapRuntime } from './basemap-runtime.ts';
+import { drawHeatPicture } from './heat-picture.ts';
+import { drawLockedMap } from './locked-map.ts';
 
-/** Draws the basemap of a page that the host takes a picture of, and tells the host when it is there. */
+/** Draws the map of a page that the host takes a picture of, and tells the host when it is there. */
 
 declare global {
   var __qelMapExportExpected: boolean;
@@ -20,13 +22,15 @@ const fail = (error: unknown): void => {
   globalThis.__qelMapExportError ||= messageOf(error) || 'QEL_MAP_RENDER_ERROR';
 };
 
+const succeed = (): void => {
+  globalThis.__qelMapExportReady = true;
+};
+
 function drawBasemap(): void {
   try {
     QelBasemapAdapter.create({
       ...JSON.parse(document.getElementById('qel-map-snapshot-options')?.textContent ?? ''),
-      onReady: () => {
-        globalThis.__qelMapExportReady = true;
-      },
+      onReady: () => void layers.then(succeed, fail),
       onError: ({ message }) => fail(message),
     });
   } catch (error) {
@@ -35,6 +39,7 @@ function drawBasemap(): void {
 }
 
 installMapFetch();
+const layers = Promise.all([drawLockedMap(), drawHeatPicture()]);
 addEventListener('qel-basemap-ready', drawBasemap);
 addEventListener('qel-basemap-error', ({ detail }) => fail(`QEL_MAP_RUNTIME_UNAVAILABLE: ${detail}`));
 void loadBasemapRuntime();

@@ -1,7 +1,9 @@
 import { normalizeStorageRules } from '../../src/shared/settings/storage-settings.ts';
+import { countOf } from '../../src/shared/text.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
+import { perform } from '../page/operations.ts';
 import { type ExportContext, runExportPackage } from './export-runs.ts';
 import { promptForPackagePassword } from './password-prompt.ts';
 import { collectExportSignoffValues } from './preview/sign-off.ts';
@@ -29,6 +31,10 @@ function handleExportPackage(): void {
   if (!state.bundle) return;
   caseId = state.bundle.case.id;
   el<HTMLFormElement>('export-options-form').reset();
+  const lockedMaps = state.bundle.mapWorkspaces.filter(({ locked }) => locked).length;
+  el('exp-maps-hint').textContent =
+    `${lockedMaps ? countOf(lockedMaps, 'locked workspace') : 'No locked workspaces'}; drafts are excluded`;
+  setAvailable(option('maps'), lockedMaps > 0, 'No locked Incident Map workspace for this case');
   const { includeManifest } = normalizeStorageRules(state.settings.storage);
   setAvailable(option('manifest'), includeManifest, 'Manifest is disabled in Storage settings');
   syncPasswordAvailability();
@@ -55,6 +61,10 @@ async function generatePackage(): Promise<void> {
     includeEvidenceCoc: option('evidence').checked,
     includeReport: option('report').checked,
     includeTimeline: option('timeline').checked,
+    includeLinkAnalysis: option('links').checked,
+    linkAnalysisPositions: perform('linkAnalysisPositions', caseId) ?? [],
+    includeIncidentMap: option('maps').checked,
+    includeRecon: option('recon').checked,
     includeManifest: option('manifest').checked,
     compress: option('compress').checked,
   };

@@ -38,6 +38,16 @@ test('only a package that is saved, verified and recorded is told as a success',
   }
 });
 
+test('a package tells which maps it leaves out', () => {
+  const omissionOf = (excluded: readonly unknown[]) =>
+    packageOutcome({ ...SAVED, incidentMapWorkspaces: { excluded } }).omission?.[0];
+  assert.deepEqual([[], [1], [1, 2]].map(omissionOf), [
+    undefined,
+    '1 unlocked or empty Incident Map workspace was excluded from the package.',
+    '2 unlocked or empty Incident Map workspaces were excluded from the package.',
+  ]);
+});
+
 test('an unverified ZIP of selected files is an error in its own words', () => {
   const { toast, question } = selectionOutcome({ ...SAVED, reason: 'output_unverified' }, 2);
   assert.match(String(toast), /^The ZIP was saved.*Export the files again\.,error,12000$/);

@@ -12,13 +12,18 @@ export interface ExportAnswer extends SavedState {
   readonly physicalFileCount?: number;
   readonly zipHash?: string | null;
   readonly encrypted?: boolean;
+  readonly incidentMapWorkspaces?: { readonly excluded: readonly unknown[] };
 }
+
+type Toast = readonly [message: string, tone: 'success' | 'warning' | 'error', duration: number];
 
 export interface ExportOutcome {
   /** How the entry in the operation centre ends, and with what text. */
   readonly end: 'complete' | 'fail' | 'cancel';
   readonly summary: string;
-  readonly toast?: readonly [message: string, tone: 'success' | 'warning' | 'error', duration: number];
+  readonly toast?: Toast;
+  /** What a success left out. */
+  readonly omission?: Toast | undefined;
   /** Asks whether to show the saved file. */
   readonly question?: string;
 }
@@ -70,9 +75,16 @@ export function packageOutcome(answer: ExportAnswer): ExportOutcome {
       end: 'complete',
       summary: `${created})`,
       toast: [message, 'success', 7000],
+      omission: describeOmittedMaps(answer.incidentMapWorkspaces?.excluded.length ?? 0),
       question: 'Export package created. Reveal in folder?',
     }
   );
+}
+
+function describeOmittedMaps(count: number): Toast | undefined {
+  if (!count) return undefined;
+  const subject = `${countOf(count, 'unlocked or empty Incident Map workspace')} ${count === 1 ? 'was' : 'were'}`;
+  return [`${subject} excluded from the package.`, 'warning', 8000];
 }
 
 export function selectionOutcome(answer: ExportAnswer, sentCount: number): ExportOutcome {

@@ -99,13 +99,14 @@ async function finishExport(
   const [result] = await Promise.allSettled([request]);
   if (!isSameSession()) return; // The next user must not be offered this user's export.
   const answer = result.status === 'fulfilled' ? result.value : null;
-  const { end, summary, toast, question } =
+  const { end, summary, toast, omission, question } =
     result.status === 'fulfilled'
       ? outcomeOf(result.value)
       : failureOutcome(hostMessageOf(result.reason), wording);
 
   operations[end](operationId, summary);
   if (toast) showToast(...toast);
+  if (omission) showToast(...omission);
   if (question) reveal.offerRevealPromptForPath(answer?.path ?? '', question);
   if (answer?.artifactCreated && state.activeCaseId === caseId) {
     loadActiveCaseBundle().catch((error) =>

@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { SignedIn } from '../../src/shared/channels/access.ts';
 import { caseNotFound } from '../../src/shared/errors.ts';
-import { createAutosave, hasRefusedEdits } from './autosave.ts';
+import { createAutosave, dropAllDrafts, hasRefusedEdits } from './autosave.ts';
 import { forgetSession, holdSession, publishSession } from './session.ts';
 
 /** A fake host that stores, refuses or delays a save, as the test chooses. */
@@ -106,6 +106,21 @@ test('nothing of an ended session is sent or told later', async (t) => {
   assert.deepEqual([sent.length, failures.length], [1, 0]);
 });
 
+test('drafts of replaced records are dropped, refused ones too', async (t) => {
+  const { autosave, sent, host } = startAutosave(t);
+  host.answer = async () => {
+    throw new Error('busy');
+  };
+  autosave.queue(1, 'refused');
+  await autosave.flush();
+  autosave.queue(2, 'waiting');
+  assert.ok(hasRefusedEdits());
+  dropAllDrafts();
+  t.mock.timers.tick(15_000);
+  await turn();
+  assert.deepEqual([hasRefusedEdits(), autosave.waiting(), sent.length], [false, [], 1]);
+});
+
 function signIn(username: string): void {
   forgetSession();
   holdSession({ token: username, session: { username } } as SignedIn);
@@ -147,4 +162,20 @@ test('the draft of a purged case is reported and dropped', async (t) => {
   host.answer = () => Promise.reject(caseNotFound());
   autosave.queue(1, 'late');
   assert.deepEqual([await autosave.flush(), failures.length, hasRefusedEdits()], [true, 1, false]);
+});
+
+test('one draft can be discarded, but not while it is being saved', async (t) => {
+  const { autosave, sent, host } = startAutosave(t);
+  host.answer = async (text) => {
+    assert.equal(autosave.isSaving(1), true);
+    assert.equal(autosave.discardDraft(1), false);
+    assert.equal(autosave.discardDraft(2), text === 'refused');
+    throw new Error('busy');
+  };
+  autosave.queue(1, 'refused');
+  autosave.queue(2, 'discarded meanwhile');
+  assert.equal(await autosave.flush(), false);
+  assert.deepEqual([sent.length, (autosave.refusalOf(1) as Error).message], [1, 'busy']);
+  assert.equal(autosave.discardDraft(1), true);
+  assert.deepEqual([hasRefusedEdits(), autosave.waiting()], [false, []]);
 });

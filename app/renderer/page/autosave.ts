@@ -15,13 +15,21 @@ interface Options<Draft> {
   readonly onFailed: (error: unknown) => void;
 }
 
-/** The keys of refused drafts, one set for each autosave. */
-const allRefused: Set<number>[] = [];
+/** The refused drafts and why they were refused, by key; one map for each autosave. */
+const allRefused: Map<number, unknown>[] = [];
 const refusalsChanged = createEvent();
 
-/** Runs when `isRefused` may have changed for any autosave: the place to show or hide "Not saved". */
+/**
+ * Runs when `isRefused` may have changed for any autosave, and when a refused draft is tried again: the place to show
+ * or hide "Not saved".
+ */
 export const onRefusalsChanged = refusalsChanged.on;
 export const hasRefusedEdits = (): boolean => allRefused.some(({ size }) => size > 0);
+
+const recordsReplaced = createEvent();
+
+/** Call it when the records that the drafts belong to are gone for good. No draft of any editor is sent any more. */
+export const dropAllDrafts = recordsReplaced.emit;
 
 /**
  * Saves drafts after a pause, one after the other. A refused draft is kept and retried every ten seconds; meanwhile the
@@ -33,8 +41,9 @@ export function createAutosave<Draft>({ pauseMs, save, onFailed }: Options<Draft
   let drafts = new Map<number, Draft>();
   /** The drafts of the last session, until the next sign-in shows whether its user is back. */
   let suspended = new Map<number, Draft>();
-  const refused = new Set<number>();
+  const refused = new Map<number, unknown>();
   allRefused.push(refused);
+  let savingKey: number | undefined;
   let lastSave = Promise.resolve(true);
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
   /** Text typed during a save is saved at the next pause. */
@@ -49,8 +58,13 @@ export function createAutosave<Draft>({ pauseMs, save, onFailed }: Options<Draft
     const ofThisSession = drafts;
     for (const [key, draft] of entries) {
       if (drafts !== ofThisSession) return false;
+      if (drafts.get(key) !== draft) continue; // Discarded or typed further while others were saved.
+      savingKey = key;
+      if (refused.has(key)) refusalsChanged.emit();
       try {
-        await save(key, draft);
+        await save(key, draft).finally(() => {
+          savingKey = undefined;
+        });
         if (ofThisSession.get(key) === draft) ofThisSession.delete(key);
         if (refused.delete(key)) updateRefusals();
       } catch (error) {
@@ -59,7 +73,7 @@ export function createAutosave<Draft>({ pauseMs, save, onFailed }: Options<Draft
         if (isCaseGone) {
           drafts.delete(key);
           refused.delete(key);
-        } else refused.add(key);
+        } else refused.set(key, error);
         updateRefusals();
         (isCaseGone ? onFailed : report)?.(error);
       }
@@ -80,11 +94,16 @@ export function createAutosave<Draft>({ pauseMs, save, onFailed }: Options<Draft
     updateRefusals();
   });
   onOtherUser(() => suspended.clear());
+  recordsReplaced.on(() => {
+    drafts = new Map();
+    refused.clear();
+    updateRefusals();
+  });
   onSessionStart(() => {
     drafts = new Map(suspended);
     suspended = new Map();
     refused.clear();
-    for (const key of drafts.keys()) refused.add(key);
+    for (const key of drafts.keys()) refused.set(key, undefined);
     updateRefusals();
   });
 
@@ -109,10 +128,20 @@ export function createAutosave<Draft>({ pauseMs, save, onFailed }: Options<Draft
       if (drafts === ofThisSession) refused.clear();
       updateRefusals();
     },
+    /** Drops one draft and returns true; false while it is being saved, and when there is none. */
+    discardDraft(key: number): boolean {
+      if (savingKey === key || !drafts.delete(key)) return false;
+      refused.delete(key);
+      updateRefusals();
+      return true;
+    },
     waiting: (): readonly [key: number, draft: Draft][] => [...drafts],
     /** Text that the user has typed and the host hasn't stored yet. */
     draftOf: (key: number): Draft | undefined => drafts.get(key),
     /** Whether the last attempt to save this record's draft failed. */
     isRefused: (key: number): boolean => refused.has(key),
+    /** What the last attempt failed with; undefined where another session made it. */
+    refusalOf: (key: number): unknown => refused.get(key),
+    isSaving: (key: number): boolean => savingKey === key,
   };
 }

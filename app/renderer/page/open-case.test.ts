@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import type { QelApi } from '../../src/shared/channels/bridge.ts';
+import { QelError } from '../../src/shared/errors.ts';
 import { mutationResult } from '../../src/shared/mutation-result.ts';
 import {
+  chooseMapWorkspace,
   followCase,
   loadActiveCaseBundle,
   onCaseSections,
@@ -21,7 +23,7 @@ interface BundleRequest {
   readonly caseId: number;
   readonly mapSheet: string | undefined;
   answer(title: string | null): void;
-  refuse(): void;
+  refuse(code?: string): void;
 }
 
 let requests: BundleRequest[] = [];
@@ -46,7 +48,7 @@ const api = {
           resolve(
             title && { case: { id: caseId, title }, mapWorkspace: { id: 'sheet' }, tasks: [{ id: 1 }] },
           ),
-        refuse: () => reject(new Error('Refused')),
+        refuse: (code = 'BUSY') => reject(new QelError(code, 'Refused')),
       });
     }),
 } as unknown as QelApi;
@@ -162,11 +164,23 @@ test('a map sheet that another user has deleted does not keep the case closed', 
   const load = loadActiveCaseBundle();
   const first = await nextRequest();
   assert.equal(first.mapSheet, 'sheet');
-  first.refuse();
+  first.refuse('QEL_MAP_WORKSPACE_NOT_FOUND');
   const second = await nextRequest();
   assert.equal(second.mapSheet, undefined);
   second.answer('Case 1');
   await load;
+});
+
+test('a failed load does not change the map sheet', async () => {
+  chooseMapWorkspace(1, 'other');
+  const load = loadActiveCaseBundle();
+  (await nextRequest()).refuse();
+  await assert.rejects(load, /Refused/);
+  const next = loadActiveCaseBundle();
+  const request = await nextRequest();
+  assert.equal(request.mapSheet, 'other');
+  request.answer('Case 1');
+  await next;
 });
 
 test('a case that someone has purged is open no longer', async () => {

@@ -182,11 +182,16 @@ async function readBundle(caseId: number): Promise<CaseBundle | null> {
   if (!mapWorkspace) return context.api.caseGetBundle(caseId);
   try {
     return await context.api.caseGetBundle(caseId, mapWorkspace);
-  } catch {
-    mapWorkspaces.delete(caseId); // Another user may have deleted it.
+  } catch (error) {
+    if (codeOf(error) !== 'QEL_MAP_WORKSPACE_NOT_FOUND') throw error;
+    mapWorkspaces.delete(caseId); // Another user has deleted it.
     return context.api.caseGetBundle(caseId);
   }
 }
+
+/** Chooses the map sheet that the case shows from its next load on. */
+export const chooseMapWorkspace = (caseId: number, workspaceId: string): void =>
+  void mapWorkspaces.set(caseId, workspaceId);
 
 function holdCase(bundle: CaseBundle): void {
   const { state } = context;

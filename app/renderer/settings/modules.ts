@@ -10,6 +10,7 @@ import { qelDatabaseResetUi } from './database/reset-section.ts';
 import { qelRestoreUi } from './database/restore-section.ts';
 import { qelWorkspaceActivityUi } from './database/workspace-activity.ts';
 import { qelFileNamingSettingsUi } from './file-naming-pane.ts';
+import { qelOfflineMapsUi } from './offline-maps-pane.ts';
 import { qelOwnAccountUi } from './people/own-account.ts';
 import { qelTeamsUi } from './people/teams-pane.ts';
 import { qelUsersSettingsUi } from './people/users-pane.ts';
@@ -28,6 +29,7 @@ export const settingsModules: readonly PageModule[] = [
   qelStoragePaneUi,
   qelRetentionUi,
   qelUpdateUi,
+  qelOfflineMapsUi,
   qelTeamsUi,
   qelUsersSettingsUi,
   qelOwnAccountUi,

@@ -12,6 +12,7 @@ import { confirmAsync } from '../page/dialogs.ts';
 import { el, setSwitch } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { runOnce } from '../page/shared-dialog.ts';
+import { pathInDataFolder } from './data-folder.ts';
 import { drawRetentionPeriods } from './retention-periods.ts';
 import { provideSettingsPane } from './settings-shell.ts';
 
@@ -42,11 +43,7 @@ const rootField = () => el<HTMLInputElement>('st-evidence-root');
 const sizeSelect = () => el<HTMLSelectElement>('st-max-filesize');
 const manifestToggle = () => el('st-toggle-manifest');
 
-function getDefaultEvidenceRootPath(): string {
-  const dataDir = context.state.paths?.dataDir.replace(/[\\/]+$/, '');
-  if (!dataDir) return '';
-  return /^[a-z]:[\\/]/i.test(dataDir) ? `${dataDir.replaceAll('/', '\\')}\\evidence` : `${dataDir}/evidence`;
-}
+const getDefaultEvidenceRootPath = (): string => pathInDataFolder(context.state.paths, 'evidence');
 
 function loadStorageForm(): void {
   const stored = readRecord(context.state.settings.storage);

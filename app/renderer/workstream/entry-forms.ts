@@ -2,6 +2,8 @@ import { changedMembers } from '../cases/case-changes.ts';
 import { make } from '../page/elements.ts';
 import type { ListRow } from '../page/growing-list.ts';
 import { onOtherUser } from '../page/session.ts';
+import { actionButton } from './entry-parts.ts';
+import { openCaseId } from './workstream-changes.ts';
 
 export type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 /** Trimmed field values by field name. */
@@ -42,12 +44,29 @@ export function choiceField(
 export const labelled = (label: string, field: HTMLElement): HTMLElement =>
   make('label', { class: 'field' }, make('span', { class: 'field-label' }, label), field);
 
+/** Keeps the fields, so that their text can be copied, and says why it can't be saved. */
+function markDeleted(form: HTMLElement, noun: string): HTMLElement {
+  if (form.querySelector('.banner')) return form;
+  for (const button of form.querySelectorAll('button')) button.remove();
+  const reason = `Another user has deleted this ${noun}, so your changes can't be saved. Copy what you want to keep.`;
+  form.prepend(make('p', { class: 'banner tone-warning', role: 'alert' }, reason));
+  form.querySelector('.wkst-form-row')?.append(actionButton(`close-${noun}`, { class: 'btn' }, 'Close'));
+  return form;
+}
+
 /**
  * The one open editor of a list. The same element is shown at every redraw, so its text and focus stay; it also
  * survives a filter, another case and a workstation lock.
  */
 export function createRowEditor(redraw: () => void, openerOf: (id: number) => HTMLElement | null) {
-  let open: { readonly id: number; readonly form: HTMLElement; readonly initial: Values } | undefined;
+  let open:
+    | {
+        readonly caseId: number | null;
+        readonly id: number;
+        readonly form: HTMLElement;
+        readonly initial: Values;
+      }
+    | undefined;
   onOtherUser(() => {
     open = undefined;
   });
@@ -67,11 +86,19 @@ export function createRowEditor(redraw: () => void, openerOf: (id: number) => HT
       const form = open?.id === id && open.form;
       return form ? [{ key: `editor-${id}`, draw: () => form }] : [];
     },
+    /** The edited form of an entry that another user has deleted, or none. Its Close button is `close-<noun>`. */
+    rowsOfDeleted(noun: 'finding' | 'task', entries: readonly { readonly id: number }[]): ListRow[] {
+      if (!open || open.caseId !== openCaseId()) return [];
+      const { id, form, initial } = open;
+      const isEdited = fieldsOf(form).some(({ name, value }) => value.trim() !== initial[name]);
+      if (!isEdited || entries.some((entry) => entry.id === id)) return [];
+      return [{ key: `editor-${id}`, draw: () => markDeleted(form, noun) }];
+    },
     /** Closes the entry's editor, or opens it and returns it. */
     toggle(id: number, build: () => HTMLElement): HTMLElement | undefined {
       if (open?.id === id) return void close(id);
       const form = build();
-      open = { id, form, initial: readForm(form) ?? {} };
+      open = { caseId: openCaseId(), id, form, initial: readForm(form) ?? {} };
       redraw();
       form.scrollIntoView({ block: 'nearest' });
       return form;

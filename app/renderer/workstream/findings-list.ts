@@ -8,7 +8,7 @@ import { perform } from '../page/operations.ts';
 import { gateOf } from '../page/role-gates.ts';
 import { choiceField, createRowEditor, labelled } from './entry-forms.ts';
 import { actionButton, creationStamp, orEmptyState } from './entry-parts.ts';
-import { deleteFinding, entryAt, updateFinding } from './workstream-changes.ts';
+import { deleteFinding, entryAt, idAt, updateFinding } from './workstream-changes.ts';
 import { selectFindings } from './workstream-filters.ts';
 
 const SEVERITIES = ['Critical', 'High', 'Medium', 'Low'];
@@ -37,15 +37,19 @@ export const qelFindingsListUi = Object.freeze({
         const finding = entryAt('findings', button);
         if (finding && (await deleteFinding(finding))) editor.close(finding.id);
       },
+      'close-finding': (button) => editor.close(idAt('findings', button)),
     });
   },
 });
 
 export function renderWorkstreamFindings(findings: readonly CaseFinding[], filter: string): void {
-  const rows = selectFindings(findings, filter).flatMap((finding) => [
-    { key: finding.id, draw: () => cardOf(finding) },
-    ...editor.rowsFor(finding.id),
-  ]);
+  const rows = [
+    ...editor.rowsOfDeleted('finding', findings),
+    ...selectFindings(findings, filter).flatMap((finding) => [
+      { key: finding.id, draw: () => cardOf(finding) },
+      ...editor.rowsFor(finding.id),
+    ]),
+  ];
   const none = filter === 'all' ? 'No findings yet.' : 'No findings match the current filter.';
   showRows(el('wkst-findings'), orEmptyState(rows, 'magnifying-glass-chart', none));
 }

@@ -10,7 +10,7 @@ import { qelRoleActions } from '../page/role-actions.ts';
 import { gateOf } from '../page/role-gates.ts';
 import { choiceField, createRowEditor, fieldsOf, labelled } from './entry-forms.ts';
 import { actionButton, creationStamp, orEmptyState, priorityMark } from './entry-parts.ts';
-import { deleteTask, entryAt, toggleTaskComplete, updateTask } from './workstream-changes.ts';
+import { deleteTask, entryAt, idAt, toggleTaskComplete, updateTask } from './workstream-changes.ts';
 import { groupTasks, isTaskDone, isTaskOverdue, selectTasks } from './workstream-filters.ts';
 
 const PRIORITIES = ['Critical', 'High', 'Medium', 'Low'];
@@ -38,6 +38,7 @@ export const qelTaskListUi = Object.freeze({
         const task = entryAt('tasks', button);
         if (task && (await deleteTask(task))) editor.close(task.id);
       },
+      'close-task': (button) => editor.close(idAt('tasks', button)),
     });
   },
 });
@@ -66,9 +67,12 @@ async function toggle(task: CaseTask): Promise<void> {
 }
 
 export function renderWorkstreamTasks(tasks: readonly CaseTask[], filter: string): void {
-  const rows = Object.entries(groupTasks(selectTasks(tasks, filter))).flatMap(([name, group]) =>
-    group.length ? rowsOfGroup(name, group) : [],
-  );
+  const rows = [
+    ...editor.rowsOfDeleted('task', tasks),
+    ...Object.entries(groupTasks(selectTasks(tasks, filter))).flatMap(([name, group]) =>
+      group.length ? rowsOfGroup(name, group) : [],
+    ),
+  ];
   const none =
     filter === 'all' ? 'No tasks yet. Click + Task above to add one.' : 'No tasks match the current filter.';
   showRows(el('wkst-tasks'), orEmptyState(rows, 'list-check', none));

@@ -17,12 +17,19 @@ export const qelWorkstreamChanges = Object.freeze({
   },
 });
 
+export const openCaseId = (): number | null => context.state.activeCaseId;
+
 type Entry<Tab extends WorkstreamTab> = CaseBundle[Tab][number];
 
-/** The open case's entry whose id the control, or an element around it, carries in `data-task-id` or the like. */
-export function entryAt<Tab extends WorkstreamTab>(tab: Tab, control: HTMLElement): Entry<Tab> | undefined {
+/** The id that the control, or an element around it, carries in `data-task-id` or the like. */
+export function idAt(tab: WorkstreamTab, control: HTMLElement): number {
   const attribute = `data-${tab.slice(0, -1)}-id`;
-  const id = Number(control.closest(`[${attribute}]`)?.getAttribute(attribute));
+  return Number(control.closest(`[${attribute}]`)?.getAttribute(attribute));
+}
+
+/** The open case's entry with the id at the control. */
+export function entryAt<Tab extends WorkstreamTab>(tab: Tab, control: HTMLElement): Entry<Tab> | undefined {
+  const id = idAt(tab, control);
   return context.state.bundle?.[tab].find((entry) => entry.id === id);
 }
 

@@ -20,6 +20,8 @@ import { createCustodyMediaRepository } from './custody/custody-media-repository
 import { createCustodyReportRows } from './custody/custody-report-row.ts';
 import { createEvidenceCustodyRepository } from './evidence/evidence-custody-repository.ts';
 import { createPackageSearchRepository } from './evidence/package-search-repository.ts';
+import { createGraphLinks } from './graph/graph-links.ts';
+import { createGraphRepository } from './graph/graph-repository.ts';
 import { createIntakeTransaction } from './intake-transaction.ts';
 import { createMapRepository } from './maps/map-repository.ts';
 import { mergeMembers } from './merge-members.ts';
@@ -80,6 +82,8 @@ export const createRepositories = (unit: CaseUnit) => {
     createComments(unit),
     createCaseTimeline(unit),
     createSystemLog(unit),
+    createGraphRepository(unit),
+    createGraphLinks(unit),
   );
   return mergeMembers(repositories, createCaseRepository(unit, repositories));
 };

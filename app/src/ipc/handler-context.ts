@@ -40,6 +40,11 @@ export interface IpcHandlerContext {
   readonly printer: PdfPrinter;
   readonly maps: HostMaps;
   readonly retentionSweep: RetentionSweepService;
+  /**
+   * Refuses every further request but the restart. After a restore the page still shows records of the replaced workspace
+   * and would save its edits to those that have got the same ids.
+   */
+  readonly refuseUntilRestart: () => void;
   /** Ends the application as if its window had been closed. */
   readonly quit: () => void;
   /** Work to stop before the host ends. All of it is stopped side by side, while the databases are still open. */

@@ -1,4 +1,6 @@
 import { join } from 'node:path';
+import type { ChannelName } from '../shared/channels/index.ts';
+import { QelError } from '../shared/errors.ts';
 import { allEnded } from '../utils/flow.ts';
 import { logFor } from '../utils/rolling-log.ts';
 import { createAuthAudit } from './access/auth-audit.ts';
@@ -17,6 +19,7 @@ import { reconcileEvidenceJournals } from './evidence/reconcile-journals.ts';
 import { registerEvidenceArea } from './evidence/register.ts';
 import { registerFileHandlers } from './files/file-handlers.ts';
 import { registerShellDocumentHandlers } from './files/shell-document-handlers.ts';
+import { registerGraphArea } from './graph/register.ts';
 import type { IpcHandlerContext } from './handler-context.ts';
 import { createIpcMutationService } from './ipc-mutation-service.ts';
 import { registerMapArea } from './maps/register.ts';
@@ -80,9 +83,13 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
     getSession: authDb.getSession,
   });
 
+  let needsRestart = false;
   /** Blocks a channel while the workspace is unusable. Sign-in channels pass no `auth`. */
   function assertChannelAccess(channel: string, auth?: IpcAuthContext): void {
     caseDb.assertNotEnding();
+    if (needsRestart && channel !== ('app:relaunch' satisfies ChannelName)) {
+      throw new QelError('QEL_RESTART_REQUIRED', 'A backup was restored. Restart QEL to continue.');
+    }
     assertRestoreChannelAccess(dataDir, channel, ownsFileJobRestoreRecovery);
     recoveryHold.assertChannelAccess(channel, auth?.session ?? null);
   }
@@ -121,6 +128,9 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
     localStateDir,
     maps,
     quit,
+    refuseUntilRestart: () => {
+      needsRestart = true;
+    },
     beforeQuit: (stop) => void stops.push(stop),
     sessionHooks,
     caseDb,
@@ -149,6 +159,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
   registerSystemLogHandlers(context);
   registerReportArea(context);
   registerReconArea(context);
+  registerGraphArea(context);
   registerSettingsArea(context);
   registerBackupArea(context);
 

@@ -8,6 +8,7 @@ import { logFor } from '../utils/rolling-log.ts';
 import { initSharedDataPath } from '../utils/workspace/shared-data-path.ts';
 import { recoverInterruptedRestore } from './backup/restore/recovery.ts';
 import { registerIpcHandlers } from './handlers.ts';
+import { openOfflineMaps } from './maps/open-offline-maps.ts';
 import { recoverInterruptedEncryptionChange } from './workspace/encryption/case-db-security.ts';
 import { createMainWindow } from './workspace/main-window.ts';
 import { recoverInterruptedWorkspaceReset } from './workspace/recovery/workspace-reset.ts';
@@ -42,7 +43,7 @@ export async function startHost({ shell, local, mapGateway, quit, atEnd }: Needs
     sessionDataDir: local.sessionData,
   });
 
-  const maps = openMaps(shell, mapGateway);
+  const maps = openMaps(shell, mapGateway, openOfflineMaps(dataDir));
   const services = registerIpcHandlers({ shell, dataDir, localStateDir: local.root, maps, quit });
   atEnd('pending work', services.stopPendingWork);
   atEnd('case database', services.closeDb);

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { basename, extname } from 'node:path';
+import { extname } from 'node:path';
 import { QelError } from '../shared/errors.ts';
 import { MAP_FOLDER } from '../shared/maps/map-fetch.ts';
 import type { Html } from '../shared/reports/html.ts';
@@ -10,6 +10,8 @@ import { withTimeout } from '../utils/flow.ts';
 export interface MapPageOptions extends Omit<PicturePageOptions, 'answerRequest'> {
   /** A document with the head and the map of `map-snapshot-runtime.ts`. It can refer to no file. */
   readonly html: Html;
+  /** An image for the document's scripts, which fetch it in parts: `plan/0`, `plan/1` and so on, until one is empty. */
+  readonly planImage?: Uint8Array | undefined;
   /** How long the basemap may take; 30 seconds unless given. */
   readonly mapWaitMs?: number;
 }
@@ -21,7 +23,15 @@ export interface MapPageOptions extends Omit<PicturePageOptions, 'answerRequest'
  */
 export type OpenMapPage = (options: MapPageOptions) => Promise<PicturePage>;
 
-const TYPES: Readonly<Record<string, string>> = { '.js': 'text/javascript', '.css': 'text/css' };
+/** The application's own files that a document can refer to. The map runtime lies beside the page. */
+const OWN_FILE = /^(map-runtime\/[\w-]+\.(?:js|css)|assets\/map-markers\/[\w-]+\.png|print-fonts\.css)$/;
+const TYPES: Readonly<Record<string, string>> = {
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.png': 'image/png',
+};
+/** A large image in a single message would keep the host busy. */
+const PART_BYTES = 256 * 1024;
 
 /** Resolves in the page with the text of its first failure, or '' once the map has been drawn. */
 const MAP_OUTCOME = `new Promise((done) => {
@@ -37,7 +47,7 @@ export function createMapPages(
   { openPicturePage }: Pick<Shell, 'openPicturePage'>,
   answerMapRequest: RequestHandler,
 ): OpenMapPage {
-  return async ({ html, mapWaitMs = 30_000, ...size }) => {
+  return async ({ html, planImage, mapWaitMs = 30_000, ...size }) => {
     const deadline = performance.now() + mapWaitMs;
     const page = await openPicturePage({ ...size, answerRequest });
     try {
@@ -51,8 +61,9 @@ export function createMapPages(
     }
 
     async function answerRequest(request: Request): Promise<Response> {
-      const [folder, name = ''] = new URL(request.url).pathname.slice(1).split('/');
-      if (!folder)
+      const path = new URL(request.url).pathname.slice(1);
+      const [folder, name = ''] = path.split('/');
+      if (!path)
         return new Response(html.toString(), { headers: { 'Content-Type': 'text/html; charset=utf-8' } });
       if (folder === MAP_FOLDER) {
         const { method, headers } = request;
@@ -60,10 +71,13 @@ export function createMapPages(
           new Request(decodeURIComponent(decodeURIComponent(name)), { method, headers }),
         );
       }
-      const type = TYPES[extname(name)];
-      if (folder !== 'map-runtime' || !type) return new Response(null, { status: 404 });
-      const file = await readFile(builtFile('renderer', 'map-runtime', basename(name)));
-      return new Response(file, { headers: { 'Content-Type': type } });
+      if (folder === 'plan') {
+        const start = Number(name) * PART_BYTES;
+        return new Response(planImage?.slice(start, start + PART_BYTES) ?? null);
+      }
+      if (!OWN_FILE.test(path)) return new Response(null, { status: 404 });
+      const file = await readFile(builtFile(...(folder === 'map-runtime' ? ['renderer'] : []), path));
+      return new Response(file, { headers: { 'Content-Type': TYPES[extname(path)] ?? '' } });
     }
   };
 }

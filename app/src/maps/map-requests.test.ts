@@ -93,6 +93,19 @@ test('asks the gateway for a range in its query, and checks what comes back', as
   assert.equal((await readRange(RANGE, 206)).text, 'QEL_MAP_RANGE_RESPONSE_INVALID');
 });
 
+test('refuses a reply that breaks off, has no end or is longer than it says', async () => {
+  const reply = (pull: (stream: ReadableStreamDefaultController<Uint8Array>) => void) =>
+    openMaps(() => new Response(new ReadableStream({ pull })));
+  const endless = reply((stream) => stream.enqueue(new Uint8Array(1024 ** 2)));
+  const broken = reply((stream) => stream.error(new TypeError('terminated')));
+  for (const { ask, warnings } of [endless, broken]) {
+    const { status, text } = await ask('qel-map://online/sprites/v4/light.json');
+    assert.deepEqual([status, text, warnings.length], [502, 'QEL_MAP_SERVICE_UNAVAILABLE', 1]);
+  }
+  const inflated = openMaps(() => new Response('abcd', { headers: { 'Content-Length': '3', ...RANGE } }));
+  assert.equal((await inflated.ask(EUROPE, { Range: 'bytes=0-2' })).status, 502);
+});
+
 test('logs each kind of failure once a minute', async () => {
   const { ask, warnings, pass } = openMaps(() => new Response('no', { status: 404 }));
   const sprite = 'qel-map://online/sprites/v4/light.json';

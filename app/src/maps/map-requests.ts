@@ -19,7 +19,7 @@ interface ByteRange {
   readonly end: number;
 }
 
-/** The largest range that a page may ask for. */
+/** The largest range that a page may ask for, and the largest reply. */
 const MAX_RANGE_BYTES = 16 * 1024 * 1024;
 /** Failures of one kind are logged once in this time: a renderer asks for many tiles, and again for each that fails. */
 const DIAGNOSTIC_REPEAT_WINDOW_MS = 60_000;
@@ -57,11 +57,12 @@ export function createMapRequestHandler({
       redirect: 'error',
       signal: AbortSignal.any([request.signal, AbortSignal.timeout(GATEWAY_TIMEOUT_MS)]),
     });
-    if (!response.ok) {
-      if (response.status !== 304) reportFailure('QEL_MAP_GATEWAY_RESPONSE', response.status, request.url);
-      return passOn(response);
+    const body = await readBody(response);
+    if (response.ok && range) return toPartialContent(response, body, range);
+    if (!response.ok && response.status !== 304) {
+      reportFailure('QEL_MAP_GATEWAY_RESPONSE', response.status, request.url);
     }
-    return range ? toPartialContent(response, range) : passOn(response);
+    return passOn(response, body);
   }
 
   return async (request) => {
@@ -116,33 +117,49 @@ function validateRange(header: string | null): ByteRange | undefined {
   return { start, end };
 }
 
+type Body = Uint8Array<ArrayBuffer> | null;
+
+/** A reply crosses to the page as a whole. One that breaks off is a failure, and one without an end must not fill the memory. */
+async function readBody({ body }: Response): Promise<Body> {
+  if (!body) return null;
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of body) {
+    size += chunk.length;
+    if (size > MAX_RANGE_BYTES) throw refusal(502, UNAVAILABLE);
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
+
 const RANGE_HEADERS = ['X-QEL-Range-Start', 'X-QEL-Range-End', 'X-QEL-Range-Total'];
 
 /** Checks that the gateway has sent the range that was asked for, or its beginning where the archive ends. */
-function toPartialContent(response: Response, asked: ByteRange): Response {
+function toPartialContent(response: Response, body: Body, asked: ByteRange): Response {
   const numberIn = (name: string) => {
     const text = response.headers.get(name)?.trim() ?? '';
     return /^\d+$/.test(text) ? Number(text) : Number.NaN;
   };
   const [start, end, total] = RANGE_HEADERS.map(numberIn) as [number, number, number];
   const isAsked = start === asked.start && end >= start && end <= asked.end && total > end;
-  const isWhole = numberIn('Content-Length') === end - start + 1;
+  const length = end - start + 1;
+  const isWhole = numberIn('Content-Length') === length && (body?.length ?? length) === length;
   if (response.status !== 200 || !isAsked || !isWhole) throw refusal(502, 'QEL_MAP_RANGE_RESPONSE_INVALID');
   const headers = new Headers(response.headers);
   for (const name of RANGE_HEADERS) headers.delete(name);
   headers.set('Accept-Ranges', 'bytes');
   headers.set('Content-Range', `bytes ${start}-${end}/${total}`);
-  return new Response(response.body, { status: 206, headers });
+  return new Response(body, { status: 206, headers });
 }
 
 /** The body is no longer compressed, and its headers must not say that it is. */
-function passOn(response: Response): Response {
+function passOn(response: Response, body: Body): Response {
   const headers = new Headers(response.headers);
   if (headers.has('Content-Encoding')) {
     headers.delete('Content-Encoding');
     headers.delete('Content-Length');
   }
-  return new Response(response.body, { status: response.status, statusText: response.statusText, headers });
+  return new Response(body, { status: response.status, statusText: response.statusText, headers });
 }
 
 function createFailureReports(logger: Pick<RollingLogger, 'warn'>, now: () => number) {

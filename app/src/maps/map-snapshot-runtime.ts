@@ -19,7 +19,8 @@ interface VectorMap {
 /** For the document's head. */
 export const buildVectorMapHeadHtml = (): Html => html`
   <meta http-equiv="Content-Security-Policy" content="${MAP_SNAPSHOT_CONTENT_SECURITY_POLICY}">
-  <link rel="stylesheet" href="map-runtime/basemap.css">`;
+  <link rel="stylesheet" href="map-runtime/basemap.css">
+  <link rel="stylesheet" href="print-fonts.css">`;
 
 /** Returns the element that the basemap fills, and the script for the end of the body. */
 export function buildVectorMapHtml({
@@ -44,13 +45,11 @@ export function buildVectorMapHtml({
   };
   return {
     container: html`<div id="${containerId}" class="qel-vector-basemap"></div>`,
-    script: pageScript('map-snapshot-page', MAP_SNAPSHOT_OPTIONS_ID, options),
+    script: html`${buildPageDataHtml(MAP_SNAPSHOT_OPTIONS_ID, options)}
+      <script type="module" src="map-runtime/map-snapshot-page.js"></script>`,
   };
 }
 
-/** A script of the map runtime, with its options before it. No text in them can end the block. */
-const pageScript = (name: string, optionsId: string, options: object): Html => html`
-  <script type="application/json" id="${optionsId}">${asScriptData(options)}</script>
-  <script type="module" src="map-runtime/${name}.js"></script>`;
-
-const asScriptData = (value: object): Html => trustedHtml(JSON.stringify(value).replaceAll('<', '\\u003c'));
+/** Data for the document's scripts, which must come after it. No text in it can end the element. */
+export const buildPageDataHtml = (id: string, data: object): Html =>
+  html`<script type="application/json" id="${id}">${trustedHtml(JSON.stringify(data).replaceAll('<', '\\u003c'))}</script>`;

@@ -102,22 +102,22 @@ const DEFINITIONS = {
 export type MapErrorCode = keyof typeof DEFINITIONS;
 
 /** What the codes of other areas mean here. */
-const FOREIGN_CODES: Readonly<Record<string, MapErrorCode>> = {
-  ABORT_ERR: 'map_cancelled',
-  FILE_JOB_CANCELED: 'map_cancelled',
-  EACCES: 'map_storage_access',
-  EPERM: 'map_storage_access',
-  EROFS: 'map_storage_access',
-  ENOENT: 'map_storage_missing',
-  ENOTDIR: 'map_storage_missing',
-  EIO: 'map_storage_io',
-  ENOSPC: 'map_storage_io',
-  EDQUOT: 'map_storage_io',
-  EMFILE: 'map_storage_io',
-  ENFILE: 'map_storage_io',
-  EBUSY: 'map_busy',
-  QEL_WORKSPACE_MAINTENANCE_ACTIVE: 'map_busy',
-};
+const FOREIGN_CODES: ReadonlyMap<string, MapErrorCode> = new Map([
+  ['ABORT_ERR', 'map_cancelled'],
+  ['FILE_JOB_CANCELED', 'map_cancelled'],
+  ['EACCES', 'map_storage_access'],
+  ['EPERM', 'map_storage_access'],
+  ['EROFS', 'map_storage_access'],
+  ['ENOENT', 'map_storage_missing'],
+  ['ENOTDIR', 'map_storage_missing'],
+  ['EIO', 'map_storage_io'],
+  ['ENOSPC', 'map_storage_io'],
+  ['EDQUOT', 'map_storage_io'],
+  ['EMFILE', 'map_storage_io'],
+  ['ENFILE', 'map_storage_io'],
+  ['EBUSY', 'map_busy'],
+  ['QEL_WORKSPACE_MAINTENANCE_ACTIVE', 'map_busy'],
+]);
 
 /** How many errors of a chain of causes are looked at. */
 const MAX_CAUSES = 8;
@@ -184,7 +184,7 @@ function findCode(error: unknown): MapErrorCode {
   if (isMapCode(codeOf(error))) return codeOf(error) as MapErrorCode;
   let cause = error;
   for (let seen = 0; seen < MAX_CAUSES && isRecord(cause); seen++) {
-    const code = FOREIGN_CODES[cause.name === 'AbortError' ? 'ABORT_ERR' : codeOf(cause)];
+    const code = FOREIGN_CODES.get(cause.name === 'AbortError' ? 'ABORT_ERR' : codeOf(cause));
     if (code) return code;
     cause = cause.cause;
   }

@@ -5,9 +5,12 @@ import { logFor } from '../utils/rolling-log.ts';
 import type { MapGateway } from './map-gateway.ts';
 import { createMapPages, type OpenMapPage } from './map-page.ts';
 import { createMapRequestHandler } from './map-requests.ts';
+import type { OfflineMapStore } from './offline-map-store.ts';
 
 /** What the rest of the host uses of maps. */
 export interface HostMaps {
+  /** The maps that are installed on this workstation. */
+  readonly offline: OfflineMapStore;
   /** Where maps come from now. */
   configuration(): OfflineMapConfiguration;
   /** Answers the window's requests for map data. */
@@ -16,12 +19,16 @@ export interface HostMaps {
   readonly openMapPage: OpenMapPage;
 }
 
-export function openMaps(shell: Shell, gateway: MapGateway | undefined): HostMaps {
-  const configuration = (): OfflineMapConfiguration => ({ enabled: false, hasGateway: Boolean(gateway) });
+export function openMaps(shell: Shell, gateway: MapGateway | undefined, offline: OfflineMapStore): HostMaps {
+  const configuration = (): OfflineMapConfiguration => ({
+    ...offline.configuration(),
+    hasGateway: Boolean(gateway),
+  });
   setOfflineStateReader(configuration);
   const requestHandler = (area: string): RequestHandler =>
-    createMapRequestHandler({ gateway, logger: logFor(area) });
+    createMapRequestHandler({ gateway, offlineMaps: offline, logger: logFor(area) });
   return {
+    offline,
     configuration,
     answerRequest: requestHandler('maps'),
     openMapPage: createMapPages(shell, requestHandler('map-exports')),

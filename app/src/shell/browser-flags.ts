@@ -67,6 +67,7 @@ export async function quietBrowserFlags(profileFolder: string): Promise<string[]
     '--disable-background-timer-throttling',
     '--hide-crash-restore-bubble',
     '--noerrdialogs',
+    '--deny-permission-prompts',
     '--enable-unsafe-swiftshader', // Draws maps on computers without a graphics card.
     '--password-store=basic',
     `--disable-features=${UNWANTED_FEATURES.join(',')}`,

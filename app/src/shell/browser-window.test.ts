@@ -110,6 +110,33 @@ test('the players of a page let go of their files', async (t) => {
   assert.equal(await run(`${player}.networkState`), 0);
 });
 
+test('a page cannot make the browser ask the user for anything', async (t) => {
+  const { run } = await showWindow(t);
+  const stateOf = (name: string) =>
+    run(`navigator.permissions.query({ name: '${name}' }).then(({ state }) => state)`);
+  for (const name of ['geolocation', 'clipboard-read', 'camera', 'microphone', 'display-capture']) {
+    assert.equal(await stateOf(name), 'denied', name);
+  }
+  assert.equal(await stateOf('clipboard-write'), 'granted');
+  assert.equal(await run('Notification.requestPermission()'), 'denied'); // No policy covers it.
+});
+
+test('a local file does not start as a worker, which would have no policy', async (t) => {
+  const { folder, run, addressOf } = await showWindow(t);
+  await writeFile(join(folder, 'application/file.js'), "postMessage('started')");
+  const start = `new Promise((done) => {
+    const worker = new Worker('${addressOf('application/file.js')}');
+    worker.onmessage = ({ data }) => done(data);
+    worker.onerror = () => done('refused');
+  })`;
+  assert.equal(await run(start), 'refused');
+  const inWorker = `new Promise((done) => {
+    const script = \`${start}.then(postMessage)\`;
+    new Worker(URL.createObjectURL(new Blob([script]))).onmessage = ({ data }) => done(data);
+  })`;
+  assert.equal(await run(inWorker), 'refused');
+});
+
 test('a page fetches map data from the host, which sees the exact request', async (t) => {
   const seen: string[] = [];
   const { run } = await showWindow(t, async ({ url, method, headers }) => {
@@ -227,6 +254,13 @@ test('developer tools are closed as they open, and F12 does not reach the browse
     await run(`dispatchEvent(new KeyboardEvent('keydown', { key: 'F12', cancelable: true }))`),
     false,
   );
+});
+
+test('a logged object is reported with what it holds', async (t) => {
+  const { run, next } = await showWindow(t);
+  const said = next('console');
+  await run(`console.warn('The map failed.', { code: 'QEL_MAP_RENDER_ERROR' })`);
+  assert.equal((await said).message, 'The map failed. code: QEL_MAP_RENDER_ERROR');
 });
 
 test('the link survives malformed messages and a cleared console', async (t) => {

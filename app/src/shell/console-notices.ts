@@ -12,6 +12,9 @@ interface ConsoleValue {
   readonly value?: unknown;
   readonly unserializableValue?: string;
   readonly description?: string;
+  readonly preview?: {
+    readonly properties: readonly { readonly name: string; readonly value?: string }[];
+  };
 }
 
 interface ConsoleCall {
@@ -63,5 +66,8 @@ export async function watchConsole(
   await page.send('Log.enable');
 }
 
-const textOf = ({ type, value, unserializableValue, description }: ConsoleValue): string =>
-  String(value === undefined ? (unserializableValue ?? description ?? type) : value);
+function textOf({ type, value, unserializableValue, description, preview }: ConsoleValue): string {
+  if (value !== undefined) return String(value);
+  if (description !== 'Object' || !preview) return unserializableValue ?? description ?? type;
+  return preview.properties.map((property) => `${property.name}: ${property.value}`).join(', ');
+}

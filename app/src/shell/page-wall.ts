@@ -29,6 +29,21 @@ export interface WallOptions {
  */
 const DOCUMENT_POLICY = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals; worker-src blob:';
 
+/** Of what a browser offers to pages, ours uses only the writing of text to the clipboard. */
+const PERMISSIONS_POLICY = [
+  'camera',
+  'clipboard-read',
+  'display-capture',
+  'geolocation',
+  'idle-detection',
+  'local-fonts',
+  'microphone',
+  'midi',
+  'window-management',
+]
+  .map((feature) => `${feature}=()`)
+  .join(', ');
+
 /** Filters every request of the page: only its own files and granted media pass. */
 export async function buildPageWall(page: BrowserSession, options: WallOptions): Promise<void> {
   const { documentPath, frame, isGranted, answerMapRequest, admitDocument, onDenied, onFailed } = options;
@@ -74,6 +89,7 @@ export async function buildPageWall(page: BrowserSession, options: WallOptions):
       responseHeaders: [
         { name: 'Content-Type', value: 'text/html; charset=utf-8' },
         { name: 'Content-Security-Policy', value: DOCUMENT_POLICY },
+        { name: 'Permissions-Policy', value: PERMISSIONS_POLICY },
       ],
       body: document.toString('base64'),
     });

@@ -85,6 +85,8 @@ export interface PrintSettings {
   readonly headerTemplate: string;
   readonly footerTemplate: string;
   readonly isTagged: boolean;
+  /** The path of the only image file that the document may show. Images that it holds itself need none. */
+  readonly picture: string | undefined;
   /** In inches. */
   readonly margins: { readonly top: number; readonly bottom: number; readonly sides: number };
 }
@@ -137,6 +139,12 @@ export interface MessageBox {
   readonly cancelId: number;
 }
 
+/** A text of any length, in a box that scrolls. */
+export interface TextBox {
+  readonly title: string;
+  readonly text: string;
+}
+
 export interface FileFilter {
   readonly name: string;
   /** Without dots; '*' stands for every file. */
@@ -160,6 +168,7 @@ export interface SystemDialogs {
   /** Returns the index of the pressed button. */
   showMessageBox(box: MessageBox, owner?: ShellWindow): Promise<number>;
   showErrorBox(title: string, text: string): Promise<void>;
+  showTextBox(box: TextBox, owner?: ShellWindow): Promise<void>;
   showOpenDialog(
     dialog: OpenDialog,
     owner?: ShellWindow,

@@ -6,14 +6,16 @@ import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { allowUnload } from '../../page/refused-edits.ts';
 import { hideDbModal, showDbModal } from '../../page/shared-dialog.ts';
+import { pathInDataFolder } from '../data-folder.ts';
 import { drawNotes } from './notes.ts';
 
 let api: PageContext['api'];
+let state: PageContext['state'];
 
 /** Deletes the whole workspace, after two questions. */
 export const qelDatabaseResetUi = Object.freeze({
-  init(context: Pick<PageContext, 'api'>): void {
-    api = context.api;
+  init(context: Pick<PageContext, 'api' | 'state'>): void {
+    ({ api, state } = context);
     onMarkup('data-qel-action', { 'db-reset-confirm': dbResetConfirm1 });
   },
 });
@@ -21,6 +23,7 @@ export const qelDatabaseResetUi = Object.freeze({
 const strong = (text: string): HTMLElement => make('p', {}, make('b', {}, text));
 
 async function dbResetConfirm1(): Promise<void> {
+  const snapshots = pathInDataFolder(state.paths, 'db_snapshot', 'db_restore') || 'the data folder';
   const isSure = await ask(
     {
       title: 'Reset Database - Are you sure?',
@@ -29,6 +32,7 @@ async function dbResetConfirm1(): Promise<void> {
         strong('This will permanently delete all local case-workspace data.'),
         make('p', {}, 'Sign-in accounts and installation state are not reset.'),
         make('p', {}, 'Reset does not create a backup. Use Backup Now first.'),
+        make('p', {}, `Safety snapshots of earlier restores stay, with their evidence, in ${snapshots}.`),
       ],
       confirmLabel: 'Continue',
     },

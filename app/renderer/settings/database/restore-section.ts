@@ -1,5 +1,6 @@
 import type { DbRestoreResult } from '../../../src/shared/channels/backup.ts';
 import { formatActionError } from '../../page/action-error.ts';
+import { dropAllDrafts } from '../../page/autosave.ts';
 import type { PageContext } from '../../page/context.ts';
 import { ask } from '../../page/dialogs.ts';
 import { el, make } from '../../page/elements.ts';
@@ -163,42 +164,33 @@ function requestRestorePassphrase(
 
 async function finishRestore(answer: DbRestoreResult, operationId: string): Promise<void> {
   const { operations, showToast } = context;
-  const notes = notesOf(answer);
-  if (answer.manualReopenRequired) {
-    operations.complete(operationId, 'Restore complete. QEL will close.');
-    showToast('Restore complete. QEL will close; reopen it manually.', 'warning');
-  } else {
-    operations.complete(operationId, 'Restore complete. Restarting QEL.');
-  }
-  const isHostLeaving = answer.manualReopenRequired || answer.restartScheduled;
-  if (notes.length && !isHostLeaving) await showNotes(notes, 'Restart QEL');
-  if (!answer.manualReopenRequired) {
-    const done = answer.authDbRestored
-      ? 'Restore complete - case data and user accounts restored. Restarting app...'
-      : 'Restore complete - restarting app...';
-    showToast(done, 'success');
-  }
-  if (!isHostLeaving) return relaunch();
-  if (notes.length) await showNotes(notes, 'OK'); // The host doesn't wait for it.
+  dropAllDrafts(); // Their ids belong to the restored records now.
+  operations.complete(operationId, 'Restore complete. Restarting QEL.');
+  await showNotes(answer);
+  const done = answer.authDbRestored
+    ? 'Restore complete - case data and user accounts restored. Restarting app...'
+    : 'Restore complete - restarting app...';
+  showToast(done, 'success');
+  await relaunch();
 }
 
-/** What of the restore's warnings someone has to read before the restart; the others report what went well. */
-const notesOf = ({ warnings, cleanupIncomplete }: DbRestoreResult): readonly string[] =>
-  warnings.filter(
-    (warning, place) => /^(Row-count|Encryption) note: /.test(warning) || (cleanupIncomplete && place === 0),
+/** Shows what someone has to read before the restart; the other sentences report what went well. */
+function showNotes({ warnings, cleanupIncomplete }: DbRestoreResult): Promise<unknown> {
+  const notes = warnings.filter(
+    (warning, place) => /^[\w-]+ note: /.test(warning) || (cleanupIncomplete && place === 0),
   );
-
-const showNotes = (notes: readonly string[], confirmLabel: string): Promise<unknown> =>
-  ask(
+  const isAllWell = notes.every((note) => note.startsWith('Safety note: '));
+  return ask(
     {
-      title: 'Restore completed with warnings',
-      tone: 'warning',
+      title: isAllWell ? 'Restore complete' : 'Restore completed with warnings',
+      tone: isAllWell ? 'success' : 'warning',
       body: [drawNotes(notes)],
-      confirmLabel,
+      confirmLabel: 'Restart QEL',
       dismissible: false,
     },
     () => true,
   );
+}
 
 async function relaunch(): Promise<void> {
   await new Promise((resolve) => setTimeout(resolve, RELAUNCH_DELAY_MS));

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { answerJobs } from '../../utils/job-worker.ts';
 import { provePassphrase } from '../first-page.ts';
 import { listHeatItems } from '../maps/heat-items.ts';
+import { readHeatMap } from '../maps/heat-map.ts';
 import { forceDeleteJournalMode, openSqliteDatabase, rekeySqliteDatabase } from '../sqlite-driver.ts';
 import { createConsistentSqliteSnapshot } from '../sqlite-snapshot.ts';
 import type { DatabaseFile, DatabaseJobs } from './database-jobs.ts';
@@ -36,5 +37,7 @@ answerJobs<DatabaseJobs>({
     }),
   checkReadiness: ({ evidenceRoot, dataRoot, ...file }) =>
     withDatabase(file, (db) => checkReadiness({ db, evidenceRoot, dataRoot }), true),
+  readHeatMap: ({ dbPath, key, ...request }) =>
+    withDatabase({ dbPath, key }, (db) => readHeatMap(db, request), true),
   listHeatItems: (file) => withDatabase(file, (db) => JSON.stringify({ list: listHeatItems(db) }), true),
 });

@@ -1,4 +1,5 @@
 import { jobRunner } from '../../utils/job-worker.ts';
+import type { HeatMapContent, HeatMapRequest } from '../maps/heat-map.ts';
 import type { SqliteSnapshotResult } from '../sqlite-snapshot.ts';
 import type { Readiness } from './readiness/readiness-view.ts';
 
@@ -29,6 +30,11 @@ export interface DatabaseJobs {
   };
   /** The map items of all cases, as the JSON of a `PackedAnswer`. */
   readonly listHeatItems: { readonly payload: DatabaseFile; readonly result: string };
+  /** What the heat map of all cases shows in one view; null without any point. */
+  readonly readHeatMap: {
+    readonly payload: DatabaseFile & HeatMapRequest;
+    readonly result: HeatMapContent | null;
+  };
 }
 
 /** Runs the job in a worker with a connection of its own. */

@@ -18,7 +18,7 @@ test('the list shows each case with all that belongs to it, the last changed fir
     INSERT INTO evidence_custody_events (evidence_id, event_type, actor, resulting_state, created_at) VALUES
       (1, 'received', 'Ana', 'in_custody', '2026-01-01'),
       (2, 'received', 'Ana', 'in_custody', '2026-01-01'),
-      (3, 'received', 'Ana', 'in_custody', '2026-01-01'),
+      (3, 'received', 'Ana', 'in_custody', '2999-01-01'),
       (3, 'released', 'Ana', 'released', '2026-01-01');
     INSERT INTO tasks (case_id, completed_at) VALUES (1, NULL), (1, '2026-01-01'), (1, NULL);
     INSERT INTO findings (case_id, status) VALUES (1, NULL), (1, 'CLOSED'), (1, 'Resolved'), (1, 'Under Review');

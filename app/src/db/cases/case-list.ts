@@ -71,7 +71,7 @@ export function createCaseList(
     WHERE id IN (SELECT evidence_id FROM evidence_custody_events)
       AND item_type IN ('evidence_file', 'physical') AND 'in_custody' = (
       SELECT resulting_state FROM evidence_custody_events WHERE evidence_id = evidence.id
-      ORDER BY created_at DESC, id DESC LIMIT 1)`);
+      ORDER BY id DESC LIMIT 1)`);
   const countOpenTasks = countIn('tasks WHERE completed_at IS NULL');
   const resolved = RESOLVED_FINDING_STATUSES.map((status) => `'${status}'`);
   const countOpenFindings = countIn(

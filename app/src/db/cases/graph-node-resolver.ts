@@ -1,10 +1,11 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import type { GraphNodeType } from '../../shared/graph/graph-data.ts';
 import { readId, readText } from '../../shared/values/read.ts';
 import { readJsonList } from '../json-columns.ts';
 import { identityOf } from './embedded-records.ts';
 
 /** One end of a link. */
-export interface GraphNode {
+export interface LinkEnd {
   /** Whether the record behind it is still there. */
   readonly exists: boolean;
   readonly type: string;
@@ -53,23 +54,22 @@ const byEmbeddedId =
     };
   };
 
-const NODE_TYPES: ReadonlyMap<string, (db: Database) => FindCases> = new Map([
-  ['case', byRowId('cases', 'id')],
-  ['person', byRowId('case_people')],
-  ['address', byRowId('case_places')],
-  ['asset', byRowId('case_assets')],
-  ['alarm', byRowId('case_alarms')],
-  ['file', byRowId('evidence')],
-  ['evidence', byRowId('evidence')],
-  ['statement', byRowId('case_statements')],
-  ['tag', byRowId('case_tags', 'case_id', 'tag_id')],
-  ['phone', byContact('phone', (text) => text.replace(/\D/g, ''))],
-  ['email', byContact('email', (text) => text.trim().toLowerCase())],
-  ['vehicle', byEmbeddedId('vehicles_json')],
-  ['organization', byEmbeddedId('orgs_json')],
-]);
-
-export const GRAPH_NODE_TYPES: ReadonlySet<string> = new Set(NODE_TYPES.keys());
+const FINDERS: Readonly<Record<GraphNodeType, (db: Database) => FindCases>> = {
+  case: byRowId('cases', 'id'),
+  person: byRowId('case_people'),
+  address: byRowId('case_places'),
+  asset: byRowId('case_assets'),
+  alarm: byRowId('case_alarms'),
+  file: byRowId('evidence'),
+  evidence: byRowId('evidence'),
+  statement: byRowId('case_statements'),
+  tag: byRowId('case_tags', 'case_id', 'tag_id'),
+  phone: byContact('phone', (text) => text.replace(/\D/g, '')),
+  email: byContact('email', (text) => text.trim().toLowerCase()),
+  vehicle: byEmbeddedId('vehicles_json'),
+  organization: byEmbeddedId('orgs_json'),
+};
+const isNodeType = (type: string): type is GraphNodeType => Object.hasOwn(FINDERS, type);
 
 export function normalizeNodeType(value: unknown): string {
   const type = readText(value).toLowerCase();
@@ -86,12 +86,11 @@ export function createGraphNodeResolver({ db }: { readonly db: Database }) {
   const finders = new Map<string, FindCases>();
 
   function finderOf(type: string): FindCases | undefined {
-    const find = finders.get(type) ?? NODE_TYPES.get(type)?.(db);
-    if (find) finders.set(type, find);
-    return find;
+    if (!finders.has(type) && isNodeType(type)) finders.set(type, FINDERS[type](db));
+    return finders.get(type);
   }
 
-  return (givenType: unknown, givenId: unknown): GraphNode => {
+  return (givenType: unknown, givenId: unknown): LinkEnd => {
     const type = normalizeNodeType(givenType);
     const id = normalizeNodeId(givenId);
     const caseIds = db.open && id ? [...new Set(finderOf(type)?.(id))] : [];
@@ -100,8 +99,5 @@ export function createGraphNodeResolver({ db }: { readonly db: Database }) {
 }
 
 /** The same for one end. */
-export const resolveGraphNode = (
-  database: { readonly db: Database },
-  type: unknown,
-  id: unknown,
-): GraphNode => createGraphNodeResolver(database)(type, id);
+export const resolveGraphNode = (database: { readonly db: Database }, type: unknown, id: unknown): LinkEnd =>
+  createGraphNodeResolver(database)(type, id);

@@ -14,6 +14,11 @@ export interface RetentionSweep extends Pick<SweepClock, 'recordRetentionSweepTi
   isRetentionSweepDue(): boolean;
   /** Archives and purges every case that is due. A failure doesn't stop the others. */
   runRetentionSweep(): RetentionSweepCounts;
+  /**
+   * Pauses automatic purging in a restored database, and logs who restored it. Returns the numbers of the cases that are
+   * due.
+   */
+  pausePurgingAfterRestore(actor: string): readonly string[];
 }
 
 export type CasePurgeResult =
@@ -38,13 +43,14 @@ const ACTOR = 'System';
 
 export function createRetentionSweep(unit: CaseUnit, { archiveCase, purgeCase }: Needs): RetentionSweep {
   const { db, addLog } = unit;
-  const { recordRetentionSweepTime, isAutomaticPurgePaused } = createSweepClock(unit);
+  const { recordRetentionSweepTime, isAutomaticPurgePaused, pauseAfterRestore } = createSweepClock(unit);
   const dueCases = (condition: string) =>
     db
       .prepare<[now: string], number>(`SELECT id FROM cases WHERE retention_hold = 0 AND ${condition} <= ?`)
       .pluck();
   const dueForArchive = dueCases("archived = 0 AND lower(trim(status)) = 'closed' AND archive_due_at");
   const dueForPurge = dueCases("archived = 1 AND lower(trim(status)) = 'archived' AND purge_due_at");
+  const caseNumber = db.prepare<[id: number], string>('SELECT case_no FROM cases WHERE id = ?').pluck();
   const casesToPurge = (now: string) => (isAutomaticPurgePaused() ? [] : dueForPurge.all(now));
 
   /** Returns how many of the cases succeeded. */
@@ -77,6 +83,12 @@ export function createRetentionSweep(unit: CaseUnit, { archiveCase, purgeCase }:
 
   return {
     recordRetentionSweepTime,
+
+    pausePurgingAfterRestore(actor) {
+      const due = dueForPurge.all(isoNow()).map((caseId) => caseNumber.get(caseId) ?? '');
+      pauseAfterRestore(actor, { dueCases: due });
+      return due;
+    },
 
     isRetentionSweepDue() {
       const now = isoNow();

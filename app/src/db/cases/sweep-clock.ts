@@ -3,22 +3,30 @@ import type { CaseUnit } from '../unit-of-work.ts';
 
 const DAY_MS = 86_400_000;
 const SUSPICIOUS_GAP_DAYS = 30;
-const PAUSE_DAYS = 7;
+export const PAUSE_DAYS = 7;
 
 const LAST_SWEEP_KEY = 'retention_last_sweep_at';
 const PAUSED_SINCE_KEY = 'retention_purge_paused_at';
 
 /**
- * Keeps a wrong system clock from purging cases. A long gap between two sweeps may be a clock that has jumped, so
- * automatic purging then pauses long enough for someone to notice.
+ * Keeps a wrong system clock and a restored backup from purging cases. A long gap between two sweeps may be a clock that
+ * has jumped, and a backup's cases may be due since long ago, so automatic purging then pauses long enough for someone to
+ * notice.
  */
 export interface SweepClock {
   /** Call it at the start of every sweep, also when nothing is due. */
   recordRetentionSweepTime(): void;
   isAutomaticPurgePaused(): boolean;
+  /** Starts the pause in a restored database. `details` go into the log. */
+  pauseAfterRestore(actor: string, details: object): void;
 }
 
-export function createSweepClock({ statements, addLog, unaudited }: CaseUnit): SweepClock {
+export function createSweepClock({
+  statements,
+  addLog,
+  unaudited,
+  runImmediateTransaction,
+}: CaseUnit): SweepClock {
   const getMeta = (key: string): string => statements.stmtGetMeta.get(key)?.value ?? '';
   const setMeta = (key: string, time: string) => statements.stmtSetMeta.run(key, time);
   /** NaN when no time is stored, which fails every comparison. */
@@ -44,5 +52,18 @@ export function createSweepClock({ statements, addLog, unaudited }: CaseUnit): S
   return {
     recordRetentionSweepTime: () => unaudited('Only the time of the sweep is stored.', recordSweepTime),
     isAutomaticPurgePaused: () => daysSince(PAUSED_SINCE_KEY) < PAUSE_DAYS,
+    pauseAfterRestore: (actor, details) =>
+      runImmediateTransaction(() => {
+        const now = isoNow();
+        setMeta(PAUSED_SINCE_KEY, now);
+        setMeta(LAST_SWEEP_KEY, now); // The backup's own would look like a clock that has jumped.
+        addLog({
+          level: 'Warning',
+          category: 'System',
+          actor,
+          message: `Automatic purging is paused for ${PAUSE_DAYS} days: a backup was restored.`,
+          meta: details,
+        });
+      }),
   };
 }

@@ -27,21 +27,15 @@ export interface NewCustodyEvent {
   readonly verifiedHash?: string | null;
 }
 
-/** Both are null for an item without events. They differ when a clock was set back between two events. */
-export interface CustodyHead {
-  /** The last event by time. */
-  readonly latestEventId: number | null;
-  /** The id of the event that was appended last. */
-  readonly appendRevision: number | null;
-}
-
+/** A chain is ordered by the events' ids, which only grow. Their times come from clocks that may be wrong. */
 export interface CustodyEvents {
   /** Returns the event's id. The caller must write the audit row in the same transaction. */
   addCustodyEvent(evidenceId: number, event: NewCustodyEvent): number;
-  /** Oldest first. */
+  /** In the order of their recording. */
   listCustodyEvents(evidenceId: number): CustodyEvent[];
   getLatestCustodyEvent(evidenceId: number): CustodyEvent | null;
-  getCustodyHead(evidenceId: number): CustodyHead;
+  /** Null for an item without events. */
+  getLatestCustodyEventId(evidenceId: number): number | null;
   listCustodyStates(caseId: number): CustodyStateMap;
 }
 
@@ -61,7 +55,7 @@ export function createCustodyEvents(unit: CaseUnit): CustodyEvents {
           AND (:eventId IS NULL OR meta_json ->> 'custodyEventId' = :eventId)
         END`)
     .pluck();
-  const lastAppended = db
+  const latestId = db
     .prepare<[evidenceId: number], number | null>(
       'SELECT max(id) FROM evidence_custody_events WHERE evidence_id = ?',
     )
@@ -70,7 +64,7 @@ export function createCustodyEvents(unit: CaseUnit): CustodyEvents {
     SELECT latest.evidence_id, latest.actor, latest.to_custodian, latest.to_location, latest.resulting_state,
       latest.created_at
     FROM evidence JOIN evidence_custody_events AS latest ON latest.id = (
-      SELECT id FROM evidence_custody_events WHERE evidence_id = evidence.id ORDER BY created_at DESC, id DESC LIMIT 1)
+      SELECT max(id) FROM evidence_custody_events WHERE evidence_id = evidence.id)
     WHERE evidence.case_id = ?`);
 
   /** The envelopes by event id. An event with two envelopes that differ maps to null. */
@@ -118,10 +112,7 @@ export function createCustodyEvents(unit: CaseUnit): CustodyEvents {
       return row ? custodyEvent(row, readEnvelopes(evidenceId, row.id).get(row.id)) : null;
     },
 
-    getCustodyHead: (evidenceId) => ({
-      latestEventId: statements.stmtLatestCustodyEvent.get(evidenceId)?.id ?? null,
-      appendRevision: lastAppended.get(evidenceId) ?? null,
-    }),
+    getLatestCustodyEventId: (evidenceId) => latestId.get(evidenceId) ?? null,
 
     listCustodyStates: (caseId) =>
       Object.fromEntries(latestInCase.all(caseId).map((row) => [row.evidence_id, stateAfter(row)])),

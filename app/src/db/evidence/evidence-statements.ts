@@ -147,11 +147,11 @@ export function prepareEvidenceStatements(db: Database) {
       'verified_hash',
     ]),
     stmtListCustodyEvents: db.prepare<[evidence_id: number], CustodyEventRow>(
-      'SELECT * FROM evidence_custody_events WHERE evidence_id = ? ORDER BY created_at, id',
+      'SELECT * FROM evidence_custody_events WHERE evidence_id = ? ORDER BY id',
     ),
-    stmtLatestCustodyEvent: db.prepare<[evidence_id: number], CustodyEventRow>(`
-      SELECT * FROM evidence_custody_events WHERE evidence_id = ?
-      ORDER BY created_at DESC, id DESC LIMIT 1`),
+    stmtLatestCustodyEvent: db.prepare<[evidence_id: number], CustodyEventRow>(
+      'SELECT * FROM evidence_custody_events WHERE evidence_id = ? ORDER BY id DESC LIMIT 1',
+    ),
 
     stmtInsertPackage: writesTo<PackageRow>(db, 'packages').insert([
       'case_id',

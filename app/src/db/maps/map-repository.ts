@@ -1,20 +1,23 @@
 import type { CaseUnit } from '../unit-of-work.ts';
 import { createMapItems, type MapItems } from './map-items.ts';
+import { createMapLocks, type MapLocks } from './map-locks.ts';
 import { createMapPlans, type MapPlans } from './map-plans.ts';
 import { createMapStates, type MapStates } from './map-state.ts';
 import { createMapChange, createMapWorkspaces, type MapWorkspaces } from './map-workspaces.ts';
 
 /** The incident maps of a case: its workspaces, what is drawn in them, and their building plans. */
-export interface MapRepository extends MapWorkspaces, MapItems, MapPlans, MapStates {}
+export interface MapRepository extends MapWorkspaces, MapItems, MapPlans, MapStates, MapLocks {}
 
 export function createMapRepository(unit: CaseUnit): MapRepository {
   const workspaces = createMapWorkspaces(unit);
   const changeMap = createMapChange(unit, workspaces);
   const plans = createMapPlans(unit, workspaces, changeMap);
+  const states = createMapStates(unit, plans);
   return {
     ...workspaces,
     ...createMapItems(unit, workspaces, changeMap),
     ...plans,
-    ...createMapStates(unit, plans),
+    ...states,
+    ...createMapLocks(unit, { ...workspaces, ...states }),
   };
 }

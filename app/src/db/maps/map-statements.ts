@@ -184,16 +184,15 @@ function prepareWorkspaceStatements(db: Database) {
     stmtGetMapWorkspaceState: db.prepare<[case_id: number, workspace_id: string], MapWorkspaceStateRow>(
       'SELECT * FROM case_map_workspace_state WHERE case_id = ? AND workspace_id = ?',
     ),
-    stmtUpsertMapWorkspaceState: db.prepare<
-      [Omit<MapWorkspaceStateRow, 'active_plan_revision_id' | 'plan_view_enabled'>]
+    /** Leaves plan and heat map as they are. */
+    stmtLockMapWorkspace: db.prepare<
+      [Omit<MapWorkspaceStateRow, 'is_locked' | `heatmap_${string}` | `${string}plan_${string}`>]
     >(`
       INSERT INTO case_map_workspace_state (
         workspace_id, case_id, is_locked, locked_lat, locked_lng, locked_zoom, locked_width, locked_height,
-        heatmap_enabled, heatmap_radius, heatmap_blur, heatmap_opacity, heatmap_gradient_json,
         current_artifact_id, updated_at)
       VALUES (
-        :workspace_id, :case_id, :is_locked, :locked_lat, :locked_lng, :locked_zoom, :locked_width, :locked_height,
-        :heatmap_enabled, :heatmap_radius, :heatmap_blur, :heatmap_opacity, :heatmap_gradient_json,
+        :workspace_id, :case_id, 1, :locked_lat, :locked_lng, :locked_zoom, :locked_width, :locked_height,
         :current_artifact_id, :updated_at)
       ON CONFLICT (workspace_id) DO UPDATE SET
         is_locked = excluded.is_locked,
@@ -202,13 +201,12 @@ function prepareWorkspaceStatements(db: Database) {
         locked_zoom = excluded.locked_zoom,
         locked_width = excluded.locked_width,
         locked_height = excluded.locked_height,
-        heatmap_enabled = excluded.heatmap_enabled,
-        heatmap_radius = excluded.heatmap_radius,
-        heatmap_blur = excluded.heatmap_blur,
-        heatmap_opacity = excluded.heatmap_opacity,
-        heatmap_gradient_json = excluded.heatmap_gradient_json,
         current_artifact_id = excluded.current_artifact_id,
         updated_at = excluded.updated_at`),
+    /** Keeps the view, from which the next lock may start. */
+    stmtUnlockMapWorkspace: db.prepare<[updated_at: string, workspace_id: string]>(`
+      UPDATE case_map_workspace_state SET is_locked = 0, current_artifact_id = NULL, updated_at = ?
+      WHERE workspace_id = ?`),
     stmtSetMapPlanWorkspaceState: db.prepare<
       [
         Pick<

@@ -189,7 +189,8 @@ export function assertUnlocked({ locked }: MapWorkspace): void {
   throw new QelError('QEL_INCIDENT_MAP_LOCKED', 'Unlock the Incident Map before changing map items.');
 }
 
-const notOfThisCase = () => new Error('Incident Map workspace does not belong to this case');
+const notOfThisCase = () =>
+  new QelError('QEL_MAP_WORKSPACE_NOT_FOUND', 'Incident Map workspace does not belong to this case');
 
 function readName(value: unknown): string {
   const name = readText(value).slice(0, MAX_NAME_LENGTH);

@@ -11,14 +11,24 @@ import { type ListedEventRow, prepareEventLists, TIMELINE_ORDER } from './recon-
 
 /** All events of a session, in the order of the timeline. Each list takes long for a large log. */
 export interface ReconEventLists {
+  /** Whole records. Throws for a session with too many of them. */
   listReconEvents(sessionId: number, includeExcluded?: boolean): ReconEvent[];
   /** What the page draws of them, in columns. With a source, only that one's events. */
   packReconEvents(sessionId: number, options: PackOptions): PackedReconEvents;
 }
 
+/** No answer to the page can be longer, and the memory that many more would take ends the whole application. */
+const MAX_WHOLE_RECORDS = 500_000;
+
 export interface PackOptions {
   readonly includeExcluded: boolean;
   readonly sourceId?: number | undefined;
+}
+
+interface DrawnEvents {
+  readonly sessionId: number;
+  readonly includeExcluded: 0 | 1;
+  readonly sourceId: number | null;
 }
 
 type DrawnRow = Omit<ReconEventValues, 'time' | 'isExcluded'> & {
@@ -29,35 +39,43 @@ type DrawnRow = Omit<ReconEventValues, 'time' | 'isExcluded'> & {
 /** It only reads, so the connection may be read-only. */
 export function createEventLists(db: Database, lists = prepareEventLists(db)): ReconEventLists {
   const textOf = (column: string, name = column) => `coalesce(event.${column}, '') AS ${name}`;
-  const listDrawn = db.prepare<
-    [{ readonly sessionId: number; readonly includeExcluded: 0 | 1; readonly sourceId: number | null }],
-    DrawnRow
-  >(`
+  const DRAWN = `
+    FROM recon_events event JOIN recon_sources source ON source.id = event.source_id
+    WHERE event.session_id = :sessionId AND event.source_id = coalesce(:sourceId, event.source_id)
+      AND (:includeExcluded OR event.is_excluded = 0)`;
+  const countDrawn = db.prepare<[DrawnEvents], number>(`SELECT count(*) ${DRAWN}`).pluck();
+  const listDrawn = db.prepare<[DrawnEvents], DrawnRow>(`
     SELECT event.id, event.source_id AS sourceId, event.recon_ts AS reconTs, event.is_excluded AS isExcluded,
       coalesce(event.manual_order_override, 0) AS manualOrder, ${textOf('event_type', 'eventType')},
       ${['category', 'title', 'description', 'device', 'person', 'location'].map((name) => textOf(name))}
-    FROM recon_events event JOIN recon_sources source ON source.id = event.source_id
-    WHERE event.session_id = :sessionId AND event.source_id = coalesce(:sourceId, event.source_id)
-      AND (:includeExcluded OR event.is_excluded = 0)
-    ORDER BY ${TIMELINE_ORDER}`);
+    ${DRAWN} ORDER BY ${TIMELINE_ORDER}`);
+
+  function* readDrawn(wanted: DrawnEvents): Generator<ReconEventValues> {
+    for (const { reconTs, isExcluded, ...row } of listDrawn.iterate(wanted)) {
+      yield { ...row, time: Date.parse(reconTs ?? ''), isExcluded: Boolean(isExcluded) };
+    }
+  }
 
   return {
     listReconEvents(sessionId, includeExcluded = false) {
       const list = includeExcluded ? lists.stmtListAllReconEvents : lists.stmtListReconEvents;
-      const rows = list.all(sessionId);
+      const rows: ListedEventRow[] = [];
+      for (const row of list.iterate(sessionId)) {
+        if (rows.length === MAX_WHOLE_RECORDS) {
+          throw new Error('The session has too many events for a list of whole records. Ask for columns.');
+        }
+        rows.push(row);
+      }
       const conflicting = findConflicts(rows);
       return rows.map((row, index) => mapEvent(row, conflicting[index] === true));
     },
 
     packReconEvents(sessionId, { includeExcluded, sourceId = null }) {
-      const rows = listDrawn.all({ sessionId, includeExcluded: includeExcluded ? 1 : 0, sourceId });
-      const events = rows.map((row) => ({
-        ...row,
-        time: Date.parse(row.reconTs ?? ''),
-        isExcluded: Boolean(row.isExcluded),
-      }));
+      const wanted = { sessionId, includeExcluded: includeExcluded ? 1 : 0, sourceId } as const;
+      // In one transaction, so that the count is right.
+      const joined = db.transaction(() => joinEventColumns(countDrawn.get(wanted) ?? 0, readDrawn(wanted)))();
       // The lowest level takes a quarter of the time, and the result is hardly longer.
-      const packed = deflateRawSync(joinEventColumns(events), { level: 1 });
+      const packed = deflateRawSync(joined, { level: 1 });
       return { packed: packed.toString('base64') };
     },
   };

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { beforeEach, describe, test } from 'node:test';
 import { openTestDatabase } from '../test-database.ts';
+import { createEventLists } from './event-lists.ts';
 import { createReconRepository } from './recon-repository.ts';
 import type { NewReconSource } from './recon-sources.ts';
-import type { StagedReconEvent } from './source-events.ts';
+import type { ReconLogEvent } from './source-events.ts';
 
 const ANN = 'Ann';
 const LOG: NewReconSource = {
@@ -33,13 +34,15 @@ beforeEach(() => {
   sourceId = recon.addReconSource(sessionId, LOG, ANN);
 });
 
-const event = (parsedTs: string, device = 'Door'): StagedReconEvent =>
-  ['', parsedTs, '', '', '', device, '', '', '', '', '{"__proto__":"x"}'] as unknown as StagedReconEvent;
+const event = (parsedTs: string, device = 'Door'): ReconLogEvent =>
+  ['', parsedTs, '', '', '', device, '', '', '', '', '{"__proto__":"x"}'] as unknown as ReconLogEvent;
 
-function replaceEvents(source: number, events: readonly StagedReconEvent[]): number {
-  recon.stageReconEvents(events);
-  return recon.bulkInsertReconEvents(sessionId, source, { parseWarnings: [], parseFailureCount: 0 }, ANN);
-}
+const logOf =
+  (events: readonly ReconLogEvent[]): Parameters<typeof recon.bulkInsertReconEvents>[2] =>
+  (replaceBy) => ({ eventCount: replaceBy(events), parseFailures: 0, warnings: [] });
+
+const replaceEvents = (source: number, events: readonly ReconLogEvent[]) =>
+  recon.bulkInsertReconEvents(sessionId, source, logOf(events), ANN).eventCount;
 
 const times = () => recon.listReconEvents(sessionId, true).map(({ reconTs }) => reconTs);
 const conflicts = () => recon.listReconEvents(sessionId, true).map(({ conflictFlag }) => conflictFlag);
@@ -71,6 +74,14 @@ test('events of several logs at one time conflict until one of them is excluded'
   const noon = recon.listReconEvents(sessionId).find(({ reconTs }) => reconTs === NOON);
   recon.updateReconEvent(noon?.id ?? 0, { isExcluded: true }, ANN);
   assert.deepEqual(conflicts(), [false, false, false, false, false]);
+});
+
+test('whole records are not read without end', () => {
+  function* iterate() {
+    for (;;) yield {};
+  }
+  const lists = createEventLists(database.db, { stmtListAllReconEvents: { iterate } } as never);
+  assert.throws(() => lists.listReconEvents(sessionId, true), /too many events/);
 });
 
 describe('a correction', () => {
@@ -117,15 +128,15 @@ test('analyst work freezes the mapping, but not the clock of a source', () => {
 test('a failed replacement leaves events and mapping as they were', () => {
   replaceEvents(sourceId, [event(NOON)]);
   const other = recon.createReconSession(1, {}, ANN);
-  recon.stageReconEvents([event(LATER)]);
-  const parse = (session: number) =>
-    recon.bulkInsertReconEvents(
-      session,
-      sourceId,
-      { sourceMapping: { mappedHeaders: {}, dateOrder: 'dmy' }, parseWarnings: [], parseFailureCount: 0 },
-      ANN,
-    );
+  const mapping = { mappedHeaders: {}, dateOrder: 'dmy' } as const;
+  const parse = (session: number, readLog = logOf([event(LATER)])) =>
+    recon.bulkInsertReconEvents(session, sourceId, readLog, ANN, mapping);
   assert.throws(() => parse(other), /does not belong/);
+  const readChanged = (...given: Parameters<ReturnType<typeof logOf>>) => {
+    logOf([event(LATER)])(...given);
+    throw new Error('The log has changed.');
+  };
+  assert.throws(() => parse(sessionId, readChanged), /has changed/);
   assert.deepEqual([times(), recon.listReconSources(sessionId)[0]?.dateOrder], [[NOON], 'auto']);
   parse(sessionId);
   assert.deepEqual([times(), recon.listReconSources(sessionId)[0]?.dateOrder], [[LATER], 'dmy']);

@@ -6,7 +6,18 @@ import { type PatchFields, readReconPatch, reconChanges } from './recon-changes.
 import { mapSession } from './recon-rows.ts';
 import type { ReconSessionRow } from './recon-statements.ts';
 
+/** What a report says of the case. */
+export interface ReconCase {
+  readonly caseNo: string;
+  readonly title: string;
+  readonly classificationCode: string;
+  readonly investigator: string;
+}
+
 export interface ReconSessions {
+  getReconCase(caseId: number): ReconCase | undefined;
+  /** A text that changes with every audited change of the case or of its reconstructions. */
+  readReconIdentity(caseId: number): string | undefined;
   /** The one that was changed last comes first. */
   listReconSessions(caseId: number): ReconSession[];
   getReconSession(sessionId: number): ReconSession | null;
@@ -28,10 +39,22 @@ const AUDITED_FIELDS = {
 const VIEW_FIELD = { viewStateJson: ['view_state_json', sentText] } satisfies PatchFields<ReconSessionRow>;
 
 export function createReconSessions(unit: CaseUnit): ReconSessions {
-  const { statements, assertCaseMutable, assertSessionMutable, runImmediateTransaction } = unit;
+  const { db, statements, assertCaseMutable, assertSessionMutable, runImmediateTransaction } = unit;
   const { change, audit } = reconChanges(unit);
+  const getCase = db.prepare<[caseId: number], ReconCase>(`
+    SELECT coalesce(case_no, '') AS caseNo, coalesce(title, '') AS title,
+      coalesce(classification_code, '') AS classificationCode, coalesce(investigator, '') AS investigator
+    FROM cases WHERE id = ?`);
+  const identity = db
+    .prepare<[caseId: number], string>(`
+      SELECT json_array(id, case_no, archived, status, updated_at,
+        (SELECT max(logs.id) FROM logs WHERE case_id = cases.id AND category = 'Case' AND message LIKE 'Reconstruction %'))
+      FROM cases WHERE id = ?`)
+    .pluck();
 
   return {
+    getReconCase: (caseId) => getCase.get(caseId),
+    readReconIdentity: (caseId) => identity.get(caseId),
     listReconSessions: (caseId) => statements.stmtListReconSessions.all(caseId).map(mapSession),
 
     getReconSession(sessionId) {

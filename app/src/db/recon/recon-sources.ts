@@ -15,7 +15,7 @@ import {
 import type { ReconEvents } from './recon-events.ts';
 import { mapSource } from './recon-rows.ts';
 import type { ReconSourceRow } from './recon-statements.ts';
-import { createSourceEvents, type SourceEvents } from './source-events.ts';
+import { createSourceEvents, type ReconLogEvent, type SourceEvents } from './source-events.ts';
 
 /** A log that has just been taken in. */
 export interface NewReconSource
@@ -37,13 +37,15 @@ export interface NewReconSource
   readonly importedFrom: string;
 }
 
-interface ParsedLog {
-  /** Becomes the source's mapping in the same transaction. */
-  readonly sourceMapping?: ReconCandidateMapping | undefined;
-  readonly parseWarnings: readonly string[];
+export interface ParsedLog {
+  readonly eventCount: number;
   /** How many rows have a time that can't be read. */
-  readonly parseFailureCount: number;
+  readonly parseFailures: number;
+  readonly warnings: readonly string[];
 }
+
+/** `replaceEvents` puts the log's events in the place of the source's, and of what an earlier call has stored. */
+type ReadLog = (replaceEvents: (events: Iterable<ReconLogEvent>) => number) => ParsedLog;
 
 export interface ReconSources extends Pick<SourceEvents, 'assertSourceEventsReplaceable'> {
   /** By precedence, then by age. */
@@ -58,10 +60,17 @@ export interface ReconSources extends Pick<SourceEvents, 'assertSourceEventsRepl
   updateReconSource(sourceId: number, patch: unknown, actor: string): boolean;
   /** Its events go with it, which takes long for a large log. */
   removeReconSource(sourceId: number, actor: string): void;
-  /** Collects the events of a log in memory, before the write lock is taken. */
-  stageReconEvents: SourceEvents['stage'];
-  /** Replaces every event of the source by the staged ones, unless an analyst has worked on it. Returns their number. */
-  bulkInsertReconEvents(sessionId: number, sourceId: number, log: ParsedLog, actor: string): number;
+  /**
+   * Replaces every event of the source, unless an analyst has worked on it. With `mapping`, that becomes the source's.
+   * The log is read in the transaction: to collect its events before would take longer, and gigabytes for a large one.
+   */
+  bulkInsertReconEvents(
+    sessionId: number,
+    sourceId: number,
+    readLog: ReadLog,
+    actor: string,
+    mapping?: ReconCandidateMapping,
+  ): ParsedLog;
 }
 
 const SOURCE_FIELDS = {
@@ -91,7 +100,7 @@ export function createReconSources(
 ): ReconSources {
   const { statements, assertSessionMutable, assertSourceMutable, runImmediateTransaction } = unit;
   const { change, audit } = reconChanges(unit);
-  const { assertSourceEventsReplaceable, align, stage, replaceByStaged } = createSourceEvents(unit);
+  const { assertSourceEventsReplaceable, align, replace } = createSourceEvents(unit);
 
   function applyPatch(row: ReconSourceRow, columns: Partial<ReconSourceRow>): void {
     if (columns.mapped_headers_json !== undefined || columns.date_order !== undefined) {
@@ -102,7 +111,6 @@ export function createReconSources(
 
   return {
     assertSourceEventsReplaceable,
-    stageReconEvents: stage,
     listReconSources: (sessionId) => statements.stmtListReconSources.all(sessionId).map(mapSource),
     getReconSourceRow: (sourceId) => statements.stmtGetReconSource.get(sourceId),
 
@@ -172,7 +180,7 @@ export function createReconSources(
         });
       }),
 
-    bulkInsertReconEvents: (sessionId, sourceId, log, actor) =>
+    bulkInsertReconEvents: (sessionId, sourceId, readLog, actor, mapping) =>
       runImmediateTransaction(() => {
         const { case_id } = assertSessionMutable(sessionId);
         const row = statements.stmtGetReconSource.get(sourceId);
@@ -180,27 +188,21 @@ export function createReconSources(
           throw new Error('Recon source does not belong to the selected session.');
         }
         assertSourceEventsReplaceable(sourceId);
-        const { sourceMapping, parseWarnings, parseFailureCount } = log;
-        const { columns } = readReconPatch<ReconSourceRow>(SOURCE_FIELDS, {
-          ...sourceMapping,
-          parseWarnings,
-        });
+        const category = row.category || 'access';
+        const target = { sessionId, sourceId, category, offsetSeconds: row.time_offset_seconds ?? 0 };
+        const parsed = readLog((events) => replace(target, events));
+        const { eventCount, parseFailures: parseFailureCount, warnings: parseWarnings } = parsed;
+        const { columns } = readReconPatch<ReconSourceRow>(SOURCE_FIELDS, { ...mapping, parseWarnings });
         statements.stmtUpdateReconSource.run({ ...row, ...columns, updated_at: isoNow() });
-        const eventCount = replaceByStaged({
-          sessionId,
-          sourceId,
-          category: row.category || 'access',
-          offsetSeconds: row.time_offset_seconds ?? 0,
-        });
         recomputeReconConflicts(sessionId);
         audit(case_id, actor, 'Reconstruction source events replaced', {
           sessionId,
           sourceId,
           eventCount,
           parseFailureCount,
-          ...(sourceMapping && { mappingUpdated: true }),
+          ...(mapping && { mappingUpdated: true }),
         });
-        return eventCount;
+        return parsed;
       }),
   };
 }

@@ -3,7 +3,7 @@ import { alignedTimestamp } from '../../shared/recon/aligned-timestamp.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 
 /** What a row of a log says, in the order of these columns. */
-const STAGED_COLUMNS = [
+const LOG_COLUMNS = [
   'original_ts',
   'parsed_ts',
   'event_type',
@@ -17,8 +17,15 @@ const STAGED_COLUMNS = [
   'raw_payload_json',
 ] as const;
 
-/** One event of a log that has just been parsed: a text for each of the columns above. */
-export type StagedReconEvent = readonly string[] & { readonly length: (typeof STAGED_COLUMNS)['length'] };
+/** One row of a log: a text for each of the columns above. */
+export type ReconLogEvent = readonly string[] & { readonly length: (typeof LOG_COLUMNS)['length'] };
+const PARSED_TS = LOG_COLUMNS.indexOf('parsed_ts');
+
+/** One by one, the rows would take more than twice as long. */
+const ROWS_AT_ONCE = 16;
+const ROW = `(${Array(LOG_COLUMNS.length + 1)
+  .fill('?')
+  .join(', ')})`;
 
 interface Target {
   readonly sessionId: number;
@@ -33,19 +40,13 @@ export interface SourceEvents {
   assertSourceEventsReplaceable(sourceId: number): void;
   /** Puts them at their parsed times plus the offset. */
   align(sourceId: number, offsetSeconds: number): void;
-  /** Collects new events in memory, without the write lock. */
-  stage(events: Iterable<StagedReconEvent>): void;
-  /** Replaces the source's events by the staged ones, and returns their number. */
-  replaceByStaged(target: Target): number;
+  /** Replaces the source's events as the new ones are read. Returns their number. */
+  replace(target: Target, events: Iterable<ReconLogEvent>): number;
 }
 
 const ANALYST_WORK = `
   is_excluded <> 0 OR exclude_reason <> '' OR review_note <> '' OR manual_order_override <> 0
   OR coalesce(corrected_fields_json, '') NOT IN ('', '{}') OR edited_at <> '' OR edited_by <> ''`;
-
-/** Conflicts within the log are marked as it is stored. That is far quicker than afterwards. */
-const REPEATED_TIMES = `
-  SELECT parsed_ts FROM temp.staged_recon_events WHERE parsed_ts <> '' GROUP BY parsed_ts HAVING count(*) > 1`;
 
 export function createSourceEvents({ db, statements }: CaseUnit): SourceEvents {
   db.function('qel_aligned_timestamp', { deterministic: true }, (parsedTs, offset) =>
@@ -58,6 +59,16 @@ export function createSourceEvents({ db, statements }: CaseUnit): SourceEvents {
     'UPDATE recon_events SET recon_ts = qel_aligned_timestamp(parsed_ts, ?) WHERE source_id = ?',
   );
 
+  const insertRows = (rows: number) =>
+    db.prepare<[Target, readonly unknown[]]>(`
+      INSERT INTO recon_events
+        (session_id, source_id, category, recon_ts, title, ${LOG_COLUMNS.join(', ')}, conflict_flag)
+      SELECT :sessionId, :sourceId, :category,
+        iif(:offsetSeconds, qel_aligned_timestamp(parsed_ts, :offsetSeconds), parsed_ts), description, *
+      FROM (
+        SELECT ${[...LOG_COLUMNS, 'conflict_flag'].map((column, index) => `column${index + 1} AS ${column}`).join(', ')}
+        FROM (VALUES ${Array(rows).fill(ROW).join(', ')}))`);
+
   return {
     assertSourceEventsReplaceable(sourceId) {
       if (!findAnalystWork.get(sourceId)) return;
@@ -69,32 +80,39 @@ export function createSourceEvents({ db, statements }: CaseUnit): SourceEvents {
 
     align: (sourceId, offsetSeconds) => void align.run(offsetSeconds, sourceId),
 
-    stage(events) {
-      db.exec(`
-        DROP TABLE IF EXISTS temp.staged_recon_events;
-        CREATE TEMP TABLE staged_recon_events (${STAGED_COLUMNS.join(', ')})`);
-      const insert = db.prepare(
-        `INSERT INTO temp.staged_recon_events VALUES (${STAGED_COLUMNS.map(() => '?').join(', ')})`,
-      );
-      // It writes nothing that lasts, so it takes no lock and needs no audit row.
-      db.transaction(() => {
-        for (const event of events) insert.run(event);
-      })();
-    },
-
-    replaceByStaged({ sessionId, sourceId, category, offsetSeconds }) {
-      statements.stmtDeleteReconSourceEvents.run(sourceId);
-      const { changes } = db
-        .prepare(`
-          INSERT INTO recon_events
-            (session_id, source_id, category, recon_ts, title, conflict_flag, ${STAGED_COLUMNS.join(', ')})
-          SELECT :sessionId, :sourceId, :category,
-            iif(:offsetSeconds = 0, parsed_ts, qel_aligned_timestamp(parsed_ts, :offsetSeconds)),
-            description, parsed_ts IN (${REPEATED_TIMES}), ${STAGED_COLUMNS.join(', ')}
-          FROM temp.staged_recon_events ORDER BY rowid`)
-        .run({ sessionId, sourceId, category, offsetSeconds });
-      db.exec('DROP TABLE temp.staged_recon_events');
-      return changes;
+    replace(target, events) {
+      statements.stmtDeleteReconSourceEvents.run(target.sourceId);
+      const insert = insertRows(ROWS_AT_ONCE);
+      let count = 0;
+      let values: unknown[] = [];
+      for (const event of markConflicts(events)) {
+        values.push(...event);
+        if (++count % ROWS_AT_ONCE) continue;
+        insert.run(target, values);
+        values = [];
+      }
+      if (values.length) insertRows(count % ROWS_AT_ONCE).run(target, values);
+      return count;
     },
   };
+}
+
+/**
+ * Adds whether the event before or after it has the same time. As most logs are in order, few marks are missing, and to
+ * make them all afterwards would take as long as to store the events.
+ */
+function* markConflicts(events: Iterable<ReconLogEvent>): Generator<readonly unknown[], void> {
+  let timeBefore = '';
+  let waiting: ReconLogEvent | undefined;
+  function mark(event: ReconLogEvent, timeAfter = ''): readonly unknown[] {
+    const time = event[PARSED_TS] as string;
+    const isConflict = time !== '' && (time === timeBefore || time === timeAfter);
+    timeBefore = time;
+    return [...event, Number(isConflict)];
+  }
+  for (const event of events) {
+    if (waiting) yield mark(waiting, event[PARSED_TS]);
+    waiting = event;
+  }
+  if (waiting) yield mark(waiting);
 }

@@ -23,6 +23,7 @@ import {
   getRuntimeCaseDbPassphrase,
 } from '../workspace/encryption/case-db-security.ts';
 import { AUTH_DB, CASE_DB, SECURITY_CONFIG } from '../workspace/workspace-folders.ts';
+import { FORMAT_VERSION } from './backup-format.ts';
 import { type BackupFacts, runBackupJob, type StagedBackup } from './backup-jobs.ts';
 import { copyFileStrict } from './file-inventory.ts';
 import { runRestoreDatabaseJob } from './restore/restore-database-jobs.ts';
@@ -37,8 +38,6 @@ export interface BackupArchive extends BackupFacts {
   readonly times: { readonly inventoryVerificationMs: number; readonly archiveMs: number };
 }
 
-/** The archive's format. A reader asks of an archive what every version up to its own has added. */
-const FORMAT_VERSION = 7;
 /** How many workers read the archive back. They stay close together, as a hard disk needs it. */
 const READERS = 3;
 

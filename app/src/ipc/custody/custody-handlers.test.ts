@@ -104,25 +104,33 @@ test('events are recorded with their check, and one that did not pass needs an a
   });
 });
 
-test('the state of an item is that of its last event by time, then by id', async (t) => {
+test('an item in custody without a custodian is with whoever recorded that, and a case without events has no states', async (t) => {
   const { ask, db } = openCustody(t);
-  addEvent(db, { createdAt: '2026-03-02', resultingState: 'in_lab' });
   addEvent(db, { createdAt: '2026-03-02', actor: 'Bo' });
-  addEvent(db, { createdAt: '2026-03-01', resultingState: 'missing' });
   assert.deepEqual(await ask('States', { caseId: 1 }), {
     1: { resultingState: 'in_custody', toCustodian: 'Bo', toLocation: null, createdAt: '2026-03-02' },
   });
   assert.deepEqual([await ask('States', { caseId: 2 }), await ask('List', { evidenceId: 'abc' })], [{}, []]);
 });
 
-test("an event recorded after the clock was set back still becomes the item's state", async (t) => {
-  const { ask, prepare, db } = openCustody(t);
+test('after an event with a date ahead, later events keep their own time, their place and the state', async (t) => {
+  const { ask, prepare, db, audited } = openCustody(t);
   addEvent(db, { createdAt: '2999-01-01T00:00:00.000Z', toCustodian: 'Bo' });
-  const { operationToken } = await prepare({ facts: { eventType: 'transfer', toCustodian: 'Lab' } });
-  const { integrity } = await ask('Commit', { operationToken });
-  const { toCustodian, createdAt } = (await ask('States', { caseId: 1 }))[1];
-  assert.deepEqual([toCustodian, createdAt], ['Lab', '2999-01-01T00:00:00.001Z']);
-  assert.ok(integrity.completedAt < '2999');
+  for (const toCustodian of ['Lab', 'Court']) {
+    const { operationToken } = await prepare({ facts: { eventType: 'transfer', toCustodian } });
+    await ask('Commit', { operationToken });
+  }
+  const events = db.listCustodyEvents(1);
+  assert.deepEqual(
+    events.map(({ toCustodian }) => toCustodian),
+    ['Bo', 'Lab', 'Court'],
+  );
+  assert.ok(events.slice(1).every(({ createdAt }) => createdAt <= new Date().toISOString()));
+  assert.deepEqual(
+    audited().map(({ fromCustodian }) => fromCustodian),
+    ['Bo', 'Lab'],
+  );
+  assert.equal((await ask('States', { caseId: 1 }))[1].toCustodian, 'Court');
 });
 
 test("bad requests and other windows are refused, and leave the owner's check ready", async (t) => {
@@ -158,7 +166,7 @@ test('nothing is recorded after a change between check and commit', async (t) =>
     [({ paths }) => fs.writeFileSync(paths.attachment, 'back'), /original or its recorded authority changed/],
     [({ set }) => set('stored_name', 'Tablet'), /evidence or its history changed/],
     [sql("UPDATE cases SET case_no = 'C-2'"), /evidence or its history changed/],
-    [({ db }) => addEvent(db, { createdAt: '2000-01-01' }), /^Error: Custody history changed/],
+    [({ db }) => addEvent(db, { createdAt: '2000-01-01' }), /evidence or its history changed/],
     [sql("UPDATE cases SET archived = 1, status = 'Archived'"), /before recording custody/],
     [
       ({ state }) => Object.assign(state, { evidenceRoot: join(state.evidenceRoot, 'new') }),

@@ -9,7 +9,6 @@
  * A crash leaves both rows or neither, and there is nothing to recover: pending checks live only in memory.
  */
 
-import type { CustodyHead } from '../../db/evidence/custody-events.ts';
 import {
   type EvidenceAccessRow,
   type EvidenceKey,
@@ -17,7 +16,6 @@ import {
 } from '../../db/evidence/evidence-lookups.ts';
 import type { QelDb } from '../../db/qel-db.ts';
 import {
-  type CustodyEvent,
   type CustodyIntegrityException,
   MAX_EXCEPTION_REASON_LENGTH,
 } from '../../shared/custody/custody-event.ts';
@@ -52,10 +50,11 @@ import type { CheckedCustodyMedia, VerifyCustodyMedia } from './custody-media-ve
 import type { CustodyOperationRegistry, PreparedCheck } from './custody-operation-registry.ts';
 
 /** Everything that must stay as it is from prepare to commit. */
-interface Snapshot extends EvidenceKey, CustodyHead {
+interface Snapshot extends EvidenceKey {
   readonly db: QelDb;
   readonly evidenceRoot: string;
   readonly row: EvidenceAccessRow;
+  readonly latestEventId: number | null;
   readonly actor: string;
   readonly role: string;
 }
@@ -96,7 +95,8 @@ export function createCustodyProtocol({
     const row = db.getCustodyEvidenceRow(key);
     if (!row) throw invalidRequest('Evidence not found for this case.');
     const evidenceRoot = settings.getConfiguredEvidenceRoot();
-    return { ...key, ...db.getCustodyHead(row.id), db, evidenceRoot, row, actor, role };
+    const latestEventId = db.getLatestCustodyEventId(row.id);
+    return { ...key, db, evidenceRoot, row, latestEventId, actor, role };
   }
 
   function assertUnchanged(
@@ -116,15 +116,12 @@ export function createCustodyProtocol({
     }
     db.assertCaseWritable(before.caseId, ARCHIVED);
     const row = db.getCustodyEvidenceRow(before);
-    const { latestEventId, appendRevision } = db.getCustodyHead(before.evidenceId);
     const isSameItem =
       custodyAssociationIdentity(row) === custodyAssociationIdentity(before.row) &&
       row?.case_no === before.row.case_no;
-    if (!isSameItem || latestEventId !== before.latestEventId) {
+    if (!isSameItem || db.getLatestCustodyEventId(before.evidenceId) !== before.latestEventId) {
       throw identityChanged('The custody evidence or its history changed. Prepare the event again.');
     }
-    if (appendRevision !== before.appendRevision)
-      throw identityChanged('Custody history changed. Prepare the event again.');
     before.checked?.assertCurrent();
   }
 
@@ -257,16 +254,6 @@ const prepareResult = (
     : 'Current originals checked for this custody event.',
 });
 
-/**
- * The chain is ordered by time, so after a clock was set back the new event is dated 1 ms after the previous one.
- * Otherwise it would not become the item's state. Its file check and its audit row keep the clock's own time.
- */
-function recordingTimeAfter(previous: CustodyEvent | null): string {
-  const now = isoNow();
-  const previousTime = Date.parse(previous?.createdAt ?? '');
-  return previousTime > Date.parse(now) ? new Date(previousTime + 1).toISOString() : now;
-}
-
 /** Call it inside the transaction. */
 function appendEvent(
   { db, caseId, evidenceId, row, actor, facts, checked }: PreparedCustodyEvent,
@@ -284,7 +271,6 @@ function appendEvent(
     subType,
     actor,
     notes,
-    createdAt: recordingTimeAfter(previous),
     verifiedHash,
     details: { ...details, ...proof },
   });

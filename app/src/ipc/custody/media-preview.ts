@@ -1,10 +1,12 @@
 /** On-screen previews of an item's photo. A preview is optional, so a failure is logged and never thrown. */
 import { statSync } from 'node:fs';
+import type { EvidenceAccessRow } from '../../db/evidence/evidence-lookups.ts';
 import { createPdfImageDataUri } from '../../media/pdf-image-derivative-service.ts';
 import type { StoredPhotoPreview } from '../../shared/custody/custody-media.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { assertFileIdentity, runFileJob, type StoredOriginal } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
+import { classifyManagedEvidencePath } from '../../utils/storage/managed-evidence-ownership.ts';
 
 const PREVIEW = {
   profiles: [
@@ -32,13 +34,17 @@ export async function storedPreview(saved: StoredOriginal, signal: AbortSignal):
   }
 }
 
-/** Shows the photo as it is now; it is not compared with its baseline. */
-export async function readPhysicalEvidenceImageDataUri(imagePath: string): Promise<StoredPhotoPreview> {
-  if (!imagePath) return { ok: false };
+/** Shows the photo as it is now; it is not compared with its baseline. A file outside the storage isn't shown. */
+export async function readPhysicalEvidenceImageDataUri(
+  { id: evidenceId, case_no: caseNo, image_path: filePath }: EvidenceAccessRow,
+  managedStorageBase: string,
+): Promise<StoredPhotoPreview> {
+  const claim = { filePath, caseNo: caseNo ?? '', role: 'custody', evidenceId, managedStorageBase } as const;
+  if (!filePath || !classifyManagedEvidencePath(claim).ok) return { ok: false };
   try {
-    const before = stampOf(imagePath);
-    const dataUri = await createPdfImageDataUri(imagePath, PREVIEW);
-    return stampOf(imagePath) === before ? { ok: true, dataUri } : { ok: false };
+    const before = stampOf(filePath);
+    const dataUri = await createPdfImageDataUri(filePath, PREVIEW);
+    return stampOf(filePath) === before ? { ok: true, dataUri } : { ok: false };
   } catch (error) {
     logFailure(error);
     return { ok: false };

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
-import { basename } from 'node:path';
+import { basename, join } from 'node:path';
 import { test } from 'node:test';
 import { bytesOf, RED } from '../../../../tests/cases/photos.ts';
 import { noFfmpeg } from '../../../../tests/lacking.ts';
 import { sha256 } from '../../db/cases/embedded-records.ts';
 import { cancelFileJob, onFileJobEvent } from '../../utils/files/index.ts';
-import { openMediaWorkspace } from './test-media.ts';
+import { openMediaWorkspace, writeFile } from './test-media.ts';
 
 const JPEG = /^data:image\/jpeg;base64,/;
 
@@ -26,7 +26,7 @@ test('a physical item is added with its condition and note', async () => {
 test('a photo gets a verified baseline and a preview; one that cannot be decoded replaces it all the same', {
   skip: noFfmpeg,
 }, async () => {
-  const { attachMedia, ask, baseline, audit } = openMediaWorkspace();
+  const { attachMedia, ask, baseline, audit, db, outputFolder } = openMediaWorkspace();
   assert.deepEqual(await ask('getImageDataUri'), { ok: false });
   const first = await attachMedia('photo', 'My Photo (1).PNG', bytesOf(RED));
   assert.match(basename(first.imagePath), /^photo_\d+_My_Photo_\(1\)\.png$/);
@@ -36,6 +36,10 @@ test('a photo gets a verified baseline and a preview; one that cannot be decoded
   const second = await attachMedia('photo', 'broken.jpg');
   assert.deepEqual([second.ok, second.dataUri, second.previewUnavailable], [true, '', true]);
   assert.deepEqual(await ask('getImageDataUri'), { ok: false });
+  const own = writeFile(join(outputFolder, 'own.png'), bytesOf(RED));
+  db.db.prepare('UPDATE evidence SET image_path = ?').run(own);
+  assert.deepEqual(await ask('getImageDataUri'), { ok: false }, "the user's own file");
+  db.db.prepare('UPDATE evidence SET image_path = ?').run(second.imagePath);
   assert.deepEqual(
     [baseline('photo').hash, baseline('photo').origin],
     [sha256('broken.jpg'), 'verified_intake'],

@@ -99,7 +99,7 @@ export function registerPhysicalItemHandlers({ attach, shell, dataDir, caseDb, s
 
     'evidence:getImageDataUri'({ evidenceId }) {
       const row = caseDb.ensureDb().getEvidenceAccessRow({ caseId: 0, evidenceId: readId(evidenceId) });
-      return readPhysicalEvidenceImageDataUri(row?.image_path ?? '');
+      return row?.image_path ? readPhysicalEvidenceImageDataUri(row, dataDir) : { ok: false };
     },
   });
 }

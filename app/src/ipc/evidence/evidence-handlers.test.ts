@@ -37,11 +37,12 @@ test('each edit stores its value and writes its audit row', () => {
 });
 
 test('a refused request changes nothing', () => {
-  const { ask, addFile, archive, db, files, journals } = openEvidenceWorkspace();
+  const { ask, addFile, archive, db, files, journals, write } = openEvidenceWorkspace();
   addFile('a.pdf');
   db().unaudited('test', () => db().lockEvidence(1, addFile('locked.pdf')));
   db().unaudited('test', () => db().addCustodyEvent(addFile('kept.pdf'), {}));
   db().addPhysicalEvidence(1, { originalName: 'Knife' });
+  addFile('own.txt', { path: write('../../C1/own.txt') });
   const state = () => [ask('list'), files(), journals(), db().db.prepare('SELECT * FROM logs').all()];
   function assertRefused(verb: string, payload: object, message: string | RegExp): void {
     const before = state();
@@ -68,6 +69,7 @@ test('a refused request changes nothing', () => {
     ['logAccess', { caseId: 2 }, 'Evidence not found in the requested case'],
     ['rename', { evidenceId: 2, newName: 'b' }, 'File is locked. Unlock it before renaming.'],
     ['rename', { evidenceId: 4, newName: 'b' }, 'Evidence file not found on disk'],
+    ['rename', { evidenceId: 5, newName: 'b' }, /^This file is not in managed evidence storage/],
     ['rename', { caseId: 0, newName: 'b' }, 'Case not found'],
     ['rename', { newName: ' ' }, 'New name required'],
     ['rename', { newName: '..' }, 'New name required'],

@@ -9,14 +9,16 @@
  *
  * All phases are synchronous, so no other request of this process runs between them.
  */
+import { existsSync } from 'node:fs';
 import { assertNoRemainingArtifactReference } from '../../db/cases/purge/artifact-references.ts';
 import type { EvidenceAccessRow, EvidenceKey } from '../../db/evidence/evidence-lookups.ts';
 import type { QelDb } from '../../db/qel-db.ts';
 import { codeOf } from '../../shared/errors.ts';
+import { countOf } from '../../shared/text.ts';
 import { readId, readList, readRecord, readText } from '../../shared/values/read.ts';
 import { mayHaveCommitted } from '../../utils/commit-failure.ts';
 import { removeFileSync } from '../../utils/files/index.ts';
-import { logFor } from '../../utils/rolling-log.ts';
+import { classifyManagedEvidencePath } from '../../utils/storage/managed-evidence-ownership.ts';
 import { resolveEvidencePath, resolvePhysicalMediaPath } from '../../utils/storage/managed-storage.ts';
 import type { EvidenceRootInfo } from '../workspace/settings-resolver.ts';
 import {
@@ -34,8 +36,6 @@ import {
 } from './journal-files.ts';
 import { commitFileChange, requireUnlockedItem } from './unlocked-item.ts';
 
-const log = logFor('evidence');
-
 export interface RemovalRequest extends EvidenceKey, Pick<EvidenceRootInfo, 'root' | 'defaultRoot'> {
   readonly db: QelDb;
   readonly dataDir: string;
@@ -50,7 +50,7 @@ export interface RemovalReconciliation {
   readonly unresolved: readonly UnresolvedJournal[];
 }
 
-/** Returns a warning for the user if the record is gone but a file or the journal is still there, else null. */
+/** Returns a warning for the user if the record is gone but one of its files or the journal is still there, else null. */
 export function removeEvidence(request: RemovalRequest): string | null {
   const { db, dataDir, caseId, evidenceId, actor } = request;
   const row = requireUnlockedItem(db, request, 'removing');
@@ -68,26 +68,31 @@ export function removeEvidence(request: RemovalRequest): string | null {
     throw error;
   }
 
-  const { skipped } = plan;
-  if (skipped.length)
-    log.warn('Files of a removed item lie outside its folders and stay.', { evidenceId, skipped });
+  const warnings: string[] = [];
+  function warn(toUser: string, message: string, meta: object): void {
+    warnings.push(toUser);
+    auditWarning(db, { caseId, actor, message, meta: { evidenceId, ...meta } });
+  }
 
   // Two rows can name one path: a file that was lost and then taken in again under the same name.
   const { retained } = cleanupEvidenceArtifacts(plan, db.isEvidencePathRecorded);
-  if (!retained.length && discardJournal(journalPath)) return null;
-
-  const filesLeft = `${retained.length} managed artifact(s) could not be deleted.`;
-  auditWarning(db, {
-    caseId,
-    actor,
-    message: retained.length
-      ? `Evidence record removed but ${filesLeft}`
-      : 'Evidence record removed, but its cleanup journal remains pending.',
-    meta: { evidenceId, retainedArtifacts: retained, retainedJournal: true },
-  });
-  return retained.length
-    ? filesLeft
-    : 'The evidence cleanup journal remains pending and will be retried at startup.';
+  const kept = plan.skipped.filter((path) => existsSync(path) && !db.isEvidencePathRecorded(path));
+  if (kept.length) {
+    const filesKept = `Not deleted: ${countOf(kept.length, 'file')} outside the item's managed folders.`;
+    warn(filesKept, `Evidence record removed. ${filesKept}`, { keptFiles: kept });
+  }
+  const left = { retainedArtifacts: retained, retainedJournal: true };
+  if (retained.length) {
+    const filesLeft = `${retained.length} managed artifact(s) could not be deleted.`;
+    warn(filesLeft, `Evidence record removed but ${filesLeft}`, left);
+  } else if (!discardJournal(journalPath)) {
+    warn(
+      'The evidence cleanup journal remains pending and will be retried at startup.',
+      'Evidence record removed, but its cleanup journal remains pending.',
+      left,
+    );
+  }
+  return warnings.join(' ') || null;
 }
 
 function planCleanup(
@@ -100,7 +105,14 @@ function planCleanup(
     imagePath: resolvePhysicalMediaPath(root, row, 'image_path'),
     attachmentPath: resolvePhysicalMediaPath(root, row, 'attachment_path'),
   };
-  return buildEvidenceCleanupPlan(files, [root, defaultRoot], dataDir);
+  const claim = { caseNo: row.case_no ?? '', evidenceId: row.id, managedStorageBase: dataDir };
+  // The evidence root may have changed since the files came in.
+  const earlierRoots = [
+    classifyManagedEvidencePath({ ...claim, role: 'primary', filePath: files.filePath }),
+    classifyManagedEvidencePath({ ...claim, role: 'custody', filePath: files.imagePath }),
+    classifyManagedEvidencePath({ ...claim, role: 'custody', filePath: files.attachmentPath }),
+  ].flatMap((ownership) => (ownership.ok ? [ownership.impliedRoot] : []));
+  return buildEvidenceCleanupPlan(files, [root, defaultRoot, ...earlierRoots], dataDir);
 }
 
 const beginEvidenceRemovalCleanup = (dataDir: string, caseId: number, plan: EvidenceCleanupPlan): string =>

@@ -4,6 +4,7 @@ import type { EvidenceKey } from '../../db/evidence/evidence-lookups.ts';
 import type { EvidenceRow } from '../../db/evidence/evidence-statements.ts';
 import { safeName, withoutTrailingDots } from '../../shared/safe-name.ts';
 import { reserveUniquePath } from '../../utils/files/index.ts';
+import { assertManagedOriginal } from '../../utils/storage/managed-evidence-ownership.ts';
 import { isStorableName, resolveEvidencePath } from '../../utils/storage/managed-storage.ts';
 import { type FileRename, type RenamedFile, renameEvidenceFileAtomically } from './rename-journal.ts';
 import { requireUnlockedItem } from './unlocked-item.ts';
@@ -19,6 +20,7 @@ export function renameEvidence(request: RenameRequest): RenamedFile {
   const row = requireUnlockedItem(db, request, 'renaming');
   const path = resolveEvidencePath(row);
   if (!existsSync(path)) throw new Error('Evidence file not found on disk');
+  assertManagedOriginal(row, request.dataDir, { subject: 'This file', what: 'rename it' });
   // A recorded path counts as taken even if its file is missing, or two items would share one file.
   const recorded = new Set(db.listEvidenceNames(row.case_id).map((item) => item.path.toLowerCase()));
   const destPath = reserveUniquePath(join(dirname(path), storedNameFor(newName, row)), recorded);

@@ -16,7 +16,7 @@ import type { ExportOriginalCheck } from '../../shared/outputs/original-check.ts
 import { withCleanupWarning } from '../../shared/outputs/saved-output.ts';
 import { readText } from '../../shared/values/read.ts';
 import { flagsOf } from '../../utils/files/index.ts';
-import { classifyManagedEvidencePath } from '../../utils/storage/managed-evidence-ownership.ts';
+import { assertManagedOriginal } from '../../utils/storage/managed-evidence-ownership.ts';
 import type { Call } from '../access/call.ts';
 import type { TokenOwner } from '../files/pending-tokens.ts';
 import { reviewCopyRegistry } from '../files/review-copy-registry.ts';
@@ -178,12 +178,10 @@ function checkOriginal(
   { evidence, sourcePath }: SaveAsSource,
 ): Promise<ExportOriginalCapture> {
   guard.assertCurrent();
-  const claim = { filePath: sourcePath, caseNo: evidence.case_no ?? '', managedStorageBase: guard.dataDir };
-  if (!classifyManagedEvidencePath({ ...claim, role: 'primary' }).ok) {
-    throw new Error(
-      'This file is not in managed evidence storage, so QEL cannot save a checked copy of it. Review its recorded location.',
-    );
-  }
+  assertManagedOriginal(evidence, guard.dataDir, {
+    subject: 'This file',
+    what: 'save a checked copy of it',
+  });
   const descriptor = {
     artifactId: evidence.id,
     caseId: evidence.case_id,

@@ -60,10 +60,25 @@ describe('a removal', () => {
         attachmentPath: write('C2/other.pdf'),
       }),
     );
-    assert.equal(ask('remove').cleanupWarning, null);
+    const warning = "Not deleted: 1 file outside the item's managed folders.";
+    assert.equal(ask('remove').cleanupWarning, warning);
     assert.deepEqual([ask('list'), files(), journals()], [[], ['C2/other.pdf'], []]);
     assert.equal(existsSync(join(root, '_physical/ev-1')), false);
-    assert.equal(lastAudit().text, 'Info File Ana: Evidence removed: a.pdf');
+    assert.deepEqual(lastAudit(), {
+      text: `Warning File Ana: Evidence record removed. ${warning}`,
+      meta: { evidenceId: 1, keptFiles: [join(root, 'C2/other.pdf')] },
+    });
+  });
+
+  test('deletes files that came in under an earlier evidence root', () => {
+    const { ask, db, write, lastAudit } = withItem();
+    const path = write('../earlier/C1/b.pdf');
+    const imagePath = write('../earlier/_physical/ev-2/photo.jpg');
+    const id = db().addEvidence(1, { originalName: 'b.pdf', path });
+    db().unaudited('test', () => db().setEvidenceMedia(id, { imagePath }));
+    assert.equal(ask('remove', { evidenceId: id }).cleanupWarning, null);
+    assert.deepEqual([existsSync(path), existsSync(imagePath)], [false, false]);
+    assert.equal(lastAudit().text, 'Info File Ana: Evidence removed: b.pdf');
   });
 
   test('keeps a file outside the evidence root, behind a link, or recorded by another item', {

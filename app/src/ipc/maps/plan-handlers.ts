@@ -1,16 +1,15 @@
 import { pathToFileURL } from 'node:url';
 import { readMapPlanPlacement } from '../../db/maps/map-plan-row.ts';
 import type { QelDb } from '../../db/qel-db.ts';
-import type { MapPlanRevision, MapPlanState } from '../../shared/cases/map-records.ts';
+import type { MapPlanRevision } from '../../shared/cases/map-records.ts';
 import { mapChannels } from '../../shared/channels/maps.ts';
 import { QelError } from '../../shared/errors.ts';
-import { entityRef, type MutationResult, mutationResult } from '../../shared/mutation-result.ts';
-import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { readId, readRecord, readText } from '../../shared/values/read.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { resolveDialogOwnerWindow } from '../outputs/dialog-owner.ts';
 import { type ExportContext, guardExport } from '../outputs/export-guard.ts';
 import { importMapPlan } from './import-plan.ts';
+import { answerMapState } from './map-state-answer.ts';
 import { verifyMapPlanArtifact } from './plan-source.ts';
 
 const workspaceChanged = () =>
@@ -30,14 +29,6 @@ function findRevision(db: QelDb, given: { readonly [name: string]: unknown }): M
   const found = revisions.find(({ id }) => id === readText(given.revisionId));
   if (!found) throw new Error('Building plan revision was not found in this case.');
   return found;
-}
-
-function answer<State extends MapPlanState>(
-  caseId: number,
-  mapState: State,
-): MutationResult & { readonly mapState: State } {
-  const updated = [entityRef('mapState', mapState.workspaceId, { caseId })];
-  return mutationResult({ updated, refreshHints: REFRESH_HINTS.maps, mapState });
 }
 
 /** The building plans of a map workspace. */
@@ -72,7 +63,7 @@ export function registerMapPlanHandlers(
           const unchanged = guard.withCheck(() => db.assertMapPlanContext(caseId, before));
           await unchanged.revalidate();
           await importMapPlan(unchanged, { caseId, workspaceId, sourcePath, placement }, shell);
-          return answer(caseId, db.getMapState(caseId, workspaceId));
+          return answerMapState(caseId, db.getMapState(caseId, workspaceId));
         },
         workspaceChanged,
       ),
@@ -84,23 +75,23 @@ export function registerMapPlanHandlers(
       const { planId, workspaceId } = source;
       const placement = readMapPlanPlacement(readRecord(given.patch));
       db.publishMapPlanRevision(caseId, { workspaceId, planId, placement, source, actor });
-      return answer(caseId, db.getMapState(caseId, workspaceId));
+      return answerMapState(caseId, db.getMapState(caseId, workspaceId));
     },
 
     'caseMapPlans:activate': ({ caseId, revisionId, workspaceId }, { actor }) => {
       const change = { workspaceId: readText(workspaceId), actor };
       const id = readId(caseId);
-      return answer(id, caseDb.ensureDb().activateMapPlanRevision(id, readText(revisionId), change));
+      return answerMapState(id, caseDb.ensureDb().activateMapPlanRevision(id, readText(revisionId), change));
     },
 
     'caseMapPlans:deactivate': ({ caseId, workspaceId }, { actor }) => {
       const change = { workspaceId: readText(workspaceId), actor };
-      return answer(readId(caseId), caseDb.ensureDb().deactivateMapPlan(readId(caseId), change));
+      return answerMapState(readId(caseId), caseDb.ensureDb().deactivateMapPlan(readId(caseId), change));
     },
 
     'caseMapPlans:setView': ({ caseId, enabled, workspaceId }, { actor }) => {
       const change = { workspaceId: readText(workspaceId), actor, enabled };
-      return answer(readId(caseId), caseDb.ensureDb().setMapPlanView(readId(caseId), change));
+      return answerMapState(readId(caseId), caseDb.ensureDb().setMapPlanView(readId(caseId), change));
     },
   });
 }

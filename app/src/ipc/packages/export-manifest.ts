@@ -35,7 +35,7 @@ export interface ManifestInput {
   readonly physicalEntries?: ExportManifest['physicalFiles'];
   readonly cocEntries?: ExportManifest['cocFiles'];
   readonly mapEntries?: ExportManifest['mapFiles'];
-  readonly incidentMapWorkspaces?: ExportManifest['incidentMapWorkspaces'];
+  readonly incidentMapWorkspaces?: ExportManifest['incidentMapWorkspaces'] | undefined;
   readonly reconEntries?: ExportManifest['reconFiles'];
   readonly statementEntries?: ExportManifest['statementFiles'];
   readonly auxiliaryEntries?: ExportManifest['auxiliaryFiles'];

@@ -4,7 +4,9 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { pretendFatVolume } from '../../../../tests/fat-volume.ts';
 import { openExportWorkspace } from '../outputs/test-export.ts';
+import { openPackageWorkspace } from './full-export/test-package.ts';
 import { deletePackageWithArtifact } from './package-lifecycle.ts';
+import { isPackageUnchanged } from './unchanged-package.ts';
 
 function openWithPackage(t: TestContext) {
   const { db, outputFolder } = openExportWorkspace();
@@ -16,7 +18,8 @@ function openWithPackage(t: TestContext) {
   return {
     db,
     filePath,
-    remove: () => deletePackageWithArtifact({ dbInst: db, caseId: 1, packageId, actor: 'Ana' }),
+    remove: (isUnchanged = true) =>
+      deletePackageWithArtifact({ dbInst: db, caseId: 1, packageId, actor: 'Ana', isUnchanged }),
     state: () => [db.listPackages(1).length, fs.readdirSync(outputFolder)],
   };
 }
@@ -40,6 +43,37 @@ test('only the record goes if the package is gone, also when a later package has
     [reused.remove(), reused.state()],
     [{ ok: true, artifactMissing: true }, [1, ['Package']]],
   );
+});
+
+test('what has taken the place of a package stays, and only the record goes', async (t) => {
+  const { remove, state } = openWithPackage(t);
+  const { ok, warning } = Object(remove(false));
+  assert.deepEqual([ok, state()], [true, [0, ['Package']]]);
+  assert.match(warning, /^The package record was deleted\. .* left it there\.$/);
+});
+
+test('a package is known by its hash or its manifest', async (t) => {
+  const { addFile, save, db } = openPackageWorkspace(t);
+  addFile('a.txt');
+  for (const compress of [true, false]) {
+    await save({ compress, includeReport: false, includeTimeline: false });
+    const [saved] = db.listPackages(1);
+    assert.ok(saved);
+    const { filePath } = saved;
+    assert.equal(await isPackageUnchanged(saved), true, filePath);
+    if (!compress) {
+      fs.writeFileSync(join(filePath, 'notes.txt'), 'my own');
+      assert.equal(await isPackageUnchanged(saved), false, 'with a file of the user');
+      fs.rmSync(join(filePath, 'notes.txt'));
+    }
+    const part = compress ? filePath : join(filePath, 'verify_integrity.html');
+    const bytes = fs.readFileSync(part);
+    fs.writeFileSync(part, bytes.fill(0, 99));
+    assert.equal(await isPackageUnchanged(saved), false, 'changed');
+    fs.rmSync(filePath, { recursive: true });
+    fs.mkdirSync(filePath);
+    assert.equal(await isPackageUnchanged(saved), false, 'a new folder');
+  }
 });
 
 test('a refused or failed deletion leaves record and package as they were', (t) => {

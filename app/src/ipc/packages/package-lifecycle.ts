@@ -1,6 +1,7 @@
 /**
  * Deletes a package's record together with its ZIP or folder. The package is first renamed, which fails while another
- * program uses it and can be undone; then the record is deleted; then the renamed package is removed.
+ * program uses it and can be undone; then the record is deleted; then the renamed package is removed. Anything else that
+ * now stands at the recorded path stays: it is the user's own.
  */
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, isAbsolute, join } from 'node:path';
@@ -24,7 +25,12 @@ export interface PackageDeletionRequest {
   readonly caseId: number;
   readonly packageId: number;
   readonly actor: string;
+  /** Whether the recorded path still holds the package (`isPackageUnchanged`). */
+  readonly isUnchanged: boolean;
 }
+
+const OTHER_ARTIFACT =
+  'The package record was deleted. What is now at its path is not the package as it was exported, so QEL left it there.';
 
 interface Quarantine {
   readonly originalPath: string;
@@ -33,7 +39,7 @@ interface Quarantine {
 }
 
 export function deletePackageWithArtifact(request: PackageDeletionRequest): PackageDeletion {
-  const { dbInst: db, caseId, packageId, actor } = request;
+  const { dbInst: db, caseId, packageId, actor, isUnchanged } = request;
   if (!(caseId > 0 && packageId > 0)) return { ok: false, error: 'A valid case and package are required.' };
   db.assertCaseMutable(caseId);
   const packages = db.listPackages(caseId);
@@ -42,8 +48,9 @@ export function deletePackageWithArtifact(request: PackageDeletionRequest): Pack
   // An export takes only a free name: if a later package has this path, the file there is the later one.
   const hasFile =
     filePath && !packages.some((other) => other.id > packageId && isSamePath(other.filePath, filePath));
+  const isOther = Boolean(hasFile) && !isUnchanged && isNameTaken(filePath);
   if (hasFile) db.assertNoForeignCaseArtifactOverlap(caseId, [filePath]);
-  const moved = hasFile ? quarantine(filePath) : null;
+  const moved = hasFile && !isOther ? quarantine(filePath) : null;
 
   try {
     if (moved) assertTree(moved, moved.quarantinePath);
@@ -57,6 +64,7 @@ export function deletePackageWithArtifact(request: PackageDeletionRequest): Pack
       { cause, rollbackErrors: moved ? moveBack(moved) : [] },
     );
   }
+  if (isOther) return { ok: true, artifactMissing: false, warning: OTHER_ARTIFACT };
   if (!moved) return { ok: true, artifactMissing: true };
 
   const { quarantinePath } = moved;

@@ -5,6 +5,7 @@ import { registerChosenZipHandlers } from './chosen-zip-handlers.ts';
 import { registerFullExportPackageHandler } from './full-export/full-export-package-handler.ts';
 import { deletePackageWithArtifact } from './package-lifecycle.ts';
 import { listPreviewImages } from './preview-images.ts';
+import { isPackageUnchanged } from './unchanged-package.ts';
 import { registerExportHandlers } from './verification-handlers.ts';
 
 export function registerPackageArea(context: IpcHandlerContext): void {
@@ -24,12 +25,21 @@ export function registerPackageArea(context: IpcHandlerContext): void {
       };
     },
 
-    'package:delete': ({ caseId, packageId }, { actor }) =>
-      deletePackageWithArtifact({
+    'package:delete': async (payload, call) => {
+      const [caseId, packageId] = [readId(payload.caseId), readId(payload.packageId)];
+      const recorded = caseDb
+        .ensureDb()
+        .listPackages(caseId)
+        .find(({ id }) => id === packageId);
+      const isUnchanged = recorded !== undefined && (await isPackageUnchanged(recorded));
+      const { actor } = call.assertCurrent();
+      return deletePackageWithArtifact({
         dbInst: caseDb.ensureDb(),
-        caseId: readId(caseId),
-        packageId: readId(packageId),
+        caseId,
+        packageId,
         actor,
-      }),
+        isUnchanged,
+      });
+    },
   });
 }

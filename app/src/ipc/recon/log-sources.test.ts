@@ -180,3 +180,23 @@ test('a user who signs out during a parse leaves the events as they were', async
   await assert.rejects(parsing, /Not authenticated/);
   assert.equal(workspace.db.listReconEvents(1).length, 1);
 });
+
+test('the summary of a session is saved, unless the session changes while its place is chosen', async () => {
+  await parse('Time,Door\n2024-01-15 14:30,Lobby\n');
+  const saved = await workspace.ask('exportPdf');
+  assert.equal(saved.ok, true);
+  assert.match(
+    fs.readFileSync(saved.filePath, 'utf8'),
+    /Night.*1 source - 0 video clips - 1 event included/s,
+  );
+  assert.match(workspace.dialogs[0]?.defaultPath ?? '', /C-1_Reconstruction_Night\.pdf$/);
+  const [row] = workspace.auditRows();
+  assert.deepEqual([row?.message, row?.meta.sessionId], ['Timeline Reconstruction PDF exported: Night', 1]);
+
+  workspace.state.chosenPath = '';
+  assert.deepEqual(await workspace.ask('exportPdf'), { ok: false, canceled: true });
+  workspace.state.chosenPath = saved.filePath;
+  const exporting = workspace.ask('exportPdf');
+  workspace.db.updateReconSession(1, { notes: 'Later' }, 'Bob');
+  assert.match((await exporting).reason, /The reconstruction changed\. Reload and try again\./);
+});

@@ -99,12 +99,12 @@ export async function parseReconSource(
   }
   const candidate = candidateMapping === undefined ? undefined : readMapping(candidateMapping);
   if (candidate === null) return refusalOf('Invalid reconstruction source mapping or date order.');
-  const { mappedHeaders, dateOrder } = candidate ?? {
+  const mapping = candidate ?? {
     mappedHeaders: JSON.parse(row.mapped_headers_json || '{}'),
     dateOrder: normalizeDateOrder(row.date_order),
   };
 
-  /** Throws if the source was changed while its log was parsed. */
+  /** Throws if the source was changed while this parse waited for another one. */
   function assertUnchanged(): string {
     const { actor } = authority.assertCurrent();
     const current = db.getReconSourceRow(sourceId);
@@ -117,26 +117,14 @@ export async function parseReconSource(
 
   try {
     db.assertSourceEventsReplaceable(sourceId);
-    return await context.workers.withWorker(async (worker, database) => {
-      const log = { ...database, ...storedLog(row), mappedHeaders, dateOrder };
-      const { failures } = await worker.run('parseLog', log);
-      const warnings = failures
-        ? [`${failures} row(s) had unparseable timestamps and will appear without a timeline position.`]
-        : [];
-      await authority.revalidate();
-      const { eventCount } = await context.longWrites.run(() =>
-        worker.run('storeEvents', {
-          ...database,
-          sessionId,
-          sourceId,
-          actor: assertUnchanged(),
-          sourceMapping: candidate,
-          parseWarnings: warnings,
-          parseFailureCount: failures,
-        }),
-      );
-      return { ok: true, eventCount, parseFailures: failures, warnings } as const;
-    });
+    const isNewMapping = candidate !== undefined;
+    const log = { ...storedLog(row), sessionId, sourceId, mapping, isNewMapping };
+    const parsed = await context.workers.withWorker((worker, database) =>
+      context.longWrites.run(async () =>
+        worker.run('parseLog', { ...database, ...log, actor: assertUnchanged() }),
+      ),
+    );
+    return { ok: true, ...parsed };
   } catch (error) {
     return refuseLog(error, sourceId);
   }

@@ -1,9 +1,10 @@
+import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { DatabaseFile } from '../../db/backup/database-jobs.ts';
 import { openQelDb, type QelDb } from '../../db/qel-db.ts';
-import { createEventLists, type ReconEventLists } from '../../db/recon/event-lists.ts';
-import type { StagedReconEvent } from '../../db/recon/source-events.ts';
+import { createEventLists } from '../../db/recon/event-lists.ts';
+import { summarizeReconEvents, writeReconEventsCsv } from '../../db/recon/event-reports.ts';
 import { openSqliteDatabase } from '../../db/sqlite-driver.ts';
-import type { DateOrder, MappedHeaders } from '../../shared/recon/recon-records.ts';
+import type { DateOrder } from '../../shared/recon/recon-records.ts';
 import { answerJobs } from '../../utils/job-worker.ts';
 import {
   applyReconMappingTemplate,
@@ -11,47 +12,22 @@ import {
   selectReconMappingTemplate,
   selectReconMappingTemplatePrefill,
 } from './logs/column-mapping.ts';
-import { createEventReader } from './logs/log-events.ts';
+import { readLogEvents } from './logs/log-events.ts';
 import { logRefused } from './logs/log-refusal.ts';
-import { type LogFile, readLogRows } from './logs/read-log.ts';
 import { surveyLog } from './logs/survey-log.ts';
-import type { GuessedColumns, ParsedEvents, ReconJobs } from './recon-jobs.ts';
+import type { GuessedColumns, ReconJobs } from './recon-jobs.ts';
 
-/** Stays open for the worker's next job, because collected events belong to the connection. */
-let db: QelDb | undefined;
+/** The connection ends with the worker. */
+const openDb = ({ dbPath, key }: DatabaseFile): QelDb =>
+  openQelDb({ dbPath, openDatabase: () => openSqliteDatabase(dbPath, { fileMustExist: true, key }) });
 
-function openDb({ dbPath, key }: DatabaseFile): QelDb {
-  db ??= openQelDb({ dbPath, openDatabase: () => openSqliteDatabase(dbPath, { fileMustExist: true, key }) });
-  return db;
-}
-
-function readEvents<Result>({ dbPath, key }: DatabaseFile, read: (lists: ReconEventLists) => Result): Result {
+function readEvents<Result>({ dbPath, key }: DatabaseFile, read: (db: Database) => Result): Result {
   const reader = openSqliteDatabase(dbPath, { readonly: true, fileMustExist: true, key });
   try {
-    return read(createEventLists(reader));
+    return read(reader);
   } finally {
     reader.close();
   }
-}
-
-/** Collects the log's events in the connection's memory. */
-function stageEvents(
-  { stageReconEvents }: QelDb,
-  log: LogFile,
-  mappedHeaders: MappedHeaders,
-  dateOrder: DateOrder,
-): ParsedEvents {
-  const rows = readLogRows(log);
-  const reader = createEventReader(rows.next().value ?? [], mappedHeaders, dateOrder);
-  stageReconEvents(
-    (function* (): Generator<StagedReconEvent> {
-      for (const cells of rows) {
-        const event = reader.toEvent(cells);
-        if (event) yield event;
-      }
-    })(),
-  );
-  return reader.summary();
 }
 
 const ORDER_QUESTIONS: Readonly<Record<string, string>> = {
@@ -75,18 +51,26 @@ answerJobs<ReconJobs>({
       };
     }),
 
-  parseLog({ path, sha256, mappedHeaders, dateOrder, ...file }) {
-    const stage = (order: DateOrder) => stageEvents(openDb(file), { path, sha256 }, mappedHeaders, order);
-    const parsed = stage(dateOrder);
-    if (dateOrder !== 'auto') return parsed;
-    const question = ORDER_QUESTIONS[parsed.dateOrderInference];
-    if (question) throw logRefused(question);
-    // Without an order, a date is read day first unless it can't be.
-    return parsed.dateOrderInference === 'mdy' ? stage('mdy') : parsed;
-  },
-
-  storeEvents({ sessionId, sourceId, actor, dbPath, key, ...log }) {
-    return { eventCount: openDb({ dbPath, key }).bulkInsertReconEvents(sessionId, sourceId, log, actor) };
+  parseLog({ path, sha256, sessionId, sourceId, actor, mapping, isNewMapping, ...file }, job) {
+    const { mappedHeaders, dateOrder } = mapping;
+    const readLog: Parameters<QelDb['bulkInsertReconEvents']>[2] = (replaceEvents) => {
+      function read(order: DateOrder) {
+        const log = readLogEvents({ path, sha256 }, mappedHeaders, order, job.throwIfCancelled);
+        return { eventCount: replaceEvents(log.events), ...log.summary() };
+      }
+      let parsed = read(dateOrder);
+      if (dateOrder === 'auto') {
+        const question = ORDER_QUESTIONS[parsed.dateOrderInference];
+        if (question) throw logRefused(question);
+        // Without an order, a date is read day first unless it can't be.
+        if (parsed.dateOrderInference === 'mdy') parsed = read('mdy');
+      }
+      const { eventCount, failures } = parsed;
+      const warning = `${failures} row(s) had unparseable timestamps and will appear without a timeline position.`;
+      return { eventCount, parseFailures: failures, warnings: failures ? [warning] : [] };
+    };
+    const newMapping = isNewMapping ? mapping : undefined;
+    return openDb(file).bulkInsertReconEvents(sessionId, sourceId, readLog, actor, newMapping);
   },
 
   updateSource({ sourceId, patch, actor, ...file }) {
@@ -105,8 +89,16 @@ answerJobs<ReconJobs>({
   },
 
   listEvents: ({ sessionId, includeExcluded, ...file }) =>
-    readEvents(file, (lists) => lists.listReconEvents(sessionId, includeExcluded)),
+    readEvents(file, (reader) => createEventLists(reader).listReconEvents(sessionId, includeExcluded)),
 
   packEvents: ({ sessionId, includeExcluded, sourceId, ...file }) =>
-    readEvents(file, (lists) => lists.packReconEvents(sessionId, { includeExcluded, sourceId })),
+    readEvents(file, (reader) =>
+      createEventLists(reader).packReconEvents(sessionId, { includeExcluded, sourceId }),
+    ),
+
+  summarizeEvents: ({ sessionId, ...file }) =>
+    readEvents(file, (reader) => summarizeReconEvents(reader, sessionId)),
+
+  writeEventsCsv: ({ dbPath, key, ...request }) =>
+    readEvents({ dbPath, key }, (reader) => writeReconEventsCsv(reader, request)),
 });

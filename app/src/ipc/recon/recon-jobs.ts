@@ -1,13 +1,10 @@
 import type { DatabaseFile } from '../../db/backup/database-jobs.ts';
 import type { PackOptions } from '../../db/recon/event-lists.ts';
+import type { EventsCsvRequest, ReconEventSummary, WrittenEventsCsv } from '../../db/recon/event-reports.ts';
+import type { ParsedLog } from '../../db/recon/recon-sources.ts';
 import type { PackedReconEvents } from '../../shared/recon/event-columns.ts';
-import type { DateOrderInference, ReconCandidateMapping } from '../../shared/recon/recon-answers.ts';
-import type {
-  DateOrder,
-  MappedHeaders,
-  ReconEvent,
-  ReconMappingTemplate,
-} from '../../shared/recon/recon-records.ts';
+import type { ReconCandidateMapping } from '../../shared/recon/recon-answers.ts';
+import type { MappedHeaders, ReconEvent, ReconMappingTemplate } from '../../shared/recon/recon-records.ts';
 import type { LogFile } from './logs/read-log.ts';
 import type { LogSurvey } from './logs/survey-log.ts';
 
@@ -21,11 +18,6 @@ export interface GuessedColumns {
   readonly isExactTemplate: boolean;
 }
 
-export interface ParsedEvents {
-  readonly failures: number;
-  readonly dateOrderInference: DateOrderInference;
-}
-
 /** Work on whole logs and their events. It takes as long as the log is large, so it never runs on the host's thread. */
 export interface ReconJobs {
   /** Reads a log once. With `mappedHeaders`, the columns are not guessed for the inference. */
@@ -37,23 +29,18 @@ export interface ReconJobs {
     };
     readonly result: LogSurvey<GuessedColumns>;
   };
-  /** Collects the events of a log in the worker's own connection. Nobody waits for it. */
+  /** Replaces the source's events by those of its log. */
   readonly parseLog: {
     readonly payload: DatabaseFile &
-      LogFile & { readonly mappedHeaders: MappedHeaders; readonly dateOrder: DateOrder };
-    readonly result: ParsedEvents;
-  };
-  /** Replaces the source's events by those that `parseLog` has collected. */
-  readonly storeEvents: {
-    readonly payload: DatabaseFile & {
-      readonly sessionId: number;
-      readonly sourceId: number;
-      readonly actor: string;
-      readonly sourceMapping?: ReconCandidateMapping | undefined;
-      readonly parseWarnings: readonly string[];
-      readonly parseFailureCount: number;
-    };
-    readonly result: { readonly eventCount: number };
+      LogFile & {
+        readonly sessionId: number;
+        readonly sourceId: number;
+        readonly actor: string;
+        readonly mapping: ReconCandidateMapping;
+        /** Whether the mapping is new, and becomes the source's. */
+        readonly isNewMapping: boolean;
+      };
+    readonly result: ParsedLog;
   };
   readonly updateSource: {
     readonly payload: DatabaseFile & {
@@ -79,5 +66,14 @@ export interface ReconJobs {
   readonly packEvents: {
     readonly payload: DatabaseFile & { readonly sessionId: number } & PackOptions;
     readonly result: PackedReconEvents;
+  };
+  /** The same for what reports say of a session's events. */
+  readonly summarizeEvents: {
+    readonly payload: DatabaseFile & { readonly sessionId: number };
+    readonly result: ReconEventSummary;
+  };
+  readonly writeEventsCsv: {
+    readonly payload: DatabaseFile & EventsCsvRequest;
+    readonly result: WrittenEventsCsv;
   };
 }

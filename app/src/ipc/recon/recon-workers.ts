@@ -10,6 +10,11 @@ type ReconWorker = JobWorker<ReconJobs>;
 export interface ReconWorkers {
   /** Starts a worker for this work alone. It ends when the application quits or maintenance needs the workspace. */
   withWorker<Result>(work: (worker: ReconWorker, database: DatabaseFile) => Promise<Result>): Promise<Result>;
+  /** Does one job that only reads the database. */
+  read<Type extends 'listEvents' | 'packEvents' | 'summarizeEvents' | 'writeEventsCsv'>(
+    type: Type,
+    payload: Omit<ReconJobs[Type]['payload'], keyof DatabaseFile>,
+  ): Promise<ReconJobs[Type]['result']>;
   /** Does one job that writes for long. */
   write<Type extends 'updateSource' | 'removeSource' | 'deleteSession'>(
     type: Type,
@@ -42,6 +47,8 @@ export function createReconWorkers({
 
   return {
     withWorker,
+    read: (type, payload) =>
+      withWorker((worker, database) => worker.run(type, { ...payload, ...database } as never)),
     write: (type, payload) =>
       withWorker(async (worker, database) => {
         await longWrites.run(() => worker.run(type, { ...payload, ...database } as never));

@@ -1,11 +1,10 @@
 import { getSessionDiagnostics } from '../../media/media-diagnostics.ts';
 import { closedReconChannels, reconChannels } from '../../shared/channels/recon.ts';
 import { codeOf, messageOf } from '../../shared/errors.ts';
-import type { PackedReconEvents } from '../../shared/recon/event-columns.ts';
-import type { ReconEvent } from '../../shared/recon/recon-records.ts';
 import { normalizeReconSourceCategory } from '../../shared/recon/source-categories.ts';
 import { readId, readRecord } from '../../shared/values/read.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { exportReconSummary } from './export-summary.ts';
 import { importReconSource, type LogContext, refusalOf } from './import-log.ts';
 import { parseReconSource, previewReconSource } from './parse-log.ts';
 import { reconLogger } from './recon-log.ts';
@@ -13,7 +12,9 @@ import { reconLogger } from './recon-log.ts';
 const DONE = { ok: true } as const;
 
 /** Logs and their events. No path comes from the page. */
-export function registerReconSourceHandlers(context: LogContext & Pick<IpcHandlerContext, 'attach'>): void {
+export function registerReconSourceHandlers(
+  context: LogContext & Pick<IpcHandlerContext, 'attach' | 'printer' | 'settings'>,
+): void {
   const {
     attach,
     workers,
@@ -66,17 +67,12 @@ export function registerReconSourceHandlers(context: LogContext & Pick<IpcHandle
         const event = db.getReconEvent(readId(payload.eventId));
         return event?.sessionId === sessionId ? [event] : [];
       }
-      const wanted = { sessionId, includeExcluded };
-      return workers.withWorker<readonly ReconEvent[] | PackedReconEvents>((worker, database) =>
-        payload.columns === true
-          ? worker.run('packEvents', {
-              ...database,
-              ...wanted,
-              sourceId: readId(payload.sourceId) || undefined,
-            })
-          : worker.run('listEvents', { ...database, ...wanted }),
-      );
+      if (payload.columns !== true) return workers.read('listEvents', { sessionId, includeExcluded });
+      const sourceId = readId(payload.sourceId) || undefined;
+      return workers.read('packEvents', { sessionId, includeExcluded, sourceId });
     },
+
+    'recon:exportPdf': ({ sessionId }, call) => exportReconSummary(context, call, readId(sessionId)),
 
     'recon:getDiagnostics': () => ({
       ok: true,

@@ -6,9 +6,9 @@ import { openExportWorkspace } from '../outputs/test-export.ts';
 import { createLongWrites } from '../workspace/long-writes.ts';
 import { registerReconArea } from './register.ts';
 
-/** For tests: the reconstruction channels on a real workspace, with session 1 of case 1. */
-export async function openReconWorkspace() {
-  const workspace = openExportWorkspace();
+/** For tests: the reconstruction channels on a real workspace, with session 1 of case 1. A "PDF" is its HTML. */
+export async function openReconWorkspace(root?: string) {
+  const workspace = openExportWorkspace(root);
   const { context, call, db, outputFolder } = workspace;
   const filePaths: string[] = [];
   Object.assign(context.shell.dialogs, { showOpenDialog: async () => ({ filePaths: filePaths.splice(0) }) });
@@ -22,14 +22,16 @@ export async function openReconWorkspace() {
   const handlers: Record<string, (payload: object, call: Call) => unknown> = {};
   const attach = ((_table: object, given: object) => Object.assign(handlers, given)) as AttachHandlers;
   const longWrites = createLongWrites();
+  const printer = { printHtml: async (document: string) => Buffer.from(document) };
   const stops: (() => Promise<unknown>)[] = [];
   const beforeQuit = (stop: () => Promise<unknown>) => stops.push(stop);
-  registerReconArea({ ...context, attach, longWrites, beforeQuit } as unknown as IpcHandlerContext);
+  const services = { attach, longWrites, printer, beforeQuit };
+  registerReconArea({ ...context, ...services } as unknown as IpcHandlerContext);
 
   // biome-ignore lint/suspicious/noExplicitAny: tests compare the answers as a whole
   const ask = async (verb: string, payload: object = {}): Promise<any> =>
     handlers[`recon:${verb}`]?.({ sessionId: 1, ...payload }, call);
-  await ask('sessionCreate', { caseId: 1, payload: { title: 'Night' } });
+  if (!db.getReconSession(1)) await ask('sessionCreate', { caseId: 1, payload: { title: 'Night' } });
 
   const assets = join(context.dataDir, 'recon-assets');
   return {

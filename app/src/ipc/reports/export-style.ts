@@ -16,6 +16,8 @@ interface DocumentParts {
   /** The document's own rules. A constant: it is not escaped. */
   readonly css?: string;
   readonly body: Html;
+  /** Whether it shows the image file that `PdfRenderOptions.picture` names. */
+  readonly showsPictureFile?: boolean;
 }
 
 interface HeaderOptions {
@@ -42,7 +44,7 @@ interface FooterLabels {
 }
 
 const MAKER_LINE = 'Vardane Systems Inc. · Kestrune';
-const CONTENT_POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data:; font-src data:";
+const CONTENT_POLICY = "default-src 'none'; style-src 'unsafe-inline'; font-src data:; img-src data:";
 
 let fontFaces: string | undefined;
 
@@ -50,13 +52,13 @@ let fontFaces: string | undefined;
 export const buildPdfDocument = (parts: DocumentParts): string => buildLongPdfDocument(parts).toString();
 
 /** The same for a document with a `longList`, whose items the printer builds as it writes them. */
-export function buildLongPdfDocument({ title, css = '', body }: DocumentParts): Html {
+export function buildLongPdfDocument({ title, css = '', body, showsPictureFile }: DocumentParts): Html {
   fontFaces ??= readFileSync(builtFile('print-fonts.css'), 'utf8');
   return html`<!doctype html>
 <html lang="en">
 <head>
 <meta charset="utf-8">
-<meta http-equiv="Content-Security-Policy" content="${CONTENT_POLICY}">
+<meta http-equiv="Content-Security-Policy" content="${CONTENT_POLICY}${showsPictureFile && ' file:'}">
 <title>${title}</title>
 <style>${trustedHtml(fontFaces + getSharedExportCss() + css)}</style>
 </head>

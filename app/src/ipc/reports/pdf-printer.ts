@@ -21,6 +21,8 @@ export interface PdfRenderOptions {
   readonly headerTemplate?: string;
   /** Tags serve screen readers. Switch them off for long logs and manifests, which they make many times larger. */
   readonly isTagged?: boolean;
+  /** The path of an image that is too large for the document itself, which shows it as a file. */
+  readonly picture?: string | undefined;
 }
 
 /** Prints A4 PDFs. A print is refused, also afterwards, if the request that asked for it has lost its authority. */
@@ -157,11 +159,11 @@ async function checkAuthority(authority: FileJobAuthority | null): Promise<void>
 }
 
 function printSettingsOf(options: PdfRenderOptions): PrintSettings {
-  const { landscape = false, headerTemplate = '', footerTemplate = '', isTagged = true } = options;
+  const { landscape = false, headerTemplate = '', footerTemplate = '', isTagged = true, picture } = options;
   const margins = {
     top: headerTemplate ? 0.82 : 0.5,
     bottom: headerTemplate || footerTemplate ? 0.65 : 0.5,
     sides: 0.6,
   };
-  return { landscape, headerTemplate, footerTemplate, isTagged, margins };
+  return { landscape, headerTemplate, footerTemplate, isTagged, picture, margins };
 }

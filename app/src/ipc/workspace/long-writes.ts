@@ -37,6 +37,7 @@ function mayWrite(channel: string): boolean {
 }
 
 export function createLongWrites(): LongWrites {
+  /** Ends with the last write that was asked for. */
   let running: Promise<unknown> | undefined;
 
   /** Another write may begin as soon as one ends. */
@@ -45,12 +46,12 @@ export function createLongWrites(): LongWrites {
   }
 
   return {
-    async run(write) {
-      await noneRunning();
-      const result = write();
-      running = Promise.allSettled([result]).then(() => {
-        running = undefined;
+    run(write) {
+      const result = Promise.resolve(running).then(write);
+      const ended = Promise.allSettled([result]).then(() => {
+        if (running === ended) running = undefined;
       });
+      running = ended;
       return result;
     },
     wait: (channel) => (running && mayWrite(channel) ? noneRunning() : undefined),

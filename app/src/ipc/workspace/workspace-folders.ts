@@ -48,6 +48,17 @@ const DATA_FOLDERS = {
     'retained Incident Map snapshots',
   ],
   'map-plans': ['Building-plan sources', 'Building-plan source safety copy', 'managed building-plan sources'],
+  // The ids begin anew: a pending journal would ask for a review of another item.
+  '.evidence-remove-journal': [
+    'Evidence removal journals',
+    'Evidence removal journal safety copy',
+    'evidence removal journals',
+  ],
+  '.evidence-rename-journal': [
+    'Evidence rename journals',
+    'Evidence rename journal safety copy',
+    'evidence rename journals',
+  ],
 } as const;
 
 export const MANAGED_DATA_FOLDERS = Object.keys(DATA_FOLDERS) as readonly (keyof typeof DATA_FOLDERS)[];

@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } fr
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
-import { noFileLinks } from '../../../../tests/lacking.ts';
+import { noFolderLinks } from '../../../../tests/lacking.ts';
 import {
   describeFiles,
   describeMap,
@@ -95,10 +95,10 @@ test('a package that is foreign, incomplete or altered is refused', async () => 
   await assert.rejects(extractPackage(join(file, 'x'), newFolder(), rules), { code: 'map_storage_missing' });
 });
 
-test('a package behind a link is refused', { skip: noFileLinks }, async () => {
+test('a package behind a link is refused', { skip: noFolderLinks }, async () => {
   const folder = newFolder();
   await writeMapPackage(join(folder, 'a.qelmap'));
-  symlinkSync(folder, join(folder, 'link'));
+  symlinkSync(folder, join(folder, 'link'), 'junction');
   await assert.rejects(extractPackage(join(folder, 'link/a.qelmap'), newFolder(), rules), {
     code: 'map_path_link',
   });

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { closeSync, openSync, writeFile, writeFileSync } from 'node:fs';
+import { closeSync, openSync, readSync, writeFile, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { crc32 } from 'node:zlib';
@@ -11,7 +11,6 @@ import {
   flushFolder,
   freeBytes,
   hashOpened,
-  readRange,
   recentIdentities,
   writeFlushed,
 } from '../../utils/files/index.ts';
@@ -45,7 +44,10 @@ type PackedFile = MapPackageFile & { readonly entry: ArchiveEntry };
 /** Watches each chunk of a file before it is written. */
 type Watch = (chunk: Uint8Array) => void;
 
-const writeAsync = promisify(writeFile);
+/** Fewer, larger chunks: on a busy computer, each waits for its turn. */
+const memory = Buffer.allocUnsafeSlow(4 * 1024 ** 2);
+
+const writeInBackground = promisify(writeFile);
 
 let opened: (OpenMapPackage & CheckedMapPackage) | undefined;
 
@@ -80,8 +82,9 @@ async function extract(archive: number, file: PackedFile, folder: string, watch:
   try {
     await checkContent(archive, file, (chunk) => {
       watch(chunk);
-      flush?.add(chunk.length);
-      return writeAsync(target, chunk);
+      if (!flush) return writeFileSync(target, chunk);
+      flush.add(chunk.length);
+      return writeInBackground(target, chunk);
     });
     await flush?.finish();
     return target;
@@ -99,22 +102,27 @@ async function checkContent(
   take: (chunk: Uint8Array) => Promise<void> | void,
 ): Promise<void> {
   const hash = createHash('sha256');
-  let bytes = 0;
   let checksum = 0;
   let start: Uint8Array | undefined;
-  for await (const chunk of readRange(archive, entry.dataOffset, size)) {
+  for (let done = 0; done < size; ) {
+    const length = Math.min(memory.length, size - done);
+    const bytesRead = readSync(archive, memory, 0, length, entry.dataOffset + done);
+    if (!bytesRead) throw offlineMapError('map_archive_incomplete');
+    const chunk = memory.subarray(0, bytesRead);
     const taking = take(chunk);
-    start ??= chunk;
-    bytes += chunk.length;
+    start ??= copyStart(chunk);
     checksum = crc32(chunk, checksum);
     hash.update(chunk);
     await taking;
+    done += bytesRead;
   }
-  if (!start || bytes < size) throw offlineMapError('map_archive_incomplete');
   if (checksum !== entry.crc32) throw offlineMapError('map_archive_integrity');
   if (hash.digest('hex') !== sha256) throw offlineMapError('map_content_integrity');
-  if (isTileArchive(name)) validatePmtiles(start, size);
+  if (start && isTileArchive(name)) validatePmtiles(start, size);
 }
+
+/** The memory of a chunk is used again for the next one. */
+const copyStart = (chunk: Uint8Array): Uint8Array => new Uint8Array(chunk.subarray(0, 1024));
 
 /** Reads an installed file, and returns the stamp that it had all the while. */
 async function verifyFile(
@@ -126,7 +134,7 @@ async function verifyFile(
   assertPlainPath(path);
   let start: Uint8Array | undefined;
   const onBytes = (chunk: Uint8Array) => {
-    start ??= chunk.slice(0, 1024); // The chunk's memory is used again.
+    start ??= copyStart(chunk);
     return undefined;
   };
   const found = await hashOpened(path, { throwIfCancelled, onBytes }, identities);

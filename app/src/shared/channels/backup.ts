@@ -47,13 +47,7 @@ export interface DbRestoreResult extends Omit<MutationResult, 'ok' | 'warnings'>
   readonly ok: true;
   readonly authDbInBackup: boolean;
   readonly authDbRestored: boolean;
-  /**
-   * The host starts anew by itself, since the accounts have changed. If neither this nor the next is set, the page asks
-   * for the restart, after its user has read the warnings.
-   */
-  readonly restartScheduled: boolean;
-  /** The host ends and can't start itself again. */
-  readonly manualReopenRequired: boolean;
+  /** The page asks for it, after its user has read the warnings. */
   readonly restartRecommended: true;
   readonly requiresRelaunch?: true;
   readonly committed?: true;

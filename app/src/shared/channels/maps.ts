@@ -9,8 +9,13 @@ import type {
   MapWorkspace,
   NewMapItem,
 } from '../cases/map-records.ts';
+import type { GlobalHeatFilters } from '../maps/heat-filter.ts';
+import type { OfflineMapActionResult, OfflineMapStatus } from '../maps/offline-map-results.ts';
+import type { MapView } from '../maps/projection.ts';
 import type { MutationResult } from '../mutation-result.ts';
+import type { GeneratedExport } from '../outputs/saved-output.ts';
 import { answers, asGiven, channel, nothing } from './define.ts';
+import type { Refusal } from './outcome.ts';
 
 export interface ChangedMapWorkspace extends MutationResult {
   readonly workspace: MapWorkspace;
@@ -60,10 +65,40 @@ export interface MapPlanDisplay {
   readonly mime: string;
 }
 
+/** The PDF of a locked map. */
+export type SavedMapNotes = GeneratedExport & {
+  readonly mapItemCount: number;
+  /** Set for a picture of an earlier version, in which no place can be found. */
+  readonly closeUpsUnavailable?: true;
+};
+
+/** What the heat map shows, for its PDF. The host reads the points itself. */
 interface HeatMapPdf {
-  readonly view: object;
-  readonly filters: object;
-  readonly exportMeta: object;
+  readonly view: MapView;
+  readonly filters: GlobalHeatFilters & {
+    /** In pixels. */
+    readonly radius: number;
+    /** In percent. */
+    readonly intensity: number;
+    readonly showPins: boolean;
+    readonly showLabels: boolean;
+  };
+  readonly exportMeta: {
+    /** How the page names what it shows. */
+    readonly label: string;
+    /** Of the page's map, in pixels. */
+    readonly width: number;
+    readonly height: number;
+    /** Null when more than half the world is in sight. */
+    readonly visibleBounds: {
+      readonly north: number;
+      readonly south: number;
+      readonly west: number;
+      readonly east: number;
+      readonly paddingPx: number;
+    } | null;
+  };
+  /** Comes back with every progress event. */
   readonly operationId: string | null;
 }
 
@@ -74,14 +109,16 @@ const ofPlanRevision = (caseId: number, revisionId: string, workspaceId: string 
   workspaceId,
 });
 
+const changesMaps = answers<OfflineMapActionResult>();
+
 export const mapChannels = {
-  mapsGetStatus: channel('maps:getStatus', 'viewer', nothing),
-  mapsSetEnabled: channel('maps:setEnabled', 'admin', (enabled: boolean) => ({ enabled })),
-  mapsImport: channel('maps:import', 'admin', nothing),
-  mapsCancelImport: channel('maps:cancelImport', 'admin', nothing),
-  mapsRecover: channel('maps:recover', 'admin', nothing),
-  mapsRemove: channel('maps:remove', 'admin', nothing),
-  mapsViewNotices: channel('maps:viewNotices', 'viewer', nothing),
+  mapsGetStatus: channel('maps:getStatus', 'viewer', nothing, answers<OfflineMapStatus>()),
+  mapsSetEnabled: channel('maps:setEnabled', 'admin', (enabled: boolean) => ({ enabled }), changesMaps),
+  mapsImport: channel('maps:import', 'admin', nothing, changesMaps),
+  mapsCancelImport: channel('maps:cancelImport', 'admin', nothing, answers<{ ok: boolean }>()),
+  mapsRecover: channel('maps:recover', 'admin', nothing, changesMaps),
+  mapsRemove: channel('maps:remove', 'admin', nothing, changesMaps),
+  mapsViewNotices: channel('maps:viewNotices', 'viewer', nothing, changesMaps),
 
   caseMapWorkspacesCreate: channel(
     'caseMapWorkspaces:create',
@@ -180,7 +217,14 @@ export const mapChannels = {
     }),
     answers<ChangedMapPlan>(),
   ),
-  incidentMapExportPdf: channel('incidentMap:exportPdf', 'investigator', ofMap),
+  incidentMapExportPdf: channel(
+    'incidentMap:exportPdf',
+    'investigator',
+    ofMap,
+    answers<
+      SavedMapNotes | Refusal | { readonly ok: false; readonly canceled: true; readonly reason: 'cancelled' }
+    >(),
+  ),
 
   globalHeatMapItems: channel(
     'globalHeatMap:items',
@@ -188,5 +232,10 @@ export const mapChannels = {
     nothing,
     answers<readonly GlobalHeatMapItem[]>(),
   ),
-  globalHeatMapExportPdf: channel('globalHeatMap:exportPdf', 'investigator', asGiven<HeatMapPdf>),
+  globalHeatMapExportPdf: channel(
+    'globalHeatMap:exportPdf',
+    'investigator',
+    asGiven<HeatMapPdf>,
+    answers<GeneratedExport | Refusal | { readonly ok: false; readonly reason: 'cancelled' }>(),
+  ),
 } as const;

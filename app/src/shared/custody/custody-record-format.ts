@@ -259,7 +259,7 @@ export function sortCustodyEventsChronologically<Event extends TimedEvent>(
 
 const DAY_MS = 24 * 60 * 60_000;
 
-/** The stretches between neighbouring events that are longer than the threshold. */
+/** The stretches without any event that are longer than the threshold. By time: a wrong date must not hide a gap. */
 export function detectCustodyGaps(events: readonly TimedEvent[], thresholdDays = 7): CustodyGap[] {
   return sortCustodyEventsChronologically(events).flatMap((to, index, sorted) => {
     const from = sorted[index - 1] ?? to;

@@ -69,12 +69,18 @@ export interface GraphNode {
   readonly id: string;
   readonly type: GraphNodeType;
   readonly label: string;
-  /** The record behind the node, without photos and without the lists that a case holds as JSON. */
+  /** What the inspector shows of the record, under the names of its columns. */
   readonly data: Readonly<Record<string, unknown>>;
   /** In how many cases the node is known; at least 1. */
   readonly caseCount: number;
   readonly linkedCases: readonly GraphLinkedCase[];
   readonly manualCrossCaseLinks?: readonly ManualCrossCaseLink[];
+}
+
+/** Splits a node's id into its type and the key of its record. */
+export function splitNodeId(id: string): readonly [type: GraphNodeType, key: string] {
+  const end = id.indexOf('_');
+  return [id.slice(0, end) as GraphNodeType, id.slice(end + 1)];
 }
 
 export interface GraphEdge {

@@ -1,3 +1,5 @@
+import type { MapItem, NewMapItem } from '../cases/map-records.ts';
+
 /** What a map item can be and hold. The host refuses everything else. */
 
 export const MAP_ITEM_TYPES = ['pin', 'circle', 'rect', 'text', 'arrow', 'path', 'fov'] as const;
@@ -24,3 +26,36 @@ export const MAP_PATH_MAX_POINTS = 200;
 export const MAP_FOV_MIN_DEG = 5;
 export const MAP_FOV_MAX_DEG = 180;
 export const MAP_MOTION_MAX_DELAY_MS = 300_000;
+
+const BLANK: MapItem = {
+  id: 0,
+  type: 'pin',
+  label: '',
+  iconKey: '',
+  iconSize: 'medium',
+  note: '',
+  color: MAP_ITEM_COLOR,
+  lat: 0,
+  lng: 0,
+  lat2: null,
+  lng2: null,
+  radiusM: null,
+  placeId: null,
+  category: '',
+  weight: null,
+  sourceRef: '',
+  pathPoints: [],
+  fovAngleDeg: null,
+  motionPathId: null,
+  motionSpeed: '',
+  motionDelayMs: 0,
+  linkedEntityType: '',
+  linkedEntityId: '',
+  linkedEntityLabel: '',
+  createdBy: '',
+  createdAt: '',
+  updatedAt: '',
+};
+
+/** A new item as the host returns it, apart from who drew it and when. */
+export const asMapItem = (given: NewMapItem, id = 0): MapItem => ({ ...BLANK, ...given, id });

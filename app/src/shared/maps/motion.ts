@@ -35,6 +35,16 @@ export const PACE_DURATION_MS: Readonly<Record<string, number>> = Object.freeze(
 });
 const DEFAULT_DURATION_MS = 10_000;
 
+/** As people choose and read them. */
+export const MAP_MOTION_PACE_OPTIONS = [
+  { value: 'person-slow', label: 'Person - Slow' },
+  { value: 'person-medium', label: 'Person - Medium' },
+  { value: 'person-fast', label: 'Person - Fast' },
+  { value: 'vehicle-slow', label: 'Vehicle - Slow' },
+  { value: 'vehicle-medium', label: 'Vehicle - Medium' },
+  { value: 'vehicle-fast', label: 'Vehicle - Fast' },
+] as const;
+
 const radians = (degrees: number): number => (degrees * Math.PI) / 180;
 const clampRatio = (value: number): number => Math.min(1, Math.max(0, value || 0));
 const orZero = (value: number): number => Math.max(0, value || 0);

@@ -1,4 +1,5 @@
 /** The request and the answers of `case:exportFull`. */
+import type { GraphNodePosition } from '../graph/graph-data.ts';
 import type { MutationResult } from '../mutation-result.ts';
 import type {
   ExportPublicationReceipt,
@@ -8,12 +9,17 @@ import type {
 import type { FullExportResultContract } from './export-result.ts';
 import type { IncidentMapWorkspaces } from './manifest.ts';
 
-/** Each flag is on unless it is exactly false. */
+/** Each flag is on unless it is exactly false; `includeRecon` is on only if it is true. */
 export interface ExportPackageOptions {
   readonly includeFiles?: boolean;
   readonly includeEvidenceCoc?: boolean;
   readonly includeReport?: boolean;
   readonly includeTimeline?: boolean;
+  readonly includeLinkAnalysis?: boolean;
+  /** Where Link Analysis shows the records of the case; its PDF follows that arrangement. */
+  readonly linkAnalysisPositions?: readonly GraphNodePosition[];
+  readonly includeIncidentMap?: boolean;
+  readonly includeRecon?: boolean;
   /** The storage setting of the same name can switch it off. */
   readonly includeManifest?: boolean;
   /** A ZIP instead of a folder. */

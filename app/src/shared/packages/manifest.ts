@@ -72,14 +72,39 @@ export interface CustodyPdfEntry extends PackageEntry {
   readonly type: 'coc_pdf';
 }
 
-export interface MapEntry extends PackageEntry {
-  readonly type: `incident_map_${string}`;
+interface MapFileEntry extends PackageEntry {
   readonly workspaceId: string;
   readonly workspaceName: string;
 }
 
+export interface MapSnapshotEntry extends MapFileEntry {
+  readonly type: 'incident_map_image' | 'incident_map_scene' | 'incident_map_history_image';
+  readonly artifactId: string;
+  readonly lockSequence: number;
+}
+
+export interface MapPlanEntry extends MapFileEntry {
+  readonly type: 'incident_map_plan_source';
+  readonly planId: string;
+  readonly sourceMime: string;
+  readonly sourceWidthPx: number;
+  readonly sourceHeightPx: number;
+}
+
+export interface MapDocumentEntry extends MapFileEntry {
+  readonly type: 'incident_map_pdf' | 'incident_map_plan_calibration';
+}
+
+export type MapEntry = MapSnapshotEntry | MapPlanEntry | MapDocumentEntry;
+
 export interface ReconEntry extends PackageEntry {
-  readonly type: `recon_${string}`;
+  readonly type: `recon_${'source' | 'clip' | 'events_csv' | 'metadata' | 'pdf' | 'index'}`;
+  /** Absent for the index of all sessions. */
+  readonly sessionId?: number;
+  /** The log or video. */
+  readonly recordId?: number;
+  readonly eventCount?: number;
+  readonly integrity?: ExportOriginalCheck;
 }
 
 export interface StatementEntry extends PackageEntry {

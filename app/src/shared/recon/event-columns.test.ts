@@ -25,7 +25,7 @@ const event = (id: number, time: number, device: string, isExcluded = false): Re
 
 test('events survive the way to the page in columns', async () => {
   const events = [event(1, Number.NaN, 'Dock'), event(2, 5, 'Lobby'), event(3, 5, 'Dock', true)];
-  const packed = Buffer.from(deflateRawSync(joinEventColumns(events))).toString('base64');
+  const packed = Buffer.from(deflateRawSync(joinEventColumns(events.length, events))).toString('base64');
   const { count, texts, ...columns } = await unpackReconEvents({ packed });
   const read = Array.from({ length: count }, (_, index) => ({
     ...event(columns.id[index] ?? 0, columns.time[index] ?? 0, texts[columns.device[index] ?? 0] ?? ''),

@@ -37,8 +37,11 @@ export type ReconEventValues = Readonly<
   Record<NumberColumn, number> & Record<TextColumn, string> & { isExcluded: boolean }
 >;
 
-/** Joins the columns into one buffer: the longest numbers first, so that each column begins where its type allows. */
-export function joinEventColumns(events: readonly ReconEventValues[]): Uint8Array {
+/**
+ * Joins the columns of `count` events into one buffer: the longest numbers first, so that each column begins where its
+ * type allows. The events are taken one at a time, since millions at once would fill the memory.
+ */
+export function joinEventColumns(count: number, events: Iterable<ReconEventValues>): Uint8Array {
   const places = new Map<string, number>();
   function placeOf(text: string): number {
     const known = places.get(text);
@@ -46,15 +49,20 @@ export function joinEventColumns(events: readonly ReconEventValues[]): Uint8Arra
     places.set(text, places.size);
     return places.size - 1;
   }
-  const columns = [
-    ...NUMBERS.map((name) => Float64Array.from(events, (event) => event[name])),
-    ...TEXTS.map((name) => Uint32Array.from(events, (event) => placeOf(event[name]))),
-    Uint8Array.from(events, (event) => Number(event.isExcluded)),
-  ];
+  const numbers = NUMBERS.map((name) => ({ name, column: new Float64Array(count) }));
+  const textPlaces = TEXTS.map((name) => ({ name, column: new Uint32Array(count) }));
+  const isExcluded = new Uint8Array(count);
+  let row = 0;
+  for (const event of events) {
+    for (const { name, column } of numbers) column[row] = event[name];
+    for (const { name, column } of textPlaces) column[row] = placeOf(event[name]);
+    isExcluded[row++] = Number(event.isExcluded);
+  }
   const texts = new TextEncoder().encode(JSON.stringify([...places.keys()]));
   const parts = [
-    new Uint8Array(Float64Array.of(events.length).buffer),
-    ...columns.map(({ buffer }) => new Uint8Array(buffer)),
+    new Uint8Array(Float64Array.of(count).buffer),
+    ...[...numbers, ...textPlaces].map(({ column }) => new Uint8Array(column.buffer)),
+    isExcluded,
     texts,
   ];
   const joined = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));

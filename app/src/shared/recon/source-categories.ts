@@ -1,3 +1,5 @@
+import { readText } from '../values/read.ts';
+
 /** The kinds of logs, in the order in which the page offers them. */
 export const RECON_SOURCE_CATEGORIES = [
   'access',
@@ -11,6 +13,6 @@ export const RECON_SOURCE_CATEGORIES = [
 export type ReconSourceCategory = (typeof RECON_SOURCE_CATEGORIES)[number];
 
 export const normalizeReconSourceCategory = (value: unknown): ReconSourceCategory => {
-  const wanted = String(value).trim().toLowerCase();
+  const wanted = readText(value).toLowerCase();
   return RECON_SOURCE_CATEGORIES.find((category) => category === wanted) ?? 'access';
 };

@@ -1,13 +1,13 @@
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { QelError } from '../../shared/errors.ts';
-import type { MessageBox, OpenDialog, SaveDialog } from '../shell.ts';
+import type { MessageBox, OpenDialog, SaveDialog, TextBox } from '../shell.ts';
 import type { DialogBackend } from './dialog-backend.ts';
 
 /** What a test can read in `<answers file>.shown`, one line for each dialog. */
 export interface ShownDialog {
-  readonly kind: 'message' | 'open' | 'save';
-  readonly dialog: MessageBox | OpenDialog | SaveDialog;
-  /** Absent if no answer was left, and for a message with only one button. */
+  readonly kind: 'message' | 'text' | 'open' | 'save';
+  readonly dialog: MessageBox | TextBox | OpenDialog | SaveDialog;
+  /** Absent if no answer was left, and for a text or a message with only one button. */
   readonly answer?: unknown;
 }
 
@@ -51,6 +51,7 @@ export function answersFromFile(file: string): DialogBackend {
       if (box.buttons[index] !== undefined) return index;
       throw refuse(box, `has no button ${JSON.stringify(answer)}, only ${box.buttons.join(', ')}`);
     },
+    showText: async (box) => void show({ kind: 'text', dialog: box }),
     choosePaths: async (dialog) => takePaths('open', dialog),
     chooseTarget: async (dialog) => takePaths('save', dialog)?.[0],
   };

@@ -7,14 +7,20 @@ import { getWindowsSystemBinary } from '../../utils/windows-system.ts';
 import { type RunProgram, runPowerShell, runProgram } from '../run-program.ts';
 import type { FileFilter, SaveDialog } from '../shell.ts';
 import type { DialogBackend } from './dialog-backend.ts';
-import { FILES_SCRIPT, MESSAGE_SCRIPT } from './forms-scripts.ts';
+import { FILES_SCRIPT, MESSAGE_SCRIPT, TEXT_SCRIPT } from './forms-scripts.ts';
 
 const ICONS = { info: 'Information', warning: 'Warning', error: 'Error', question: 'Question' };
 
 export function formsDialogs(run: RunProgram = runProgram): DialogBackend {
-  async function ask<Answer>(script: string, given: object, signal: AbortSignal): Promise<readonly Answer[]> {
+  async function ask<Answer>(
+    script: string,
+    given: object,
+    signal: AbortSignal,
+    text = '',
+  ): Promise<readonly Answer[]> {
     const environment = { KESTRUNE_DIALOG: JSON.stringify(given) };
-    const { code, output, complaint } = await runPowerShell(run, script, { environment, signal });
+    const input = Buffer.from(text).toString('base64'); // The environment holds no more than 32 KB.
+    const { code, output, complaint } = await runPowerShell(run, script, { environment, signal, input });
     if (code !== 0) {
       const cause = new Error(complaint.trim() || `PowerShell: ${code}`);
       throw new QelError('DIALOG_UNAVAILABLE', 'Windows could not show a dialog.', { cause });
@@ -46,6 +52,8 @@ export function formsDialogs(run: RunProgram = runProgram): DialogBackend {
         return cancelId;
       }
     },
+    showText: ({ title, text }, signal) =>
+      ask(TEXT_SCRIPT, { title }, signal, text.replace(/\r?\n/g, '\r\n')),
     choosePaths: (dialog, signal) =>
       ask(FILES_SCRIPT, { choose: dialog.choose, ...describe(dialog) }, signal),
     async chooseTarget(dialog, signal) {

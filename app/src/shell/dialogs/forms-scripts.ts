@@ -59,6 +59,29 @@ $form.ActiveControl = $row.Controls[$given.defaultId]
 if ($null -ne $form.Tag) { $answer = $form.Tag }
 ${END}`;
 
+export const TEXT_SCRIPT = `${BEGIN}
+$form = New-Object Windows.Forms.Form -Property @{
+  Text = $given.title; Font = [Drawing.SystemFonts]::MessageBoxFont; ClientSize = [Drawing.Size]::new(640, 480)
+  StartPosition = 'CenterScreen'; ShowIcon = $false; MinimizeBox = $false; ShowInTaskbar = $false
+}
+$view = New-Object Windows.Forms.TextBox -Property @{
+  Multiline = $true; ReadOnly = $true; ScrollBars = 'Vertical'; Dock = 'Fill'
+}
+$view.Text = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String((-join @($input)).Trim()))
+$row = New-Object Windows.Forms.FlowLayoutPanel -Property @{
+  AutoSize = $true; Dock = 'Bottom'; FlowDirection = 'RightToLeft'; Padding = [Windows.Forms.Padding]::new(8)
+}
+$close = New-Object Windows.Forms.Button -Property @{ AutoSize = $true; Text = 'Close' }
+$close.Add_Click({ $form.Close() })
+$row.Controls.Add($close)
+$form.Controls.Add($view)
+$form.Controls.Add($row)
+$form.AcceptButton = $close
+$form.CancelButton = $close
+$form.ActiveControl = $close
+[void]$form.ShowDialog($owner)
+${END}`;
+
 export const FILES_SCRIPT = `${BEGIN}
 $path = [string]$given.defaultPath
 $isFolder = $path -and (Test-Path -LiteralPath $path -PathType Container)

@@ -16,6 +16,9 @@ export const headlessDialogs: DialogBackend = {
     process.stderr.write(`${[title, message, detail].filter(Boolean).join('\n')}\n`);
     return 0;
   },
+  async showText({ title, text }) {
+    process.stderr.write(`${title}\n${text}\n`);
+  },
   async choosePaths({ title }) {
     throw refuse(title);
   },

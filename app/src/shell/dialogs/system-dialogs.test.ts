@@ -82,6 +82,20 @@ test('on Windows texts and paths travel as data, and the answer comes in any let
   ]);
 });
 
+test('a text of any length is passed through the standard input', async () => {
+  const text = `Ä licence\n${'x'.repeat(200_000)}`;
+  const inputs: (string | undefined)[] = [];
+  const run: RunProgram = async (_program, args, needs) => {
+    assert.ok(JSON.stringify([args, needs?.environment]).length < 20_000);
+    inputs.push(needs?.input);
+    return { code: 0, output: Buffer.from('[]').toString('base64'), complaint: '' };
+  };
+  for (const backend of [zenityDialogs(run), formsDialogs(run)]) {
+    await dialogsThrough(backend).showTextBox({ title: 'Notices', text });
+  }
+  assert.deepEqual(inputs, [text, Buffer.from(text.replace('\n', '\r\n')).toString('base64')]);
+});
+
 test('where PowerShell is blocked, an error opens in Notepad, and a question fails', async () => {
   const read: string[] = [];
   const blocked: RunProgram = async (program, [file = '']) => {

@@ -26,6 +26,9 @@ export const dialogsThrough = (backend: DialogBackend): SystemDialogs => ({
     const box = { type: 'error', title, message, buttons: ['OK'], defaultId: 0, cancelId: 0 } as const;
     await askFor(undefined, (signal) => backend.pressButton(box, signal));
   },
+  async showTextBox({ title, text }, owner) {
+    await askFor(owner, (signal) => backend.showText({ title, text: showHiddenControls(text) }, signal));
+  },
   async showOpenDialog(dialog, owner) {
     const filePaths = (await askFor(owner, (signal) => backend.choosePaths(dialog, signal))) ?? [];
     return { canceled: !filePaths.length, filePaths: filePaths.map(vouchNotNamedByPage) };

@@ -17,13 +17,12 @@ const ENVIRONMENT = {
 const SEPARATOR = '//';
 
 export function zenityDialogs(run: RunProgram = runProgram): DialogBackend {
-  async function ask(args: readonly string[], signal: AbortSignal) {
-    const { code, output, complaint } = await run('zenity', args, { environment: ENVIRONMENT, signal }).catch(
-      (error) => {
-        if (codeOf(error) !== 'ENOENT') throw error;
-        throw failure('Dialogs need the program zenity. Install it and try again.', error);
-      },
-    );
+  async function ask(args: readonly string[], signal: AbortSignal, input = '') {
+    const options = { environment: ENVIRONMENT, signal, input };
+    const { code, output, complaint } = await run('zenity', args, options).catch((error) => {
+      if (codeOf(error) !== 'ENOENT') throw error;
+      throw failure('Dialogs need the program zenity. Install it and try again.', error);
+    });
     if (code !== 0 && code !== CLOSED) {
       throw failure('The system could not show a dialog.', new Error(complaint.trim() || `zenity: ${code}`));
     }
@@ -54,6 +53,12 @@ export function zenityDialogs(run: RunProgram = runProgram): DialogBackend {
       if (answer.isAccepted) return defaultId;
       return answer.output ? buttons.indexOf(answer.output) : undefined;
     },
+    showText: ({ title, text }, signal) =>
+      ask(
+        ['--text-info', `--title=${title}`, '--width=640', '--height=480', '--ok-label=Close'],
+        signal,
+        text,
+      ),
     async choosePaths(dialog, signal) {
       const kind = { file: [], files: ['--multiple', `--separator=${SEPARATOR}`], folder: ['--directory'] };
       return (await choose(kind[dialog.choose], dialog, signal))?.split(SEPARATOR);

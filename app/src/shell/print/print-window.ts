@@ -13,16 +13,18 @@ const NO_TEMPLATE = '<span style="font-size:0"></span>';
 /** Decoding larger messages would keep the host from answering. */
 const CHUNK_BYTES = 256 * 1024;
 
-/** Opens a hidden page that runs no script and loads nothing but the document it is asked to print. */
+/** Opens a hidden page that runs no script and loads nothing but the document it is asked to print, and its picture. */
 export async function openPrintWindow(connection: BrowserConnection, limitMs: number): Promise<PrintWindow> {
   const window = await openPrivatePage(connection, { width: 900, height: 1200 });
   const { page, frame } = window;
 
   let wantedPath: string | undefined;
+  let pictureUrl: string | undefined;
   page.on('Fetch.requestPaused', ({ requestId, frameId, resourceType, request }) => {
     const isDocument = resourceType === 'Document' && frameId === frame;
-    const passes = isDocument && wantedPath && isAllowedMainNavigation(request.url, wantedPath);
-    if (passes) wantedPath = undefined;
+    const isWanted = isDocument && wantedPath && isAllowedMainNavigation(request.url, wantedPath);
+    if (isWanted) wantedPath = undefined;
+    const passes = isWanted || (resourceType === 'Image' && request.url === pictureUrl);
     const answer = passes
       ? page.send('Fetch.continueRequest', { requestId })
       : page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
@@ -37,6 +39,7 @@ export async function openPrintWindow(connection: BrowserConnection, limitMs: nu
       page.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
     ]);
     wantedPath = htmlPath;
+    pictureUrl = settings.picture && pathToFileURL(settings.picture).href;
     const problem = await loadDocument(page, pathToFileURL(htmlPath).href);
     if (problem) {
       throw new QelError(

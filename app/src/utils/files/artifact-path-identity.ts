@@ -33,7 +33,7 @@ export interface ArtifactPathIdentity {
 export interface CaptureOptions {
   /** For an output folder, which may be a drive's root. Never set it for something that will be deleted. */
   readonly allowVolumeRoot?: boolean;
-  /** For readers only: changing a hard-linked file also changes it under its other names. */
+  /** To read a file or remove a name of it. Never to write: that also changes the file under its other names. */
   readonly allowHardLinks?: boolean;
   readonly recursive?: boolean;
   /** The parent folder's identity and the target's stats, just read: saves work for many files in one folder. */

@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { removeFileSync, renamePath, renamePathSync } from './rename-remove.ts';
+import { type RetryOptions, removeFileSync, renamePath, renamePathSync } from './rename-remove.ts';
 
 /** Writes or replaces a record. A power cut leaves the old one or the new one, never a part of either. */
 export const writeJsonAtomically = (file: string, value: unknown): void =>
@@ -43,14 +43,21 @@ export function flushFolder(folder: string): void {
   }
 }
 
-/** As `writeJsonAtomically`, for a host that must answer meanwhile: on a busy disk, a flush takes its time. */
-export async function writeJsonAtomicallyAsync(file: string, value: unknown): Promise<void> {
+/**
+ * As `writeJsonAtomically`, for a host that must answer meanwhile: on a busy disk, a flush takes its time. `verify` runs
+ * after that, right before the record gets its name.
+ */
+export async function writeJsonAtomicallyAsync(
+  file: string,
+  value: unknown,
+  options?: RetryOptions,
+): Promise<void> {
   const folder = dirname(file);
   makeFolder(folder);
   const temporary = temporaryNameFor(file);
   try {
     await promises.writeFile(temporary, asLine(value), { flag: 'wx', flush: true });
-    await renamePath(temporary, file);
+    await renamePath(temporary, file, options);
   } finally {
     removeFileSync(temporary);
   }

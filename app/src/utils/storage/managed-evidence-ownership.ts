@@ -46,6 +46,22 @@ export function classifyManagedEvidencePath(claim: EvidencePathClaim): ManagedEv
   return onDisk.ok ? ownership : { ok: false, reason: 'unsafe_path', detail: onDisk.reason };
 }
 
+/**
+ * Throws unless an item's file lies where the storage keeps its case's files. Every Windows user can write to the
+ * database, so a row could name a file that only this one may read. `what` ends the sentence "QEL cannot …".
+ */
+export function assertManagedOriginal(
+  { path, case_no }: { readonly path?: string | null; readonly case_no: string | null },
+  managedStorageBase: string,
+  { subject, what }: { readonly subject: string; readonly what: string },
+): void {
+  const claim = { filePath: path ?? null, caseNo: case_no ?? '', managedStorageBase };
+  if (classifyManagedEvidencePath({ ...claim, role: 'primary' }).ok) return;
+  throw new Error(
+    `${subject} is not in managed evidence storage, so QEL cannot ${what}. Review its recorded location.`,
+  );
+}
+
 /** The same check on the path's text alone. */
 export function classifyByFolders(
   { filePath, caseNo, role, evidenceId = 0, managedStorageBase = getSharedDataDir() }: EvidencePathClaim,

@@ -87,6 +87,12 @@ describe('a backup is stopped by', () => {
       'Backup cannot continue because evidence 1 could not be read.',
     ],
     [
+      'a file outside the workspace',
+      ({ addFile, write }) => addFile({ path: write('../../C-1/private.txt') }),
+      'evidence:1:primary unmanaged_identity 1 ',
+      'Backup cannot continue because evidence 1 is not in managed evidence storage. Review its recorded location.',
+    ],
+    [
       'a file without a hash',
       ({ addFile }) => addFile({ sha256_hash: null }),
       `evidence:1:primary no_baseline 4 ${noHash}`,

@@ -3,13 +3,15 @@ import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { QelError } from '../../../shared/errors.ts';
 import { listEntityPhotos } from './entity-photos.ts';
 import { readEvidenceOriginals } from './evidence-originals.ts';
-import type {
-  BackupEvidenceInventory,
-  BackupEvidenceItem,
-  OnlyEntity,
-  OnlyEvidence,
+import {
+  type BackupEvidenceInventory,
+  type BackupEvidenceItem,
+  type OnlyEntity,
+  type OnlyEvidence,
+  PHASE,
 } from './inventory-types.ts';
-import { applyProvenance } from './provenance.ts';
+import { block } from './original-state.ts';
+import { applyProvenance, createManagedCheck } from './provenance.ts';
 
 export { type BackupEvidenceInventory, type BackupEvidenceItem, PHASE } from './inventory-types.ts';
 
@@ -36,15 +38,23 @@ export function collectOriginals(
   { db, evidenceRoot, dataRoot, only }: InventoryRequest,
   isNeeded: (item: BackupEvidenceItem) => boolean,
 ): BackupEvidenceItem[] {
+  const isManaged = createManagedCheck(dataRoot);
+  /** The database is shared: a row could name any file that this user alone may read. */
+  const refuseUnmanaged = (item: BackupEvidenceItem): BackupEvidenceItem => {
+    if (item.blocker || isManaged(item)) return item;
+    const message = `Backup cannot continue because ${item.jobLabel} is not in managed evidence storage. Review its recorded location.`;
+    return { ...item, blocker: block('unmanaged_identity', PHASE.evidence, message) };
+  };
   const evidence: BackupEvidenceItem[] = [];
   let count = 0;
   if (!only || 'evidenceId' in only) {
-    for (const item of readEvidenceOriginals(db, evidenceRoot, only)) {
+    for (const original of readEvidenceOriginals(db, evidenceRoot, only)) {
+      const item = refuseUnmanaged(original);
       count++;
       if (isNeeded(item)) evidence.push(item);
     }
   }
-  const photos = !only || 'entityType' in only ? listEntityPhotos(db, count, only) : [];
+  const photos = !only || 'entityType' in only ? listEntityPhotos(db, count, only).map(refuseUnmanaged) : [];
   return applyProvenance(db, dataRoot, [...evidence, ...photos]);
 }
 

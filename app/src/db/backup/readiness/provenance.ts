@@ -2,7 +2,7 @@
  * Decides for which originals without a baseline an administrator may record a first one: the file must lie in its
  * managed folder, and no history may have a hash for it. Also tells which baselines began that way.
  */
-import { basename } from 'node:path';
+import { basename, dirname } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { classifyByFolders } from '../../../utils/storage/managed-evidence-ownership.ts';
 import { createCustodyBaselineHistories } from '../../custody/baseline-history.ts';
@@ -20,9 +20,7 @@ export function applyProvenance(
   items: readonly BackupEvidenceItem[],
 ): BackupEvidenceItem[] {
   const candidates = new Set(items.filter(isCandidate));
-  const isSafelyPlaced = createPlaceCheck();
-  const isManaged = (item: BackupEvidenceItem) =>
-    isInOwnFolder(item, dataRoot) && isSafelyPlaced(dataRoot, item.filePath);
+  const isManaged = createManagedCheck(dataRoot);
   const unmanaged = new Set([...candidates].filter((item) => !isManaged(item)));
   const custodyHistories = readCustodyHistories(db, [...candidates]);
   const photoBaselines = readEntityPhotoHistories(db, items, candidates);
@@ -49,13 +47,31 @@ export function applyProvenance(
 const isCandidate = ({ kind, file, blocker }: BackupEvidenceItem): boolean =>
   blocker?.reason === 'no_baseline' && file === 'present' && kind !== 'evidence_primary';
 
-const isInOwnFolder = ({ filePath, caseNo, evidenceId }: BackupEvidenceItem, dataRoot: string): boolean =>
-  classifyByFolders({
-    filePath,
-    caseNo: caseNo ?? '',
-    managedStorageBase: dataRoot,
-    ...(evidenceId === null ? { role: 'entity' } : { role: 'custody', evidenceId }),
-  }).ok;
+/**
+ * Whether an original lies where the storage keeps the files of its case, item or entity. It is the check of
+ * `classifyManagedEvidencePath` for very many files: each folder is judged once. Make a new one for each inventory.
+ */
+export function createManagedCheck(dataRoot: string): (item: BackupEvidenceItem) => boolean {
+  const folders = new Map<string, boolean>();
+  const isSafelyPlaced = createPlaceCheck();
+
+  return ({ kind, filePath, caseNo, evidenceId }) => {
+    const isPrimary = kind === 'evidence_primary';
+    const key = [dirname(filePath), caseNo, isPrimary ? '' : evidenceId].join('\0');
+    const isOwnFolder =
+      folders.get(key) ??
+      classifyByFolders({
+        filePath,
+        caseNo: caseNo ?? '',
+        managedStorageBase: dataRoot,
+        ...(evidenceId === null
+          ? { role: 'entity' }
+          : { role: isPrimary ? 'primary' : 'custody', evidenceId }),
+      }).ok;
+    folders.set(key, isOwnFolder);
+    return isOwnFolder && isSafelyPlaced(dataRoot, filePath);
+  };
+}
 
 const eligible = (blocker: BackupBlocker): Judgement => ({
   blocker: { ...blocker, firstObservedEligible: true },

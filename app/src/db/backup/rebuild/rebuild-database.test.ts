@@ -69,6 +69,26 @@ test('a backup that breaks a rule is refused', () => {
   }
 });
 
+test('a newer backup is refused if this version would lose some of its data', () => {
+  const addColumn = (type: string, insert = CASE) =>
+    `CREATE TABLE cases (id INTEGER PRIMARY KEY AUTOINCREMENT, case_no TEXT, "a ""b" ${type}); ${insert}`;
+  const setColumn = `INSERT INTO cases (case_no, "a ""b") VALUES ('CASE-1', 'x')`;
+  for (const [sql, losesData] of [
+    [addColumn("TEXT NOT NULL DEFAULT '[]'"), false],
+    [addColumn('TEXT'), false],
+    [addColumn('TEXT', setColumn), true],
+    [addColumn('TEXT DEFAULT 0', setColumn), true],
+    ['CREATE TABLE "new ""one" (id)', false],
+    ['CREATE TABLE "new ""one" (id); INSERT INTO "new ""one" VALUES (NULL)', true],
+  ] as const) {
+    const path = writeBackup(sql);
+    rebuild(path); // Retired tables and columns of an older backup are left out.
+    const isRefused = () => rebuild(path, { newerVersion: '9.1.0' });
+    if (losesData) assert.throws(isRefused, /^Error: This backup needs QEL 9\.1\.0 or later/, sql);
+    else isRefused();
+  }
+});
+
 test('a file that cannot be read is refused', () => {
   const path = writeBackup(`${CASE} CREATE TABLE tasks (title); INSERT INTO tasks VALUES (zeroblob(100000))`);
   assert.throws(() => rebuild(path, { extractedShm: path }), /qel.sqlite-shm without its required WAL file/);

@@ -32,6 +32,8 @@ export interface BackupDatabaseFiles {
   readonly sourcePassphrase: string | null;
   /** Encrypts the rebuilt database, which is plain otherwise. */
   readonly rebuiltKey?: string | null;
+  /** The version that made the backup, if it is newer than this one. Its data must then fit into this schema. */
+  readonly newerVersion?: string | null;
 }
 
 export interface BackupDatabaseValidation {
@@ -47,6 +49,7 @@ export function validateAndNormalizeBackupDatabase({
   tempDir,
   sourcePassphrase,
   rebuiltKey: key = null,
+  newerVersion = null,
 }: BackupDatabaseFiles): BackupDatabaseValidation {
   if (extractedShm && !extractedWal) {
     throw new Error('Backup contains qel.sqlite-shm without its required WAL file.');
@@ -62,7 +65,7 @@ export function validateAndNormalizeBackupDatabase({
   const openDatabase = (path: string) => openSqliteDatabase(path, { key });
   openQelDb({ dbPath: normalizedDb, openDatabase }).db.close();
   withDatabase(openDatabase(normalizedDb), (db) => {
-    copyRows(db, source, sourcePassphrase);
+    copyRows(db, source, { key: sourcePassphrase, newerVersion });
     enforceRules(db);
   });
   // Opens it as the application does, which creates the indexes and missing settings and moves legacy lists.
@@ -86,13 +89,22 @@ const checkSource = (path: string, key: string | null): BackupSourceCounts =>
  * Copies all rows within SQLite. Triggers and indexes are dropped first: the audit log's triggers would refuse its own
  * rows, and older databases may hold duplicates that the application opens without the unique index.
  */
-function copyRows(db: Database, source: string, key: string | null): void {
+function copyRows(
+  db: Database,
+  source: string,
+  { key, newerVersion }: { readonly key: string | null; readonly newerVersion: string | null },
+): void {
   distrustSchema(db);
   db.pragma('foreign_keys = OFF');
   // After a crash the file is thrown away.
   db.pragma('journal_mode = MEMORY');
   db.pragma('synchronous = OFF');
   db.prepare('ATTACH ? AS backup KEY ?').run(source, key ?? '');
+  if (newerVersion && hasUnknownData(db)) {
+    throw new Error(
+      `This backup needs QEL ${newerVersion} or later. This version would lose some of its data. No live data was changed.`,
+    );
+  }
   db.transaction(() => {
     const removable = db
       .prepare<[], string>(`
@@ -118,7 +130,30 @@ interface Column {
 
 /** Generated columns are not listed, so none is ever computed. */
 const listColumns = (db: Database, schema: string, table: string) =>
-  db.pragma(`${schema}.table_info(${table})`) as Column[];
+  db.pragma(`${schema}.table_info(${quoteName(table)})`) as Column[];
+
+const quoteName = (name: string): string => `"${name.replaceAll('"', '""')}"`;
+
+/** Whether the backup has rows in tables, or values in columns, that this schema lacks. */
+function hasUnknownData(db: Database): boolean {
+  const known = listPlainTables(db);
+  return [...listPlainTables(db, 'backup')].some((table) => {
+    if (table.startsWith('sqlite_')) return false;
+    const own = new Set(known.has(table) ? listColumns(db, 'main', table).map(({ name }) => name) : []);
+    const unknown = listColumns(db, 'backup', table).filter(({ name }) => !own.has(name));
+    const holdsData = known.has(table) ? unknown.map(differsFromDefault).join(' OR ') : 'TRUE';
+    if (!holdsData) return false;
+    return db
+      .prepare(`SELECT 1 FROM backup.${quoteName(table)} NOT INDEXED WHERE ${holdsData} LIMIT 1`)
+      .get();
+  });
+}
+
+/** Only a literal default is compared: any other would run an expression of the file. */
+function differsFromDefault({ name, dflt_value: given }: Column): string {
+  const value = given && /^(-?\d+|'([^']|'')*')$/.test(given) ? given : 'NULL';
+  return `${quoteName(name)} IS NOT NULL AND ${quoteName(name)} IS NOT ${value}`;
+}
 
 /** Copies the columns that both sides know. A default replaces NULL where the column must have a value. */
 function copyTable(db: Database, table: string): void {

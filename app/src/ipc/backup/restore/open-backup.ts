@@ -7,6 +7,7 @@ import { assertFileJobAuthority, type PickedPath, runFileJob } from '../../../ut
 import { allEnded } from '../../../utils/flow.ts';
 import { getRuntimeCaseDbPassphrase } from '../../workspace/encryption/runtime-passphrase.ts';
 import { AUTH_DB, CASE_DB } from '../../workspace/workspace-folders.ts';
+import { newerVersionOf } from '../backup-format.ts';
 import { runRestoreDatabaseJob } from './restore-database-jobs.ts';
 import { type BackupDescription, runRestoreFileJob } from './restore-file-jobs.ts';
 
@@ -53,7 +54,7 @@ export async function openBackup(
   const passphrase = enabled ? given || getRuntimeCaseDbPassphrase() : null;
   if (enabled && !passphrase) return { reason: 'passphrase_required', dbEncryption: backup.security };
   assertFileJobAuthority();
-  const rebuilt = await rebuild(folder, tempDir, passphrase).catch((error) => {
+  const rebuilt = await rebuild(backup, tempDir, passphrase).catch((error) => {
     if (enabled && codeOf(error) === 'SQLITE_NOTADB') return null;
     throw error;
   });
@@ -85,7 +86,8 @@ async function extract(zipPath: string, tempDir: string, operationId: string) {
   return { folder, hashesPaths };
 }
 
-function rebuild(folder: string, tempDir: string, sourcePassphrase: string | null) {
+function rebuild(backup: BackupDescription, tempDir: string, sourcePassphrase: string | null) {
+  const { folder } = backup;
   const [extractedWal, extractedShm] = ['-wal', '-shm'].map((ending) => {
     const path = join(folder, CASE_DB + ending);
     return existsSync(path) ? path : null;
@@ -96,5 +98,6 @@ function rebuild(folder: string, tempDir: string, sourcePassphrase: string | nul
     extractedShm: extractedShm ?? null,
     tempDir,
     sourcePassphrase,
+    newerVersion: newerVersionOf(backup),
   });
 }

@@ -71,7 +71,7 @@ export async function beginRestoreRecovery({
   safetyDir,
   restoreAuthDb,
   declare,
-}: Beginning): Promise<PendingRestore> {
+}: Beginning): Promise<{ readonly record: PendingRestore; readonly snapshotBytes: number }> {
   assertNoPendingRestore(dataDir);
   const pathOf = (path: string) => relative(dataDir, path).replaceAll(sep, '/');
   const unsealed = {
@@ -84,11 +84,11 @@ export async function beginRestoreRecovery({
   } as const;
   resolveRestoreRecord(dataDir, unsealed);
 
-  const manifestSha256 = await runRestoreFileJob('sealSnapshot', { safetyDir, restoreAuthDb });
+  const { manifestSha256, sizeBytes } = await runRestoreFileJob('sealSnapshot', { safetyDir, restoreAuthDb });
   const record: RestoreRecord = { ...unsealed, manifestSha256 };
   declare(record);
   await writeJsonAtomicallyAsync(join(dataDir, MARKER_FILE), record);
-  return resolveRestoreRecord(dataDir, record);
+  return { record: resolveRestoreRecord(dataDir, record), snapshotBytes: sizeBytes };
 }
 
 /** Puts the workspace back as the marker's snapshot holds it. Returns false without a marker. */

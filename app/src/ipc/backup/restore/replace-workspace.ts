@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { codeOf, QelError } from '../../../shared/errors.ts';
+import { readRecord } from '../../../shared/values/read.ts';
 import {
   assertFileJobAuthority,
   copyDirAsync,
@@ -55,7 +56,8 @@ const RESERVE_BYTES = 512 * 1024 ** 2;
 
 export type ReplacementContext = Pick<IpcHandlerContext, 'dataDir' | 'caseDb' | 'authDb' | 'settings'>;
 
-interface Replacement {
+export interface Replacement {
+  readonly requester: string;
   readonly backup: CheckedBackup;
   readonly restoreAuthDb: boolean;
   /** The user database is closed for good: this process must end, whatever comes next. */
@@ -63,18 +65,22 @@ interface Replacement {
 }
 
 interface ReplacedWorkspace {
-  readonly safetyDir: string;
+  /** The safety snapshot, which holds all that was replaced. */
+  readonly snapshot: { readonly folder: string; readonly sizeBytes: number };
   readonly countWarnings: readonly string[];
+  /** The numbers of the cases that would be purged now. */
+  readonly dueCases: readonly string[];
   /** The case database was encrypted, and the backup isn't. */
   readonly lostEncryption: boolean;
 }
 
 export async function replaceWorkspace(
   context: ReplacementContext,
-  { backup, restoreAuthDb, onAuthDbClosed }: Replacement,
+  { requester, backup, restoreAuthDb, onAuthDbClosed }: Replacement,
 ): Promise<ReplacedWorkspace> {
   const { dataDir, caseDb, authDb, settings } = context;
-  caseDb.ensureDb();
+  const db = caseDb.ensureDb();
+  const investigatorLinks = restoreAuthDb ? null : readRecord(db.getSetting('user_investigator_links'));
   // Once the marker exists, the settings can't be read.
   const roots: WorkspaceRoots = { dataDir, evidenceRoot: settings.getSafeDeleteEvidenceRoot() };
   const wasEncrypted = readCaseDbSecurityConfig(dataDir).enabled;
@@ -93,7 +99,12 @@ export async function replaceWorkspace(
     return async (declare: (record: RestoreRecord) => void): Promise<ReplacedWorkspace> => {
       let isAuthDbClosed = false;
       try {
-        const record = await beginRestoreRecovery({ ...roots, safetyDir, restoreAuthDb, declare });
+        const { record, snapshotBytes } = await beginRestoreRecovery({
+          ...roots,
+          safetyDir,
+          restoreAuthDb,
+          declare,
+        });
         assertFileJobAuthority();
         if (restoreAuthDb) {
           isAuthDbClosed = true;
@@ -108,12 +119,14 @@ export async function replaceWorkspace(
         await installFolders(backup.folder, roots);
         await installLaidOut(laidOut);
         const { dbPath, passphrase, sourceCounts: expectedCounts, folder, formatVersion } = backup;
-        const { countWarnings } = await runRestoreDatabaseJob('adaptRestoredDatabase', {
+        const { countWarnings, dueCases } = await runRestoreDatabaseJob('adaptRestoredDatabase', {
           ...roots,
           dbPath,
           archive: { folder, formatVersion },
           expectedCounts,
           sourcePassphrase: passphrase,
+          requester,
+          investigatorLinks,
         });
         await copyFileStrict(dbPath, join(dataDir, CASE_DB), 'Restored database');
         adoptEncryption(dataDir, backup);
@@ -128,7 +141,12 @@ export async function replaceWorkspace(
         if (!isAuthDbClosed) assertFileJobAuthority();
         await keepSafetySnapshot(safetyDir);
         await clearRestoreRecovery(dataDir, record);
-        return { safetyDir, countWarnings, lostEncryption: wasEncrypted && !backup.security.enabled };
+        return {
+          snapshot: { folder: safetyDir, sizeBytes: snapshotBytes },
+          countWarnings,
+          dueCases,
+          lostEncryption: wasEncrypted && !backup.security.enabled,
+        };
       } catch (error) {
         if (hasPendingRestore(dataDir)) {
           await runWithFileJobMaintenanceRecovery(async () => {

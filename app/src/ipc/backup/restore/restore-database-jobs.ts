@@ -25,7 +25,7 @@ export interface RestoreDatabaseJobs {
   };
   /**
    * Points the rebuilt database to the installed files, proves the media, and checks the database. With a passphrase
-   * it is then encrypted and checked again. The file is ready to be copied into place.
+   * it is then encrypted and checked again. The file is ready to be copied into place, with automatic purging paused.
    */
   readonly adaptRestoredDatabase: {
     readonly payload: WorkspaceRoots & {
@@ -33,8 +33,15 @@ export interface RestoreDatabaseJobs {
       readonly archive: CheckedArchive;
       readonly expectedCounts: BackupSourceCounts;
       readonly sourcePassphrase: string | null;
+      /** Who restores it. */
+      readonly requester: string;
+      /** The live workspace's investigators by account, or null if the backup's accounts are restored too. */
+      readonly investigatorLinks: object | null;
     };
-    readonly result: RestoredDatabaseCheck;
+    readonly result: RestoredDatabaseCheck & {
+      /** The numbers of the cases that would be purged now. */
+      readonly dueCases: readonly string[];
+    };
   };
 }
 

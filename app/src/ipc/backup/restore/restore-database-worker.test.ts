@@ -46,6 +46,8 @@ function prepareRestore(
       archive: { folder: dataDir, formatVersion: 0 },
       expectedCounts: COUNTS,
       sourcePassphrase,
+      requester: 'ann',
+      investigatorLinks: null,
     });
   return { dbPath, adapt };
 }
@@ -78,7 +80,7 @@ test('each original gets its own file, also where a backup had to rename it', as
       const root = isOwnBackup ? evidenceRoot : OTHER_ROOT;
       for (const [name, content] of originals) addFile(db, root, name, content);
     }, files);
-    assert.deepEqual(await adapt(), { countWarnings: ['evidence: expected 0, got 6'] });
+    assert.deepEqual(await adapt(), { countWarnings: ['evidence: expected 0, got 6'], dueCases: [] });
     const db = openQelDb({ dbPath });
     const paths = db.db.prepare<[], string>('SELECT path FROM evidence ORDER BY id').pluck().all();
     assert.deepEqual(
@@ -116,7 +118,7 @@ test('a restore stops where a file cannot be proven', async () => {
 
 test('an encrypted backup stays encrypted, and leaves no journal', async () => {
   const { dbPath, adapt } = prepareRestore(() => {});
-  assert.deepEqual(await adapt("it's secret"), { countWarnings: [] });
+  assert.deepEqual(await adapt("it's secret"), { countWarnings: [], dueCases: [] });
   assert.throws(() => openSqliteDatabase(dbPath), { code: 'SQLITE_NOTADB' });
   const db = openSqliteDatabase(dbPath, { key: "it's secret", readonly: true });
   assert.equal(db.pragma('journal_mode', { simple: true }), 'delete');

@@ -1,6 +1,5 @@
 import { join, resolve } from 'node:path';
 import {
-  type RestoredDatabaseCheck,
   validateAuthBackupDatabase,
   verifyLiveRestoredDatabase,
 } from '../../../db/backup/rebuild/check-database.ts';
@@ -31,22 +30,30 @@ answerJobs<RestoreDatabaseJobs>({
   adaptRestoredDatabase,
 });
 
+type AdaptRestored = RestoreDatabaseJobs['adaptRestoredDatabase'];
+
 async function adaptRestoredDatabase({
   dbPath: destDb,
   archive,
   expectedCounts,
   sourcePassphrase,
+  requester,
+  investigatorLinks,
   ...roots
-}: RestoreDatabaseJobs['adaptRestoredDatabase']['payload']): Promise<RestoredDatabaseCheck> {
+}: AdaptRestored['payload']): Promise<AdaptRestored['result']> {
   const db = openQelDb({ dbPath: destDb });
+  let dueCases: readonly string[];
   try {
     await adoptInstalledFiles({ db, archive, ...roots });
+    // By account id: with the backup's own, users of this workspace would bear other people's names.
+    if (investigatorLinks) db.storeSharedSetting('user_investigator_links', investigatorLinks);
+    dueCases = db.pausePurgingAfterRestore(requester);
     forceDeleteJournalMode(db.db); // The file is copied without a journal.
   } finally {
     db.db.close();
   }
   const check = verifyLiveRestoredDatabase({ destDb, expectedCounts, sourcePassphrase: null });
-  if (sourcePassphrase === null) return check;
+  if (sourcePassphrase === null) return { ...check, dueCases };
 
   const plain = openSqliteDatabase(destDb, { fileMustExist: true });
   try {
@@ -54,7 +61,7 @@ async function adaptRestoredDatabase({
   } finally {
     plain.close();
   }
-  return verifyLiveRestoredDatabase({ destDb, expectedCounts, sourcePassphrase });
+  return { ...verifyLiveRestoredDatabase({ destDb, expectedCounts, sourcePassphrase }), dueCases };
 }
 
 async function adoptInstalledFiles(backup: InstalledBackup): Promise<void> {

@@ -31,10 +31,10 @@ export interface RestoreFileJobs {
     };
     readonly result: undefined;
   };
-  /** Hashes a complete safety snapshot into its manifest. Returns the manifest's own hash. */
+  /** Hashes a complete safety snapshot into its manifest. */
   readonly sealSnapshot: {
     readonly payload: { readonly safetyDir: string; readonly restoreAuthDb: boolean };
-    readonly result: string;
+    readonly result: { readonly manifestSha256: string; readonly sizeBytes: number };
   };
   /** Removes files and whole folders, in order, and proves that they are gone. */
   readonly removeStrictly: {

@@ -1,5 +1,6 @@
 import { tmpdir } from 'node:os';
 import { basename } from 'node:path';
+import { PAUSE_DAYS } from '../../../db/cases/sweep-clock.ts';
 import {
   backupChannels,
   type DbRestoreRefusal,
@@ -9,6 +10,7 @@ import {
 import { codeOf, messageOf } from '../../../shared/errors.ts';
 import { entityRef, mutationResult } from '../../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../../shared/refresh-hints.ts';
+import { countOf, fmtBytes } from '../../../shared/text.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
 import { type PickedPath, revalidateFileJobAuthority } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
@@ -22,17 +24,16 @@ import { resolveDialogOwnerWindow } from '../../outputs/dialog-owner.ts';
 import { createWorkFolder } from '../../workspace/recovery/leftover-folders.ts';
 import { withWorkspaceMaintenance } from '../../workspace/workspace-maintenance-coordinator.ts';
 import { lockIfSignedOut } from '../lock-if-signed-out.ts';
-import { type CheckedBackup, type ChosenBackup, openBackup } from './open-backup.ts';
+import { type ChosenBackup, openBackup } from './open-backup.ts';
 import { WORK_FOLDER_PREFIX } from './recovery.ts';
-import { type ReplacementContext, replaceWorkspace } from './replace-workspace.ts';
-import { pruneOtherSnapshots, removeLive } from './safety-snapshot.ts';
+import { type Replacement, type ReplacementContext, replaceWorkspace } from './replace-workspace.ts';
+import { removeLive, removeOldSnapshots, SNAPSHOT_DAYS } from './safety-snapshot.ts';
 
-type Context = ReplacementContext & Pick<IpcHandlerContext, 'attach' | 'shell' | 'quit' | 'runBootstrapOnce'>;
+type Context = ReplacementContext &
+  Pick<IpcHandlerContext, 'attach' | 'shell' | 'quit' | 'refuseUntilRestart' | 'runBootstrapOnce'>;
 
 /** Lets the answer reach the page before the application quits. */
 const RESTART_DELAY_MS = 900;
-/** How long a restart waits for someone to read what the restore found. */
-const READING_MS = 3 * 60_000;
 
 const PICKER = {
   title: 'Restore from Backup',
@@ -81,7 +82,7 @@ async function restore(
   const { zipPath } = chosen;
   const actor = call.actor || 'System';
   const tempDir = createWorkFolder(tmpdir(), WORK_FOLDER_PREFIX);
-  const ending: Ending = {};
+  let mustRestart = false;
   log.info('restore:start', { actor, zipPath });
   try {
     const backup = await openBackup(chosen, tempDir);
@@ -90,9 +91,17 @@ async function restore(
       const error = REFUSALS[backup.reason];
       return { ok: false, ...backup, error, zipPath, fileName: basename(zipPath) };
     }
-    return await withWorkspaceMaintenance(context.dataDir, 'database restore', () =>
-      replaceAndReopen(context, chosen, { backup, requester: actor, ending }),
+    const answer = await withWorkspaceMaintenance(context.dataDir, 'database restore', () =>
+      replaceAndReopen(context, chosen, {
+        backup,
+        requester: actor,
+        onAuthDbClosed: () => {
+          mustRestart = true;
+        },
+      }),
     );
+    mustRestart = false; // The page asks for the restart, when its user has read the notes.
+    return answer;
   } catch (error) {
     const { details, cause } = readRecord(error);
     const { originalCode, failedPath } = readRecord(details);
@@ -110,7 +119,7 @@ async function restore(
     await removeLive([{ path: tempDir, label: 'The temporary folder' }]).catch((error) =>
       log.warn('The temporary folder of a restore could not be removed.', { error: messageOf(error) }),
     );
-    if (ending.restart) leave(context, ending.restart);
+    if (mustRestart) restart(context);
   }
 }
 
@@ -132,63 +141,46 @@ async function chooseArchive(
 async function replaceAndReopen(
   context: Context,
   { zipPath, restoreAuthDb }: ChosenBackup,
-  {
-    backup,
-    requester,
-    ending,
-  }: { readonly backup: CheckedBackup; readonly requester: string; readonly ending: Ending },
+  replacement: Omit<Replacement, 'restoreAuthDb'>,
 ): Promise<DbRestoreResult> {
-  let isAuthDbClosed = false;
-  try {
-    const { safetyDir, countWarnings, lostEncryption } = await replaceWorkspace(context, {
-      backup,
-      restoreAuthDb,
-      onAuthDbClosed: () => {
-        isAuthDbClosed = true;
-      },
-    });
-    const restoredCaseCount = await reopen(context);
-    const confirmed = isAuthDbClosed ? { actor: requester } : await confirmAuthority();
-    if (!confirmed) lockIfSignedOut(context.caseDb);
-    else {
-      log.info('restore:complete', { actor: confirmed.actor, zipPath });
-      await pruneOtherSnapshots(safetyDir).catch((error) =>
-        log.warn('Older safety snapshots could not be removed.', { error: messageOf(error) }),
-      );
-    }
-    const notes = [
+  const { requester, backup } = replacement;
+  const { snapshot, countWarnings, dueCases, lostEncryption } = await replaceWorkspace(context, {
+    ...replacement,
+    restoreAuthDb,
+  });
+  const restoredCaseCount = await reopen(context);
+  const confirmed = restoreAuthDb ? { actor: requester } : await confirmAuthority();
+  context.refuseUntilRestart(); // Before the maintenance lock is released, which has refused all others so far.
+  if (!confirmed) lockIfSignedOut(context.caseDb);
+  else {
+    log.info('restore:complete', { actor: confirmed.actor, zipPath });
+    await removeOldSnapshots(context.dataDir).catch((error) =>
+      log.warn('Older safety snapshots could not be removed.', { error: messageOf(error) }),
+    );
+  }
+  const { hasAuthDb, sourceCounts } = backup;
+  return {
+    ...mutationResult({
+      updated: [entityRef('database', 'primary')],
+      refreshHints: REFRESH_HINTS.systemRestore,
+    }),
+    ok: true,
+    authDbInBackup: hasAuthDb,
+    authDbRestored: restoreAuthDb,
+    restartRecommended: true,
+    ...((restoredCaseCount === null || !confirmed) && { requiresRelaunch: true }),
+    ...(!confirmed && { committed: true, cleanupIncomplete: true }),
+    restoredCaseCount: restoredCaseCount || sourceCounts.cases,
+    warnings: [
+      ...(confirmed ? [] : [UNCONFIRMED]),
+      `Restore checks passed: ${sourceCounts.cases} cases, ${sourceCounts.evidence} evidence records.`,
       ...countWarnings.map((note) => `Row-count note: ${note}`),
       ...(lostEncryption ? [ENCRYPTION_LOST] : []),
-    ];
-    if (isAuthDbClosed) {
-      ending.restart = notes.length ? 'by the page' : arrangeRestart(context);
-    }
-    const { hasAuthDb, sourceCounts } = backup;
-    return {
-      ...mutationResult({
-        updated: [entityRef('database', 'primary')],
-        refreshHints: REFRESH_HINTS.systemRestore,
-      }),
-      ok: true,
-      authDbInBackup: hasAuthDb,
-      authDbRestored: restoreAuthDb,
-      restartScheduled: ending.restart === 'scheduled',
-      manualReopenRequired: ending.restart === 'by hand',
-      restartRecommended: true,
-      ...((restoredCaseCount === null || !confirmed) && { requiresRelaunch: true }),
-      ...(!confirmed && { committed: true, cleanupIncomplete: true }),
-      restoredCaseCount: restoredCaseCount || sourceCounts.cases,
-      warnings: [
-        ...(confirmed ? [] : [UNCONFIRMED]),
-        `Restore checks passed: ${sourceCounts.cases} cases, ${sourceCounts.evidence} evidence records.`,
-        ...notes,
-        ...(hasAuthDb ? [restoreAuthDb ? ACCOUNTS_RESTORED : ACCOUNTS_LEFT_OUT] : []),
-      ],
-    };
-  } finally {
-    // Nobody can sign in to this process any more, whether the restore succeeded or was undone.
-    if (isAuthDbClosed) ending.restart ??= arrangeRestart(context);
-  }
+      ...(dueCases.length ? [purgeNote(dueCases)] : []),
+      ...(hasAuthDb ? [restoreAuthDb ? ACCOUNTS_RESTORED : ACCOUNTS_LEFT_OUT] : []),
+      `Safety note: The replaced workspace (${fmtBytes(snapshot.sizeBytes)}) is kept in ${snapshot.folder}. The first restore after ${SNAPSHOT_DAYS} days deletes it.`,
+    ],
+  };
 }
 
 const UNCONFIRMED =
@@ -199,6 +191,15 @@ const ACCOUNTS_RESTORED =
   'User accounts and roles were restored from qel-auth.sqlite. QEL will restart so the restored accounts take effect.';
 const ACCOUNTS_LEFT_OUT =
   'This backup included user account data, but it was not restored because the restore-auth option was left off.';
+
+const NAMED_CASES = 20;
+
+function purgeNote(dueCases: readonly string[]): string {
+  const more = dueCases.length - NAMED_CASES;
+  const names = dueCases.slice(0, NAMED_CASES).join(', ') + (more > 0 ? ` and ${more} more` : '');
+  const are = dueCases.length === 1 ? 'is past its purge date' : 'are past their purge dates';
+  return `Purge note: ${countOf(dueCases.length, 'archived case')} ${are}: ${names}. Automatic purging is paused for ${PAUSE_DAYS} days; give the cases that must stay another status before then.`;
+}
 
 /** Opens the restored workspace and counts its cases. Returns null if only the next start can open it. */
 async function reopen({ caseDb, runBootstrapOnce }: Context): Promise<number | null> {
@@ -227,28 +228,12 @@ async function confirmAuthority(): Promise<{ readonly actor: string } | null> {
   }
 }
 
-type Restart = 'scheduled' | 'by hand' | 'by the page';
-
-/** How the application starts anew after the request, if it must. */
-interface Ending {
-  restart?: Restart;
-}
-
-function arrangeRestart({ shell }: Context): Restart {
+/** After a restore that was undone: its user database is closed, and nobody could sign in to this process. */
+function restart({ shell, quit }: Context): void {
   try {
     shell.relaunchAtExit();
-    return 'scheduled';
   } catch (error) {
     log.error('restore:relaunch-failed', { error: messageOf(error) });
-    return 'by hand';
   }
-}
-
-/**
- * Call it when the answer is ready. The page asks for its restart once its user has read the notes; if nobody does, the
- * restart comes all the same.
- */
-function leave(context: Context, restart: Restart): void {
-  if (restart !== 'by the page') setTimeout(context.quit, RESTART_DELAY_MS).unref();
-  else setTimeout(() => leave(context, arrangeRestart(context)), READING_MS).unref();
+  setTimeout(quit, RESTART_DELAY_MS).unref();
 }

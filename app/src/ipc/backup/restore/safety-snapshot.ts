@@ -8,7 +8,6 @@ import { existsSync, readdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { runDatabaseJob } from '../../../db/backup/database-jobs.ts';
 import { messageOf } from '../../../shared/errors.ts';
-import { isoNow } from '../../../shared/values/time.ts';
 import {
   copyDirAsync,
   flushFolderAsync,
@@ -31,11 +30,16 @@ import { copyDirectoryStrict, copyFileStrict } from '../file-inventory.ts';
 import { runRestoreFileJob, type StrictRemoval } from './restore-file-jobs.ts';
 
 const SHARED = '.shared';
+/** A snapshot is the only copy of what came in after the backup, so nobody may lose it by a second restore. */
+export const SNAPSHOT_DAYS = 30;
 
 interface Snapshot extends WorkspaceRoots {
   /** Whether the user database belongs to it. */
   readonly restoreAuthDb: boolean;
 }
+
+/** Names sort by time. */
+const nameOfSnapshot = (time: Date): string => time.toISOString().replace(/[:.]/g, '-');
 
 /** Returns the snapshot's folder. The case database may be in use; `key` is its passphrase. */
 export async function takeSafetySnapshot({
@@ -44,7 +48,7 @@ export async function takeSafetySnapshot({
   ...roots
 }: Snapshot & { readonly key: string | null }): Promise<string> {
   const { dataDir } = roots;
-  const safetyDir = join(dataDir, SAFETY_GROUP, isoNow().replace(/[:.]/g, '-'));
+  const safetyDir = join(dataDir, SAFETY_GROUP, nameOfSnapshot(new Date()));
   await markAsShared(safetyDir);
   const copyDatabase = (name: string, passphrase: string | null) =>
     runDatabaseJob('copyDatabase', {
@@ -156,9 +160,9 @@ export async function removeSharedSnapshots(dataDir: string): Promise<void> {
   }
 }
 
-/** Keeps only this snapshot of the group. */
-export function pruneOtherSnapshots(safetyDir: string): Promise<undefined> {
-  const group = join(safetyDir, '..');
-  const others = readdirSync(group).filter((name) => name !== basename(safetyDir));
-  return removeLive(others.map((name) => ({ path: join(group, name), label: name })));
+export function removeOldSnapshots(dataDir: string): Promise<undefined> {
+  const group = join(dataDir, SAFETY_GROUP);
+  const oldest = nameOfSnapshot(new Date(Date.now() - SNAPSHOT_DAYS * 86_400_000));
+  const old = readdirSync(group).filter((name) => /^\d{4}-/.test(name) && name < oldest);
+  return removeLive(old.map((name) => ({ path: join(group, name), label: name })));
 }

@@ -111,7 +111,7 @@ async function askAndSave(
   if (!caseId || !evidenceId) throw changed();
   const readState = () => ({
     row: db.readCustodyReportRow(key),
-    lastEventId: db.getCustodyHead(evidenceId).appendRevision,
+    lastEventId: db.getLatestCustodyEventId(evidenceId),
   });
   // Read before the events, so that an event which another user adds in between counts as a change.
   const state = readState();

@@ -174,6 +174,22 @@ test('a new file never takes the path of an item whose file is missing', async (
   assert.equal(added[0]?.storedName, basename(lost).replace('.txt', '_1.txt'));
 });
 
+test('two imports of equal names into one case both come in whole', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const { source, run, imported } = openCase();
+  const names = ['IMG_0000.JPG', 'IMG_0001.JPG', 'IMG_0002.JPG'];
+  const cards = ['one', 'two'].map((card) => names.map((name) => source(join(card, name))));
+  const results = await Promise.all(cards.map((card) => run(card)));
+  assert.deepEqual(
+    results.map(({ ok, added }) => [ok, added.length]),
+    [
+      [true, 3],
+      [true, 3],
+    ],
+  );
+  assert.deepEqual(imported().sort(), [...names, ...names].sort());
+});
+
 test('a cancel at any step keeps the files before it, and registers no part of its own', async () => {
   for (const step of ['Capturing original', 'Publishing original', 'Verifying saved original']) {
     const { db, source, run } = openCase();

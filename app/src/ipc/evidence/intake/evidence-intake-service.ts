@@ -200,7 +200,8 @@ async function importFile(
   };
   const storedName = isLocking ? resolveAutoLockedStoredName(request) : resolveImportedStoredName(request);
   // A recorded path counts as taken even if its file is missing, or two items would share one file.
-  const finalPath = reserveUniquePath(join(target.folder, storedName), names.paths);
+  const choosePath = () => reserveUniquePath(join(target.folder, storedName), names.paths);
+  const finalPath = choosePath();
   const outcome = await takeInOriginal({
     kind: asEvidence ? 'digital-evidence-intake' : 'file-intake',
     db: target.db,
@@ -208,6 +209,7 @@ async function importFile(
     caseId: target.caseId,
     source: file,
     finalPath,
+    anotherPath: choosePath, // Another import into this case may have chosen the same name.
     signal,
     operationId,
     reportProgress: (progress) => reportProgress?.({ ...progress, ...place }),

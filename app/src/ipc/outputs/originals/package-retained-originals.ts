@@ -40,6 +40,8 @@ export interface RetainedOriginalsRequest<Areas extends RetainedAreas> {
 export interface PackageRetainedOriginals<Areas extends RetainedAreas> {
   /** One for each file, for `capturePackageOriginals`. */
   readonly descriptors: readonly ExportOriginalDescriptor[];
+  /** What each area has read. */
+  readonly records: { readonly [Area in keyof Areas]: ReturnType<Areas[Area]['readRecords']> };
   /** What each area has listed. */
   readonly files: { readonly [Area in keyof Areas]: Awaited<ReturnType<Areas[Area]['listFiles']>> };
   /** Throws if the records have changed. Reads them again only after a write to the database. */
@@ -97,5 +99,11 @@ export async function collectPackageRetainedOriginals<Areas extends RetainedArea
     });
   }
   const files = Object.fromEntries(listed) as PackageRetainedOriginals<Areas>['files'];
-  return { descriptors: [...byFile.values()], files, assertCurrent };
+  const named = Object.fromEntries(areas.map(([name], index) => [name, records[index]]));
+  return {
+    descriptors: [...byFile.values()],
+    records: named as PackageRetainedOriginals<Areas>['records'],
+    files,
+    assertCurrent,
+  };
 }

@@ -17,14 +17,7 @@ export function openOriginalsWorkspace(t: Pick<TestContext, 'after'>, root?: str
   const { db, state } = workspace;
   t.after(() => db.db.close());
   // A case bundle can't be read without a map workspace.
-  insert('case_map_workspaces', {
-    id: 'map',
-    name: 'Map',
-    sort_order: 1,
-    created_by: 'Ana',
-    created_at: isoNow(),
-    updated_at: isoNow(),
-  });
+  if (!db.listMapWorkspaces(1).length) db.createMapWorkspace(1, { name: 'Map', actor: 'Ana' });
 
   function write(name: string, content: string | Buffer = name): string {
     const path = join(state.evidenceRoot, name);

@@ -14,6 +14,7 @@ import {
 import { safeName } from '../../../shared/safe-name.ts';
 import { normalizeSha256 } from '../../../shared/values/hash.ts';
 import { readList, readText } from '../../../shared/values/read.ts';
+import { checkEachInChunks } from '../../../utils/bounded-work.ts';
 import {
   type CopyRequest,
   copyJobsWithFallback,
@@ -24,6 +25,7 @@ import {
   toSafeFailure,
 } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
+import { assertManagedOriginal } from '../../../utils/storage/managed-evidence-ownership.ts';
 import { toStorableName } from '../../../utils/storage/managed-names.ts';
 import { resolveEvidencePath } from '../../../utils/storage/managed-storage.ts';
 import type { Call } from '../../access/call.ts';
@@ -59,6 +61,12 @@ export const exportCompressedFiles = (
 ): Promise<CompressedFiles | CancelledExport> =>
   guardExport(context, call, async (guard) => {
     const selection = readSelection(guard, request);
+    await checkEachInChunks(selection.items, (item) =>
+      assertManagedOriginal(item, guard.dataDir, {
+        subject: item.original_name || evidenceLabel(item),
+        what: 'compress it',
+      }),
+    );
     const destination = await showApprovedExportSaveDialogForEvent(context, call, {
       title: 'Export Compressed Files',
       defaultPath: `${buildEvidenceExportBaseName(request.name)}.zip`,

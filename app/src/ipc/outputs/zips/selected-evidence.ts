@@ -8,7 +8,7 @@ import { exportCapacityError, MAX_EXPORT_ORIGINALS } from '../../../shared/outpu
 import { normalizeSha256 } from '../../../shared/values/hash.ts';
 import { readId, readList } from '../../../shared/values/read.ts';
 import { checkEachInChunks } from '../../../utils/bounded-work.ts';
-import { classifyManagedEvidencePath } from '../../../utils/storage/managed-evidence-ownership.ts';
+import { assertManagedOriginal } from '../../../utils/storage/managed-evidence-ownership.ts';
 import { isStorableName } from '../../../utils/storage/managed-names.ts';
 import { resolveEvidencePath } from '../../../utils/storage/managed-storage.ts';
 import type { IpcHandlerContext } from '../../handler-context.ts';
@@ -154,14 +154,7 @@ function checkRow(row: SelectedRow, caseNo: string, dataDir: string): Omit<Selec
   const srcPath = resolveEvidencePath(row);
   if (!isFileBackedEvidence(row) || !isAbsolute(srcPath))
     throw new Error(`${label} has no recorded file path.`);
-  if (
-    !classifyManagedEvidencePath({ filePath: srcPath, caseNo, role: 'primary', managedStorageBase: dataDir })
-      .ok
-  ) {
-    throw new Error(
-      `${label} is not in managed evidence storage, so QEL cannot export it. Review its recorded location.`,
-    );
-  }
+  assertManagedOriginal({ ...row, case_no: caseNo }, dataDir, { subject: label, what: 'export it' });
   if (!isByteCount(row.size_bytes)) throw new Error('A selected original has no valid recorded size.');
   const sha256 = normalizeSha256(row.sha256_hash);
   if (!sha256) throw new Error(`${label} has no recorded hash, so it cannot be exported as a verified copy.`);

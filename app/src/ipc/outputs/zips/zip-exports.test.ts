@@ -180,10 +180,12 @@ test('Compress Files refuses a selection as a whole, before the dialog where it 
     { original_name: 'Knife', item_type: 'physical' },
     { sha256_hash: null },
     { size_bytes: null },
+    { path: join(workspace.outputFolder, 'own.txt') },
   );
   await assert.rejects(compress([0]), /No files selected$/);
   await assert.rejects(compress([1], 1), /not found in that case$/);
   await assert.rejects(compress([1, 2]), /This item has no stored file to compress: Knife\. Remove it /);
+  await assert.rejects(compress([1, 5]), /not in managed evidence storage, so QEL cannot compress it/);
   assert.deepEqual([workspace.dialogs, messages()], [[], []]);
   await assert.rejects(compress([1, 3]), /stored SHA-256 hash for evidence #3/);
   await assert.rejects(compress([4]), /stored file size for evidence #4/);
@@ -197,7 +199,7 @@ test('Compress Files refuses a selection whose copies would fill the system driv
 test('Compress Files records a long selection by its digest, so that the audit row keeps its metadata', async () => {
   const ids = Array.from({ length: 10_000 }, (_none, index) => index + 1);
   sql(`INSERT INTO evidence (id, case_id, item_type, path)
-    SELECT value, 1, 'file', 'missing' FROM json_each('${JSON.stringify(ids)}')`);
+    SELECT value, 1, 'file', '${join(workspace.state.evidenceRoot, 'C-1', 'missing')}' FROM json_each('${JSON.stringify(ids)}')`);
   await assert.rejects(compress(ids), /10000 requested files are missing/);
   const { requestedFileCount, evidenceIdListSha256 } = workspace.auditRows().at(-1)?.meta ?? {};
   assert.deepEqual([requestedFileCount, evidenceIdListSha256], [10_000, sha256(ids.join())]);

@@ -37,7 +37,9 @@ export async function buildPayload(
     fileEntries: [],
     physicalEntries: [],
     cocEntries: [],
+    reconEntries: [],
     statementEntries: [],
+    mapEntries: [],
     auxiliaryEntries: [],
     reportChecks: [],
   };
@@ -60,6 +62,7 @@ async function seal(build: PackageBuild): Promise<SealedPayload> {
   build.emitProgress('Creating manifest');
   let manifest = buildFullExportManifest({
     ...contents,
+    incidentMapWorkspaces: build.retained.records.maps?.summary,
     bundle,
     exportedAt: isoNow(),
     exportedBy: guard.assertCurrent().actor,
@@ -68,6 +71,8 @@ async function seal(build: PackageBuild): Promise<SealedPayload> {
     pdfSizeBytes: contents.reportPdf?.sizeBytes,
     timelineSha256: contents.timelinePdf?.sha256,
     timelineSizeBytes: contents.timelinePdf?.sizeBytes,
+    linkAnalysisSha256: contents.linkAnalysisPdf?.sha256,
+    linkAnalysisSizeBytes: contents.linkAnalysisPdf?.sizeBytes,
   });
   if (!build.requested.manifest) return { manifest, expectedEntries: listManifestEntries(manifest) };
 

@@ -25,6 +25,8 @@ const NOTICE_BYTES_PER_RESULT = 900;
 /** Room for the reports, the manifest's files and the like. */
 const GENERATED_ENTRY_ALLOWANCE = 64;
 const DESTINATION_MARGIN_BYTES = 64 * MIB;
+/** The scene, the notes and the calibrations of a map, and one to spare. */
+const ENTRIES_PER_MAP = 4;
 const STAGING_BYTES_PER_PREVIEW = 4 * MIB;
 const STAGING_MARGIN_BYTES = 32 * MIB;
 
@@ -38,7 +40,7 @@ export async function captureOriginals(
   const scope = { db, caseId: bundle.case.id, dataRoot: dataDir };
   const retained = await collectPackageRetainedOriginals({
     ...scope,
-    areas: retainedAreas(scope),
+    areas: retainedAreas(scope, requested),
     assertCurrent,
   });
   const idsOf = (isWanted: (item: EvidenceItem) => boolean) =>
@@ -48,6 +50,10 @@ export async function captureOriginals(
     isChainOfCustodyEvidence(item)
       ? requested.evidenceCoc
       : requested.report || (requested.files && isStandardFileExportItem(item));
+
+  const maps = retained.records.maps?.maps ?? [];
+  const largestMap = Math.max(0, ...maps.map(({ current }) => current.pngSizeBytes));
+  const generatedEntries = strictEvidenceIds.length + ENTRIES_PER_MAP * maps.length;
 
   const originals = await capturePackageOriginals({
     ...prepared.guard,
@@ -63,13 +69,9 @@ export async function captureOriginals(
     payloadSources: PACKAGE_PARTS.flatMap((part) => part.originalsToCopy?.({ ...prepared, retained }) ?? []),
     estimatedOutputBytes: (inPlace) =>
       inPlace.filter(reportPreviewCopy('qualified_package')).length * STAGING_BYTES_PER_PREVIEW +
+      largestMap +
       STAGING_MARGIN_BYTES,
-    admit: (facts) =>
-      admitPackage(
-        requested,
-        { ...facts, custodyItemCount: strictEvidenceIds.length },
-        freeBytes(destination),
-      ),
+    admit: (facts) => admitPackage(requested, { ...facts, generatedEntries }, freeBytes(destination)),
   });
   const legacyThumbnails = originals.inventory.entries.filter(
     ({ classification }) => classification === 'legacy_derivative',
@@ -81,10 +83,10 @@ export async function captureOriginals(
 /** `free` is null for a volume that doesn't report its free space. */
 export function admitPackage(
   { manifest, report, compressedPackage }: Pick<ExportSections, 'manifest' | 'report' | 'compressedPackage'>,
-  facts: PackageFacts & { readonly custodyItemCount: number },
+  facts: PackageFacts & { readonly generatedEntries: number },
   free: bigint | null,
 ): void {
-  const plannedEntries = facts.entryCount + facts.custodyItemCount + GENERATED_ENTRY_ALLOWANCE;
+  const plannedEntries = facts.entryCount + facts.generatedEntries + GENERATED_ENTRY_ALLOWANCE;
   // With the report, the notice lists every original twice.
   const noticeBytes = facts.entryCount * NOTICE_BYTES_PER_RESULT * (report ? 2 : 1);
   const isTooLarge =

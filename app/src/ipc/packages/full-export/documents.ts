@@ -11,11 +11,16 @@ import type { PackageBuild } from './export-state.ts';
 export function printPackagePdf(
   { printer, bundle, classificationLabel }: PackageBuild,
   document: string | Html,
-  { title, rowCount }: { readonly title?: string; readonly rowCount: number },
+  {
+    title,
+    rowCount,
+    landscape = false,
+  }: { readonly title?: string; readonly rowCount: number; readonly landscape?: boolean },
 ): Promise<Buffer> {
   const { caseNo } = bundle.case;
   const left = title ? html`${caseNo} · ${title}` : caseNo;
   return printer.printHtml(document, {
+    landscape,
     footerTemplate: buildStandardPdfFooterTemplate({ left, right: classificationLabel }),
     isTagged: rowCount <= MAX_TAGGED_ROWS,
   });

@@ -59,7 +59,11 @@ export function answerSavedPackage(
     exportResult: buildFullExportResultContract({
       requestedSections: requested,
       // A requested part that fails ends the export, so every other section is complete.
-      completedSections: { ...requested, compressedPackage: zipHash },
+      completedSections: {
+        ...requested,
+        incidentMap: manifest.incidentMapWorkspaces.included.length > 0,
+        compressedPackage: zipHash,
+      },
       packagePath: zipPath,
       packageName: basename(zipPath),
       packageSizeBytes: archive?.zip.sizeBytes ?? receipt.sizeBytes ?? 0,

@@ -40,7 +40,6 @@ const REFUSALS: [string, object, RegExp][] = [
     { packagePassword: PASSWORD, includeManifest: false },
     /require an integrity/,
   ],
-  ['a part that does not exist yet', { includeIncidentMap: true }, /Incident Map export is not available/],
 ];
 
 test('a request that cannot succeed is refused before the destination dialog', async (t) => {

@@ -30,6 +30,8 @@ export interface PreparedExport {
   readonly classificationLabel: string;
   /** As the page sent it. */
   readonly signoff: unknown;
+  /** Where the page shows the nodes of the case's graph, as it sent them. */
+  readonly linkAnalysisPositions: unknown;
   /** For every worker job of the export. */
   readonly job: FileJobOptions;
   readonly emitProgress: (
@@ -61,10 +63,13 @@ export interface PackageContents {
   readonly fileEntries: Manifest.FileEntry[];
   readonly physicalEntries: Manifest.PhysicalEntry[];
   readonly cocEntries: Manifest.CustodyPdfEntry[];
+  readonly reconEntries: Manifest.ReconEntry[];
   readonly statementEntries: Manifest.StatementEntry[];
+  readonly mapEntries: Manifest.MapEntry[];
   readonly auxiliaryEntries: Manifest.AuxiliaryEntry[];
   reportPdf?: Manifest.PackageEntry;
   timelinePdf?: Manifest.PackageEntry;
+  linkAnalysisPdf?: Manifest.PackageEntry;
   reportChecks: readonly ReportOriginalCheck[];
 }
 

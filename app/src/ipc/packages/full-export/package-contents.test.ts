@@ -14,6 +14,7 @@ const NOTHING = {
   includeEvidenceCoc: false,
   includeReport: false,
   includeTimeline: false,
+  includeLinkAnalysis: false,
 };
 
 test('a package holds every part, lists each file once, and is recorded in the case', {
@@ -35,7 +36,8 @@ test('a package holds every part, lists each file once, and is recorded in the c
     ws.setPhoto('person', ws.insert('case_people', { first_name: 'Alex', last_name: 'Quinn' }), image);
   }
 
-  const answer = await ws.save({}, { signoff: { purpose: 'For the court', managerName: 'Mo Manager' } });
+  const options = { linkAnalysisPositions: [{ id: 'person_1', x: 1234, y: 0 }] };
+  const answer = await ws.save(options, { signoff: { purpose: 'For the court', managerName: 'Mo Manager' } });
   assert.match(ws.published().join(), /^C-1_Export_\d\d_\d\d_\d\d_\d{4}\.zip$/);
   const { files, text, manifest, notice } = readPackage(answer.zipPath);
   const folder = 'Evidence/Digital/EV-0003_log';
@@ -51,6 +53,7 @@ test('a package holds every part, lists each file once, and is recorded in the c
     'Files/empty.txt',
     'Files/scene.png',
     'Integrity_Notice.json',
+    'Link Analysis/C-1_Link_Analysis.pdf',
     'Manifest/C-1_Manifest.pdf',
     'Manifest/manifest.json',
     'Manifest/manifest.txt',
@@ -61,6 +64,9 @@ test('a package holds every part, lists each file once, and is recorded in the c
   assert.equal(manifest().totalFiles, listed.length);
   assert.equal(text(`${folder}/EV-0003_COC_log_1.txt`), 'attached');
   assert.match(text('Audit Timeline/C-1_Audit_Data.json'), /^{\n {2}"formatVersion": 2,.*}\n$/s);
+
+  const graph = text('Link Analysis/C-1_Link_Analysis.pdf');
+  assert.ok(['<circle cx="1234"', 'Alex Quinn', 'Exported by Ana'].every((part) => graph.includes(part)));
 
   const report = text('C-1_Incident_Report.pdf');
   assert.ok(['Mo Manager', 'EV-0003_COC_log.txt', 'data:image/jpeg'].every((part) => report.includes(part)));
@@ -183,7 +189,7 @@ test('capacity and free space are judged to the entry and the byte', () => {
     const admit = () =>
       admitPackage(
         { manifest: false, report: false, compressedPackage: false, ...sections },
-        { entryCount, reportCheckCount: entryCount, custodyItemCount: 1, payloadBytes: 100 },
+        { entryCount, reportCheckCount: entryCount, generatedEntries: 1, payloadBytes: 100 },
         free === null ? null : BigInt(free),
       );
     if (code) assert.throws(admit, { code });

@@ -20,6 +20,7 @@ import {
   markFailure,
   toSafeFailure,
 } from '../../../utils/files/index.ts';
+import { MAPS_FOLDER } from '../../maps/package/map-names.ts';
 import { entryAt, packagePdfPaths } from '../export-manifest.ts';
 import {
   assertExportBaselineMatch,
@@ -40,6 +41,11 @@ export interface OriginalCopy {
   readonly allowEmpty?: boolean;
 }
 
+interface WrittenFile {
+  readonly sha256: string;
+  readonly sizeBytes: number;
+}
+
 export interface CopiedOriginal {
   readonly entry: PackageEntry;
   readonly integrity: ExportOriginalCheck;
@@ -50,6 +56,12 @@ export interface Payload extends PayloadPaths {
   createFolder(directory: string): Promise<void>;
   /** Writes a generated file and reads it back. Refuses an empty one, and never replaces a file. */
   write(relativePath: string, content: Buffer | string, label: string): Promise<PackageEntry>;
+  /** The same for a file that `write` makes itself, in a worker, for instance. It returns the hash of what it wrote. */
+  writeBy<Written extends WrittenFile>(
+    relativePath: string,
+    write: (path: string) => Promise<Written>,
+    label: string,
+  ): Promise<PackageEntry & Written>;
   /** Copies an original, and refuses it unless the copy matches its baseline. */
   copyOriginal(copy: OriginalCopy): Promise<CopiedOriginal>;
   /** The same for many, side by side; `sizeBytes` only groups them into jobs. Returns them in the order given. */
@@ -60,7 +72,16 @@ export interface Payload extends PayloadPaths {
   copyFileAndHash(srcPath: string, destPath: string): Promise<CopiedFile>;
 }
 
-const FIXED_FOLDERS = ['Manifest', 'Audit Timeline', 'Evidence/Physical', 'Evidence/Digital', 'Statements'];
+const FIXED_FOLDERS = [
+  'Manifest',
+  'Audit Timeline',
+  'Link Analysis',
+  MAPS_FOLDER,
+  'Timeline Recon',
+  'Evidence/Physical',
+  'Evidence/Digital',
+  'Statements',
+];
 
 export function openPayload(
   directory: string,
@@ -107,22 +128,38 @@ export function openPayload(
     await mkdir(join(directory, relativePath), { recursive: true }).catch(failAtDestination);
   }
 
+  async function writeBy<Written extends WrittenFile>(
+    relativePath: string,
+    write: (path: string) => Promise<Written>,
+    label: string,
+  ): Promise<PackageEntry & Written> {
+    const path = join(directory, relativePath);
+    await createFolder(posix.dirname(relativePath));
+    const written = await watch(write(path)).catch(failAtDestination);
+    const hash = await hashRequiredExportArtifact(path, label, () => watch(hashFileWithWorker(path, job)));
+    if (hash !== written.sha256) {
+      throw new Error('A package producer conflicts with its recorded output.');
+    }
+    return { ...written, ...entryAt(relativePath, hash, written.sizeBytes) };
+  }
+
   return {
     ...createPayloadPaths(FIXED_FOLDERS, fixedFiles),
     directory,
     createFolder,
     copyFileAndHash,
 
-    async write(relativePath, content, label) {
-      const path = join(directory, relativePath);
-      await createFolder(posix.dirname(relativePath));
-      await writeFile(path, content, { flag: 'wx', flush: true }).catch(failAtDestination);
-      const hash = await hashRequiredExportArtifact(path, label, () => watch(hashFileWithWorker(path, job)));
-      if (hash !== createHash('sha256').update(content).digest('hex')) {
-        throw new Error('A package producer conflicts with its recorded output.');
-      }
-      return entryAt(relativePath, hash, Buffer.byteLength(content));
-    },
+    writeBy,
+    write: (relativePath, content, label) =>
+      writeBy(
+        relativePath,
+        async (path) => {
+          await writeFile(path, content, { flag: 'wx', flush: true });
+          const sha256 = createHash('sha256').update(content).digest('hex');
+          return { sha256, sizeBytes: Buffer.byteLength(content) };
+        },
+        label,
+      ),
 
     copyOriginal: async (copy) =>
       confirm(copy, await copyRequiredExportArtifact({ ...artifactOf(copy), copyFileAndHash })),

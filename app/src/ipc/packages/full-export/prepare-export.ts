@@ -16,12 +16,6 @@ export interface ExportRequest extends Pick<PreparedExport, 'encrypted' | 'signo
   readonly options: Readonly<Record<string, unknown>>;
 }
 
-/** Options whose subsystems don't exist yet. They are off by default, and asking for one is refused. */
-const UNAVAILABLE_PARTS = {
-  includeRecon: 'Timeline Reconstruction',
-  includeLinkAnalysis: 'Link Analysis',
-  includeIncidentMap: 'Incident Map',
-};
 const TRACED_PATHS = 6;
 
 export const caseChanged = (): Error =>
@@ -74,22 +68,30 @@ export async function prepareExport(
 
   const { label } = getClassificationDisplay(classificationCode, { settings: db.getSettings() });
   const job = { signal, operationId, broadcast: false };
-  return { ...request, guard, bundle, requested, plan, folderRules, classificationLabel: label, job, trace };
+  return {
+    ...request,
+    guard,
+    bundle,
+    requested,
+    plan,
+    folderRules,
+    classificationLabel: label,
+    linkAnalysisPositions: options.linkAnalysisPositions,
+    job,
+    trace,
+  };
 }
 
 function resolveSections(options: ExportRequest['options'], plan: ExportPlan): ExportSections {
-  for (const [option, label] of Object.entries(UNAVAILABLE_PARTS)) {
-    if (options[option] === true) throw new Error(`${label} export is not available in this version.`);
-  }
   return {
     files: options.includeFiles !== false,
     evidenceCoc: options.includeEvidenceCoc !== false,
     report: options.includeReport !== false,
     timeline: options.includeTimeline !== false,
-    linkAnalysis: false,
-    recon: false,
+    linkAnalysis: options.includeLinkAnalysis !== false,
+    recon: options.includeRecon === true,
     statements: true,
-    incidentMap: false,
+    incidentMap: options.includeIncidentMap !== false,
     manifest: options.includeManifest !== false && plan.includeManifest,
     compressedPackage: options.compress !== false,
   };

@@ -1,6 +1,7 @@
-import type { StagedReconEvent } from '../../../db/recon/source-events.ts';
+import type { ReconLogEvent } from '../../../db/recon/source-events.ts';
 import type { DateOrder, MappedHeaders } from '../../../shared/recon/recon-records.ts';
 import { columnOf, type ReconFieldName } from './column-mapping.ts';
+import { type LogFile, readLogRows } from './read-log.ts';
 import { createDateOrderInference, parseTimestamp } from './timestamps.ts';
 
 /** The fields that an event takes over as they are. */
@@ -15,8 +16,17 @@ const TEXT_FIELDS: readonly ReconFieldName[] = [
   'organization',
 ];
 
-/** Turns the rows of a log into events. `toEvent` returns undefined for a row of empty cells. */
-export function createEventReader(headers: readonly string[], mapping: MappedHeaders, dateOrder: DateOrder) {
+const ROWS_BETWEEN_CHECKS = 1000;
+
+/** Turns the rows of a log into events, without those of empty cells. */
+export function readLogEvents(
+  file: LogFile,
+  mapping: MappedHeaders,
+  dateOrder: DateOrder,
+  throwIfCancelled: () => void,
+) {
+  const rows = readLogRows(file);
+  const headers = rows.next().value ?? [];
   const dateColumn = columnOf('timestamp', headers, mapping);
   const timeColumn = columnOf('_time_part', headers, mapping);
   const textColumns = TEXT_FIELDS.map((field) => columnOf(field, headers, mapping));
@@ -40,24 +50,32 @@ export function createEventReader(headers: readonly string[], mapping: MappedHea
     return lastTime.parsed;
   }
 
-  return {
-    /** Of the rows so far: how many have a time that can't be read, and what their dates prove. */
-    summary: () => ({ failures, dateOrderInference: inference.result() }),
+  function toEvent(cells: readonly string[]): ReconLogEvent {
+    const cellAt = (column: number) => cells[column] ?? '';
+    const date = cellAt(dateColumn);
+    inference.add(date);
+    const time = date && cellAt(timeColumn);
+    const originalTs = time ? `${date} ${time}` : date;
+    const payload = payloadColumns.map(({ name, column }) => name + JSON.stringify(cellAt(column)));
+    return [
+      originalTs,
+      readTime(originalTs),
+      ...textColumns.map(cellAt),
+      `{${payload.join()}}`,
+    ] as unknown as ReconLogEvent;
+  }
 
-    toEvent(cells: readonly string[]): StagedReconEvent | undefined {
-      if (cells.every((cell) => !cell)) return undefined;
-      const cellAt = (column: number) => cells[column] ?? '';
-      const date = cellAt(dateColumn);
-      inference.add(date);
-      const time = date && cellAt(timeColumn);
-      const originalTs = time ? `${date} ${time}` : date;
-      const payload = payloadColumns.map(({ name, column }) => name + JSON.stringify(cellAt(column)));
-      return [
-        originalTs,
-        readTime(originalTs),
-        ...textColumns.map(cellAt),
-        `{${payload.join()}}`,
-      ] as unknown as StagedReconEvent;
-    },
+  function* readEvents(): Generator<ReconLogEvent, void> {
+    let count = 0;
+    for (const cells of rows) {
+      if (count++ % ROWS_BETWEEN_CHECKS === 0) throwIfCancelled();
+      if (cells.some(Boolean)) yield toEvent(cells);
+    }
+  }
+
+  return {
+    events: readEvents(),
+    /** Of the events so far: how many have a time that can't be read, and what their dates prove. */
+    summary: () => ({ failures, dateOrderInference: inference.result() }),
   };
 }

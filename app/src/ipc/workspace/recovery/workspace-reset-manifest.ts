@@ -1,4 +1,7 @@
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { targetPathKey } from '../../../utils/files/index.ts';
+import { hasManagedMarker } from '../../../utils/storage/managed-directories.ts';
 import {
   CASE_DB_DEVICE_UNLOCK_FILE,
   CASE_DB_DEVICE_UNLOCK_SECRET_FILE,
@@ -7,7 +10,7 @@ import {
   getCaseDbSecurityFilePath,
   getCaseDbSecurityIntentPath,
 } from '../encryption/case-db-security.ts';
-import { CASE_DB, journalFolder, listWorkspaceFolders, type WorkspaceRoots } from '../workspace-folders.ts';
+import { CASE_DB, listWorkspaceFolders, type WorkspaceRoots } from '../workspace-folders.ts';
 
 /** A file or folder that a reset removes if it exists. */
 export interface WorkspaceResetEntry {
@@ -50,11 +53,21 @@ export function buildWorkspaceResetManifest(roots: WorkspaceRoots): WorkspaceRes
     ...deviceUnlock('obsolete roaming ', roaming),
     // Without its journal, nothing would ever delete the copy that an interrupted change of the encryption made.
     dir('safety snapshots of database encryption', join(dataDir, 'db_snapshot', 'db_security')),
-    // The ids restart: a pending journal would ask for a review of an item of the new database.
-    dir('evidence removal journals', journalFolder(dataDir, 'evidence-remove')),
-    dir('evidence rename journals', journalFolder(dataDir, 'evidence-rename')),
     ...listWorkspaceFolders(roots).map(({ path, resetLabel }) => dir(resetLabel, path)),
   ];
   // A blank evidence root would name the working folder.
-  return { dataDir, entries: listed.filter(({ targetPath }) => targetPath.trim()) };
+  const entries = listed.filter(({ targetPath }) => targetPath.trim());
+  const known = new Set(entries.map(({ targetPath }) => targetPathKey(targetPath)));
+  const formerRoots = findManagedFolders(dataDir, known).map((path) => dir('former evidence root', path));
+  return { dataDir, entries: [...entries, ...formerRoots] };
+}
+
+/** The folders that the application has made, outside the known ones. A change of the evidence root leaves some behind. */
+function findManagedFolders(folder: string, known: ReadonlySet<string>): string[] {
+  return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    const path = join(folder, entry.name);
+    // The copies in the safety snapshots are marked, too.
+    if (!entry.isDirectory() || entry.name === 'db_snapshot' || known.has(targetPathKey(path))) return [];
+    return hasManagedMarker(path) ? [path] : findManagedFolders(path, known);
+  });
 }

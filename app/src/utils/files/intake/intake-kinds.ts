@@ -11,6 +11,7 @@ export const INTAKE_KINDS = {
   'statement-original': 'path',
   'recon-original': 'path',
   'map-plan': 'path',
+  'map-snapshot': 'path',
 } as const;
 
 export type IntakeKind = keyof typeof INTAKE_KINDS;

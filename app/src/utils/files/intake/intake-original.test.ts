@@ -39,13 +39,36 @@ test('an original stays hidden until it is published, and its journal until it i
   fs.rmSync(at('selected.jpg'));
 
   const published = await intake.publish();
-  assert.deepEqual([published.destPath, evidence()], [intake.finalPath, ['photo.jpg']]);
+  assert.deepEqual([published.destPath, evidence()], [at('evidence/photo.jpg'), ['photo.jpg']]);
   await assert.rejects(intake.publish(), { code: 'QEL_INTAKE_PUBLICATION_REQUIRED' });
   assert.equal(await intake.discard(), false);
   assert.deepEqual([evidence(), staged()], [['photo.jpg'], 1]);
 
   await intake.completeRegistration({ receiptId: 'evidence:1' });
   assert.equal(staged(), 0);
+});
+
+test('an original whose name is taken meanwhile gets the next free one', async () => {
+  const take = () => fs.writeFileSync(at('evidence/photo.jpg'), 'other');
+  let checks = 0;
+  const moments: [when: string, request: Partial<IntakeRequest>][] = [
+    ['before the copy', { staging: { begin: (request) => staging.begin(request).finally(take) } }],
+    ['during the copy', { onProgress: take }],
+    // The second check is followed by the journal's entry, and that by one turn of the event loop.
+    [
+      'after the journal has named it',
+      { revalidate: async () => void (++checks === 2 && setImmediate(take)) },
+    ],
+  ];
+  for (const [when, request] of moments) {
+    const anotherPath = () => at('evidence/photo_1.jpg');
+    const intake = await capture({ ...request, anotherPath });
+    assert.equal((await intake.publish()).destPath, anotherPath(), when);
+    await intake.completeRegistration({ receiptId: 'evidence:1' });
+    assert.deepEqual([evidence(), staged()], [['photo.jpg', 'photo_1.jpg'], 0], when);
+    assert.equal(fs.readFileSync(at('evidence/photo.jpg'), 'utf8'), 'other', when);
+    fs.rmSync(at('evidence'), { recursive: true });
+  }
 });
 
 test('an original that isn’t wanted leaves nothing behind', async () => {

@@ -1,5 +1,5 @@
 import { lstatSync, type Stats, statSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codeOf, QelError } from '../../../shared/errors.ts';
 import { isoNow } from '../../../shared/values/time.ts';
@@ -35,6 +35,8 @@ const ENTRY_ID = 'original';
 export interface IntakeRequest extends Pick<FileJobOptions, 'signal' | 'operationId' | 'onProgress'> {
   readonly sourcePath: string;
   readonly finalPath: string;
+  /** See `IncomingOriginal`. */
+  readonly anotherPath?: () => string;
   readonly context: PublicationContext;
   /** The caller's checks, repeated before the original gets its final name. */
   readonly revalidate?: () => Promise<void>;
@@ -51,9 +53,8 @@ export interface IntakeOriginalCapture {
   readonly sourceStat: Stats;
   readonly startedAt: string;
   readonly completedAt: string;
-  readonly finalPath: string;
   readonly candidatePath: string;
-  /** Gives the copy its final name. Fails if that name is taken. */
+  /** Gives the copy its final name, or another one if that is taken and the caller permits it. */
   publish(): Promise<PublishedCapture>;
   /** Removes an unpublished copy; a published one is kept for recovery. Returns whether nothing is left. */
   discard(failure?: unknown): Promise<boolean>;
@@ -70,7 +71,15 @@ export interface IntakeReceipt {
  * steps.
  */
 export async function captureIntakeOriginal(request: IntakeRequest): Promise<IntakeOriginalCapture> {
-  const { sourcePath, finalPath, context, revalidate, staging = getIntegrityStaging(), ...options } = request;
+  const {
+    sourcePath,
+    anotherPath,
+    context,
+    revalidate,
+    staging = getIntegrityStaging(),
+    ...options
+  } = request;
+  let { finalPath } = request;
   const source = inspectSource(sourcePath);
   const folder = dirname(finalPath);
   ensureDirectory(folder);
@@ -86,7 +95,8 @@ export async function captureIntakeOriginal(request: IntakeRequest): Promise<Int
   let capture: CaptureDescriptor | undefined;
   try {
     await runLeasedFileCapture(
-      { srcPath: sourcePath, destPath: finalPath },
+      // Not the final name: the copy would fail if someone took that meanwhile.
+      { srcPath: sourcePath, destPath: join(folder, operation.id) },
       {
         ...options,
         broadcast: false,
@@ -94,7 +104,10 @@ export async function captureIntakeOriginal(request: IntakeRequest): Promise<Int
         onCapturePlan({ captures }) {
           assertFileIdentity(source);
           sourceStat = statSync(sourcePath);
-          if (isNameTaken(finalPath)) throw destinationExists();
+          if (isNameTaken(finalPath)) {
+            if (!anotherPath) throw destinationExists();
+            finalPath = anotherPath();
+          }
           journal.declare({
             ...context,
             revisionId: context.revisionId ?? operation.id,
@@ -108,7 +121,11 @@ export async function captureIntakeOriginal(request: IntakeRequest): Promise<Int
       },
     );
     if (!capture || !sourceStat) throw outOfOrder();
-    return holdForCaller(request, { folder, operation, journal, capture }, { sourceStat, startedAt });
+    return holdForCaller(
+      { ...request, finalPath },
+      { folder, operation, journal, capture },
+      { sourceStat, startedAt },
+    );
   } catch (error) {
     const failure = explainTakenName(error, finalPath);
     await abandon({ folder, operation, journal, capture }, failure);
@@ -124,12 +141,13 @@ interface Intake {
 }
 
 function holdForCaller(
-  { finalPath, signal, revalidate }: IntakeRequest,
+  { finalPath: declaredPath, anotherPath, signal, revalidate }: IntakeRequest,
   intake: Intake & { readonly capture: CaptureDescriptor },
   facts: Pick<IntakeOriginalCapture, 'sourceStat' | 'startedAt'>,
 ): IntakeOriginalCapture {
   const { operation, journal, capture } = intake;
   const { hash, sizeBytes, candidatePath, candidateIdentity } = capture;
+  let finalPath = declaredPath;
   let isWaiting = true;
   let isRemoved = false;
   let published: PublishedCapture | undefined;
@@ -140,11 +158,38 @@ function holdForCaller(
   function publishNow(): PublishedCapture {
     // The copy is verified, so later changes to the source don't matter.
     [published] = publishCapturedFiles([
-      { ...capture, srcPath: candidatePath, sourceIdentity: candidateIdentity },
+      {
+        ...capture,
+        srcPath: candidatePath,
+        sourceIdentity: candidateIdentity,
+        destPath: finalPath,
+        destinationIdentity: inspectFileIdentity(finalPath),
+      },
     ]);
     if (!published) throw outOfOrder();
     journal.markPublished([{ id: ENTRY_ID, finalIdentity: published.publishedIdentity }]);
     return published;
+  }
+
+  /** The journal names the final path before the copy gets it. */
+  async function publishUnder(path: string): Promise<PublishedCapture> {
+    finalPath = path;
+    try {
+      assertNotCanceled();
+      await revalidate?.();
+      assertFileIdentity(candidateIdentity);
+      journal.prepare([
+        { id: ENTRY_ID, finalPath, candidateIdentity: candidateIdentity.identity, sha256: hash, sizeBytes },
+      ]);
+      await nextTurn(); // Journal writes block the host: let other requests run between them.
+      assertNotCanceled();
+      return publishNow();
+    } catch (error) {
+      const isOvertaken =
+        !published && !mayHoldCopy(finalPath, candidateIdentity, error) && isNameTaken(finalPath);
+      if (anotherPath && isOvertaken) return publishUnder(anotherPath());
+      throw error;
+    }
   }
 
   return Object.freeze({
@@ -153,22 +198,13 @@ function holdForCaller(
     sizeBytes,
     ...facts,
     completedAt: isoNow(),
-    finalPath,
     candidatePath,
 
     async publish() {
       if (!isWaiting) throw outOfOrder();
       isWaiting = false;
       try {
-        assertNotCanceled();
-        await revalidate?.();
-        assertFileIdentity(candidateIdentity);
-        journal.prepare([
-          { id: ENTRY_ID, candidateIdentity: candidateIdentity.identity, sha256: hash, sizeBytes },
-        ]);
-        await nextTurn(); // Journal writes block the host: let other requests run between them.
-        assertNotCanceled();
-        return publishNow();
+        return await publishUnder(finalPath);
       } catch (error) {
         if (published || mayHoldCopy(finalPath, candidateIdentity, error)) {
           operation.retain();
@@ -242,11 +278,11 @@ const destinationExists = (cause?: unknown) =>
     cause,
   });
 
-/** A foreign file at the final name shows up as `EEXIST` or as a changed identity; both get the same sentence. */
+/** How a foreign file at the final name shows up. All get the same sentence. */
+const TAKEN_NAME = ['EEXIST', 'FILE_JOB_DESTINATION_EXISTS', 'QEL_CASE_PURGE_ARTIFACT_FAILED'];
+
 const explainTakenName = (error: unknown, finalPath: string): unknown =>
-  ['EEXIST', 'QEL_CASE_PURGE_ARTIFACT_FAILED'].includes(codeOf(error)) && isNameTaken(finalPath)
-    ? destinationExists(error)
-    : error;
+  TAKEN_NAME.includes(codeOf(error)) && isNameTaken(finalPath) ? destinationExists(error) : error;
 
 function inspectSource(path: string): FileIdentityRecord {
   const source = inspectFileIdentity(path, { allowHardLinks: true });

@@ -81,6 +81,8 @@ export interface IncomingOriginal {
   readonly source: { readonly path: PickedPath } | ReceivedBytes;
   /** Must be free; missing folders are created. */
   readonly finalPath: string;
+  /** Names another free path in the same folder if someone takes `finalPath` during the copy. Without it, the intake fails. */
+  anotherPath?(): string;
   /** Decides, once hash and size are known, whether to keep the copy. It may ask the user. */
   accept?(copy: CopiedOriginal): boolean | Promise<boolean>;
 }

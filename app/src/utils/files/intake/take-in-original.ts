@@ -123,12 +123,20 @@ async function publishOriginal(target: IntakeTarget, incoming: IncomingOriginal)
 
 async function captureSource(
   target: IntakeTarget,
-  { source, finalPath }: IncomingOriginal,
+  { source, finalPath, anotherPath }: IncomingOriginal,
 ): Promise<IntakeOriginalCapture> {
   const { kind, dataDir, caseId, entityId = null, signal, operationId, staging } = target;
   const context = { kind, workspaceId: dataDir, caseId, entityId };
   const revalidate = () => recheck(target);
-  const request = { finalPath, context, signal, operationId, revalidate, ...(staging && { staging }) };
+  const request = {
+    finalPath,
+    ...(anotherPath && { anotherPath }),
+    context,
+    signal,
+    operationId,
+    revalidate,
+    ...(staging && { staging }),
+  };
   await revalidate();
   if ('bytes' in source) return captureReceivedOriginal(source, request, (step) => beginStep(target, step));
   const onProgress = beginStep(target, 'Capturing original');
@@ -176,7 +184,11 @@ function register<Result>(
   write: Recording<Result>['write'],
 ): Promise<Registration<Result>> {
   const { kind, db, dataDir, signal } = target;
-  const intake = { foundBy: INTAKE_KINDS[kind], dataDir, originals: published.map(({ capture }) => capture) };
+  const originals = published.map(({ capture: { operationId }, file }) => ({
+    operationId,
+    finalPath: file.destPath,
+  }));
+  const intake = { foundBy: INTAKE_KINDS[kind], dataDir, originals };
 
   function writeRecords(): Registration<Result> {
     target.assertCurrent();
@@ -204,8 +216,8 @@ function register<Result>(
 }
 
 function toStored({ capture, file, sourceKind }: Published, now: string): StoredOriginal {
-  const { operationId, hash: sha256, sizeBytes, sourceStat, startedAt, finalPath } = capture;
-  const { publishedIdentity } = file;
+  const { operationId, hash: sha256, sizeBytes, sourceStat, startedAt } = capture;
+  const { publishedIdentity, destPath: path } = file;
   const identity = {
     identity: publishedIdentity,
     stamp: publishedIdentity.contentStamp,
@@ -215,7 +227,7 @@ function toStored({ capture, file, sourceKind }: Published, now: string): Stored
   const completedAt = now < startedAt ? startedAt : now;
   const interval = { startedAt, completedAt };
   const verifiedIntake = { version: 1, sha256, sizeBytes, ...interval, operationId, sourceKind } as const;
-  return { path: finalPath, sha256, sizeBytes, sourceStat, identity, verifiedIntake };
+  return { path, sha256, sizeBytes, sourceStat, identity, verifiedIntake };
 }
 
 /** Returns whether all clean-up succeeded. The registration stands either way. */

@@ -132,7 +132,7 @@ export function createIntegrityPublicationJournal(operation: IntegrityStagingOpe
     },
 
     prepare(values) {
-      const current = recordIn('declared');
+      const current = recordIn('declared', 'prepared');
       write({ ...current, phase: 'prepared', entries: withValues(current, values, prepareEntry) });
     },
 
@@ -237,11 +237,11 @@ function planEntry({
   };
 }
 
-function prepareEntry(entry: PublicationJournalEntry, value: PreparedPublication): PublicationJournalEntry {
-  const { candidatePath, destinationIdentity, finalPath } = entry;
-  const { id: _id, candidateIdentity, ...found } = value;
+function prepareEntry(planned: PublicationJournalEntry, value: PreparedPublication): PublicationJournalEntry {
+  const { id: _id, candidateIdentity, finalPath = planned.finalPath, ...found } = value;
+  const { candidatePath } = planned;
   assertArtifactPathIdentity(candidateIdentity, candidatePath);
-  assertArtifactPathIdentity(destinationIdentity, finalPath);
+  const entry = underName(planned, resolve(finalPath));
   const isPrepared =
     'sha256' in found
       ? !entry.entryType && isFileOfSize(candidatePath, found.sizeBytes)
@@ -250,6 +250,17 @@ function prepareEntry(entry: PublicationJournalEntry, value: PreparedPublication
   return 'sha256' in found
     ? { ...entry, candidateIdentity, ...found }
     : { ...entry, ...checkedSummary(found) };
+}
+
+function underName(entry: PublicationJournalEntry, finalPath: string): PublicationJournalEntry {
+  if (finalPath === entry.finalPath) {
+    assertArtifactPathIdentity(entry.destinationIdentity, finalPath);
+    return entry;
+  }
+  const destinationIdentity = captureArtifactPathIdentity(finalPath);
+  const isFree = !destinationIdentity.exists && isSameFolder(destinationIdentity, entry.destinationIdentity);
+  if (!isFree || entry.previousPath) throw invalid();
+  return { ...entry, finalPath, destinationIdentity };
 }
 
 /** The journal keeps only the summary, so it is computed again from the list that it stands for. */

@@ -8,6 +8,9 @@ import {
 } from '../artifact-path-identity.ts';
 import { removeEmptyFolderSync, removeFileSync, verifyOnRetry } from '../rename-remove.ts';
 
+/** A copy that was killed while it got its final name has two, and each of them is removed. */
+const COPIES = { allowHardLinks: true } as const;
+
 /** Entries removed per turn of the event loop. */
 const CHUNK = 32;
 
@@ -60,7 +63,7 @@ async function removeEntries(folder: string, kept: readonly string[], budget: Bu
     if (budget.isSpent) return false;
     await budget.yieldIfDue();
     const path = join(folder, name);
-    const identity = captureArtifactPathIdentity(path);
+    const identity = captureArtifactPathIdentity(path, COPIES);
     if (isExistingDirectoryIdentity(identity)) {
       if (!(await removeEntries(path, [], budget))) return false;
       removeEmptyFolderSync(path, { verify: () => assertArtifactPathIdentity(identity) });
@@ -69,7 +72,7 @@ async function removeEntries(folder: string, kept: readonly string[], budget: Bu
       const { size } = lstatSync(path);
       removeFileSync(
         path,
-        verifyOnRetry(() => assertArtifactPathIdentity(identity)),
+        verifyOnRetry(() => assertArtifactPathIdentity(identity, path, COPIES)),
       );
       budget.spend(size);
     }

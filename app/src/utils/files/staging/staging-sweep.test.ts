@@ -221,8 +221,12 @@ describe('the build folder of an ended export', () => {
     return path;
   };
 
-  test('goes with it', async () => {
+  test('goes with it, and so does a copy that was killed between its two names', async () => {
     const path = build();
+    for (const folder of [path, operation.directory]) {
+      fs.writeFileSync(join(folder, '.qel-copy-a.partial'), 'evidence');
+      fs.linkSync(join(folder, '.qel-copy-a.partial'), join(folder, 'a'));
+    }
     assert.equal((await sweepAs()).removed, 1);
     assert.deepEqual([fs.existsSync(path), fs.existsSync(operation.directory)], [false, false]);
   });

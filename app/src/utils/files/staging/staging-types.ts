@@ -135,6 +135,8 @@ export interface PlannedPublication {
 
 export type PreparedPublication = {
   readonly id: string;
+  /** Another free name in the same folder, if someone has taken the declared one. */
+  readonly finalPath?: string;
   readonly candidateIdentity: ArtifactPathIdentity;
 } & ({ readonly sha256: string; readonly sizeBytes: number } | PackageEntryInventory);
 
@@ -148,6 +150,7 @@ export interface FinishedPublication {
 /** The write-ahead journal of one publication. Each phase is on disk before its call returns. */
 export interface PublicationJournal {
   declare(plan: PublicationPlan): void;
+  /** May be repeated with another final name until something is published. */
   prepare(values: readonly PreparedPublication[]): void;
   markPublished(values: readonly FinishedPublication[]): void;
   markRegistered(receipt: { readonly receiptId: string; readonly receiptHash?: string | null }): void;

@@ -82,7 +82,7 @@ async function writeReport(build: PackageBuild, item: EvidenceItem, settings: Re
   const key = { caseId: build.bundle.case.id, evidenceId };
   const readState = () => ({
     row: db.readCustodyReportRow(key),
-    lastEventId: db.getCustodyHead(evidenceId).appendRevision,
+    lastEventId: db.getLatestCustodyEventId(evidenceId),
   });
   // Read before the events, so that an event which another user adds in between counts as a change.
   const state = readState();

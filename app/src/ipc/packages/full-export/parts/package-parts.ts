@@ -3,16 +3,25 @@ import { auditTimeline } from './audit-timeline.ts';
 import { custodyItems } from './custody-items.ts';
 import { entityPhotos } from './entity-photos.ts';
 import { evidenceFiles } from './evidence-files.ts';
+import { incidentMaps } from './incident-maps.ts';
 import { incidentReport } from './incident-report.ts';
 import { integrityNotice } from './integrity-notice.ts';
+import { linkAnalysis } from './link-analysis.ts';
+import { reconstructions } from './reconstructions.ts';
 import { ruleFolders } from './rule-folders.ts';
 import { statements } from './statements.ts';
 
-/** In the order of building. The report needs the originals that it shows copied; the notice needs all of them. */
+/**
+ * In the order of building. A reconstruction refers to the pictures of maps; the report needs the originals that it shows
+ * copied; the notice needs all of them.
+ */
 export const PACKAGE_PARTS: readonly PackagePart[] = [
   ruleFolders,
   evidenceFiles,
   auditTimeline,
+  linkAnalysis,
+  incidentMaps,
+  reconstructions,
   custodyItems,
   entityPhotos,
   incidentReport,

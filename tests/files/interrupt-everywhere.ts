@@ -3,15 +3,14 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import fs from 'node:fs';
 import { join, relative } from 'node:path';
-import { test } from 'node:test';
 import { prepareCaseDatabase } from '../../app/src/db/case-database.ts';
 import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
 import { buildProgram } from '../build-program.ts';
-import { hasDied } from '../kill-at-change.ts';
+import { forEachStep, hasDied } from '../kill-at-change.ts';
 import { runStagingRecovery } from '../killed-intake.ts';
 import { newFolder } from '../open-app.ts';
 
-const SELECTED = Buffer.alloc(4 * 1024 * 1024, 'photo');
+export const SELECTED = Buffer.alloc(4 * 1024 * 1024, 'photo');
 
 /** A workspace with one case, and a file that its user has selected. */
 function createWorkspace(): string {
@@ -78,12 +77,13 @@ async function interrupt(program: string, root: string, ...given: readonly strin
 }
 
 /** Kills the work before each of its disk writes in turn, several runs at a time, until a run finishes. */
-async function interruptEverywhere(
+export async function interruptEverywhere(
   work: string,
   prepare: (root: string) => void,
   check: (end: End) => void,
 ): Promise<void> {
-  const program = await buildProgram('interrupted-work', "import './tests/files/interrupted-work.ts';");
+  // Named after the work, because several test files run at once.
+  const program = await buildProgram(`interrupted-${work}`, "import './tests/files/interrupted-work.ts';");
   const workspace = createWorkspace();
   prepare(workspace);
   const killAt = async (moment: number | 'copying') => {
@@ -94,61 +94,5 @@ async function interruptEverywhere(
     return end;
   };
   assert.equal((await killAt('copying')).isKilled, work === 'intake');
-  for (let moment = 1, isOver = false; !isOver; moment += 4) {
-    const ends = await Promise.all(Array.from({ length: 4 }, (_none, index) => killAt(moment + index)));
-    isOver = ends.some(({ isKilled }) => !isKilled);
-  }
+  await forEachStep(async (moment) => (await killAt(moment)).isKilled);
 }
-
-test('an intake killed at any moment leaves the original whole and registered, or nothing', () =>
-  interruptEverywhere(
-    'intake',
-    () => {},
-    ({ pending, registered, outputs }) => {
-      assert.equal(pending, 0);
-      assert.deepEqual(outputs, registered.length ? { 'photo.jpg': SELECTED } : {});
-    },
-  ));
-
-for (const work of ['copied', 'built']) {
-  test(`a ${work} export killed at any moment leaves the old file or the new one, and reports an unaudited one`, async () => {
-    const phases = new Set<string>();
-    await interruptEverywhere(
-      work,
-      (root) => fs.writeFileSync(join(root, 'output', 'photo.jpg'), 'old'),
-      ({ phase, pending, isAudited, outputs: { 'photo.jpg': output, ...hidden } }) => {
-        phases.add(phase);
-        const isNew = !!output?.equals(SELECTED);
-        assert.ok(isNew || output?.toString() === 'old', phase);
-        assert.equal(pending, Number(['prepared', 'published', 'between phases'].includes(phase)), phase);
-        if (phase === 'declared') assert.ok(!isNew);
-        if (isAudited) assert.ok(isNew, phase);
-        if (!pending) assert.deepEqual([hidden, isAudited], [{}, isNew], phase);
-      },
-    );
-    assert.deepEqual(
-      phases,
-      new Set(['none', 'declared', 'prepared', 'published', 'registered', 'complete', 'between phases']),
-    );
-  });
-}
-
-test('a folder export killed at any moment leaves the whole package or none, and reports an unaudited one', async () => {
-  const phases = new Set<string>();
-  const whole = { 'Package/note.txt': Buffer.from('note'), 'Package/photo.jpg': SELECTED };
-  await interruptEverywhere(
-    'folder',
-    () => {},
-    ({ phase, pending, isAudited, outputs }) => {
-      phases.add(phase);
-      const named = (pattern: RegExp) => Object.entries(outputs).filter(([name]) => pattern.test(name));
-      const published = named(/^[^.]/);
-      if (published.length) assert.deepEqual(Object.fromEntries(published), whole, phase);
-      if (isAudited) assert.ok(published.length, phase);
-      const isUnregistered = published.length > 0 && ['prepared', 'published'].includes(phase);
-      if (phase !== 'between phases') assert.equal(pending, Number(isUnregistered), phase);
-      if (!pending) assert.deepEqual([named(/^\.Package/), isAudited], [[], published.length > 0], phase);
-    },
-  );
-  assert.equal(phases.size, 7);
-});

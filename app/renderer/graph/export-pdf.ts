@@ -1,0 +1,58 @@
+import type { GraphNodePosition } from '../../src/shared/graph/graph-data.ts';
+import { isSavedOutput, savedOutputFeedback } from '../outputs/saved-output-feedback.ts';
+import { formatActionError } from '../page/action-error.ts';
+import type { PageContext } from '../page/context.ts';
+import { onMarkup } from '../page/markup.ts';
+import { provide } from '../page/operations.ts';
+import { runOnce } from '../page/shared-dialog.ts';
+import { isPlaced } from './layout/rings.ts';
+import { graph } from './state.ts';
+
+declare module '../page/operations.ts' {
+  interface PageOperations {
+    /**
+     * Where the nodes of this case stand in Link Analysis, for documents that follow the user's arrangement; none
+     * while it shows something else. Not provided until the view has first been opened.
+     */
+    linkAnalysisPositions(caseId: number): readonly GraphNodePosition[];
+  }
+}
+
+let context: Pick<PageContext, 'api' | 'showToast'>;
+
+/** The document of what Link Analysis shows, and the places of its nodes. */
+export const qelGraphExport = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    provide({ linkAnalysisPositions: (caseId) => (caseId === graph.shownCaseId ? positions() : []) });
+    onMarkup('data-qel-action', { 'graph-export-pdf': (button) => runOnce(button, exportPdf) });
+  },
+});
+
+const positions = (): readonly GraphNodePosition[] =>
+  graph.network.nodes.filter(isPlaced).map(({ id, x, y }) => ({ id, x, y }));
+
+async function exportPdf(): Promise<void> {
+  const { api, showToast } = context;
+  const { mode, caseId, caseIds, shownTypes } = graph;
+  try {
+    const answer = await api.graphExportPdf({
+      caseId,
+      mode,
+      caseIds,
+      expandedCaseIds: caseIds,
+      nodeTypes: [...shownTypes],
+      nodePositions: positions(),
+    });
+    if (isSavedOutput(answer)) {
+      const { tone, message } = savedOutputFeedback(answer, {
+        saved: 'Link Analysis PDF exported and verified.',
+        unverified: 'Link Analysis PDF saved, but it could not be verified.',
+        incomplete: 'Link Analysis PDF saved; completion is incomplete.',
+      });
+      showToast(message, tone, tone === 'success' ? 5000 : 9000);
+    } else if ('error' in answer) throw new Error(answer.error);
+  } catch (error) {
+    showToast(formatActionError('Exporting the link analysis PDF', error), 'error', 7000);
+  }
+}

@@ -1,0 +1,54 @@
+import type { Point } from '../../../src/shared/graph/geometry.ts';
+import type { NetworkNode } from '../network.ts';
+import { findNearby, forNearPairs } from './nearby.ts';
+import { moveTo } from './rings.ts';
+
+/** What a node needs around its disc. */
+const MARGIN = 22;
+/** More than two nodes need, since they move while the pairs are visited. */
+const REACH = 250;
+/** Spreads the directions in which nodes at the same place are pushed apart. */
+const GOLDEN_ANGLE = Math.PI * (3 - Math.sqrt(5));
+
+interface Options {
+  readonly padding: number;
+  readonly passes: number;
+}
+
+/** Pushes overlapping nodes apart. Obstacles and pinned nodes stay where they are. */
+export function separate(
+  nodes: readonly NetworkNode[],
+  obstacles: readonly NetworkNode[],
+  { padding, passes }: Options,
+): void {
+  const moving = nodes.filter(({ isPinned }) => !isPinned);
+  const obstaclesNear = findNearby(obstacles, REACH);
+  let coincidences = 0;
+
+  /** How far the node must move to be clear of the other; null when it is. */
+  function wayOut(node: NetworkNode, other: NetworkNode): Point | null {
+    const needed = node.radius + other.radius + 2 * MARGIN + padding;
+    const [x, y] = [node.x - other.x, node.y - other.y];
+    const distance = Math.hypot(x, y);
+    if (distance >= needed) return null;
+    if (distance >= 0.01)
+      return { x: (x / distance) * (needed - distance), y: (y / distance) * (needed - distance) };
+    coincidences += 1;
+    const angle = coincidences * GOLDEN_ANGLE;
+    return { x: Math.cos(angle) * needed, y: Math.sin(angle) * needed };
+  }
+  function shift(node: NetworkNode, way: Point | null, share: number): void {
+    if (way) moveTo(node, node.x + way.x * share, node.y + way.y * share);
+  }
+
+  for (let pass = 0; pass < passes; pass++) {
+    forNearPairs(moving, REACH, (one, other) => {
+      const way = wayOut(one, other);
+      shift(one, way, 0.5);
+      shift(other, way, -0.5);
+    });
+    for (const node of moving) {
+      for (const obstacle of obstaclesNear(node)) shift(node, wayOut(node, obstacle), 1);
+    }
+  }
+}

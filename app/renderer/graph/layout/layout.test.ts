@@ -1,0 +1,71 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Point } from '../../../src/shared/graph/geometry.ts';
+import type { Network } from '../network.ts';
+import { caseWith, networkOf, nodeOf } from '../test-network.ts';
+import { layOutAll, placeNewcomers } from './layout.ts';
+import { clusterRadius, placeOnRings, RECORD_RINGS } from './rings.ts';
+
+const everything = () => true;
+const apart = (one: Point, other: Point): number => Math.hypot(one.x - other.x, one.y - other.y);
+
+/** The pairs of nodes whose discs overlap. */
+const overlaps = ({ nodes }: Network) =>
+  nodes.flatMap((one, index) =>
+    nodes.slice(index + 1).flatMap((other) => {
+      const room = one.radius + other.radius;
+      return apart(one, other) >= room ? [] : [`${one.id} ${other.id}`];
+    }),
+  );
+
+test('a cluster grows ring by ring', () => {
+  const sizes = [0, 1, 6, 7, 16, 17, 30, 48, 49].map((count) => Math.round(clusterRadius(count)));
+  assert.deepEqual(sizes, [0, 159, 159, 239, 239, 329, 329, 424, 594]);
+});
+
+test('a record alone on the second ring stands opposite the first one', () => {
+  const { nodes } = networkOf('tag_1, tag_2, tag_3, tag_4, tag_5, tag_6, tag_7');
+  placeOnRings({ x: 0, y: 0 }, nodes, RECORD_RINGS);
+  const places = nodes.map(({ x, y }) => [Math.round(x), Math.round(y)]);
+  assert.deepEqual(
+    [places[0], places[6]],
+    [
+      [0, -125],
+      [0, 205],
+    ],
+  );
+});
+
+test('records stand around their own case, and nothing overlaps', () => {
+  const cases = [1, 2, 3, 4, 5];
+  const network = networkOf(`${cases.map((id) => caseWith(20 * id, 'file', id)).join()}, tag_1`);
+  layOutAll(network);
+  assert.deepEqual(overlaps(network), []);
+  for (const { source, target } of network.edges) {
+    const distances = cases.map((id) => apart(target, nodeOf(network, `case_${id}`)));
+    assert.equal(apart(target, source), Math.min(...distances), target.id);
+  }
+});
+
+test('newcomers leave everything else in its place, also when it was arranged by hand', () => {
+  const old = networkOf(`${caseWith(30)}, case_1 - phone_1`);
+  layOutAll(old);
+  const phone = nodeOf(old, 'phone_1');
+  Object.assign(phone, { x: 900, y: 0, isPinned: true });
+
+  const grown = networkOf(
+    `${caseWith(31)}, case_1 - phone_1, ${caseWith(20, 'file', 2)}, case_2 - phone_1, tag_9`,
+  );
+  for (const node of grown.nodes) Object.assign(node, old.nodeById.get(node.id));
+  const places = new Map(old.nodes.map(({ id, x, y }) => [id, { x, y }]));
+  placeNewcomers(grown, nodeOf(grown, 'phone_1'), everything);
+
+  for (const [id, place] of places) {
+    const { x, y } = nodeOf(grown, id);
+    assert.deepEqual({ x, y }, place, id);
+  }
+  assert.deepEqual(overlaps(grown), []);
+  // The new case stands beside the old one, on the side of the record that led to it.
+  const [first, second] = [nodeOf(grown, 'case_1'), nodeOf(grown, 'case_2')];
+  assert.ok(second.x > phone.x && Math.abs(second.y - first.y) < 50, `${second.x} ${second.y}`);
+});

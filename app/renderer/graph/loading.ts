@@ -1,0 +1,137 @@
+import type { GraphData } from '../../src/shared/graph/graph-data.ts';
+import type { PageContext } from '../page/context.ts';
+import { el } from '../page/elements.ts';
+import { onSessionEnd } from '../page/session.ts';
+import { fadeIn, fitView, redraw, showNewcomers } from './canvas.ts';
+import { clearDetail, showDetail } from './inspector.ts';
+import { layOutAll, placeNewcomers } from './layout/layout.ts';
+import { isPlaced } from './layout/rings.ts';
+import { startGrowth, startSettling, stopMotion } from './motion.ts';
+import { buildNetwork, type Network, NO_NETWORK, WORLD_CENTRE } from './network.ts';
+import { forgetGraph, graph, isShown, nodeById, selectedNode } from './state.ts';
+import { drawCases, drawFilters, drawMode, drawStatus } from './toolbar.ts';
+
+interface Load {
+  /** Nodes that are there already stay where they are, and so does the view. */
+  readonly keepsPlaces?: boolean;
+  /** New nodes appear near this one. */
+  readonly anchorId?: string;
+}
+
+let context: Pick<PageContext, 'api' | 'state'>;
+let newestLoad = 0;
+
+export const qelGraphLoading = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onSessionEnd(() => {
+      newestLoad += 1;
+      forgetGraph();
+      showLoading(false);
+      clearDetail();
+      drawToolbar();
+      redraw();
+    });
+  },
+});
+
+/** Returns a check to call after each await: whether the network is still the one that was shown. */
+export function followLoad(): () => boolean {
+  const thisLoad = newestLoad;
+  return () => newestLoad === thisLoad;
+}
+
+/** Shows one case in place of whatever is shown. */
+export function loadCase(caseId: number): Promise<boolean> {
+  Object.assign(graph, {
+    mode: 'case',
+    caseId,
+    caseIds: caseId ? [caseId] : [],
+    anchorId: '',
+    expansion: null,
+  });
+  return loadNetwork();
+}
+
+/** Loads the chosen cases. Returns whether their network is shown: a later load outdoes an earlier one. */
+export async function loadNetwork({ keepsPlaces = false, anchorId = '' }: Load = {}): Promise<boolean> {
+  newestLoad += 1;
+  const isCurrent = followLoad();
+  drawToolbar();
+  showLoading(graph.caseIds.length > 0);
+  if (!graph.caseIds.length) {
+    adopt(NO_NETWORK, {});
+    showMessage(graph.mode === 'case' ? 'Open a case to see its network' : 'No cases selected yet.');
+    return false;
+  }
+  try {
+    const data = await request();
+    if (!isCurrent()) return false;
+    console.info('[graph] Loaded data:', data.nodes.length, data.edges.length);
+    adopt(buildNetwork(data), { keepsPlaces, anchorId });
+    showMessage(data.nodes.length ? '' : 'No entities found');
+    return true;
+  } catch (error) {
+    if (!isCurrent()) return false;
+    console.error('[graph] Load failed', error);
+    // Another case's network must not stay under this one's name.
+    if (!keepsPlaces) adopt(NO_NETWORK, {});
+    showMessage('Error loading network data', true);
+    return false;
+  } finally {
+    if (isCurrent()) showLoading(false);
+  }
+}
+
+function request(): Promise<GraphData> {
+  const { mode, caseId, caseIds, anchorId } = graph;
+  if (mode === 'case') return context.api.graphGetCaseData(caseId);
+  return context.api.graphGetAllData({ caseIds, expandedCaseIds: caseIds, anchorNodeId: anchorId });
+}
+
+function adopt(network: Network, { keepsPlaces, anchorId = '' }: Load): void {
+  const old = graph.network;
+  graph.network = network;
+  graph.shownCaseId = graph.mode === 'case' ? graph.caseId : 0;
+  if (keepsPlaces && old.nodes.length) {
+    for (const node of network.nodes) {
+      const { x, y, home, isPinned, placedAt } = old.nodeById.get(node.id) ?? node;
+      Object.assign(node, { x, y, home, isPinned, placedAt });
+    }
+    const newcomers = network.nodes.filter((node) => !isPlaced(node));
+    stopMotion();
+    placeNewcomers(network, nodeById(anchorId) ?? WORLD_CENTRE, isShown);
+    startGrowth(newcomers);
+    showNewcomers(newcomers);
+  } else {
+    layOutAll(network);
+    startGrowth(network.nodes);
+    fitView();
+    startSettling();
+    fadeIn();
+  }
+  const selected = selectedNode();
+  if (selected) showDetail(selected);
+  else clearDetail();
+  drawToolbar();
+  redraw();
+}
+
+function drawToolbar(): void {
+  drawMode();
+  drawFilters();
+  drawCases(context.state.cases);
+  drawStatus();
+}
+
+function showLoading(isLoading: boolean): void {
+  el('graph-loading').hidden = !isLoading;
+}
+
+/** Covers the network with a sentence; '' uncovers it. */
+function showMessage(text: string, isFailure = false): void {
+  el('graph-empty').hidden = !text;
+  el('graph-empty-text').textContent = text;
+  el('graph-retry').hidden = !isFailure;
+  el('graph-empty-hint').hidden = isFailure;
+}

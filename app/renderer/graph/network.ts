@@ -1,0 +1,72 @@
+import type { Point } from '../../src/shared/graph/geometry.ts';
+import type { GraphData, GraphEdge, GraphNode } from '../../src/shared/graph/graph-data.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
+import { readId } from '../../src/shared/values/read.ts';
+import { colorOf, LOOKS } from './node-looks.ts';
+
+/** A record in the drawn network. Its place is in world units; NaN until the layout has placed it. */
+export interface NetworkNode extends GraphNode {
+  readonly color: string;
+  readonly radius: number;
+  x: number;
+  y: number;
+  /** The speed at which the simulation moves it. */
+  vx: number;
+  vy: number;
+  /** Where the simulation draws it: the middle of the network or, among several cases, its own case's place. */
+  home: Point;
+  /** Placed by hand: nothing but the user moves it. */
+  isPinned: boolean;
+  /** Drawn faintly, on the user's wish. */
+  isHidden: boolean;
+  /** When the layout placed it, in `performance.now()`; it grows from then on. */
+  placedAt: number;
+}
+
+export interface NetworkEdge extends Omit<GraphEdge, 'source' | 'target'> {
+  readonly source: NetworkNode;
+  readonly target: NetworkNode;
+}
+
+export interface Network {
+  /** In the host's order: later ones are drawn over earlier ones. */
+  readonly nodes: readonly NetworkNode[];
+  readonly edges: readonly NetworkEdge[];
+  readonly nodeById: ReadonlyMap<string, NetworkNode>;
+  /** The edges at each node, in the network's order. */
+  readonly edgesAt: ReadonlyMap<NetworkNode, readonly NetworkEdge[]>;
+}
+
+/** The middle of every layout. */
+export const WORLD_CENTRE: Point = { x: 0, y: 0 };
+
+export function buildNetwork({ nodes: given, edges: links }: GraphData): Network {
+  const nodes = given.map((node): NetworkNode => {
+    const look = { color: colorOf(node), radius: LOOKS[node.type].radius };
+    const place = { x: Number.NaN, y: Number.NaN, vx: 0, vy: 0, placedAt: Number.NEGATIVE_INFINITY };
+    const label = showHiddenControls(node.label);
+    return { ...node, label, ...look, ...place, home: WORLD_CENTRE, isPinned: false, isHidden: false };
+  });
+  const nodeById = new Map(nodes.map((node) => [node.id, node]));
+  const edgesAt = new Map<NetworkNode, NetworkEdge[]>(nodes.map((node) => [node, []]));
+  const edges = links.flatMap((link): NetworkEdge[] => {
+    const [source, target] = [nodeById.get(link.source), nodeById.get(link.target)];
+    return source && target ? [{ ...link, source, target }] : [];
+  });
+  for (const edge of edges) {
+    edgesAt.get(edge.source)?.push(edge);
+    if (edge.target !== edge.source) edgesAt.get(edge.target)?.push(edge);
+  }
+  return { nodes, edges, nodeById, edgesAt };
+}
+
+export const NO_NETWORK = buildNetwork({ nodes: [], edges: [] });
+
+export const otherEnd = (edge: NetworkEdge, node: NetworkNode): NetworkNode =>
+  edge.source === node ? edge.target : edge.source;
+
+export const caseNodeId = (caseId: number): string => `case_${caseId}`;
+
+/** The case that a record belongs to, or that a case node stands for; 0 when there is none. */
+export const caseIdOf = ({ type, data }: GraphNode): number =>
+  readId(type === 'case' ? data.id : data.case_id);

@@ -1,0 +1,295 @@
+import type {
+  MapItem,
+  MapItemPatch,
+  MapLink,
+  MapPoint,
+  NewMapItem,
+} from '../../src/shared/cases/map-records.ts';
+import { getMapDisplayTypeLabel, getNextMapAutoLabel } from '../../src/shared/maps/item-texts.ts';
+import { asMapItem, MAP_ITEM_COLOR } from '../../src/shared/maps/map-items.ts';
+import { getMarker } from '../../src/shared/maps/markers.ts';
+import { metersBetweenLatLng } from '../../src/shared/maps/projection.ts';
+import { formatActionError } from '../page/action-error.ts';
+import type { PageContext } from '../page/context.ts';
+import { confirmIrreversible } from '../page/dialogs.ts';
+import { hostMessageOf } from '../page/host-message.ts';
+import { refreshCase } from '../page/open-case.ts';
+import { currentSession } from '../page/session.ts';
+import { discardMapDraft, draftDetails } from './drafts.ts';
+import { PATH } from './drawing/colors.ts';
+import { mapItems, selectedMapItem } from './items.ts';
+import { type DrawingMode, drawMap, isLocked, type MapMode, maps } from './state.ts';
+import { changeItem, shownMap, storeInMap } from './store.ts';
+
+let context: Pick<PageContext, 'api' | 'roles' | 'showToast'>;
+
+/** What investigators draw, move, link and remove on the map. */
+export const qelMapChanges = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+  },
+});
+
+/** Whether the user may change the map now. Tells the reason if not. */
+export function mayEditMap(): boolean {
+  if (!context.roles.require('investigator', 'edit maps')) return false;
+  if (!isLocked()) return true;
+  maps.drawing = null;
+  context.showToast('Unlock the Incident Map before editing.', 'info');
+  drawMap();
+  return false;
+}
+
+/** Does work that the host may refuse. Returns whether it succeeded; the user has been told if not. */
+export async function runMapMutation(work: () => Promise<unknown>, failure: string): Promise<boolean> {
+  try {
+    await work();
+    return true;
+  } catch (error) {
+    console.error(failure, error);
+    if (!currentSession()) return false;
+    const isNowLocked = /unlock the incident map/i.test(hostMessageOf(error));
+    context.showToast(isNowLocked ? 'Unlock the Incident Map before editing.' : failure, 'error');
+    refreshCase(); // Another user may have locked the map, or removed the item.
+    return false;
+  }
+}
+
+export function setMapsMode(mode: MapMode): void {
+  const isDrawing = mode !== 'select' && mode !== 'pan';
+  if (isDrawing && !mayEditMap()) return;
+  Object.assign(maps, { mode, drawing: null, pathPoints: [] });
+  if (isDrawing) maps.selectedItemId = null;
+  drawMap();
+}
+
+/** The label that the next item gets unless the user types another. */
+export const automaticLabel = (type: DrawingMode): string =>
+  getNextMapAutoLabel([...mapItems(), ...maps.unstored], type);
+
+interface Kind {
+  readonly added: string;
+  readonly refused: string;
+  /** The mode in which the user goes on; the drawing mode itself if left out. */
+  readonly next?: MapMode;
+}
+
+const MARKUP_REFUSED = 'Unable to save the map markup.';
+const KINDS: Readonly<Record<DrawingMode, Kind>> = {
+  pin: { added: 'Map pin added', refused: 'Unable to add the map pin.', next: 'pan' },
+  circle: { added: 'Region circle added', refused: MARKUP_REFUSED },
+  rect: { added: 'Region box added', refused: MARKUP_REFUSED },
+  arrow: { added: 'Arrow added', refused: MARKUP_REFUSED },
+  fov: { added: 'Field of View added', refused: MARKUP_REFUSED, next: 'select' },
+  path: { added: 'Playback path added', refused: 'Unable to save the playback path.', next: 'select' },
+};
+
+/** Stores a finished drawing, which shows as a preview until the host has answered. Returns whether it is stored. */
+async function addMapItem(type: DrawingMode, geometry: NewMapItem): Promise<boolean> {
+  const place = shownMap();
+  if (!place || !mayEditMap()) return false;
+  const { nextItem, unstored } = maps;
+  const { label, note, iconKey, iconSize } = nextItem;
+  const selectedBefore = maps.selectedItemId;
+  const item: NewMapItem = {
+    workspaceId: place.workspaceId,
+    type,
+    label: label?.trim() || automaticLabel(type),
+    note: note.trim(),
+    color: type === 'path' ? PATH : MAP_ITEM_COLOR,
+    category: type,
+    ...(type === 'pin' && detailsOfStyle(iconKey)),
+    ...(type === 'pin' && { iconSize }),
+    ...geometry,
+  };
+  const preview = asMapItem(item);
+  unstored.add(preview);
+  Object.assign(nextItem, { label: null, note: '' });
+  drawMap();
+
+  const isStored = await runMapMutation(async () => {
+    const { id } = await storeInMap(place, context.api.caseMapItemAdd(place.caseId, item), (items, added) => [
+      ...items,
+      asMapItem(item, added.id),
+    ]);
+    if (shownMap()?.workspaceId !== place.workspaceId) return;
+    if (maps.mode === type) maps.mode = KINDS[type].next ?? type;
+    if (maps.selectedItemId !== selectedBefore) return;
+    maps.selectedItemId = id;
+    // What the user has typed since the release is meant for the new item.
+    const typed = {
+      ...(nextItem.label !== null && { label: nextItem.label }),
+      ...(nextItem.note && { note: nextItem.note }),
+    };
+    Object.assign(nextItem, { label: null, note: '' });
+    if (Object.keys(typed).length) draftDetails(asMapItem(item, id), typed);
+  }, KINDS[type].refused);
+  unstored.delete(preview);
+  if (isStored) context.showToast(KINDS[type].added, 'success');
+  else Object.assign(nextItem, { label: nextItem.label ?? label, note: nextItem.note || note });
+  drawMap();
+  return isStored;
+}
+
+/** What a pin stores of its style. */
+export const detailsOfStyle = (iconKey: string) => ({
+  iconKey,
+  category: iconKey,
+  weight: getMarker(iconKey).heatWeight,
+});
+
+export const createMapPinAt = ({ lat, lng }: MapPoint): Promise<boolean> => addMapItem('pin', { lat, lng });
+
+const SMALLEST_RADIUS_M = 4;
+
+/** What a shape drawn from one point to another consists of. */
+export function shapeBetween(
+  type: Exclude<DrawingMode, 'pin' | 'path'>,
+  { lat, lng }: MapPoint,
+  end: MapPoint,
+): NewMapItem {
+  if (type === 'circle') {
+    return { lat, lng, radiusM: Math.max(SMALLEST_RADIUS_M, metersBetweenLatLng({ lat, lng }, end)) };
+  }
+  return { lat, lng, lat2: end.lat, lng2: end.lng, ...(type === 'fov' && { fovAngleDeg: 60 }) };
+}
+
+export const createMapShape = (
+  type: Exclude<DrawingMode, 'pin' | 'path'>,
+  start: MapPoint,
+  end: MapPoint,
+): Promise<boolean> => addMapItem(type, shapeBetween(type, start, end));
+
+/** Stores the path that the user has drawn. If the host refuses it, its points stay. */
+export async function finishMapPath(): Promise<void> {
+  const points = maps.pathPoints;
+  if (points.length < 2) {
+    context.showToast('Add at least two points before finishing the path', 'info');
+    return;
+  }
+  maps.pathPoints = [];
+  maps.drawing = null;
+  const [first, last] = [points[0], points.at(-1)] as [MapPoint, MapPoint];
+  const path = { ...first, lat2: last.lat, lng2: last.lng, pathPoints: points };
+  const isStored = await addMapItem('path', path);
+  if (isStored || maps.mode !== 'path' || maps.pathPoints.length) return;
+  maps.pathPoints = points;
+  drawMap();
+}
+
+type Change = Partial<
+  Pick<
+    MapItem,
+    'lat' | 'lng' | 'lat2' | 'lng2' | 'radiusM' | 'motionPathId' | 'motionSpeed' | 'motionDelayMs'
+  >
+> & { readonly fovAngleDeg?: number };
+
+/** Of a pin that follows no path. */
+const STILL = { motionPathId: null, motionSpeed: '', motionDelayMs: 0 };
+
+interface Outcome {
+  readonly done: string;
+  readonly refused: string;
+}
+
+/** Stores new values of an item. They show at once, and the old ones return if the host refuses. */
+export async function changeMapItem(
+  item: MapItem,
+  change: Change,
+  { done, refused }: Outcome,
+): Promise<boolean> {
+  const place = shownMap();
+  if (!place || !mayEditMap()) {
+    maps.changing.delete(item.id);
+    drawMap();
+    return false;
+  }
+  maps.changing.set(item.id, change);
+  const patch: MapItemPatch = { ...change, workspaceId: place.workspaceId };
+  const isStored = await runMapMutation(
+    () =>
+      storeInMap(
+        place,
+        context.api.caseMapItemUpdate(place.caseId, item.id, patch),
+        changeItem(item.id, change),
+      ),
+    refused,
+  );
+  if (maps.changing.get(item.id) === change) maps.changing.delete(item.id); // Or it has been moved again meanwhile.
+  drawMap();
+  if (isStored) context.showToast(done, 'success');
+  return isStored;
+}
+
+/** Lets a pin follow a path, from the path's first point. */
+export async function configureMapMotion(
+  path: MapItem,
+  pin: MapItem,
+  motionSpeed: string,
+  motionDelayMs = 0,
+): Promise<boolean> {
+  const { lat, lng } = path.pathPoints[0] ?? path;
+  return changeMapItem(
+    pin,
+    { motionPathId: path.id, motionSpeed, motionDelayMs, lat, lng },
+    { done: 'Marker linked to playback path', refused: 'Unable to link the marker to this path.' },
+  );
+}
+
+export const unlinkMapMotion = (pin: MapItem): Promise<boolean> =>
+  changeMapItem(pin, STILL, {
+    done: 'Marker unlinked from playback path',
+    refused: 'Unable to unlink the marker.',
+  });
+
+/** Lets a pin stand for a record of its case, or for none. */
+export async function configureMapEntityLink(
+  pin: MapItem,
+  link: (MapLink & { readonly label: string }) | null,
+): Promise<boolean> {
+  const place = shownMap();
+  if (!place || !mayEditMap()) return false;
+  const linkedEntity = link && { type: link.type, id: link.id };
+  const isStored = await runMapMutation(
+    () =>
+      storeInMap(
+        place,
+        context.api.caseMapItemUpdate(place.caseId, pin.id, { linkedEntity, workspaceId: place.workspaceId }),
+        changeItem(pin.id, {
+          linkedEntityType: link?.type ?? '',
+          linkedEntityId: String(link?.id ?? ''),
+          linkedEntityLabel: link?.label ?? '',
+        }),
+      ),
+    link ? 'Unable to link the case record.' : 'Unable to unlink the case record.',
+  );
+  if (isStored) context.showToast(link ? 'Case record linked to map pin' : 'Case record unlinked', 'success');
+  return isStored;
+}
+
+/** Removes the selected item, once the user has confirmed it. */
+export async function removeSelectedMapItem(): Promise<void> {
+  const [place, item] = [shownMap(), selectedMapItem()];
+  if (!place || !item) return context.showToast('Select a map item first', 'info');
+  if (!mayEditMap()) return;
+  const question = `Remove ${item.label || getMapDisplayTypeLabel(item)}?`;
+  if (!(await confirmIrreversible(question, '', 'Remove Item'))) return;
+  const { id } = item;
+  try {
+    await storeInMap(
+      place,
+      context.api.caseMapItemRemove(place.caseId, id, undefined, place.workspaceId),
+      (items) =>
+        items
+          .filter((one) => one.id !== id)
+          .map((one) => (one.motionPathId === id ? { ...one, ...STILL } : one)),
+    );
+  } catch (error) {
+    context.showToast(formatActionError('Removing the map item', error), 'error', 7000);
+    refreshCase();
+    return;
+  }
+  discardMapDraft(id);
+  drawMap();
+  context.showToast('Map item removed', 'success');
+}

@@ -1,0 +1,96 @@
+import type { MapItem } from '../../src/shared/cases/map-records.ts';
+import { codeOf } from '../../src/shared/errors.ts';
+import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
+import { createAutosave, onRefusalsChanged } from '../page/autosave.ts';
+import type { PageContext } from '../page/context.ts';
+import { hostMessageOf } from '../page/host-message.ts';
+import { refreshCase } from '../page/open-case.ts';
+import { onSettleEdits } from '../page/pending-edits.ts';
+import { drawMap } from './state.ts';
+import { changeItem, type MapPlace, shownMap, storeInMap } from './store.ts';
+
+/** What the editor beside the map changes of an item. */
+export type ItemDetails = Partial<Pick<MapItem, 'label' | 'note' | 'iconKey' | 'category' | 'weight'>> & {
+  readonly iconSize?: MapIconSize;
+};
+
+interface Draft extends MapPlace {
+  /** Only what the user has changed, so that nobody else's change is undone. */
+  readonly details: ItemDetails;
+  /** The item's label when the user began. */
+  readonly label: string;
+}
+
+/** A draft that the host has refused. */
+export interface FailedDraft extends Draft {
+  readonly itemId: number;
+  readonly reason: string;
+  readonly isSaving: boolean;
+}
+
+let context: Pick<PageContext, 'api' | 'showToast'>;
+
+const autosave = createAutosave<Draft>({
+  pauseMs: 350,
+  save(itemId, { caseId, workspaceId, details }) {
+    const request = context.api.caseMapItemUpdate(caseId, itemId, { ...details, workspaceId });
+    return storeInMap({ caseId, workspaceId }, request, changeItem(itemId, asStored(details)));
+  },
+  onFailed(error) {
+    const message =
+      codeOf(error) === 'QEL_CASE_NOT_FOUND'
+        ? 'The case no longer exists, so your last map changes could not be saved.'
+        : 'Map item save failed. Your unsaved edits have been retained; retry or discard them before leaving.';
+    context.showToast(message, 'error', 7000);
+    refreshCase(); // Another user may have locked the map, or removed the item.
+  },
+});
+
+const asStored = ({ label, note, ...others }: ItemDetails): ItemDetails => ({
+  ...others,
+  ...(label !== undefined && { label: label.trim() }),
+  ...(note !== undefined && { note: note.trim() }),
+});
+
+/** The changes that the user types beside the map. They save themselves at each pause. */
+export const qelMapDrafts = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onSettleEdits(autosave.flush);
+    onRefusalsChanged(drawMap);
+  },
+});
+
+/** Begins or continues the item's draft. The caller draws it. */
+export function draftDetails({ id, label }: MapItem, details: ItemDetails): void {
+  const place = shownMap();
+  if (!place) return;
+  const draft = autosave.draftOf(id);
+  autosave.queue(id, { ...place, label, ...draft, details: { ...draft?.details, ...details } });
+}
+
+/** Saves all drafts now. Returns whether all are stored; the user has been told if not. */
+export const flushMapAutosave = autosave.flush;
+
+/** What is typed and not yet stored, by the items' ids. */
+export const draftedDetails = (): readonly [itemId: number, details: ItemDetails][] =>
+  autosave.waiting().map(([itemId, { details }]) => [itemId, details]);
+
+/** A refused draft: that of this item, or else the oldest. It may belong to another map, or to another case. */
+export function failedDraft(itemId: number | null): FailedDraft | undefined {
+  const failed = autosave.waiting().filter(([key]) => autosave.isRefused(key));
+  const [key, draft] = failed.find(([one]) => one === itemId) ?? failed[0] ?? [];
+  if (key === undefined || !draft) return undefined;
+  const reason = hostMessageOf(autosave.refusalOf(key)) || 'Map item save failed.';
+  return { ...draft, itemId: key, reason, isSaving: autosave.isSaving(key) };
+}
+
+/** Returns false while the draft is being saved. */
+export const discardMapDraft = autosave.discardDraft;
+
+/** To be called when a map has been removed with its items. */
+export function dropDraftsOf(workspaceId: string): void {
+  for (const [itemId, draft] of autosave.waiting()) {
+    if (draft.workspaceId === workspaceId) autosave.discardDraft(itemId);
+  }
+}

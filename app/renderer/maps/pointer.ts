@@ -1,0 +1,230 @@
+import type { MapItem, MapPoint } from '../../src/shared/cases/map-records.ts';
+import {
+  findHandleAtPoint,
+  findMapInteractiveItemAtPoint,
+  findMapPathAtPoint,
+  type Handle,
+} from '../../src/shared/maps/hit-test.ts';
+import { asMapItem } from '../../src/shared/maps/map-items.ts';
+import { clampLat, metersBetweenLatLng, normLng, type PixelPoint } from '../../src/shared/maps/projection.ts';
+import { distanceBetween } from '../../src/shared/maps/shapes.ts';
+import { el } from '../page/elements.ts';
+import { type Gesture, listenToGestures } from '../page/pointer-gestures.ts';
+import { currentFrame, currentScene, dragMap, redrawCanvas, zoomMap } from './canvas.ts';
+import {
+  automaticLabel,
+  changeMapItem,
+  configureMapMotion,
+  createMapPinAt,
+  createMapShape,
+  finishMapPath,
+  shapeBetween,
+} from './changes.ts';
+import { selectedMapItem } from './items.ts';
+import { openEditorOf } from './popovers/open-editor.ts';
+import { getDefaultMotionPaceForPin } from './popovers/path-motion.ts';
+import { type DrawingMode, drawMap, isEditable, maps, openBundle, selectMapItem } from './state.ts';
+import { shownMap } from './store.ts';
+
+/** A press that moves farther, in pixels, is no click. */
+const CLICK = 4;
+/** A pin is dropped unless the pointer moved farther away. */
+const PIN_DROP = 8;
+/** A shape is drawn only if the pointer moved farther. */
+const SHAPE_DRAG = 10;
+/** A pin that is dropped this near to a path follows it. */
+const NEAR_PATH = 18;
+
+const canvas = () => el('maps-items');
+
+export function listenToMap(): void {
+  listenToGestures(canvas(), {
+    press: (at, { button }) => (button === 0 && openBundle() ? onThisMap(press(at)) : undefined),
+    hover,
+    wheel: zoomMap,
+  });
+  canvas().addEventListener('contextmenu', ({ offsetX, offsetY }) => {
+    if (maps.mode === 'path') return void finishMapPath();
+    const at = { x: offsetX, y: offsetY };
+    const item = itemAt(at);
+    if (item?.type === 'pin') openItem(item, at);
+  });
+}
+
+const itemAt = (at: PixelPoint): MapItem | undefined => findMapInteractiveItemAtPoint(at, currentScene());
+
+/** Selects an item that was clicked, and opens its editor beside the pointer. */
+function openItem(item: MapItem, at: PixelPoint): void {
+  selectMapItem(item.id);
+  const { left, top } = canvas().getBoundingClientRect();
+  openEditorOf(item, { x: left + at.x, y: top + at.y });
+}
+
+function press(at: PixelPoint): Gesture | undefined {
+  const { mode } = maps;
+  if (mode === 'path') return addPathPoint(at);
+  if (mode === 'pin') return dropPin(at);
+  if (mode !== 'select' && mode !== 'pan') return drawShape(mode, at);
+
+  const selected = mode === 'select' && isEditable() ? selectedMapItem() : undefined;
+  const handle = selected && findHandleAtPoint(at, selected, currentScene());
+  if (selected && handle) return whileDragging(orClick(undefined, at, changeShape(selected, handle, at)));
+  const item = itemAt(at);
+  if (mode === 'pan')
+    return item?.type === 'pin' ? orClick(item, at) : whileDragging(orClick(item, at, dragMap(at)));
+  selectMapItem(item?.id ?? null);
+  if (!item) return undefined;
+  const isFree = isEditable() && item.type !== 'path' && !item.motionPathId;
+  return isFree ? whileDragging(orClick(item, at, moveItem(item, at))) : orClick(item, at);
+}
+
+/** Another map may take this one's place before the release. What was begun here then counts for nothing. */
+function onThisMap(gesture: Gesture | undefined): Gesture | undefined {
+  const thisMap = shownMap()?.workspaceId;
+  return (
+    gesture && {
+      ...gesture,
+      end: (at) => gesture.end?.(shownMap()?.workspaceId === thisMap ? at : undefined),
+    }
+  );
+}
+
+/** Marks the canvas during a gesture, for its cursor. */
+function whileDragging(gesture: Gesture): Gesture {
+  el('maps-canvas').dataset.dragging = 'true';
+  return {
+    ...gesture,
+    end(at) {
+      delete el('maps-canvas').dataset.dragging;
+      gesture.end?.(at);
+    },
+  };
+}
+
+/** A press that hardly moves is a click on the item; any other is the drag, if there is one. */
+function orClick(item: MapItem | undefined, start: PixelPoint, drag: Gesture = {}): Gesture {
+  let isClick = true;
+  return {
+    move(at) {
+      isClick &&= distanceBetween(at, start) <= CLICK;
+      if (!isClick) drag.move?.(at);
+    },
+    end(at) {
+      if (!isClick) drag.end?.(at);
+      else if (at && item) openItem(item, at);
+    },
+  };
+}
+
+/**
+ * The point of the map under the pointer, or at the canvas's edge where the pointer has left it. With `grip`, the point
+ * at that distance from the pointer.
+ */
+function pointUnder({ x, y }: PixelPoint, grip: PixelPoint = { x: 0, y: 0 }): MapPoint {
+  const { width, height, toMap } = currentFrame();
+  return toMap({
+    x: Math.min(width, Math.max(0, x)) + grip.x,
+    y: Math.min(height, Math.max(0, y)) + grip.y,
+  });
+}
+
+/** What is dragged keeps its distance from the pointer, to which it would otherwise jump. */
+const gripOf = (place: PixelPoint, start: PixelPoint): PixelPoint => ({
+  x: place.x - start.x,
+  y: place.y - start.y,
+});
+
+function moveItem(item: MapItem, start: PixelPoint): Gesture {
+  const grip = gripOf(currentFrame().toScreen(item), start);
+  const changeAt = (at: PixelPoint) => {
+    const { lat, lng } = pointUnder(at, grip);
+    if (item.lat2 === null || item.lng2 === null) return { lat, lng };
+    const lat2 = clampLat(item.lat2 + lat - item.lat);
+    return { lat, lng, lat2, lng2: normLng(item.lng2 + lng - item.lng) };
+  };
+  return {
+    move(at) {
+      maps.changing.set(item.id, changeAt(at));
+      redrawCanvas();
+    },
+    end(at) {
+      if (!at) return putBack(item);
+      const change = changeAt(at);
+      const scene = currentScene();
+      const path = item.type === 'pin' && findMapPathAtPoint(scene.frame.toScreen(change), scene, NEAR_PATH);
+      if (path) void configureMapMotion(path, item, getDefaultMotionPaceForPin(item));
+      else
+        void changeMapItem(item, change, { done: 'Map item moved', refused: 'Unable to move the map item.' });
+    },
+  };
+}
+
+function putBack({ id }: MapItem): void {
+  maps.changing.delete(id);
+  redrawCanvas();
+}
+
+function changeShape(item: MapItem, { end: handle, at: place }: Handle, start: PixelPoint): Gesture {
+  const grip = gripOf(place, start);
+  const changeAt = (at: PixelPoint) => {
+    const { lat, lng } = pointUnder(at, grip);
+    if (handle === 'radius') return { radiusM: metersBetweenLatLng(item, { lat, lng }) };
+    return handle === 'start' ? { lat, lng } : { lat2: lat, lng2: lng };
+  };
+  return {
+    move(at) {
+      maps.changing.set(item.id, changeAt(at));
+      redrawCanvas();
+    },
+    end(at) {
+      if (!at) return putBack(item);
+      const outcome = { done: 'Map shape adjusted', refused: 'Unable to adjust the map shape.' };
+      void changeMapItem(item, changeAt(at), outcome);
+    },
+  };
+}
+
+function dropPin(start: PixelPoint): Gesture {
+  const point = pointUnder(start);
+  return {
+    end(at) {
+      if (at && distanceBetween(at, start) <= PIN_DROP) void createMapPinAt(point);
+    },
+  };
+}
+
+function drawShape(mode: Exclude<DrawingMode, 'pin' | 'path'>, start: PixelPoint): Gesture {
+  const from = pointUnder(start);
+  const label = maps.nextItem.label ?? automaticLabel(mode);
+  return {
+    move(at) {
+      maps.drawing = asMapItem({ type: mode, label, ...shapeBetween(mode, from, pointUnder(at)) });
+      redrawCanvas();
+    },
+    end(at) {
+      maps.drawing = null;
+      if (at && distanceBetween(at, start) > SHAPE_DRAG) void createMapShape(mode, from, pointUnder(at));
+      redrawCanvas();
+    },
+  };
+}
+
+function addPathPoint(at: PixelPoint): undefined {
+  maps.pathPoints = [...maps.pathPoints, pointUnder(at)];
+  previewPath(at);
+  drawMap();
+}
+
+/** Shows the path as it would be with one more point here. */
+function previewPath(at: PixelPoint): void {
+  const label = maps.nextItem.label ?? automaticLabel('path');
+  maps.drawing = asMapItem({ type: 'path', label, pathPoints: [...maps.pathPoints, pointUnder(at)] });
+  redrawCanvas();
+}
+
+/** Tells the whole of a label that is cut or left out on the map. */
+function hover(at: PixelPoint | null): void {
+  if (at && maps.mode === 'path') {
+    if (maps.pathPoints.length) previewPath(at);
+  } else canvas().title = (at && itemAt(at)?.label) ?? '';
+}

@@ -1,0 +1,66 @@
+import type { MapItem } from '../../../src/shared/cases/map-records.ts';
+import type { PixelPoint } from '../../../src/shared/maps/projection.ts';
+import { el } from '../../page/elements.ts';
+import { onMarkup } from '../../page/markup.ts';
+import { mapItems } from '../items.ts';
+import { isLocked, onMapChanged } from '../state.ts';
+
+const MARGIN = 12;
+
+let shown: { readonly popover: HTMLElement; readonly itemId: number } | undefined;
+let lifetime: AbortController | undefined;
+
+/** The small editors over the map. One is open at a time; a press outside it, or Escape, closes it. */
+export const qelMapPopovers = Object.freeze({
+  init(): void {
+    onMarkup('data-qel-action', { 'maps-close-popover': closePopover });
+    // Another user may have locked the map or removed the item.
+    onMapChanged(() => {
+      if (shown && (isLocked() || !shownItem())) closePopover();
+    });
+  },
+});
+
+/** The item whose editor is open, as it is now. */
+export const shownItem = (): MapItem | undefined => mapItems().find(({ id }) => id === shown?.itemId);
+
+/** Opens an item's editor beside a place in the window, by default over the map. */
+export function openPopover(id: string, item: MapItem, at: PixelPoint = overMap()): void {
+  closePopover();
+  const popover = el(id);
+  shown = { popover, itemId: item.id };
+  popover.showPopover();
+  const within = (place: number, size: number, room: number) =>
+    `${Math.max(MARGIN, Math.min(place + MARGIN, room - size - MARGIN))}px`;
+  popover.style.left = within(at.x, popover.offsetWidth, innerWidth);
+  popover.style.top = within(at.y, popover.offsetHeight, innerHeight);
+  // Not its first field, where Delete would no longer mean the item.
+  popover.tabIndex = -1;
+  popover.focus({ preventScroll: true });
+
+  lifetime = new AbortController();
+  const options = { capture: true, signal: lifetime.signal };
+  const closeOutside = ({ target }: Event) => popover.contains(target as Node) || closePopover();
+  addEventListener('pointerdown', closeOutside, options);
+  addEventListener('focusin', closeOutside, options); // A dialog would open beneath the popover.
+  addEventListener('keydown', closeOnEscape, options);
+}
+
+/** Beside the middle, where an item stands that was chosen in the list. */
+function overMap(): PixelPoint {
+  const { left, top, width, height } = el('maps-canvas').getBoundingClientRect();
+  return { x: left + 0.62 * width, y: top + 0.62 * height };
+}
+
+function closeOnEscape(event: KeyboardEvent): void {
+  if (event.key !== 'Escape') return;
+  event.stopPropagation();
+  closePopover();
+}
+
+export function closePopover(): void {
+  lifetime?.abort();
+  const closed = shown;
+  shown = undefined;
+  closed?.popover.hidePopover();
+}

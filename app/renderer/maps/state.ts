@@ -1,0 +1,94 @@
+import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
+import type { MapItem, MapPoint } from '../../src/shared/cases/map-records.ts';
+import type { PlanAxis } from '../../src/shared/maps/map-frame.ts';
+import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
+import type { MotionPosition } from '../../src/shared/maps/motion.ts';
+import type { MapView } from '../../src/shared/maps/projection.ts';
+import type { PageContext } from '../page/context.ts';
+import { createEvent } from '../page/event.ts';
+
+/** What a press on the map does: `select` and `pan` change nothing, the others draw. */
+export type MapMode = 'select' | 'pan' | DrawingMode;
+export type DrawingMode = 'pin' | 'circle' | 'rect' | 'arrow' | 'path' | 'fov';
+
+/** What the Incident Map shows and edits, apart from the open case. */
+export interface MapsPageState {
+  mode: MapMode;
+  selectedItemId: number | null;
+  /** What the user has typed and chosen for the next item. */
+  readonly nextItem: {
+    /** Null while it is the automatic one. */
+    label: string | null;
+    note: string;
+    iconKey: string;
+    iconSize: MapIconSize;
+  };
+  /** The item under the pointer, from its first point until it is finished. */
+  drawing: MapItem | null;
+  /** The points of the path that is being drawn. */
+  pathPoints: readonly MapPoint[];
+  /** Finished items that the host has yet to store. */
+  readonly unstored: Set<MapItem>;
+  /** New values of items that are being moved or changed, by their ids, until the host has answered. */
+  readonly changing: Map<number, Partial<MapItem>>;
+  /** The last view of each map workspace, by its id. */
+  readonly views: Map<string, MapView>;
+  /** The workspace that is being loaded in place of the shown one. */
+  switchingTo: { readonly id: string; readonly name: string } | null;
+  /** Where pins are that follow a path at the moment. */
+  positions: ReadonlyMap<number, MotionPosition>;
+  /** While a building plan is shown alone and upright, how it lies on the map. */
+  uprightPlan: PlanAxis | null;
+}
+
+/** What belongs to the shown map alone. */
+const freshContext = () =>
+  ({
+    mode: 'select',
+    selectedItemId: null,
+    nextItem: { label: null, note: '', iconKey: 'incident', iconSize: 'medium' },
+    drawing: null,
+    pathPoints: [],
+    unstored: new Set(),
+    changing: new Map(),
+    positions: new Map(),
+    uprightPlan: null,
+  }) satisfies Partial<MapsPageState>;
+
+export const maps: MapsPageState = { ...freshContext(), views: new Map(), switchingTo: null };
+
+/** Forgets what was being done on a map, when the user goes on to another one. */
+export function resetMapCaseContext(): void {
+  Object.assign(maps, freshContext());
+}
+
+let context: Pick<PageContext, 'state' | 'roles'>;
+
+/** The open case's map as the page's other parts know it. */
+export const qelMapsState = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+  },
+});
+
+/** Null without an open case. */
+export const openBundle = (): CaseBundle | null => context.state.bundle;
+
+export const isLocked = (): boolean => openBundle()?.mapState.locked === true;
+
+/** Whether this user may change the shown map now. The host checks again. */
+export const isEditable = (): boolean => !isLocked() && context.roles.can('investigator');
+
+const changed = createEvent();
+
+/** Runs after every change of what the map, its tools or its list show. */
+export const onMapChanged = changed.on;
+
+/** To be called after such a change. What changes in each frame calls `redrawCanvas` instead. */
+export const drawMap = (): void => changed.emit();
+
+export function selectMapItem(itemId: number | null): void {
+  if (maps.selectedItemId === itemId) return;
+  maps.selectedItemId = itemId;
+  drawMap();
+}

@@ -1,0 +1,44 @@
+import type { MapItem } from '../../src/shared/cases/map-records.ts';
+import type { MutationResult } from '../../src/shared/mutation-result.ts';
+import { debounce } from '../page/debounce.ts';
+import { refreshCase, storeInCase } from '../page/open-case.ts';
+import { openBundle } from './state.ts';
+
+/** Where a change belongs, also if the user has opened another case or map meanwhile. */
+export interface MapPlace {
+  readonly caseId: number;
+  readonly workspaceId: string;
+}
+
+/** The map that the user is looking at; null without an open case. */
+export function shownMap(): MapPlace | null {
+  const bundle = openBundle();
+  return bundle && { caseId: bundle.case.id, workspaceId: bundle.mapWorkspace.id };
+}
+
+const DRAWING_PAUSE_MS = 3000;
+const reloadSoon = debounce(refreshCase, DRAWING_PAUSE_MS);
+
+/**
+ * Waits for the host to store a change of a map's items, and makes the same change on the page. The whole case is loaded
+ * again only when the drawing pauses, since that takes longer than a frame.
+ */
+export async function storeInMap<Answer extends MutationResult>(
+  { caseId, workspaceId }: MapPlace,
+  request: Promise<Answer>,
+  change: (items: readonly MapItem[], answer: Answer) => readonly MapItem[],
+): Promise<Answer> {
+  const stored = await storeInCase(caseId, request, (bundle, answer) =>
+    bundle.mapWorkspace.id === workspaceId
+      ? { ...bundle, mapItems: change(bundle.mapItems, answer) }
+      : bundle,
+  );
+  reloadSoon();
+  return stored;
+}
+
+/** For `storeInMap`: the items, one of them with other values. */
+export const changeItem =
+  (itemId: number, fields: Partial<MapItem>) =>
+  (items: readonly MapItem[]): readonly MapItem[] =>
+    items.map((item) => (item.id === itemId ? { ...item, ...fields } : item));

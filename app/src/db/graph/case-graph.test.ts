@@ -1,0 +1,168 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CaseRow } from '../cases/case-statements.ts';
+import { openTestDatabase } from '../test-database.ts';
+import { findConnections } from './connections.ts';
+import { createGraphRepository } from './graph-repository.ts';
+
+function openGraph(...cases: readonly Partial<CaseRow>[]) {
+  const { db } = openTestDatabase(...cases);
+  const repository = createGraphRepository({ db });
+  const edgesOf = ({ edges }: ReturnType<typeof repository.getCaseGraph>) =>
+    edges.map(({ source, target, label }) => `${source} > ${target}: ${label}`);
+  return {
+    db,
+    edgesOf,
+    caseGraph: (caseId: number) => repository.getCaseGraph(caseId, findConnections(db)),
+    acrossCases: (caseIds: number[], expandedCaseIds: number[]) =>
+      repository.getCrossCaseGraph({ caseIds, expandedCaseIds }, findConnections(db)),
+  };
+}
+
+test('the graph of a case has all its records, named as people know them', () => {
+  const { db, caseGraph, edgesOf } = openGraph({
+    case_no: 'C-1',
+    loss_impact_json: '{}',
+    vehicles_json: '[{"make":"Saab","plate":"AB 1","photo":"data:"},null,{"_qelEntityId":"v-1"}]',
+    orgs_json: '["Bank",{}]',
+  });
+  db.exec(`
+    INSERT INTO case_people (id, case_id, first_name, last_name, role, phone, email, photo) VALUES
+      (1, 1, 'Ana', 'Lee', 'Witness', '+45 (12) 34-567', ' Ana@X.org ', 'data:'),
+      (2, 1, NULL, NULL, NULL, '4512 34567', 'none', NULL), (3, 1, ' ', '', '', '123456', NULL, NULL);
+    INSERT INTO case_places (id, case_id, street, province) VALUES (1, 1, 'Main St', 'ON');
+    INSERT INTO case_assets (id, case_id, asset_number) VALUES (1, 1, 'A-9');
+    INSERT INTO case_alarms (id, case_id, device_type) VALUES (1, 1, 'Camera'), (2, 1, NULL);
+    INSERT INTO evidence (id, case_id, item_type, original_name, stored_name) VALUES
+      (7, 1, 'Physical', ' Knife ', NULL), (8, 1, 'file', ' ', 'a.txt'), (12345, 1, 'evidence_file', NULL, NULL);
+    INSERT INTO tags (id, name, normalized_name) VALUES (1, 'Fraud', 'fraud');
+    INSERT INTO case_tags (case_id, tag_id) VALUES (1, 1);
+    INSERT INTO case_statements
+      (case_id, statement_number, revision_number, title, body_html, recorded_at, created_by, created_at, updated_at)
+      VALUES (1, 4, 2, NULL, 'long', '', '', '', '');`);
+  const graph = caseGraph(1);
+  assert.deepEqual(
+    graph.nodes.map(({ id, label }) => `${id}: ${label}`),
+    [
+      'case_1: C-1',
+      'person_1: Ana Lee',
+      'phone_451234567: +45 (12) 34-567',
+      'email_ana@x.org: ana@x.org',
+      'person_2: 2',
+      'person_3: person_3',
+      'address_1: Main St, ON',
+      'asset_1: A-9',
+      'alarm_1: Camera',
+      'alarm_2: Device 2',
+      'evidence_7: EV-0007: Knife',
+      'file_8: a.txt',
+      'evidence_12345: EV-12345',
+      'statement_1: STM-004 R02: Statement',
+      'tag_1: Fraud',
+      'vehicle_1_0: Saab AB 1',
+      'vehicle_1_v-1: Vehicle 3',
+      'organization_1_0: Bank',
+      'organization_1_1: Org 2',
+    ],
+  );
+  assert.deepEqual(edgesOf(graph).slice(0, 6), [
+    'case_1 > person_1: Witness',
+    'person_1 > phone_451234567: phone',
+    'person_1 > email_ana@x.org: email',
+    'case_1 > person_2: linked to',
+    'person_2 > phone_451234567: phone',
+    'case_1 > person_3: linked to',
+  ]);
+  assert.doesNotMatch(JSON.stringify(graph), /data:|json|body_html/);
+  assert.deepEqual(caseGraph(9), { nodes: [], edges: [] });
+});
+
+test('a statement leads to its provider: the linked one, else the only one of that name', () => {
+  for (const [people, name, linkedId, expected] of [
+    ['Alpha|Bravo', 'BRAVO, Alpha C.', '', 'person_1: name match'],
+    ['Alpha|Bravo', 'Alpha C. D. Bravo', '', 'person_1: name match'],
+    ['Alpha|Bravo', 'A Bravo', '', undefined],
+    ['Alpha|Bravo', 'Alpha C. D. E. Bravo', '', undefined],
+    ['Alpha|Bravo,Alpha|Bravo', 'Alpha Bravo', '', undefined],
+    ['|Bravo', 'Brá’vo', '', 'person_1: name match'],
+    ['|Bravo', 'Alpha Bravo', '', undefined],
+    ['Alpha|Bravo,Cem|Didi', 'Alpha Bravo', '2', 'person_2: provided by'],
+    ['Alpha|Bravo', 'Alpha Bravo', '9', undefined], // Who was linked has been removed.
+  ] as const) {
+    const { db, caseGraph, edgesOf } = openGraph({});
+    for (const person of people.split(',')) {
+      db.prepare('INSERT INTO case_people (case_id, first_name, last_name) VALUES (1, ?, ?)').run(
+        person.split('|'),
+      );
+    }
+    db.prepare(`
+      INSERT INTO case_statements (case_id, statement_number, provider_name, provider_entity_type, provider_entity_id,
+        recorded_at, created_by, created_at, updated_at) VALUES (1, 1, ?, 'person', ?, '', '', '', '')`).run(
+      name,
+      linkedId,
+    );
+    const edge = edgesOf(caseGraph(1)).find((one) => one.startsWith('statement_1 >'));
+    assert.equal(edge?.replace('statement_1 > ', ''), expected, name);
+  }
+});
+
+test('a node lists the cases in which it is known, and the links that lead out of its case', () => {
+  const { db, caseGraph, edgesOf } = openGraph(
+    { case_no: 'C-2', title: 'Two', vehicles_json: '[{"plate":"ab-123"},{"plate":"ONE"}]' },
+    { case_no: 'C-10', vehicles_json: '[{"registration":"AB 123"}]' },
+    { case_no: 'C-1', vehicles_json: '{damaged' },
+  );
+  db.exec(`
+    INSERT INTO case_people (id, case_id, first_name, phone) VALUES
+      (1, 1, 'Ana', '555 0101'), (2, 2, 'Bo', '5550101'), (3, 3, 'Cem', '555-0101'), (4, 1, 'Didi', NULL);
+    INSERT INTO evidence (id, case_id, item_type) VALUES (12, 1, 'evidence_file');
+    INSERT INTO case_entity_links (id, case_id, source_type, source_id, target_type, target_id, relationship, notes)
+    VALUES ('a', '1', 'person', '4', 'person', '2', 'knows', 'seen'),
+      ('b', '1', 'person', '9', 'person', '4', 'gone', ''),
+      ('c', '1', 'vehicle', '2_gone', 'person', '4', 'drives', ''),
+      ('d', '1', 'file', '12', 'person', '4', 'shows', ''),
+      ('e', '2', 'vehicle', '2_0', 'person', '4', 'owned by', NULL),
+      ('f', '3', 'person', '2', 'person', '3', 'elsewhere', '');`);
+  const graph = caseGraph(1);
+  const known = (id: string) => {
+    const node = graph.nodes.find((one) => one.id === id);
+    return [node?.caseCount, node?.linkedCases.map(({ caseNo }) => caseNo).join()];
+  };
+  assert.deepEqual(known('phone_5550101'), [3, 'C-1,C-10,C-2']);
+  assert.deepEqual(known('person_1'), [1, 'C-2']);
+  assert.deepEqual(known('vehicle_1_0'), [2, 'C-10,C-2']);
+  assert.deepEqual(known('vehicle_1_1'), [1, '']);
+  assert.deepEqual(known('person_4'), [2, 'C-10,C-2']);
+  assert.deepEqual(edgesOf(graph).at(-1), 'evidence_12 > person_4: shows');
+  const links = graph.nodes.find(({ id }) => id === 'person_4')?.manualCrossCaseLinks ?? [];
+  assert.deepEqual(
+    links.map((link) => [
+      link.linkId,
+      link.relationship,
+      link.otherLabel,
+      link.otherCaseId,
+      link.otherCaseNo,
+    ]),
+    [
+      ['a', 'knows', 'Bo', 2, 'C-10'],
+      ['c', 'drives', '2 gone', 0, ''],
+      ['e', 'owned by', 'Vehicle 1', 2, 'C-10'],
+    ],
+  );
+});
+
+test('two thousand people at one switchboard are joined at one of them', () => {
+  const { db, acrossCases } = openGraph({}, {});
+  const insert = db.prepare(
+    "INSERT INTO case_people (case_id, first_name, last_name, phone) VALUES (?, ?, 'Lee', ?)",
+  );
+  for (let count = 0; count < 2000; count++) insert.run(2, `Ana ${count % 100}`, '555 0101');
+  insert.run(1, 'Ana 7', '555 0101');
+  const { nodes, edges } = acrossCases([1], [1]);
+  assert.equal(nodes.length, 2 + 2001, 'the case, the number and everyone who has it');
+  const matches = edges.filter(({ type }) => type === 'cross-case-match');
+  const samePhone = matches.filter(({ label }) => label === 'same phone');
+  assert.equal(samePhone.length, 2000);
+  assert.ok(samePhone.every(({ source, target }) => [source, target].includes('person_2001')));
+  assert.equal(matches.length - samePhone.length, 20, 'and the namesakes of the other case');
+});

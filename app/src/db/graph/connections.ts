@@ -1,0 +1,138 @@
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import type { GraphLinkedCase } from '../../shared/graph/graph-data.ts';
+import { readText } from '../../shared/values/read.ts';
+import { identityOf, isEmbeddedRecord } from '../cases/embedded-records.ts';
+import { readJsonList } from '../json-columns.ts';
+import type { RecordRow } from './graph-records.ts';
+
+/**
+ * What connects the cases of a workspace. To find it takes a look at everyone in every case, so it is found in a
+ * worker, and kept until the database changes.
+ */
+export interface Connections {
+  /** By id, in the order in which a node lists its cases. */
+  readonly cases: ReadonlyMap<number, GraphLinkedCase>;
+  /** The cases of each phone, e-mail address, tag and vehicle that is known in several, by node id in the same order. */
+  readonly casesOf: ReadonlyMap<string, readonly number[]>;
+  /** The people who share a name, a phone or an e-mail address, oldest first, by what `contactsOf` returns. */
+  readonly people: ReadonlyMap<string, readonly number[]>;
+}
+
+/** What a person may share with others. Phones and e-mail addresses are node ids; '' where there is none. */
+export function contactsOf({ first_name, last_name, phone, email }: RecordRow) {
+  const first = readText(first_name).toLowerCase();
+  const last = readText(last_name).toLowerCase();
+  const digits = readText(phone).replace(/\D/g, '');
+  const address = readText(email).toLowerCase();
+  return {
+    name: first && last && `name_${first} ${last}`,
+    phone: digits.length >= 7 ? `phone_${digits}` : '',
+    email: address.includes('@') ? `email_${address}` : '',
+  };
+}
+
+/** Reads all tables as of one moment, while others go on writing. */
+export const findConnections = (db: Database): Connections => db.transaction(() => readConnections(db))();
+
+function readConnections(db: Database): Connections {
+  const cases = readCases(db);
+  const places = new Map([...cases.keys()].map((caseId, place) => [caseId, place]));
+  const inOrder = (caseIds: readonly number[]) =>
+    [...new Set(caseIds)].sort((one, other) => Number(places.get(one)) - Number(places.get(other)));
+
+  const casesOf = new Map<string, readonly number[]>();
+  function addCases(nodeIds: readonly string[], rows: readonly OfCase[]): void {
+    const caseIds = inOrder(rows.map((row) => row.case_id));
+    if (caseIds.length < 2) return;
+    for (const nodeId of nodeIds) {
+      const known = casesOf.get(nodeId); // A vehicle's, by its other plate.
+      casesOf.set(nodeId, known ? inOrder([...known, ...caseIds]) : caseIds);
+    }
+  }
+
+  const people = findSharing(
+    db
+      .prepare<[], RecordRow>(
+        'SELECT id, case_id, first_name, last_name, phone, email FROM case_people ORDER BY id',
+      )
+      .iterate(),
+    (person) => Object.values(contactsOf(person)),
+  );
+  for (const [contact, group] of people) addCases([contact], group);
+  const tags = db.prepare<[], OfCase & { readonly tag_id: number }>('SELECT tag_id, case_id FROM case_tags');
+  for (const [tag, group] of findSharing(tags.iterate(), ({ tag_id }) => [`tag_${tag_id}`]))
+    addCases([tag], group);
+  for (const [, group] of findSharing(readVehicles(db), ({ plates }) => plates)) {
+    addCases(
+      group.map(({ nodeId }) => nodeId),
+      group,
+    );
+  }
+  return {
+    cases,
+    casesOf,
+    people: new Map([...people].map(([contact, group]) => [contact, group.map(({ id }) => id)])),
+  };
+}
+
+interface OfCase {
+  readonly case_id: number;
+}
+
+/** The groups of rows that share a key with others. An empty key is none. */
+function findSharing<Row>(rows: Iterable<Row>, keysOf: (row: Row) => readonly string[]): Map<string, Row[]> {
+  const firstOf = new Map<string, Row>();
+  const groups = new Map<string, Row[]>(); // Most rows share nothing, and need no list.
+  for (const row of rows) {
+    for (const key of keysOf(row)) {
+      if (!key) continue;
+      const first = firstOf.get(key);
+      const group = groups.get(key);
+      if (group) group.push(row);
+      else if (first) groups.set(key, [first, row]);
+      else firstOf.set(key, row);
+    }
+  }
+  return groups;
+}
+
+function* readVehicles(db: Database) {
+  const lists = db.prepare<[], { readonly id: number; readonly vehicles_json: string }>(
+    'SELECT id, vehicles_json FROM cases WHERE vehicles_json IS NOT NULL',
+  );
+  for (const { id, vehicles_json } of lists.iterate()) {
+    for (const [place, vehicle] of readJsonList(vehicles_json).entries()) {
+      yield {
+        nodeId: `vehicle_${id}_${identityOf(vehicle) || place}`,
+        case_id: id,
+        plates: platesOf(vehicle),
+      };
+    }
+  }
+}
+
+function readCases(db: Database): Map<number, GraphLinkedCase> {
+  const { compare } = new Intl.Collator();
+  return new Map(
+    db
+      .prepare<[], GraphLinkedCase>(`
+        SELECT id, ifnull(case_no, '') AS caseNo, ifnull(title, '') AS title, ifnull(status, '') AS status FROM cases`)
+      .all()
+      .map((row) => ({ row, text: `${row.caseNo}|${row.title}|${row.id}`.toLowerCase() }))
+      .sort((one, other) => compare(one.text, other.text))
+      .map(({ row }) => [row.id, row]),
+  );
+}
+
+/** A vehicle's VIN and plate, without blanks and punctuation. */
+function platesOf(vehicle: unknown): string[] {
+  if (!isEmbeddedRecord(vehicle)) return [];
+  const { vin, plate, license_plate, registration } = vehicle;
+  return [vin, plate || license_plate || registration]
+    .map((text) =>
+      readText(text)
+        .toUpperCase()
+        .replace(/[^A-Z0-9]/g, ''),
+    )
+    .filter((key) => key.length >= 2);
+}

@@ -1,0 +1,78 @@
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import type { GlobalHeatMapItem } from '../../shared/cases/map-records.ts';
+import {
+  filterGlobalHeatItems,
+  type GlobalHeatFilters,
+  getGlobalHeatWeight,
+} from '../../shared/maps/heat-filter.ts';
+import { getGlobalHeatVisualRadius, type HeatPicture, paintHeat } from '../../shared/maps/heat-pixels.ts';
+import type { HeatPin } from '../../shared/maps/heat-snapshot.ts';
+import type { LockedMapView } from '../../shared/maps/locked-view.ts';
+import { frameProjection } from '../../shared/maps/projection.ts';
+import { unpackRows } from '../../shared/packed-rows.ts';
+import { listHeatItems } from './heat-items.ts';
+
+export interface HeatMapRequest {
+  readonly filters: GlobalHeatFilters;
+  readonly view: LockedMapView;
+  /** As the user has set it, in pixels. */
+  readonly radius: number;
+  /** From 0 to 1. */
+  readonly intensity: number;
+}
+
+/** What the heat map of all cases shows in one view. */
+export interface HeatMapContent {
+  readonly heat: HeatPicture;
+  /** The pins in sight, as far as they can be told apart. */
+  readonly pins: readonly HeatPin[];
+  readonly caseIds: readonly number[];
+  /** Of all points that the filters let pass, also those out of sight. */
+  readonly plottedPoints: number;
+  readonly weightedTotal: number;
+}
+
+const MOST_PINS = 2000;
+
+/** For a worker: there can be 100,000 points. Null if no point passes the filters. */
+export function readHeatMap(
+  db: Database,
+  { filters, view, radius, intensity }: HeatMapRequest,
+): HeatMapContent | null {
+  const all = unpackRows({ list: listHeatItems(db) }) as GlobalHeatMapItem[];
+  const points = filterGlobalHeatItems(all, filters).map((item) => ({
+    ...item,
+    weight: getGlobalHeatWeight(item),
+  }));
+  if (!points.length) return null;
+  const { width, height } = view;
+  const place = frameProjection(view, width, height);
+  const isInSight = (point: GlobalHeatMapItem) => {
+    const { x, y } = place(point);
+    return x >= 0 && x <= width && y >= 0 && y <= height;
+  };
+  const spots = points.map((point) => ({ ...place(point), weight: point.weight }));
+  return {
+    heat: paintHeat(spots, {
+      width,
+      height,
+      radius: getGlobalHeatVisualRadius(radius, view.zoom),
+      intensity,
+    }),
+    pins: points
+      .filter(isInSight)
+      .slice(0, MOST_PINS)
+      .map(({ id, lat, lng, label, iconKey, iconSize, weight }) => ({
+        id,
+        lat,
+        lng,
+        label,
+        iconKey,
+        iconSize,
+        weight,
+      })),
+    caseIds: [...new Set(points.map(({ caseId }) => caseId))],
+    plottedPoints: points.length,
+    weightedTotal: points.reduce((total, { weight }) => total + weight, 0),
+  };
+}

@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createRepositories } from '../qel-db.ts';
+import { openTestDatabase } from '../test-database.ts';
+
+const VIEW = { lat: 49.28, lng: -123.12, zoom: 15.375, width: 1800, height: 900 };
+
+function openLocks() {
+  const { db, unit, audit } = openTestDatabase();
+  const maps = createRepositories(unit);
+  const caseId = maps.createCase({ caseNo: 'C-1', actor: 'Ana' });
+  const [first] = maps.listMapWorkspaces(caseId);
+  const second = maps.createMapWorkspace(caseId, { name: 'Yard', actor: 'Ana' });
+  const lock = (id: string, context = maps.getMapLockContext(caseId)) =>
+    maps.publishMapSnapshot(caseId, {
+      artifact: {
+        id,
+        sceneJson: '{"version":3}',
+        pngRelativePath: `map-snapshots/case-1/${id}.png`,
+        pngSha256: 'a'.repeat(64),
+        pngSizeBytes: 9,
+        createdAt: '2026-01-01T00:00:00.000Z',
+      },
+      view: VIEW,
+      context,
+      actor: 'Ana',
+    });
+  return { db, maps, caseId, first: String(first?.id), second: second.id, lock, audit };
+}
+
+test('each lock adds a picture after the one before it, and an unlock keeps them all', () => {
+  const { db, maps, caseId, first, second, lock, audit } = openLocks();
+  db.exec("UPDATE case_map_workspace_state SET heatmap_radius = 7, heatmap_gradient_json = '[1]'");
+  const { currentArtifact, ...state } = lock('a');
+  assert.deepEqual({ ...state, ...VIEW, locked: true, heatmapRadius: 7, heatmapGradient: [1] }, state);
+  assert.deepEqual(currentArtifact?.scene, { version: 3 });
+  lock('b', maps.getMapLockContext(caseId, second));
+  lock('c');
+  assert.deepEqual(
+    [first, second]
+      .flatMap((id) => maps.listMapArtifacts(caseId, id))
+      .map((one) => [one.id, one.lockSequence, one.predecessorId]),
+    [
+      ['a', 1, null],
+      ['c', 3, 'a'],
+      ['b', 2, null],
+    ],
+  );
+
+  const unlock = () => maps.unlockMapSnapshot(caseId, { actor: 'Ben' });
+  const unlocked = unlock();
+  assert.deepEqual(
+    { ...unlocked, ...VIEW, locked: false, currentArtifact: null, heatmapRadius: 7 },
+    unlocked,
+  );
+  assert.deepEqual(unlock(), unlocked);
+  assert.equal(maps.listMapArtifacts(caseId, first).length, 2);
+  const locks = audit()
+    .slice(-4)
+    .map((message) => String(message).replace('Incident map export view ', ''));
+  assert.deepEqual(locks, ['locked', 'locked', 'relocked', 'unlocked']);
+});
+
+test('a lock is refused once anything of its case has changed', async (t) => {
+  const { maps, caseId, first, second, lock } = openLocks();
+  const changes: readonly (readonly [what: string, change: () => unknown])[] = [
+    ['an item', () => maps.addMapItem(caseId, { lat: 1, lng: 1 }, 'Ben')],
+    ['a task', () => maps.addTask(caseId, { title: 'Call' }, 'Ben')],
+    ['the name in the picture', () => maps.renameMapWorkspace(caseId, first, { name: 'Roof', actor: 'Ben' })],
+    ['another map', () => lock('b', maps.getMapLockContext(caseId, second))],
+    ['the same map', () => lock('c')],
+  ];
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  for (const [what, change] of changes) {
+    t.mock.timers.tick(1);
+    const context = maps.getMapLockContext(caseId);
+    t.mock.timers.tick(1);
+    change();
+    assert.throws(() => lock('a', context), { code: 'QEL_MAP_LOCK_CONFLICT' }, what);
+  }
+  assert.ok(!maps.listMapArtifacts(caseId, first).some(({ id }) => id === 'a'));
+});

@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Point } from '../../../shared/graph/geometry.ts';
+import { type EdgeRoute, pointOnRoute, routeGraphEdges } from './edge-routing.ts';
+import { layoutGraph } from './print-layout.ts';
+
+const caseAnd = (count: number) => [
+  { id: 'case_1', type: 'case' as const },
+  ...Array.from({ length: count }, (_, index) => ({ id: `file_${index + 1}`, type: 'file' as const })),
+];
+const rounded = ({ x, y }: Point) => `${Math.round(x)},${Math.round(y)}`;
+
+test('nodes stand where the page shows them, the others in rings around their case', () => {
+  const origin = '0,0';
+  for (const [what, count, hints, expected] of [
+    ['one node', 0, [], [origin]],
+    ['two', 1, [], [origin, '320,0']],
+    ['three', 2, [], [origin, '320,0', '-320,0']],
+    ['four', 3, [], [origin, '0,-190', '277,95', '-277,95']],
+    ['moved case', 1, [{ id: 'case_1', x: 100, y: 50 }], ['100,50', '420,50']],
+    [
+      'only the first valid hint for a known node counts',
+      1,
+      [
+        { id: 'file_9', x: 1, y: 1 },
+        { id: 'file_1', x: '7', y: 7 },
+        { id: 'file_1', x: 1e8, y: 7 },
+        { id: 'file_1', x: Number.NaN, y: 7 },
+        null,
+        { id: 'file_1', x: 500, y: 7 },
+        { id: 'file_1', x: 900, y: 7 },
+      ],
+      [origin, '500,7'],
+    ],
+    ['two on one point', 1, [{ id: 'file_1', x: 0, y: 0 }], [origin, '184,0']],
+    ['no list', 1, 'hints', [origin, '320,0']],
+  ] as const) {
+    const { positions } = layoutGraph(caseAnd(count), hints);
+    assert.deepEqual([...positions.values()].map(rounded), expected, what);
+  }
+  assert.deepEqual(layoutGraph(caseAnd(1), []).viewBox, { x: -240, y: -166, width: 800, height: 360 });
+});
+
+test('no caption of a large graph covers another', () => {
+  const heap = caseAnd(400).map(({ id }, index) => ({ id, x: index % 7, y: index % 5 }));
+  for (const hints of [[], heap]) {
+    const points = [...layoutGraph(caseAnd(400), hints).positions.values()];
+    const overlaps = points.flatMap((one, place) =>
+      points
+        .slice(place + 1)
+        .filter((other) => Math.abs(one.x - other.x) < 184 && Math.abs(one.y - other.y) < 108),
+    );
+    assert.deepEqual(overlaps, []);
+  }
+});
+
+test('an edge is led around other nodes, and beside earlier edges of the same two', () => {
+  const layout = layoutGraph(caseAnd(3), [
+    { id: 'file_1', x: 600, y: 0 },
+    { id: 'file_2', x: 300, y: 0 },
+    { id: 'file_3', x: 0, y: 400 },
+  ]);
+  const edge = (source: string, target: string) => ({ source, target });
+  const { routes, viewBox } = routeGraphEdges(
+    [edge('case_1', 'file_3'), edge('file_3', 'case_1'), edge('case_1', 'file_3'), edge('case_1', 'file_1')],
+    layout,
+    () => {},
+  );
+  assert.deepEqual(
+    routes.slice(0, 3).map(({ control }) => rounded(control)),
+    ['0,200', '-55,200', '55,200'],
+  );
+  const blocker = layout.positions.get('file_2') as Point;
+  const around = Array.from({ length: 101 }, (_, step) => pointOnRoute(routes[3] as EdgeRoute, step / 100));
+  assert.ok(around.every(({ x, y }) => Math.hypot(x - blocker.x, y - blocker.y) >= 40));
+  for (const { x, y } of around) {
+    assert.ok(
+      x >= viewBox.x && x <= viewBox.x + viewBox.width && y >= viewBox.y && y <= viewBox.y + viewBox.height,
+    );
+  }
+});

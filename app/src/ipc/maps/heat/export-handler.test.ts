@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openMapWorkspace, VIEW } from '../test-map-workspace.ts';
+
+const FILTERS = { pinTypes: ['theft', ''], radius: 70, intensity: 100, showPins: true, showLabels: false };
+
+test('the PDF of the heat map counts what the host has stored, with the filters of the page', async () => {
+  const { ask, auditRows, db, outputs, printed, sent } = openMapWorkspace();
+  for (const [iconKey, weight] of [
+    ['theft', 0],
+    ['theft', null],
+    ['fire', 9],
+  ] as const) {
+    db.addMapItem(1, { ...VIEW, iconKey, weight }, 'Ana');
+  }
+  db.addMapItem(1, { ...VIEW, type: 'circle', radiusM: 5 }, 'Ana');
+  const exportMeta = { label: '<Vancouver>', width: 1000, visibleBounds: null };
+  const request = { view: VIEW, exportMeta, operationId: 'heat', items: [{ lat: 1, lng: 1 }] };
+  const answer = await ask('globalHeatMap:exportPdf', { ...request, filters: FILTERS });
+  assert.equal(answer.ok, true, JSON.stringify(answer));
+
+  const text = String(outputs().saved).replace(/<[^>]*>\s*/g, '|');
+  assert.match(text, /&lt;Vancouver&gt;/);
+  assert.match(text, /Viewport: 49\.28000, -123\.12000 @ zoom 15/);
+  assert.match(text, /Cases Represented\|+1\|.*Plotted Points\|+2\|.*Weighted Total\|+1\.4\|.*Hidden/s);
+  assert.match(String(printed[0]?.picture), /heat-map\.png$/);
+  const [row] = auditRows();
+  assert.deepEqual([row?.message, row?.meta.itemCount], ['Global heat map PDF exported', 2]);
+  assert.deepEqual(
+    sent.map((event) => Object.values(event).join()),
+    [
+      'heat,destination-selected,Loading heat-map data,5',
+      'heat,snapshot,Rendering heat-map snapshot,25',
+      'heat,pdf,Building Global Heat Map PDF,70',
+      'heat,saving,Saving Global Heat Map PDF,92',
+      'heat,complete,Global Heat Map PDF saved,100',
+    ],
+  );
+
+  const none = await ask('globalHeatMap:exportPdf', { ...request, filters: { pinTypes: ['siren'] } });
+  assert.deepEqual(none, { ok: false, error: 'No heat-map points match the current filters.' });
+});

@@ -1,0 +1,127 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import { describe, test } from 'node:test';
+import { QelError } from '../../../shared/errors.ts';
+import type { IncidentMapScene } from '../../../shared/maps/incident-map-scene.ts';
+import { setOfflineState } from '../../../shared/maps/provider-policy.ts';
+import { getIntegrityStaging } from '../../../utils/files/index.ts';
+import { openMapWorkspace, pngOf, VIEW } from '../test-map-workspace.ts';
+import { verifyMapSnapshotArtifact } from './map-snapshot.ts';
+
+setOfflineState({ enabled: false, hasGateway: false });
+
+function openDrawnMap() {
+  const workspace = openMapWorkspace();
+  workspace.db.addMapItem(1, { lat: 49.28, lng: -123.12, label: 'Door' }, 'Ana');
+  return workspace;
+}
+
+test('a lock keeps a picture and tells what it shows', async () => {
+  const { ask, context, db, lockMap, snapshotFiles } = openDrawnMap();
+  const { mapState } = await lockMap({ zoom: 15.12345 });
+  const artifact = mapState.currentArtifact;
+  assert.ok(mapState.locked && artifact);
+  const { version, lockedView, items, source, buildingPlan } = artifact.scene as IncidentMapScene;
+  assert.deepEqual(lockedView, { ...VIEW, zoom: 15.123 });
+  assert.deepEqual(
+    [version, items.map(({ label }) => label), source.datasetId, buildingPlan],
+    [3, ['Door'], 'outside-coverage', null],
+  );
+  assert.match(artifact.sceneJson, /^{"buildingPlan":null,"captureGeometry":{"captureHeight":500,/);
+  const { filePath, displayGeometry } = await verifyMapSnapshotArtifact(context.dataDir, artifact);
+  assert.deepEqual([snapshotFiles(), displayGeometry.supported], [[filePath], true]);
+  assert.throws(() => db.addMapItem(1, { lat: 1, lng: 1 }, 'Ben'), { code: 'QEL_INCIDENT_MAP_LOCKED' });
+
+  const unlocked = (await ask('caseMapState:set', { payload: { locked: false } })).mapState;
+  assert.deepEqual([unlocked.locked, unlocked.zoom, snapshotFiles()], [false, 15.123, [filePath]]);
+  const again = (await lockMap()).mapState.currentArtifact;
+  assert.deepEqual([again?.predecessorId, snapshotFiles().length], [artifact.id, 2]);
+});
+
+test('refuses a lock that has nothing to show', async () => {
+  const { lockMap } = openMapWorkspace();
+  await assert.rejects(lockMap(), /^Error: Add a map item or building plan before locking/);
+  const { lockMap: lock, state } = openDrawnMap();
+  await assert.rejects(lock({ lat: '' }), /^Error: Incident Map lock requires a valid map view\.$/);
+  for (const locked of ['true', 1, undefined]) {
+    await assert.rejects(async () => lock({ locked }), /must specify locked as true or false/);
+  }
+  state.isSignedIn = false;
+  await assert.rejects(lock(), /Not authenticated/);
+});
+
+describe('while the picture is drawn,', () => {
+  type Workspace = ReturnType<typeof openDrawnMap>;
+  const refusals: readonly (readonly [what: string, act: (ws: Workspace) => unknown, refusal: object])[] = [
+    [
+      'a colleague edits the case',
+      ({ db }) => db.addTask(1, { title: 'Call' }, 'Ben'),
+      { code: 'QEL_MAP_LOCK_CONFLICT' },
+    ],
+    [
+      'the case is archived',
+      ({ db }) => db.db.exec("UPDATE cases SET archived = 1, status = 'Archived'"),
+      /read-only/,
+    ],
+    [
+      'the user signs out',
+      ({ state }) => {
+        state.isSignedIn = false;
+      },
+      /Not authenticated/,
+    ],
+    ['the window closes', ({ closeWindow }) => closeWindow(), /canceled/],
+    [
+      'the map service fails',
+      () => {
+        throw new QelError('QEL_MAP_RENDER_ERROR', '502 qel-map://online');
+      },
+      /^Error: The map under the items could not be drawn, so the Incident Map was not locked\. Check/,
+    ],
+    [
+      'the browser gives a broken picture',
+      ({ browser }) => {
+        browser.takePicture = () => Buffer.alloc(99);
+      },
+      /PNG header is invalid/,
+    ],
+    [
+      'the browser gives another picture',
+      ({ browser }) => {
+        browser.takePicture = () => pngOf(500, 500);
+      },
+      /do not match/,
+    ],
+  ];
+  for (const [what, act, refusal] of refusals) {
+    test(`${what}: nothing is locked, and no picture is left`, async (t) => {
+      t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+      const workspace = openDrawnMap();
+      workspace.browser.whileDrawing = () => {
+        t.mock.timers.tick(1);
+        return act(workspace);
+      };
+      await assert.rejects(workspace.lockMap(), refusal);
+      assert.deepEqual(workspace.snapshotFiles(), []);
+      assert.equal(workspace.db.getMapState(1).locked, false);
+      assert.deepEqual(fs.readdirSync(getIntegrityStaging().root), []);
+    });
+  }
+});
+
+test('a picture is used only while it is the one that was locked', async () => {
+  const { context, lockMap, snapshotFiles } = openDrawnMap();
+  const artifact = (await lockMap()).mapState.currentArtifact;
+  assert.ok(artifact);
+  const verify = (change: object = {}) =>
+    verifyMapSnapshotArtifact(context.dataDir, { ...artifact, ...change });
+  await assert.rejects(verify({ pngRelativePath: '../evidence/x.png' }), /escapes managed storage/);
+  await assert.rejects(verify({ pngRelativePath: 'map-snapshots/x.png' }), /is missing/);
+
+  const [file = ''] = snapshotFiles();
+  const bytes = fs.readFileSync(file);
+  for (const changed of [Buffer.concat([bytes, Buffer.alloc(2)]), bytes.fill(1, 40, 41)]) {
+    fs.writeFileSync(file, changed);
+    await assert.rejects(verify(), /no longer matches its recorded integrity baseline/);
+  }
+});

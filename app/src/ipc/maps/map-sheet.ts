@@ -1,0 +1,58 @@
+import type { QelDb } from '../../db/qel-db.ts';
+import type { CaseBundleCase } from '../../shared/cases/case-bundle.ts';
+import type { MapItem, MapState, MapWorkspace } from '../../shared/cases/map-records.ts';
+import { caseNotFound, QelError } from '../../shared/errors.ts';
+
+/** One map workspace with all that its picture and its documents show. A case bundle is one, too. */
+export interface MapSheet {
+  readonly case: Pick<CaseBundleCase, 'id' | 'caseNo' | 'title' | 'classificationCode'>;
+  readonly mapWorkspace: MapWorkspace;
+  readonly mapItems: readonly MapItem[];
+  readonly mapState: MapState;
+}
+
+/** Without a workspace id, reads the case's first workspace. */
+export function readMapSheet(
+  db: Pick<QelDb, 'getStatementCase' | 'requireMapWorkspace' | 'listMapItems' | 'getMapState'>,
+  caseId: number,
+  workspaceId?: string | null,
+): MapSheet {
+  const found = db.getStatementCase(caseId);
+  if (!found) throw caseNotFound();
+  const mapWorkspace = db.requireMapWorkspace(caseId, workspaceId);
+  return {
+    case: found,
+    mapWorkspace,
+    mapItems: db.listMapItems(caseId, mapWorkspace.id),
+    mapState: db.getMapState(caseId, mapWorkspace.id),
+  };
+}
+
+export interface WatchedMapSheet {
+  readonly sheet: MapSheet;
+  /** Throws once anything on the sheet has changed. Reads it again only after a write to the database. */
+  assertUnchanged(): void;
+}
+
+export function watchMapSheet(
+  db: Pick<QelDb, 'getChangeStamp'> & Parameters<typeof readMapSheet>[0],
+  caseId: number,
+  workspaceId: string,
+): WatchedMapSheet {
+  // The stamp is taken first, so that a write during the read leads to another read.
+  let acceptedStamp = db.getChangeStamp();
+  const sheet = readMapSheet(db, caseId, workspaceId);
+  const identity = JSON.stringify(sheet);
+  return {
+    sheet,
+    assertUnchanged() {
+      const stamp = db.getChangeStamp();
+      if (stamp === acceptedStamp) return;
+      if (JSON.stringify(readMapSheet(db, caseId, workspaceId)) !== identity) throw mapChanged();
+      acceptedStamp = stamp;
+    },
+  };
+}
+
+export const mapChanged = (): Error =>
+  new QelError('QEL_EXPORT_CONTEXT_CHANGED', 'The Incident Map or workspace changed. Reload and try again.');

@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import { describe, test } from 'node:test';
+import { openMapWorkspace, pngOf, VIEW } from '../test-map-workspace.ts';
+
+async function openLockedMap(items: readonly object[] = [{ label: 'Door' }]) {
+  const workspace = openMapWorkspace();
+  for (const item of items) workspace.db.addMapItem(1, { lat: 49.28, lng: -123.12, ...item }, 'Ana');
+  await workspace.lockMap();
+  return { ...workspace, exportPdf: () => workspace.ask('incidentMap:exportPdf', { workspaceId: null }) };
+}
+
+test('prints the locked picture with every item, and records the output', async () => {
+  const { auditRows, db, dialogs, exportPdf, outputs, printed } = await openLockedMap([
+    { label: '', note: ' Forced\nopen ', iconKey: 'person' },
+    { type: 'rect', lat2: 49.281, lng2: -123.121 },
+    { type: 'circle', radiusM: 12.4, lat: 49.4 },
+  ]);
+  const answer = await exportPdf();
+  assert.deepEqual([answer.ok, answer.mapItemCount, answer.closeUpsUnavailable], [true, 3, undefined]);
+  assert.match(String(dialogs[0]?.defaultPath), /C-1_Yard_\d\d_\d\d_\d\d\.pdf$/);
+  const text = String(outputs().saved);
+  for (const part of [
+    'Forced\nopen',
+    'Style: Man',
+    '>Box<',
+    'Radius: 12 m',
+    'Outside locked view.',
+    'INTERNAL',
+  ]) {
+    assert.ok(text.includes(part), part);
+  }
+  assert.ok(text.includes(String(printed[0]?.picture)), 'the document shows the picture that may be loaded');
+  const [row] = auditRows();
+  assert.equal(row?.message, 'Incident map PDF exported: Yard');
+  assert.equal(row?.meta.mapArtifactSha256, db.getMapState(1).currentArtifact?.pngSha256);
+});
+
+test('a picture whose geometry is unknown is printed without close-ups', async () => {
+  const { auditRows, browser, exportPdf, lockMap, outputs, db } = await openLockedMap();
+  browser.takePicture = () => pngOf(VIEW.width, VIEW.height);
+  await lockMap();
+  // As earlier versions wrote it.
+  db.db.exec('DROP TRIGGER qel_map_artifacts_append_only_update');
+  db.db.exec('UPDATE case_map_artifacts SET scene_json = \'{"version":2}\'');
+  const answer = await exportPdf();
+  assert.deepEqual([answer.ok, answer.closeUpsUnavailable], [true, true]);
+  assert.match(String(outputs().saved), /Close-up unavailable: unsupported capture geometry\./);
+  assert.equal(auditRows()[0]?.meta.closeUps, 'unavailable_unsupported_geometry');
+});
+
+describe('refuses to print', () => {
+  type Workspace = Awaited<ReturnType<typeof openLockedMap>>;
+  const unlock = ({ ask }: Workspace) => ask('caseMapState:set', { payload: { locked: false } });
+  const rows: readonly (readonly [what: string, act: (ws: Workspace) => unknown, error: RegExp])[] = [
+    ['a map that is not locked', unlock, /^Lock the incident map view before exporting/],
+    [
+      'a map that is locked anew while the user chooses a place',
+      (ws) => {
+        ws.saveDialog.whileOpen = () => ws.lockMap();
+      },
+      /^The Incident Map or workspace changed\. Reload and try again\.$/,
+    ],
+    [
+      'a picture that somebody has changed',
+      ({ snapshotFiles }) => {
+        const [file = ''] = snapshotFiles();
+        fs.writeFileSync(file, fs.readFileSync(file).fill(1, 40, 41));
+      },
+      /no longer matches its recorded integrity baseline\.$/,
+    ],
+  ];
+  for (const [what, act, error] of rows) {
+    test(what, async () => {
+      const workspace = await openLockedMap();
+      await act(workspace);
+      const answer = await workspace.exportPdf();
+      assert.equal(answer.ok, false);
+      assert.match(String(answer.error), error);
+      assert.deepEqual(workspace.outputs(), {});
+    });
+  }
+});

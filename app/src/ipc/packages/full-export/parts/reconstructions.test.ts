@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import { dirname, join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { ReconLogEvent } from '../../../../db/recon/source-events.ts';
+import { hashOf } from '../../../outputs/originals/test-originals.ts';
+import { openPackageWorkspace, readPackage } from '../test-package.ts';
+
+const LOG = 'Time,Door\n14:30,Lobby\n';
+const FOLDER = 'Timeline Recon/SESSION-1_Night_Day';
+
+/** A case with one session, which has a log of two events and a video. */
+function openCase(t: TestContext) {
+  const ws = openPackageWorkspace(t);
+  const { db } = ws;
+  function write(name: string, content: string) {
+    const filePath = join(ws.context.dataDir, 'recon-assets/case-1', name);
+    fs.mkdirSync(dirname(filePath), { recursive: true });
+    fs.writeFileSync(filePath, content);
+    return { filePath, fileSize: content.length, fileHash: hashOf(content) };
+  }
+  const sessionId = db.createReconSession(1, { title: 'Night/Day' }, 'Ana');
+  const log = {
+    ...write('1/doors.csv', LOG),
+    category: 'access',
+    sourceName: 'Door log.csv',
+    rowCount: 2,
+    originalHeaders: ['Time', 'Door'],
+    mappedHeaders: { Time: 'timestamp' },
+    dateOrder: 'auto',
+    templateName: null,
+    mappingConfidence: 1,
+    importedFrom: '/usb/Door log.csv',
+  } as const;
+  const sourceId = db.addReconSource(sessionId, log, 'Ana');
+  const event = ['14:30', '2024-01-15T14:30:00.000Z', '', 'Lobby', '', '', '', '', '', '', '{}'];
+  const events = [event, event] as unknown as ReconLogEvent[];
+  const readLog: Parameters<typeof db.bulkInsertReconEvents>[2] = (replaceEvents) => ({
+    eventCount: replaceEvents(events),
+    parseFailures: 0,
+    warnings: [],
+  });
+  db.bulkInsertReconEvents(sessionId, sourceId, readLog, 'Ana');
+  const video = write('2/gate.mp4', 'video');
+  const clip = {
+    ...video,
+    label: '',
+    durationMs: 1000,
+    originalName: 'Gate.mp4',
+    importedFrom: '/usb/Gate.mp4',
+  };
+  db.addReconClips(sessionId, [clip], 'Ana');
+  return { ...ws, sessionId, video };
+}
+
+test('a package holds each session with its originals, all its events and a summary', async (t) => {
+  const ws = openCase(t);
+  ws.db.createReconSession(1, { title: 'Empty' }, 'Ana');
+  const { zipPath, reconFileCount } = await ws.save({ includeRecon: true });
+  const { names, text, manifest } = readPackage(zipPath);
+  assert.deepEqual(
+    names.filter((name) => name.startsWith(`${FOLDER}/`)),
+    [
+      'Night_Day_Reconstructed_Events.csv',
+      'Night_Day_Reconstruction.pdf',
+      'Night_Day_metadata.json',
+      'Sources',
+      'Sources/SRC-1_Door log.csv',
+      'Video Clips',
+      'Video Clips/CLIP-1_Gate.mp4',
+    ].map((name) => `${FOLDER}/${name}`),
+  );
+  const entries = manifest().reconFiles;
+  assert.equal(entries.length, reconFileCount);
+  assert.equal(entries.find(({ type }) => type === 'recon_source')?.integrity?.comparison, 'match');
+
+  const events = `${FOLDER}/Night_Day_Reconstructed_Events.csv`;
+  assert.match(text(events), /^.*Event ID.*(\r\n.*Lobby.*){2}/);
+  const summary = text(`${FOLDER}/Night_Day_Reconstruction.pdf`);
+  assert.ok(summary.includes(hashOf(text(events))));
+
+  const { sessions } = JSON.parse(text('Timeline Recon/recon_index.json'));
+  assert.deepEqual(
+    sessions.map((session: Record<string, unknown>) => [session.title, session.eventCount]),
+    [
+      ['Empty', 0],
+      ['Night/Day', 2],
+    ],
+  );
+  const { sources, clips, ...metadata } = JSON.parse(text(sessions[1].metadataPath));
+  assert.deepEqual(
+    [sources[0].exportedPath, clips[0].originalName, metadata.session.title, metadata.includedEventCount],
+    [`${FOLDER}/Sources/SRC-1_Door log.csv`, 'Gate.mp4', 'Night/Day', 2],
+  );
+});
+
+test('a changed video, or a correction in the meantime, ends only a package that holds reconstructions', async (t) => {
+  const ws = openCase(t);
+  const eventId = ws.db.listReconEvents(ws.sessionId, true)[0]?.id ?? 0;
+  ws.hooks.onStep = (step) => {
+    if (step === 'Creating manifest') ws.db.updateReconEvent(eventId, { reviewNote: `${Date.now()}` }, 'Bo');
+  };
+  assert.equal((await ws.save()).reconFileCount, 0);
+  await assert.rejects(ws.ask({ includeRecon: true }), /retained records changed/);
+
+  ws.hooks.onStep = () => {};
+  fs.writeFileSync(ws.video.filePath, 'other');
+  assert.equal((await ws.save()).ok, true);
+  await assert.rejects(ws.ask({ includeRecon: true }), /Review Gate\.mp4/);
+  assert.equal(ws.published().length, 2);
+});

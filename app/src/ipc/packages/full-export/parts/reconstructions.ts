@@ -1,0 +1,181 @@
+import { posix } from 'node:path';
+import type { PackageEntry, ReconEntry } from '../../../../shared/packages/manifest.ts';
+import type { ReconClip, ReconSession, ReconSource } from '../../../../shared/recon/recon-records.ts';
+import { safeName } from '../../../../shared/safe-name.ts';
+import { jobRunner } from '../../../../utils/job-worker.ts';
+import { toStorableName } from '../../../../utils/storage/managed-names.ts';
+import { fitPackageFolderName, packageReserve } from '../../../outputs/entries/package-names.ts';
+import type { ReconJobs } from '../../../recon/recon-jobs.ts';
+import {
+  buildReconSessionMetadata,
+  type EventsCsv,
+  type PackagedAsset,
+  RECON_PACKAGE_FORMAT_VERSION,
+  selectedNameOf,
+} from '../../../recon/session-metadata.ts';
+import { buildReconSessionSummaryHtml, type ReconSummary } from '../../../recon/session-summary.ts';
+import { getRuntimeCaseDbPassphrase } from '../../../workspace/encryption/case-db-security.ts';
+import { failDocument, printPackagePdf } from '../documents.ts';
+import type { PackageBuild, PackagePart } from '../export-state.ts';
+
+const FOLDER = 'Timeline Recon';
+const runReconJob = jobRunner<ReconJobs>('recon-job-worker.js');
+
+/** Each timeline reconstruction in a folder of its own: its originals, all its events, and a summary. */
+export const reconstructions: PackagePart = {
+  originalsToCopy: ({ retained }) => retained.files.recon.map(({ sourcePath }) => sourcePath),
+
+  async add(build) {
+    if (!build.requested.recon) return;
+    build.emitProgress('Exporting Timeline Reconstruction');
+    await addSessions(build).catch(
+      failDocument('Timeline Reconstruction', 'Timeline Reconstruction package export failed.'),
+    );
+  },
+};
+
+interface PackagedSession extends Pick<ReconSummary, 'session' | 'sources' | 'clips' | 'events'> {
+  readonly folder: string;
+  readonly metadataPath: string;
+  readonly eventsCsv: EventsCsv;
+}
+
+async function addSessions(build: PackageBuild): Promise<void> {
+  const { guard, bundle, payload } = build;
+  const caseId = bundle.case.id;
+  const packaged: PackagedSession[] = [];
+  for (const session of guard.db.listReconSessions(caseId)) packaged.push(await addSession(build, session));
+
+  const sessions = packaged.map(({ session, metadataPath, sources, clips, events, eventsCsv }) => ({
+    id: session.id,
+    title: session.title,
+    metadataPath,
+    sourceCount: sources.length,
+    clipCount: clips.length,
+    eventCount: events.total,
+    reconstructedEvents: eventsCsv,
+  }));
+  const index = { formatVersion: RECON_PACKAGE_FORMAT_VERSION, caseId, sessions };
+  const path = payload.claimFile(FOLDER, 'recon_index.json');
+  record(build, 'recon_index', await writeJson(build, path, index, 'Timeline Reconstruction export index'));
+
+  for (const [done, session] of packaged.entries()) {
+    build.emitProgress(`Rendering Timeline Reconstruction ${done + 1} of ${packaged.length}`);
+    await addSummary(build, session);
+  }
+}
+
+function record(
+  { contents }: PackageBuild,
+  type: ReconEntry['type'],
+  entry: PackageEntry & Partial<ReconEntry>,
+): void {
+  contents.reconEntries.push({ type, ...entry });
+}
+
+const writeJson = ({ payload }: PackageBuild, path: string, content: object, label: string) =>
+  payload.write(path, JSON.stringify(content, null, 2), label);
+
+async function addSession(build: PackageBuild, session: ReconSession): Promise<PackagedSession> {
+  const { payload } = build;
+  const { db } = build.guard;
+  const { id: sessionId } = session;
+  const label = `Timeline Reconstruction session ${sessionId}`;
+  const title = toStorableName(session.title || 'Reconstruction', 'Reconstruction');
+  const names = { events: `${title}_Reconstructed_Events.csv`, metadata: `${title}_metadata.json` };
+  const logs = db.listReconSources(sessionId).map(nameAsset('SRC'));
+  const videos = db.listReconClips(sessionId).map(nameAsset('CLIP'));
+  const reserve = Math.max(
+    ...[names.events, summaryNameOf(session)].map((file) => packageReserve({ file })),
+    ...logs.map(({ name: file }) => packageReserve('Sources', { file })),
+    ...videos.map(({ name: file }) => packageReserve('Video Clips', { file })),
+  );
+  const prefix = `SESSION-${sessionId}_`;
+  const name = fitPackageFolderName({ directory: FOLDER, prefix, name: title, reserve });
+  const folder = payload.claimFolder(posix.join(FOLDER, name));
+
+  const packagedSources = await copyAssets(build, 'source', logs, `${folder}/Sources`);
+  const packagedClips = await copyAssets(build, 'clip', videos, `${folder}/Video Clips`);
+  const sources = logs.map(({ asset }) => asset);
+  const clips = videos.map(({ asset }) => asset);
+
+  const request = { sessionId, dbPath: db.dbPath, key: getRuntimeCaseDbPassphrase() };
+  const eventsCsv = await payload.writeBy(
+    payload.claimFile(folder, names.events),
+    (path) => runReconJob('writeEventsCsv', { ...request, sources, path }, build.job),
+    `${label} normalized events CSV`,
+  );
+  record(build, 'recon_events_csv', { sessionId, ...eventsCsv });
+
+  const events = await runReconJob('summarizeEvents', request, build.job);
+  const metadata = buildReconSessionMetadata({
+    session,
+    sources: packagedSources,
+    clips: packagedClips,
+    events,
+    eventsCsv,
+  });
+  const metadataPath = payload.claimFile(folder, names.metadata);
+  const entry = await writeJson(build, metadataPath, metadata, `${label} metadata`);
+  record(build, 'recon_metadata', { sessionId, ...entry });
+  return { session, sources, clips, folder, metadataPath, events, eventsCsv };
+}
+
+interface NamedAsset<Asset> {
+  readonly asset: Asset;
+  readonly name: string;
+}
+
+const nameAsset =
+  (prefix: string) =>
+  <Asset extends ReconSource | ReconClip>(asset: Asset): NamedAsset<Asset> => ({
+    asset,
+    name: `${prefix}-${asset.id}_${selectedNameOf(asset)}`,
+  });
+
+const summaryNameOf = ({ id, title }: ReconSession): string =>
+  safeName(`${title || `Reconstruction_${id}`}_Reconstruction.pdf`);
+
+async function copyAssets<Asset extends ReconSource | ReconClip>(
+  build: PackageBuild,
+  type: 'source' | 'clip',
+  assets: readonly NamedAsset<Asset>[],
+  directory: string,
+): Promise<readonly PackagedAsset<Asset>[]> {
+  const { payload } = build;
+  await payload.createFolder(directory);
+  const copies = assets.map(({ asset, name }) => ({
+    asset,
+    source: asset.filePath,
+    relativePath: payload.claimFile(directory, name),
+    label: `Timeline Reconstruction ${type} ${asset.id}`,
+    sizeBytes: asset.fileSize,
+  }));
+  const copied = await payload.copyOriginals(copies);
+  for (const { asset, entry, integrity } of copied) {
+    record(build, `recon_${type}`, {
+      sessionId: asset.sessionId,
+      recordId: asset.id,
+      ...entry,
+      integrity,
+    });
+  }
+  return copied;
+}
+
+async function addSummary(build: PackageBuild, packaged: PackagedSession): Promise<void> {
+  const { guard, bundle, payload, classificationLabel } = build;
+  const { session, sources, clips, folder } = packaged;
+  const document = buildReconSessionSummaryHtml({
+    ...packaged,
+    caseInfo: { ...bundle.case, classificationLabel },
+    actor: guard.assertCurrent().actor,
+    generatedAt: new Date(),
+  });
+  const title = 'Timeline Reconstruction';
+  const rowCount = sources.length + clips.length;
+  const pdf = await printPackagePdf(build, document, { title, rowCount, landscape: true });
+  const path = payload.claimFile(folder, summaryNameOf(session));
+  const entry = await payload.write(path, pdf, `Timeline Reconstruction session ${session.id} PDF`);
+  record(build, 'recon_pdf', { sessionId: session.id, ...entry });
+}

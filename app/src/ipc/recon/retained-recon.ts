@@ -1,0 +1,57 @@
+import { resolve } from 'node:path';
+import type { QelDb } from '../../db/qel-db.ts';
+import type { ReconAssetType } from '../../media/recon-file-types.ts';
+import type { ReconClip, ReconSource } from '../../shared/recon/recon-records.ts';
+import { isInside } from '../../utils/files/index.ts';
+import {
+  buildManagedReconCaseDirectory,
+  isInManagedDataFolder,
+} from '../../utils/storage/managed-storage.ts';
+import type { RetainedArea, RetainedFile } from '../outputs/originals/package-retained-originals.ts';
+import { assertLocalReconPath } from './recon-originals.ts';
+
+interface Scope {
+  readonly db: QelDb;
+  readonly caseId: number;
+  readonly dataRoot: string;
+}
+
+/** The logs and videos of all reconstructions of a case, as a package holds them. */
+export function retainRecon({ db, caseId, dataRoot }: Scope, isWanted: boolean): RetainedArea {
+  const caseFolder = buildManagedReconCaseDirectory(dataRoot, caseId);
+
+  function locate(type: ReconAssetType, path: string): string {
+    if (!path.trim()) {
+      throw new Error('A requested Timeline Reconstruction original has no recorded path.');
+    }
+    const sourcePath = resolve(path);
+    if (isInside(caseFolder, sourcePath)) return sourcePath;
+    if (isInManagedDataFolder(dataRoot, sourcePath)) {
+      throw new Error(
+        'The Timeline Reconstruction original is in a QEL folder that does not belong to its case.',
+      );
+    }
+    return assertLocalReconPath(type, sourcePath); // Earlier versions left originals where they were.
+  }
+
+  const toFiles = (type: ReconAssetType, assets: readonly (ReconSource | ReconClip)[]) =>
+    assets.map(
+      ({ id, filePath, fileHash, originalName }): RetainedFile => ({
+        artifactId: `recon_${type}:${id}`,
+        role: `recon_${type}`,
+        sourcePath: locate(type, filePath),
+        hash: fileHash || null,
+        originalName: originalName ?? '',
+      }),
+    );
+
+  return {
+    // The events belong to it too, and are too many to be read again after each write.
+    readRecords: () => (isWanted ? db.readReconIdentity(caseId) : null),
+    listFiles: () =>
+      (isWanted ? db.listReconSessions(caseId) : []).flatMap(({ id }) => [
+        ...toFiles('source', db.listReconSources(id)),
+        ...toFiles('clip', db.listReconClips(id)),
+      ]),
+  };
+}

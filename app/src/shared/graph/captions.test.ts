@@ -1,0 +1,26 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { wrapCaption } from './captions.ts';
+
+test('a label is broken at a separator into two lines that keep its end', () => {
+  for (const [label, ...lines] of [
+    [' Short name ', 'Short name'],
+    ['Case12_intake_scan_part3.pdf', 'Case12_intake_scan_', 'part3.pdf'],
+    ['Statement of witness two', 'Statement of witness', 'two'],
+    ['interview_room_camera_front.mp4', 'interview_room_camera_', 'front.mp4'],
+    ['ABCDEFGHIJKLMNOPQRSTUVWXYZ', 'ABCDEFGHIJKLMNOPQRSTUV', 'WXYZ'],
+    ['Bodycam_ABCDEFGHIJKLMNOPQRSTUVWXYZ.mp4', 'Bodycam_ABCDEFGHIJKLMN', 'OPQRSTUVWXYZ.mp4'],
+    ['Interview recording of the second witness.wav', 'Interview recording', '…second witness.wav'],
+    [
+      '2026-0001 evidence photograph of the rear door panel 0042.jpg',
+      '2026-0001 evidence',
+      '…door panel 0042.jpg',
+    ],
+    [`${'abcdefghijklmnopqrstuvwxyz'.repeat(2)}0123`, 'abcdefghijklmnopqrstuv', '…jklmnopqrstuvwxyz0123'],
+    // No line begins or ends within a character of two code units.
+    [`A${'😀'.repeat(12)}`, `A${'😀'.repeat(10)}`, '😀😀'],
+    [`${'😀'.repeat(40)}`, '😀'.repeat(11), `…${'😀'.repeat(10)}`],
+  ] as const) {
+    assert.deepEqual(wrapCaption(label), lines);
+  }
+});

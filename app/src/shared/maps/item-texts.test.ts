@@ -1,0 +1,48 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { getMapItemSummary, getNextMapAutoLabel, isGenericLabel } from './item-texts.ts';
+import { selectNonOverlappingMapLabelIndexes } from './label-layout.ts';
+import { asMapItem } from './map-items.ts';
+
+test('new items are numbered by their type', () => {
+  const items = [
+    ...['Pin 1', ' pin 4 ', 'Pin 4b', 'Pin'].map((label) => asMapItem({ label })),
+    asMapItem({ type: 'text', label: 'Pin 9' }),
+  ];
+  assert.equal(getNextMapAutoLabel(items, 'pin'), 'Pin 5');
+  assert.equal(getNextMapAutoLabel(items, 'text'), 'Note 1');
+});
+
+test('an item is told in one line', () => {
+  assert.equal(getMapItemSummary(asMapItem({ type: 'fov' })), 'Field of View - 60 degrees');
+  assert.equal(
+    getMapItemSummary(asMapItem({ type: 'circle', label: 'Gate', radiusM: 12.6 })),
+    'Gate - radius 13 m',
+  );
+  assert.equal(getMapItemSummary(asMapItem({ lat: 49.2827, lng: -123 })), 'Pin - 49.28270, -123.00000');
+});
+
+test('labels make room for those that say more', () => {
+  assert.deepEqual(['Pin 3', 'incident pin #12', 'Front door', 'Pin 3b'].map(isGenericLabel), [
+    true,
+    true,
+    false,
+    false,
+  ]);
+  const label = (index: number, x: number, priority: number, force = false) => ({
+    index,
+    pt: { x, y: 100 },
+    width: 84,
+    height: 20,
+    yOffset: 10,
+    priority,
+    force,
+  });
+  const shown = selectNonOverlappingMapLabelIndexes([
+    label(0, 100, 1),
+    label(1, 150, 20),
+    label(2, 250, 20), // Touches the one before.
+    label(3, 260, 1, true), // The selected item.
+  ]);
+  assert.deepEqual([...shown].sort(), [1, 3]);
+});

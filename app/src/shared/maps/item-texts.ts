@@ -1,0 +1,62 @@
+import type { MapItem, MapPoint } from '../cases/map-records.ts';
+import { countOf } from '../text.ts';
+import type { MapItemType } from './map-items.ts';
+import { getMarker } from './markers.ts';
+
+/** How map items are named to people. */
+
+const TYPE_WORDS: Readonly<Record<MapItemType, string>> = {
+  pin: 'Pin',
+  circle: 'Circle',
+  rect: 'Box',
+  text: 'Note',
+  arrow: 'Arrow',
+  path: 'Path',
+  fov: 'Field of View',
+};
+
+/** "Pin", "Box" and so on. */
+export const getIncidentMapItemTypeLabel = (type: string): string =>
+  TYPE_WORDS[type as MapItemType] ?? TYPE_WORDS.arrow;
+
+/** The kind of an item; of a pin, that of its marker. */
+export const getMapDisplayTypeLabel = ({ type, iconKey }: Pick<MapItem, 'type' | 'iconKey'>): string =>
+  type === 'pin' ? getMarker(iconKey).label : getIncidentMapItemTypeLabel(type);
+
+const formatMapCoord = (degrees: number): string => degrees.toFixed(5);
+
+/** "49.28270, -123.12070" */
+export const formatMapPoint = ({ lat, lng }: MapPoint): string =>
+  `${formatMapCoord(lat)}, ${formatMapCoord(lng)}`;
+
+/** The selected item in one line. */
+export function getMapItemSummary(item: MapItem): string {
+  return `${item.label || getIncidentMapItemTypeLabel(item.type)} - ${measureOf(item)}`;
+}
+
+function measureOf(item: MapItem): string {
+  if (item.type === 'circle') return `radius ${Math.round(item.radiusM ?? 0)} m`;
+  if (item.type === 'fov') return `${Math.round(item.fovAngleDeg ?? 60)} degrees`;
+  if (item.type === 'path') return countOf(item.pathPoints.length, 'point');
+  return formatMapPoint(item);
+}
+
+/** The label of a new item, such as "Pin 5": one more than the highest number among the items of its type. */
+export function getNextMapAutoLabel(
+  items: readonly Pick<MapItem, 'type' | 'label'>[],
+  type: MapItemType,
+): string {
+  const word = getIncidentMapItemTypeLabel(type);
+  const pattern = new RegExp(`^${word}\\s+(\\d+)$`, 'i');
+  let highest = 0;
+  for (const item of items) {
+    const number = item.type === type && pattern.exec(item.label.trim())?.[1];
+    if (number) highest = Math.max(highest, Number(number));
+  }
+  return `${word} ${highest + 1}`;
+}
+
+const GENERIC_LABEL = /^(pin|incident pin|map note)(\s*#?\d+)?$/i;
+
+/** Whether a label says no more than its marker, so that others may take its room. */
+export const isGenericLabel = (label: string): boolean => GENERIC_LABEL.test(label.trim());

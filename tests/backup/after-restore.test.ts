@@ -1,0 +1,146 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { before, test } from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
+import Database from 'better-sqlite3-multiple-ciphers';
+import { readRecord } from '../../app/src/shared/values/read.ts';
+import { listTree } from '../list-tree.ts';
+import { newFolder } from '../open-app.ts';
+import { waitFor } from '../wait-for.ts';
+import { backUp, fillWorkspace, openRestoreHost, type RestoreHost, writeFile } from './restore-host.ts';
+import { readWorkspace } from './workspace-state.ts';
+
+let zipPath: string;
+
+before(async () => {
+  const source = await openRestoreHost(newFolder('from'));
+  await fillWorkspace(source);
+  await linkAccount(source, 'Eve of the other office');
+  zipPath = await backUp(source);
+  await source.close();
+});
+
+const LINKS = 'user_investigator_links';
+
+/** Gives the administrator's account, whose id is 1 everywhere, its investigator. */
+const linkAccount = ({ ask }: RestoreHost, displayName: string) =>
+  ask('settings:set', { key: LINKS, value: { 1: { displayName } } });
+
+/** Restores the backup and starts anew, as the page does. Returns the new host, and what the user was told. */
+async function restore(host: RestoreHost, path = zipPath) {
+  host.choose(path);
+  const { warnings } = await host.ask('db:restore');
+  return { host: await host.restart(), notes: warnings.join('\n') };
+}
+
+test('a second restore keeps what the first one has replaced, for thirty days', async () => {
+  let host = await openRestoreHost(newFolder('twice'));
+  const snapshots = join(host.dataDir, 'db_snapshot/db_restore');
+  writeFile(join(snapshots, '2020-01-02T03-04-05-678Z/qel.sqlite'), 'long ago');
+  const { caseId } = await host.ask('case:create', {
+    title: 'Taken in since the backup',
+    autoCaseNumber: true,
+  });
+  host.choose(writeFile(join(newFolder('originals'), 'last.txt'), 'the only copy'));
+  await host.ask('evidence:add', { caseId });
+
+  ({ host } = await restore(host));
+  const [first = ''] = readdirSync(snapshots);
+  const second = await restore(host);
+  const kept = readdirSync(snapshots);
+  assert.equal(kept.length, 2);
+  const originals = listTree(join(snapshots, first, 'evidence')).filter((path) => path.endsWith('.txt'));
+  assert.deepEqual(
+    originals.map((path) => readFileSync(join(snapshots, first, 'evidence', path), 'utf8')),
+    ['the only copy'],
+  );
+  assert.match(second.notes, /^Safety note: The replaced workspace \([\d.]+ [KM]B\) is kept in .*\.$/m);
+  assert.ok(second.notes.includes(join(snapshots, kept[1] ?? '')));
+  await second.host.close();
+});
+
+test('a restored case that is due for purging is kept for seven days, and named', async () => {
+  const source = await openRestoreHost(newFolder('due'));
+  await source.ask('settings:set', { key: 'retention', value: { archived_to_purge_days: 30 } });
+  const { caseId, caseNo } = await source.ask('case:create', {
+    title: 'Closed long ago',
+    autoCaseNumber: true,
+  });
+  const db = new Database(join(source.dataDir, 'qel.sqlite'));
+  db.prepare("UPDATE cases SET archived = 1, status = 'Archived', purge_due_at = '2020' WHERE id = ?").run(
+    caseId,
+  );
+  db.close();
+  const due = await backUp(source);
+  await source.close();
+
+  const { host, notes } = await restore(await openRestoreHost(newFolder('to')), due);
+  assert.equal((await host.ask('retention:sweep')).purged, 0);
+  assert.match(notes, new RegExp(`^Purge note: 1 archived case is past its purge date: ${caseNo}\\. `, 'm'));
+  const { logs } = readWorkspace(host.dataDir).rows;
+  const pause = logs
+    ?.map(readRecord)
+    .find(({ message }) => /^Automatic purging is paused/.test(`${message}`));
+  assert.match(`${pause?.actor}: ${pause?.message}`, /^ada: .* 7 days: a backup was restored\.$/);
+  await host.close();
+});
+
+test('text typed during a restore does not reach the case that has got the same id', async () => {
+  const host = await openRestoreHost(newFolder('typing'));
+  const { caseId } = await host.ask('case:create', { title: 'Mine', autoCaseNumber: true });
+  host.choose(zipPath);
+  const restoring = host.ask('db:restore');
+  const save = () => host.ask('case:update', { caseId, patch: { title: 'Typed meanwhile' } });
+  while (!existsSync(join(host.dataDir, '.qel-restore-recovery.json'))) await turn();
+  await assert.rejects(save());
+  await restoring;
+  for (const request of [save, () => host.signIn(), () => host.ask('db:restore')]) {
+    await assert.rejects(request, { code: 'QEL_RESTART_REQUIRED' });
+  }
+  assert.match(JSON.stringify(readWorkspace(host.dataDir).rows.cases), /"Night round"/);
+  assert.equal((await host.ask('app:relaunch')).ok, true);
+  await host.close();
+});
+
+test('users keep their own names, unless the accounts are restored too', async () => {
+  for (const [restoreAuthDb, name] of [
+    [false, 'Ada'],
+    [true, 'Eve of the other office'],
+  ] as const) {
+    const host = await openRestoreHost(newFolder('names'));
+    await linkAccount(host, 'Ada');
+    host.choose(zipPath);
+    await host.ask('db:restore', { restoreAuthDb });
+    const next = await host.restart();
+    assert.equal((await next.ask('settings:get'))[LINKS][1].displayName, name);
+    await next.close();
+  }
+});
+
+/** A rename that only an administrator could settle. */
+const leaveJournal = ({ dataDir }: RestoreHost) =>
+  writeFile(join(dataDir, '.evidence-rename-journal/rename.json'), '{"caseId": 1, "evidenceId": 1}');
+
+test('unfinished renames of the replaced workspace are not looked for among the restored items', async () => {
+  const old = await openRestoreHost(newFolder('journals'));
+  const journal = leaveJournal(old);
+  const { host } = await restore(old);
+  assert.equal(existsSync(journal), false);
+  assert.doesNotMatch(JSON.stringify(readWorkspace(host.dataDir).rows.logs), /requires administrator review/);
+  await host.close();
+});
+
+test('a restore of the accounts that is undone restarts the application, since nobody could sign in', async () => {
+  const host = await openRestoreHost(newFolder('undone'));
+  const journal = leaveJournal(host);
+  host.choose(zipPath);
+  const restoring = assert.rejects(host.ask('db:restore', { restoreAuthDb: true }), /Not authenticated/);
+  while (existsSync(join(host.dataDir, 'qel-auth.sqlite'))) await turn();
+  await host.ask('auth:logout');
+  await restoring;
+  await waitFor('the restart', () => host.restarts.includes('quit'));
+  assert.deepEqual(host.restarts, ['relaunch', 'quit']);
+  assert.ok(existsSync(journal));
+  await host.close();
+});

@@ -1,0 +1,212 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { GraphData } from '../../app/src/shared/graph/graph-data.ts';
+import { settled } from '../open-app.ts';
+import { findFlaws } from '../page/find-flaws.ts';
+import { inBothThemes } from '../pictures.ts';
+import { newestToast } from '../settings/open-settings.ts';
+import { openGraph } from './open-graph.ts';
+import { sampleNetwork } from './sample-network.ts';
+
+const PERSON = 'person_100001';
+const OTHER = 'person_100011';
+const PHONE = 'phone_01715551001';
+const THREE_CASES = [1, 2, 3];
+
+function networkOfAll(): GraphData {
+  const [one, ...others] = THREE_CASES.map((id) => sampleNetwork(12, id));
+  const nodes = others.flatMap((network) => network.nodes.filter(({ type }) => type !== 'phone'));
+  const ids = new Set(nodes.map(({ id }) => id));
+  const edges = others.flatMap((network) => network.edges).filter(({ target }) => ids.has(target));
+  return { nodes: [...(one?.nodes ?? []), ...nodes], edges: [...(one?.edges ?? []), ...edges] };
+}
+
+test('Link Analysis, with a host whose networks the test chooses', async (t) => {
+  const requests: Record<string, unknown>[] = [];
+  let answerCase: (caseId: number) => unknown = (caseId) => sampleNetwork(30, caseId);
+  let answerLink: () => unknown = () => ({ ok: true, id: 'link-2' });
+  const { page, placeOf, rest } = await openGraph(t, {
+    'graph:getCaseData': ({ caseId }) => answerCase(Number(caseId)),
+    'graph:getAllData'({ token: _, ...payload }) {
+      requests.push(payload);
+      return networkOfAll();
+    },
+    'graph:createLink'({ token: _, ...payload }) {
+      requests.push(payload);
+      return answerLink();
+    },
+  });
+  await page.setViewport({ width: 1360, height: 860 });
+  await rest();
+
+  const look = () =>
+    page.evaluate(() => {
+      const { mode, caseIds, selectedId, focusedId, network, shownCaseId } = graphTools.graph;
+      const title = document.querySelector('#graph-detail-panel h2')?.textContent ?? '';
+      return {
+        mode,
+        caseIds: [...caseIds],
+        selectedId,
+        focusedId,
+        title,
+        nodes: network.nodes.length,
+        shownCaseId,
+      };
+    });
+  const textOf = (selector: string) => page.$eval(selector, (element) => element.textContent?.trim());
+  async function press(control: string): Promise<void> {
+    await page.click(control);
+    await rest();
+  }
+  async function click(node: string, options = {}): Promise<void> {
+    await press('[data-qel-action="graph-fit-view"]');
+    const { x, y } = await placeOf(node);
+    await page.mouse.click(x, y, options);
+    await rest();
+  }
+  async function drag(from: { readonly x: number; readonly y: number }, across: number): Promise<void> {
+    await page.mouse.move(from.x, from.y);
+    await page.mouse.down();
+    await page.mouse.move(from.x + across, from.y + 20, { steps: 4 });
+    await page.mouse.up();
+    await rest();
+  }
+
+  await t.test('a click selects, a drag moves the node or the view, and Escape goes back', async () => {
+    await click(PERSON);
+    const { selectedId, title } = await look();
+    assert.deepEqual([selectedId, title], [PERSON, 'Viktor Brandt']);
+
+    const before = await placeOf(OTHER);
+    await drag(before, 60);
+    const dragged = await placeOf(OTHER);
+    assert.deepEqual([Math.round(dragged.x - before.x), Math.round(dragged.y - before.y)], [60, 20]);
+    assert.equal((await look()).selectedId, PERSON);
+
+    await drag({ x: 300, y: 800 }, 50);
+    assert.ok((await placeOf(OTHER)).x >= dragged.x + 50, 'the view has moved, and coasts on');
+    assert.equal((await look()).selectedId, PERSON);
+
+    await page.keyboard.press('Escape');
+    await rest();
+    const after = await look();
+    assert.deepEqual([after.selectedId, after.title], ['', '']);
+  });
+
+  await t.test('a phone leads into other cases, and what was there stays where it was', async () => {
+    await click(PHONE);
+    const places = await page.evaluate(() =>
+      graphTools.graph.network.nodes.map(({ id, x, y }) => ({ id, x, y })).filter(({ id }) => id !== 'x'),
+    );
+    await press('[data-qel-action="graph-expand"]');
+    assert.deepEqual(requests.splice(0), [
+      { caseIds: THREE_CASES, expandedCaseIds: THREE_CASES, anchorNodeId: PHONE },
+    ]);
+    const moved = await page.evaluate(
+      (old) =>
+        old.filter(({ id, x, y }) => {
+          const node = graphTools.graph.network.nodeById.get(id);
+          return node && (node.x !== x || node.y !== y);
+        }),
+      places,
+    );
+    assert.deepEqual(moved, []);
+    assert.match(String(await newestToast(page)), /^Showing 3 linked cases from 0171 555 1001\.$/);
+    assert.match(String(await textOf('#graph-status')), /^Expanded: 0171 555 1001Showing 3 linked cases/);
+    assert.deepEqual((await look()).caseIds, THREE_CASES);
+  });
+
+  await t.test('a refused link stays in its dialog, and is sent again as it was', async () => {
+    await click(PERSON, { button: 'right' });
+    await press('[data-qel-action="graph-menu-link"]');
+    await click('person_200001');
+    await page.select('#graph-link-relationship', 'custom');
+    await page.type('#graph-link-custom', 'sold a van to');
+    answerLink = () => ({ ok: false, error: 'One or both linked nodes no longer exist.' });
+    await press('#db-modal-confirm');
+    assert.match(String(await newestToast(page)), /^Creating the link failed: One or both/);
+    answerLink = () => ({ ok: true, id: 'link-2' });
+    await press('#db-modal-confirm');
+    assert.equal(await page.$('#db-modal'), null);
+    const link = {
+      caseId: 1,
+      sourceType: 'person',
+      sourceId: '100001',
+      targetType: 'person',
+      targetId: '200001',
+      relationship: 'sold a van to',
+      notes: '',
+    };
+    assert.deepEqual(requests.splice(0, 2), [link, link]);
+    assert.deepEqual(
+      requests.splice(0).map(({ caseIds }) => caseIds),
+      [THREE_CASES],
+    );
+    assert.equal((await look()).selectedId, PERSON);
+  });
+
+  await t.test('a search for cases keeps the ticks that it hides', async () => {
+    await press('[data-qel-action="graph-pick-cases"]');
+    await press('.graph-case-list input[value="1"]');
+    await page.type('#db-modal input[type="search"]', '0143');
+    await press('#db-modal-confirm');
+    assert.deepEqual((await look()).caseIds, [2, 3]);
+    requests.length = 0;
+  });
+
+  await t.test('the view follows the open case, and only the newest answer counts', async () => {
+    const waiting: (() => void)[] = [];
+    await press('#graph-modes > [data-mode="case"]');
+    answerCase = (caseId) =>
+      new Promise((resolve) => waiting.push(() => resolve(sampleNetwork(10 * caseId, caseId))));
+    await page.evaluate(async () => {
+      await graphTools.setActiveCase(2);
+      await graphTools.setActiveCase(3);
+    });
+    waiting[1]?.();
+    await page.waitForFunction(() => graphTools.graph.network.nodes.length > 30);
+    waiting[0]?.();
+    await rest();
+    const { nodes, shownCaseId } = await look();
+    assert.deepEqual([nodes, shownCaseId, waiting.length], [31, 3, 2]);
+    const countPlaces = (caseId: number) =>
+      page.evaluate((id) => graphTools.perform('linkAnalysisPositions', id)?.length, caseId);
+    assert.deepEqual([await countPlaces(3), await countPlaces(2)], [31, 0]);
+  });
+
+  await t.test('nothing is cut, pale or nameless', async () => {
+    answerCase = (caseId) => sampleNetwork(30, caseId);
+    await page.setViewport({ width: 1100, height: 700 });
+    await press('#graph-modes > [data-mode="case"]');
+    await click('phone_01715551001');
+    await inBothThemes(page, async (theme) => assert.deepEqual(await findFlaws(page), [], theme));
+  });
+
+  await t.test('a failure is told and can be tried again; a case without records is no failure', async () => {
+    answerCase = () => {
+      throw new Error('The disk is gone.');
+    };
+    await press('#graph-modes > [data-mode="case"]');
+    assert.equal(await textOf('#graph-empty-text'), 'Error loading network data');
+    assert.equal((await look()).nodes, 0);
+    answerCase = () => ({ nodes: [], edges: [] });
+    await press('#graph-retry');
+    assert.equal(await textOf('#graph-empty-text'), 'No entities found');
+    assert.equal(await page.$eval('#graph-retry', (button) => (button as HTMLElement).hidden), true);
+  });
+
+  await t.test('a session that ends during a drag leaves nothing of the case', async () => {
+    answerCase = (caseId) => sampleNetwork(30, caseId);
+    await press('#graph-modes > [data-mode="case"]');
+    const { x, y } = await placeOf(PHONE.replace('1001', '1011')).catch(() => placeOf('case_3'));
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.mouse.move(x + 40, y);
+    await page.evaluate(() => graphTools.forgetSession());
+    await page.mouse.move(x + 80, y);
+    await page.mouse.up();
+    await settled(page);
+    const { nodes, title, selectedId } = await look();
+    assert.deepEqual([nodes, title, selectedId], [0, '', '']);
+  });
+});

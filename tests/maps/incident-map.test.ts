@@ -1,0 +1,338 @@
+import assert from 'node:assert/strict';
+import { describe, test } from 'node:test';
+import { MAP_DEFAULT_VIEW } from '../../app/src/shared/maps/fitted-view.ts';
+import { metersBetweenLatLng } from '../../app/src/shared/maps/projection.ts';
+import { passTime, settled } from '../open-app.ts';
+import { findFlaws } from '../page/find-flaws.ts';
+import { takePictures } from '../pictures.ts';
+import { fill, newestToast, textsOf } from '../settings/open-settings.ts';
+import { type IncidentMap, openIncidentMap, type Place } from './open-incident-map.ts';
+
+/** Rounded to centimetres, which is finer than a pixel. */
+const rounded = (value: number) => Math.round(value * 1e6) / 1e6;
+const pointOf = ({ lat, lng }: { lat: number; lng: number }) => [rounded(lat), rounded(lng)];
+const openPopovers = ({ page }: IncidentMap) =>
+  page.$$eval('[popover]', (all) => all.filter((one) => one.matches(':popover-open')).map(({ id }) => id));
+
+describe('the Incident Map', () => {
+  test('stores each drawing as it was drawn, and goes on in the right tool', async (t) => {
+    const map = await openIncidentMap(t);
+    const { page, items, pointAt, choose } = map;
+    const drawings: [mode: string, next: string, label: string][] = [
+      ['circle', 'circle', 'Circle 1'],
+      ['rect', 'rect', 'Box 1'],
+      ['arrow', 'arrow', 'Arrow 1'],
+      ['fov', 'select', 'Field of View 1'],
+    ];
+    const [from, to]: [Place, Place] = [
+      [100, 150],
+      [260, 240],
+    ];
+    for (const [mode, next, label] of drawings) {
+      await choose(mode);
+      await map.drag(from, to);
+      const item = items().at(-1);
+      assert.deepEqual(
+        [item?.type, item?.label, item && pointOf(item)],
+        [mode, label, pointOf(pointAt(from))],
+      );
+      if (mode === 'circle') {
+        const radius = metersBetweenLatLng(pointAt(from), pointAt(to));
+        assert.equal(Math.round(item?.radiusM ?? 0), Math.round(radius));
+      } else {
+        assert.deepEqual([rounded(item?.lat2 ?? 0), rounded(item?.lng2 ?? 0)], pointOf(pointAt(to)));
+      }
+      assert.equal(await page.$eval('#maps-canvas', (canvas) => canvas.getAttribute('data-mode')), next);
+    }
+
+    await choose('rect');
+    await map.drag([300, 300], [306, 308]);
+    assert.equal(items().length, 4, 'A press that hardly moves draws nothing.');
+
+    await choose('pin');
+    await fill(page, { '#maps-label-input': '  Entry point ' });
+    await page.select('#maps-icon-select', 'theft');
+    await map.click([400, 120]);
+    const pin = items().at(-1);
+    assert.deepEqual(
+      [pin?.label, pin?.iconKey, pin?.category, pin?.weight, pin && pointOf(pin)],
+      ['Entry point', 'theft', 'theft', 1.35, pointOf(pointAt([400, 120]))],
+    );
+
+    await choose('path');
+    const corners: Place[] = [
+      [350, 400],
+      [420, 450],
+      [500, 430],
+    ];
+    for (const corner of corners) await map.click(corner);
+    await page.keyboard.press('Enter');
+    await settled(page);
+    assert.deepEqual(items().at(-1)?.pathPoints.map(pointOf), corners.map(pointAt).map(pointOf));
+    assert.deepEqual(await textsOf(page, '#maps-item-list .list-row-title'), [
+      'Circle 1',
+      'Box 1',
+      'Arrow 1',
+      'Field of View 1',
+      'Entry point',
+      'Path 1',
+    ]);
+  });
+
+  test('an item is moved by as much as the pointer, and returns when the host refuses', async (t) => {
+    const map = await openIncidentMap(t, {
+      prepare: (db) => {
+        const { lat, lng } = MAP_DEFAULT_VIEW;
+        db.addMapItem(
+          1,
+          { type: 'rect', label: 'Yard', lat, lng, lat2: lat - 0.002, lng2: lng + 0.004 },
+          'Ada',
+        );
+      },
+    });
+    const { page, items, host, choose } = map;
+    // The fitted view differs from the default one, but not the box's place relative to the pointer.
+    const box = await findBox(map);
+    const [before] = items();
+    await choose('select');
+    await map.drag(box, [box[0] + 60, box[1] + 40]);
+    assert.equal(await map.labelAt([box[0] + 60, box[1] + 40]), 'Yard');
+    assert.equal(await newestToast(page), 'Map item moved');
+    const [moved] = items();
+    const height = (item = before) => rounded((item?.lat ?? 0) - (item?.lat2 ?? 0));
+    assert.equal(height(moved), height(before));
+    assert.notEqual(moved?.lat, before?.lat);
+
+    host.hold = () => {
+      throw new Error('The database is busy.');
+    };
+    await map.drag([box[0] + 60, box[1] + 40], [box[0], box[1] + 150]);
+    assert.equal(await newestToast(page), 'Unable to move the map item.');
+    assert.equal(await map.labelAt([box[0] + 60, box[1] + 40]), 'Yard');
+    assert.deepEqual(items(), [moved]);
+  });
+
+  test('nothing lands in another case, and nothing typed is lost, however late the host answers', async (t) => {
+    const map = await openIncidentMap(t);
+    const { page, items, host, choose } = map;
+    let release = () => {};
+    host.hold = () =>
+      new Promise<void>((resolve) => {
+        release = resolve;
+      });
+    /** Like `map.click`, but without waiting for the answer. */
+    const drop = async (place: Place) => {
+      await choose('pin');
+      await page.mouse.click(...map.inWindow(place));
+    };
+    await drop([200, 200]);
+    await fill(page, { '#maps-label-input': 'Tool found' });
+    release();
+    await settled(page);
+    assert.equal(
+      await page.$eval('#maps-label-input', (field) => (field as HTMLInputElement).value),
+      'Tool found',
+    );
+    host.hold = () => undefined;
+    await passTime(page, 400);
+    assert.deepEqual(
+      items().map(({ label }) => label),
+      ['Tool found'],
+    );
+    await map.click([200, 190]); // Opens its editor.
+
+    host.hold = () =>
+      new Promise<void>((resolve) => {
+        release = resolve;
+      });
+    await drop([300, 300]);
+    await page.evaluate(() => pageModules.perform('setActiveCase', 2));
+    await page.waitForFunction(
+      () => document.querySelector('#maps-selection-summary')?.textContent === '0 items on map',
+    );
+    release();
+    await settled(page);
+    assert.deepEqual([items(1).length, items(2).length], [2, 0]);
+    assert.doesNotMatch(await page.$eval('#view-maps', (view) => view.outerHTML), /Tool found/);
+    assert.equal(
+      await page.$eval('#maps-selection-summary', ({ textContent }) => textContent),
+      '0 items on map',
+    );
+  });
+
+  test('a refused edit stays until it is stored or discarded, and keeps its map open', async (t) => {
+    const map = await openIncidentMap(t, {
+      prepare(db) {
+        db.addMapItem(1, { label: 'Door', lat: 49.28, lng: -123.12 }, 'Ada');
+        db.createMapWorkspace(1, { name: 'Second floor', actor: 'Ada' });
+      },
+    });
+    const { page, items, host } = map;
+    const banner = () => page.$eval('#maps-draft-recovery-message', ({ textContent }) => textContent ?? '');
+    const second = await page.$eval('#maps-workspace-select option:last-child', (option) =>
+      option.getAttribute('value'),
+    );
+    await page.click('#maps-item-list .list-row');
+    await page.keyboard.press('Escape');
+    host.hold = () => {
+      throw new Error('Unlock the Incident Map before changing map items.');
+    };
+    await page.type('#maps-label-input', ' B');
+    await passTime(page, 400);
+    assert.match(await banner(), /Case Warehouse burglary, .*, Door B: Save failed: Unlock the Incident Map/);
+    await page.select('#maps-workspace-select', second ?? '');
+    await settled(page);
+    assert.equal(
+      await page.$eval('#maps-label-input', (field) => (field as HTMLInputElement).value),
+      'Door B',
+    );
+
+    await page.click('#maps-draft-discard');
+    await page.click('#db-modal-confirm');
+    await settled(page);
+    assert.equal(await page.$eval('#maps-label-input', (field) => (field as HTMLInputElement).value), 'Door');
+    host.hold = () => undefined;
+    await passTime(page, 15_000);
+    assert.deepEqual(
+      items().map(({ label }) => label),
+      ['Door'],
+    );
+
+    await page.select('#maps-workspace-select', second ?? '');
+    await settled(page);
+    assert.equal(await newestToast(page), 'Incident Map switched to Second floor');
+    assert.deepEqual(await textsOf(page, '#maps-item-list .list-row'), []);
+  });
+
+  test('a pin follows the path that it is dropped on, and stands for a record of its case', async (t) => {
+    const map = await openIncidentMap(t);
+    const { page, items, choose } = map;
+    await choose('path');
+    for (const corner of [
+      [100, 300],
+      [500, 300],
+    ] as const)
+      await map.click(corner);
+    await page.keyboard.press('Enter');
+    await settled(page);
+    await choose('pin');
+    await page.select('#maps-icon-select', 'vehicle');
+    await map.click([300, 100]);
+    await choose('select');
+    await map.drag([300, 100], [300, 290]);
+    const [path, van] = items();
+    assert.deepEqual(
+      [van?.motionPathId, van?.motionSpeed, van && pointOf(van)],
+      [path?.id, 'vehicle-medium', path && pointOf(path)],
+    );
+
+    await map.click([400, 300]);
+    assert.deepEqual(await openPopovers(map), ['maps-path-popover']);
+    await fill(page, { '#maps-motion-delay-input': '301' });
+    await page.click('#maps-motion-save');
+    await settled(page);
+    assert.equal(items()[1]?.motionDelayMs, 300_000);
+    assert.deepEqual(await openPopovers(map), []);
+  });
+
+  test('the list, the editors and the keys work without a mouse, and only on the map', async (t) => {
+    const map = await openIncidentMap(t, {
+      prepare(db) {
+        db.addMapItem(1, { label: 'Door', lat: 49.28, lng: -123.12 }, 'Ada');
+        const fov = { type: 'fov', label: 'Camera 2', lat: 49.28, lng: -123.12, lat2: 49.281, lng2: -123.12 };
+        db.addMapItem(1, { ...fov, fovAngleDeg: 60 }, 'Ada');
+      },
+    });
+    const { page, items } = map;
+    await page.focus('#maps-item-list .list-row');
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('Enter');
+    assert.deepEqual(await openPopovers(map), ['maps-fov-popover']);
+    await page.keyboard.press('Tab'); // The close button.
+    await page.keyboard.press('Tab');
+    await page.keyboard.type('250');
+    await page.keyboard.press('Tab');
+    await page.keyboard.press('Enter');
+    await settled(page);
+    assert.equal(items()[1]?.fovAngleDeg, 180);
+
+    await page.focus('#maps-label-input');
+    await page.keyboard.press('Delete');
+    assert.equal(await page.$('#db-modal'), null);
+    await page.focus('#maps-item-list .list-row');
+    await page.keyboard.press('Delete');
+    await page.keyboard.press('Delete'); // Behind the question, the key has no meaning.
+    await page.click('#db-modal-confirm');
+    await settled(page);
+    assert.deepEqual(
+      items().map(({ label }) => label),
+      ['Door'],
+    );
+
+    await map.choose('path');
+    for (const corner of [
+      [100, 300],
+      [500, 300],
+    ] as const)
+      await map.click(corner);
+    await page.click('#nav-cases');
+    await page.keyboard.press('Enter');
+    await settled(page);
+    assert.equal(items().length, 1);
+  });
+
+  test('a viewer can look at everything and change nothing', async (t) => {
+    const map = await openIncidentMap(t, {
+      role: 'viewer',
+      prepare: (db) => db.addMapItem(1, { label: 'Door', lat: 49.28, lng: -123.12 }, 'Ada'),
+    });
+    const { page, items, host } = map;
+    host.hold = () => assert.fail('A viewer may send no change.');
+    const before = items();
+    assert.deepEqual(
+      await page.$$eval('#maps-mode-grid > button', (all) =>
+        all.filter((one) => one.checkVisibility()).map((one) => one.textContent),
+      ),
+      ['Cursor', 'Pan'],
+    );
+    await page.click('#maps-item-list .list-row');
+    await page.keyboard.press('Escape');
+    await map.drag([308, 306], [400, 400]);
+    await page.type('#maps-label-input', 'x');
+    await page.keyboard.press('Delete');
+    await passTime(page, 400);
+    assert.deepEqual(items(), before);
+  });
+
+  test('looks right with hostile texts, in both themes and in the smallest window', async (t) => {
+    const map = await openIncidentMap(t, {
+      prepare(db) {
+        const labels = [
+          'Long '.repeat(48),
+          '<img src=x onerror=alert(1)>',
+          'مدخل المستودع رقم ٣',
+          '倉庫の裏口',
+          'गोदाम का दरवाज़ा',
+          'Склад, ворота Б',
+        ];
+        labels.forEach((label, index) => {
+          db.addMapItem(1, { label, lat: 49.28 + index * 0.001, lng: -123.12, note: label }, 'Ada');
+        });
+        const text = { type: 'text', label: 'Lights were out', note: 'Since 21:58, says the guard' };
+        db.addMapItem(1, { ...text, lat: 49.282, lng: -123.125 }, 'Ada');
+      },
+    });
+    const { page } = map;
+    assert.deepEqual(await findFlaws(page), []);
+    await takePictures(page, 'build/pictures/maps/items');
+    await page.click('#maps-item-list .list-row:nth-child(2)');
+    assert.deepEqual(await findFlaws(page), []);
+    await takePictures(page, 'build/pictures/maps/link');
+  });
+});
+
+/** A place on the left side of the only box. */
+async function findBox(map: IncidentMap): Promise<Place> {
+  for (let x = 10; x < 600; x += 8) if (await map.labelAt([x, 300])) return [x, 300];
+  throw new Error('No box is in sight.');
+}

@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { openApp } from '../open-app.ts';
+import { findFlaws } from '../page/find-flaws.ts';
+import { ADMIN, openSignedIn, signIn } from '../signed-in.ts';
+import {
+  add,
+  newestToast,
+  openSettings,
+  press,
+  shownNames,
+  storedSetting,
+  submit,
+  textsOf,
+} from './open-settings.ts';
+
+declare const qelApi: QelApi;
+
+test('two administrators change the same lists in turn and lose nothing', async (t) => {
+  const { page, workspace } = await openSignedIn(t);
+  const { page: other } = await openApp(t, { workspace });
+  await signIn(other, ADMIN);
+
+  await t.test('of investigators and teams', async () => {
+    await page.evaluate(async () => {
+      await qelApi.settingsSet('teams', ['Fraud']);
+      const members = [2, 3, 4, 5].map((id) => [id, { displayName: `User ${id}`, teamId: 'fraud' }]);
+      await qelApi.settingsSet('user_investigator_links', Object.fromEntries(members));
+    });
+    for (const window of [page, other]) await openSettings(window, 'teams');
+    for (const [window, name] of [
+      [page, 'Kim'],
+      [other, 'Lou'],
+      [page, 'Max'],
+    ] as const) {
+      await press(window, '#btn-add-investigator');
+      await submit(window, { '#stt-name-input': name });
+    }
+    await press(other, '[aria-label="Remove Kim"]');
+    assert.deepEqual(await storedSetting(page, 'investigators'), ['Lou', 'Max']);
+
+    await press(page, '#btn-add-team');
+    await submit(page, { '#stt-name-input': 'Arson' });
+    await press(other, '[aria-label="Rename Fraud"]');
+    await submit(other, { '#stt-name-input': 'Finance' });
+    assert.deepEqual(await textsOf(other, '#stt-teams-list .list-row-body'), [
+      'Finance4 members',
+      'Arson0 members',
+    ]);
+    assert.deepEqual(await findFlaws(other), []);
+  });
+
+  await t.test('of priority tags', async () => {
+    await openSettings(page, 'priority-tags');
+    await openSettings(other, 'priority-tags');
+    await add(page, 'Urgent', 'urg');
+    await add(other, 'Later', 'late');
+    await page.click('[aria-label="Delete Medium"]');
+    assert.deepEqual(await shownNames(page), ['Critical', 'High', 'Low', 'Urgent', 'Later']);
+
+    await other.click('[aria-label="Edit Medium"]');
+    await other.keyboard.type('Still \n');
+    assert.match((await newestToast(other)) ?? '', /^Another administrator has changed or deleted/);
+  });
+});
