@@ -10,7 +10,9 @@ type LongRequest =
   | 'dbRestore'
   | 'graphGetAllData'
   | 'incidentMapExportPdf'
+  | 'reconClipAdd'
   | 'reconParseSource'
+  | 'reconPreparePlayback'
   | 'reconSourceAdd';
 
 /**

@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { extname } from 'node:path';
 import { messageOf } from '../shared/errors.ts';
 import { removeFile } from '../utils/files/index.ts';
@@ -32,6 +32,10 @@ interface Attempt extends PreparedVideo {
 }
 
 const MINUTE_MS = 60_000;
+const STARTING: Readonly<Record<PlaybackStrategy, string>> = {
+  remux: 'Starting FFmpeg remux review proxy',
+  transcode: 'Starting FFmpeg transcode playback proxy',
+};
 const IN_FRONT = ['-movflags', '+faststart'];
 
 /** What every browser plays. Of H.264, only 8 bits with halved colour: cameras for film and for HDR record more. */
@@ -88,18 +92,21 @@ const STABLE_EDIT = {
  */
 export async function prepareForPlayback(preparation: Preparation): Promise<PreparedVideo> {
   const { signal, log } = preparation;
-  let failure: unknown = new Error('No supported review-proxy encoder is available in this FFmpeg build');
+  let failure: unknown;
+  const failed: string[] = [];
   for await (const attempt of listAttempts(preparation)) {
     const { path, strategy, encoder } = attempt;
     try {
       await run(preparation, attempt);
+      // The video can be encoded, so this computer lacks the hardware of those that failed.
+      for (const name of failed) encoders?.delete(name);
       return { path, strategy };
     } catch (error) {
-      await removeFile(path);
+      await removeFile(path).catch(() => {}); // The next start removes what is left.
       signal.throwIfAborted();
       failure = error;
-      log.warn('FFmpeg transcode candidate failed, trying next encoder if available', {
-        strategy,
+      if (encoder) failed.push(encoder);
+      log.warn(`FFmpeg ${strategy} candidate failed, trying next encoder if available`, {
         encoder,
         reason: messageOf(error),
       });
@@ -120,8 +127,11 @@ async function* listAttempts({ source, facts, target, signal }: Preparation): As
   }
   const profile = needsTranscode(source) ? STABLE_EDIT : REVIEW;
   const available = await queryAvailableEncoders(signal);
-  for (const { name, args } of ENCODERS) {
-    if (!available.has(name)) continue;
+  const usable = ENCODERS.filter(({ name }) => available.has(name));
+  if (!usable.length) {
+    throw new Error('No supported review-proxy encoder is available in this FFmpeg build');
+  }
+  for (const { name, args } of usable) {
     const isWebm = name === 'libvpx-vp9';
     yield {
       path: `${target}-transcode-${name}${isWebm ? '.webm' : '.mp4'}`,
@@ -153,12 +163,9 @@ async function run(
     ...['-map', '0:V:0', '-map', '0:a:0?', ...args, '-y', path],
   ];
   const started = performance.now();
-  log.info(`Starting FFmpeg ${strategy === 'remux' ? 'remux review' : 'transcode playback'} proxy`, {
-    encoder,
-    command,
-  });
+  log.info(STARTING[strategy], { encoder, command });
   await runMediaProgram('FFmpeg', command, { signal, timeoutMs, onOutput });
-  if (!existsSync(path) || !statSync(path).size) {
+  if (!statSync(path, { throwIfNoEntry: false })?.size) {
     throw new Error(`Encoder ${encoder ?? 'copy'} produced no playable output.`);
   }
   log.info('FFmpeg process settled', { path, elapsedMs: Math.round(performance.now() - started) });
@@ -166,7 +173,7 @@ async function run(
 }
 
 /** Only a successful answer is kept: a slow start of FFmpeg must not end all encoding. */
-let encoders: ReadonlySet<string> | undefined;
+let encoders: Set<string> | undefined;
 
 async function queryAvailableEncoders(signal: AbortSignal): Promise<ReadonlySet<string>> {
   encoders ??= new Set(

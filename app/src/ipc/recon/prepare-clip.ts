@@ -1,5 +1,6 @@
 import { appendDiagnosticEntry } from '../../media/media-diagnostics.ts';
 import { needsTranscode, prepareForPlayback } from '../../media/playback-prepare-service.ts';
+import type { VideoFacts } from '../../media/probe-service.ts';
 import { messageOf, QelError } from '../../shared/errors.ts';
 import type { ShellWindow } from '../../shell/shell.ts';
 import { removeFile } from '../../utils/files/index.ts';
@@ -31,63 +32,67 @@ export function createClipPreparation(cache: PlaybackCache, work: VideoWork): Cl
 
   const find = (video: ClipVideo) => cache.find(video, needsTranscode(video.path) ? 'transcode' : '');
 
+  /** Makes a copy, and notes in the log and the diagnostics how that went. */
   async function make(video: ClipVideo, window: ShellWindow, stop: AbortController): Promise<PlayableCopy> {
     const { clipId, caseId, path: source } = video;
+    const facts = await videoFacts.read(source).catch(() => null);
     const details = { clipId, caseId, filePath: source, cacheKey: playbackKey(video) };
+    if (cache.hasOutdated(video)) {
+      reconLogger.info('Playback proxy profile changed; rebuilding proxy', details);
+    }
+    reconLogger.info('Preparing playback proxy', details);
     const started = performance.now();
     let strategy: PlaybackStrategy | null = null;
-
-    function onProgress(percent: number, current: PlaybackStrategy): void {
-      strategy = current;
-      window.send('recon:preparePlaybackProgress', { clipId, percent, strategy: current });
-    }
-    function assertWanted(): void {
-      if (!video.isCurrent()) {
-        throw new Error('Reconstruction clip was removed while playback was being prepared.');
-      }
-    }
-    // Whoever removes the clip, closes the case database or signs out ends FFmpeg with it.
-    const watch = setInterval(() => {
-      try {
-        assertWanted();
-      } catch (reason) {
-        stop.abort(reason);
-      }
-    }, WATCH_MS);
-
-    const facts = await videoFacts.read(source).catch(() => null);
-    let error: string | null = null;
+    const note = (error: string | null) => {
+      const result = { strategy, prepareMs: Math.round(performance.now() - started), error };
+      appendDiagnosticEntry({ clipId, ...result, ...describeVideo(source, facts) });
+      return { ...details, ...result };
+    };
     try {
-      reconLogger.info('Preparing playback proxy', { ...details, isOutdated: cache.hasOutdated(video) });
+      const copy = await makeWhileWanted(video, facts, stop, (percent, current) => {
+        strategy = current;
+        window.send('recon:preparePlaybackProgress', { clipId, percent, strategy: current });
+      });
+      reconLogger.info('Playback preparation finished', note(null));
+      return copy;
+    } catch (cause) {
+      const reason = messageOf(cause);
+      reconLogger.warn('Playback preparation failed', note(reason));
+      throw new QelError(NOT_PREPARED, reason, { cause });
+    }
+  }
+
+  async function makeWhileWanted(
+    video: ClipVideo,
+    facts: VideoFacts | null,
+    stop: AbortController,
+    onProgress: (percent: number, strategy: PlaybackStrategy) => void,
+  ): Promise<PlayableCopy> {
+    const { clipId, caseId, path: source } = video;
+    const removed = () => new Error('Reconstruction clip was removed while playback was being prepared.');
+    // Removing the clip and closing the case database, as a sign-out does, both end FFmpeg.
+    const watch = setInterval(() => video.isCurrent() || stop.abort(removed()), WATCH_MS);
+    try {
       const target = cache.workPath(caseId, `${clipId}-${Date.now()}`);
       const { signal } = stop;
       const made = await prepareForPlayback({ source, facts, target, signal, log: ffmpegLog, onProgress });
-      try {
-        assertWanted();
-        return { ...made, path: await cache.store(made.path, video, made.strategy) };
-      } catch (failure) {
-        await removeFile(made.path);
-        throw failure;
-      }
-    } catch (cause) {
-      error = messageOf(cause);
-      throw new QelError(NOT_PREPARED, error, { cause });
+      if (video.isCurrent()) return { ...made, path: await cache.store(made.path, video, made.strategy) };
+      await removeFile(made.path);
+      throw removed();
     } finally {
       clearInterval(watch);
-      const prepareMs = Math.round(performance.now() - started);
-      const result = { ...details, strategy, prepareMs };
-      if (error === null) reconLogger.info('Playback preparation finished', result);
-      else reconLogger.warn('Playback preparation failed', { ...result, reason: error });
-      appendDiagnosticEntry({ clipId, strategy, prepareMs, error, ...describeVideo(source, facts) });
     }
   }
 
   return {
     find,
     async prepare(video, window) {
-      const copy = find(video);
-      if (copy) return { path: copy, strategy: 'cached' };
       const { clipId } = video;
+      const copy = find(video);
+      if (copy) {
+        reconLogger.info('Reusing cached playback proxy', { clipId, outPath: copy });
+        return { path: copy, strategy: 'cached' };
+      }
       const making =
         running.get(clipId) ??
         work.run((stop) => make(video, window, stop)).finally(() => running.delete(clipId));

@@ -22,7 +22,7 @@ export function shareReads<Result>(read: (path: string) => Promise<Result>): Sha
   }
 
   return {
-    read(path) {
+    async read(path) {
       const stamp = stampOf(statSync(path, { bigint: true }));
       const earlier = reads.get(path);
       return earlier && isSameStamp(earlier.stamp, stamp) ? earlier.result : keep(path, stamp, read(path));
