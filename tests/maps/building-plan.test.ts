@@ -180,7 +180,7 @@ test('an investigator aligns a plan, plays the scene, and locks and exports what
 
   await page.click('#maps-lock-view');
   await page.waitForFunction(
-    () => /export view locked|Failed/.test(document.querySelector('.toast-container')?.textContent ?? ''),
+    () => /export view locked|Failed/.test(document.querySelector('#toast-container')?.textContent ?? ''),
     { timeout: 120_000 },
   );
   assert.equal(await newestToast(page), 'Incident map export view locked');

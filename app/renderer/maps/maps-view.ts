@@ -34,6 +34,10 @@ const FILLED_WHEN_OPENED = [
   'maps-fov-popover-title',
   'maps-link-current',
   'maps-link-record-select',
+  'maps-record-popover-content',
+  'maps-plan-card-name',
+  'maps-plan-status',
+  'maps-plan-revision-select',
 ];
 
 /** The workspace that the tools and the selection belong to. */

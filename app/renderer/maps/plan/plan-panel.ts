@@ -86,7 +86,10 @@ function drawPlanControls(): void {
   button('menu').ariaExpanded = String(maps.isPlanOpen);
   el('maps-plan-popover').hidden = !maps.isPlanOpen;
   if (maps.isPlanOpen) drawPanel(stored);
-  else filledFor = '';
+  else {
+    filledFor = '';
+    field('name-input').value = ''; // It may name a plan of a case that has been left.
+  }
 }
 
 function drawCard(plan: MapPlanRevision | null): void {
