@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3-multiple-ciphers';
 import type { EvidenceRow } from '../../app/src/db/evidence/evidence-statements.ts';
+import { buildManagedCaseDirectory } from '../../app/src/utils/storage/managed-storage.ts';
 
 export interface StoredItem extends Partial<EvidenceRow> {
   readonly original_name: string;
@@ -23,10 +24,11 @@ export function inDatabase<Result>(workspace: string, work: (db: Database.Databa
 
 /** Puts items into a case without an import, which is much faster and allows any state. Returns their ids. */
 export function storeItems(workspace: string, caseId: number, items: readonly StoredItem[]): number[] {
-  const folder = join(workspace, 'qel-data', 'evidence', `case-${caseId}`);
-  mkdirSync(folder, { recursive: true });
-  return inDatabase(workspace, (db) =>
-    items.map(({ content, note, ...given }) => {
+  return inDatabase(workspace, (db) => {
+    const caseNo = db.prepare<[number], string>('SELECT case_no FROM cases WHERE id = ?').pluck().get(caseId);
+    const folder = buildManagedCaseDirectory(join(workspace, 'qel-data', 'evidence'), caseNo ?? '');
+    mkdirSync(folder, { recursive: true });
+    return items.map(({ content, note, ...given }) => {
       const storedName = given.stored_name ?? `HO_${given.original_name}`;
       const path = join(folder, storedName);
       if (content) writeFileSync(path, content);
@@ -48,8 +50,8 @@ export function storeItems(workspace: string, caseId: number, items: readonly St
       const id = Number(db.prepare(insert).run(row).lastInsertRowid);
       if (note) db.prepare('INSERT INTO evidence_notes (evidence_id, note) VALUES (?, ?)').run(id, note);
       return id;
-    }),
-  );
+    });
+  });
 }
 
 export const numberedItems = (count: number): StoredItem[] =>

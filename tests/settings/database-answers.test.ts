@@ -308,6 +308,7 @@ test('a reset that leaves files behind names some of them', async (t) => {
     error: 'Busy',
   }));
   const { page } = await openPane(t, {
+    'qel:paths': () => ({ dataDir: '/data' }),
     'db:reset': () => running.promise,
     'app:reloadRenderer': () => ({ ok: true }),
   });

@@ -10,6 +10,9 @@ import { ADMIN, openSignedIn } from '../signed-in.ts';
 import { waitFor } from '../wait-for.ts';
 import { openRealScreen, type RealScreen } from './real-screen.ts';
 
+/** Link Analysis has one of its own. */
+const MENU = '.context-menu:not(#graph-menu)';
+
 const options = { skip: process.platform !== 'linux' && 'needs an X server' };
 
 /** F12 is missing because tests start with `--devtools`, which allows it. */
@@ -55,8 +58,8 @@ const valueBecomes = (page: Page, selector: string, expected: string) =>
 
 /** The open menu's labels: a disabled one in brackets, a separator as "-". */
 async function menuEntries(page: Page): Promise<string> {
-  await page.waitForSelector('.context-menu');
-  return page.$$eval('.context-menu > *', (rows) =>
+  await page.waitForSelector(MENU);
+  return page.$$eval(`${MENU} > *`, (rows) =>
     rows
       .map(({ firstChild, ariaDisabled }) =>
         ariaDisabled ? `(${firstChild?.textContent})` : (firstChild?.textContent ?? '-'),
@@ -86,7 +89,7 @@ test(
       await screen.click(page, '#auth-codes-title', 3);
       await screen.press('ctrl+r', 'ctrl+shift+r', ...BROWSER_SHORTCUTS);
     });
-    assert.equal(await page.$('.context-menu'), null);
+    assert.equal(await page.$(MENU), null);
 
     const file = join(newFolder('codes'), 'codes.txt');
     writeFileSync(file, '', { mode: 0o644 });
@@ -110,23 +113,23 @@ test('the context menu edits and corrects text, by mouse and by keyboard', optio
 
   await screen.click(page, field, 3);
   assert.match(await menuEntries(page), /^the(, \w+){5}, -, Undo, .*, -, Add "teh" to Dictionary$/);
-  await screen.click(page, '.context-menu > :first-child');
+  await screen.click(page, `${MENU} > :first-child`);
   await valueBecomes(page, field, 'the Talvikqx');
 
   await screen.press('End', 'Menu');
   assert.equal(await menuEntries(page), `(No suggestions), -, ${EDITING}, -, Add "Talvikqx" to Dictionary`);
   await screen.press('Up', 'Return');
-  await page.waitForSelector('.context-menu', { hidden: true });
+  await page.waitForSelector(MENU, { hidden: true });
   await screen.press('shift+F10');
   assert.equal(await menuEntries(page), EDITING);
   await screen.press('Escape'); // Closes the menu, not the dialog.
-  await page.waitForSelector('.context-menu', { hidden: true });
+  await page.waitForSelector(MENU, { hidden: true });
 
   const choose = async (...keys: string[]) => {
     await screen.press('Menu');
-    await page.waitForSelector('.context-menu');
+    await page.waitForSelector(MENU);
     await screen.press(...keys, 'Return');
-    await page.waitForSelector('.context-menu', { hidden: true });
+    await page.waitForSelector(MENU, { hidden: true });
   };
   await choose('s'); // Select All
   await choose('Down', 'Down'); // Cut
@@ -150,7 +153,7 @@ test('a note takes formats and pasted text, and a dropped file opens nothing', o
   const note = `#${await page.$eval('.note-pane:not([hidden]) .note-editor', ({ id }) => id)}`;
   await screen.click(page, note);
   await screen.press('ctrl+a', 'BackSpace', 'ctrl+u', 'o', 'n', 'ctrl+a', 'ctrl+c', 'End', 'ctrl+u', 'Menu');
-  await page.waitForSelector('.context-menu');
+  await page.waitForSelector(MENU);
   await screen.press('p', 'p', 'Return'); // Paste and Match Style
   await waitFor('the pasted text', () => page.$eval(note, ({ textContent }) => textContent === 'onon'));
   assert.equal(await page.$eval(`${note} u`, ({ textContent }) => textContent.slice(0, 2)), 'on');

@@ -91,13 +91,22 @@ test('a job that does not stop is ended with its thread', async (t) => {
 
 /** On Linux, the files below the folder that this process holds open. */
 const openFiles = () =>
-  fs.readdirSync('/proc/self/fd').flatMap((fd) => {
-    const link = `/proc/self/fd/${fd}`;
-    return fs.existsSync(link) && fs.readlinkSync(link).startsWith(folder) ? [fs.readlinkSync(link)] : [];
-  });
+  fs
+    .readdirSync('/proc/self/fd')
+    .map(pathOfOpenFile)
+    .filter((path) => path.startsWith(folder));
 
-test('a closed worker has let go of its files and takes no more jobs', async () => {
+function pathOfOpenFile(fd: string): string {
+  try {
+    return fs.readlinkSync(`/proc/self/fd/${fd}`);
+  } catch {
+    return ''; // Closed meanwhile: the worker opens and closes its file all the time.
+  }
+}
+
+test('a closed worker has let go of its files and takes no more jobs', async (t) => {
   const worker = startJobWorker<TestJobs>(FILE);
+  t.after(() => worker.close()); // Or a failure would leave the job running for ever.
   await worker.run('openDatabase', { path: at('rows.sqlite') });
   const { promise: begun, resolve: onProgress } = Promise.withResolvers<number>();
   const writing = worker.run('write', { path: at('rows') }, { onProgress });

@@ -16,8 +16,6 @@ export function openOriginalsWorkspace(t: Pick<TestContext, 'after'>, root?: str
   const workspace = openExportWorkspace(root);
   const { db, state } = workspace;
   t.after(() => db.db.close());
-  // A case bundle can't be read without a map workspace.
-  if (!db.listMapWorkspaces(1).length) db.createMapWorkspace(1, { name: 'Map', actor: 'Ana' });
 
   function write(name: string, content: string | Buffer = name): string {
     const path = join(state.evidenceRoot, name);
@@ -31,6 +29,13 @@ export function openOriginalsWorkspace(t: Pick<TestContext, 'after'>, root?: str
     const columns = Object.keys(row);
     const sql = `INSERT INTO ${table} (${columns}) VALUES (${columns.map((column) => `:${column}`)})`;
     return Number(db.db.prepare(sql).run(row).lastInsertRowid);
+  }
+
+  // A case bundle can't be read without a map workspace.
+  if (!db.listMapWorkspaces(1).length) {
+    const [created_at, updated_at] = [isoNow(), isoNow()];
+    const map = { id: 'map', name: 'Map', sort_order: 1, created_by: 'Ana', created_at, updated_at };
+    insert('case_map_workspaces', map);
   }
 
   /** Stores a file that matches its baseline, unless `row` says otherwise. */
