@@ -22,13 +22,19 @@ export function inDatabase<Result>(workspace: string, work: (db: Database.Databa
   }
 }
 
+/** Where the files of a case lie. */
+export function folderOfCase(workspace: string, caseId: number): string {
+  const sql = 'SELECT case_no FROM cases WHERE id = ?';
+  const caseNo = inDatabase(workspace, (db) => db.prepare<[number], string>(sql).pluck().get(caseId));
+  return buildManagedCaseDirectory(join(workspace, 'qel-data', 'evidence'), caseNo ?? '');
+}
+
 /** Puts items into a case without an import, which is much faster and allows any state. Returns their ids. */
 export function storeItems(workspace: string, caseId: number, items: readonly StoredItem[]): number[] {
-  return inDatabase(workspace, (db) => {
-    const caseNo = db.prepare<[number], string>('SELECT case_no FROM cases WHERE id = ?').pluck().get(caseId);
-    const folder = buildManagedCaseDirectory(join(workspace, 'qel-data', 'evidence'), caseNo ?? '');
-    mkdirSync(folder, { recursive: true });
-    return items.map(({ content, note, ...given }) => {
+  const folder = folderOfCase(workspace, caseId);
+  mkdirSync(folder, { recursive: true });
+  return inDatabase(workspace, (db) =>
+    items.map(({ content, note, ...given }) => {
       const storedName = given.stored_name ?? `HO_${given.original_name}`;
       const path = join(folder, storedName);
       if (content) writeFileSync(path, content);
@@ -50,8 +56,8 @@ export function storeItems(workspace: string, caseId: number, items: readonly St
       const id = Number(db.prepare(insert).run(row).lastInsertRowid);
       if (note) db.prepare('INSERT INTO evidence_notes (evidence_id, note) VALUES (?, ?)').run(id, note);
       return id;
-    });
-  });
+    }),
+  );
 }
 
 export const numberedItems = (count: number): StoredItem[] =>

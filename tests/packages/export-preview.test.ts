@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { BLUE, bytesOf, RED } from '../cases/photos.ts';
 import { addSampleCases } from '../cases/sample-cases.ts';
-import { inDatabase, numberedItems, storeItems } from '../evidence/stored-items.ts';
+import { folderOfCase, inDatabase, numberedItems, storeItems } from '../evidence/stored-items.ts';
 import { newFolder, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { newestToast, press, textsOf } from '../settings/open-settings.ts';
@@ -27,7 +27,7 @@ test('Export Preview', async (t) => {
   }
 
   const outside = join(newFolder('elsewhere'), 'outside.png');
-  const inside = join(workspace, 'qel-data', 'evidence', `case-${burglary}`, 'door #2.png');
+  const inside = join(folderOfCase(workspace, burglary), 'door #2.png');
   storeItems(
     workspace,
     burglary,
