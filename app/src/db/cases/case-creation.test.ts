@@ -51,6 +51,11 @@ test('a case that may not be is refused, and leaves nothing behind', () => {
       'QEL_CASE_STORAGE_IDENTITY_INVALID',
     ],
     [
+      { caseNo: '_Physical' },
+      "Case number _Physical is reserved for QEL's own folders.",
+      'QEL_CASE_STORAGE_IDENTITY_INVALID',
+    ],
+    [
       { caseNo: '9'.repeat(256) },
       'Case number contains characters or a name that Windows cannot store safely.',
       'QEL_CASE_STORAGE_IDENTITY_INVALID',

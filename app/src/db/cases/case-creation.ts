@@ -2,7 +2,9 @@ import { UNTITLED_CASE } from '../../shared/cases/case-title.ts';
 import { caseNotFound, QelError } from '../../shared/errors.ts';
 import { readText, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
+import { EVIDENCE_LAYOUT_FOLDER_NAMES } from '../../utils/storage/managed-layout.ts';
 import {
+  CASE_IDENTITY_INVALID,
   findManagedCaseIdentityCollision,
   normalizeManagedCaseIdentity,
 } from '../../utils/storage/managed-names.ts';
@@ -64,7 +66,10 @@ export function createCaseCreation(
     );
 
   function createCase(given: NewCase): number {
-    const { caseNo } = normalizeManagedCaseIdentity(given.caseNo);
+    const { caseNo, key } = normalizeManagedCaseIdentity(given.caseNo);
+    if (EVIDENCE_LAYOUT_FOLDER_NAMES.includes(key)) {
+      throw new QelError(CASE_IDENTITY_INVALID, `Case number ${caseNo} is reserved for QEL's own folders.`);
+    }
     const title = readText(given.title || given.description) || UNTITLED_CASE;
     const investigator = readText(given.investigator);
     const status = readText(given.status) || 'Active';

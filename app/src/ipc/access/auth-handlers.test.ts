@@ -44,6 +44,18 @@ test('a workspace begins with one administrator, who is signed in and gets recov
       'Username must be at most 1000 characters.',
     ],
     [{ username: 'ada', displayName: ' ', password: PASSWORD }, 'Display name is required.'],
+    [
+      { username: 'ada', displayName: 'a'.repeat(1001), password: PASSWORD },
+      'Display name must be at most 1000 characters.',
+    ],
+    [
+      { username: 'SYSTEM', displayName: 'Ada', password: PASSWORD },
+      'Username "System" is reserved for QEL itself.',
+    ],
+    [
+      { username: 'ada', displayName: 'Sys\u200btem', password: PASSWORD },
+      'Display name must not contain invisible characters.',
+    ],
   ];
   for (const [payload, error] of rows) assert.deepEqual(await ask('auth:setup', payload), refused(error));
 

@@ -6,7 +6,7 @@ import type { AuditLogEntry } from '../../db/workstream/audit-log.ts';
 import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
-import { removeFileSync, writeJsonAtomically } from '../../utils/files/index.ts';
+import { removeAbandonedRecords, removeFileSync, writeJsonAtomically } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import { evaluateWorkspaceProcessRecord, thisProcess } from '../workspace/process-record.ts';
 import { type JournalKind, journalFolder } from '../workspace/workspace-folders.ts';
@@ -61,6 +61,7 @@ export function settleJournals(
 ): UnresolvedJournal[] {
   const folder = journalFolder(dataDir, kind);
   if (!existsSync(folder)) return [];
+  removeAbandonedRecords(folder);
   const unresolved: UnresolvedJournal[] = [];
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
     if (!entry.isFile() || !/\.json$/i.test(entry.name)) continue;

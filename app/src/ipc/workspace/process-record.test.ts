@@ -39,11 +39,18 @@ describe('whether the owner of a record has gone', () => {
       'not-checked',
     ],
     [
-      'a live one with a fresh heartbeat isn’t questioned',
+      'one whose id went to another process since its last heartbeat',
       { pid, processStartedAt: startedAgo(3600) },
       9 * MINUTE,
+      'pid-reused',
+      'mismatch',
+    ],
+    [
+      'a live one with a heartbeat since then, whose start time a clock change has shifted',
+      { pid, processStartedAt: startedAgo(7200) },
+      0,
       null,
-      'not-checked',
+      'mismatch',
     ],
     [
       'a live one that slept for hours',
@@ -59,7 +66,7 @@ describe('whether the owner of a record has gone', () => {
       'pid-reused',
       'mismatch',
     ],
-    ['a clock that was set back', { pid }, -600 * MINUTE, null, 'not-checked'],
+    ['a clock that was set back', { pid }, -600 * MINUTE, null, 'unavailable'],
     ['a file that names nobody', null, 9 * MINUTE, null, 'not-checked'],
     [
       'a file that has named nobody for long',

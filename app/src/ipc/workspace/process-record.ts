@@ -61,11 +61,13 @@ export function evaluateWorkspaceProcessRecord(file: string, record: unknown): W
   const heartbeatAgeMs = ageOf(file);
   const isOverdue = heartbeatAgeMs !== null && heartbeatAgeMs > LEASE_STALE_MS;
   const processState = pid === null ? 'indeterminate' : probeProcess(pid);
-  const isQuestioned = pid !== null && processState !== 'dead' && isOverdue;
-  const identity = isQuestioned ? identify(pid, record) : UNQUESTIONED;
-  const { processIdentityState: state } = identity;
+  const identity = pid === null || processState === 'dead' ? UNQUESTIONED : identify(pid, record, isOverdue);
+  const { processIdentityState: state, observedProcessStartedAt: observed } = identity;
+  // A clock that was set can shift start times. A fresh heartbeat is outweighed only by a process that is younger.
+  const isYounger = Date.parse(observed ?? '') > Date.now() - (heartbeatAgeMs ?? 0);
   const isReused =
-    state === 'mismatch' || (state === 'unavailable' && isFromEarlierStart(heartbeatAgeMs ?? 0));
+    (state === 'mismatch' && (isOverdue || isYounger)) ||
+    (state === 'unavailable' && isFromEarlierStart(heartbeatAgeMs ?? 0));
   const staleReason =
     processState === 'dead'
       ? 'process-dead'
@@ -98,9 +100,24 @@ type Identity = Pick<WorkspaceRecordEvaluation, 'processIdentityState' | 'observ
 
 const UNQUESTIONED: Identity = { processIdentityState: 'not-checked', observedProcessStartedAt: null };
 
-/** Whether the process that now has this id is the one that wrote the record. */
-function identify(pid: number, record: unknown): Identity {
+/** The answers about owners with a fresh heartbeat. Windows may take 3 s for one, and requests can't wait each time. */
+const identified = new Map<string, Identity>([
+  [
+    `${thisProcess.pid} ${thisProcess.processStartedAt}`,
+    { processIdentityState: 'match', observedProcessStartedAt: thisProcess.processStartedAt },
+  ],
+]);
+
+function identify(pid: number, record: unknown, isOverdue: boolean): Identity {
   const recorded = readText(readRecord(record).processStartedAt);
+  const key = `${pid} ${recorded}`;
+  const identity = (!isOverdue && identified.get(key)) || compareStart(pid, recorded);
+  identified.set(key, identity);
+  return identity;
+}
+
+/** Whether the process that now has this id is the one that wrote the record. */
+function compareStart(pid: number, recorded: string): Identity {
   const observed = Number.isNaN(Date.parse(recorded)) || wasClockSet() ? null : processStartedAt(pid);
   if (observed === null) return { processIdentityState: 'unavailable', observedProcessStartedAt: null };
   const processIdentityState = isSameStart(observed, recorded) ? 'match' : 'mismatch';

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import fs, { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import fs, { mkdirSync, mkdtempSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
-import { readJson, writeJsonAtomically, writeJsonOnce } from './durable-json.ts';
+import { readJson, removeAbandonedRecords, writeJsonAtomically, writeJsonOnce } from './durable-json.ts';
 
 describe('a durable record', () => {
   let folder: string;
@@ -25,6 +26,19 @@ describe('a durable record', () => {
     writeJsonOnce(file, { token: 1 });
     assert.throws(() => writeJsonOnce(file, { token: 2 }), { code: 'EEXIST' });
     assert.deepEqual([readJson(file), readdirSync(folder)], [{ token: 1 }, ['receipt.json']]);
+  });
+
+  test('that a crash has left half written is removed, unless its writer may be at it', () => {
+    const uuid = '0b6cf0f2-6a1e-4a6f-9d52-5f0f6e0a7c11';
+    const { pid: endedPid } = spawnSync(process.execPath, ['--version']);
+    const nameOf = (pid: number) => `.rename.json.${pid}.${uuid}.tmp`;
+    const [ended, old] = [nameOf(endedPid), nameOf(process.ppid)];
+    const kept = [nameOf(process.pid), '.qel-write-probe-1.tmp', 'rename.json'];
+    mkdirSync(folder, { recursive: true });
+    for (const name of [ended, old, ...kept]) writeFileSync(join(folder, name), '{');
+    utimesSync(join(folder, old), 0, 0);
+    removeAbandonedRecords(folder);
+    assert.deepEqual(readdirSync(folder).sort(), kept.sort());
   });
 
   for (const write of [writeJsonAtomically, writeJsonOnce]) {

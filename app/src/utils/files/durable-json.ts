@@ -6,10 +6,15 @@ import {
   mkdirSync,
   openSync,
   promises,
+  readdirSync,
   readFileSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { messageOf } from '../../shared/errors.ts';
+import { probeProcess } from '../process-identity.ts';
+import { logFor } from '../rolling-log.ts';
 import { type RetryOptions, removeFileSync, renamePath, renamePathSync } from './rename-remove.ts';
 
 /** Writes or replaces a record. A power cut leaves the old one or the new one, never a part of either. */
@@ -76,6 +81,26 @@ export async function flushFolderAsync(folder: string): Promise<void> {
 
 const temporaryNameFor = (file: string): string =>
   join(dirname(file), `.${basename(file)}.${process.pid}.${randomUUID()}.tmp`);
+
+const TEMPORARY_NAME = /^\..+\.(\d+)\.[0-9a-f]{8}-[0-9a-f-]{27}\.tmp$/;
+/** No process takes this long over a record. Another one may have the id of its writer by then. */
+const ABANDONED_MS = 60_000;
+
+/** Removes the half-written records that crashed processes have left in a folder. What can't be removed stays. */
+export function removeAbandonedRecords(folder: string): void {
+  for (const name of readdirSync(folder)) {
+    const [, pid] = TEMPORARY_NAME.exec(name) ?? [];
+    if (!pid) continue;
+    const file = join(folder, name);
+    const writtenAt = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+    if (probeProcess(Number(pid)) !== 'dead' && Date.now() - writtenAt < ABANDONED_MS) continue;
+    try {
+      removeFileSync(file);
+    } catch (error) {
+      logFor('files').warn('A half-written record could not be removed.', { file, error: messageOf(error) });
+    }
+  }
+}
 
 const asLine = (value: unknown): string => `${JSON.stringify(value)}\n`;
 

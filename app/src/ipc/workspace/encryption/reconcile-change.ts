@@ -11,6 +11,7 @@ import { runDatabaseJob } from '../../../db/backup/database-jobs.ts';
 import { isDatabaseDamage } from '../../../db/database-damage.ts';
 import { isPlainDatabase } from '../../../db/first-page.ts';
 import { codeOf } from '../../../shared/errors.ts';
+import { removeAbandonedRecords } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { removeLeftoverFolders } from '../recovery/leftover-folders.ts';
 import { withWorkspaceMaintenance } from '../workspace-maintenance-coordinator.ts';
@@ -39,6 +40,7 @@ const log = logFor('main');
  */
 export async function recoverInterruptedEncryptionChange(file: CaseDbFile): Promise<void> {
   const { dataDir, dbPath } = file;
+  removeAbandonedRecords(dataDir);
   const intent = readCaseDbSecurityIntent(dataDir);
   if (intent) {
     const { operation, phase } = intent;
