@@ -11,6 +11,8 @@ import { followSession, onSessionEnd } from '../page/session.ts';
 interface GlobalHeatData {
   /** Pins and drawings of every case, archived ones too; the last changed first. Each load replaces the list. */
   items: readonly GlobalHeatMapItem[];
+  /** The heat filter keys of all loaded pins, whether they pass the filters or not. */
+  presentTypes: ReadonlySet<string>;
   isLoaded: boolean;
   /** What made the newest load fail, if it did. The items that were there stay. */
   error?: unknown;
@@ -25,6 +27,7 @@ interface HeatFilters extends Omit<GlobalHeatFilters, 'pinTypes'> {
 
 const freshData = (): GlobalHeatData => ({
   items: [],
+  presentTypes: new Set(),
   isLoaded: false,
   error: undefined,
   filters: {
@@ -77,18 +80,11 @@ async function load(): Promise<void> {
 }
 
 function holdItems(items: readonly GlobalHeatMapItem[]): void {
-  Object.assign(globalHeat, { items, isLoaded: true, error: undefined });
-  const present = getPresentPinTypes();
-  if (!globalHeat.filters.pinTypes && present.size) changeHeatFilters({ pinTypes: [...present] });
+  const pins = items.filter(({ type }) => type.toLowerCase() === 'pin');
+  const presentTypes = new Set(pins.map(({ iconKey }) => getHeatFilterKey(iconKey)));
+  Object.assign(globalHeat, { items, presentTypes, isLoaded: true, error: undefined });
+  if (!globalHeat.filters.pinTypes && pins.length) changeHeatFilters({ pinTypes: [...presentTypes] });
 }
-
-/** The heat filter keys of all loaded pins, whether they pass the filters or not. */
-export const getPresentPinTypes = (): ReadonlySet<string> =>
-  new Set(
-    globalHeat.items
-      .filter(({ type }) => type.toLowerCase() === 'pin')
-      .map(({ iconKey }) => getHeatFilterKey(iconKey)),
-  );
 
 export function changeHeatFilters(change: Partial<HeatFilters>): void {
   globalHeat.filters = { ...globalHeat.filters, ...change };
