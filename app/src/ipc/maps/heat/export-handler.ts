@@ -21,7 +21,7 @@ import { buildStandardPdfFooterTemplate } from '../../reports/export-style.ts';
 import { getClassificationDisplay } from '../../reports/report-export-primitives.ts';
 import { resolveCaseScopeClassification } from '../../reports/report-scope-classification.ts';
 import { getRuntimeCaseDbPassphrase } from '../../workspace/encryption/case-db-security.ts';
-import { getGlobalHeatExportView } from './export-view.ts';
+import { getGlobalHeatExportView, getHeatOnPage } from './export-view.ts';
 import { buildGlobalHeatPdfHtml, buildGlobalHeatSnapshotHtml } from './heat-documents.ts';
 
 type Context = ExportContext & Pick<IpcHandlerContext, 'attach' | 'printer' | 'maps'>;
@@ -29,7 +29,6 @@ type Payload = Readonly<Record<string, unknown>>;
 
 /** The picture and the PDF that holds it. */
 const OUTPUT_BYTES = 32 * 1024 * 1024;
-const DEFAULT_RADIUS = 70;
 
 /** The steps as the page shows them, with the share of the work that is done. */
 const STEPS = {
@@ -80,8 +79,10 @@ async function exportHeatMap(context: Context, call: Call, guard: ExportGuard, p
       key: getRuntimeCaseDbPassphrase(),
       filters: readFilters(filters),
       view,
-      radius: readNumber(filters.radius) || DEFAULT_RADIUS,
-      intensity: Math.min(1, Math.max(0.2, (readNumber(filters.intensity) || 100) / 100)),
+      heat: {
+        ...getHeatOnPage(view, readRecord(payload.view), exportMeta, readNumber(filters.radius) ?? 0),
+        intensity: Math.min(1, Math.max(0.2, (readNumber(filters.intensity) || 100) / 100)),
+      },
     },
     { signal },
   );

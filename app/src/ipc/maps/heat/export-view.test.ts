@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { getGlobalHeatExportView, getGlobalHeatSnapshotSize, getViewForBounds } from './export-view.ts';
+import {
+  getGlobalHeatExportView,
+  getGlobalHeatSnapshotSize,
+  getHeatOnPage,
+  getViewForBounds,
+} from './export-view.ts';
 
 const rounded = ({ lat, lng, zoom }: { lat: number; lng: number; zoom: number }) => [
   Math.round(lat * 100) / 100,
@@ -32,4 +37,16 @@ test('without bounds, the picture shows the view of the page', () => {
   ]);
   const zoomOf = (zoom: unknown) => getGlobalHeatExportView({ lat: 1, lng: 2, zoom }, {}).zoom;
   assert.deepEqual([20.4, 0, 'x', 11.6].map(zoomOf), [19, 12, 12, 12]);
+});
+
+test('in a picture that is larger than the page, the heat covers the same streets', () => {
+  const visibleBounds = { north: 47, south: 46.9, west: 7.4, east: 7.6, paddingPx: 34 };
+  const onPage = { lat: 46.95, lng: 7.5, zoom: 11.5 };
+  const picture = getGlobalHeatExportView(onPage, { width: 1700, visibleBounds });
+  const { radius, focus } = getHeatOnPage(picture, onPage, { visibleBounds }, 70);
+  assert.deepEqual(
+    [picture.zoom, radius, focus?.width, focus?.height].map((value) => Math.round(value ?? 0)),
+    [13, 207, 1165, 853],
+  );
+  assert.equal(getHeatOnPage(picture, {}, {}, 70).focus, undefined);
 });

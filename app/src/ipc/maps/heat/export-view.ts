@@ -1,3 +1,4 @@
+import { getGlobalHeatVisualRadius, type HeatOptions } from '../../../shared/maps/heat-pixels.ts';
 import { type LockedMapView, MAX_LOCKED_MAP_DIMENSION } from '../../../shared/maps/locked-view.ts';
 import {
   clampLat,
@@ -31,6 +32,28 @@ export function getGlobalHeatExportView(view: Given, exportMeta: Given): LockedM
   const padding = readNumber(bounds.paddingPx) ?? readNumber(exportMeta.boundsPaddingPx) ?? DEFAULT_PADDING;
   const fitted = getViewForBounds(bounds, size, Math.max(18, padding));
   return { ...(fitted ?? ownView(view)), ...size };
+}
+
+/**
+ * The heat's radius and focus, so that the picture looks as the page does: it is larger, and shows some land around what
+ * the page shows. `radius` is the user's setting.
+ */
+export function getHeatOnPage(
+  { zoom }: MapView,
+  view: Given,
+  { visibleBounds }: Given,
+  radius: number,
+): Pick<HeatOptions, 'radius' | 'focus'> {
+  const pageZoom = readNumber(view.zoom) || zoom;
+  const bounds = readRecord(visibleBounds);
+  const corner = (lat: unknown, lng: unknown) => project(readNumber(lat) ?? 0, readNumber(lng) ?? 0, zoom);
+  const [start, end] = [corner(bounds.north, bounds.west), corner(bounds.south, bounds.east)];
+  return {
+    radius: getGlobalHeatVisualRadius(radius, pageZoom) * 2 ** (zoom - pageZoom),
+    focus: visibleBounds
+      ? { width: Math.abs(shortestWorldDelta(start.x, end.x, zoom)), height: Math.abs(end.y - start.y) }
+      : undefined,
+  };
 }
 
 const zoomWithin = (zoom: number): number => Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, zoom));
