@@ -4,6 +4,7 @@ import { captureHtmlSnapshot } from '../../../maps/capture-map.ts';
 import { mapChannels } from '../../../shared/channels/maps.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { GlobalHeatFilters } from '../../../shared/maps/heat-filter.ts';
+import { getGlobalHeatVisualRadius } from '../../../shared/maps/heat-pixels.ts';
 import { formatLocalDateStamp } from '../../../shared/values/local-date.ts';
 import { readList, readNumber, readRecord, readText } from '../../../shared/values/read.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
@@ -21,7 +22,7 @@ import { buildStandardPdfFooterTemplate } from '../../reports/export-style.ts';
 import { getClassificationDisplay } from '../../reports/report-export-primitives.ts';
 import { resolveCaseScopeClassification } from '../../reports/report-scope-classification.ts';
 import { getRuntimeCaseDbPassphrase } from '../../workspace/encryption/case-db-security.ts';
-import { getGlobalHeatExportView, getHeatOnPage } from './export-view.ts';
+import { getGlobalHeatExportView } from './export-view.ts';
 import { buildGlobalHeatPdfHtml, buildGlobalHeatSnapshotHtml } from './heat-documents.ts';
 
 type Context = ExportContext & Pick<IpcHandlerContext, 'attach' | 'printer' | 'maps'>;
@@ -71,7 +72,7 @@ async function exportHeatMap(context: Context, call: Call, guard: ExportGuard, p
   begin('destination-selected');
   const filters = readRecord(payload.filters);
   const exportMeta = readRecord(payload.exportMeta);
-  const view = getGlobalHeatExportView(readRecord(payload.view), exportMeta);
+  const { view, scale, focus } = getGlobalHeatExportView(readRecord(payload.view), exportMeta);
   const content = await runDatabaseJob(
     'readHeatMap',
     {
@@ -80,8 +81,9 @@ async function exportHeatMap(context: Context, call: Call, guard: ExportGuard, p
       filters: readFilters(filters),
       view,
       heat: {
-        ...getHeatOnPage(view, readRecord(payload.view), exportMeta, readNumber(filters.radius) ?? 0),
+        radius: getGlobalHeatVisualRadius(readNumber(filters.radius) ?? 0, view.zoom),
         intensity: Math.min(1, Math.max(0.2, (readNumber(filters.intensity) || 100) / 100)),
+        focus,
       },
     },
     { signal },
@@ -116,6 +118,7 @@ async function exportHeatMap(context: Context, call: Call, guard: ExportGuard, p
       html: buildGlobalHeatSnapshotHtml(heatMap),
       width,
       height,
+      scale,
       path: join(staging.operation.directory, 'heat-map.png'),
       signal,
     });
