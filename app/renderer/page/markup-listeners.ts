@@ -1,3 +1,4 @@
+import { keepTypedText } from './dialogs.ts';
 import { el } from './elements.ts';
 import { holdKeyboardChoices } from './keyboard-choices.ts';
 import { answerMarkup, type MarkupEvents } from './markup.ts';
@@ -11,7 +12,9 @@ import { answerShortcut } from './shortcuts.ts';
  */
 export function listenToMarkup(): void {
   for (const type of GUARDED_EVENTS) document.addEventListener(type, guardControl, true);
+  document.addEventListener('keydown', ignoreHeldEnter, true);
   holdKeyboardChoices();
+  document.addEventListener('keydown', keepTypedText, true);
   document.addEventListener('keydown', keepKeysInModal, true);
   document.addEventListener('click', answerInnerControl, true);
 
@@ -55,13 +58,21 @@ function answerInnerControl(event: MouseEvent): void {
   void answerMarkup('data-bridge-action', control, event);
 }
 
+/** An Enter held too long would press the button that a new dialog gives the focus to. Only text takes its repeats. */
+function ignoreHeldEnter(event: KeyboardEvent): void {
+  if (event.key !== 'Enter' || !event.repeat || !(event.target instanceof HTMLElement)) return;
+  if (event.target.isContentEditable || event.target instanceof HTMLTextAreaElement) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
 /** Enter and Space click an element that acts as a button. Keys pressed in a control nested in it are left alone. */
 function activateByKey(event: KeyboardEvent): void {
   const { key, target } = event;
   if ((key !== 'Enter' && key !== ' ') || !(target instanceof HTMLElement)) return;
   if (target.dataset.qelActivatable !== 'true') return;
   event.preventDefault();
-  target.click();
+  if (!event.repeat) target.click();
 }
 
 /** Hides an image that fails to load, and shows its fallback. */

@@ -18,12 +18,13 @@ export interface DbModal {
   /** Whether Cancel, Escape and a click on the backdrop hide it. */
   readonly dismissible?: boolean;
   readonly showCancel?: boolean;
-  /** Opens with the focus on Cancel instead of the first field or the confirm button. */
-  readonly focusCancel?: boolean;
   readonly restoreFocus?: boolean;
 }
 
-/** `warning` is for a step to think about, `danger` for a failure or for what can't be undone. */
+/**
+ * `warning` is for a step to think about, `danger` for a failure or for what can't be undone. Both open with the focus
+ * on Cancel, unless there is a field to fill in.
+ */
 const ICONS = {
   accent: [],
   success: ['circle-check'],
@@ -46,9 +47,7 @@ export function showDbModal(dialog: DbModal): void {
   overlay.replaceChildren(boxOf(dialog));
   qelModalAccessibility.open(overlay, {
     labelledBy: 'db-modal-title',
-    initialFocus: dialog.focusCancel
-      ? '.db-modal-footer .btn-ghost'
-      : '#db-modal-body :is(input, select, textarea, button, a), #db-modal-confirm',
+    initialFocus: `#db-modal-body :is(input, select, textarea, button, a), ${firstButton(dialog)}`,
     onEscape: dismiss,
     onClose(reason) {
       overlay.remove();
@@ -74,6 +73,13 @@ export function hideDbModal(reason = 'dismissed'): void {
   if (overlay) qelModalAccessibility.close(overlay, { reason, restoreFocus: shown?.restoreFocus !== false });
 }
 
+const hasCancel = ({ dismissible = true, showCancel = true }: DbModal): boolean => dismissible && showCancel;
+
+function firstButton(dialog: DbModal): string {
+  const isRisky = dialog.tone === 'warning' || dialog.tone === 'danger';
+  return isRisky && hasCancel(dialog) ? '.db-modal-footer .btn-ghost' : '#db-modal-confirm';
+}
+
 function dismiss(): void {
   const isWorking = document.getElementById('db-modal-confirm')?.ariaBusy === 'true';
   if (shown?.dismissible !== false && !isWorking) hideDbModal();
@@ -92,8 +98,8 @@ function addOverlay(): HTMLElement {
 }
 
 function boxOf(dialog: DbModal): HTMLElement {
-  const { title, body = '', tone = 'accent', confirmLabel, dismissible = true, showCancel = true } = dialog;
-  const canCancel = dismissible && showCancel;
+  const { title, body = '', tone = 'accent', confirmLabel } = dialog;
+  const canCancel = hasCancel(dialog);
   const cancel = make('button', { type: 'button', class: 'btn btn-ghost', hidden: !canCancel }, 'Cancel');
   cancel.addEventListener('click', dismiss);
   // The red button is for irreversible actions, not for acknowledging a failure.
