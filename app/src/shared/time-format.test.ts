@@ -25,6 +25,14 @@ describe('a time as people read it', () => {
       assert.equal(QelTimeFormat.formatCaseLifecycleDateTime(value), shown);
       // A date without a time must not slip to the day before or after.
       assert.equal(QelTimeFormat.formatCaseLifecycleDateTime('2026-01-05'), 'Jan 05, 2026');
+      // An incident's time is what was typed, also in the hour that the summer time of this zone leaves out.
+      for (const [typed, printed] of [
+        ['2026-03-29T02:30', '02:30'],
+        ['2026-03-08T02:30:15', '02:30:15'],
+      ]) {
+        const text = QelTimeFormat.formatLocalDateTimeWithOffset(typed, { includeSeconds: true });
+        assert.equal(text.slice('Mar 29, 2026, '.length), printed);
+      }
     });
   }
 

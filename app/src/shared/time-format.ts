@@ -27,6 +27,8 @@ export interface IncidentChronology {
 const DEFAULT_TIME_FORMAT = '24';
 export const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
+const TYPED_TIME = /^(\d{4}-\d{2}-\d{2})T(\d{2}:\d{2})(:\d{2})?(?:\.\d+)?$/;
+
 const twoDigits = (value: number): string => String(value).padStart(2, '0');
 
 /** JavaScript would read 30 February as 2 March, and a text like "Room 5" as a day in May. */
@@ -74,8 +76,15 @@ const formatLocalDateTime = (value: TimeValue, options: TimeFormatOptions = {}):
 const formatUtcOffset = (value: TimeValue, options: TimeFormatOptions = {}): string =>
   format(value, options, offsetText);
 
-const formatLocalDateTimeWithOffset = (value: TimeValue, options: TimeFormatOptions = {}): string =>
-  format(value, options, (instant) => `${dateTimeText(instant, options)} ${offsetText(instant)}`);
+/** A time that was typed without a zone, such as an incident's, keeps its digits and gets no offset on any computer. */
+function formatLocalDateTimeWithOffset(value: TimeValue, options: TimeFormatOptions = {}): string {
+  const [, date, time = '', seconds = ''] = TYPED_TIME.exec(String(value)) ?? [];
+  return format(value, options, (instant) =>
+    date
+      ? `${dateTimeText(new Date(`${date}T00:00`), { includeTime: false })}, ${time}${options.includeSeconds ? seconds : ''}`
+      : `${dateTimeText(instant, options)} ${offsetText(instant)}`,
+  );
+}
 
 /** When a case was opened or closed: a bare date has no time of day, and is the same day everywhere. */
 function formatCaseLifecycleDateTime(

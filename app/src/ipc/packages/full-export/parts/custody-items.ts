@@ -2,7 +2,11 @@ import { basename, extname, posix } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { StoredReportRow } from '../../../../db/custody/custody-report-row.ts';
 import type { EvidenceItem } from '../../../../shared/cases/evidence-item.ts';
-import { isChainOfCustodyEvidence, isFileBackedEvidence } from '../../../../shared/evidence/item-types.ts';
+import {
+  getEvidenceCode,
+  isChainOfCustodyEvidence,
+  isFileBackedEvidence,
+} from '../../../../shared/evidence/item-types.ts';
 import {
   buildCustodyPdfHtml,
   type CustodyReport,
@@ -43,13 +47,14 @@ export const custodyItems: PackagePart = {
       // The originals come first: the report shows the photo from its checked copy.
       await copyOriginalsOf(build, item);
       await writeReport(build, item, settings).catch(
-        failDocument(labelOf('PDF', item), `COC PDF generation failed for EV-${item.id}.`),
+        failDocument(labelOf('PDF', item), `COC PDF generation failed for ${getEvidenceCode(item)}.`),
       );
     }
   },
 };
 
-const labelOf = (subject: string, { id }: EvidenceItem) => `Chain of Custody ${subject} for EV-${id}`;
+const labelOf = (subject: string, item: EvidenceItem) =>
+  `Chain of Custody ${subject} for ${getEvidenceCode(item)}`;
 
 async function copyOriginalsOf({ payload, contents }: PackageBuild, item: EvidenceItem): Promise<void> {
   const { id: evidenceId, path, imagePath, attachmentPath } = item;

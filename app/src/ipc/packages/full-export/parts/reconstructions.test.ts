@@ -106,6 +106,6 @@ test('a changed video, or a correction in the meantime, ends only a package that
   ws.hooks.onStep = () => {};
   fs.writeFileSync(ws.video.filePath, 'other');
   assert.equal((await ws.save()).ok, true);
-  await assert.rejects(ws.ask({ includeRecon: true }), /Review Gate\.mp4/);
+  await assert.rejects(ws.ask({ includeRecon: true }), /Gate\.mp4 \(/);
   assert.equal(ws.published().length, 2);
 });
