@@ -1,7 +1,14 @@
 import type { PageModule } from '../page/context.ts';
 import { qelReconBusy } from './busy.ts';
+import { qelReconClipImports } from './clips/add-clips.ts';
+import { qelReconClipDrawer } from './clips/clip-drawer.ts';
+import { qelReconClipList } from './clips/clip-list.ts';
 import { qelReconDrawer } from './drawer.ts';
 import { qelReconKeys } from './keys.ts';
+import { qelReconFullscreen } from './playback/fullscreen.ts';
+import { qelReconMedia } from './playback/media.ts';
+import { qelReconPlayback } from './playback/playback.ts';
+import { qelReconTransport } from './playback/transport.ts';
 import { qelReconRecords } from './records.ts';
 import { qelReconSessions } from './sessions.ts';
 import { qelReconShownEvents } from './shown-events.ts';
@@ -37,5 +44,12 @@ export const modules: readonly PageModule[] = [
   qelReconSourceRows,
   qelReconAlign,
   qelReconTrim,
+  qelReconMedia,
+  qelReconPlayback,
+  qelReconTransport,
+  qelReconFullscreen,
+  qelReconClipList,
+  qelReconClipDrawer,
+  qelReconClipImports,
   qelReconKeys,
 ];
