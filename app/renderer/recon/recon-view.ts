@@ -1,6 +1,9 @@
 import type { PageModule } from '../page/context.ts';
 import { qelReconBusy } from './busy.ts';
 import { qelReconDrawer } from './drawer.ts';
+import { qelReconEventDrawer } from './feed/event-drawer.ts';
+import { qelReconFeed } from './feed/feed.ts';
+import { qelReconPanelWidth } from './feed/panel-width.ts';
 import { qelReconKeys } from './keys.ts';
 import { qelReconRecords } from './records.ts';
 import { qelReconSessions } from './sessions.ts';
@@ -15,6 +18,8 @@ import { qelReconSourcesPage } from './sources/sources-page.ts';
 import { qelReconTrim } from './sources/trim-panel.ts';
 import { qelReconStats } from './stats-bar.ts';
 import { qelReconTabs } from './tabs.ts';
+import { qelReconClipDrag } from './timeline/clip-drag.ts';
+import { qelReconTimeline } from './timeline/timeline.ts';
 
 export { enter, leave } from './sessions.ts';
 
@@ -37,5 +42,10 @@ export const modules: readonly PageModule[] = [
   qelReconSourceRows,
   qelReconAlign,
   qelReconTrim,
+  qelReconTimeline,
+  qelReconClipDrag,
+  qelReconFeed,
+  qelReconPanelWidth,
+  qelReconEventDrawer,
   qelReconKeys,
 ];
