@@ -111,7 +111,7 @@ test('the timeline, its list of events and the clips', async (t) => {
     await settled(page);
     await page.evaluate(() => (document.activeElement as HTMLElement).blur());
     const seen: unknown[] = [];
-    for (const key of ['h', 'h', 'l', 'l']) {
+    for (const key of ['h', 'h', 'l', 'l'] as const) {
       await page.keyboard.press(key);
       seen.push(await activeEvent(page));
     }
