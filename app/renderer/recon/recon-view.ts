@@ -4,6 +4,9 @@ import { qelReconClipImports } from './clips/add-clips.ts';
 import { qelReconClipDrawer } from './clips/clip-drawer.ts';
 import { qelReconClipList } from './clips/clip-list.ts';
 import { qelReconDrawer } from './drawer.ts';
+import { qelReconEventDrawer } from './feed/event-drawer.ts';
+import { qelReconFeed } from './feed/feed.ts';
+import { qelReconPanelWidth } from './feed/panel-width.ts';
 import { qelReconKeys } from './keys.ts';
 import { qelReconFullscreen } from './playback/fullscreen.ts';
 import { qelReconMedia } from './playback/media.ts';
@@ -22,6 +25,8 @@ import { qelReconSourcesPage } from './sources/sources-page.ts';
 import { qelReconTrim } from './sources/trim-panel.ts';
 import { qelReconStats } from './stats-bar.ts';
 import { qelReconTabs } from './tabs.ts';
+import { qelReconClipDrag } from './timeline/clip-drag.ts';
+import { qelReconTimeline } from './timeline/timeline.ts';
 
 export { enter, leave } from './sessions.ts';
 
@@ -51,5 +56,10 @@ export const modules: readonly PageModule[] = [
   qelReconClipList,
   qelReconClipDrawer,
   qelReconClipImports,
+  qelReconTimeline,
+  qelReconClipDrag,
+  qelReconFeed,
+  qelReconPanelWidth,
+  qelReconEventDrawer,
   qelReconKeys,
 ];
