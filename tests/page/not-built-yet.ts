@@ -19,7 +19,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'global-heat-export-pdf',
     'global-heat-fit',
     'global-heat-refresh',
-    'recon-new-session',
   ],
   operations: [],
 };
