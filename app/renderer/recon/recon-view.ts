@@ -1,7 +1,17 @@
 import type { PageModule } from '../page/context.ts';
 import { qelReconBusy } from './busy.ts';
+import { qelReconClipImports } from './clips/add-clips.ts';
+import { qelReconClipDrawer } from './clips/clip-drawer.ts';
+import { qelReconClipList } from './clips/clip-list.ts';
 import { qelReconDrawer } from './drawer.ts';
+import { qelReconEventDrawer } from './feed/event-drawer.ts';
+import { qelReconFeed } from './feed/feed.ts';
+import { qelReconPanelWidth } from './feed/panel-width.ts';
 import { qelReconKeys } from './keys.ts';
+import { qelReconFullscreen } from './playback/fullscreen.ts';
+import { qelReconMedia } from './playback/media.ts';
+import { qelReconPlayback } from './playback/playback.ts';
+import { qelReconTransport } from './playback/transport.ts';
 import { qelReconRecords } from './records.ts';
 import { qelReconSessions } from './sessions.ts';
 import { qelReconShownEvents } from './shown-events.ts';
@@ -15,6 +25,8 @@ import { qelReconSourcesPage } from './sources/sources-page.ts';
 import { qelReconTrim } from './sources/trim-panel.ts';
 import { qelReconStats } from './stats-bar.ts';
 import { qelReconTabs } from './tabs.ts';
+import { qelReconClipDrag } from './timeline/clip-drag.ts';
+import { qelReconTimeline } from './timeline/timeline.ts';
 
 export { enter, leave } from './sessions.ts';
 
@@ -37,5 +49,17 @@ export const modules: readonly PageModule[] = [
   qelReconSourceRows,
   qelReconAlign,
   qelReconTrim,
+  qelReconTimeline,
+  qelReconClipDrag,
+  qelReconFeed,
+  qelReconPanelWidth,
+  qelReconEventDrawer,
+  qelReconMedia,
+  qelReconPlayback,
+  qelReconTransport,
+  qelReconFullscreen,
+  qelReconClipList,
+  qelReconClipDrawer,
+  qelReconClipImports,
   qelReconKeys,
 ];
