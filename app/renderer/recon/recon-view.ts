@@ -1,4 +1,5 @@
 import type { PageModule } from '../page/context.ts';
 import { qelReconDrawer } from './drawer.ts';
+import { qelReconRecords } from './records.ts';
 
-export const modules: readonly PageModule[] = [qelReconDrawer];
+export const modules: readonly PageModule[] = [qelReconRecords, qelReconDrawer];

@@ -77,11 +77,15 @@ export function joinEventColumns(count: number, events: Iterable<ReconEventValue
 export async function unpackReconEvents({ packed }: PackedReconEvents): Promise<ReconEventColumns> {
   const compressed = Uint8Array.from(atob(packed), (character) => character.charCodeAt(0));
   const joined = new Blob([compressed]).stream().pipeThrough(new DecompressionStream('deflate-raw'));
-  const buffer = await new Response(joined).arrayBuffer();
+  return splitEventColumns(await new Response(joined).arrayBuffer());
+}
+
+/** Undoes `joinEventColumns`. */
+export function splitEventColumns(buffer: ArrayBufferLike): ReconEventColumns {
   const [count = 0] = new Float64Array(buffer, 0, 1);
   let start = 8;
   function next<Column>(
-    Type: new (buffer: ArrayBuffer, start: number, length: number) => Column,
+    Type: new (buffer: ArrayBufferLike, start: number, length: number) => Column,
     width: number,
   ) {
     const column = new Type(buffer, start, count);
@@ -100,6 +104,63 @@ export async function unpackReconEvents({ packed }: PackedReconEvents): Promise<
     >),
     isExcluded: next(Uint8Array, 1),
     texts: JSON.parse(new TextDecoder().decode(new Uint8Array(buffer, start))),
+  };
+}
+
+export interface ReplacedEvents {
+  /** The events that take the place of others, in the order of the timeline. */
+  readonly changed: ReconEventColumns;
+  isReplaced(row: number): boolean;
+  /** Orders events of equal time; lower comes first. */
+  precedenceOf(sourceId: number): number;
+}
+
+/** Returns the columns with some events replaced, in the order of the timeline. */
+export function replaceEvents(
+  events: ReconEventColumns,
+  { changed, isReplaced, precedenceOf }: ReplacedEvents,
+): ReconEventColumns {
+  const orderOf = ({ time, sourceId, manualOrder, id }: ReconEventColumns, row: number) => [
+    Number.isNaN(time[row]) ? Number.NEGATIVE_INFINITY : (time[row] ?? 0),
+    precedenceOf(sourceId[row] ?? 0),
+    manualOrder[row] ?? 0,
+    id[row] ?? 0,
+  ];
+  function isBefore(changedRow: number, row: number): boolean {
+    const [one, other] = [orderOf(changed, changedRow), orderOf(events, row)];
+    const different = one.findIndex((value, index) => value !== other[index]);
+    return (one[different] ?? 0) < (other[different] ?? 0);
+  }
+
+  /** Rows of `events`, and rows of `changed` as negative numbers from -1 on. */
+  const order: number[] = [];
+  let next = 0;
+  for (let row = 0; row < events.count; row += 1) {
+    if (isReplaced(row)) continue;
+    while (next < changed.count && isBefore(next, row)) order.push(-1 - next++);
+    order.push(row);
+  }
+  while (next < changed.count) order.push(-1 - next++);
+
+  const texts = [...events.texts];
+  const places = new Map(texts.map((text, place) => [text, place]));
+  const newPlaces = changed.texts.map((text) => places.get(text) ?? texts.push(text) - 1);
+  const numberOf = (name: NumberColumn | 'isExcluded') => (row: number) =>
+    (row < 0 ? changed[name][-1 - row] : events[name][row]) ?? 0;
+  const placeOf = (name: TextColumn) => (row: number) =>
+    (row < 0 ? newPlaces[changed[name][-1 - row] ?? 0] : events[name][row]) ?? 0;
+  return {
+    count: order.length,
+    texts,
+    isExcluded: Uint8Array.from(order, numberOf('isExcluded')),
+    ...(Object.fromEntries(NUMBERS.map((name) => [name, Float64Array.from(order, numberOf(name))])) as Record<
+      NumberColumn,
+      Float64Array
+    >),
+    ...(Object.fromEntries(TEXTS.map((name) => [name, Uint32Array.from(order, placeOf(name))])) as Record<
+      TextColumn,
+      Uint32Array
+    >),
   };
 }
 
