@@ -1,6 +1,41 @@
 import type { PageModule } from '../page/context.ts';
+import { qelReconBusy } from './busy.ts';
 import { qelReconDrawer } from './drawer.ts';
+import { qelReconKeys } from './keys.ts';
 import { qelReconRecords } from './records.ts';
+import { qelReconSessions } from './sessions.ts';
 import { qelReconShownEvents } from './shown-events.ts';
+import { qelReconAlign } from './sources/align-panel.ts';
+import { qelReconImports } from './sources/import-source.ts';
+import { qelReconMapping } from './sources/mapping-drawer.ts';
+import { qelReconNotes } from './sources/notes.ts';
+import { qelReconParsing } from './sources/parse-source.ts';
+import { qelReconSourceRows } from './sources/source-rows.ts';
+import { qelReconSourcesPage } from './sources/sources-page.ts';
+import { qelReconTrim } from './sources/trim-panel.ts';
+import { qelReconStats } from './stats-bar.ts';
+import { qelReconTabs } from './tabs.ts';
 
-export const modules: readonly PageModule[] = [qelReconRecords, qelReconShownEvents, qelReconDrawer];
+export { enter, leave } from './sessions.ts';
+
+export const returnsOnFailure = true;
+
+/** Listeners run in this order: the events are filtered, and the parts of a tab are shown, before the rest draws. */
+export const modules: readonly PageModule[] = [
+  qelReconRecords,
+  qelReconShownEvents,
+  qelReconTabs,
+  qelReconDrawer,
+  qelReconBusy,
+  qelReconSessions,
+  qelReconStats,
+  qelReconParsing,
+  qelReconImports,
+  qelReconMapping,
+  qelReconNotes,
+  qelReconSourcesPage,
+  qelReconSourceRows,
+  qelReconAlign,
+  qelReconTrim,
+  qelReconKeys,
+];

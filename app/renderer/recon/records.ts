@@ -6,7 +6,7 @@ import {
   splitEventColumns,
   unpackReconEvents,
 } from '../../src/shared/recon/event-columns.ts';
-import type { ReconEvent } from '../../src/shared/recon/recon-records.ts';
+import type { ReconEvent, ReconSession } from '../../src/shared/recon/recon-records.ts';
 import type { PageContext } from '../page/context.ts';
 import { drawRecon, holdEvents, leaveReconSession, onReconSessionLeft, recon, timeOf } from './state.ts';
 
@@ -58,6 +58,18 @@ export async function loadReconSession(sessionId: number): Promise<'shown' | 'la
   store();
   drawRecon();
   return 'shown';
+}
+
+/** Stores a change of a session, and shows it where the session is listed or open. */
+export async function storeInSession(
+  sessionId: number,
+  patch: Partial<Pick<ReconSession, 'title' | 'notes' | 'incidentStart' | 'incidentEnd'>>,
+): Promise<void> {
+  await api.reconSessionUpdate(sessionId, patch);
+  const change = (one: ReconSession) => (one.id === sessionId ? { ...one, ...patch } : one);
+  recon.sessions = recon.sessions.map(change);
+  recon.session &&= change(recon.session);
+  drawRecon();
 }
 
 /** Reads parts of the shown session again, after a stored change, and draws them. */
