@@ -2,6 +2,11 @@ import type { PageModule } from '../page/context.ts';
 import { qelReconBusy } from './busy.ts';
 import { qelReconDrawer } from './drawer.ts';
 import { qelReconKeys } from './keys.ts';
+import { qelReconMapClipChanges } from './map-clips/changes.ts';
+import { qelReconMapClipDrawer } from './map-clips/clip-drawer.ts';
+import { qelReconMapClipList } from './map-clips/clip-list.ts';
+import { qelReconMapPane } from './map-clips/map-pane.ts';
+import { qelReconMapPicker } from './map-clips/map-picker.ts';
 import { qelReconRecords } from './records.ts';
 import { qelReconSessions } from './sessions.ts';
 import { qelReconShownEvents } from './shown-events.ts';
@@ -37,5 +42,10 @@ export const modules: readonly PageModule[] = [
   qelReconSourceRows,
   qelReconAlign,
   qelReconTrim,
+  qelReconMapClipChanges,
+  qelReconMapClipList,
+  qelReconMapClipDrawer,
+  qelReconMapPicker,
+  qelReconMapPane,
   qelReconKeys,
 ];
