@@ -13,12 +13,18 @@ interface Size {
 export const isInteriorScene = ({ buildingPlan, lockedView }: Scene): boolean =>
   planAtZoom(buildingPlan, lockedView.zoom)?.viewMode === 'interior';
 
+/** The usual fit counts on a larger canvas than a pane is, so it gets one of four times the size: two zoom levels. */
+function fitItems({ items }: Scene, { width, height }: Size): MapView {
+  const { lat, lng, zoom } = getFittedMapViewForItems(items, { width: 4 * width, height: 4 * height });
+  return { lat, lng, zoom: zoom - 2 };
+}
+
 /** The view that shows the whole scene in a pane of this size, and no larger than the map was locked. */
 export function wholeSceneView(scene: Scene, pane: Size): MapView {
   const { lat, lng, zoom, width, height } = scene.lockedView;
   if (!isInteriorScene(scene) && getMapBoundsForItems(scene.items)) {
-    const fitted = getFittedMapViewForItems(scene.items, pane);
-    return { ...fitted, zoom: Math.min(fitted.zoom, zoom) };
+    const fitted = fitItems(scene, pane);
+    return { ...fitted, zoom: Math.max(MIN_ZOOM, Math.min(fitted.zoom, zoom)) };
   }
   const share = Math.min(1, pane.width / width, pane.height / height);
   return { lat, lng, zoom: Math.max(MIN_ZOOM, zoom + Math.log2(share || 1)) };

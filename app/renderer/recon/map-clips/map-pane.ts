@@ -22,10 +22,11 @@ import { icon } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { startOf } from '../clip-times.ts';
-import { type GridPane, provideMapPane } from '../playback/grid.ts';
+import { choosePanes, type GridPane, provideMapPane, showPanes } from '../playback/grid.ts';
 import { onReconChanged, onReconSessionLeft, onTimeMoved, recon } from '../state.ts';
 import { isInteriorScene, wholeSceneView, zoomLimits } from './camera.ts';
 import { makePaneParts } from './pane-parts.ts';
+import { findMapClip } from './playing-clip.ts';
 
 interface ShownMap {
   readonly scene: IncidentMapScene;
@@ -77,16 +78,6 @@ export const qelReconMapPane = Object.freeze({
     });
   },
 });
-
-/** The map that plays at the playhead. A pinned one stays while none does. */
-export function findMapClip(mapClips: readonly ReconMapClip[], playheadMs: number): ReconMapClip | undefined {
-  const placed = mapClips.filter((clip) => startOf(clip) !== null);
-  const plays = (clip: ReconMapClip) => {
-    const elapsedMs = playheadMs - Number(startOf(clip));
-    return elapsedMs >= 0 && elapsedMs < clip.durationMs;
-  };
-  return placed.find(plays) ?? placed.find(({ isPinned }) => isPinned);
-}
 
 function findMapPane(): GridPane | null {
   const clip = findMapClip(recon.mapClips, recon.playheadMs);

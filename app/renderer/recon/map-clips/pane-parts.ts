@@ -1,4 +1,3 @@
-import { MAP_VECTOR_PROVIDER } from '../../../src/shared/maps/provider-policy.ts';
 import { icon, make } from '../../page/elements.ts';
 
 const control = (action: string, name: string, label: string, title = label) =>
@@ -37,7 +36,7 @@ export function makePaneParts() {
     { class: 'recon-video-pane recon-map-pane' },
     ground,
     canvas,
-    make('span', { class: 'recon-map-source' }, MAP_VECTOR_PROVIDER.attributionText),
+    make('span', { class: 'recon-map-source' }, 'Protomaps © OpenStreetMap'),
     notice,
     label,
     time,
