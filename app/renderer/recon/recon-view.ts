@@ -1,6 +1,9 @@
 import type { PageModule } from '../page/context.ts';
 import { qelReconBusy } from './busy.ts';
 import { qelReconDrawer } from './drawer.ts';
+import { qelReconEventDrawer } from './feed/event-drawer.ts';
+import { qelReconFeed } from './feed/feed.ts';
+import { qelReconPanelWidth } from './feed/panel-width.ts';
 import { qelReconKeys } from './keys.ts';
 import { qelReconMapClipChanges } from './map-clips/changes.ts';
 import { qelReconMapClipDrawer } from './map-clips/clip-drawer.ts';
@@ -20,6 +23,8 @@ import { qelReconSourcesPage } from './sources/sources-page.ts';
 import { qelReconTrim } from './sources/trim-panel.ts';
 import { qelReconStats } from './stats-bar.ts';
 import { qelReconTabs } from './tabs.ts';
+import { qelReconClipDrag } from './timeline/clip-drag.ts';
+import { qelReconTimeline } from './timeline/timeline.ts';
 
 export { enter, leave } from './sessions.ts';
 
@@ -47,5 +52,10 @@ export const modules: readonly PageModule[] = [
   qelReconMapClipDrawer,
   qelReconMapPicker,
   qelReconMapPane,
+  qelReconTimeline,
+  qelReconClipDrag,
+  qelReconFeed,
+  qelReconPanelWidth,
+  qelReconEventDrawer,
   qelReconKeys,
 ];

@@ -5,7 +5,7 @@ import type { PageContext } from '../../page/context.ts';
 import { confirmAsync } from '../../page/dialogs.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { followReconSession, reloadRecon } from '../records.ts';
-import { drawRecon, recon } from '../state.ts';
+import { recon } from '../state.ts';
 
 let context: Pick<PageContext, 'api' | 'showToast'>;
 
@@ -31,7 +31,6 @@ async function change<Answer>(
   } catch (error) {
     if (!isSame()) return null;
     context.showToast(wordRefusal(error), 'error', 7000);
-    drawRecon(); // A bar that was dragged goes back.
     return null;
   }
   await reloadRecon('mapClips').catch(() => {
@@ -46,6 +45,10 @@ const overlapOf = (error: unknown): string | null =>
   hostMessageOf(error).includes('Timeline Recon map clips cannot overlap.')
     ? "Only one map can play at a time. Place this map at or after the previous map's calculated end, or before the next map without overlapping it."
     : null;
+
+/** Words the refusal of a new place on the timeline. */
+export const wordMapPlacement = (error: unknown): string =>
+  `Map clip could not be placed: ${overlapOf(error) ?? hostMessageOf(error)}`;
 
 /** Returns the new clip's id, or null. */
 export async function addMapClip(mapArtifactId: string): Promise<number | null> {
@@ -73,10 +76,7 @@ export async function updateMapClip(
 /** Lets the clip begin at this time. Returns whether it does; if not, the user has been told why. */
 export async function placeMapClip(mapClipId: number, startMs: number): Promise<boolean> {
   const clipStartAt = new Date(startMs).toISOString();
-  const answer = await change(
-    context.api.reconMapClipUpdate(mapClipId, { clipStartAt }),
-    (error) => `Map clip could not be placed: ${overlapOf(error) ?? hostMessageOf(error)}`,
-  );
+  const answer = await change(context.api.reconMapClipUpdate(mapClipId, { clipStartAt }), wordMapPlacement);
   return answer !== null;
 }
 

@@ -46,7 +46,7 @@ function showStored(field: HTMLInputElement, text: string): void {
 export function openMapClip(mapClipId: number): void {
   if (!mapClipOf(mapClipId)) return;
   const facts = make('p', { class: 'field-hint mono' });
-  const start = make('input', { ...EXACT_TIME, id: 'recon-map-clip-start' });
+  const start = make('input', { ...EXACT_TIME, id: 'recon-map-clip-start', 'data-map-clip-id': mapClipId });
   const end = make('input', { ...EXACT_TIME, id: 'recon-map-clip-end', readonly: true });
   const label = make('input', { type: 'text', id: 'recon-map-clip-label', maxlength: 160 });
   const pin = make('input', {

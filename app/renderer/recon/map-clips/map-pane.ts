@@ -22,7 +22,7 @@ import { icon } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { startOf } from '../clip-times.ts';
-import { choosePanes, type GridPane, provideMapPane, showPanes } from '../playback/grid.ts';
+import { type GridPane, provideMapPane } from '../playback/grid.ts';
 import { onReconChanged, onReconSessionLeft, onTimeMoved, recon } from '../state.ts';
 import { isInteriorScene, wholeSceneView, zoomLimits } from './camera.ts';
 import { makePaneParts } from './pane-parts.ts';

@@ -1,0 +1,99 @@
+import type { ReconClip, ReconMapClip } from '../../../src/shared/recon/recon-records.ts';
+import { el, icon, make } from '../../page/elements.ts';
+import { placeChildren } from '../../page/windowed-list.ts';
+import { lengthOf, startOf } from '../clip-times.ts';
+import { recon } from '../state.ts';
+import type { TimelineView } from './lane.ts';
+
+export type ClipKind = 'video' | 'map';
+
+const NARROWEST = 8;
+const ICONS = { video: 'film', map: 'map-location-dot' };
+
+/**
+ * Where a bar is drawn. A clip outside of the view shows as a stub at the edge on its side, and one of unknown length as
+ * a short bar.
+ */
+export function getClipBarLayout(
+  startMs: number,
+  durationMs: number,
+  { start, spanMs, width }: TimelineView,
+): { readonly left: number; readonly width: number } {
+  const drawnMs = durationMs > 0 ? durationMs : Math.max(0.02 * spanMs, 60_000);
+  const placeOf = (time: number) => Math.min(width, Math.max(0, ((time - start) / spanMs) * width));
+  const left = placeOf(startMs);
+  return {
+    left: Math.min(left, Math.max(0, width - NARROWEST)),
+    width: Math.max(NARROWEST, placeOf(startMs + drawnMs) - left),
+  };
+}
+
+export interface TimelineClip {
+  readonly kind: ClipKind;
+  readonly clip: ReconClip | ReconMapClip;
+}
+
+/** A clip that is being dragged, or that was just dropped, and where it stands meanwhile. */
+export interface DraggedClip extends TimelineClip {
+  readonly startMs: number;
+}
+
+let bars: readonly (TimelineClip & { readonly element: HTMLElement })[] = [];
+
+/** To be called when the clips have changed. */
+export function drawClipBars(): void {
+  const before = bars;
+  const drawBars = (kind: ClipKind, clips: readonly TimelineClip['clip'][]) =>
+    clips.map((clip) => {
+      const drawn = drawBar(kind, clip);
+      const same = before.find(({ element }) => element.isEqualNode(drawn)); // It may have the focus.
+      return { kind, clip, element: same?.element ?? drawn };
+    });
+  bars = [...drawBars('video', recon.clips), ...drawBars('map', recon.mapClips)];
+  placeChildren(
+    el('recon-clip-track'),
+    bars.map(({ element }) => element),
+  );
+}
+
+/** To be called in each frame in which the timeline or the dragged clip has moved. */
+export function placeClipBars(view: TimelineView, dragged: DraggedClip | null): void {
+  for (const { kind, clip, element } of bars) {
+    const isDragged = kind === dragged?.kind && clip.id === dragged.clip.id;
+    const start = isDragged ? dragged.startMs : startOf(clip);
+    if (start === null) continue;
+    const { left, width } = getClipBarLayout(start, lengthOf(clip), view);
+    element.classList.toggle('is-dragged', isDragged);
+    element.style.left = `${left}px`;
+    element.style.width = `${width}px`;
+  }
+}
+
+/** The placed clip whose bar holds this element. */
+export const findPlacedClip = (target: Element): TimelineClip | undefined =>
+  bars.find(({ clip, element }) => element.contains(target) && startOf(clip) !== null);
+
+function drawBar(kind: ClipKind, clip: TimelineClip['clip']): HTMLElement {
+  const look = `recon-clip-bar recon-clip-bar--${kind}`;
+  const label = make('span', { class: 'truncate', dir: 'auto' }, clip.label);
+  if (startOf(clip) !== null) {
+    return make(
+      'div',
+      { class: look, title: `${clip.label} - drag to reposition` },
+      icon('grip-vertical'),
+      label,
+    );
+  }
+  return make(
+    'button',
+    {
+      type: 'button',
+      class: `${look} recon-clip-bar--unplaced`,
+      title: `${clip.label} - not placed yet. Open drawer to set position.`,
+      'data-qel-action': kind === 'map' ? 'recon-open-map-clip' : 'recon-open-clip',
+      [kind === 'map' ? 'data-map-clip-id' : 'data-clip-id']: clip.id,
+    },
+    icon(ICONS[kind]),
+    label,
+  );
+}
