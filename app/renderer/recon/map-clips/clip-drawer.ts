@@ -7,7 +7,7 @@ import { onMarkup } from '../../page/markup.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { startOf } from '../clip-times.ts';
-import { closeDrawer, type DrawerContent, isInDrawer, openDrawer } from '../drawer.ts';
+import { closeDrawer, type DrawerContent, drawDrawer, isInDrawer, openDrawer } from '../drawer.ts';
 import { recon, seekTo, timeOf } from '../state.ts';
 import { dateTime24InputToMs, fmtTs, msToDateTime24Input } from '../time-text.ts';
 import { mapClipOf, placeMapClip, removeMapClip, updateMapClip } from './changes.ts';
@@ -108,6 +108,7 @@ export function openMapClip(mapClipId: number): void {
       const startMs = recon.playheadMs;
       if (!(await placeMapClip(mapClipId, startMs))) return;
       start.value = start.defaultValue;
+      if (isInDrawer(content)) drawDrawer();
       context.showToast(`Map clip placed at ${fmtTs(startMs)}`, 'success', 2000);
     }),
   );
