@@ -65,7 +65,7 @@ function drawRow(clip: ReconMapClip): HTMLElement {
         'data-qel-action': 'recon-open-map-clip',
         'data-map-clip-id': id,
       },
-      make('span', { class: 'list-row-title truncate block' }, label || 'Incident Map'),
+      make('span', { class: 'list-row-title truncate block', dir: 'auto' }, label || 'Incident Map'),
       make('span', { class: 'list-row-meta' }, `${place} · ${mapClipLength(clip)}`),
     ),
     make(

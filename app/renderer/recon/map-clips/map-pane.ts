@@ -18,7 +18,7 @@ import { drawPlanImage } from '../../maps/plan/draw-plan.ts';
 import { decodePlanImage } from '../../maps/plan/plan-image.ts';
 import { type CanvasSurface, createCanvasSurface } from '../../page/canvas-surface.ts';
 import type { PageContext } from '../../page/context.ts';
-import { icon } from '../../page/elements.ts';
+import { icon, make } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { startOf } from '../clip-times.ts';
@@ -231,7 +231,9 @@ function drawBadges(): void {
   pin.title = 'Pinned';
   parts.label.replaceChildren(
     icon('map-location-dot'),
-    ` ${clip.label || 'Incident Map'} `,
+    ' ',
+    make('bdi', {}, clip.label || 'Incident Map'),
+    ' ',
     ...(clip.isPinned ? [pin] : []),
   );
   drawTime();

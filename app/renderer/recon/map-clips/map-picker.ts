@@ -87,7 +87,7 @@ function cardOf(candidate: ReconMapArtifactCandidate): HTMLElement {
     make(
       'span',
       { class: 'list-row-body' },
-      make('b', { class: 'list-row-title block' }, workspaceName),
+      make('b', { class: 'list-row-title block', dir: 'auto' }, workspaceName),
       make('span', { class: 'list-row-meta block' }, facts.filter(Boolean).join(' · ')),
       make(
         'span',
