@@ -1,5 +1,8 @@
 import type { PageModule } from '../page/context.ts';
 import { qelReconBusy } from './busy.ts';
+import { qelReconClipImports } from './clips/add-clips.ts';
+import { qelReconClipDrawer } from './clips/clip-drawer.ts';
+import { qelReconClipList } from './clips/clip-list.ts';
 import { qelReconDrawer } from './drawer.ts';
 import { qelReconEventDrawer } from './feed/event-drawer.ts';
 import { qelReconFeed } from './feed/feed.ts';
@@ -10,6 +13,10 @@ import { qelReconMapClipDrawer } from './map-clips/clip-drawer.ts';
 import { qelReconMapClipList } from './map-clips/clip-list.ts';
 import { qelReconMapPane } from './map-clips/map-pane.ts';
 import { qelReconMapPicker } from './map-clips/map-picker.ts';
+import { qelReconFullscreen } from './playback/fullscreen.ts';
+import { qelReconMedia } from './playback/media.ts';
+import { qelReconPlayback } from './playback/playback.ts';
+import { qelReconTransport } from './playback/transport.ts';
 import { qelReconRecords } from './records.ts';
 import { qelReconSessions } from './sessions.ts';
 import { qelReconShownEvents } from './shown-events.ts';
@@ -57,5 +64,12 @@ export const modules: readonly PageModule[] = [
   qelReconFeed,
   qelReconPanelWidth,
   qelReconEventDrawer,
+  qelReconMedia,
+  qelReconPlayback,
+  qelReconTransport,
+  qelReconFullscreen,
+  qelReconClipList,
+  qelReconClipDrawer,
+  qelReconClipImports,
   qelReconKeys,
 ];

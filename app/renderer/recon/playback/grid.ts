@@ -6,6 +6,8 @@ export interface GridPane {
   readonly key: string;
   /** Returns the pane's element, of the class `recon-video-pane`. */
   open(): HTMLElement;
+  /** Fills in what may change while the element stays. Runs after `open`, and after changes of the session. */
+  draw?(pane: HTMLElement): void;
   /** Releases what the element holds. By then it has left the page. */
   close?(pane: HTMLElement): void;
 }
@@ -13,7 +15,7 @@ export interface GridPane {
 /** 1, 2 or 4 panes, or as many as there is something to show. */
 export type PaneChoice = 'auto' | 1 | 2 | 4;
 
-const MOST_PANES = 4;
+export const MOST_PANES = 4;
 
 const opened = new Map<string, { readonly pane: GridPane; readonly element: HTMLElement }>();
 let findMapPane: () => GridPane | null = () => null;
@@ -43,6 +45,7 @@ export function showPanes(panes: readonly GridPane[], choice: PaneChoice): void 
   for (const [index, pane] of panes.entries()) {
     const { element } = opened.get(pane.key) ?? openPane(grid, pane);
     element.style.order = String(index);
+    pane.draw?.(element);
   }
   grid.dataset.panes = String(count);
   for (const idle of [...grid.querySelectorAll('.recon-idle-pane')].slice(count - panes.length))

@@ -1,20 +1,17 @@
 import { reconChannels } from '../../../src/shared/channels/recon.ts';
 import type { ReconSource } from '../../../src/shared/recon/recon-records.ts';
 import { formatLocalDateLabel, toLocalParts } from '../../../src/shared/values/local-date.ts';
-import type { PageContext } from '../../page/context.ts';
 import { el, make } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { followReconSession, reloadSource } from '../records.ts';
 import { onReconChanged, onTabShown, recon } from '../state.ts';
+import { showStatus } from '../status.ts';
 import { changeSource, drawSourceRows, showStored, sourceIdOf, storeField } from './source-rows.ts';
-
-let context: Pick<PageContext, 'showToast'>;
 
 /** Align Logs: how far each log's clock was wrong, and which log comes first at equal times. */
 export const qelReconAlign = Object.freeze({
-  init(given: typeof context): void {
-    context = given;
+  init(): void {
     onReconChanged(draw);
     onTabShown(draw);
     onMarkup('data-qel-change', {
@@ -32,11 +29,11 @@ export const qelReconAlign = Object.freeze({
 async function storeOffset(field: HTMLInputElement): Promise<void> {
   const sourceId = sourceIdOf(field);
   const isSame = followReconSession();
-  context.showToast('Recalculating timestamps…', 'info', 1200);
+  showStatus('Recalculating timestamps…', 'info', 1200);
   await changeSource(sourceId, { timeOffsetSeconds: Number(field.value) });
   if (!isSame()) return;
   await reloadSource(sourceId);
-  context.showToast('Offset applied.', 'success', 2000);
+  showStatus('Offset applied.', 'success', 2000);
 }
 
 function draw(): void {
@@ -48,7 +45,7 @@ function draw(): void {
     const [offset, precedence] = row.querySelectorAll('input');
     if (offset) showStored(offset, String(source.timeOffsetSeconds));
     if (precedence) showStored(precedence, String(source.sourcePrecedence));
-    row.querySelector('.recon-align-times')?.replaceChildren(...timesOf(source, firstTimes.get(source.id)));
+    row.querySelector('.recon-align-times')?.replaceChildren(timesOf(source, firstTimes.get(source.id)));
   });
 }
 
@@ -69,7 +66,7 @@ const rowFields = ({ sourceName }: ReconSource): readonly HTMLElement[] => [
     }),
     'sec offset',
   ),
-  make('dl', { class: 'facts recon-align-times' }),
+  make('div', { class: 'recon-align-times' }),
   make(
     'label',
     { class: 'line' },
@@ -97,15 +94,16 @@ function firstTimeOfEachSource(): ReadonlyMap<number, number> {
   return times;
 }
 
-function timesOf({ timeOffsetSeconds }: ReconSource, adjusted: number | undefined): readonly HTMLElement[] {
-  if (adjusted === undefined) return [make('dt', {}, 'No events parsed yet.')];
-  const look = timeOffsetSeconds ? 'recon-align-ts-changed' : 'muted';
-  return [
+function timesOf({ timeOffsetSeconds }: ReconSource, adjusted: number | undefined): HTMLElement {
+  if (adjusted === undefined) return make('p', { class: 'muted' }, 'No events parsed yet.');
+  return make(
+    'dl',
+    { class: 'facts' },
     make('dt', {}, 'Original:'),
     make('dd', {}, timeText(adjusted - timeOffsetSeconds * 1000)),
     make('dt', {}, 'Adjusted:'),
-    make('dd', { class: look }, timeText(adjusted)),
-  ];
+    make('dd', { class: timeOffsetSeconds ? 'recon-align-ts-changed' : 'muted' }, timeText(adjusted)),
+  );
 }
 
 const timeText = (ms: number): string =>

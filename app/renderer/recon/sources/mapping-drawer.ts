@@ -11,6 +11,7 @@ import { runOnce } from '../../page/shared-dialog.ts';
 import { closeDrawer, type DrawerContent, isInDrawer, openDrawer } from '../drawer.ts';
 import { followReconSession } from '../records.ts';
 import { onTabShown, recon } from '../state.ts';
+import { showStatus } from '../status.ts';
 import {
   columnTable,
   dateOrderSelect,
@@ -98,7 +99,7 @@ export function showMapping(mapping: Mapping): void {
   /** The date order must be chosen first. */
   const isReady = (message: string): boolean => {
     if (!needsDateOrder(mapping)) return true;
-    context.showToast(message, 'warning', 5000);
+    showStatus(message, 'warning', 5000);
     dateOrder.focus();
     return false;
   };
@@ -188,7 +189,7 @@ async function saveTemplate(name: string, { sourceId, headers, fields, dateOrder
   const mapped = Object.fromEntries(headers.map((header) => [header, fields[header] ?? '']));
   try {
     await context.api.reconTemplateSave(name, category, mapped, dateOrder || 'auto');
-    context.showToast(`Template "${name}" saved.`, 'success', 3000);
+    showStatus(`Template "${name}" saved.`, 'success', 3000);
   } catch (error) {
     context.showToast(formatActionError('Saving the template', error), 'error', 7000);
   }

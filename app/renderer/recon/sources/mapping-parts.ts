@@ -1,6 +1,6 @@
 import type { DateOrderInference } from '../../../src/shared/recon/recon-answers.ts';
 import type { DateOrder } from '../../../src/shared/recon/recon-records.ts';
-import { make } from '../../page/elements.ts';
+import { icon, make } from '../../page/elements.ts';
 
 /** A log's columns while the user maps them. */
 export interface Mapping {
@@ -91,7 +91,8 @@ export function columnTable({ headers, fields, confidence }: Mapping, onMapped: 
   );
 }
 
-const chip = (tone: string, label: string) => make('span', { class: `chip tone-${tone}` }, label);
+const chip = (tone: string, label: string) =>
+  make('span', { class: `chip tone-${tone}` }, icon('circle'), label);
 const CONFIDENT = () => chip('success', 'Confident');
 const GUESSED = () => chip('warning', 'Guessed');
 const UNMAPPED = () => chip('danger', 'Unmapped');

@@ -2,6 +2,7 @@ import type { ReconCandidateMapping } from '../../../src/shared/recon/recon-answ
 import type { PageContext } from '../../page/context.ts';
 import { followReconSession, reloadSource } from '../records.ts';
 import { recon } from '../state.ts';
+import { showStatus } from '../status.ts';
 
 interface Wording {
   /** Stands before the result. */
@@ -9,7 +10,7 @@ interface Wording {
   readonly refused: string;
 }
 
-let context: Pick<PageContext, 'api' | 'showToast'>;
+let context: Pick<PageContext, 'api'>;
 
 export const qelReconParsing = Object.freeze({
   init(given: typeof context): void {
@@ -26,18 +27,17 @@ export async function parseSource(
   { before = '', refused }: Wording,
   mapping?: ReconCandidateMapping,
 ): Promise<boolean> {
-  const { api, showToast } = context;
   const isSame = followReconSession();
-  const answer = await api.reconParseSource(recon.session?.id ?? 0, sourceId, mapping);
+  const answer = await context.api.reconParseSource(recon.session?.id ?? 0, sourceId, mapping);
   if (!isSame()) return true;
   if (!answer.ok) {
-    showToast(answer.reason || refused, 'warning', 5000);
+    showStatus(answer.reason || refused, 'warning', 5000);
     return false;
   }
   await reloadSource(sourceId);
   const { eventCount, parseFailures } = answer;
   const failures = `⚠ ${parseFailures} rows had unreadable timestamps.`;
-  if (parseFailures) showToast(`${before}Parsed ${eventCount} events. ${failures}`, 'warning', 5000);
-  else showToast(`${before}Parsed ${eventCount} events successfully.`, 'success', 3000);
+  if (parseFailures) showStatus(`${before}Parsed ${eventCount} events. ${failures}`, 'warning', 5000);
+  else showStatus(`${before}Parsed ${eventCount} events successfully.`, 'success', 3000);
   return true;
 }

@@ -55,11 +55,10 @@ const rowFields = ({ sourceName }: ReconSource): readonly HTMLElement[] =>
   (['From', 'To'] as const).map((label) =>
     make(
       'label',
-      { class: 'field recon-trim-field' },
+      { class: 'recon-trim-field' },
       label,
       make('input', {
         type: 'datetime-local',
-        class: 'recon-trim-dt',
         name: label === 'From' ? 'start' : 'end',
         'aria-label': `${label}, ${sourceName}`,
         'data-qel-change': 'recon-source-window',
