@@ -6,6 +6,7 @@ import { confirmAsync } from '../../page/dialogs.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { followReconSession, reloadRecon } from '../records.ts';
 import { recon } from '../state.ts';
+import { showStatus } from '../status.ts';
 
 let context: Pick<PageContext, 'api' | 'showToast'>;
 
@@ -82,7 +83,7 @@ export async function placeMapClip(mapClipId: number, startMs: number): Promise<
 
 export async function togglePin({ id, isPinned }: ReconMapClip): Promise<void> {
   if (!(await updateMapClip(id, { isPinned: !isPinned }, 'Changing the map clip pin'))) return;
-  context.showToast(isPinned ? 'Map clip unpinned.' : 'Map clip pinned.', 'success', 2000);
+  showStatus(isPinned ? 'Map clip unpinned.' : 'Map clip pinned.', 'success', 2000);
 }
 
 export async function removeMapClip(mapClipId: number): Promise<void> {

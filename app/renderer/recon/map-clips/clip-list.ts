@@ -4,6 +4,7 @@ import { el, icon, make } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
+import { placeChildren } from '../../page/windowed-list.ts';
 import { startOf } from '../clip-times.ts';
 import { onReconChanged, recon } from '../state.ts';
 import { fmtTs } from '../time-text.ts';
@@ -34,66 +35,54 @@ export function mapClipLength({ durationMs }: Pick<ReconMapClip, 'durationMs'>):
 
 function draw(): void {
   const { mapClips } = recon;
-  el('recon-map-clip-count').textContent = String(mapClips.length);
-  el('recon-map-clip-empty').hidden = mapClips.length > 0;
   const list = el('recon-map-clip-list');
-  const focused = list.contains(document.activeElement)
-    ? (document.activeElement as HTMLElement).dataset
-    : null;
-  list.replaceChildren(...mapClips.map(drawRow));
-  const again = [...list.querySelectorAll('button')].find(
-    ({ dataset }) => dataset.qelAction === focused?.qelAction && dataset.mapClipId === focused?.mapClipId,
+  const before = [...list.children] as HTMLElement[];
+  placeChildren(
+    list,
+    mapClips.map((clip) => {
+      const row = drawRow(clip);
+      return before.find((known) => known.isEqualNode(row)) ?? row; // It may have the focus.
+    }),
   );
-  again?.focus();
+  el('recon-map-clip-count').textContent = String(mapClips.length);
+  el('recon-no-map-clips').hidden = mapClips.length > 0;
 }
 
 function drawRow(clip: ReconMapClip): HTMLElement {
   const { id, label, isPinned } = clip;
   const start = startOf(clip);
   const place = start === null ? 'Not placed' : fmtTs(start);
-  const pin = isPinned ? 'Unpin' : 'Pin';
+  const button = (name: string, title: string, attributes: Readonly<Record<string, string>>) =>
+    make(
+      'button',
+      { type: 'button', title, 'aria-label': title, 'data-map-clip-id': id, ...attributes },
+      icon(name),
+    );
   return make(
     'div',
-    { class: 'list-row' },
-    icon('map-location-dot'),
+    { class: 'list-row recon-clip-entry' },
     make(
       'button',
       {
         type: 'button',
-        class: 'list-row-body',
+        class: 'recon-clip-open',
         title: start === null ? 'Configure map clip placement' : `Open map clip at ${place}`,
         'data-qel-action': 'recon-open-map-clip',
         'data-map-clip-id': id,
       },
-      make('span', { class: 'list-row-title truncate block', dir: 'auto' }, label || 'Incident Map'),
+      make('span', { class: 'list-row-title truncate', dir: 'auto' }, label || 'Incident Map'),
       make('span', { class: 'list-row-meta' }, `${place} · ${mapClipLength(clip)}`),
     ),
-    make(
-      'button',
-      {
-        type: 'button',
-        class: 'icon-btn',
-        title: pin,
-        'aria-label': `${pin} clip`,
-        'aria-pressed': String(isPinned),
-        'data-qel-action': 'recon-pin-map-clip',
-        'data-map-clip-id': id,
-        ...gateOf(reconChannels.reconMapClipUpdate),
-      },
-      icon('thumbtack'),
-    ),
-    make(
-      'button',
-      {
-        type: 'button',
-        class: 'icon-btn',
-        title: 'Remove map clip',
-        'aria-label': 'Remove map clip',
-        'data-qel-action': 'recon-remove-map-clip',
-        'data-map-clip-id': id,
-        ...gateOf(reconChannels.reconMapClipRemove),
-      },
-      icon('xmark'),
-    ),
+    button('thumbtack', isPinned ? 'Unpin clip' : 'Pin clip', {
+      class: 'icon-btn',
+      'aria-pressed': String(isPinned),
+      'data-qel-action': 'recon-pin-map-clip',
+      ...gateOf(reconChannels.reconMapClipUpdate),
+    }),
+    button('trash-can', 'Remove map clip', {
+      class: 'icon-btn danger',
+      'data-qel-action': 'recon-remove-map-clip',
+      ...gateOf(reconChannels.reconMapClipRemove),
+    }),
   );
 }
