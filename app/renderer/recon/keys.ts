@@ -1,6 +1,7 @@
 import type { PageContext } from '../page/context.ts';
 import { getCurrentView } from '../page/switch-view.ts';
 import { closeDrawer } from './drawer.ts';
+import { stepBack, stepForward } from './feed/feed.ts';
 import { recon, seekTo } from './state.ts';
 
 const STEP_MS = 5000;
@@ -36,5 +37,7 @@ const move = (direction: 1 | -1) => (): void =>
 const KEYS: Readonly<Record<string, () => unknown>> = {
   arrowright: move(1),
   arrowleft: move(-1),
+  l: stepForward,
+  h: stepBack,
   escape: closeDrawer,
 };

@@ -13,6 +13,7 @@ import { categoryDot, categoryLabel } from '../categories.ts';
 import { closeDrawer, type DrawerContent, isInDrawer, openDrawer } from '../drawer.ts';
 import { followReconSession, reloadEvent } from '../records.ts';
 import { recon } from '../state.ts';
+import { showStatus } from '../status.ts';
 
 const FIELDS = [
   { name: 'eventType', id: 'recon-edit-type', label: 'Event Type' },
@@ -158,7 +159,7 @@ async function saveEvent(eventId: number, drawn: DrawerContent, patch: ReconEven
     return showToast(formatActionError('Saving the correction', error), 'error');
   }
   if (isInDrawer(drawn)) closeDrawer();
-  showToast('Event correction saved.', 'success', 3000);
+  showStatus('Event correction saved.', 'success', 3000);
   try {
     await reloadEvent(eventId);
   } catch (error) {

@@ -3,6 +3,7 @@ import type { PageContext } from '../../page/context.ts';
 import { createEvent } from '../../page/event.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { fileNameOf } from '../clip-names.ts';
+import { startOf } from '../clip-times.ts';
 import { followReconSession } from '../records.ts';
 import { onReconChanged, onReconSessionLeft, recon } from '../state.ts';
 
@@ -29,6 +30,8 @@ let queue: readonly number[] = [];
 let isWorking = false;
 /** The copy that the host is making, and its row in the operation centre. */
 let current: { readonly clipId: number; readonly operation: string } | null = null;
+/** The session whose copies have been asked for since it was loaded. */
+let warmSession: number | undefined;
 /** Copies that the browser has refused once. */
 const brokenCopies = new Set<number>();
 
@@ -41,10 +44,16 @@ export const qelReconMedia = Object.freeze({
     context.api.onPreparePlaybackProgress(({ clipId, percent, strategy }) => {
       if (current?.clipId === clipId) showProgress(current.operation, clipId, percent, strategy);
     });
-    onReconChanged(forgetRemoved);
+    onReconChanged(() => {
+      forgetRemoved();
+      if (warmSession === recon.session?.id) return;
+      warmSession = recon.session?.id;
+      void loadCopiesAhead(listSoonNeeded(recon.clips));
+    });
     onReconSessionLeft(() => {
       if (current) context.operations.fail(current.operation, 'Recon playback preparation stopped');
       current = null;
+      warmSession = undefined;
       queue = [];
       media.clear();
       brokenCopies.clear();
@@ -95,6 +104,14 @@ export async function loadMedia(clip: ReconClip): Promise<void> {
     if (isWanted()) setMedia(clip.id, { state: 'failed', reason: hostMessageOf(error) || 'Unknown error' });
   }
 }
+
+/** In the order in which playback comes to them. */
+const listSoonNeeded = (clips: readonly ReconClip[]): readonly ReconClip[] => [
+  ...clips
+    .filter((clip) => startOf(clip) !== null)
+    .sort((one, other) => Number(startOf(one)) - Number(startOf(other))),
+  ...clips.filter((clip) => clip.isPinned && startOf(clip) === null),
+];
 
 /** Gets the copies ready that playback will need: one after the other, since the host reads each video for it. */
 export async function loadCopiesAhead(clips: readonly ReconClip[]): Promise<void> {

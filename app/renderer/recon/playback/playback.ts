@@ -26,7 +26,7 @@ let paneChoice: PaneChoice = 'auto';
 /** The clock starts as soon as there is a picture, and the user holds the timeline no longer. */
 let isStartPending = false;
 let isHeld = false;
-let hasPlayedOnce = false;
+let hasPlayed = false;
 
 /** Plays the videos of the session on one clock. */
 export const qelReconPlayback = Object.freeze({
@@ -44,7 +44,7 @@ export const qelReconPlayback = Object.freeze({
       followAll(move !== 'play');
     });
     onClockSwitched(() => {
-      hasPlayedOnce ||= recon.isPlaying;
+      hasPlayed ||= recon.isPlaying;
       followAll();
       playbackChanged.emit();
     });
@@ -101,9 +101,6 @@ export function choosePaneCount(choice: PaneChoice): void {
 
 export const chosenPanes = (): PaneChoice => paneChoice;
 
-/** Whether anything has been played since the page was loaded. */
-export const hasPlayed = (): boolean => hasPlayedOnce;
-
 /** What the user hears of playback. */
 export function describePlayback(): string {
   const states = new Set(shown.clips.map(({ clip }) => (hasPicture(clip) ? 'ready' : mediaOf(clip)?.state)));
@@ -111,7 +108,7 @@ export function describePlayback(): string {
   if (recon.isPlaying) return 'Playing';
   if (isStartPending && !isHeld) return 'Preparing playback';
   if (isBlocked()) return 'Playback unavailable';
-  if (states.has('ready') || (isMapShown && !states.size)) return hasPlayedOnce ? 'Paused' : 'Ready to play';
+  if (states.has('ready') || (isMapShown && !states.size)) return hasPlayed ? 'Paused' : 'Ready to play';
   if (states.has('queued') || states.has('preparing')) return 'Preparing playback';
   return states.size ? 'Loading video' : 'No active visual clip';
 }

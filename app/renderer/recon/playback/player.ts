@@ -19,14 +19,19 @@ const FULL_BEND_MS = 500;
 const SMALLEST_CHANGE = 0.004;
 /** After a seek, a video gets this long to come into step by its rate alone. */
 const REST_MS = 600;
+/** A video that falls behind so often in a row can't be decoded at this speed. */
+const MOST_MISSES = 3;
 
 /** How far a picture may be from the clock before it is sought, in seconds of the video. */
 const seekLimit = (speed: number): number => Math.max(0.5, 0.4 * speed);
 
 /**
  * Keeps the picture of a video on the clock, mostly by its rate: a seek takes longer than the picture may be late. A
- * seek therefore aims at where the clock will be, and the video waits there for it. Call the returned function whenever
- * the clock or the clip has moved, and when the clock has started or stopped. `isJump`: to another time.
+ * seek therefore aims at where the clock will be, and the video waits there for it. A video that can't keep up shows
+ * stills, which leaves the others their time.
+ *
+ * Call the returned function whenever the clock or the clip has moved, and when the clock has started or stopped.
+ * `isJump`: to another time.
  */
 export function keepInStep(video: HTMLVideoElement): (span: ClipSpan, isJump: boolean) => void {
   let span: ClipSpan | undefined;
@@ -42,6 +47,8 @@ export function keepInStep(video: HTMLVideoElement): (span: ClipSpan, isJump: bo
   let lateAtStart = 0;
   let late = Number.NaN;
   let isSettled = false;
+  let misses = 0;
+  let missedAtSpeed = 0;
 
   const secondsAt = (clock: number): number => (clock - (span?.start ?? 0)) / 1000;
 
@@ -67,12 +74,15 @@ export function keepInStep(video: HTMLVideoElement): (span: ClipSpan, isJump: bo
     still = Number.NaN;
     mustSeek ||= isJump;
     if (seekingSince !== null) return;
+    if (mustSeek || speed !== missedAtSpeed) misses = 0;
+    missedAtSpeed = speed;
     const ahead = video.currentTime - seconds;
     if (mustSeek || (Math.abs(ahead) > seekLimit(speed) && frameTime() > restsUntil)) {
+      misses += 1;
       mustSeek = false;
       video.pause();
       seek(Math.min(seconds + ((seekTook + startTook) * speed) / 1000, video.duration));
-    } else if (video.paused && ahead * 1000 <= startTook * speed) {
+    } else if (video.paused && ahead * 1000 <= startTook * speed && misses <= MOST_MISSES) {
       lateAtStart = (-ahead * 1000) / speed;
       void start();
     }
@@ -100,6 +110,7 @@ export function keepInStep(video: HTMLVideoElement): (span: ClipSpan, isJump: bo
     late = Number.isNaN(late) ? now : late + (now - late) * 0.3; // Single pictures come up to a frame early or late.
     const distance = Math.abs(late);
     isSettled ||= distance < CLOSE_MS;
+    if (isSettled) misses = 0;
     const most = isSettled && distance < FAR_MS ? GENTLE : STRONG;
     const bend = distance < CLOSE_MS ? 0 : Math.max(-most, Math.min(most, late / FULL_BEND_MS));
     const rate = speed * (1 + bend);

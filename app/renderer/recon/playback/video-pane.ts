@@ -65,7 +65,7 @@ function openPlayer(
     disablepictureinpicture: true,
     disableremoteplayback: true,
   });
-  const time = make('span', { class: 'recon-pane-badge recon-pane-badge--time' });
+  const time = make('span', { class: 'recon-pane-badge recon-pane-badge--time' }, '--:--:--');
   const loading = make(
     'div',
     { class: 'recon-video-wait' },

@@ -7,6 +7,7 @@ import { lengthOf, startOf } from '../clip-times.ts';
 import { wordMapPlacement } from '../map-clips/changes.ts';
 import { reloadRecon } from '../records.ts';
 import { moveTime, recon } from '../state.ts';
+import { showStatus } from '../status.ts';
 import { fmtTs } from '../time-text.ts';
 import { currentView, isShownDragged, showDragged, timeAt } from './canvas.ts';
 import type { ClipKind, DraggedClip, TimelineClip } from './clip-bars.ts';
@@ -106,7 +107,7 @@ async function store({ kind, clip, startMs }: DraggedClip): Promise<boolean> {
 async function reload(kind: ClipKind): Promise<void> {
   try {
     await reloadRecon(kind === 'map' ? 'mapClips' : 'clips');
-    showToast(kind === 'map' ? 'Map clip repositioned.' : 'Clip repositioned.', 'info', 2000);
+    showStatus(kind === 'map' ? 'Map clip repositioned.' : 'Clip repositioned.', 'info', 2000);
   } catch (error) {
     showToast(formatActionError('Reading the clips', error), 'error');
   }

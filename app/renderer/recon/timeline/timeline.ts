@@ -32,7 +32,7 @@ export const qelReconTimeline = Object.freeze({
     });
     onTabShown(framePlayback);
     onReconChanged(() => {
-      if (recon.session && !recon.playheadMs) updateViewport();
+      if (recon.session) updateViewport();
       framePlayback();
       drawClipBars();
       redrawTimeline();

@@ -40,19 +40,27 @@ function showPeriod({ start, end }: Period, share: number, least: number): void 
   moveTime('jump', { playheadMs: (start + end) / 2, spanMs: end - start + 2 * room });
 }
 
+/** What the timeline was last made to show, by the incident window or the events. */
+let covered: Period | null = null;
+
 /**
- * Shows the whole of a session that was opened, or that has got its first log: its incident window, else its events, else
- * its clips.
+ * Shows the whole of a session that was opened, and again when its incident window has changed, or when its logs reach
+ * from another time or to another one.
  */
 export function updateViewport(): void {
-  const start = timeOf(recon.session?.incidentStart);
-  const end = timeOf(recon.session?.incidentEnd);
-  const logged = periodOf(recon.events.time);
+  const before = covered;
+  covered = incidentWindow() ?? periodOf(recon.events.time);
+  if (covered?.start === before?.start && covered?.end === before?.end && recon.playheadMs) return;
   const clips = periodOf(clipTimes());
-  if (start !== null && end !== null && end > start) showPeriod({ start, end }, 0.04, 0);
-  else if (logged) showPeriod(logged, 0.05, MINUTE);
+  if (covered) showPeriod(covered, incidentWindow() ? 0.04 : 0.05, MINUTE);
   else if (clips) showPeriod(clips, 0.05, HOUR);
   else moveTime('jump', { playheadMs: Date.now() - HOUR / 2, spanMs: HOUR });
+}
+
+function incidentWindow(): Period | null {
+  const start = timeOf(recon.session?.incidentStart);
+  const end = timeOf(recon.session?.incidentEnd);
+  return start !== null && end !== null && end > start ? { start, end } : null;
 }
 
 const SCOPES = {
