@@ -1,7 +1,11 @@
 import type { Page } from 'puppeteer-core';
 
 /** The milliseconds between frames that 95 % of them stay below while the work goes on. */
-export async function timeFrames(page: Page, duration: number, work: () => Promise<unknown>): Promise<number> {
+export async function timeFrames(
+  page: Page,
+  duration: number,
+  work: () => Promise<unknown>,
+): Promise<number> {
   const recording = recordFrames(page, duration);
   let isOver = false;
   const working = (async () => {
