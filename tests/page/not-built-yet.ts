@@ -5,12 +5,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'reports:lossImpactSummary',
     'reports:exportPdf',
     'reports:exportCsv',
-    'recon:mapArtifactList',
-    'recon:mapClipList',
-    'recon:mapClipScene',
-    'recon:mapClipAdd',
-    'recon:mapClipUpdate',
-    'recon:mapClipRemove',
     'globalSearch:query',
   ],
   markup: [
@@ -19,7 +13,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'global-heat-export-pdf',
     'global-heat-fit',
     'global-heat-refresh',
-    'recon-new-session',
   ],
   operations: [],
 };

@@ -8,6 +8,11 @@ import { qelReconEventDrawer } from './feed/event-drawer.ts';
 import { qelReconFeed } from './feed/feed.ts';
 import { qelReconPanelWidth } from './feed/panel-width.ts';
 import { qelReconKeys } from './keys.ts';
+import { qelReconMapClipChanges } from './map-clips/changes.ts';
+import { qelReconMapClipDrawer } from './map-clips/clip-drawer.ts';
+import { qelReconMapClipList } from './map-clips/clip-list.ts';
+import { qelReconMapPane } from './map-clips/map-pane.ts';
+import { qelReconMapPicker } from './map-clips/map-picker.ts';
 import { qelReconFullscreen } from './playback/fullscreen.ts';
 import { qelReconMedia } from './playback/media.ts';
 import { qelReconPlayback } from './playback/playback.ts';
@@ -49,6 +54,16 @@ export const modules: readonly PageModule[] = [
   qelReconSourceRows,
   qelReconAlign,
   qelReconTrim,
+  qelReconMapClipChanges,
+  qelReconMapClipList,
+  qelReconMapClipDrawer,
+  qelReconMapPicker,
+  qelReconMapPane,
+  qelReconTimeline,
+  qelReconClipDrag,
+  qelReconFeed,
+  qelReconPanelWidth,
+  qelReconEventDrawer,
   qelReconMedia,
   qelReconPlayback,
   qelReconTransport,
@@ -56,10 +71,5 @@ export const modules: readonly PageModule[] = [
   qelReconClipList,
   qelReconClipDrawer,
   qelReconClipImports,
-  qelReconTimeline,
-  qelReconClipDrag,
-  qelReconFeed,
-  qelReconPanelWidth,
-  qelReconEventDrawer,
   qelReconKeys,
 ];

@@ -10,7 +10,7 @@ import type { ReconEvent, ReconSession } from '../../src/shared/recon/recon-reco
 import type { PageContext } from '../page/context.ts';
 import { drawRecon, holdEvents, leaveReconSession, onReconSessionLeft, recon, timeOf } from './state.ts';
 
-export type ReconPart = 'sources' | 'events' | 'clips';
+export type ReconPart = 'sources' | 'events' | 'clips' | 'mapClips';
 
 let api: PageContext['api'];
 let visit = 0;
@@ -46,7 +46,7 @@ export async function loadReconSession(sessionId: number): Promise<'shown' | 'la
   const isCurrent = () => thisLoad === newestLoad && isSame();
   const [session, store] = await Promise.all([
     api.reconSessionGet(sessionId),
-    readParts(sessionId, ['sources', 'events', 'clips']),
+    readParts(sessionId, ['sources', 'events', 'clips', 'mapClips']),
   ]).catch((error) => {
     if (isCurrent()) throw error;
     return [null, () => {}] as const;
@@ -145,6 +145,10 @@ const readers: Readonly<Record<ReconPart, (sessionId: number) => Promise<() => v
   async clips(sessionId) {
     const clips = await api.reconClipList(sessionId);
     return () => Object.assign(recon, { clips });
+  },
+  async mapClips(sessionId) {
+    const mapClips = await api.reconMapClipList(sessionId);
+    return () => Object.assign(recon, { mapClips });
   },
 };
 

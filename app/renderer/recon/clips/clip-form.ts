@@ -23,25 +23,27 @@ interface ClipForm {
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
-const hasChanged = (field: Field): boolean => field.value !== field.defaultValue;
+export const hasChanged = (field: Field): boolean => field.value !== field.defaultValue;
 
-function showStored(field: Field, value: string): void {
+/** Shows a stored text, unless the user has typed another one. */
+export function showStored(field: Field, value: string): void {
   const isKept = hasChanged(field);
   field.defaultValue = value;
   if (!isKept) field.value = value;
 }
 
-const timeField = (id: string, clip: ReconClip): HTMLInputElement =>
+/** A field for an exact time. `owner` is the attribute that names its clip. */
+export const timeField = (id: string, owner: Readonly<Record<string, number>>): HTMLInputElement =>
   make('input', {
     type: 'text',
     id,
     class: 'mono',
     placeholder: 'YYYY-MM-DD HH:mm:ss -07:00',
     title: 'Enter a date, 24-hour time, and UTC offset as YYYY-MM-DD HH:mm:ss -07:00',
-    'data-clip-id': clip.id,
+    ...owner,
   });
 
-const labelled = (control: HTMLElement, label: string, hint = ''): HTMLElement =>
+export const labelled = (control: HTMLElement, label: string, hint = ''): HTMLElement =>
   make(
     'div',
     { class: 'field' },
@@ -53,8 +55,8 @@ const labelled = (control: HTMLElement, label: string, hint = ''): HTMLElement =
 /** What can be set of a clip. `place` is the button below its start. */
 export function makeClipForm(opened: ReconClip, place: HTMLElement): ClipForm {
   const gate = gateOf(reconChannels.reconClipUpdate);
-  const start = timeField('recon-clip-start', opened);
-  const end = timeField('recon-clip-end', opened);
+  const start = timeField('recon-clip-start', { 'data-clip-id': opened.id });
+  const end = timeField('recon-clip-end', { 'data-clip-id': opened.id });
   const label = make('input', { type: 'text', id: 'recon-clip-label' });
   const notes = make('textarea', { id: 'recon-clip-notes', rows: 2 });
   const pin = make('input', { type: 'checkbox', id: 'recon-clip-pin', ...gate });

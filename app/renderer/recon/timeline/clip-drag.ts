@@ -1,10 +1,10 @@
 import { formatActionError } from '../../page/action-error.ts';
 import type { PageContext } from '../../page/context.ts';
 import { el, make } from '../../page/elements.ts';
-import { hostMessageOf } from '../../page/host-message.ts';
 import type { Gesture, Point } from '../../page/pointer-gestures.ts';
 import { showToast } from '../../page/toasts.ts';
 import { lengthOf, startOf } from '../clip-times.ts';
+import { wordMapPlacement } from '../map-clips/changes.ts';
 import { reloadRecon } from '../records.ts';
 import { moveTime, recon } from '../state.ts';
 import { showStatus } from '../status.ts';
@@ -98,10 +98,7 @@ async function store({ kind, clip, startMs }: DraggedClip): Promise<boolean> {
     } else await api.reconClipUpdate(clip.id, { clipStartAt, ...(length && { clipEndAt }) });
     return true;
   } catch (error) {
-    const message =
-      kind === 'map'
-        ? `Map clip could not be placed: ${hostMessageOf(error)}`
-        : formatActionError('Moving the clip', error);
+    const message = kind === 'map' ? wordMapPlacement(error) : formatActionError('Moving the clip', error);
     showToast(message, 'error');
     return false;
   }
@@ -109,7 +106,7 @@ async function store({ kind, clip, startMs }: DraggedClip): Promise<boolean> {
 
 async function reload(kind: ClipKind): Promise<void> {
   try {
-    await reloadRecon('clips');
+    await reloadRecon(kind === 'map' ? 'mapClips' : 'clips');
     showStatus(kind === 'map' ? 'Map clip repositioned.' : 'Clip repositioned.', 'info', 2000);
   } catch (error) {
     showToast(formatActionError('Reading the clips', error), 'error');
