@@ -11,7 +11,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'recon:mapClipAdd',
     'recon:mapClipUpdate',
     'recon:mapClipRemove',
-    'globalSearch:query',
   ],
   markup: [
     'rpt-export-pdf',

@@ -10,6 +10,26 @@ const ENTITIES: Readonly<Record<string, string>> = {
 export const escapeHtml = (value: unknown): string =>
   String(value ?? '').replace(/[&<>"']/g, (character) => ENTITIES[character] as string);
 
+const CHARACTERS: Readonly<Record<string, string>> = {
+  '&amp;': '&',
+  '&lt;': '<',
+  '&gt;': '>',
+  '&quot;': '"',
+  '&#39;': "'",
+  '&nbsp;': ' ',
+};
+
+/** Replaces the character references that an editor writes. */
+export const unescapeHtml = (html: string): string =>
+  html.replace(/&(?:amp|lt|gt|quot|#39|nbsp);/g, (reference) => CHARACTERS[reference] ?? reference);
+
+const INLINE_TAG = /<\/?(?:b|em|font|i|s|span|strong|u)\b[^<>]*>/gi;
+const TAG = /<\/?[a-z][^<>]*>/gi;
+
+/** The words of a stored note or statement in one line, as they are searched and quoted. */
+export const wordsOfHtml = (html: string): string =>
+  unescapeHtml(html.replace(INLINE_TAG, '').replace(TAG, ' ')).replace(/\s+/g, ' ').trim();
+
 const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 
 /** A size in bytes as people read it: "1023 B", "1.5 KB", "10 KB". */

@@ -1,0 +1,45 @@
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { QelError } from '../../shared/errors.ts';
+import type { PackedAnswer } from '../../shared/packed-rows.ts';
+import { answerJobs } from '../../utils/job-worker.ts';
+import { openSqliteDatabase } from '../sqlite-driver.ts';
+import { IS_CLOSING, IS_READING, type SearchJobs } from './search-jobs.ts';
+import { createSearchTexts } from './search-texts.ts';
+
+const texts = createSearchTexts();
+
+/** Opens the database for one job only, so that the host never waits for an idle worker to close it. */
+function read<Result>(
+  { dbPath, key, gate }: SearchJobs['readTexts']['payload'],
+  work: (db: Database, pause: () => void) => Result,
+): Result {
+  const pause = () => {
+    if (!Atomics.load(gate, IS_CLOSING)) return;
+    throw new QelError('QEL_DB_CLOSED', 'The case database was closed during the search.');
+  };
+  Atomics.store(gate, IS_READING, 1); // Before the check, or the host could miss a connection that is about to open.
+  try {
+    pause();
+    const db = openSqliteDatabase(dbPath, { readonly: true, fileMustExist: true, key });
+    try {
+      return work(db, pause);
+    } finally {
+      db.close();
+    }
+  } finally {
+    Atomics.store(gate, IS_READING, 0);
+    Atomics.notify(gate, IS_READING);
+  }
+}
+
+answerJobs<SearchJobs>({
+  readTexts: (file) =>
+    read(file, (db, pause) => {
+      texts.update(db, pause);
+      return undefined;
+    }),
+  search: ({ query, ...file }) =>
+    read(file, (db, pause) =>
+      JSON.stringify({ answer: texts.search(db, query, pause) } satisfies PackedAnswer),
+    ),
+});
