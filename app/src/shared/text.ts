@@ -30,6 +30,10 @@ const TAG = /<\/?[a-z][^<>]*>/gi;
 export const wordsOfHtml = (html: string): string =>
   unescapeHtml(html.replace(INLINE_TAG, '').replace(TAG, ' ')).replace(/\s+/g, ' ').trim();
 
+/** Like `slice`, without the half of a character that it leaves where an emoji is cut in two. */
+export const cutText = (text: string, start: number, end: number): string =>
+  text.slice(start, end).replace(/^[\udc00-\udfff]|[\ud800-\udbff]$/g, '');
+
 const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 
 /** A size in bytes as people read it: "1023 B", "1.5 KB", "10 KB". */

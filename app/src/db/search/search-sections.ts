@@ -7,7 +7,7 @@ import {
   type SearchSection,
 } from '../../shared/search/search-result.ts';
 import { statementLabel } from '../../shared/statements/statement-record.ts';
-import { wordsOfHtml } from '../../shared/text.ts';
+import { cutText, wordsOfHtml } from '../../shared/text.ts';
 import { readText } from '../../shared/values/read.ts';
 import { type EmbeddedRecord, isEmbeddedRecord, nameOldTexts } from '../cases/embedded-records.ts';
 import { readJsonList } from '../json-columns.ts';
@@ -215,7 +215,7 @@ export function prepareSearchSections(db: Database): {
             const placeIn = (section: NoteSection) => find(searchedText(found[section]));
             const matchSection = sections.find((section) => placeIn(section) >= 0) ?? 'intake';
             const start = Math.max(0, placeIn(matchSection) - WORDS_BEFORE);
-            const snippet = found[matchSection].slice(start, start + SNIPPET_LENGTH);
+            const snippet = cutText(found[matchSection], start, start + SNIPPET_LENGTH);
             return withCase(caseId, { matchSection, snippet });
           }),
         ),
@@ -274,6 +274,7 @@ const vehicleHit = (vehicle: EmbeddedRecord): Omit<SearchHits['vehicles'], keyof
 });
 
 const orgHit = (org: EmbeddedRecord): Omit<SearchHits['orgs'], keyof SearchHit> => ({
+  _qelEntityId: readText(org._qelEntityId),
   name: readText(org.name) || readText(org.title) || readText(org.label),
   phone: readText(org.phone),
   website: readText(org.website),

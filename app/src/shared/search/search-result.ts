@@ -43,7 +43,7 @@ export interface SearchHits {
     readonly location: string;
   };
   readonly vehicles: SearchHit & {
-    /** Under this identity the case knows the vehicle's photo. */
+    /** Under this identity the case lists the vehicle and knows its photo. */
     readonly _qelEntityId: string;
     readonly make: string;
     readonly model: string;
@@ -53,6 +53,7 @@ export interface SearchHits {
     readonly year: string | number;
   };
   readonly orgs: SearchHit & {
+    readonly _qelEntityId: string;
     readonly name: string;
     readonly phone: string;
     readonly website: string;
