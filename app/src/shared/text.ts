@@ -28,11 +28,24 @@ const TAG = /<\/?[a-z][^<>]*>/gi;
 
 /** The words of a stored note or statement in one line, as they are searched and quoted. */
 export const wordsOfHtml = (html: string): string =>
-  unescapeHtml(html.replace(INLINE_TAG, '').replace(TAG, ' ')).replace(/\s+/g, ' ').trim();
+  unescapeHtml(html.replace(INLINE_TAG, '').replace(TAG, ' '))
+    .replace(/\s\s+|[^\S ]/g, ' ') // Much faster than to replace each single blank by itself.
+    .trim();
 
 /** Like `slice`, without the half of a character that it leaves where an emoji is cut in two. */
 export const cutText = (text: string, start: number, end: number): string =>
   text.slice(start, end).replace(/^[\udc00-\udfff]|[\ud800-\udbff]$/g, '');
+
+/** How much of a long text an excerpt shows before the place that it is about. */
+const LEAD = 40;
+
+/** At most so many characters of the text, among them those at this place. */
+export function excerptAt(text: string, place: number, length: number): string {
+  if (text.length <= length) return text;
+  const start = place > length / 2 ? place - LEAD : 0;
+  const end = start + length;
+  return `${start ? '…' : ''}${cutText(text, start, end)}${end < text.length ? '…' : ''}`;
+}
 
 const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 

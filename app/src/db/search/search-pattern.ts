@@ -4,9 +4,6 @@ export const searchForm = (value: unknown): string =>
     .normalize('NFC')
     .toLowerCase();
 
-/** As above, without the zero character, which ends each text in the search's buffers. */
-export const searchedText = (value: unknown): string => searchForm(value).replaceAll('\0', ' ');
-
 export interface SearchPattern {
   /** What every matching text contains: the longest piece without wildcards, or the zero byte that ends each text. */
   readonly needle: Buffer;
@@ -18,7 +15,8 @@ export interface SearchPattern {
 
 /** In a query, % stands for any characters and _ for any one. Returns undefined for a blank query. */
 export function readSearchPattern(query: string): SearchPattern | undefined {
-  const text = searchedText(query).trim();
+  // The zero character only ends a text, so nothing is found across two of them.
+  const text = searchForm(query).replaceAll('\0', ' ').trim();
   if (!text) return undefined;
   const [needle = ''] = text.split(/[%_]/).sort((one, other) => other.length - one.length);
   const parts = text.split('%').filter(Boolean).map(partFinder);

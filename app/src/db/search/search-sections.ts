@@ -7,11 +7,11 @@ import {
   type SearchSection,
 } from '../../shared/search/search-result.ts';
 import { statementLabel } from '../../shared/statements/statement-record.ts';
-import { cutText, wordsOfHtml } from '../../shared/text.ts';
+import { cutText, excerptAt, wordsOfHtml } from '../../shared/text.ts';
 import { readText } from '../../shared/values/read.ts';
 import { type EmbeddedRecord, isEmbeddedRecord, nameOldTexts } from '../cases/embedded-records.ts';
 import { readJsonList } from '../json-columns.ts';
-import { type SearchPattern, searchedText } from './search-pattern.ts';
+import { type SearchPattern, searchForm } from './search-pattern.ts';
 
 /** What one section of the search reads from the database. */
 export interface SectionReader<Hit = SearchHit> {
@@ -99,7 +99,7 @@ const TABLE_SECTIONS: {
   },
   statements: {
     from: 'case_statements',
-    searched: 'provider_name, provider_role, statement_form, title, words_of_html(body_html), original_name',
+    searched: 'body_html, provider_name, provider_role, statement_form, title, original_name',
     members: {
       statementLabel: 'statement_number',
       revisionNumber: 'coalesce(nullif(revision_number, 0), 1)',
@@ -109,7 +109,7 @@ const TABLE_SECTIONS: {
       statementForm: 'statement_form',
       title: 'title',
       takenAt: 'taken_at',
-      snippet: 'words_of_html(body_html)',
+      snippet: 'body_html',
     },
   },
   files: {
@@ -150,7 +150,6 @@ const TABLE_SECTIONS: {
 export function prepareSearchSections(db: Database): {
   readonly [Section in SearchSection]: SectionReader<SearchHits[Section]>;
 } {
-  db.function('words_of_html', { deterministic: true }, (html) => wordsOfHtml(String(html ?? '')));
   const caseOf = db.prepare<[caseId: number], SearchHit>(
     `SELECT id AS caseId, coalesce(case_no, '') AS caseNo, coalesce(title, '') AS caseTitle
      FROM cases WHERE id = ?`,
@@ -193,7 +192,7 @@ export function prepareSearchSections(db: Database): {
         [...new Set(ids)]
           .flatMap((caseId) =>
             recordsOf(caseId)
-              .filter((record) => textsOf(record).some((text) => find(searchedText(text)) >= 0))
+              .filter((record) => textsOf(record).some((text) => find(searchForm(text)) >= 0))
               .map((record) => withCase(caseId, toHit(record)) as Hit & SearchHit),
           )
           .slice(0, SEARCH_SECTION_LIMIT),
@@ -201,18 +200,22 @@ export function prepareSearchSections(db: Database): {
   }
 
   function notesReader(): SectionReader<SearchHits['notes']> {
-    const notes = db.prepare<[caseId: number], Record<NoteSection, string>>(
-      `SELECT words_of_html(intake) AS intake, words_of_html(investigation) AS investigation,
-         words_of_html(conclusion) AS conclusion
-       FROM case_notes WHERE case_id = ?`,
+    const stored = db.prepare<[caseId: number], Record<NoteSection, string | null>>(
+      'SELECT intake, investigation, conclusion FROM case_notes WHERE case_id = ?',
     );
+    const notesOf = (caseId: number) =>
+      stored.all(caseId).map(({ intake, investigation, conclusion }) => ({
+        intake: wordsOfHtml(intake ?? ''),
+        investigation: wordsOfHtml(investigation ?? ''),
+        conclusion: wordsOfHtml(conclusion ?? ''),
+      }));
     return {
-      readTexts: (caseId) => notes.all(caseId).map((found) => [caseId, ...Object.values(found)] as const),
+      readTexts: (caseId) => notesOf(caseId).map((found) => [caseId, ...Object.values(found)] as const),
       readHits: (ids, { find }) =>
         ids.flatMap((caseId) =>
-          notes.all(caseId).map((found) => {
+          notesOf(caseId).map((found) => {
             const sections = Object.keys(found) as NoteSection[];
-            const placeIn = (section: NoteSection) => find(searchedText(found[section]));
+            const placeIn = (section: NoteSection) => find(searchForm(found[section]));
             const matchSection = sections.find((section) => placeIn(section) >= 0) ?? 'intake';
             const start = Math.max(0, placeIn(matchSection) - WORDS_BEFORE);
             const snippet = cutText(found[matchSection], start, start + SNIPPET_LENGTH);
@@ -231,7 +234,7 @@ export function prepareSearchSections(db: Database): {
     places: tableReader('places'),
     alarms: tableReader('alarms'),
     notes: notesReader(),
-    statements: withLabels(tableReader('statements')),
+    statements: statementReader(tableReader('statements')),
     files: tableReader('files'),
     physical: tableReader('physical'),
     tasks: tableReader('tasks'),
@@ -240,16 +243,24 @@ export function prepareSearchSections(db: Database): {
   };
 }
 
+/** More than anyone reads beside a list. A hundred whole statements would take longer than the search. */
+const MAX_STATEMENT = 2000;
 const SNIPPET_LENGTH = 120;
 const WORDS_BEFORE = 40;
 
-const withLabels = ({
+/** The body, which is stored as HTML, comes first among the searched texts. */
+const statementReader = ({
   readTexts,
   readHits,
 }: SectionReader<SearchHits['statements']>): SectionReader<SearchHits['statements']> => ({
-  readTexts,
+  readTexts: (caseId) =>
+    [...readTexts(caseId)].map(([id, body, ...texts]) => [id, wordsOfHtml(String(body)), ...texts] as const),
   readHits: (ids, pattern) =>
-    readHits(ids, pattern).map((hit) => ({ ...hit, statementLabel: statementLabel(hit.statementLabel) })),
+    readHits(ids, pattern).map((hit) => {
+      const body = wordsOfHtml(hit.snippet);
+      const snippet = excerptAt(body, pattern.find(searchForm(body)), MAX_STATEMENT);
+      return { ...hit, statementLabel: statementLabel(hit.statementLabel), snippet };
+    }),
 });
 
 /** The record's JSON without its photo, in whose characters any short word can be found, and without its identity. */

@@ -164,7 +164,7 @@ test('a query is plain text but for its wildcards, and never runs from one text 
     ['ÖSTERREICH', 'cases'],
     ['lee50'],
     ['lee\0' + '50'],
-    ['a\0b', 'tasks'],
+    ['a\0b'],
     ['0170%12', 'people'],
     ['0170%ada'],
     ['a_a', 'people'],

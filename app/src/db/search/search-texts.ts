@@ -4,7 +4,7 @@ import {
   SEARCH_SECTION_LIMIT,
   type SearchSection,
 } from '../../shared/search/search-result.ts';
-import { readSearchPattern, type SearchPattern, searchedText } from './search-pattern.ts';
+import { readSearchPattern, type SearchPattern, searchForm } from './search-pattern.ts';
 import { prepareSearchSections, type SectionReader } from './search-sections.ts';
 
 type Sections = Readonly<Record<SearchSection, SectionReader>>;
@@ -27,7 +27,8 @@ export interface SearchTexts {
 
 export function createSearchTexts(): SearchTexts {
   const cases = new Map<number, CaseTexts>();
-  let lastLogId = 0;
+  /** Undefined until all cases have been read. */
+  let lastLogId: number | undefined;
   /** Typing in a statement's draft writes no audit row, but raises its version. */
   let draftVersions: ReadonlyMap<number, number> = new Map();
 
@@ -48,7 +49,8 @@ export function createSearchTexts(): SearchTexts {
     const existing = new Set(db.prepare<[], number>('SELECT id FROM cases').pluck().all());
     const versions = new Map(drafts.all());
     const edited = [...versions].filter(([id, version]) => draftVersions.get(id) !== version);
-    const changed = lastLogId ? new Set([...logged.all(lastLogId), ...edited.map(([id]) => id)]) : existing;
+    const changed =
+      lastLogId === undefined ? existing : new Set([...logged.all(lastLogId), ...edited.map(([id]) => id)]);
     const logId = newestLogId.get() ?? 0;
     for (const id of cases.keys()) if (!existing.has(id)) cases.delete(id);
     for (const id of changed) {
@@ -105,19 +107,19 @@ const newest = (ids: readonly number[]): number[] => [
 
 function readCase(caseId: number, readers: Sections): CaseTexts {
   const [ends, ids, sections]: number[][] = [[], [], []] as const;
-  const records: string[] = [];
+  const records: Buffer[] = [];
   let end = 0;
   for (const [section, reader] of Object.values(readers).entries()) {
     for (const [id, ...texts] of reader.readTexts(caseId)) {
-      const record = texts.map((text) => `${searchedText(text)}\0`).join('');
+      const record = Buffer.from(searchForm(`${texts.join('\0')}\0`));
       records.push(record);
-      end += Buffer.byteLength(record);
+      end += record.length;
       ends.push(end);
       ids.push(id);
       sections.push(section);
     }
   }
-  return { bytes: Buffer.from(records.join('')), ends, ids, sections };
+  return { bytes: Buffer.concat(records), ends, ids, sections };
 }
 
 /** Adds the id of each matching record to the list of its section. */
