@@ -3,11 +3,14 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { openQelDb, type QelDb } from '../../app/src/db/qel-db.ts';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
-import { newestToast, press, textsOf } from '../settings/open-settings.ts';
+import { newestToast, openSettings, press, textsOf } from '../settings/open-settings.ts';
 import { shareApp, signIn, signOut } from '../signed-in.ts';
+
+declare const qelApi: QelApi;
 
 const openApp = shareApp();
 
@@ -143,4 +146,21 @@ test('each kind of hit is opened where it belongs, with its row in sight', async
   await press(page, '.gs-pane.active [data-qel-action="gs-open-case"]');
   assert.equal(await newestToast(page), 'This case no longer exists.');
   assert.deepEqual(await textsOf(page, '.gs-pane-title'), []);
+});
+
+test('nothing of an encrypted database is left in the browser', async () => {
+  const { page, workspace } = await openApp();
+  withColleague(workspace, (db) => db.createCase({ caseNo: 'C-1', title: 'Harbour' }));
+  const storedText = () => page.evaluate(() => JSON.stringify(sessionStorage));
+  await press(page, '#nav-global-search');
+  await search(page, 'harbour');
+  await press(page, '.gs-card');
+  assert.match(await storedText(), /Harbour/);
+
+  await page.evaluate(() => qelApi.dbEnableEncryption('correct horse battery'));
+  await openSettings(page, 'database');
+  await press(page, '#nav-global-search');
+  await press(page, '.gs-pane [title="Pin"]');
+  assert.equal(await storedText(), '{}');
+  assert.deepEqual(await textsOf(page, '.gs-card mark'), ['Harbour']);
 });

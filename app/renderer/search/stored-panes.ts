@@ -1,7 +1,7 @@
 import { readList, readRecord } from '../../src/shared/values/read.ts';
 import type { PageContext } from '../page/context.ts';
 import { currentSession, onSessionEnd } from '../page/session.ts';
-import { onStateLoaded } from '../page/workspace.ts';
+import { afterSwitchView } from '../page/switch-view.ts';
 
 const PREFIX = 'qel-search-workspace::';
 
@@ -12,7 +12,8 @@ export const qelStoredPanes = Object.freeze({
   init(context: Pick<PageContext, 'state'>): void {
     state = context.state;
     onSessionEnd(forget);
-    onStateLoaded(() => {
+    // The database may have been encrypted meanwhile.
+    afterSwitchView(() => {
       if (state.dbEncryption?.enabled) forget();
     });
   },

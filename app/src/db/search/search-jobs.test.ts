@@ -24,6 +24,9 @@ test('the database can be replaced as soon as the search has ended, whatever the
     await reading;
   }
   assert.ok(ended > 0);
+  const search = searchInWorker(file, 'harbour');
+  endSearch();
+  await assert.rejects(search, { code: 'QEL_DB_CLOSED' });
   const { answer } = JSON.parse(await searchInWorker(file, 'harbour 7'));
   assert.equal(answer.counts.total, 1111);
   endSearch();

@@ -1,3 +1,4 @@
+import { QelError } from '../../shared/errors.ts';
 import { type JobWorker, startJobWorker } from '../../utils/job-worker.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { DatabaseFile } from '../backup/database-jobs.ts';
@@ -39,9 +40,15 @@ export function readSearchTexts(file: DatabaseFile): Promise<undefined> {
   return worker.run('readTexts', { ...file, gate });
 }
 
-export function searchInWorker(file: DatabaseFile, query: string): Promise<string> {
-  const { worker, gate } = searching();
-  return worker.run('search', { ...file, gate, query });
+export async function searchInWorker(file: DatabaseFile, query: string): Promise<string> {
+  const running = searching();
+  const { worker, gate } = running;
+  try {
+    return await worker.run('search', { ...file, gate, query });
+  } catch (error) {
+    if (running === search) throw error;
+    throw new QelError('QEL_DB_CLOSED', 'The case database was closed during the search. Search again.');
+  }
 }
 
 /**

@@ -1,5 +1,4 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
-import { QelError } from '../../shared/errors.ts';
 import type { PackedAnswer } from '../../shared/packed-rows.ts';
 import { answerJobs } from '../../utils/job-worker.ts';
 import { openSqliteDatabase } from '../sqlite-driver.ts';
@@ -14,8 +13,7 @@ function read<Result>(
   work: (db: Database, pause: () => void) => Result,
 ): Result {
   const pause = () => {
-    if (!Atomics.load(gate, IS_CLOSING)) return;
-    throw new QelError('QEL_DB_CLOSED', 'The case database was closed during the search.');
+    if (Atomics.load(gate, IS_CLOSING)) throw new Error('The case database is about to close.');
   };
   Atomics.store(gate, IS_READING, 1); // Before the check, or the host could miss a connection that is about to open.
   try {
