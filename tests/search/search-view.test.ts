@@ -96,8 +96,8 @@ test('each kind of hit is opened where it belongs, with its row in sight', async
   const purged = withColleague(workspace, (db) => {
     const actor = 'ann';
     const id = db.createCase({ caseNo: 'C-1', title: 'Zebra case' });
-    for (let number = 0; number < 80; number++) {
-      const name = number === 40 ? 'Zebra' : `No ${number}`;
+    for (let number = 0; number < 100; number++) {
+      const name = number === 65 ? 'Zebra' : `No ${number}`;
       db.addCasePerson(id, { firstName: name }, actor);
       db.addTask(id, { title: name }, actor);
       db.addFinding(id, { title: name }, actor);

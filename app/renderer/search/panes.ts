@@ -4,6 +4,7 @@ import { isRecord, readRecord } from '../../src/shared/values/read.ts';
 import { qelEntityPhotos } from '../evidence/entity-photos.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon, make } from '../page/elements.ts';
+import { createEvent } from '../page/event.ts';
 import { showRows } from '../page/growing-list.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseGone } from '../page/open-case.ts';
@@ -26,9 +27,11 @@ export interface SearchPreviewPane {
 
 const GS_WORKSPACE_MAX = 4;
 
+const changed = createEvent();
+export const onPanesChanged = changed.on;
+
 let context: Pick<PageContext, 'state' | 'showToast'>;
 let panes: readonly SearchPreviewPane[] = [];
-let onChange: () => void;
 /** The photos of the shown hits; '' for one that has none, or whose photo is on its way. */
 const photos = new Map<string, string>();
 
@@ -41,7 +44,10 @@ export const qelSearchPanes = Object.freeze({
     onSessionEnd(() => show([]));
     onCaseGone((caseId) => show(panes.filter(({ data }) => data.caseId !== caseId)));
     onMarkup('data-qel-action', {
-      'gs-pane-activate': (pane) => show(activate(paneAt(pane))),
+      'gs-pane-activate'(pane) {
+        // Drawn again, the pane would lose the text that the user has just selected in it.
+        if (getSelection()?.isCollapsed) show(activate(paneAt(pane)));
+      },
       'gs-pane-pin': togglePin,
       'gs-pane-clear': clear,
       'gs-pane-clear-all'() {
@@ -57,8 +63,7 @@ export const qelSearchPanes = Object.freeze({
 });
 
 /** Takes up what the page held before it was reloaded. */
-export function restorePanes(changed: () => void): void {
-  onChange = changed;
+export function restorePanes(): void {
   if (!panes.length) panes = readStoredPanes().filter(isPane).slice(0, GS_WORKSPACE_MAX);
   draw();
 }
@@ -115,11 +120,11 @@ function clear(button: HTMLElement): void {
 const paneElement = (pane: SearchPreviewPane): Element | undefined =>
   el('gs-panes').querySelector(`[data-entity="${CSS.escape(keyOf(pane))}"]`) ?? undefined;
 
-function show(changed: readonly SearchPreviewPane[]): void {
-  panes = changed;
+function show(wanted: readonly SearchPreviewPane[]): void {
+  panes = wanted;
   storePanes(panes);
   draw();
-  onChange();
+  changed.emit();
 }
 
 function draw(): void {
@@ -171,7 +176,9 @@ function elementOf(pane: SearchPreviewPane): HTMLElement {
       'div',
       { class: 'card-body' },
       make('h3', { class: 'gs-pane-title' }, markedText(title, '')),
-      ...(sectionKey === 'cases' ? [] : [make('p', { class: 'list-row-meta' }, ...withDots(caseOf(data)))]),
+      ...(sectionKey === 'cases'
+        ? []
+        : [make('p', { class: 'list-row-meta' }, ...withDots(caseOf(data, sectionKey !== 'notes')))]),
       make(
         'div',
         { class: 'gs-pane-facts' },

@@ -80,16 +80,13 @@ const headerOf = (section: SearchSection, count: number, listed: number): HTMLEl
     'div',
     { class: 'gs-section' },
     make('h2', { class: 'section-label' }, kindOf(section).label),
-    make('span', { class: 'count' }, count.toLocaleString()),
-    ...(listed
-      ? [
-          make(
-            'span',
-            { class: 'muted' },
-            `Showing ${listed} of ${count.toLocaleString()}; refine your search.`,
-          ),
-        ]
-      : []),
+    listed
+      ? make(
+          'span',
+          { class: 'muted' },
+          `Showing ${listed} of ${count.toLocaleString()}; refine your search.`,
+        )
+      : make('span', { class: 'count' }, String(count)),
   );
 
 const moreOf = (section: SearchSection, text: string): HTMLElement =>

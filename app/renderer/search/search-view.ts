@@ -6,7 +6,7 @@ import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
 import { createNewestAnswer } from '../page/newest-answer.ts';
 import { followSession, onSessionEnd } from '../page/session.ts';
-import { activeEntityKey, openPreview, qelSearchPanes, restorePanes } from './panes.ts';
+import { activeEntityKey, onPanesChanged, openPreview, qelSearchPanes, restorePanes } from './panes.ts';
 import { drawFilterBar, drawResults, type Found, type SearchFilter } from './result-list.ts';
 
 const PAUSE_MS = 300;
@@ -22,6 +22,7 @@ const qelGlobalSearchUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onSessionEnd(clear);
+    onPanesChanged(drawList);
     onMarkup('data-qel-input', {
       'global-search-query'() {
         el('gs-clear-btn').hidden = !typed();
@@ -48,7 +49,7 @@ export const modules: readonly PageModule[] = [qelSearchPanes, qelGlobalSearchUi
 
 /** What the user has typed is searched again: the cases may have changed. */
 export function enter(): Promise<void> {
-  restorePanes(drawList);
+  restorePanes();
   input().focus();
   return runGlobalSearch();
 }

@@ -27,7 +27,7 @@ function forget(): void {
 
 /** The browser keeps the storage as plain text on disk, so nothing of an encrypted database may go there. */
 export function storePanes(panes: readonly object[]): void {
-  if (state.dbEncryption?.enabled) return;
+  if (!panes.length || state.dbEncryption?.enabled) return forget();
   try {
     sessionStorage.setItem(storageKey(), JSON.stringify({ panes }));
   } catch (error) {

@@ -16,12 +16,13 @@ const CHARACTERS: Readonly<Record<string, string>> = {
   '&gt;': '>',
   '&quot;': '"',
   '&#39;': "'",
+  '&apos;': "'",
   '&nbsp;': ' ',
 };
 
 /** Replaces the character references that an editor writes. */
 export const unescapeHtml = (html: string): string =>
-  html.replace(/&(?:amp|lt|gt|quot|#39|nbsp);/g, (reference) => CHARACTERS[reference] ?? reference);
+  html.replace(/&(?:amp|lt|gt|quot|#39|apos|nbsp);/g, (reference) => CHARACTERS[reference] ?? reference);
 
 const INLINE_TAG = /<\/?(?:b|em|font|i|s|span|strong|u)\b[^<>]*>/gi;
 const TAG = /<\/?[a-z][^<>]*>/gi;
@@ -32,10 +33,6 @@ export const wordsOfHtml = (html: string): string =>
     .replace(/\s\s+|[^\S ]/g, ' ') // Much faster than to replace each single blank by itself.
     .trim();
 
-/** Like `slice`, without the half of a character that it leaves where an emoji is cut in two. */
-export const cutText = (text: string, start: number, end: number): string =>
-  text.slice(start, end).replace(/^[\udc00-\udfff]|[\ud800-\udbff]$/g, '');
-
 /** How much of a long text an excerpt shows before the place that it is about. */
 const LEAD = 40;
 
@@ -44,7 +41,9 @@ export function excerptAt(text: string, place: number, length: number): string {
   if (text.length <= length) return text;
   const start = place > length / 2 ? place - LEAD : 0;
   const end = start + length;
-  return `${start ? '…' : ''}${cutText(text, start, end)}${end < text.length ? '…' : ''}`;
+  // An emoji that was cut in two would leave half a character.
+  const piece = text.slice(start, end).replace(/^[\udc00-\udfff]|[\ud800-\udbff]$/g, '');
+  return `${start ? '…' : ''}${piece}${end < text.length ? '…' : ''}`;
 }
 
 const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];

@@ -7,7 +7,7 @@ import {
   type SearchSection,
 } from '../../shared/search/search-result.ts';
 import { statementLabel } from '../../shared/statements/statement-record.ts';
-import { cutText, excerptAt, wordsOfHtml } from '../../shared/text.ts';
+import { excerptAt, wordsOfHtml } from '../../shared/text.ts';
 import { readText } from '../../shared/values/read.ts';
 import { type EmbeddedRecord, isEmbeddedRecord, nameOldTexts } from '../cases/embedded-records.ts';
 import { readJsonList } from '../json-columns.ts';
@@ -217,8 +217,7 @@ export function prepareSearchSections(db: Database): {
             const sections = Object.keys(found) as NoteSection[];
             const placeIn = (section: NoteSection) => find(searchForm(found[section]));
             const matchSection = sections.find((section) => placeIn(section) >= 0) ?? 'intake';
-            const start = Math.max(0, placeIn(matchSection) - WORDS_BEFORE);
-            const snippet = cutText(found[matchSection], start, start + SNIPPET_LENGTH);
+            const snippet = excerptAt(found[matchSection], placeIn(matchSection), MAX_NOTE);
             return withCase(caseId, { matchSection, snippet });
           }),
         ),
@@ -244,9 +243,8 @@ export function prepareSearchSections(db: Database): {
 }
 
 /** More than anyone reads beside a list. A hundred whole statements would take longer than the search. */
-const MAX_STATEMENT = 2000;
-const SNIPPET_LENGTH = 120;
-const WORDS_BEFORE = 40;
+const MAX_STATEMENT = 1000;
+const MAX_NOTE = 120;
 
 /** The body, which is stored as HTML, comes first among the searched texts. */
 const statementReader = ({

@@ -199,6 +199,6 @@ test('a section returns its newest hundred and counts all; a note is quoted arou
   const [note] = notes;
   assert.deepEqual(
     [note?.matchSection, note?.snippet.length, note?.snippet.indexOf('Scan')],
-    ['conclusion', 120, 40],
+    ['conclusion', 122, 41],
   );
 });

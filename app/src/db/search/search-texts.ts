@@ -20,9 +20,9 @@ interface CaseTexts {
 
 /** All open cases' texts, kept in memory: to read them from the database takes many times as long as to search them. */
 export interface SearchTexts {
-  /** Reads the cases that have changed since the last call. `pause` is called between them, and may throw. */
-  update(db: Database, pause: () => void): void;
-  search(db: Database, query: string, pause: () => void): GlobalSearchResult;
+  /** Reads the cases that have changed since the last call. `throwIfClosing` is called for each case. */
+  update(db: Database, throwIfClosing: () => void): void;
+  search(db: Database, query: string, throwIfClosing: () => void): GlobalSearchResult;
 }
 
 export function createSearchTexts(): SearchTexts {
@@ -32,7 +32,7 @@ export function createSearchTexts(): SearchTexts {
   /** Typing in a statement's draft writes no audit row, but raises its version. */
   let draftVersions: ReadonlyMap<number, number> = new Map();
 
-  function readChanges(db: Database, sections: Sections, pause: () => void): void {
+  function readChanges(db: Database, sections: Sections, throwIfClosing: () => void): void {
     const isOpen = db.prepare<[number], 0 | 1>('SELECT archived = 0 FROM cases WHERE id = ?').pluck();
     const newestLogId = db.prepare<[], number>('SELECT coalesce(max(id), 0) FROM logs').pluck();
     const logged = db
@@ -54,7 +54,7 @@ export function createSearchTexts(): SearchTexts {
     const logId = newestLogId.get() ?? 0;
     for (const id of cases.keys()) if (!existing.has(id)) cases.delete(id);
     for (const id of changed) {
-      pause();
+      throwIfClosing();
       if (isOpen.get(id)) cases.set(id, readCase(id, sections));
       else cases.delete(id);
     }
@@ -63,18 +63,19 @@ export function createSearchTexts(): SearchTexts {
   }
 
   return {
-    update: (db, pause) => db.transaction(() => readChanges(db, prepareSearchSections(db), pause))(),
+    update: (db, throwIfClosing) =>
+      db.transaction(() => readChanges(db, prepareSearchSections(db), throwIfClosing))(),
 
-    search: (db, query, pause) =>
+    search: (db, query, throwIfClosing) =>
       db.transaction(() => {
         const sections = prepareSearchSections(db);
         const pattern = readSearchPattern(query);
         if (!pattern) return answer(sections, () => [], { total: 0 });
 
-        readChanges(db, sections, pause);
+        readChanges(db, sections, throwIfClosing);
         const found = Object.keys(sections).map((): number[] => []);
         for (const texts of cases.values()) {
-          pause();
+          throwIfClosing();
           findIn(texts, pattern, found);
         }
         const counts = Object.fromEntries(
@@ -106,7 +107,9 @@ const newest = (ids: readonly number[]): number[] => [
 ];
 
 function readCase(caseId: number, readers: Sections): CaseTexts {
-  const [ends, ids, sections]: number[][] = [[], [], []] as const;
+  const ends: number[] = [];
+  const ids: number[] = [];
+  const sections: number[] = [];
   const records: Buffer[] = [];
   let end = 0;
   for (const [section, reader] of Object.values(readers).entries()) {

@@ -10,17 +10,17 @@ const texts = createSearchTexts();
 /** Opens the database for one job only, so that the host never waits for an idle worker to close it. */
 function read<Result>(
   { dbPath, key, gate }: SearchJobs['readTexts']['payload'],
-  work: (db: Database, pause: () => void) => Result,
+  work: (db: Database, throwIfClosing: () => void) => Result,
 ): Result {
-  const pause = () => {
+  const throwIfClosing = () => {
     if (Atomics.load(gate, IS_CLOSING)) throw new Error('The case database is about to close.');
   };
   Atomics.store(gate, IS_READING, 1); // Before the check, or the host could miss a connection that is about to open.
   try {
-    pause();
+    throwIfClosing();
     const db = openSqliteDatabase(dbPath, { readonly: true, fileMustExist: true, key });
     try {
-      return work(db, pause);
+      return work(db, throwIfClosing);
     } finally {
       db.close();
     }
@@ -32,12 +32,12 @@ function read<Result>(
 
 answerJobs<SearchJobs>({
   readTexts: (file) =>
-    read(file, (db, pause) => {
-      texts.update(db, pause);
+    read(file, (db, throwIfClosing) => {
+      texts.update(db, throwIfClosing);
       return undefined;
     }),
   search: ({ query, ...file }) =>
-    read(file, (db, pause) =>
-      JSON.stringify({ answer: texts.search(db, query, pause) } satisfies PackedAnswer),
+    read(file, (db, throwIfClosing) =>
+      JSON.stringify({ answer: texts.search(db, query, throwIfClosing) } satisfies PackedAnswer),
     ),
 });
