@@ -12,13 +12,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'recon:mapClipUpdate',
     'recon:mapClipRemove',
   ],
-  markup: [
-    'rpt-export-pdf',
-    'rpt-export-csv',
-    'global-heat-export-pdf',
-    'global-heat-fit',
-    'global-heat-refresh',
-    'recon-new-session',
-  ],
+  markup: ['rpt-export-pdf', 'rpt-export-csv', 'recon-new-session'],
   operations: [],
 };

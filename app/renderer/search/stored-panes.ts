@@ -27,7 +27,8 @@ function forget(): void {
 
 /** The browser keeps the storage as plain text on disk, so nothing of an encrypted database may go there. */
 export function storePanes(panes: readonly object[]): void {
-  if (!panes.length || state.dbEncryption?.enabled) return forget();
+  forget();
+  if (!panes.length || state.dbEncryption?.enabled) return;
   try {
     sessionStorage.setItem(storageKey(), JSON.stringify({ panes }));
   } catch (error) {
