@@ -33,11 +33,11 @@ export async function openRecon(
     };
     return [name, answer] as const;
   });
-  const { page } = await openPageWith(
+  const { page, notify } = await openPageWith(
     t,
     openWorkspace({
       'cases:list': () => db.listCases(),
-      'case:getBundle': () => db.getCaseBundle(1),
+      'case:getBundle': ({ caseId }) => db.getCaseBundle(Number(caseId)),
       'case:setActive': () => ({ ok: true }),
       'caseEntityPhoto:get': () => ({ dataUri: '' }),
       ...Object.fromEntries(answers),
@@ -56,5 +56,5 @@ export async function openRecon(
     await page.click(control);
     await settled(page);
   }
-  return { page, db, sent, refusals };
+  return { page, notify, db, sent, refusals, choose };
 }
