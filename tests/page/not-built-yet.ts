@@ -5,14 +5,7 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'reports:lossImpactSummary',
     'reports:exportPdf',
     'reports:exportCsv',
-    'globalSearch:query',
   ],
-  markup: [
-    'rpt-export-pdf',
-    'rpt-export-csv',
-    'global-heat-export-pdf',
-    'global-heat-fit',
-    'global-heat-refresh',
-  ],
+  markup: ['rpt-export-pdf', 'rpt-export-csv'],
   operations: [],
 };
