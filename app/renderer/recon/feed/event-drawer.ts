@@ -66,9 +66,7 @@ function showEvent(event: ReconEvent): void {
     icon('check'),
     'Save Correction',
   );
-  const form = make(
-    'div',
-    { class: 'recon-drawer-form' },
+  const parts = [
     categoryLine(event),
     ...controls.map(({ label, control }) =>
       make(
@@ -83,15 +81,19 @@ function showEvent(event: ReconEvent): void {
     sourceData(event),
     make(
       'div',
-      { class: 'recon-drawer-actions' },
-      make('button', { type: 'button', class: 'btn', 'data-qel-action': 'recon-drawer-close' }, 'Cancel'),
+      { class: 'drawer-footer' },
+      make(
+        'button',
+        { type: 'button', class: 'btn btn-ghost', 'data-qel-action': 'recon-drawer-close' },
+        'Cancel',
+      ),
       save,
     ),
-  );
+  ];
   const content: DrawerContent = {
     title: event.title || event.eventType || 'Event',
     draw(body) {
-      if (!body.contains(form)) body.append(form); // Drawn once, so that what is typed stays.
+      if (!body.childElementCount) body.append(...parts); // Drawn once, so that what is typed stays.
     },
   };
   save.addEventListener('click', () =>

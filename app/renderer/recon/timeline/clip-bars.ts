@@ -10,6 +10,8 @@ import type { TimelineView } from './lane.ts';
 export type ClipKind = 'video' | 'map';
 
 const NARROWEST = 8;
+const SHORTEST_MS = 60_000;
+const MOST_ROWS = 4;
 const ICONS = { video: 'film', map: 'map-location-dot' };
 
 /**
@@ -21,7 +23,7 @@ export function getClipBarLayout(
   durationMs: number,
   { start, spanMs, width }: TimelineView,
 ): { readonly left: number; readonly width: number } {
-  const drawnMs = durationMs > 0 ? durationMs : Math.max(0.02 * spanMs, 60_000);
+  const drawnMs = durationMs > 0 ? durationMs : Math.max(0.02 * spanMs, SHORTEST_MS);
   const placeOf = (time: number) => Math.min(width, Math.max(0, ((time - start) / spanMs) * width));
   const left = placeOf(startMs);
   return {
@@ -52,10 +54,30 @@ export function drawClipBars(): void {
       return { kind, clip, element: same?.element ?? drawn };
     });
   bars = [...drawBars('video', recon.clips), ...drawBars('map', recon.mapClips)];
+  const rows = stackClips(bars.map(({ clip }) => clip));
+  for (const [index, { element }] of bars.entries())
+    element.style.setProperty('--row', String(rows[index] ?? 0));
+  el('recon-clip-track').style.setProperty('--rows', String(1 + Math.max(0, ...rows)));
   placeChildren(
     el('recon-clip-track'),
     bars.map(({ element }) => element),
   );
+}
+
+/** Clips that run at the same time stand below each other. Returns the row of each. */
+export function stackClips(clips: readonly TimelineClip['clip'][]): readonly number[] {
+  const ends: number[] = [];
+  const rows = new Map<TimelineClip['clip'], number>();
+  for (const clip of clips.toSorted((one, other) => (startOf(one) ?? 0) - (startOf(other) ?? 0))) {
+    const start = startOf(clip);
+    if (start === null) continue;
+    const free = ends.findIndex((end) => end <= start);
+    const hasRoom = ends.length < MOST_ROWS;
+    const row = free >= 0 ? free : hasRoom ? ends.length : ends.indexOf(Math.min(...ends));
+    ends[row] = start + (lengthOf(clip) || SHORTEST_MS);
+    rows.set(clip, row);
+  }
+  return clips.map((clip) => rows.get(clip) ?? 0);
 }
 
 /** To be called in each frame in which the timeline or the dragged clip has moved. */

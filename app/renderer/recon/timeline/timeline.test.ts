@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { ReconClip } from '../../../src/shared/recon/recon-records.ts';
 import { nearestEventIndex } from '../event-search.ts';
 import { findRowsInView, heightOf, scrollTopFor } from '../feed/feed-scroll.ts';
-import { getClipBarLayout } from './clip-bars.ts';
+import { getClipBarLayout, stackClips } from './clip-bars.ts';
 import { findSeenEvents } from './lane.ts';
 import { findTicks } from './ruler.ts';
 
@@ -69,4 +70,15 @@ test('every row of the list can be reached, also of one taller than a browser al
   const { first, top } = findRowsInView(scrollTopFor(1_234_567 * 40, playback), playback);
   const place = top + (1_234_567 - first) * 40 - scrollTopFor(1_234_567 * 40, playback);
   assert.equal(Math.round(place), 180); // In the middle of the visible part.
+});
+
+test('clips that run at the same time stand below each other', () => {
+  const clip = (start: number | null, minutes: number) =>
+    ({
+      clipStartAt: start === null ? null : new Date(10 * DAY + start * MINUTE).toISOString(),
+      durationMs: minutes * MINUTE,
+    }) as ReconClip;
+  const clips = [clip(5, 10), clip(0, 10), clip(10, 5), clip(null, 5), clip(15, 5)];
+  assert.deepEqual(stackClips(clips), [1, 0, 0, 0, 0]);
+  assert.deepEqual(stackClips(Array.from({ length: 5 }, (_none, start) => clip(start, 60))), [0, 1, 2, 3, 0]);
 });
