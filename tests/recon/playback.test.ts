@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { appendFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { noFfmpeg } from '../lacking.ts';
 import { newFolder, settled } from '../open-app.ts';
+import { findFlaws } from '../page/find-flaws.ts';
+import { inBothThemes } from '../pictures.ts';
 import { newestToast } from '../settings/open-settings.ts';
 import { openSignedIn } from '../signed-in.ts';
 
@@ -48,7 +50,7 @@ test('videos come in, play in step and say what is wrong with them', { skip: noF
   const folder = newFolder('cameras');
   const noVideo = join(folder, 'notes.mp4');
   writeFileSync(noVideo, 'no video');
-  const cameras = ['gate.mp4', 'yard.mov'].map((name) => recordNumbers(folder, name));
+  const cameras = ['gate.mp4', 'yard.mov', 'hall.mp4'].map((name) => recordNumbers(folder, name));
   const { page } = await openSignedIn(t, { dialogs: [[...cameras, noVideo]] });
   const press = async (selector: string) => {
     await page.waitForSelector(selector, { visible: true });
@@ -104,5 +106,38 @@ test('videos come in, play in step and say what is wrong with them', { skip: noF
     await inStep();
     await page.keyboard.press('ArrowRight');
     await inStep();
+  });
+
+  await t.test('a video that was changed on disk is refused, until it is as it was', async () => {
+    const hall = await findClip('hall');
+    appendFileSync(hall.filePath, 'changed');
+    await press('#recon-tab-clips');
+    await press(`.recon-clip-open[data-clip-id="${hall.id}"]`);
+    const words = await page.$eval('#recon-video-grid', ({ textContent }) => textContent);
+    assert.match(words, /Playback preparation failed.*has changed since import/);
+    truncateSync(hall.filePath, hall.fileSize);
+    await press('#recon-video-grid [data-qel-action="recon-retry-clip"]');
+    await until(page, 'document.querySelector("video")?.readyState > 2');
+  });
+
+  await t.test('nothing is cut off or out of reach in a small window', async () => {
+    await page.setViewport({ width: 1100, height: 700 });
+    await inBothThemes(page, async (theme) =>
+      assert.deepEqual(await findFlaws(page), [], `drawer, ${theme}`),
+    );
+    await press('#recon-tab-playback');
+    for (const where of ['playback', 'full screen']) {
+      await inBothThemes(page, async (theme) =>
+        assert.deepEqual(await findFlaws(page), [], `${where}, ${theme}`),
+      );
+      if (where === 'playback') await press('.recon-fullscreen-btn');
+    }
+    await page.keyboard.press('Escape');
+  });
+
+  await t.test('nothing plays on unseen', async () => {
+    await press('#recon-play-btn');
+    await press('#nav-dashboard');
+    assert.equal(await page.$$eval('video', ({ length }) => length), 0);
   });
 });

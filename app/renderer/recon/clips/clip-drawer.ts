@@ -37,7 +37,7 @@ export function openClipDrawer(clip: ReconClip): void {
   const remove = { type: 'button', ...gateOf(reconChannels.reconClipRemove) };
   const place = make(
     'button',
-    { ...update, class: 'btn btn-sm shows-busy' },
+    { ...update, class: 'btn btn-sm shows-busy', title: 'Set start to current playhead' },
     icon('crosshairs'),
     'Place at Playhead',
   );

@@ -96,6 +96,7 @@ export function makeClipForm(opened: ReconClip, place: HTMLElement): ClipForm {
       notice,
       labelled(start, 'Timeline Start', 'When does this recording begin?'),
       place,
+      make('p', { class: 'field-hint' }, 'Or drag the teal bar on the timeline. Scroll-wheel to zoom.'),
       labelled(end, 'Timeline End', 'Auto-set from duration'),
       labelled(label, 'Display Label'),
       labelled(notes, 'Notes'),

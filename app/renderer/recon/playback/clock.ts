@@ -29,11 +29,11 @@ export const clockAt = (time: number): number =>
   recon.playheadMs + (movedAt === null ? 0 : (time - movedAt) * recon.speed);
 
 function tick(time: number): void {
+  nextFrame = requestAnimationFrame(tick); // Before the others', so that they draw the time of their own frame.
   const advance = movedAt === null ? 0 : (time - movedAt) * recon.speed;
   const end = recon.spanMs / 2;
   movedAt = time;
   moveTime('play', { playheadMs: recon.playheadMs + Math.min(advance, end) });
   // Nothing was drawn for so long that the playhead would leave what the user has seen.
   if (advance >= end) stopClock();
-  else if (recon.isPlaying) nextFrame = requestAnimationFrame(tick);
 }

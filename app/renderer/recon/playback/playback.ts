@@ -13,7 +13,8 @@ interface Shown {
   /** The videos among the panes. */
   readonly clips: readonly ClipOnTimeline[];
   readonly panes: readonly GridPane[];
-  readonly keys: string;
+  /** Null if the grid must be drawn anew. */
+  readonly keys: string | null;
 }
 
 const playbackChanged = createEvent();
@@ -141,5 +142,5 @@ function followAll(isJump = false): void {
 function onEmptied(key: string): void {
   stopPlayback();
   closePane(key);
-  shown = { ...shown, keys: '' }; // The next move opens the pane anew.
+  shown = { ...shown, keys: null }; // The next move opens the pane anew.
 }
