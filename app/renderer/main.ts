@@ -7,6 +7,7 @@ import { caseModules } from './cases/modules.ts';
 import { custodyModules } from './custody/modules.ts';
 import { evidenceModules } from './evidence/modules.ts';
 import { graphModules } from './graph/modules.ts';
+import { heatModules } from './heat/modules.ts';
 import { mapsModules } from './maps/modules.ts';
 import { packageModules } from './packages/modules.ts';
 import { applyStaticBranding } from './page/branding.ts';
@@ -64,6 +65,7 @@ const areas = [
   graphModules,
   mapsModules,
   reconModules,
+  heatModules,
   settingsModules,
 ];
 for (const module of areas.flat()) module.init(context);
