@@ -7,6 +7,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'reports:exportCsv',
     'globalSearch:query',
   ],
-  markup: ['rpt-export-pdf', 'rpt-export-csv', 'recon-new-session'],
+  markup: ['rpt-export-pdf', 'rpt-export-csv'],
   operations: [],
 };

@@ -19,13 +19,13 @@ const START = Date.UTC(2026, 2, 4, 18);
 /** Makes a case with a reconstruction session of five logs, whose events share the given time evenly. */
 export async function addSampleSession(
   { page, answerDialogs }: Pick<RunningApp, 'page' | 'answerDialogs'>,
-  { events = 200, durationMs = 3 * 86_400_000 } = {},
+  { title = 'Warehouse burglary', events = 200, durationMs = 3 * 86_400_000 } = {},
 ): Promise<{ caseId: number; sessionId: number }> {
   const folder = newFolder('logs');
-  const session = await page.evaluate(async () => {
-    const { caseId } = await qelApi.caseCreate({ title: 'Warehouse burglary', autoCaseNumber: true });
+  const session = await page.evaluate(async (name) => {
+    const { caseId } = await qelApi.caseCreate({ title: name, autoCaseNumber: true });
     return { caseId, sessionId: (await qelApi.reconSessionCreate(caseId, { title: 'Night of 4 March' })).id };
-  });
+  }, title);
   const categories = Object.entries(LOGS);
   for (const [place, [category, types]] of categories.entries()) {
     const lines = ['Event Time,Event Type,Description,Door,Cardholder'];

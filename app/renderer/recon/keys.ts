@@ -2,6 +2,8 @@ import type { PageContext } from '../page/context.ts';
 import { getCurrentView } from '../page/switch-view.ts';
 import { closeDrawer } from './drawer.ts';
 import { stepBack, stepForward } from './feed/feed.ts';
+import { togglePlayback } from './playback/playback.ts';
+import { changeSpeed } from './playback/transport.ts';
 import { recon, seekTo } from './state.ts';
 
 const STEP_MS = 5000;
@@ -35,6 +37,9 @@ const move = (direction: 1 | -1) => (): void =>
   seekTo(recon.playheadMs + direction * Math.min(STEP_MS, recon.spanMs / 2));
 
 const KEYS: Readonly<Record<string, () => unknown>> = {
+  ' ': togglePlayback,
+  j: () => changeSpeed(-1),
+  k: () => changeSpeed(1),
   arrowright: move(1),
   arrowleft: move(-1),
   l: stepForward,

@@ -66,7 +66,7 @@ export function filterEvents(
     }),
   );
   const shownCategories = new Set(Array.from(categories, (one) => texts.indexOf(one)));
-  const searched = query ? searchTextsOf(events) : [];
+  const found = query ? searchEvents(events, query) : null;
 
   const rows = new Uint32Array(count);
   const times = new Float64Array(count);
@@ -80,7 +80,7 @@ export function filterEvents(
       continue;
     }
     if (!shownCategories.has(category[row] ?? -1)) continue;
-    if (query && !searched[row]?.includes(query)) continue;
+    if (found && !found[row]) continue;
     rows[shownCount] = row;
     times[shownCount] = Number.isNaN(at) ? Number.NEGATIVE_INFINITY : at;
     shownCount += 1;
@@ -95,16 +95,32 @@ const windowOf = (start: string | null | undefined, end: string | null | undefin
 
 const SEARCHED = ['title', 'description', 'device', 'person', 'location', 'eventType'] as const;
 
-const searchTexts = new WeakMap<ReconEventColumns, readonly string[]>();
+const lowerCased = new WeakMap<ReconEventColumns, readonly string[]>();
 
-/** What the search looks through for each event, made once: that takes far longer than a search. */
-function searchTextsOf(events: ReconEventColumns): readonly string[] {
-  const known = searchTexts.get(events);
-  if (known) return known;
-  const texts = events.texts.map((text) => text.toLowerCase());
-  const made = Array.from({ length: events.count }, (_none, row) =>
-    SEARCHED.map((name) => texts[events[name][row] ?? 0]).join(' '),
-  );
-  searchTexts.set(events, made);
-  return made;
+/**
+ * Marks each event whose fields, joined by blanks, hold the query. Each distinct text is searched once: joining the
+ * fields of every event would take a second.
+ */
+function searchEvents(events: ReconEventColumns, query: string): Uint8Array {
+  const texts = lowerCased.get(events) ?? events.texts.map((text) => text.toLowerCase());
+  lowerCased.set(events, texts);
+  const found = markEvents(events, (place) => texts[place]?.includes(query));
+  // A match that begins in one field and ends in another has a blank where the first one ends.
+  const beginnings = Array.from(query.matchAll(/ /g), ({ index }) => query.slice(0, index));
+  if (!beginnings.length) return found;
+  const mayBegin = markEvents(events, (place) => beginnings.some((one) => texts[place]?.endsWith(one)));
+  const textOf = (row: number) => SEARCHED.map((name) => texts[events[name][row] ?? 0]).join(' ');
+  return found.map((isFound, row) => isFound || Number(mayBegin[row] && textOf(row).includes(query)));
+}
+
+/** Marks each event that has a wanted text in a field. */
+function markEvents(events: ReconEventColumns, isWanted: (place: number) => boolean | undefined): Uint8Array {
+  const wanted = new Uint8Array(events.texts.length);
+  for (let place = 0; place < wanted.length; place += 1) wanted[place] = Number(isWanted(place));
+  const marks = new Uint8Array(events.count);
+  for (const name of SEARCHED) {
+    const column = events[name];
+    for (let row = 0; row < events.count; row += 1) marks[row] ||= wanted[column[row] ?? 0] ?? 0;
+  }
+  return marks;
 }

@@ -8,6 +8,7 @@ const HIDE_MS = 2200;
 const HIDE_AFTER_LEAVING_MS = 900;
 
 let context: Pick<PageContext, 'modals'>;
+let returnFocus: Element | null = null;
 let hiding: ReturnType<typeof setTimeout> | undefined;
 
 /** Gives the whole window to the pictures and the events. The transport shows while the user does something. */
@@ -32,7 +33,9 @@ const isFullscreen = (): boolean => 'fullscreen' in el('recon-chrome').dataset;
 function enter(): void {
   if (!recon.session || recon.tab !== 'playback') return;
   closeDrawer();
+  returnFocus = document.activeElement;
   el('recon-chrome').dataset.fullscreen = '';
+  el('view-recon').focus(); // So that the keys play, and don't press the button that led here.
   showTransport();
 }
 
@@ -40,7 +43,7 @@ function leave(): void {
   if (!isFullscreen()) return;
   clearTimeout(hiding);
   delete el('recon-chrome').dataset.fullscreen;
-  if (document.activeElement === el('recon-fullscreen-exit')) el('recon-tab-playback').focus();
+  if (returnFocus instanceof HTMLElement) returnFocus.focus();
 }
 
 function answerKey(event: KeyboardEvent): void {

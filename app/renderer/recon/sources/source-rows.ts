@@ -7,8 +7,9 @@ import { isBeingChosen } from '../../page/keyboard-choices.ts';
 import { placeChildren } from '../../page/windowed-list.ts';
 import { categoryDot } from '../categories.ts';
 import { drawRecon, recon } from '../state.ts';
+import { showStatus } from '../status.ts';
 
-let context: Pick<PageContext, 'api' | 'showToast'>;
+let context: Pick<PageContext, 'api'>;
 
 /** What Align Logs and Trim Time have in common: one row of fields for each log. */
 export const qelReconSourceRows = Object.freeze({
@@ -57,7 +58,7 @@ export async function storeField(field: HTMLInputElement, store: () => Promise<u
   try {
     await store();
   } catch (error) {
-    context.showToast(hostMessageOf(error), 'error', 7000);
+    showStatus(hostMessageOf(error), 'error', 7000);
     if (field.value === sent) field.value = field.dataset.stored ?? '';
     drawRecon();
   }

@@ -1,7 +1,9 @@
 import type { ReconClip, ReconMapClip } from '../../../src/shared/recon/recon-records.ts';
 import { el, icon, make } from '../../page/elements.ts';
 import { placeChildren } from '../../page/windowed-list.ts';
+import { nameOf } from '../clip-names.ts';
 import { lengthOf, startOf } from '../clip-times.ts';
+import { isBeingPrepared } from '../playback/media.ts';
 import { recon } from '../state.ts';
 import type { TimelineView } from './lane.ts';
 
@@ -74,26 +76,19 @@ export const findPlacedClip = (target: Element): TimelineClip | undefined =>
   bars.find(({ clip, element }) => element.contains(target) && startOf(clip) !== null);
 
 function drawBar(kind: ClipKind, clip: TimelineClip['clip']): HTMLElement {
-  const look = `recon-clip-bar recon-clip-bar--${kind}`;
-  const label = make('span', { class: 'truncate', dir: 'auto' }, clip.label);
-  if (startOf(clip) !== null) {
-    return make(
-      'div',
-      { class: look, title: `${clip.label} - drag to reposition` },
-      icon('grip-vertical'),
-      label,
-    );
+  const video = kind === 'video' ? (clip as ReconClip) : null;
+  const isPlaced = startOf(clip) !== null;
+  const name = video ? nameOf(video) : clip.label;
+  const state = isPlaced ? '' : ' recon-clip-bar--unplaced';
+  const work = video && isBeingPrepared(video) ? ' recon-clip-bar--preparing' : '';
+  const look = { class: `recon-clip-bar recon-clip-bar--${kind}${state}${work}` };
+  const label = make('span', { class: 'truncate', dir: 'auto' }, name);
+  if (isPlaced) {
+    return make('div', { ...look, title: `${name} - drag to reposition` }, icon('grip-vertical'), label);
   }
-  return make(
-    'button',
-    {
-      type: 'button',
-      class: `${look} recon-clip-bar--unplaced`,
-      title: `${clip.label} - not placed yet. Open drawer to set position.`,
-      'data-qel-action': kind === 'map' ? 'recon-open-map-clip' : 'recon-open-clip',
-      [kind === 'map' ? 'data-map-clip-id' : 'data-clip-id']: clip.id,
-    },
-    icon(ICONS[kind]),
-    label,
-  );
+  const action = video
+    ? { 'data-qel-action': 'recon-open-clip', 'data-clip-id': clip.id }
+    : { 'data-qel-action': 'recon-open-map-clip', 'data-map-clip-id': clip.id };
+  const title = `${name} - not placed yet. Open drawer to set position.`;
+  return make('button', { ...look, ...action, type: 'button', title }, icon(ICONS[kind]), label);
 }

@@ -1,4 +1,5 @@
 import { onMarkup } from '../../page/markup.ts';
+import { onMediaChanged } from '../playback/media.ts';
 import {
   onEventsShown,
   onReconChanged,
@@ -34,11 +35,16 @@ export const qelReconTimeline = Object.freeze({
     onReconChanged(() => {
       if (recon.session) updateViewport();
       framePlayback();
-      drawClipBars();
-      redrawTimeline();
+      drawClips();
     });
+    onMediaChanged(drawClips);
   },
 });
+
+function drawClips(): void {
+  drawClipBars();
+  redrawTimeline(); // Gives the bars their places.
+}
 
 function framePlayback(): void {
   if (recon.tab === 'playback' && !isFramed) isFramed = prepareInitialPlaybackView();

@@ -44,8 +44,8 @@ test('events at one time conflict, unless they are excluded or have no time', ()
   const conflicts = (times: number[], excluded: number[]) => [
     ...findEventConflicts({ time: Float64Array.from(times), isExcluded: Uint8Array.from(excluded) }),
   ];
-  assert.deepEqual(conflicts([Number.NaN, Number.NaN, 7, 5, 7], [0, 0, 0, 0, 0]), [0, 0, 1, 0, 1]);
-  assert.deepEqual(conflicts([7, 7, 7, 5, 5], [0, 0, 1, 1, 0]), [1, 1, 0, 0, 0]);
+  assert.deepEqual(conflicts([Number.NaN, Number.NaN, 5, 7, 7], [0, 0, 0, 0, 0]), [0, 0, 0, 1, 1]);
+  assert.deepEqual(conflicts([5, 5, 7, 7, 7], [1, 0, 0, 1, 0]), [0, 0, 1, 0, 1]);
 });
 
 test('a log read again takes its place among the others', () => {
