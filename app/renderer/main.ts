@@ -23,6 +23,7 @@ import { createPageState } from './page/state.ts';
 import { startStyleHydration } from './page/style-hydration.ts';
 import { switchView } from './page/switch-view.ts';
 import { showToast } from './page/toasts.ts';
+import { reportModules } from './reports/modules.ts';
 import { settingsModules } from './settings/modules.ts';
 import { statementModules } from './statements/modules.ts';
 import { workstreamModules } from './workstream/modules.ts';
@@ -62,6 +63,7 @@ const areas = [
   packageModules,
   graphModules,
   mapsModules,
+  reportModules,
   settingsModules,
 ];
 for (const module of areas.flat()) module.init(context);

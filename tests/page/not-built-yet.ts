@@ -9,13 +9,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'recon:mapClipRemove',
     'globalSearch:query',
   ],
-  markup: [
-    'rpt-export-pdf',
-    'rpt-export-csv',
-    'global-heat-export-pdf',
-    'global-heat-fit',
-    'global-heat-refresh',
-    'recon-new-session',
-  ],
+  markup: ['global-heat-export-pdf', 'global-heat-fit', 'global-heat-refresh', 'recon-new-session'],
   operations: [],
 };

@@ -1,0 +1,117 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { inDatabase } from '../evidence/stored-items.ts';
+import { newFolder, settled } from '../open-app.ts';
+import { findFlaws } from '../page/find-flaws.ts';
+import { inBothThemes } from '../pictures.ts';
+import { openSignedIn } from '../signed-in.ts';
+import { HOSTILE_NAMES, readPdfPages } from './printed-pdf.ts';
+
+declare const qelApi: QelApi;
+
+test('the Reports', async (t) => {
+  const folder = newFolder('out');
+  const [pdf, csv] = [join(folder, 'reports.pdf'), join(folder, 'reports.csv')];
+  const { page, workspace, answerDialogs, shownDialogs } = await openSignedIn(t);
+  await page.setViewport({ width: 1100, height: 800 });
+
+  const textOf = (selector: string) => page.$eval(selector, (element) => element.textContent);
+  const figures = () =>
+    page.$$eval('#rpt-kpis .figure-value', (all) => all.map((one) => one.textContent).join(' '));
+  const toasts = () => page.$$eval('.toast', (all) => all.map((one) => one.textContent));
+  async function press(selector: string): Promise<void> {
+    await page.click(selector);
+    await settled(page);
+  }
+  async function print(): Promise<string[]> {
+    answerDialogs(pdf);
+    await press('#rpt-export-pdf');
+    return readPdfPages(readFileSync(pdf));
+  }
+
+  await t.test('without a case, the PDF says so on two pages, and there is no CSV', async () => {
+    await press('#nav-reports');
+    assert.equal(await figures(), '0 0 0 0 $0.00');
+    const [first = '', second = '', ...others] = await print();
+    assert.equal(others.length, 0);
+    assert.match(first, /period: 0 · Generated .* INTERNAL .*Preset 6m Investigator All/);
+    assert.match(first, /No tags recorded.*No closed cases.*No loss data recorded/);
+    assert.match(second, /0 CASES.*No location data/);
+    await press('#rpt-export-csv');
+    assert.deepEqual(await toasts(), ['PDF exported.', 'No cases to export for the current filters.']);
+  });
+
+  await t.test('names that read like markup or scripts are printed as they are', async () => {
+    const names = [...HOSTILE_NAMES, 'javascript: injection', 'src = x onclick = y url(z) @import'];
+    await page.evaluate(async (all) => {
+      for (const [index, name] of all.entries()) {
+        const details = { title: name, type: name, investigator: name, classificationCode: 'CONF' };
+        const { caseId } = await qelApi.caseCreate({ autoCaseNumber: true, ...details });
+        await qelApi.caseTagsSet(caseId, [name]);
+        await qelApi.caseUpdate(caseId, { lossImpact: { damage: 1000, recovered: index } });
+      }
+    }, names);
+    const pages = await print();
+    assert.equal(pages.length, 2);
+    const text = pages.join(' ');
+    for (const name of [
+      'javascript: injection',
+      'src = x onclick = y',
+      'invoice[U+202E]gpj.exe',
+      'onerror=',
+    ]) {
+      assert.ok(text.includes(name), name);
+    }
+    assert.match(text, /CONFIDENTIAL.*RECOVERED \$21\.00 7 cases with recorded loss data/);
+    assert.equal(await figures(), '7 7 0 0 $21.00');
+    await inBothThemes(page, async () => assert.deepEqual(await findFlaws(page), []));
+  });
+
+  await t.test('a year that is typed digit by digit counts when the date is complete', async () => {
+    await page.focus('#rpt-date-from');
+    await page.keyboard.type('0101');
+    const asked = await figures();
+    for (const digit of String(new Date().getFullYear() + 1)) {
+      await page.keyboard.type(digit);
+      await settled(page);
+      assert.equal(await figures(), asked);
+    }
+    await page.keyboard.press('Enter');
+    await settled(page);
+    assert.equal(await figures(), '0 0 0 0 $0.00');
+    assert.equal(await page.$('#rpt-presets [aria-pressed="true"]'), null);
+    await press('[data-report-preset="30d"]');
+    assert.equal(await figures(), asked);
+  });
+
+  await t.test(
+    'an export during a reload leaves the view filled, and a double click exports once',
+    async () => {
+      answerDialogs(csv);
+      const before = shownDialogs().length;
+      await page.evaluate(() => {
+        for (const id of ['nav-dashboard', 'nav-reports', 'rpt-export-csv', 'rpt-export-csv']) {
+          document.getElementById(id)?.click();
+        }
+      });
+      await settled(page);
+      assert.equal(shownDialogs().length, before + 1);
+      assert.equal((await toasts()).at(-1), 'CSV exported (7 cases).');
+      assert.match(await figures(), /^7 7/);
+      assert.match(readFileSync(csv, 'utf8'), /"Preset","30d"\r\n.*"'?javascript: injection"/s);
+    },
+  );
+
+  await t.test('losses that could not be loaded are not those of another selection', async () => {
+    inDatabase(workspace, (db) => db.exec('ALTER TABLE case_assets RENAME TO away'));
+    const [first = ''] = await print();
+    inDatabase(workspace, (db) => db.exec('ALTER TABLE away RENAME TO case_assets'));
+    assert.match(first, /Recovered Value Not available.*The loss figures could not be loaded\./);
+    assert.doesNotMatch(first, /\$/);
+    await press('#rpt-loss button');
+    assert.match((await textOf('#rpt-loss')) ?? '', /\$21\.00/);
+  });
+});
