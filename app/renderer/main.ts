@@ -7,6 +7,7 @@ import { caseModules } from './cases/modules.ts';
 import { custodyModules } from './custody/modules.ts';
 import { evidenceModules } from './evidence/modules.ts';
 import { graphModules } from './graph/modules.ts';
+import { heatModules } from './heat/modules.ts';
 import { mapsModules } from './maps/modules.ts';
 import { packageModules } from './packages/modules.ts';
 import { applyStaticBranding } from './page/branding.ts';
@@ -63,6 +64,7 @@ const areas = [
   packageModules,
   graphModules,
   mapsModules,
+  heatModules,
   reportModules,
   settingsModules,
 ];

@@ -9,6 +9,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'recon:mapClipRemove',
     'globalSearch:query',
   ],
-  markup: ['global-heat-export-pdf', 'global-heat-fit', 'global-heat-refresh', 'recon-new-session'],
+  markup: ['recon-new-session'],
   operations: [],
 };

@@ -163,7 +163,7 @@ function tagCloud(cases: readonly ReportCase[]): readonly HTMLElement[] {
     const chip = make(
       'li',
       { class: 'tag-chip', title: countOf(count, 'case') },
-      named(name, ''),
+      named(name, 'rpt-name'),
       make('b', {}, String(count)),
     );
     chip.style.fontSize = `${(11 + (4 * count) / largest).toFixed(1)}px`;

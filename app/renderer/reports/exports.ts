@@ -5,7 +5,14 @@ import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { onMarkup } from '../page/markup.ts';
 import { runOnce } from '../page/shared-dialog.ts';
-import { refreshReportCases, renderReports, shownReport, takeSnapshot } from './render-reports.ts';
+import { captureMiniHeatMap } from './mini-heat-map.ts';
+import {
+  refreshReportCases,
+  renderReports,
+  shownReport,
+  takeSnapshot,
+  whenMapShown,
+} from './render-reports.ts';
 import { buildReportsCsvRows } from './report-cases.ts';
 import { buildReportDocument } from './report-document.ts';
 
@@ -58,15 +65,16 @@ async function exportCsv(): Promise<void> {
 /** Prints what the view shows, after drawing it from the newest cases. */
 async function exportPdf(): Promise<void> {
   await refreshReportCases();
-  const isDrawn = await renderReports();
+  await renderReports();
   const report = shownReport();
-  if (!isDrawn || !report) {
+  await whenMapShown();
+  const map = await captureMiniHeatMap();
+  if (!report || shownReport() !== report) {
     throw new Error('The report view changed while preparing the PDF. Export again.');
   }
-  const defaultName = `QEL_KPI_Reports_${formatLocalDateStamp().slice(2).replaceAll('-', '_')}.pdf`;
   const answer = await context.api.reportsExportPdf({
-    html: buildReportDocument(report),
-    defaultName,
+    html: buildReportDocument(report, map),
+    defaultName: `QEL_KPI_Reports_${formatLocalDateStamp().slice(2).replaceAll('-', '_')}.pdf`,
     scopeCaseIds: report.cases.map(({ id }) => id),
     reportType: 'global-charts',
   });

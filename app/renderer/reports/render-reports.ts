@@ -6,6 +6,7 @@ import { followSession, onSessionEnd } from '../page/session.ts';
 import type { PageState } from '../page/state.ts';
 import { asChoice, setSelectWithBlank } from '../settings/settings-options.ts';
 import { drawCards, drawTimeChart, periodText, type Report } from './cards.ts';
+import { closeMiniHeatMap, showMiniHeatMap } from './mini-heat-map.ts';
 import {
   filterCases,
   getCasesForReports,
@@ -19,6 +20,7 @@ let context: Pick<PageContext, 'api' | 'state'>;
 const newestReport = createNewestAnswer(followSession);
 let newestCases: Promise<PageState['cases']>;
 let shown: Report | undefined;
+let mapShown: Promise<void> | undefined;
 let rows: { readonly from: readonly unknown[]; readonly cases: readonly ReportCase[] } | undefined;
 /** Of the place for the chart over time. */
 let chartWidth = 0;
@@ -51,6 +53,7 @@ export const shownReport = (): Report | undefined => shown;
 export function forgetReport(): void {
   newestReport.drop();
   shown = undefined;
+  closeMiniHeatMap();
 }
 
 const dateFields = () =>
@@ -128,7 +131,11 @@ function show(report: Report): void {
   drawCards(report);
   el('rpt-time-sub').textContent = periodText(report);
   showTimeChart();
+  mapShown = showMiniHeatMap(new Set(report.cases.map(({ id }) => id)), () => shown === report);
 }
+
+/** Resolves when the heat map shows the report's cases, too. */
+export const whenMapShown = (): Promise<void> | undefined => mapShown;
 
 function showTimeChart(): void {
   if (shown && chartWidth) el('rpt-area-chart').replaceChildren(drawTimeChart(shown, chartWidth));

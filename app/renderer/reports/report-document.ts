@@ -2,7 +2,7 @@ import { type Html, html, showHiddenControls, trustedHtml } from '../../src/shar
 import { REPORT_CLASSIFICATION_SLOT, REPORT_LOGO_ADDRESS } from '../../src/shared/reports/page-report.ts';
 import { getReportLogoCss } from '../../src/shared/reports/report-logo.ts';
 import { MONTHS, QelTimeFormat } from '../../src/shared/time-format.ts';
-import { el } from '../page/elements.ts';
+import { el, make } from '../page/elements.ts';
 import { drawTimeChart, type Report } from './cards.ts';
 
 /** Of a chart across the whole page, in pixels. */
@@ -60,31 +60,35 @@ ${getReportLogoCss()}
 .first .rpt-bar-row { grid-template-columns: 1fr auto; gap: 2px 8px; height: auto; margin-bottom: 5px; }
 .first .rpt-bar-row > b { grid-area: 1 / 2; }
 .first .rpt-bar-track { grid-area: 2 / 1 / auto / -1; }
+.rpt-map { grid-column: 1 / -1; }
+.map-area > img { width: 100%; height: 54mm; border-radius: 6px; object-fit: cover; }
+.maps-attribution { color: var(--text-3); font-size: 9px; text-align: right; }
+.maps-offline-coverage ~ .maps-attribution { display: none; }
 .rpt-tags { display: flex; flex-wrap: wrap; gap: 4px; }
-.tag-chip { max-width: 100%; padding: 1px 6px; border-radius: 3px; background: #f1f5f9; overflow-wrap: anywhere; }
-.tag-chip > b { margin-left: 4px; color: var(--text-3); }
+.tag-chip { display: flex; gap: 4px; max-width: 100%; padding: 1px 6px; border-radius: 3px; background: #f1f5f9; }
+.tag-chip > b { color: var(--text-3); }
 .card-body .muted { font-style: italic; }
 .rpt-legend .muted { font-style: normal; }
 ul + .muted { margin-top: 4px; }`;
 
-/** The two pages of the Reports PDF: its own header, and the cards as the view shows them. */
-export function buildReportDocument(report: Report): string {
-  const cards = [...document.querySelectorAll('#rpt-charts > .card:not([hidden])')];
+/** The two pages of the Reports PDF: its own header, and the cards as the view shows them. `map` is a PNG. */
+export function buildReportDocument(report: Report, map: string): string {
+  const cards = [...el('rpt-charts').children];
   const print = (wanted: string) =>
-    cards.filter((card) => card.matches(wanted)).map((card) => printable(card, report));
+    cards.filter((card) => card.matches(wanted)).map((card) => printable(card, report, map));
   const body = html`
     <section class="sheet">
       ${headerOf(report)}
-      ${printable(el('rpt-kpis'), report)}
+      ${printable(el('rpt-kpis'), report, map)}
       ${print('#rpt-time')}
       <div class="cards first">${print('.rpt-first-page')}</div>
     </section>
     <section class="sheet"><div class="cards second">${print(':not(#rpt-time, .rpt-first-page)')}</div></section>`;
   // The host refuses a document with "javascript:" in it, wherever that stands: a case type may read like this.
-  const texts = String(body).replace(/>[^<]+</g, (text) =>
+  const safe = String(body).replace(/>[^<]+</g, (text) =>
     text.replace(/[=:(@]/g, (character) => `&#${character.charCodeAt(0)};`),
   );
-  return `<!doctype html><html lang="en"><head><meta charset="utf-8"><title>Kestrune - Reports &amp; Analytics</title><style>${CSS}</style></head><body>${texts}</body></html>`;
+  return `<!doctype html><html lang="en"><head><meta charset="utf-8"><title>Kestrune - Reports &amp; Analytics</title><style>${CSS}</style></head><body>${safe}</body></html>`;
 }
 
 function headerOf({ cases, takenAt, from, to, preset, investigator }: Report): Html {
@@ -113,12 +117,19 @@ const formatDay = (day: string): string =>
 
 const PRINTED_ATTRIBUTES: ReadonlySet<string> = new Set(['class', 'style', 'src', 'alt']);
 
-/** A copy of what the view shows, with the charts as images and without anything to press. */
-function printable(shown: Element, report: Report): Html {
+/** A copy of what the view shows, with charts and map as images and without anything to press. */
+function printable(shown: Element, report: Report, map: string): Html {
   const copy = shown.cloneNode(true) as HTMLElement;
   copy.querySelector('#rpt-area-chart')?.replaceChildren(drawTimeChart(report, PAGE_CHART_WIDTH));
   for (const control of copy.querySelectorAll('button, i, [hidden]')) control.remove();
-  for (const chart of copy.querySelectorAll('svg')) chart.replaceWith(imageOf(chart));
+  for (const chart of copy.querySelectorAll('svg')) {
+    chart.replaceWith(make('img', { src: addressOf(chart), alt: 'Report chart' }));
+  }
+  const layers = copy.querySelector('.map-layers');
+  layers?.replaceWith(
+    make('img', { src: map, alt: 'Incident Heat Map' }),
+    ...layers.querySelectorAll('.maps-offline-coverage'),
+  );
   for (const element of [copy, ...copy.querySelectorAll('*')]) {
     for (const name of element.getAttributeNames()) {
       if (!PRINTED_ATTRIBUTES.has(name)) element.removeAttribute(name);
@@ -127,12 +138,8 @@ function printable(shown: Element, report: Report): Html {
   return trustedHtml(showHiddenControls(copy.outerHTML));
 }
 
-function imageOf(chart: SVGElement): HTMLImageElement {
-  const drawing = new XMLSerializer()
-    .serializeToString(chart)
-    .replace('>', `><style>${PRINT_COLOURS}</style>`);
-  const image = new Image();
-  image.src = `data:image/svg+xml,${encodeURIComponent(drawing)}`;
-  image.alt = 'Report chart';
-  return image;
+function addressOf(chart: SVGElement): string {
+  const drawing = new XMLSerializer().serializeToString(chart);
+  const styled = drawing.replace('>', `><style>${PRINT_COLOURS}</style>`);
+  return `data:image/svg+xml,${encodeURIComponent(styled)}`;
 }

@@ -1,7 +1,9 @@
+import { ensureGlobalHeatData, qelHeatData } from '../heat/heat-data.ts';
 import type { PageModule } from '../page/context.ts';
 import { onMarkup } from '../page/markup.ts';
 import type { ViewEntry } from '../page/view-work.ts';
 import { qelReportExportButtonsUi } from './exports.ts';
+import { qelMiniHeatMap } from './mini-heat-map.ts';
 import {
   choosePeriod,
   forgetReport,
@@ -32,11 +34,18 @@ const qelReportFilters = Object.freeze({
   },
 });
 
-export const modules: readonly PageModule[] = [qelReportsUi, qelReportFilters, qelReportExportButtonsUi];
+export const modules: readonly PageModule[] = [
+  qelHeatData,
+  qelMiniHeatMap,
+  qelReportsUi,
+  qelReportFilters,
+  qelReportExportButtonsUi,
+];
 
 export const returnsOnFailure = true;
 
 export async function enter({ isCurrent }: ViewEntry): Promise<void> {
+  void ensureGlobalHeatData(true); // Colleagues may have added pins. The charts don't wait for them.
   await refreshReportCases();
   if (isCurrent()) await renderReports();
 }

@@ -69,7 +69,7 @@ export function getGlobalHeatVisualRadius(setting: number, zoom: number): number
 }
 
 /** The value at x on the line through the points, which come in the order of their x. */
-function interpolate(points: readonly (readonly [x: number, y: number])[], x: number): number {
+export function interpolate(points: readonly (readonly [x: number, y: number])[], x: number): number {
   const next = points.findIndex(([end]) => x <= end);
   const [endX, endY] = points.at(next) ?? [0, 0]; // Beyond the last point its value holds.
   const [startX, startY] = points[next - 1] ?? [endX, endY];
