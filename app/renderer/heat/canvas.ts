@@ -63,7 +63,8 @@ export const qelHeatCanvas = Object.freeze({
 
 export function openHeatMap(isWanted: () => boolean): void {
   heat ??= openHeatLayer(({ hotspots, request }) => {
-    hotspotsCounted.emit(hotspots, Math.round(request.view.zoom));
+    // The filters may have left no point meanwhile.
+    if (getGlobalHeatFilteredItems().length) hotspotsCounted.emit(hotspots, Math.round(request.view.zoom));
     redrawHeat();
   });
   void basemap.open(() => currentFrame().view, isWanted);

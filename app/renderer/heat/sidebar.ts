@@ -156,12 +156,13 @@ function getGlobalHeatMarkerDisclosure(points: number): string {
 const INCOMPLETE_BASEMAP =
   'Some map tiles could not be loaded. Heat points still render, but the basemap may be incomplete.';
 
-function drawStatus(points: number): void {
+function drawStatus(count: number): void {
   const { timeEnabled, dateFrom, dateTo } = globalHeat.filters;
   const inRange = dateFrom || dateTo ? ' within the selected date range' : '';
+  const points = countOf(count, 'point');
   const status = timeEnabled
-    ? `Showing ${points} points within the selected date range and time window from all cases.`
-    : `Showing ${points} points from all cases${inRange}. Drag to pan and scroll to zoom.`;
+    ? `Showing ${points} within the selected date range and time window from all cases.`
+    : `Showing ${points} from all cases${inRange}. Drag to pan and scroll to zoom.`;
   write('ghm-status-strip', hasBasemapFailed() ? `${status} ${INCOMPLETE_BASEMAP}` : status);
 }
 

@@ -81,7 +81,7 @@ export function zoomAbout(frame: MapFrame, at: PixelPoint, zoom: number): MapVie
 /** Leaves nothing of the errors that small steps add up to. */
 export const roundZoom = (zoom: number): number => Math.round(zoom * 1000) / 1000;
 
-/** The same within the map's limits, and by default about the frame's centre. */
+/** Like `zoomAbout`, but within the map's limits, and by default about the frame's centre. */
 export function zoomTo(
   frame: MapFrame,
   zoom: number,
