@@ -4,10 +4,11 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { inDatabase } from '../evidence/stored-items.ts';
+import { lockableWorkstation } from '../lockable-workstation.ts';
 import { newFolder, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
-import { openSignedIn } from '../signed-in.ts';
+import { openSignedIn, signIn } from '../signed-in.ts';
 import { HOSTILE_NAMES, readPdfPages } from './printed-pdf.ts';
 
 declare const qelApi: QelApi;
@@ -15,7 +16,9 @@ declare const qelApi: QelApi;
 test('the Reports', async (t) => {
   const folder = newFolder('out');
   const [pdf, csv] = [join(folder, 'reports.pdf'), join(folder, 'reports.csv')];
-  const { page, workspace, answerDialogs, shownDialogs } = await openSignedIn(t);
+  const workstation = lockableWorkstation();
+  const { environment } = workstation;
+  const { page, workspace, answerDialogs, shownDialogs, user } = await openSignedIn(t, { environment });
   await page.setViewport({ width: 1100, height: 800 });
 
   const textOf = (selector: string) => page.$eval(selector, (element) => element.textContent);
@@ -105,13 +108,61 @@ test('the Reports', async (t) => {
     },
   );
 
-  await t.test('losses that could not be loaded are not those of another selection', async () => {
-    inDatabase(workspace, (db) => db.exec('ALTER TABLE case_assets RENAME TO away'));
-    const [first = ''] = await print();
-    inDatabase(workspace, (db) => db.exec('ALTER TABLE away RENAME TO case_assets'));
-    assert.match(first, /Recovered Value Not available.*The loss figures could not be loaded\./);
-    assert.doesNotMatch(first, /\$/);
-    await press('#rpt-loss button');
-    assert.match((await textOf('#rpt-loss')) ?? '', /\$21\.00/);
+  await t.test('the heat map shows only the incidents of the selected cases', async () => {
+    await page.evaluate(async () => {
+      const [one] = await qelApi.casesList();
+      const { workspace } = await qelApi.caseMapWorkspacesCreate(one?.id ?? 0, 'Yard');
+      await qelApi.caseMapItemAdd(one?.id ?? 0, { workspaceId: workspace.id, lat: 46.9, lng: 7.4 });
+    });
+    await press('#nav-dashboard');
+    await press('#nav-reports');
+    const isPainted = () =>
+      page.$eval('#rpt-heat', (element) => {
+        const { width, height } = element as HTMLCanvasElement;
+        const painter = (element as HTMLCanvasElement).getContext('2d') as CanvasRenderingContext2D;
+        return painter.getImageData(0, 0, width, height).data.some(Boolean);
+      });
+    assert.equal(await isPainted(), true);
+    await page.select('#rpt-investigator-select', 'javascript: injection');
+    await settled(page);
+    assert.deepEqual([await figures(), await isPainted()], ['1 1 0 0 $5.00', false]);
+    await page.select('#rpt-investigator-select', '');
+    await settled(page);
+  });
+
+  await t.test(
+    'what could not be loaded is said, in the PDF too, instead of showing older figures',
+    async () => {
+      const rename = (ending: string, to: string) =>
+        inDatabase(workspace, (db) => {
+          for (const table of ['case_assets', 'case_map_items']) {
+            db.exec(`ALTER TABLE ${table}${ending} RENAME TO ${table}${to}`);
+          }
+        });
+      rename('', '_away');
+      await press('#nav-dashboard');
+      await press('#nav-reports');
+      const [first = '', second = ''] = await print();
+      rename('_away', '');
+      assert.match(first, /Recovered Value Not available.*The loss figures could not be loaded\./);
+      assert.doesNotMatch(first, /\$/);
+      assert.match(second, /The report map data could not be loaded\./);
+      await press('#rpt-loss button');
+      assert.match((await textOf('#rpt-loss')) ?? '', /\$21\.00/);
+      assert.ok(await page.$('#rpt-heat-failure[hidden]'));
+    },
+  );
+
+  await t.test('the end of the session leaves no figure and no name in the page', async () => {
+    const textsLeft = () =>
+      page.$$eval('#rpt-kpis, #rpt-charts .card-body', (all) => all.map((one) => one.textContent).join(''));
+    workstation.lock();
+    await page.waitForSelector('#auth-screen-login', { visible: true });
+    assert.doesNotMatch(await textsLeft(), /\d|onerror/);
+    assert.equal(await textOf('#rpt-investigator-select'), 'All');
+    await signIn(page, user);
+    await press('#nav-reports');
+    assert.match(await figures(), /^7 7/);
+    assert.ok(await page.$('#rpt-heatmap canvas'));
   });
 });

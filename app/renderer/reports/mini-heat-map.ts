@@ -60,6 +60,7 @@ export function closeMiniHeatMap(): void {
   basemap = undefined;
   items = [];
   drawHeat = () => {};
+  surface.redraw();
   stopWaiting();
 }
 

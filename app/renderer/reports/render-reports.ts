@@ -38,11 +38,11 @@ export const qelReportsUi = Object.freeze({
     onSessionEnd(() => {
       forgetReport();
       rows = undefined;
-      for (const field of [...dateFields(), investigatorField()]) field.value = '';
+      for (const field of dateFields()) field.value = '';
+      setSelectWithBlank(investigatorField(), [], '', 'All');
       markPreset('6m');
-      for (const place of [el('rpt-kpis'), ...document.querySelectorAll('#rpt-charts .card-body')]) {
-        place.replaceChildren();
-      }
+      const places = document.querySelectorAll('#rpt-kpis, #rpt-charts > :not(.rpt-map) > .card-body');
+      for (const place of places) place.replaceChildren();
     });
   },
 });
