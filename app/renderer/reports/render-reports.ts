@@ -4,6 +4,7 @@ import { el } from '../page/elements.ts';
 import { createNewestAnswer } from '../page/newest-answer.ts';
 import { followSession, onSessionEnd } from '../page/session.ts';
 import type { PageState } from '../page/state.ts';
+import { getCurrentView } from '../page/switch-view.ts';
 import { asChoice, setSelectWithBlank } from '../settings/settings-options.ts';
 import { drawCards, drawTimeChart, periodText, type Report } from './cards.ts';
 import { closeMiniHeatMap, showMiniHeatMap } from './mini-heat-map.ts';
@@ -115,15 +116,16 @@ export function takeSnapshot(): ReportSnapshot {
   };
 }
 
-/** Draws everything from one snapshot, unless a newer one overtakes it. Returns whether it was drawn. */
-export function renderReports(): Promise<boolean> {
+/** Draws everything from one snapshot, unless a newer one overtakes it or the view has been left. */
+export async function renderReports(): Promise<void> {
+  if (getCurrentView() !== 'reports') return;
   const snapshot = takeSnapshot();
   const caseIds = snapshot.cases.map(({ id }) => id);
   const loss = context.api.reportsLossImpactSummary(caseIds).catch((error: unknown) => {
     console.error('The loss figures could not be loaded.', error);
     return null;
   });
-  return newestReport.draw(loss, (totals) => show({ ...snapshot, loss: totals }), reportError);
+  await newestReport.draw(loss, (totals) => show({ ...snapshot, loss: totals }), reportError);
 }
 
 function show(report: Report): void {

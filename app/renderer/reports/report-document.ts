@@ -49,11 +49,12 @@ ${getReportLogoCss()}
 .rpt-name { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
 .rpt-donut, .rpt-investigators { display: grid; grid-template-columns: auto minmax(0, 1fr); gap: 14px; align-items: center; }
 .rpt-donut > img { height: 122px; }
-.rpt-investigators > img { width: 236px; }
+.rpt-donut > ul { display: grid; grid-template-rows: repeat(8, auto); grid-auto-flow: column; gap: 0 16px; grid-auto-columns: minmax(0, 1fr); }
+.rpt-investigators > img { width: 210px; }
 .rpt-legend > li { display: flex; align-items: baseline; gap: 6px; }
 .rpt-legend b { margin-left: auto; font-variant-numeric: tabular-nums; }
 .dot { flex: none; width: 8px; height: 8px; border-radius: 50%; background: var(--tone-mark); }
-.rpt-bar-row { display: grid; grid-template-columns: 40% 1fr 44px; gap: 8px; align-items: center; height: 20px; }
+.rpt-bar-row { display: grid; grid-template-columns: 40% 1fr 44px; gap: 8px; align-items: center; height: 19px; }
 .rpt-bar-row > b { grid-area: 1 / 3; text-align: right; font-variant-numeric: tabular-nums; }
 .rpt-bar-track { grid-area: 1 / 2; height: 8px; border-radius: 4px; background: #e2e8f0; }
 .rpt-bar-fill { display: block; height: 100%; border-radius: 4px; background: var(--tone-mark); }
@@ -62,10 +63,10 @@ ${getReportLogoCss()}
 .first .rpt-bar-track { grid-area: 2 / 1 / auto / -1; }
 .rpt-map { grid-column: 1 / -1; }
 .map-area > img { width: 100%; height: 54mm; border-radius: 6px; object-fit: cover; }
-.maps-attribution { color: var(--text-3); font-size: 9px; text-align: right; }
+.maps-attribution, .maps-offline-coverage { color: var(--text-3); font-size: 9px; text-align: right; }
 .maps-offline-coverage ~ .maps-attribution { display: none; }
-.rpt-tags { display: flex; flex-wrap: wrap; gap: 4px; }
-.tag-chip { display: flex; gap: 4px; max-width: 100%; padding: 1px 6px; border-radius: 3px; background: #f1f5f9; }
+.rpt-tags { display: flex; flex-wrap: wrap; gap: 3px 4px; line-height: 1.2; }
+.tag-chip { display: flex; gap: 4px; max-width: 100%; padding: 0 6px; border-radius: 3px; background: #f1f5f9; }
 .tag-chip > b { color: var(--text-3); }
 .card-body .muted { font-style: italic; }
 .rpt-legend .muted { font-style: normal; }
