@@ -7,7 +7,6 @@ export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations'
     'recon:mapClipAdd',
     'recon:mapClipUpdate',
     'recon:mapClipRemove',
-    'globalSearch:query',
   ],
   markup: ['recon-new-session'],
   operations: [],

@@ -32,6 +32,7 @@ test('the Reports', async (t) => {
   async function print(): Promise<string[]> {
     answerDialogs(pdf);
     await press('#rpt-export-pdf');
+    await page.waitForSelector('#rpt-export-pdf:not([aria-busy])'); // It asks the host only once the map is drawn.
     return readPdfPages(readFileSync(pdf));
   }
 
