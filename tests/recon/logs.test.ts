@@ -97,22 +97,30 @@ test('logs and their sessions', async (t) => {
   });
 
   await t.test(
-    'notes typed when the workstation locks are stored, and nothing of the session stays',
+    'a lock of the workstation hides the session, and loses nothing that was being typed',
     async () => {
       await press('#recon-tab-sources');
       await page.type('#recon-session-notes', 'Till clock is 5 min slow');
+      choose('till.csv', TILL);
+      await press('.recon-tile[data-cat="pos"]');
+      await page.type('#recon-tpl-name', 'Tills');
       await notify('auth:workstationLocked', undefined);
       await page.waitForSelector('#auth-error:not([hidden])');
       assert.equal(db.getReconSession(2)?.notes, 'Till clock is 5 min slow');
       assert.equal(await isShown('#recon-workspace'), false);
-      assert.doesNotMatch(await page.$eval('#view-recon', ({ textContent }) => textContent), /Second look/);
+      assert.doesNotMatch(await textOf('#view-recon'), /Second look|till\.csv/);
       await signIn(page, ADMIN);
+      for (const step of ['#nav-cases', '#allcases-tbody [data-case-id="1"]', '#nav-recon'])
+        await press(step);
+      assert.equal(await textOf('#recon-session-title'), 'Second look');
+      assert.equal(
+        await page.$eval('#recon-tpl-name', (field) => (field as HTMLInputElement).value),
+        'Tills',
+      );
     },
   );
 
   await t.test('another case, opened from here, shows its own sessions', async () => {
-    for (const step of ['#nav-cases', '#allcases-tbody [data-case-id="1"]', '#nav-recon']) await press(step);
-    assert.equal(await textOf('#recon-session-title'), 'Second look');
     await page.keyboard.down('Control');
     await page.keyboard.press('k');
     await page.keyboard.up('Control');

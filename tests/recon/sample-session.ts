@@ -33,7 +33,9 @@ export async function addSampleSession(
     for (let event = place; event < events; event += categories.length) {
       const time = new Date(START + shareAt(event) * durationMs).toISOString().slice(0, 19).replace('T', ' ');
       const type = types[(event * 7) % types.length];
-      lines.push(`${time},${type},Record ${event},"${PLACES[event % 7] ?? 'Hall B'}",${PEOPLE[event % 5]}`);
+      const what = category === 'pos' ? `Receipt ${event}` : `Reader ${event % 48}`;
+      const where = `"${PLACES[event % 7] ?? 'Hall B'}",${PEOPLE[event % 5]}`;
+      lines.push(`${time},${type},${what},${where}`);
     }
     const log = join(folder, `${category}.csv`);
     writeFileSync(log, lines.join('\r\n'));

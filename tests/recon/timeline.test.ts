@@ -113,6 +113,7 @@ test('the timeline, its list of events and the clips', async (t) => {
     const seen: unknown[] = [];
     for (const key of ['h', 'h', 'l', 'l'] as const) {
       await page.keyboard.press(key);
+      await settled(page);
       seen.push(await activeEvent(page));
     }
     assert.deepEqual(seen, ['Event 60', 'Event 60', 'Second event 60', 'Second event 60']);
@@ -156,10 +157,19 @@ test('the timeline, its list of events and the clips', async (t) => {
     assert.equal(db.getReconClip(1)?.clipStartAt, patch.clipStartAt);
 
     refusals.clipUpdate = 'Archived cases are read-only.';
-    const stored = await pointOf(page, bar);
-    await drag(page, stored, { x: -100 });
+    await press('#recon-tab-clips');
+    await press('[data-qel-action="recon-show-clip"][data-clip-id="1"]');
+    const startField = () => page.$eval('#recon-clip-start', (field) => (field as HTMLInputElement).value);
+    const [stored, time] = [await pointOf(page, bar), await startField()];
+    await page.mouse.move(stored.x, stored.y);
+    await page.mouse.down();
+    await page.mouse.move(stored.x - 100, stored.y, { steps: 3 });
+    assert.notEqual(await startField(), time);
+    await page.mouse.up();
     assert.match(String(await newestToast(page)), /Archived cases are read-only/);
-    assert.deepEqual(await pointOf(page, bar), stored);
+    assert.deepEqual([await pointOf(page, bar), await startField()], [stored, time]);
+    await press('[data-qel-action="recon-drawer-close"]');
+    await press('#recon-tab-align');
   });
 
   await t.test('everything can be read, in both themes', async () => {

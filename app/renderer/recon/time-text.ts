@@ -1,4 +1,4 @@
-import { formatLocalDateLabel, toLocalParts } from '../../src/shared/values/local-date.ts';
+import { toLocalParts } from '../../src/shared/values/local-date.ts';
 
 const [MINUTE, HOUR, DAY] = [60_000, 3_600_000, 86_400_000];
 
@@ -19,10 +19,24 @@ export function niceTickInterval(rangeMs: number, maxTicks: number): number {
   return ([1, 2, 5].find((one) => one * scale >= years) ?? 10) * scale * 365 * DAY;
 }
 
+/** Shared by all ticks: making a formatter takes far longer than using one. */
+let tickDate: Intl.DateTimeFormat | undefined;
+
+/** "Mar 4, 2026". The formatter gets the local day as a UTC day, since it keeps its time zone. */
+function dateOfTick(ms: number): string {
+  const day = new Date(ms);
+  tickDate ??= new Intl.DateTimeFormat(undefined, {
+    month: 'short',
+    day: 'numeric',
+    year: 'numeric',
+    timeZone: 'UTC',
+  });
+  return tickDate.format(Date.UTC(day.getFullYear(), day.getMonth(), day.getDate()));
+}
+
 /** The label of a tick. `range`: how much time the ruler shows. */
 export function fmtTick(ms: number, interval: number, range = interval): string {
-  const date =
-    range >= DAY ? formatLocalDateLabel(ms, { month: 'short', day: 'numeric', year: 'numeric' }) : '';
+  const date = range >= DAY ? dateOfTick(ms) : '';
   if (interval >= DAY) return date;
   const time = toLocalParts(ms).time.slice(0, interval >= MINUTE ? 5 : 8);
   return date ? `${date} ${time.slice(0, 5)}` : time;

@@ -22,11 +22,19 @@ let content: HTMLElement;
 /** Holds the rows in view. */
 let list: HTMLElement;
 let empty: HTMLElement;
-/** By the id of the event. */
-let drawn = new Map<number, HTMLElement>();
-let shownHeight = 0;
+/** Of the list's visible part; 0 while another tab hides it. */
+let height = 0;
 let shownCount = 0;
 let isDragged = false;
+
+/** What the next frame does. All of it happens there, since the browser would otherwise lay out the page at each step. */
+let frame = 0;
+let scrollTarget: ScrollToOptions | null = null;
+let haveEventsChanged = false;
+/** The event that lights up once its row is there. */
+let arrived = -1;
+/** By the id of the event. */
+let drawn = new Map<number, HTMLElement>();
 
 const feed = () => el('recon-feed');
 
@@ -37,17 +45,22 @@ export const qelReconFeed = Object.freeze({
     content = make('div', {}, list);
     empty = make('p', { class: 'empty' });
     feed().append(empty, content);
-    feed().addEventListener('scroll', () => drawRows(), { passive: true });
-    new ResizeObserver(fitFeed).observe(feed());
+    feed().addEventListener('scroll', redraw, { passive: true });
+    new ResizeObserver(([entry]) => {
+      const wasHidden = !height;
+      height = entry?.contentRect.height ?? 0;
+      if (wasHidden || recon.tab === 'playback') scrollToActive();
+      drawFrame(); // Before the browser paints.
+    }).observe(feed());
     listenToGestures(content, { press: (at, { button }) => (button === 0 ? dragList(at) : undefined) });
     // The list would take the click of a row's button.
     list.addEventListener('pointerdown', (event) => {
       if ((event.target as Element).closest('button')) event.stopPropagation();
     });
-    drawEvents();
-    onEventsShown(drawEvents);
+    showEvents();
+    onEventsShown(showEvents);
     onTimeMoved(followPlayhead);
-    onTabShown(fitFeed);
+    onTabShown((tab) => (tab === 'playback' ? scrollToActive() : redraw()));
     onMarkup('data-qel-action', {
       'recon-jump-first': jumpToFirst,
       'recon-step-back': stepBack,
@@ -68,44 +81,65 @@ function goTo(index: number): void {
   const time = recon.shown.times[index];
   if (time === undefined || !Number.isFinite(time)) return;
   seekTo(time);
-  activate(index); // Of several events at the same time, the first one is active now.
+  recon.activeIndex = index; // Of several events at the same time, the first one was made active.
   scrollToActive('auto');
 }
 
-function sizeOfFeed(): FeedSize {
-  const height = feed().clientHeight;
-  const padding = recon.tab === 'playback' ? Math.max(0, Math.floor((height - ROW_HEIGHT) / 2)) : 0;
-  return { count: recon.shown.rows.length, height, padding };
-}
-
-/** The list has another size, or another tab shows it. */
-function fitFeed(): void {
-  const wasHidden = !shownHeight;
-  shownHeight = feed().clientHeight;
-  if (!shownHeight) return;
-  drawRows();
-  if (wasHidden || recon.tab === 'playback') scrollToActive();
-}
-
-function drawEvents(): void {
+function showEvents(): void {
   const { activeIndex, playheadMs, events, shown } = recon;
   recon.activeIndex = nearestEventIndex(shown.times, playheadMs);
   empty.hidden = shown.rows.length > 0;
   empty.textContent = events.count
     ? 'No events match the current filters.'
     : 'No events loaded yet. Import and parse a log source first.';
-  drawRows(true);
+  haveEventsChanged = true;
   // After a correction, the user goes on where they were.
   if (shownCount !== shown.rows.length || activeIndex !== recon.activeIndex) scrollToActive();
   shownCount = shown.rows.length;
+  redraw();
 }
 
-function drawRows(haveChanged = false): void {
-  const { events, shown, activeIndex } = recon;
+function followPlayhead(move: TimeMove): void {
+  if (isDragged || move === 'zoom') return;
+  const { shown, playheadMs, activeIndex } = recon;
+  const index = nearestEventIndex(shown.times, playheadMs);
+  if (shown.times[index] !== shown.times[activeIndex]) {
+    recon.activeIndex = index;
+    arrived = move === 'drag' ? -1 : index;
+    scrollToActive(move === 'jump' ? 'auto' : 'instant');
+  } else if (move === 'play') scrollToActive();
+}
+
+function sizeOfFeed(): FeedSize {
+  const padding = recon.tab === 'playback' ? Math.max(0, Math.floor((height - ROW_HEIGHT) / 2)) : 0;
+  return { count: recon.shown.rows.length, height, padding };
+}
+
+/** `auto` leaves it to the style sheet whether the list glides. */
+function scrollToActive(behavior: ScrollBehavior = 'instant'): void {
+  const index = Math.max(0, recon.activeIndex);
+  scrollTarget = { top: scrollTopFor(index * ROW_HEIGHT, sizeOfFeed()), behavior };
+  redraw();
+}
+
+function redraw(): void {
+  frame ||= requestAnimationFrame(drawFrame);
+}
+
+function drawFrame(): void {
+  cancelAnimationFrame(frame);
+  frame = 0;
+  if (!height) return;
   const size = sizeOfFeed();
   content.style.height = `${heightOf(size)}px`;
-  const { first, last, top } = findRowsInView(feed().scrollTop, size);
-  list.style.top = `${top}px`;
+  if (scrollTarget) feed().scrollTo(scrollTarget);
+  scrollTarget = null;
+  drawRows(findRowsInView(feed().scrollTop, size));
+  haveEventsChanged = false;
+}
+
+function drawRows({ first, last, top }: ReturnType<typeof findRowsInView>): void {
+  const { events, shown, activeIndex } = recon;
   const focused = document.activeElement;
   const rows = new Map<number, HTMLElement>();
   let toFocus: HTMLElement | undefined;
@@ -113,43 +147,21 @@ function drawRows(haveChanged = false): void {
     const place = shown.rows[index] as number;
     const id = events.id[place] as number;
     const before = drawn.get(id);
-    const row = before && !haveChanged ? before : drawFeedRow(place);
-    row.classList.toggle('is-active', index === activeIndex);
+    const row = before && !haveEventsChanged ? before : drawFeedRow(place);
+    const isActive = index === activeIndex;
+    row.classList.toggle('is-active', isActive);
+    if (!isActive) row.classList.remove('is-new');
+    else if (index === arrived) {
+      row.classList.add('is-new');
+      arrived = -1;
+    }
     rows.set(id, row);
     if (before?.contains(focused)) toFocus = counterpartOf(focused as HTMLElement, before, row);
   }
   drawn = rows;
+  list.style.top = `${top}px`;
   placeChildren(list, [...rows.values()]);
   if (toFocus !== document.activeElement) toFocus?.focus({ preventScroll: true });
-}
-
-function activate(index: number): void {
-  recon.activeIndex = index;
-  const id = recon.events.id[recon.shown.rows[index] ?? -1];
-  for (const [one, row] of drawn) {
-    row.classList.toggle('is-active', one === id);
-    row.classList.remove('is-new');
-  }
-}
-
-/** `auto` leaves it to the style sheet whether the list glides. */
-function scrollToActive(behavior: ScrollBehavior = 'instant'): void {
-  if (recon.activeIndex < 0) return;
-  feed().scrollTo({ top: scrollTopFor(recon.activeIndex * ROW_HEIGHT, sizeOfFeed()), behavior });
-  if (behavior === 'instant') drawRows();
-}
-
-function followPlayhead(move: TimeMove): void {
-  if (isDragged || move === 'zoom') return;
-  const { shown, playheadMs, activeIndex } = recon;
-  const index = nearestEventIndex(shown.times, playheadMs);
-  if (shown.times[index] === shown.times[activeIndex]) {
-    if (move === 'play') scrollToActive();
-    return;
-  }
-  activate(index);
-  scrollToActive(move === 'jump' ? 'auto' : 'instant');
-  if (move !== 'drag') drawn.get(recon.events.id[shown.rows[index] ?? -1] ?? 0)?.classList.add('is-new');
 }
 
 /** The playhead follows: to the event in the middle during playback, elsewhere to the one at the top. */
@@ -158,17 +170,19 @@ function dragList(start: Point): Gesture {
   const heightAt = ({ y }: Point) => y - feed().scrollTop; // The rows move under the pointer.
   const from = heightAt(start);
   const offset = offsetAt(feed().scrollTop, size);
+  const end = offsetAt(heightOf(size) - size.height, size);
   let hasMoved = false;
   isDragged = true;
   return {
     move(at) {
       const distance = heightAt(at) - from;
       hasMoved ||= Math.abs(distance) > CLICK;
-      feed().scrollTo({ top: scrollTopFor(offset - distance, size), behavior: 'instant' });
-      drawRows();
-      const index = Math.round(offsetAt(feed().scrollTop, size) / ROW_HEIGHT);
-      if (index === recon.activeIndex || index >= size.count) return;
-      activate(index);
+      const moved = Math.max(0, Math.min(end, offset - distance));
+      scrollTarget = { top: scrollTopFor(moved, size), behavior: 'instant' };
+      redraw();
+      const index = Math.min(Math.round(moved / ROW_HEIGHT), size.count - 1);
+      if (index === recon.activeIndex) return;
+      recon.activeIndex = index;
       const time = recon.shown.times[index] as number;
       if (Number.isFinite(time)) moveTime('drag', { playheadMs: time });
     },
@@ -185,5 +199,6 @@ function pressRow(index: number): void {
   const time = recon.shown.times[index];
   if (time === undefined) return;
   if (Number.isFinite(time)) seekTo(time);
-  activate(index);
+  recon.activeIndex = index;
+  redraw();
 }

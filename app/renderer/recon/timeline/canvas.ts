@@ -13,13 +13,16 @@ let dragged: DraggedClip | null = null;
 let look: (RulerLook & { readonly colours: LaneColours }) | undefined;
 
 export function openTimeline(): void {
+  // Writing into a text is far quicker than replacing it, after which the browser looks through its rules again.
+  const playheadTime = document.createTextNode('');
+  el('recon-playhead-time').append(playheadTime);
   ruler = createCanvasSurface(el<HTMLCanvasElement>('recon-ruler'), {
     draw(painter) {
       const view = currentView();
       drawRuler(painter, view, readLook());
       lane.drawNow();
       placeClipBars(view, dragged);
-      el('recon-playhead-time').textContent = formatPlayheadTime(recon.playheadMs);
+      playheadTime.data = formatPlayheadTime(recon.playheadMs);
       return false;
     },
   });

@@ -55,9 +55,10 @@ export function drawClipBars(): void {
     });
   bars = [...drawBars('video', recon.clips), ...drawBars('map', recon.mapClips)];
   const rows = stackClips(bars.map(({ clip }) => clip));
-  for (const [index, { element }] of bars.entries())
-    element.style.setProperty('--row', String(rows[index] ?? 0));
-  el('recon-clip-track').style.setProperty('--rows', String(1 + Math.max(0, ...rows)));
+  for (const [index, { element }] of bars.entries()) {
+    if (rows[index]) element.style.setProperty('--clip-row', String(rows[index])); // An unplaced bar has no style.
+  }
+  el('recon-clip-track').style.setProperty('--clip-rows', String(1 + Math.max(0, ...rows)));
   placeChildren(
     el('recon-clip-track'),
     bars.map(({ element }) => element),

@@ -75,7 +75,10 @@ export function joinEventColumns(count: number, events: Iterable<ReconEventValue
 }
 
 export async function unpackReconEvents({ packed }: PackedReconEvents): Promise<ReconEventColumns> {
-  const compressed = Uint8Array.from(atob(packed), (character) => character.charCodeAt(0));
+  const characters = atob(packed);
+  const compressed = new Uint8Array(characters.length);
+  // `Uint8Array.from` would take a second for a large log.
+  for (let place = 0; place < compressed.length; place++) compressed[place] = characters.charCodeAt(place);
   const joined = new Blob([compressed]).stream().pipeThrough(new DecompressionStream('deflate-raw'));
   return splitEventColumns(await new Response(joined).arrayBuffer());
 }
