@@ -8,6 +8,7 @@ export interface DbModal {
   readonly body?: string | readonly HTMLElement[];
   readonly tone?: keyof typeof ICONS;
   readonly confirmLabel: string;
+  readonly cancelLabel?: string;
   /**
    * Must hide the dialog, show the next one, or leave this one open for a correction. While it runs, the dialog can't
    * be dismissed: what it has asked of the host can't be withdrawn.
@@ -98,9 +99,9 @@ function addOverlay(): HTMLElement {
 }
 
 function boxOf(dialog: DbModal): HTMLElement {
-  const { title, body = '', tone = 'accent', confirmLabel } = dialog;
+  const { title, body = '', tone = 'accent', confirmLabel, cancelLabel = 'Cancel' } = dialog;
   const canCancel = hasCancel(dialog);
-  const cancel = make('button', { type: 'button', class: 'btn btn-ghost', hidden: !canCancel }, 'Cancel');
+  const cancel = make('button', { type: 'button', class: 'btn btn-ghost', hidden: !canCancel }, cancelLabel);
   cancel.addEventListener('click', dismiss);
   // The red button is for irreversible actions, not for acknowledging a failure.
   const look = tone === 'danger' && canCancel ? 'btn-danger' : 'btn-primary';
