@@ -19,6 +19,8 @@ export function listenToMarkup(): void {
   document.addEventListener('click', answerInnerControl, true);
 
   document.addEventListener('click', (event) => answerNearest('data-qel-action', event));
+  document.addEventListener('click', openCalendar);
+  document.addEventListener('keydown', openCalendar);
   document.addEventListener('mousedown', (event) => answerNearest('data-qel-mousedown', event));
   document.addEventListener('keydown', (event) => answerTarget('data-qel-keydown', event));
   document.addEventListener('keydown', activateByKey);
@@ -56,6 +58,22 @@ function answerInnerControl(event: MouseEvent): void {
   if (!control) return;
   event.preventDefault();
   void answerMarkup('data-bridge-action', control, event);
+}
+
+const CALENDAR_WIDTH = 28;
+
+/** A click on the calendar in a date field, or Alt and the down arrow, opens the browser's calendar. */
+function openCalendar(event: MouseEvent | KeyboardEvent): void {
+  const { target } = event;
+  if (!(target instanceof HTMLInputElement) || !/^date/.test(target.type)) return;
+  if (!target.matches(':enabled:read-write')) return;
+  const isWanted =
+    event instanceof KeyboardEvent
+      ? event.altKey && event.key === 'ArrowDown'
+      : event.offsetX > target.clientWidth - CALENDAR_WIDTH;
+  if (!isWanted) return;
+  event.preventDefault();
+  target.showPicker();
 }
 
 /** An Enter held too long would press the button that a new dialog gives the focus to. Only text takes its repeats. */
