@@ -58,6 +58,7 @@ export async function packageFor(name) {
   if (system === 'win32') {
     writeFileSync(join(target, 'Kestrune.exe'), toWindowedProgram(program));
     writeFileSync(join(target, 'Kestrune.cmd'), WINDOWS_STARTER);
+    writeFileSync(join(target, 'check.cmd'), WINDOWS_CHECK);
     // FFmpeg comes from whoever installs the application.
     mkdirSync(join(application, 'resources', 'ffmpeg', 'win32-x64'), { recursive: true });
   } else {
@@ -74,6 +75,15 @@ exec "$folder/node" "$folder/app/main.js" "$@"
 `;
 
 const WINDOWS_STARTER = '@start "" "%~dp0Kestrune.exe" "%~dp0app\\main.js"\r\n';
+
+/** `start /wait`, because the console doesn't wait for a program without one. */
+const WINDOWS_CHECK = [
+  '@echo off',
+  'echo Kestrune checks this computer. It takes two minutes; leave the windows that open alone.',
+  'start "" /wait "%~dp0Kestrune.exe" "%~dp0app\\check-computer.js"',
+  'start "" notepad "%USERPROFILE%\\kestrune-check.txt"',
+  '',
+].join('\r\n');
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const [name = process.platform === 'win32' ? 'windows' : 'linux'] = process.argv.slice(2);

@@ -45,5 +45,8 @@ test('the policy that stops the browser is named, and no other', async () => {
   assert.equal(await explain(registry(signIn)), undefined);
   assert.match((await explain(registry(signIn), { isWithoutPage: true })) ?? '', /BrowserSignin/);
 
+  // What is only recommended doesn't bind the browser.
+  const recommended = `\r\n${KEY}\\Recommended\r\n${noDebugging}`;
+  assert.equal(await explain(registry('') + recommended), undefined);
   assert.equal(await explain(''), undefined);
 });

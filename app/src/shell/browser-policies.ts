@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { APP_PRODUCT_NAME } from '../shared/app-meta.ts';
 import { readList } from '../shared/values/read.ts';
-import { getWindowsSystemBinary } from '../utils/windows-system.ts';
+import { readRegistry } from './registry.ts';
 import { type RunProgram, runProgram } from './run-program.ts';
 
 /** What an organisation prescribes for a browser, by the policy's name. */
@@ -30,13 +30,10 @@ export async function readBrowserPolicies(
 ): Promise<BrowserPolicies> {
   const { registry, folder } = placesOf(browser);
   if (platform !== 'win32') return readPolicyFolder(folder);
-  const found: BrowserPolicies[] = [];
-  for (const hive of ['HKCU', 'HKLM']) {
-    const key = `${hive}\\SOFTWARE\\Policies\\${registry}`;
-    const answer = await run(getWindowsSystemBinary('reg'), ['query', key, '/s']).catch(() => undefined);
-    found.push(parseRegistry(answer?.output ?? ''));
-  }
-  return Object.assign({}, ...found); // The computer's policies outrank the user's.
+  const [ofUser, ofComputer] = await Promise.all(
+    ['HKCU', 'HKLM'].map((hive) => readRegistry(`${hive}\\SOFTWARE\\Policies\\${registry}`, run)),
+  );
+  return { ...ofUser, ...ofComputer }; // The computer's policies outrank the user's.
 }
 
 function readPolicyFolder(folder: string): BrowserPolicies {
@@ -46,21 +43,6 @@ function readPolicyFolder(folder: string): BrowserPolicies {
   } catch {
     return {};
   }
-}
-
-/** A list is a key of its own, with its entries as numbered values. */
-function parseRegistry(output: string): BrowserPolicies {
-  const policies: Record<string, unknown> = {};
-  let list: string[] = [];
-  for (const line of output.split(/\r?\n/)) {
-    const [, name = '', type, value = ''] = /^ {4}(.+?) {4}(REG_\w+) {4}(.*)$/.exec(line) ?? [];
-    if (line.startsWith('HKEY_')) {
-      list = [];
-      policies[line.slice(line.lastIndexOf('\\') + 1)] = list;
-    } else if (/^\d+$/.test(name)) list.push(value);
-    else if (name) policies[name] = type === 'REG_DWORD' ? Number(value) : value;
-  }
-  return policies;
 }
 
 export interface BrowserState {
