@@ -56,6 +56,10 @@ export class BrowserConnection {
     });
   }
 
+  get pid(): number | undefined {
+    return this.#process.pid;
+  }
+
   get isClosed(): boolean {
     return this.#isClosed;
   }

@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { QelError } from '../../shared/errors.ts';
@@ -12,6 +12,14 @@ import { FILES_SCRIPT, MESSAGE_SCRIPT, TEXT_SCRIPT } from './forms-scripts.ts';
 const ICONS = { info: 'Information', warning: 'Warning', error: 'Error', question: 'Question' };
 
 export function formsDialogs(run: RunProgram = runProgram): DialogBackend {
+  // Notepad may hand over to another process, which reads the file later. So the next start removes it.
+  const messageFolder = join(tmpdir(), 'kestrune-message');
+  try {
+    removeTreeSync(messageFolder);
+  } catch {
+    // Still open, or another user's: the start doesn't need it.
+  }
+
   async function ask<Answer>(
     script: string,
     given: object,
@@ -30,14 +38,10 @@ export function formsDialogs(run: RunProgram = runProgram): DialogBackend {
 
   /** Where PowerShell is blocked, a fatal error must still reach the user. */
   async function showInNotepad(text: string): Promise<void> {
-    const folder = mkdtempSync(join(tmpdir(), 'kestrune-message-'));
-    try {
-      const file = join(folder, 'Kestrune.txt');
-      writeFileSync(file, `\ufeff${text}`);
-      await run(getWindowsSystemBinary('notepad'), [file], { isWindowed: true });
-    } finally {
-      removeTreeSync(folder);
-    }
+    mkdirSync(messageFolder, { recursive: true });
+    const file = join(messageFolder, 'Kestrune.txt');
+    writeFileSync(file, `\ufeff${text}`);
+    await run(getWindowsSystemBinary('notepad'), [file], { isWindowed: true });
   }
 
   return {

@@ -1,19 +1,16 @@
+import { FRONT_WINDOW } from '../foreground.ts';
+
 /**
  * The application's window belongs to another process, so an invisible topmost window owns the dialog. That window
  * also absorbs the "start hidden" flag, which Windows applies to a process's first window.
  */
 const BEGIN = `
 $ErrorActionPreference = 'Stop'
-Add-Type -AssemblyName 'System.Windows.Forms', 'System.Drawing'
+Add-Type -AssemblyName 'System.Windows.Forms'
 [Windows.Forms.Application]::EnableVisualStyles()
 $given = ConvertFrom-Json $env:KESTRUNE_DIALOG
 $answer = @()
-$owner = New-Object Windows.Forms.Form -Property @{
-  FormBorderStyle = 'None'; Opacity = 0; ShowInTaskbar = $false; StartPosition = 'CenterScreen'; TopMost = $true
-}
-$owner.Show()
-$owner.Activate()
-`;
+${FRONT_WINDOW}`;
 
 /** Base64, since the character set of the output depends on the machine. */
 const END = `
