@@ -14,6 +14,7 @@ export const ONLY_WINDOWS = { skipped: 'only on Windows' };
 export async function askPowerShell(script: string, environment = {}): Promise<string> {
   const { code, output, complaint } = await runPowerShell(runProgram, script, { environment });
   if (code !== 0) throw new Error(complaint.trim() || `PowerShell ended with code ${code}.`);
+  if (!output.trim()) throw new Error('PowerShell answered nothing.');
   return output.trim();
 }
 
@@ -50,6 +51,7 @@ export async function checkComputer({ heading, step }: Report): Promise<void> {
     if (!onWindows) return ONLY_WINDOWS;
     const { output } = await runProgram('whoami', ['/groups']);
     const level = /S-1-16-(\d+)/.exec(output)?.[1];
+    if (!level) throw new Error('Windows does not tell.');
     return `integrity level ${level}, ${output.includes('S-1-5-32-544') ? 'a member' : 'no member'} of the administrators`;
   });
   await step('Screen scaling', () => setting('HKCU\\Control Panel\\Desktop\\WindowMetrics', 'AppliedDPI'));

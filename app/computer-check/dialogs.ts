@@ -50,6 +50,7 @@ export async function checkDialogs({ heading, step }: Report, isHeadless: boolea
         },
       );
       const seen = onWindows ? askPowerShell(WAIT_FOR_DIALOG) : sleep(2000, '');
+      seen.catch(() => {}); // The race reports this failure, unless the dialog has failed before.
       try {
         const owner = await Promise.race([seen, ended]);
         timer.abort();

@@ -7,6 +7,7 @@ import { getWindowsSystemBinary } from '../../utils/windows-system.ts';
 import { type RunProgram, runPowerShell, runProgram } from '../run-program.ts';
 import type { FileFilter, SaveDialog } from '../shell.ts';
 import type { DialogBackend } from './dialog-backend.ts';
+import { FOLDER_SCRIPT } from './folder-script.ts';
 import { FILES_SCRIPT, MESSAGE_SCRIPT, TEXT_SCRIPT } from './forms-scripts.ts';
 
 const ICONS = { info: 'Information', warning: 'Warning', error: 'Error', question: 'Question' };
@@ -59,7 +60,11 @@ export function formsDialogs(run: RunProgram = runProgram): DialogBackend {
     showText: ({ title, text }, signal) =>
       ask(TEXT_SCRIPT, { title }, signal, text.replace(/\r?\n/g, '\r\n')),
     choosePaths: (dialog, signal) =>
-      ask(FILES_SCRIPT, { choose: dialog.choose, ...describe(dialog) }, signal),
+      ask(
+        dialog.choose === 'folder' ? FOLDER_SCRIPT : FILES_SCRIPT,
+        { choose: dialog.choose, ...describe(dialog) },
+        signal,
+      ),
     async chooseTarget(dialog, signal) {
       const extension = dialog.filters?.[0]?.extensions[0];
       const given = { choose: 'target', ...describe(dialog), extension: extension === '*' ? '' : extension };
