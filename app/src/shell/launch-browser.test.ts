@@ -80,6 +80,10 @@ test('the browser is found where each system keeps it, and one that is missing i
   }
 });
 
+test('the command line is too long for Windows to start the browser again by itself', async () => {
+  assert.ok((await quietBrowserFlags('')).join(' ').length > 1024);
+});
+
 test('a browser that ends at once is told', async (t) => {
   const { KESTRUNE_BROWSER } = process.env;
   t.after(() => Object.assign(process.env, { KESTRUNE_BROWSER }));

@@ -71,8 +71,8 @@ const STARTUP_CODES = new Set([
   'QEL_MAP_GATEWAY_INVALID',
 ]);
 
-/** The system's own text is in the log. */
-const BLOCKED_MODULE = `The system refused to load a part of ${APP_PRODUCT_NAME}. On Windows, Smart App Control or a rule of your organisation may block programs that aren't signed. Ask your administrator to allow ${APP_PRODUCT_NAME}, or to install a signed copy.`;
+/** For the code `ERR_DLOPEN_FAILED`. The system's own text is in the log. */
+export const BLOCKED_MODULE = `The system refused to load a part of ${APP_PRODUCT_NAME}. On Windows, Smart App Control or a rule of your organisation may block programs that aren't signed. Ask your administrator to allow ${APP_PRODUCT_NAME}, or to install a signed copy.`;
 
 export const buildFatalOperatorMessage = (logPath: string): string =>
   operatorMessage(
