@@ -13,6 +13,7 @@ import type { CommentRow, FindingRow, TaskRow } from '../../shared/workstream/ca
 import { createEvidenceList } from '../evidence/evidence-list.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { MapRepository } from '../maps/map-repository.ts';
+import { withoutScene } from '../maps/map-state.ts';
 import { packageRecord } from '../packages/package-records.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { CaseEntities } from './case-entities.ts';
@@ -75,7 +76,7 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
       mapWorkspaces: needs.listMapWorkspaces(caseId),
       mapItems: needs.listMapItems(caseId, mapWorkspace.id),
       mapState: {
-        ...needs.getMapState(caseId, mapWorkspace.id),
+        ...withoutScene(needs.getMapState(caseId, mapWorkspace.id)),
         artifacts: options.fullHistory === true ? needs.listMapArtifacts(caseId, mapWorkspace.id) : [],
       },
       evidence: listEvidence(caseId),

@@ -1,7 +1,7 @@
 import type { LogRow } from '../workstream/audit-timeline.ts';
 import type { CaseSummary } from './case-summary.ts';
 import type { EvidenceItem } from './evidence-item.ts';
-import type { MapArtifact, MapItem, MapState, MapWorkspace } from './map-records.ts';
+import type { MapArtifact, MapItem, MapWorkspace, ShownMapState } from './map-records.ts';
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from './parties.ts';
 
 /** A whole case, as `case:getBundle` returns it. Missing texts are ''. */
@@ -114,7 +114,7 @@ export interface CasePackage {
   readonly purpose: string | null;
 }
 
-export interface CaseBundleMapState extends MapState {
+export interface CaseBundleMapState extends ShownMapState {
   /** Every snapshot of the workspace, oldest first; only with the full history. */
   readonly artifacts: readonly MapArtifact[];
 }

@@ -18,9 +18,10 @@ function openDrawnMap() {
 
 test('a lock keeps a picture and tells what it shows', async () => {
   const { ask, context, db, lockMap, snapshotFiles } = openDrawnMap();
-  const { mapState } = await lockMap({ zoom: 15.12345 });
-  const artifact = mapState.currentArtifact;
-  assert.ok(mapState.locked && artifact);
+  const answer = await lockMap({ zoom: 15.12345 });
+  assert.doesNotMatch(JSON.stringify(answer), /Door/, 'The page has the items already.');
+  const { locked, currentArtifact: artifact } = db.getMapState(1);
+  assert.ok(locked && artifact);
   const { version, lockedView, items, source, buildingPlan } = artifact.scene as IncidentMapScene;
   assert.deepEqual(lockedView, { ...VIEW, zoom: 15.123 });
   assert.deepEqual(
@@ -110,8 +111,9 @@ describe('while the picture is drawn,', () => {
 });
 
 test('a picture is used only while it is the one that was locked', async () => {
-  const { context, lockMap, snapshotFiles } = openDrawnMap();
-  const artifact = (await lockMap()).mapState.currentArtifact;
+  const { context, db, lockMap, snapshotFiles } = openDrawnMap();
+  await lockMap();
+  const artifact = db.getMapState(1).currentArtifact;
   assert.ok(artifact);
   const verify = (change: object = {}) =>
     verifyMapSnapshotArtifact(context.dataDir, { ...artifact, ...change });
