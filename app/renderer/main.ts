@@ -24,6 +24,8 @@ import { createPageState } from './page/state.ts';
 import { startStyleHydration } from './page/style-hydration.ts';
 import { switchView } from './page/switch-view.ts';
 import { showToast } from './page/toasts.ts';
+import { reportModules } from './reports/modules.ts';
+import { searchModules } from './search/modules.ts';
 import { settingsModules } from './settings/modules.ts';
 import { statementModules } from './statements/modules.ts';
 import { workstreamModules } from './workstream/modules.ts';
@@ -64,6 +66,8 @@ const areas = [
   graphModules,
   mapsModules,
   heatModules,
+  reportModules,
+  searchModules,
   settingsModules,
 ];
 for (const module of areas.flat()) module.init(context);
