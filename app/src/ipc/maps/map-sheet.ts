@@ -4,7 +4,7 @@ import type { CaseBundleCase } from '../../shared/cases/case-bundle.ts';
 import type { MapItem, MapState, MapWorkspace } from '../../shared/cases/map-records.ts';
 import { caseNotFound, QelError } from '../../shared/errors.ts';
 
-/** One map workspace with all that its picture and its documents show. A case bundle is one, too. */
+/** One map workspace with all that its picture and its documents show. */
 export interface MapSheet {
   readonly case: Pick<CaseBundleCase, 'id' | 'caseNo' | 'title' | 'classificationCode'>;
   readonly mapWorkspace: MapWorkspace;

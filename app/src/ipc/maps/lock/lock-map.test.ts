@@ -127,3 +127,17 @@ test('a picture is used only while it is the one that was locked', async () => {
     await assert.rejects(verify(), /no longer matches its recorded integrity baseline/);
   }
 });
+
+test('a purged case leaves nothing of its maps', async () => {
+  const { db, importPlan, lockMap, planFiles, snapshotFiles } = openDrawnMap();
+  await importPlan();
+  await lockMap();
+  await lockMap();
+  db.db.exec("UPDATE cases SET archived = 1, status = 'Archived'");
+  const result = db.purgeCase(1, 'Ada');
+  assert.deepEqual(result.ok && [result.cleanupWarnings, result.preservedArtifacts], [[], []]);
+  assert.deepEqual([...planFiles(), ...snapshotFiles()], []);
+  for (const table of ['case_map_artifacts', 'case_map_plan_revisions', 'case_map_items']) {
+    assert.equal(db.db.prepare(`SELECT count(*) FROM ${table}`).pluck().get(), 0, table);
+  }
+});
