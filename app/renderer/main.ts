@@ -25,6 +25,7 @@ import { startStyleHydration } from './page/style-hydration.ts';
 import { switchView } from './page/switch-view.ts';
 import { showToast } from './page/toasts.ts';
 import { reconModules } from './recon/modules.ts';
+import { reportModules } from './reports/modules.ts';
 import { searchModules } from './search/modules.ts';
 import { settingsModules } from './settings/modules.ts';
 import { statementModules } from './statements/modules.ts';
@@ -67,6 +68,7 @@ const areas = [
   mapsModules,
   reconModules,
   heatModules,
+  reportModules,
   searchModules,
   settingsModules,
 ];

@@ -1,11 +1,6 @@
 /** What is named already and has no answer yet. This list only shrinks: remove a name when you build it. */
 export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations', readonly string[]>> = {
-  channels: [
-    'reports:evidenceBreakdown',
-    'reports:lossImpactSummary',
-    'reports:exportPdf',
-    'reports:exportCsv',
-  ],
-  markup: ['rpt-export-pdf', 'rpt-export-csv'],
+  channels: [],
+  markup: [],
   operations: [],
 };
