@@ -56,7 +56,7 @@ export function createFeedRow(): FeedRow {
       time.data = fmtTs(events.time[place] ?? null);
       dot.className = `recon-cat cat-${normalizeReconSourceCategory(textOf('category'))}`;
       type.show(textOf('eventType') || textOf('category'), textOf('eventType'));
-      conflict.hidden = !conflicts[place];
+      conflict.style.visibility = conflicts[place] ? '' : 'hidden'; // Quicker than taking it out of the layout.
       person.show(textOf('person'));
       device.show(textOf('device'));
       description.show(textOf('description') || textOf('title'), textOf('description'));
