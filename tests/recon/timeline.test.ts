@@ -89,6 +89,21 @@ test('the timeline, its list of events and the clips', async (t) => {
     assert.ok(row.y < list.y);
   });
 
+  await t.test('the wheel zooms around the playhead', async () => {
+    const widthOfClip = () =>
+      page.$eval(
+        '.recon-clip-bar:not(.recon-clip-bar--unplaced)',
+        (bar) => bar.getBoundingClientRect().width,
+      );
+    const [width, before] = [await widthOfClip(), await shown()];
+    const { x, y } = await pointOf(page, '#recon-lane');
+    await page.mouse.move(x, y);
+    await page.mouse.wheel({ deltaY: -120 });
+    await settled(page);
+    assert.equal(((await widthOfClip()) / width).toFixed(2), '1.25');
+    assert.deepEqual(await shown(), before);
+  });
+
   await t.test(
     'a row brings its time to the middle, and a drag of the list the time at its top',
     async () => {
