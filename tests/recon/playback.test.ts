@@ -63,6 +63,12 @@ test('videos come in, play in step and say what is wrong with them', { skip: noF
     assert.ok(clip);
     return { ...clip, start: clip.clipStartAt ?? '', end: clip.clipEndAt ?? '' };
   };
+  const saveField = async (field: string, text: string) => {
+    await page.$eval(field, (one) => (one as HTMLInputElement).select());
+    await page.keyboard.press('Backspace');
+    await page.type(field, text);
+    await press('#recon-drawer .btn-primary');
+  };
   const inStep = () => page.waitForFunction(isInStep);
   await page.evaluate(async () => {
     const { caseId } = await qelApi.caseCreate({ title: 'Night', autoCaseNumber: true });
@@ -84,14 +90,9 @@ test('videos come in, play in step and say what is wrong with them', { skip: noF
   await t.test('a typed start moves the end along, and a time that can’t be read is refused', async () => {
     const [{ start }, yard] = [await findClip('gate'), await findClip('yard')];
     await press(`.recon-clip-open[data-clip-id="${yard.id}"]`);
-    const typeStart = async (text: string) => {
-      await page.$eval('#recon-clip-start', (field) => (field as HTMLInputElement).select());
-      await page.type('#recon-clip-start', text);
-      await press('#recon-drawer .btn-primary');
-    };
-    await typeStart('tonight');
+    await saveField('#recon-clip-start', 'tonight');
     assert.equal(await newestToast(page), 'Enter a valid 24-hour clip start with its UTC offset.');
-    await typeStart(`${start.slice(0, 19).replace('T', ' ')} +00:00`);
+    await saveField('#recon-clip-start', `${start.slice(0, 19).replace('T', ' ')} +00:00`);
     const moved = await findClip('yard');
     assert.equal(moved.start, `${start.slice(0, 19)}.000Z`);
     assert.equal(Date.parse(moved.end) - Date.parse(moved.start), 10_000);
@@ -119,6 +120,26 @@ test('videos come in, play in step and say what is wrong with them', { skip: noF
     await press('#recon-video-grid [data-qel-action="recon-retry-clip"]');
     await until(page, 'document.querySelector("video")?.readyState > 2');
   });
+
+  await t.test(
+    'a new name leaves the start as it is, and an empty start takes the clip off the timeline',
+    async () => {
+      const hall = await findClip('hall');
+      const open = `.recon-clip-open[data-clip-id="${hall.id}"]`;
+      await press(open); // Moves the playhead to its start.
+      await saveField('#recon-clip-label', 'Hall');
+      assert.equal((await findClip('Hall')).start, hall.start);
+      await press(open);
+      await saveField('#recon-clip-start', '');
+      assert.deepEqual([(await findClip('Hall')).start, (await findClip('Hall')).end], ['', '']);
+      await press(open);
+      await press('#recon-drawer [title="Set start to current playhead"]');
+      assert.deepEqual(
+        [(await findClip('Hall')).start, (await findClip('Hall')).end],
+        [hall.start, hall.end],
+      );
+    },
+  );
 
   await t.test('nothing is cut off or out of reach in a small window', async () => {
     await page.setViewport({ width: 1100, height: 700 });

@@ -93,9 +93,8 @@ test('the timeline, its list of events and the clips', async (t) => {
     'a row brings its time to the middle, and a drag of the list the time at its top',
     async () => {
       const row = await pointOf(page, '.recon-feed-row:nth-child(5)');
-      const label = await page.$eval(
-        '.recon-feed-row:nth-child(5) .recon-feed-type',
-        (cell) => cell.textContent,
+      const label = await page.$eval('.recon-feed-row:nth-child(5) .recon-feed-type', (cell) =>
+        cell.textContent?.trim(),
       );
       await page.mouse.click(row.x, row.y);
       await settled(page);

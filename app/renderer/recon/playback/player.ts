@@ -19,8 +19,11 @@ const FULL_BEND_MS = 500;
 const SMALLEST_CHANGE = 0.004;
 /** After a seek, a video gets this long to come into step by its rate alone. */
 const REST_MS = 600;
-/** A video that falls behind so often in a row can't be decoded at this speed. */
+/** A video that falls behind again so soon after a seek, and so often in a row, can't be decoded at this speed. */
+const SOON_MS = 3000;
 const MOST_MISSES = 3;
+/** After this many stills, it is tried once more. */
+const MOST_STILLS = 12;
 
 /** How far a picture may be from the clock before it is sought, in seconds of the video. */
 const seekLimit = (speed: number): number => Math.max(0.5, 0.4 * speed);
@@ -64,6 +67,7 @@ export function keepInStep(video: HTMLVideoElement): (span: ClipSpan, isJump: bo
 
   function hold(seconds: number): void {
     if (!video.paused) video.pause();
+    misses = 0;
     if (seekingSince !== null || still === seconds) return; // A seek under way is followed by the newest one.
     still = seconds;
     seek(seconds);
@@ -74,15 +78,16 @@ export function keepInStep(video: HTMLVideoElement): (span: ClipSpan, isJump: bo
     still = Number.NaN;
     mustSeek ||= isJump;
     if (seekingSince !== null) return;
-    if (mustSeek || speed !== missedAtSpeed) misses = 0;
+    if (speed !== missedAtSpeed) misses = 0;
     missedAtSpeed = speed;
     const ahead = video.currentTime - seconds;
     if (mustSeek || (Math.abs(ahead) > seekLimit(speed) && frameTime() > restsUntil)) {
-      misses += 1;
+      misses =
+        mustSeek || frameTime() > restsUntil + SOON_MS ? 0 : (misses + 1) % (MOST_MISSES + MOST_STILLS);
       mustSeek = false;
       video.pause();
       seek(Math.min(seconds + ((seekTook + startTook) * speed) / 1000, video.duration));
-    } else if (video.paused && ahead * 1000 <= startTook * speed && misses <= MOST_MISSES) {
+    } else if (video.paused && ahead * 1000 <= startTook * speed && misses < MOST_MISSES) {
       lateAtStart = (-ahead * 1000) / speed;
       void start();
     }
@@ -110,7 +115,6 @@ export function keepInStep(video: HTMLVideoElement): (span: ClipSpan, isJump: bo
     late = Number.isNaN(late) ? now : late + (now - late) * 0.3; // Single pictures come up to a frame early or late.
     const distance = Math.abs(late);
     isSettled ||= distance < CLOSE_MS;
-    if (isSettled) misses = 0;
     const most = isSettled && distance < FAR_MS ? GENTLE : STRONG;
     const bend = distance < CLOSE_MS ? 0 : Math.max(-most, Math.min(most, late / FULL_BEND_MS));
     const rate = speed * (1 + bend);

@@ -36,7 +36,7 @@ export function videoPane({ clip }: ClipOnTimeline, events: PaneEvents): GridPan
       return pane;
     },
     draw(pane) {
-      const name = make('span', { class: 'truncate' }, nameOf(clip));
+      const name = make('span', { class: 'truncate', dir: 'auto' }, nameOf(clip));
       const pin = make('span', { title: 'Pinned' }, icon('thumbtack'));
       pane.querySelector('.recon-pane-badge--cam')?.replaceChildren(name, ...(clip.isPinned ? [pin] : []));
       if (media.state === 'preparing') drawProgress(pane, media.percent);
