@@ -5,7 +5,7 @@ import {
   createFileJobAuthority,
   type FileJobAuthority,
   markFileJobAuthorityRefusal,
-  runWithFileJobAuthority,
+  runRequest,
 } from '../../utils/files/index.ts';
 import type { AttachHandlers, Call, IpcAuthContext } from './call.ts';
 import type { IpcAuth } from './ipc-auth.ts';
@@ -39,7 +39,7 @@ export function createAuthenticatedIpcRegistrar(needs: Needs): IpcRegistrar {
     registered.add(channel);
     needs.channelHost.handle(channel, async (request, sent) => {
       const { call, authority } = admit(needs, channel, request, sent);
-      return runWithFileJobAuthority(authority, async () => {
+      return runRequest(authority, async () => {
         const wait = needs.beforeInvoke(channel, call, request);
         if (wait) {
           await wait;
