@@ -17,6 +17,7 @@ import { buildReconSessionSummaryHtml, type ReconSummary } from '../../../recon/
 import { getRuntimeCaseDbPassphrase } from '../../../workspace/encryption/case-db-security.ts';
 import { failDocument, printPackagePdf } from '../documents.ts';
 import type { PackageBuild, PackagePart } from '../export-state.ts';
+import { caseChanged } from '../prepare-export.ts';
 
 const FOLDER = 'Timeline Recon';
 const runReconJob = jobRunner<ReconJobs>('recon-job-worker.js');
@@ -28,11 +29,22 @@ export const reconstructions: PackagePart = {
   async add(build) {
     if (!build.requested.recon) return;
     build.emitProgress('Exporting Timeline Reconstruction');
-    await addSessions(build).catch(
+    await addUnchanged(build).catch(
       failDocument('Timeline Reconstruction', 'Timeline Reconstruction package export failed.'),
     );
   },
 };
+
+/** The events are read only now, so nothing may have changed since the rest of the case was read. */
+async function addUnchanged(build: PackageBuild): Promise<void> {
+  const { guard, bundle, retained } = build;
+  function assertUnchanged(): void {
+    if (guard.db.getLatestReconChangeId(bundle.case.id) !== retained.records.recon) throw caseChanged();
+  }
+  assertUnchanged();
+  await addSessions(build);
+  assertUnchanged();
+}
 
 interface PackagedSession extends Pick<ReconSummary, 'session' | 'sources' | 'clips' | 'events'> {
   readonly folder: string;
@@ -170,7 +182,7 @@ async function addSummary(build: PackageBuild, packaged: PackagedSession): Promi
     ...packaged,
     caseInfo: { ...bundle.case, classificationLabel },
     actor: guard.assertCurrent().actor,
-    generatedAt: new Date(),
+    generatedAt: build.readAt,
   });
   const title = 'Timeline Reconstruction';
   const rowCount = sources.length + clips.length;
