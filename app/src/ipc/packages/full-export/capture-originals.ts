@@ -10,6 +10,7 @@ import type { ExportSections } from '../../../shared/packages/export-result.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import type { MessageBox } from '../../../shell/shell.ts';
 import { freeBytes } from '../../../utils/files/index.ts';
+import { assertTakesFile } from '../../outputs/largest-file.ts';
 import { capturePackageOriginals, type PackageFacts } from '../../outputs/originals/package-originals.ts';
 import { reportPreviewCopy } from '../../outputs/originals/report-original-previews.ts';
 import type { Acknowledgment, CapturedExport, ExportedCase } from './export-state.ts';
@@ -45,7 +46,10 @@ export async function captureOriginals(exported: ExportedCase, destination: stri
       inPlace.filter(reportPreviewCopy('qualified_package')).length * STAGING_BYTES_PER_PREVIEW +
       largestMap +
       STAGING_MARGIN_BYTES,
-    admit: (facts) => admitPackage(requested, { ...facts, generatedEntries }, freeBytes(destination)),
+    async admit(facts) {
+      admitPackage(requested, { ...facts, generatedEntries }, freeBytes(destination));
+      if (requested.compressedPackage) await assertTakesFile(destination, facts.payloadBytes);
+    },
   });
   const legacyThumbnails = inventory.entries.filter(
     ({ classification }) => classification === 'legacy_derivative',

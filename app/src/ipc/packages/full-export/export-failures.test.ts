@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
 import { hideFfmpeg } from '../../../../../tests/lacking.ts';
 import {
   cancelFileJob,
@@ -155,6 +156,16 @@ const FAULTS: [string, (ws: Case, t: TestContext) => unknown, RegExp, object?][]
       t.after(() => [t.mock.restoreAll(), syncBuiltinESMExports()]);
     },
     /failed: There is insufficient free space/,
+  ],
+  [
+    'a drive that takes no file of 4 GiB',
+    (ws, t) => {
+      ws.addFile('video.mp4');
+      fs.truncateSync(join(ws.state.evidenceRoot, 'C-1/video.mp4'), 2 ** 32);
+      t.mock.method(fs, 'statfsSync', () => ({ bavail: 2n ** 40n, bsize: 1n }));
+      pretendFatVolume(t);
+    },
+    /This drive takes no files above 4 GB\. Save as a folder, or use another drive\./,
   ],
   [
     'a read-only drive',
