@@ -8,6 +8,7 @@ type LongRequest =
   | 'caseMapStateSet'
   | 'dbBackup'
   | 'dbRestore'
+  | 'globalSearch'
   | 'graphGetAllData'
   | 'incidentMapExportPdf'
   | 'reconClipAdd'

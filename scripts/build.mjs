@@ -128,6 +128,8 @@ async function buildFrom(sources, forHost) {
     }),
     build({ ...page, format: 'iife', entryPoints: ['app/page-bridge.ts'], outdir: buildFolder }),
     buildPage(renderer),
+    // A worker of the page is one file that needs nothing else.
+    build({ ...page, format: 'iife', entryPoints: ['app/renderer/heat/heat-painter.ts'], outdir: renderer }),
     buildMapRuntime(root, join(renderer, 'map-runtime')),
     // A printed document can load no file, so it carries the page's fonts as data URIs.
     build({

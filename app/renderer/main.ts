@@ -7,6 +7,7 @@ import { caseModules } from './cases/modules.ts';
 import { custodyModules } from './custody/modules.ts';
 import { evidenceModules } from './evidence/modules.ts';
 import { graphModules } from './graph/modules.ts';
+import { heatModules } from './heat/modules.ts';
 import { mapsModules } from './maps/modules.ts';
 import { packageModules } from './packages/modules.ts';
 import { applyStaticBranding } from './page/branding.ts';
@@ -23,6 +24,9 @@ import { createPageState } from './page/state.ts';
 import { startStyleHydration } from './page/style-hydration.ts';
 import { switchView } from './page/switch-view.ts';
 import { showToast } from './page/toasts.ts';
+import { reconModules } from './recon/modules.ts';
+import { reportModules } from './reports/modules.ts';
+import { searchModules } from './search/modules.ts';
 import { settingsModules } from './settings/modules.ts';
 import { statementModules } from './statements/modules.ts';
 import { workstreamModules } from './workstream/modules.ts';
@@ -62,6 +66,10 @@ const areas = [
   packageModules,
   graphModules,
   mapsModules,
+  reconModules,
+  heatModules,
+  reportModules,
+  searchModules,
   settingsModules,
 ];
 for (const module of areas.flat()) module.init(context);

@@ -1,25 +1,6 @@
 /** What is named already and has no answer yet. This list only shrinks: remove a name when you build it. */
 export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations', readonly string[]>> = {
-  channels: [
-    'reports:evidenceBreakdown',
-    'reports:lossImpactSummary',
-    'reports:exportPdf',
-    'reports:exportCsv',
-    'recon:mapArtifactList',
-    'recon:mapClipList',
-    'recon:mapClipScene',
-    'recon:mapClipAdd',
-    'recon:mapClipUpdate',
-    'recon:mapClipRemove',
-    'globalSearch:query',
-  ],
-  markup: [
-    'rpt-export-pdf',
-    'rpt-export-csv',
-    'global-heat-export-pdf',
-    'global-heat-fit',
-    'global-heat-refresh',
-    'recon-new-session',
-  ],
+  channels: [],
+  markup: [],
   operations: [],
 };

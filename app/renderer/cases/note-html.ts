@@ -1,5 +1,6 @@
 import { ALLOWED_TAGS, DROP_WITH_CONTENT, NOTE_SIZES } from '../../src/shared/note-sanitiser.ts';
 import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
+import { unescapeHtml } from '../../src/shared/text.ts';
 
 /** Reduces HTML to the text and formatting that a note allows. */
 export const normalizeNoteHtml = (html: string | null | undefined): string => noteIn(parseHtml(html));
@@ -82,19 +83,11 @@ function copyMarks(source: Element, copy: Element): void {
   if (source.getAttribute(MARKER_ATTRIBUTE) === '1') copy.setAttribute(MARKER_ATTRIBUTE, '1');
 }
 
-const CHARACTERS: Readonly<Record<string, string>> = {
-  '&amp;': '&',
-  '&lt;': '<',
-  '&gt;': '>',
-  '&quot;': '"',
-  '&#39;': "'",
-  '&nbsp;': ' ',
-};
-
 export const htmlToPlainText = (html: string | null | undefined): string =>
-  normalizeNoteHtml(html)
-    .replace(/<\/div>|<\/p>|<br>/g, '\n')
-    .replace(/<[^>]*>/g, '')
-    .replace(/&(?:amp|lt|gt|quot|#39|nbsp);/g, (reference) => CHARACTERS[reference] ?? reference)
+  unescapeHtml(
+    normalizeNoteHtml(html)
+      .replace(/<\/div>|<\/p>|<br>/g, '\n')
+      .replace(/<[^>]*>/g, ''),
+  )
     .replace(/\n{3,}/g, '\n\n')
     .trim();

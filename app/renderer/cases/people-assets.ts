@@ -1,5 +1,5 @@
 import { el, icon, make } from '../page/elements.ts';
-import { fillTable } from '../page/long-table.ts';
+import { fillTable, revealTableRow } from '../page/long-table.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLoaded } from '../page/open-case.ts';
 import { provide } from '../page/operations.ts';
@@ -12,6 +12,8 @@ declare module '../page/operations.ts' {
   interface PageOperations {
     /** Shows one kind of the case's people and assets. */
     paTab(kind: PartyKind): void;
+    /** Shows one of them in its list, beside the case. */
+    showParty(kind: PartyKind, key: string): void;
   }
 }
 
@@ -23,7 +25,7 @@ const drawn = new WeakMap<HTMLElement, { readonly kind: PartyKind; readonly part
 /** The People & Assets lists in the case's side panel. */
 export const qelPeopleAssetsUi = Object.freeze({
   init(): void {
-    provide({ paTab });
+    provide({ paTab, showParty });
     onCaseLoaded(draw);
     onMarkup('data-qel-action', {
       'pa-tab': ({ dataset }) => paTab(dataset.paTab as PartyKind),
@@ -44,6 +46,15 @@ export const qelPeopleAssetsUi = Object.freeze({
 function paTab(kind: PartyKind): void {
   shownKind = kind;
   draw();
+}
+
+function showParty(kind: PartyKind, key: string): void {
+  el('case-workspace').classList.remove('right-collapsed');
+  paTab(kind);
+  const list = el('pa-content');
+  list.querySelector('.active')?.classList.remove('active');
+  const index = partiesOf(kind).findIndex((party, place) => keyOf(party, place) === key);
+  if (index >= 0) revealTableRow(list, index)?.classList.add('active');
 }
 
 function draw(): void {

@@ -1,72 +1,111 @@
 import { messageOf } from '../../src/shared/errors.ts';
-import type { MapView } from '../../src/shared/maps/projection.ts';
+import { moveView } from '../../src/shared/maps/map-frame.ts';
+import type { MapView, PixelPoint } from '../../src/shared/maps/projection.ts';
+import { el } from '../page/elements.ts';
+import type { Gesture } from '../page/pointer-gestures.ts';
 import { type BasemapHandle, QelBasemapAdapter } from './basemap.ts';
 import { basemapRuntime, loadBasemapRuntime } from './basemap-runtime.ts';
-import { drawMap } from './state.ts';
 
 const SLOW_FRAME_MS = 50;
 /** A single slow frame may only mean that a part of the map has arrived. */
 const SLOW_FRAMES = 3;
 
-let basemap: BasemapHandle | undefined;
-let drawnView: MapView | undefined;
-let hasFailed = false;
-let slowFrames = 0;
+interface BasemapLayerOptions {
+  /** The id of the element to fill. Its parent holds all that moves with the map. */
+  readonly container: string;
+  /** The view's name, for the log. */
+  readonly name: string;
+  /** Runs when the basemap is there, has been drawn or has failed. */
+  readonly changed: () => void;
+}
 
-/** Draws the basemap under the items as soon as the map renderer has loaded. `isWanted` is asked when it has. */
-export async function openBasemap(view: () => MapView, isWanted: () => boolean): Promise<void> {
-  await loadBasemapRuntime();
-  if (basemap || !isWanted()) return;
-  hasFailed = !basemapRuntime();
-  try {
-    if (!hasFailed) basemap = createBasemap(view());
-  } catch (error) {
-    fail(error);
+/** The basemap under a view's own canvas. */
+export interface BasemapLayer {
+  /** Draws the basemap as soon as the map renderer has loaded. `isWanted` is asked when it has. */
+  open(view: () => MapView, isWanted: () => boolean): Promise<void>;
+  /** Releases the graphics memory that only a shown map needs. */
+  close(): void;
+  /** To be called in each frame, just before the view draws on its canvas. */
+  move(view: MapView): void;
+  /** The map follows the pointer until its release. */
+  drag(start: PixelPoint, view: () => MapView, setView: (view: MapView) => void): Gesture;
+  /** Whether some of the map's data couldn't be loaded or drawn. */
+  hasFailed(): boolean;
+}
+
+export function createBasemapLayer({ container, name, changed }: BasemapLayerOptions): BasemapLayer {
+  let basemap: BasemapHandle | undefined;
+  let drawnView: MapView | undefined;
+  let hasFailed = false;
+  let slowFrames = 0;
+
+  const createBasemap = (view: MapView): BasemapHandle =>
+    QelBasemapAdapter.create({
+      container,
+      view,
+      theme: 'light',
+      onReady() {
+        hasFailed = false;
+        changed();
+      },
+      onError(error) {
+        fail(error);
+        changed();
+      },
+    });
+
+  function fail(error: unknown): void {
+    hasFailed = true;
+    const code = /^QEL_MAP_[A-Z\d_]+$/.exec(messageOf(error))?.[0] ?? 'QEL_MAP_RENDER_ERROR';
+    console.warn(`[QEL Maps] ${name} failed.`, { code });
   }
-  drawMap();
-}
 
-const createBasemap = (view: MapView): BasemapHandle =>
-  QelBasemapAdapter.create({
-    container: 'maps-tile-layer',
-    view,
-    theme: 'light',
-    onReady() {
-      hasFailed = false;
-      drawMap();
+  return {
+    async open(view, isWanted) {
+      await loadBasemapRuntime();
+      if (basemap || !isWanted()) return;
+      hasFailed = !basemapRuntime();
+      try {
+        if (!hasFailed) basemap = createBasemap(view());
+      } catch (error) {
+        fail(error);
+      }
+      changed();
     },
-    onError(error) {
-      fail(error);
-      drawMap();
+    close() {
+      basemap?.destroy();
+      basemap = undefined;
+      drawnView = undefined;
     },
-  });
-
-function fail(error: unknown): void {
-  hasFailed = true;
-  const code = /^QEL_MAP_[A-Z\d_]+$/.exec(messageOf(error))?.[0] ?? 'QEL_MAP_RENDER_ERROR';
-  console.warn('[QEL Maps] Incident Map failed.', { code });
+    move(view) {
+      if (!basemap || view === drawnView) return;
+      drawnView = view;
+      basemap.setView(view);
+      const start = performance.now();
+      requestAnimationFrame(() => {
+        slowFrames = performance.now() - start > SLOW_FRAME_MS ? slowFrames + 1 : 0;
+      });
+    },
+    drag(start, view, setView) {
+      const layers = el(container).parentElement as HTMLElement;
+      /** Where the pointer was when the map was drawn last, and where it is now. */
+      let [drawn, now] = [start, start];
+      function show(): void {
+        layers.style.translate = '';
+        setView(moveView(view(), { x: now.x - drawn.x, y: now.y - drawn.y }));
+        drawn = now;
+      }
+      return {
+        move(at) {
+          now = at;
+          if (slowFrames < SLOW_FRAMES) return show();
+          // Drawing such a basemap anew in each frame, as without a graphics card, would stutter. The picture moves as a
+          // whole until the release.
+          layers.style.translate = `${Math.round(at.x - drawn.x)}px ${Math.round(at.y - drawn.y)}px`;
+        },
+        end: show,
+      };
+    },
+    hasFailed: () => hasFailed,
+  };
 }
-
-/** Releases the graphics memory that only a shown map needs. */
-export function closeBasemap(): void {
-  basemap?.destroy();
-  basemap = undefined;
-  drawnView = undefined;
-}
-
-/** To be called in each frame, just before the items are drawn. */
-export function moveBasemap(view: MapView): void {
-  if (!basemap || view === drawnView) return;
-  drawnView = view;
-  basemap.setView(view);
-  const start = performance.now();
-  requestAnimationFrame(() => {
-    slowFrames = performance.now() - start > SLOW_FRAME_MS ? slowFrames + 1 : 0;
-  });
-}
-
-/** Whether the basemap can't be drawn in each frame, as on a computer without a graphics card. */
-export const isBasemapSlow = (): boolean => slowFrames >= SLOW_FRAMES;
-
-/** Whether some of the map's data couldn't be loaded or drawn. */
-export const hasBasemapFailed = (): boolean => hasFailed;

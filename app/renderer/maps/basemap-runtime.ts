@@ -1,4 +1,5 @@
 import { messageOf } from '../../src/shared/errors.ts';
+import { workerAddress } from '../page/worker-address.ts';
 
 type Renderer = typeof import('./runtime/map-renderer.ts');
 type StyleLayers = typeof import('./runtime/protomaps-style-layers.ts');
@@ -35,15 +36,9 @@ async function load(): Promise<void> {
   const [renderer, styleLayers, worker] = await Promise.all([
     import(addressOf('map-renderer.js')) as Promise<Renderer>,
     import(addressOf('protomaps-style-layers.js')) as Promise<StyleLayers>,
-    location.protocol === 'file:' ? asBlob(addressOf('map-worker.js')) : addressOf('map-worker.js'),
+    workerAddress('map-runtime/map-worker.js'),
   ]);
   renderer.setWorkerUrl(worker);
   runtime = { ...renderer, ...styleLayers };
   dispatchEvent(new Event('qel-basemap-ready'));
-}
-
-/** The window's page may start no worker from a file. The renderer takes the ending to mean a classic script. */
-async function asBlob(address: string): Promise<string> {
-  const script = await (await fetch(address)).text();
-  return `${URL.createObjectURL(new Blob([script], { type: 'text/javascript' }))}#.cjs`;
 }

@@ -1,13 +1,13 @@
 import type { MapItem } from '../../src/shared/cases/map-records.ts';
 import { markerViewOn } from '../../src/shared/maps/building-plan.ts';
 import { getFittedMapViewForItems } from '../../src/shared/maps/fitted-view.ts';
-import { createMapFrame, type MapFrame, moveView } from '../../src/shared/maps/map-frame.ts';
+import { createMapFrame, type MapFrame } from '../../src/shared/maps/map-frame.ts';
 import type { MapScene } from '../../src/shared/maps/map-scene.ts';
 import type { MapView, PixelPoint } from '../../src/shared/maps/projection.ts';
 import { type CanvasSurface, createCanvasSurface } from '../page/canvas-surface.ts';
 import { el } from '../page/elements.ts';
 import type { Gesture } from '../page/pointer-gestures.ts';
-import { isBasemapSlow, moveBasemap } from './basemap-layer.ts';
+import { createBasemapLayer } from './basemap-layer.ts';
 import { draftedDetails } from './drafts.ts';
 import { onIconLoaded } from './drawing/icons.ts';
 import { createScenePainter } from './drawing/scene-painter.ts';
@@ -16,10 +16,15 @@ import { drawPlan, drawPlanHandles } from './plan/draw-plan.ts';
 import { dropPlanImage, onPlanImage } from './plan/plan-image.ts';
 import { drawnPlan, uprightPlan } from './plan/shown-plan.ts';
 import { movePins } from './playback.ts';
-import { isEditable, maps, openBundle } from './state.ts';
+import { drawMap, isEditable, maps, openBundle } from './state.ts';
 
 let surface: CanvasSurface;
 const drawScene = createScenePainter();
+export const basemap = createBasemapLayer({
+  container: 'maps-tile-layer',
+  name: 'Incident Map',
+  changed: drawMap,
+});
 
 /** Prepares the canvas of the Incident Map. */
 export function openMapCanvas(): void {
@@ -72,7 +77,7 @@ function draw(painter: CanvasRenderingContext2D): boolean {
   const plan = drawnPlan(frame.view.zoom);
   const isPlanAlone = maps.planFocus !== null || plan?.viewMode === 'interior';
   el('maps-canvas').classList.toggle('is-interior-plan', isPlanAlone);
-  if (!isPlanAlone) moveBasemap(frame.view);
+  if (!isPlanAlone) basemap.move(frame.view);
   // A plan that is shown alone is opaque, as in the picture of a locked map.
   if (plan) drawPlan(painter, plan, frame, isPlanAlone ? 1 : plan.opacity);
   drawScene(painter, scene, {
@@ -85,22 +90,4 @@ function draw(painter: CanvasRenderingContext2D): boolean {
 }
 
 /** The map follows the pointer until its release. */
-export function dragMap(start: PixelPoint): Gesture {
-  const layers = el('maps-layers');
-  /** Where the pointer was when the map was drawn last, and where it is now. */
-  let [drawn, now] = [start, start];
-  function show(): void {
-    layers.style.translate = '';
-    setMapView(moveView(currentView(), { x: now.x - drawn.x, y: now.y - drawn.y }));
-    drawn = now;
-  }
-  return {
-    move(at) {
-      now = at;
-      if (!isBasemapSlow()) return show();
-      // Drawing such a basemap anew in each frame would stutter, so the picture moves as a whole until the release.
-      layers.style.translate = `${Math.round(at.x - drawn.x)}px ${Math.round(at.y - drawn.y)}px`;
-    },
-    end: show,
-  };
-}
+export const dragMap = (start: PixelPoint): Gesture => basemap.drag(start, currentView, setMapView);

@@ -4,8 +4,7 @@ import { el } from '../page/elements.ts';
 import { onCaseLeft, onCaseLoaded } from '../page/open-case.ts';
 import { getCurrentView } from '../page/switch-view.ts';
 import type { ViewEntry } from '../page/view-work.ts';
-import { closeBasemap, openBasemap } from './basemap-layer.ts';
-import { currentView, openMapCanvas, redrawCanvas } from './canvas.ts';
+import { basemap, currentView, openMapCanvas, redrawCanvas } from './canvas.ts';
 import { qelMapChanges } from './changes.ts';
 import { qelMapDrafts } from './drafts.ts';
 import { qelMapItemList } from './item-list.ts';
@@ -84,14 +83,14 @@ export const needsCase = true;
 
 export function enter({ isCurrent }: ViewEntry): void {
   drawMap();
-  void openBasemap(currentView, isCurrent);
+  void basemap.open(currentView, isCurrent);
 }
 
 export function leave(): void {
   closePopover();
   stopMapMotion();
   dropPlanImage();
-  closeBasemap();
+  basemap.close();
 }
 
 /** After each load of the case, which may bring another workspace, or lack the selected item. */

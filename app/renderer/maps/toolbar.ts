@@ -3,7 +3,7 @@ import { countOf } from '../../src/shared/text.ts';
 import { el, make } from '../page/elements.ts';
 import { isBeingChosen } from '../page/keyboard-choices.ts';
 import { onMarkup } from '../page/markup.ts';
-import { hasBasemapFailed } from './basemap-layer.ts';
+import { basemap } from './canvas.ts';
 import { finishMapPath, setMapsMode } from './changes.ts';
 import { mapItems, selectedMapItem } from './items.ts';
 import { zoomMap } from './plan/plan-focus.ts';
@@ -45,7 +45,7 @@ function drawToolbar(): void {
   el<HTMLButtonElement>('maps-finish-path').disabled = maps.pathPoints.length < 2;
   el('maps-empty-overlay').hidden = items.length + maps.unstored.size + maps.pathPoints.length > 0;
   const status = STATUS[maps.mode];
-  el('maps-status-strip').textContent = hasBasemapFailed() ? `${status} ${INCOMPLETE_BASEMAP}` : status;
+  el('maps-status-strip').textContent = basemap.hasFailed() ? `${status} ${INCOMPLETE_BASEMAP}` : status;
 }
 
 function summary(): string {

@@ -10,19 +10,28 @@ export interface ListRow {
   draw(): HTMLElement;
 }
 
-const lists = new WeakMap<HTMLElement, (rows: readonly ListRow[]) => void>();
+interface GrowingList {
+  show(rows: readonly ListRow[]): void;
+  reveal(key: ListRow['key']): HTMLElement | undefined;
+}
+
+const lists = new WeakMap<HTMLElement, GrowingList>();
 
 /**
  * Shows a long list whose rows differ in height: one batch at first, and more as the user scrolls near the edge. With
  * `fromEnd` the list starts with its last rows and grows upwards. Unchanged rows stay in place, and the focus is kept.
  */
 export function showRows(body: HTMLElement, rows: readonly ListRow[], { fromEnd = false } = {}): void {
-  const show = lists.get(body) ?? createGrowingList(body, fromEnd);
-  lists.set(body, show);
-  show(rows);
+  const list = lists.get(body) ?? createGrowingList(body, fromEnd);
+  lists.set(body, list);
+  list.show(rows);
 }
 
-function createGrowingList(body: HTMLElement, fromEnd: boolean): (rows: readonly ListRow[]) => void {
+/** Scrolls a row of a list filled by `showRows` into view, and returns it. The row may not be drawn yet. */
+export const revealRow = (body: HTMLElement, key: ListRow['key']): HTMLElement | undefined =>
+  lists.get(body)?.reveal(key);
+
+function createGrowingList(body: HTMLElement, fromEnd: boolean): GrowingList {
   let rows: readonly ListRow[] = [];
   let drawn = new Map<ListRow['key'], HTMLElement>();
   let limit = BATCH;
@@ -59,9 +68,20 @@ function createGrowingList(body: HTMLElement, fromEnd: boolean): (rows: readonly
     target?.focus({ preventScroll: true });
   }
 
-  return (given) => {
-    rows = given;
-    if (rows.length <= BATCH) limit = BATCH;
-    draw(true);
+  return {
+    show(given) {
+      rows = given;
+      if (rows.length <= BATCH) limit = BATCH;
+      draw(true);
+    },
+    reveal(key) {
+      const place = rows.findIndex((row) => row.key === key);
+      if (place < 0) return undefined;
+      limit = Math.max(limit, fromEnd ? rows.length - place : place + 1);
+      draw(false);
+      const row = drawn.get(key);
+      row?.scrollIntoView({ block: 'nearest' });
+      return row;
+    },
   };
 }

@@ -3,6 +3,8 @@ const FIRST_ROWS = 60;
 const ROWS_AHEAD = 60;
 
 const observers = new WeakMap<Element, IntersectionObserver>();
+/** Draws the rows of a table up to this count. */
+const drawers = new WeakMap<Element, (count: number) => void>();
 
 /**
  * Fills a table or list whose rows have one height. Rows are drawn as they scroll near; a spacer row stands in for
@@ -31,6 +33,7 @@ export function fillTable<Item>(
   }
 
   drawUntil(FIRST_ROWS);
+  drawers.set(body, drawUntil);
   if (!rest.isConnected) return;
   const observer = new IntersectionObserver(
     ([entry]) => {
@@ -44,4 +47,12 @@ export function fillTable<Item>(
   );
   observer.observe(rest);
   observers.set(body, observer);
+}
+
+/** Scrolls the row of this index into view, and returns it. `fillTable` has filled the table. */
+export function revealTableRow(body: HTMLElement, index: number): Element | undefined {
+  drawers.get(body)?.(index + 1);
+  const row = body.children[index];
+  row?.scrollIntoView({ block: 'nearest' });
+  return row;
 }

@@ -13,7 +13,7 @@ let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 
 const opened = createEvent<[caseId: number]>();
 const left = createEvent();
-const gone = createEvent();
+const gone = createEvent<[caseId: number]>();
 const loaded = createEvent<[bundle: CaseBundle]>();
 
 /** Runs when the user has opened a case. */
@@ -212,7 +212,7 @@ function dropPurgedCase(caseId: number): void {
   const { state } = context;
   state.cases = state.cases.filter(({ id }) => id !== caseId);
   if (state.activeCaseId === caseId) forgetCase();
-  gone.emit();
+  gone.emit(caseId);
 }
 
 function forgetCase(): void {

@@ -154,7 +154,6 @@ export const VIEWS: Readonly<Record<ViewName, View>> = {
   'global-heatmap': {
     title: 'Global Heat Map',
     navItem: 'nav-global-heatmap',
-    loading: 'Loading global heat-map data...',
     buttons: [
       {
         label: 'Export PDF',

@@ -5,7 +5,7 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, onCaseLeft, onCaseSections } from '../page/open-case.ts';
-import { after, perform } from '../page/operations.ts';
+import { after, perform, provide } from '../page/operations.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
 import { afterSwitchView } from '../page/switch-view.ts';
 import { createStatementDrafts, showStoredStatus } from './statement-drafts.ts';
@@ -18,6 +18,13 @@ import {
   showTypedState,
   syncEditability,
 } from './statement-sheet.ts';
+
+declare module '../page/operations.ts' {
+  interface PageOperations {
+    /** Shows one revision among the statements of the open case. */
+    openStatement(id: number): Promise<void>;
+  }
+}
 
 interface Pane {
   rows: readonly StatementRecord[];
@@ -53,6 +60,7 @@ export const qelStatementWorkspaceUi = Object.freeze({
       (bundle) => showPeople(bundle.case.people),
     );
     after('notesTab', openIfShown);
+    provide({ openStatement });
     afterSwitchView((view) => view === 'case' && openIfShown());
     onSettleEdits(flushPendingSave);
     onMarkup('data-qel-action', {
@@ -113,6 +121,19 @@ export async function showStatement(record: StatementRecord): Promise<void> {
   showRecord(record);
   keepRow(record);
   await loadStatements();
+}
+
+async function openStatement(id: number): Promise<void> {
+  const isSameCase = followCase();
+  if (!(await flushPendingSave())) return;
+  try {
+    const record = await context.api.statementGet(id);
+    if (!record || !isSameCase()) return;
+    perform('notesTab', 'statements');
+    await showStatement(record);
+  } catch (error) {
+    if (isSameCase()) context.showToast(formatActionError('Statement load', error), 'error');
+  }
 }
 
 /** Puts a stored revision into the list, in the host's order. */

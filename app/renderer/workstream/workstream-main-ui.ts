@@ -2,7 +2,7 @@ import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import { countOf } from '../../src/shared/text.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
-import { showRows } from '../page/growing-list.ts';
+import { revealRow, showRows } from '../page/growing-list.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
 import { loadActiveCaseBundle, onCaseLeft, onCaseSections } from '../page/open-case.ts';
@@ -19,6 +19,8 @@ declare module '../page/operations.ts' {
   interface PageOperations {
     /** Redraws the Workstream view, if it is shown. */
     renderWorkstreamFull(): void;
+    /** Opens the Workstream view at one entry of the open case, whatever filter was set. */
+    showWorkstreamEntry(tab: WorkstreamTab, id: number): void;
   }
 }
 
@@ -26,11 +28,14 @@ let context: Pick<PageContext, 'state'>;
 /** The filters apply to every case until the session ends. */
 const filters: Record<WorkstreamTab, string> = { findings: 'all', tasks: 'all', comments: 'all' };
 
+/** The entry that the view's next opening shows. */
+let wanted: { readonly tab: WorkstreamTab; readonly id: number } | undefined;
+
 /** The Workstream view: its counters, filters and three lists. */
 export const qelWorkstreamMainUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
-    provide({ renderWorkstreamFull });
+    provide({ renderWorkstreamFull, showWorkstreamEntry });
     provideView('workstream', { enter });
     onCaseSections(({ findings, tasks, comments }) => [findings, tasks, comments], renderWorkstreamFull);
     onCaseLeft(clear);
@@ -52,6 +57,8 @@ async function enter({ isCurrent }: ViewEntry): Promise<void> {
   if (!perform('ensureActiveCaseOrRedirect')) return;
   el('wkst-failure').hidden = true;
   renderWorkstreamFull();
+  if (wanted) revealRow(el(`wkst-${wanted.tab}`), wanted.id)?.classList.add('active');
+  wanted = undefined;
   try {
     await loadActiveCaseBundle();
   } catch (error) {
@@ -60,6 +67,12 @@ async function enter({ isCurrent }: ViewEntry): Promise<void> {
     el('wkst-failure-text').textContent = `The case could not be loaded: ${hostMessageOf(error)}`;
     el('wkst-failure').hidden = false;
   }
+}
+
+function showWorkstreamEntry(tab: WorkstreamTab, id: number): void {
+  setWorkstreamFilter(tab, 'all');
+  wanted = { tab, id };
+  perform('switchWorkstreamTab', tab);
 }
 
 function clear(): void {

@@ -4,6 +4,7 @@ import { createPurgeAuthorization, installForensicIntegrityTriggers } from './fo
 import { installPackageVersionIntegrity, type PackageVersionIntegrity } from './package-version-integrity.ts';
 import { prepareStatements } from './prepared-statements.ts';
 import { migrateDatabase } from './schema/migrate.ts';
+import { searchForm } from './search/search-pattern.ts';
 import { prepareConnection } from './sqlite-driver.ts';
 import { type CaseUnit, createCaseUnit } from './unit-of-work.ts';
 
@@ -31,9 +32,3 @@ export function prepareCaseDatabase(db: Database): CaseDatabase {
 
   return { unit: createCaseUnit(db, prepareStatements(db), purge), packageVersions };
 }
-
-/** Ignores letter case and Unicode composition. */
-const searchForm = (value: unknown): string =>
-  String(value ?? '')
-    .normalize('NFC')
-    .toLowerCase();

@@ -29,6 +29,7 @@ import { registerPackageArea } from './packages/register.ts';
 import { registerReconArea } from './recon/register.ts';
 import { createPdfPrinter } from './reports/pdf-printer.ts';
 import { registerReportArea } from './reports/register.ts';
+import { prepareSearch, registerSearchArea } from './search/register.ts';
 import { registerSettingsArea } from './settings/register.ts';
 import { registerStatementArea } from './statements/register.ts';
 import { startBackgroundWork } from './workspace/background-work.ts';
@@ -121,6 +122,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
     getDefaultEvidenceRoot: () => join(dataDir, 'evidence'),
   });
   const stops: (() => Promise<unknown>)[] = [];
+  const bootstrap = createWorkspaceBootstrap({ dataDir, caseDb, settings, migrateCustodyMedia });
   const context: IpcHandlerContext = {
     attach,
     shell,
@@ -138,7 +140,11 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
     authDb,
     settings,
     exportPlanning: createExportPlanningService({ ensureDb: caseDb.ensureDb, settings }),
-    runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings, migrateCustodyMedia }),
+    runBootstrapOnce: async () => {
+      const opened = await bootstrap();
+      prepareSearch(caseDb);
+      return opened;
+    },
     damagedWorkspace: createDamagedWorkspace({ dataDir, caseDb, recovery }),
     results: createIpcMutationService({ ensureDb: caseDb.ensureDb, logger: log }),
     printer: createPdfPrinter(shell, localStateDir),
@@ -160,6 +166,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
   registerReportArea(context);
   registerReconArea(context);
   registerGraphArea(context);
+  registerSearchArea(context);
   registerSettingsArea(context);
   registerBackupArea(context);
 

@@ -10,6 +10,42 @@ const ENTITIES: Readonly<Record<string, string>> = {
 export const escapeHtml = (value: unknown): string =>
   String(value ?? '').replace(/[&<>"']/g, (character) => ENTITIES[character] as string);
 
+const CHARACTERS: Readonly<Record<string, string>> = {
+  '&amp;': '&',
+  '&lt;': '<',
+  '&gt;': '>',
+  '&quot;': '"',
+  '&#39;': "'",
+  '&apos;': "'",
+  '&nbsp;': ' ',
+};
+
+/** Replaces the character references that an editor writes. */
+export const unescapeHtml = (html: string): string =>
+  html.replace(/&(?:amp|lt|gt|quot|#39|apos|nbsp);/g, (reference) => CHARACTERS[reference] ?? reference);
+
+const INLINE_TAG = /<\/?(?:b|em|font|i|s|span|strong|u)\b[^<>]*>/gi;
+const TAG = /<\/?[a-z][^<>]*>/gi;
+
+/** The words of a stored note or statement in one line, as they are searched and quoted. */
+export const wordsOfHtml = (html: string): string =>
+  unescapeHtml(html.replace(INLINE_TAG, '').replace(TAG, ' '))
+    .replace(/\s\s+|[^\S ]/g, ' ') // Much faster than to replace each single blank by itself.
+    .trim();
+
+/** How much of a long text an excerpt shows before the place that it is about. */
+const LEAD = 40;
+
+/** At most so many characters of the text, among them those at this place. */
+export function excerptAt(text: string, place: number, length: number): string {
+  if (text.length <= length) return text;
+  const start = place > length / 2 ? place - LEAD : 0;
+  const end = start + length;
+  // An emoji that was cut in two would leave half a character.
+  const piece = text.slice(start, end).replace(/^[\udc00-\udfff]|[\ud800-\udbff]$/g, '');
+  return `${start ? '…' : ''}${piece}${end < text.length ? '…' : ''}`;
+}
+
 const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 
 /** A size in bytes as people read it: "1023 B", "1.5 KB", "10 KB". */

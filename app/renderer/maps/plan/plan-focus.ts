@@ -1,6 +1,6 @@
 import type { MapPlanRevision } from '../../../src/shared/cases/map-records.ts';
 import { planOnScreen } from '../../../src/shared/maps/building-plan.ts';
-import { type MapFrame, moveView, zoomAbout } from '../../../src/shared/maps/map-frame.ts';
+import { type MapFrame, moveView, roundZoom, zoomTo } from '../../../src/shared/maps/map-frame.ts';
 import { MAX_ZOOM, type MapView, MIN_ZOOM, type PixelPoint } from '../../../src/shared/maps/projection.ts';
 import { distanceBetween } from '../../../src/shared/maps/shapes.ts';
 import { el } from '../../page/elements.ts';
@@ -17,7 +17,7 @@ const clamp = (value: number, least: number, most: number): number => Math.min(m
 export function zoomMap(levels: number, at?: PixelPoint): void {
   const frame = currentFrame();
   const { zoom } = frame.view;
-  const wanted = Math.round((zoom + levels) * 1000) / 1000;
+  const wanted = roundZoom(zoom + levels);
   const plan = renderedPlan();
   if (maps.planFocus && levels < 0 && wanted < maps.planFocus.baseZoom) {
     leavePlanFocus();
@@ -32,8 +32,8 @@ export function zoomMap(levels: number, at?: PixelPoint): void {
     enterPlanFocus()
   )
     return;
-  const next = clamp(wanted, MIN_ZOOM, maps.planFocus && plan ? focusZoomLimit(plan, frame) : MAX_ZOOM);
-  if (next !== zoom) setMapView(zoomAbout(frame, at ?? { x: frame.width / 2, y: frame.height / 2 }, next));
+  const limit = maps.planFocus && plan ? focusZoomLimit(plan, frame) : MAX_ZOOM;
+  setMapView(zoomTo(frame, wanted, at, limit));
 }
 
 /** One level beyond the image's own resolution. */

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { GraphData, GraphEdge, GraphNode } from '../../shared/graph/graph-data.ts';
 import { openTestDatabase } from '../test-database.ts';
+import { createRandom } from '../test-random.ts';
 import { buildGraph } from './build-graph.ts';
 import { findConnections } from './connections.ts';
 import { createLinkReader } from './graph-links.ts';
@@ -9,17 +10,6 @@ import { createRecordReader, createRecords } from './graph-records.ts';
 import { createGraphRepository, type GraphScope } from './graph-repository.ts';
 
 type Database = ReturnType<typeof openTestDatabase>['db'];
-
-/** A repeatable random source, so that a failure can be looked at. */
-function createRandom(seed: number) {
-  let state = seed;
-  const next = (limit: number): number => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % limit;
-  };
-  const pick = <Value>(...values: readonly Value[]): Value => values[next(values.length)] as Value;
-  return { next, pick };
-}
 
 /** Few names and numbers, so that most records of the six cases are connected with others. */
 function fillRandomly(db: Database, seed: number): void {

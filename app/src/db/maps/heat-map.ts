@@ -5,7 +5,7 @@ import {
   type GlobalHeatFilters,
   getGlobalHeatWeight,
 } from '../../shared/maps/heat-filter.ts';
-import { getGlobalHeatVisualRadius, type HeatPicture, paintHeat } from '../../shared/maps/heat-pixels.ts';
+import { type HeatOptions, type HeatPicture, paintHeat } from '../../shared/maps/heat-pixels.ts';
 import type { HeatPin } from '../../shared/maps/heat-snapshot.ts';
 import type { LockedMapView } from '../../shared/maps/locked-view.ts';
 import { frameProjection } from '../../shared/maps/projection.ts';
@@ -15,10 +15,8 @@ import { listHeatItems } from './heat-items.ts';
 export interface HeatMapRequest {
   readonly filters: GlobalHeatFilters;
   readonly view: LockedMapView;
-  /** As the user has set it, in pixels. */
-  readonly radius: number;
-  /** From 0 to 1. */
-  readonly intensity: number;
+  /** How the heat is painted: see `paintHeat`. */
+  readonly heat: Pick<HeatOptions, 'radius' | 'intensity' | 'focus'>;
 }
 
 /** What the heat map of all cases shows in one view. */
@@ -35,10 +33,7 @@ export interface HeatMapContent {
 const MOST_PINS = 2000;
 
 /** For a worker: there can be 100,000 points. Null if no point passes the filters. */
-export function readHeatMap(
-  db: Database,
-  { filters, view, radius, intensity }: HeatMapRequest,
-): HeatMapContent | null {
+export function readHeatMap(db: Database, { filters, view, heat }: HeatMapRequest): HeatMapContent | null {
   const all = unpackRows({ list: listHeatItems(db) }) as GlobalHeatMapItem[];
   const points = filterGlobalHeatItems(all, filters).map((item) => ({
     ...item,
@@ -53,12 +48,7 @@ export function readHeatMap(
   };
   const spots = points.map((point) => ({ ...place(point), weight: point.weight }));
   return {
-    heat: paintHeat(spots, {
-      width,
-      height,
-      radius: getGlobalHeatVisualRadius(radius, view.zoom),
-      intensity,
-    }),
+    heat: paintHeat(spots, { width, height, ...heat }),
     pins: points
       .filter(isInSight)
       .slice(0, MOST_PINS)

@@ -7,6 +7,8 @@ import type { MapPlans } from './map-plans.ts';
 export interface MapStates {
   /** Without a workspace id, that of the case's first workspace. */
   getMapState(caseId: number, workspaceId?: string | null): MapState;
+  /** The snapshot of any case, whether its workspace is still locked or not. */
+  getMapArtifact(artifactId: string): MapArtifact | null;
   /** Every snapshot of the workspace, oldest first. */
   listMapArtifacts(caseId: number, workspaceId: string): MapArtifact[];
 }
@@ -35,6 +37,8 @@ export const createMapStates = (
       updatedAt: state?.updated_at ?? '',
     };
   },
+
+  getMapArtifact: (artifactId) => mapMapArtifactRow(statements.stmtGetMapArtifact.get(artifactId)),
 
   listMapArtifacts: (caseId, workspaceId) =>
     statements.stmtListMapWorkspaceArtifacts.all(caseId, workspaceId).map((row) => mapMapArtifactRow(row)),

@@ -49,6 +49,8 @@ export interface CaseDatabase {
   closeAndResetDbRef(options?: { readonly strict?: boolean }): void;
   /** The next use looks again for purges that were interrupted; a maintenance job may have died in one. */
   lookForInterruptedPurges(): void;
+  /** Runs before each close: whoever reads the file with a connection of their own closes it there. */
+  beforeClose(endReading: () => void): void;
   /** Closes the database for good: the process is about to end. */
   closeDb(): void;
   /** Refuses once the database is closed for good. */
@@ -72,6 +74,8 @@ export function createCaseDatabase({
 }: CaseDatabaseNeeds): CaseDatabase {
   const dbPath = join(dataDir, CASE_DB);
   let current: QelDb | undefined;
+  const readers: (() => void)[] = [];
+  const endReading = () => readers.forEach((end) => void end());
   let isEnding = false;
   let areEvidenceJournalsReconciled = false;
   /** When to look for interrupted purges again, on the monotonic clock. */
@@ -99,6 +103,7 @@ export function createCaseDatabase({
     openQelDb({ dbPath, openDatabase: () => openManagedCaseDatabase({ dataDir, dbPath }) });
 
   function close(): void {
+    endReading();
     current?.db.close();
     current = undefined;
   }
@@ -145,6 +150,7 @@ export function createCaseDatabase({
 
     closeLiveCaseDb({ strict = false, resourceReplacement = false } = {}) {
       const handOver = resourceReplacement && prepareFileJobResourceReplacement({ dataDir, getCurrent });
+      endReading();
       const result = closeLiveCaseDbHandles(current?.db, closeSystemLogDb);
       if (result.caseDbClosed) current = undefined;
       if (handOver && !current) handOver();
@@ -167,6 +173,8 @@ export function createCaseDatabase({
     lookForInterruptedPurges() {
       nextReconciliation = 0;
     },
+
+    beforeClose: (end) => void readers.push(end),
 
     closeDb() {
       isEnding = true;

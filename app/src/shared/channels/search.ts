@@ -1,5 +1,11 @@
-import { channel } from './define.ts';
+import type { GlobalSearchResult } from '../search/search-result.ts';
+import { answers, channel } from './define.ts';
 
 export const searchChannels = {
-  globalSearch: channel('globalSearch:query', 'viewer', (query: string) => ({ query })),
+  globalSearch: channel(
+    'globalSearch:query',
+    'viewer',
+    (query: string) => ({ query }),
+    answers<GlobalSearchResult>(),
+  ),
 } as const;

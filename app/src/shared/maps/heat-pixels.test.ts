@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { getGlobalHeatVisualRadius, type HeatPoint, paintHeat } from './heat-pixels.ts';
+import { getGlobalHeatVisualRadius, type HeatOptions, type HeatPoint, paintHeat } from './heat-pixels.ts';
 
 /** Paints a map of 1200 by 600 pixels. Returns what colours a place in it. */
-function paint(points: readonly HeatPoint[], intensity = 1) {
-  const picture = paintHeat(points, { width: 1200, height: 600, radius: 60, intensity });
+function paint(points: readonly HeatPoint[], { intensity = 1, focus }: Partial<HeatOptions> = {}) {
+  const picture = paintHeat(points, { width: 1200, height: 600, radius: 60, intensity, focus });
   return (x: number, y: number) => {
     const pixel = Math.round(y / picture.cellSize) * picture.width + Math.round(x / picture.cellSize);
     return [...picture.data.slice(4 * pixel, 4 * pixel + 4)];
@@ -23,7 +23,7 @@ test('a lone point fades from red to nothing within its radius', () => {
       [0, 0, 0, 0],
     ],
   );
-  assert.equal(paint([at(300, 300)], 0.2)(300, 300)[3], 28);
+  assert.equal(paint([at(300, 300)], { intensity: 0.2 })(300, 300)[3], 28);
 });
 
 test('among thousands of points, only the densest place is red', () => {
@@ -32,6 +32,17 @@ test('among thousands of points, only the densest place is red', () => {
   const colourAt = paint([...crowd(3000, 200), ...crowd(300, 600), at(1000, 300)]);
   const opacities = [205, 605, 1000].map((x) => colourAt(x, 300)[3]);
   assert.deepEqual(opacities, [140, 53, 3]);
+});
+
+test('what lies around the focus takes no colour from it', () => {
+  const points = [at(600, 300), ...Array.from({ length: 9 }, () => at(100, 300))];
+  const opacitiesWith = (focus?: HeatOptions['focus']) => {
+    const colourAt = paint(points, { focus });
+    return [100, 600].map((x) => colourAt(x, 300)[3]);
+  };
+  assert.deepEqual(opacitiesWith(), [140, 55]);
+  assert.deepEqual(opacitiesWith({ width: 600, height: 300 }), [140, 140]);
+  assert.deepEqual(paint([at(100, 300)], { focus: { width: 600, height: 300 } })(100, 300)[3], 140);
 });
 
 test('a point beside the map warms its edge', () => {

@@ -22,13 +22,18 @@ export interface HeatPicture {
   readonly data: Uint8ClampedArray<ArrayBuffer>;
 }
 
-interface HeatOptions {
+interface Size {
   readonly width: number;
   readonly height: number;
+}
+
+export interface HeatOptions extends Size {
   /** How far a point reaches, in pixels of the map. */
   readonly radius: number;
   /** From 0 to 1. */
   readonly intensity: number;
+  /** The middle part of the map whose densest place gets the strongest colour; all of it if left out. */
+  readonly focus?: Size | undefined;
 }
 
 const CELLS_PER_RADIUS = 12;
@@ -69,7 +74,7 @@ export function getGlobalHeatVisualRadius(setting: number, zoom: number): number
 }
 
 /** The value at x on the line through the points, which come in the order of their x. */
-function interpolate(points: readonly (readonly [x: number, y: number])[], x: number): number {
+export function interpolate(points: readonly (readonly [x: number, y: number])[], x: number): number {
   const next = points.findIndex(([end]) => x <= end);
   const [endX, endY] = points.at(next) ?? [0, 0]; // Beyond the last point its value holds.
   const [startX, startY] = points[next - 1] ?? [endX, endY];
@@ -77,10 +82,8 @@ function interpolate(points: readonly (readonly [x: number, y: number])[], x: nu
 }
 
 /** Paints the points that reach into the map. The densest place in it gets the strongest colour. */
-export function paintHeat(
-  points: Iterable<HeatPoint>,
-  { width: mapWidth, height: mapHeight, radius, intensity }: HeatOptions,
-): HeatPicture {
+export function paintHeat(points: Iterable<HeatPoint>, options: HeatOptions): HeatPicture {
+  const { width: mapWidth, height: mapHeight, radius, intensity, focus = options } = options;
   const cellSize = Math.max(MIN_CELL_SIZE, radius / CELLS_PER_RADIUS);
   const width = Math.ceil(mapWidth / cellSize) + 1;
   const height = Math.ceil(mapHeight / cellSize) + 1;
@@ -119,17 +122,23 @@ export function paintHeat(
     }
   });
 
-  let densest = 0;
-  for (let row = 0; row < height; row++) {
-    for (let cell = cellAt(0, row); cell < cellAt(width, row); cell++) {
-      densest = Math.max(densest, densities[cell] as number);
+  const densestWithin = (part: Size): number => {
+    const left = Math.max(0, Math.round((mapWidth - part.width) / 2 / cellSize));
+    const top = Math.max(0, Math.round((mapHeight - part.height) / 2 / cellSize));
+    let densest = 0;
+    for (let row = top; row < height - top; row++) {
+      for (let cell = cellAt(left, row); cell < cellAt(width - left, row); cell++) {
+        densest = Math.max(densest, densities[cell] as number);
+      }
     }
-  }
+    return densest;
+  };
+  const densest = densestWithin(focus) || densestWithin(options);
   const data = new Uint8ClampedArray(4 * width * height);
   for (let pixel = 0; pixel < width * height; pixel++) {
     const density = densities[cellAt(pixel % width, Math.floor(pixel / width))] as number;
     if (!density) continue;
-    const colour = 4 * Math.round(255 * Math.sqrt(density / densest));
+    const colour = 4 * Math.round(255 * Math.sqrt(Math.min(1, density / densest)));
     data.set(COLOURS.subarray(colour, colour + 4), 4 * pixel);
     data[4 * pixel + 3] = (COLOURS[colour + 3] as number) * intensity;
   }

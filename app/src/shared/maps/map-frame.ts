@@ -2,7 +2,9 @@ import type { MapPoint } from '../cases/map-records.ts';
 import { createStraighteningTransform, type StraighteningTransform } from './display-transform.ts';
 import {
   frameProjection,
+  MAX_ZOOM,
   type MapView,
+  MIN_ZOOM,
   type PixelPoint,
   project,
   shortestWorldDelta,
@@ -74,4 +76,18 @@ export function zoomAbout(frame: MapFrame, at: PixelPoint, zoom: number): MapVie
   const view = { ...frame.toMap(at), zoom };
   const { x, y } = createMapFrame(view, frame, frame.upright).toScreen(view);
   return moveView(view, { x: at.x - x, y: at.y - y });
+}
+
+/** Leaves nothing of the errors that small steps add up to. */
+export const roundZoom = (zoom: number): number => Math.round(zoom * 1000) / 1000;
+
+/** Like `zoomAbout`, but within the map's limits, and by default about the frame's centre. */
+export function zoomTo(
+  frame: MapFrame,
+  zoom: number,
+  at: PixelPoint = { x: frame.width / 2, y: frame.height / 2 },
+  maxZoom = MAX_ZOOM,
+): MapView {
+  const next = Math.min(maxZoom, Math.max(MIN_ZOOM, zoom));
+  return next === frame.view.zoom ? frame.view : zoomAbout(frame, at, next);
 }

@@ -3,6 +3,7 @@
  * under way may finish, but nothing new can be asked for, and nobody is there to answer questions. The session goes on
  * if the same user returns, and ends otherwise.
  */
+import { accessByChannel } from '../../shared/channels/index.ts';
 import { QelError } from '../../shared/errors.ts';
 import type { SessionRecord } from '../../shared/session.ts';
 import { withTimeout } from '../flow.ts';
@@ -38,12 +39,19 @@ export async function runRequest<Result>(
 const requestsOf = (session: SessionRecord) =>
   [...underWay].filter(([authority]) => authority.session === session);
 
-/** Resolves once the requests under way have ended, or the user has returned. Open questions count as cancelled. */
+/** Nothing is lost when such a request ends, such as one that prepares a video to be played. */
+const onlyReads = ({ channel }: FileJobAuthority): boolean => accessByChannel.get(channel) === 'viewer';
+
+/**
+ * Resolves once the requests under way have ended, except those that only read, or once the user has returned. Open
+ * questions count as cancelled.
+ */
 export async function leaveSession(session: SessionRecord): Promise<void> {
   const returned = new Promise<void>((resolve) => left.set(session, resolve));
   const requests = requestsOf(session);
   for (const [{ questions }] of requests) for (const question of questions) question.abort();
-  await Promise.race([returned, Promise.allSettled(requests.map(([, answer]) => answer))]);
+  const work = requests.flatMap(([authority, answer]) => (onlyReads(authority) ? [] : answer));
+  await Promise.race([returned, Promise.allSettled(work)]);
 }
 
 export function returnToSession(session: SessionRecord): void {

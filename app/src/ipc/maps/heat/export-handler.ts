@@ -4,6 +4,7 @@ import { captureHtmlSnapshot } from '../../../maps/capture-map.ts';
 import { mapChannels } from '../../../shared/channels/maps.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { GlobalHeatFilters } from '../../../shared/maps/heat-filter.ts';
+import { getGlobalHeatVisualRadius } from '../../../shared/maps/heat-pixels.ts';
 import { formatLocalDateStamp } from '../../../shared/values/local-date.ts';
 import { readList, readNumber, readRecord, readText } from '../../../shared/values/read.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
@@ -29,7 +30,6 @@ type Payload = Readonly<Record<string, unknown>>;
 
 /** The picture and the PDF that holds it. */
 const OUTPUT_BYTES = 32 * 1024 * 1024;
-const DEFAULT_RADIUS = 70;
 
 /** The steps as the page shows them, with the share of the work that is done. */
 const STEPS = {
@@ -72,7 +72,7 @@ async function exportHeatMap(context: Context, call: Call, guard: ExportGuard, p
   begin('destination-selected');
   const filters = readRecord(payload.filters);
   const exportMeta = readRecord(payload.exportMeta);
-  const view = getGlobalHeatExportView(readRecord(payload.view), exportMeta);
+  const { view, scale, focus } = getGlobalHeatExportView(readRecord(payload.view), exportMeta);
   const content = await runDatabaseJob(
     'readHeatMap',
     {
@@ -80,8 +80,11 @@ async function exportHeatMap(context: Context, call: Call, guard: ExportGuard, p
       key: getRuntimeCaseDbPassphrase(),
       filters: readFilters(filters),
       view,
-      radius: readNumber(filters.radius) || DEFAULT_RADIUS,
-      intensity: Math.min(1, Math.max(0.2, (readNumber(filters.intensity) || 100) / 100)),
+      heat: {
+        radius: getGlobalHeatVisualRadius(readNumber(filters.radius) ?? 0, view.zoom),
+        intensity: Math.min(1, Math.max(0.2, (readNumber(filters.intensity) || 100) / 100)),
+        focus,
+      },
     },
     { signal },
   );
@@ -115,6 +118,7 @@ async function exportHeatMap(context: Context, call: Call, guard: ExportGuard, p
       html: buildGlobalHeatSnapshotHtml(heatMap),
       width,
       height,
+      scale,
       path: join(staging.operation.directory, 'heat-map.png'),
       signal,
     });

@@ -1,3 +1,4 @@
+import type { HeatOptions } from '../../../shared/maps/heat-pixels.ts';
 import { type LockedMapView, MAX_LOCKED_MAP_DIMENSION } from '../../../shared/maps/locked-view.ts';
 import {
   clampLat,
@@ -7,54 +8,59 @@ import {
   normLng,
   project,
   shortestWorldDelta,
-  unproject,
 } from '../../../shared/maps/projection.ts';
 import { readNumber, readRecord } from '../../../shared/values/read.ts';
 
 type Given = Readonly<Record<string, unknown>>;
+type Size = Pick<LockedMapView, 'width' | 'height'>;
+
+interface HeatExportView {
+  /** The page's view, with the land around it that the picture has room for. */
+  readonly view: LockedMapView;
+  /** How much larger than on the page everything is drawn. */
+  readonly scale: number;
+  /** The part that the page shows. */
+  readonly focus: HeatOptions['focus'];
+}
 
 const DEFAULT_WIDTH = 1500;
 const DEFAULT_ZOOM = 12;
 const DEFAULT_PADDING = 36;
+const MAX_SCALE = 4;
 
-/** The size of the heat map's picture, in layout pixels: a little more than the page shows. */
-export function getGlobalHeatSnapshotSize({ width: given }: Given) {
+/** The size of the heat map's picture in its own pixels. */
+export function getGlobalHeatSnapshotSize({ width: given }: Given): Size {
   const width = Math.round((readNumber(given) || DEFAULT_WIDTH) * 1.16);
   const bounded = Math.min(MAX_LOCKED_MAP_DIMENSION, Math.max(1700, width));
   return { width: bounded, height: Math.max(980, Math.round(bounded / 1.72)) };
 }
 
-/** The view that shows all that the page shows, or else the page's own. */
-export function getGlobalHeatExportView(view: Given, exportMeta: Given): LockedMapView {
+/** Enlarges what the page shows until it fills the picture, so that street names can be read in print. */
+export function getGlobalHeatExportView(given: Given, exportMeta: Given): HeatExportView {
+  const view = ownView(given);
   const size = getGlobalHeatSnapshotSize(exportMeta);
   const bounds = readRecord(exportMeta.visibleBounds);
-  const padding = readNumber(bounds.paddingPx) ?? readNumber(exportMeta.boundsPaddingPx) ?? DEFAULT_PADDING;
-  const fitted = getViewForBounds(bounds, size, Math.max(18, padding));
-  return { ...(fitted ?? ownView(view)), ...size };
+  const focus = sizeOfBounds(bounds, view.zoom);
+  if (!focus) return { view: { ...view, ...size }, scale: 1, focus };
+  const padding = 2 * Math.max(18, readNumber(bounds.paddingPx) ?? DEFAULT_PADDING);
+  const fitting = Math.min((size.width - padding) / focus.width, (size.height - padding) / focus.height);
+  // In eighths, with sides of whole eights, the picture has whole pixels.
+  const scale = Math.min(MAX_SCALE, Math.max(1, Math.floor(8 * fitting)) / 8);
+  const sideOf = (pixels: number) => 8 * Math.round(pixels / scale / 8);
+  return { view: { ...view, width: sideOf(size.width), height: sideOf(size.height) }, scale, focus };
 }
-
-const zoomWithin = (zoom: number): number => Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, zoom));
 
 const ownView = ({ lat, lng, zoom }: Given): MapView => ({
   lat: clampLat(readNumber(lat) ?? 0),
   lng: normLng(readNumber(lng) ?? 0),
-  zoom: zoomWithin(Math.round(readNumber(zoom) || DEFAULT_ZOOM)),
+  zoom: Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, readNumber(zoom) || DEFAULT_ZOOM)),
 });
 
-/** The highest whole zoom at which the bounds fit into the frame. Null for bounds that aren't numbers. */
-export function getViewForBounds(
-  bounds: Given,
-  { width, height }: { readonly width: number; readonly height: number },
-  padding: number,
-): MapView | null {
+/** In pixels of the map. Undefined for bounds that aren't numbers. */
+function sizeOfBounds(bounds: Given, zoom: number): Size | undefined {
   const [north, south] = [readNumber(bounds.north), readNumber(bounds.south)];
   const [west, east] = [readNumber(bounds.west), readNumber(bounds.east)];
-  if (north === null || south === null || west === null || east === null) return null;
-  const [start, end] = [project(north, west, 0), project(south, east, 0)];
-  const spanX = shortestWorldDelta(start.x, end.x, 0);
-  const zoom = Math.min(
-    Math.log2(Math.max(320, width - 2 * padding) / Math.max(1e-6, Math.abs(spanX))),
-    Math.log2(Math.max(240, height - 2 * padding) / Math.max(1e-6, Math.abs(end.y - start.y))),
-  );
-  return { ...unproject(start.x + spanX / 2, (start.y + end.y) / 2, 0), zoom: zoomWithin(Math.floor(zoom)) };
+  if (north === null || south === null || west === null || east === null) return undefined;
+  const [start, end] = [project(north, west, zoom), project(south, east, zoom)];
+  return { width: Math.abs(shortestWorldDelta(start.x, end.x, zoom)), height: Math.abs(end.y - start.y) };
 }

@@ -1,0 +1,158 @@
+import type { GlobalHeatMapItem } from '../../src/shared/cases/map-records.ts';
+import { getFittedMapViewForItems } from '../../src/shared/maps/fitted-view.ts';
+import {
+  createMapFrame,
+  type MapFrame,
+  moveView,
+  roundZoom,
+  zoomTo,
+} from '../../src/shared/maps/map-frame.ts';
+import { asMapItem } from '../../src/shared/maps/map-items.ts';
+import { getMarker } from '../../src/shared/maps/markers.ts';
+import type { MapView, PixelPoint } from '../../src/shared/maps/projection.ts';
+import { createBasemapLayer } from '../maps/basemap-layer.ts';
+import { drawHeatPins, type HeatPin } from '../maps/drawing/heat.ts';
+import { onIconLoaded } from '../maps/drawing/icons.ts';
+import { type CanvasSurface, createCanvasSurface } from '../page/canvas-surface.ts';
+import { el } from '../page/elements.ts';
+import { createEvent } from '../page/event.ts';
+import { type Gesture, listenToGestures } from '../page/pointer-gestures.ts';
+import { onSessionEnd } from '../page/session.ts';
+import { getGlobalHeatFilteredItems, globalHeat } from './heat-data.ts';
+import { type HeatLayer, openHeatLayer } from './painted-heat.ts';
+import { type HeatPoints, prioritizeGlobalHeatMarkers, projectHeatPoints } from './points.ts';
+import { display, drawHeat, onHeatChanged } from './state.ts';
+
+let surface: CanvasSurface;
+let heat: HeatLayer | undefined;
+let plotted: { readonly items: readonly GlobalHeatMapItem[]; readonly points: HeatPoints } | undefined;
+
+const basemap = createBasemapLayer({
+  container: 'ghm-tile-layer',
+  name: 'Global Heat Map',
+  changed: drawHeat,
+});
+export const hasBasemapFailed = basemap.hasFailed;
+
+const hotspotsCounted = createEvent<[hotspots: number, zoom: number]>();
+/** Runs when the hotspots of the shown points have been counted, which depends on the zoom. */
+export const onHotspotsCounted = hotspotsCounted.on;
+
+const canvas = () => el<HTMLCanvasElement>('ghm-heat-layer');
+export const redrawHeat = (): void => surface.redraw();
+
+export const qelHeatCanvas = Object.freeze({
+  init(): void {
+    surface = createCanvasSurface(canvas(), { draw });
+    onSessionEnd(closeHeatMap);
+    onHeatChanged(redrawHeat);
+    onIconLoaded(redrawHeat);
+    document.fonts.addEventListener('loadingdone', redrawHeat);
+    listenToGestures(canvas(), {
+      press: (at, { button }) => (button === 0 ? dragMap(at) : undefined),
+      wheel: zoomHeat,
+    });
+    canvas().addEventListener('keydown', (event) => {
+      const answer = KEYS[event.key];
+      if (!answer || event.ctrlKey || event.altKey || event.metaKey) return;
+      event.preventDefault();
+      answer();
+    });
+  },
+});
+
+export function openHeatMap(isWanted: () => boolean): void {
+  heat ??= openHeatLayer(({ hotspots, request }) => {
+    // The filters may have left no point meanwhile.
+    if (getGlobalHeatFilteredItems().length) hotspotsCounted.emit(hotspots, Math.round(request.view.zoom));
+    redrawHeat();
+  });
+  void basemap.open(() => currentFrame().view, isWanted);
+}
+
+export function closeHeatMap(): void {
+  heat?.close();
+  heat = undefined;
+  plotted = undefined;
+  basemap.close();
+}
+
+/** What the map shows. Until the user has moved it, that is all items of all cases. */
+export function currentFrame(): MapFrame {
+  const { items } = globalHeat;
+  const view = display.view ?? fittedView(items);
+  if (items.length && surface.width) display.view = view; // A canvas that was never shown has no size to fit them into.
+  return createMapFrame(view, surface);
+}
+
+const fittedView = (items: readonly GlobalHeatMapItem[]): MapView =>
+  getFittedMapViewForItems(
+    items.map(({ lat, lng }) => asMapItem({ lat, lng })),
+    surface,
+  );
+
+function setView(view: MapView): void {
+  display.view = view;
+  redrawHeat();
+}
+
+export const globalHeatFitAll = (): void => setView(fittedView(getGlobalHeatFilteredItems()));
+
+/** Zooms by levels, or parts of one. The point of the map under `at` stays there. */
+export function zoomHeat(levels: number, at?: PixelPoint): void {
+  const frame = currentFrame();
+  setView(zoomTo(frame, roundZoom(frame.view.zoom + levels), at));
+}
+
+const KEY_STEP = 80;
+const pan = (x: number, y: number) => () =>
+  setView(moveView(currentFrame().view, { x: x * KEY_STEP, y: y * KEY_STEP }));
+
+const KEYS: Readonly<Record<string, () => void>> = {
+  ArrowLeft: pan(1, 0),
+  ArrowRight: pan(-1, 0),
+  ArrowUp: pan(0, 1),
+  ArrowDown: pan(0, -1),
+  '+': () => zoomHeat(1),
+  '-': () => zoomHeat(-1),
+};
+
+function dragMap(start: PixelPoint): Gesture {
+  const drag = basemap.drag(start, () => currentFrame().view, setView);
+  canvas().dataset.dragging = 'true';
+  return {
+    ...drag,
+    end(at) {
+      delete canvas().dataset.dragging;
+      drag.end?.(at);
+    },
+  };
+}
+
+function draw(painter: CanvasRenderingContext2D): undefined {
+  const frame = currentFrame();
+  basemap.move(frame.view);
+  const items = getGlobalHeatFilteredItems();
+  if (!items.length) return;
+  if (plotted?.items !== items) plotted = { items, points: projectHeatPoints(items) };
+  const { points } = plotted;
+  const { width, height, view } = frame;
+  const { radius, intensity, showPins, showLabels } = display;
+  heat?.draw(painter, points, { view, width, height, radius, intensity: intensity / 100 });
+  if (!showPins && !showLabels) return;
+  const pins = prioritizeGlobalHeatMarkers(points, frame).map((index) =>
+    pinOf(items[index] as GlobalHeatMapItem, points.weight[index] as number),
+  );
+  drawHeatPins(painter, { frame, pins, showPins, showLabels });
+}
+
+/** Kept from frame to frame, as the texts that were laid out for a pin are. */
+const pins = new WeakMap<GlobalHeatMapItem, HeatPin>();
+
+function pinOf(item: GlobalHeatMapItem, weight: number): HeatPin {
+  const { id, lat, lng, caseNo, label, iconKey, iconSize } = item;
+  const title = `${caseNo || 'Case'} · ${label || getMarker(iconKey).label}`;
+  const pin = pins.get(item) ?? { ...asMapItem({ lat, lng, label: title, iconKey }, id), iconSize, weight };
+  pins.set(item, pin);
+  return pin;
+}

@@ -1,0 +1,29 @@
+import { endSearch, readSearchTexts, searchInWorker } from '../../db/search/search-jobs.ts';
+import { searchChannels } from '../../shared/channels/search.ts';
+import { writtenAnswer } from '../../shared/packed-rows.ts';
+import { readText } from '../../shared/values/read.ts';
+import { logFor } from '../../utils/rolling-log.ts';
+import type { IpcHandlerContext } from '../handler-context.ts';
+import type { CaseDatabase } from '../workspace/case-database.ts';
+import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
+
+const fileOf = ({ dbPath }: CaseDatabase) => ({ dbPath, key: getRuntimeCaseDbPassphrase() });
+
+/** Reads what the search needs as soon as the workspace is open, so that the first search finds it in memory. */
+export function prepareSearch(caseDb: CaseDatabase): void {
+  readSearchTexts(fileOf(caseDb)).catch((error) =>
+    logFor('ipc').info('The texts for the search were not read to the end.', error),
+  );
+}
+
+export function registerSearchArea({ attach, caseDb }: Pick<IpcHandlerContext, 'attach' | 'caseDb'>): void {
+  caseDb.beforeClose(endSearch);
+  attach(searchChannels, {
+    'globalSearch:query': async ({ query }, { assertCurrent }) => {
+      caseDb.ensureDb();
+      const found = await searchInWorker(fileOf(caseDb), readText(query));
+      assertCurrent(); // The user may have signed out meanwhile.
+      return writtenAnswer(found);
+    },
+  });
+}
