@@ -93,6 +93,7 @@ report('a session of 200,000 events on screen', median(openings), 2000, 'ms afte
 await page.click('#recon-tab-align');
 const [, ...searches] = await timeSearch('dock door'); // The first one typed nothing.
 report('a search in 200,000 events', Math.max(...searches), 50, 'ms after the slowest keystroke');
+await timeSearch(''); // Shows all events again.
 await measureTimeline('200,000 events');
 
 await showSession(1_000_000);

@@ -89,13 +89,27 @@ test('the timeline, its list of events and the clips', async (t) => {
     assert.ok(row.y < list.y);
   });
 
+  await t.test('the wheel zooms around the playhead', async () => {
+    const widthOfClip = () =>
+      page.$eval(
+        '.recon-clip-bar:not(.recon-clip-bar--unplaced)',
+        (bar) => bar.getBoundingClientRect().width,
+      );
+    const [width, before] = [await widthOfClip(), await shown()];
+    const { x, y } = await pointOf(page, '#recon-lane');
+    await page.mouse.move(x, y);
+    await page.mouse.wheel({ deltaY: -120 });
+    await settled(page);
+    assert.equal(((await widthOfClip()) / width).toFixed(2), '1.25');
+    assert.deepEqual(await shown(), before);
+  });
+
   await t.test(
     'a row brings its time to the middle, and a drag of the list the time at its top',
     async () => {
       const row = await pointOf(page, '.recon-feed-row:nth-child(5)');
-      const label = await page.$eval(
-        '.recon-feed-row:nth-child(5) .recon-feed-type',
-        (cell) => cell.textContent,
+      const label = await page.$eval('.recon-feed-row:nth-child(5) .recon-feed-type', (cell) =>
+        cell.textContent?.trim(),
       );
       await page.mouse.click(row.x, row.y);
       await settled(page);

@@ -1,10 +1,10 @@
 import { el, make } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { type Gesture, listenToGestures, type Point } from '../../page/pointer-gestures.ts';
-import { counterpartOf, placeChildren } from '../../page/windowed-list.ts';
+import { placeChildren } from '../../page/windowed-list.ts';
 import { firstTimedEventIndex, nearestEventIndex } from '../event-search.ts';
 import { moveTime, onEventsShown, onTabShown, onTimeMoved, recon, seekTo, type TimeMove } from '../state.ts';
-import { drawFeedRow } from './feed-row.ts';
+import { createFeedRow, type FeedRow } from './feed-row.ts';
 import {
   type FeedSize,
   findRowsInView,
@@ -16,6 +16,7 @@ import {
 
 /** A press that moves farther, in pixels, is no click. */
 const CLICK = 4;
+const GLOW_MS = 550;
 
 /** As tall as all rows together, as far as the browser allows. */
 let content: HTMLElement;
@@ -34,7 +35,7 @@ let haveEventsChanged = false;
 /** The event that lights up once its row is there. */
 let arrived = -1;
 /** By the id of the event. */
-let drawn = new Map<number, HTMLElement>();
+let drawn = new Map<number, FeedRow>();
 
 const feed = () => el('recon-feed');
 
@@ -140,28 +141,31 @@ function drawFrame(): void {
 
 function drawRows({ first, last, top }: ReturnType<typeof findRowsInView>): void {
   const { events, shown, activeIndex } = recon;
-  const focused = document.activeElement;
-  const rows = new Map<number, HTMLElement>();
-  let toFocus: HTMLElement | undefined;
-  for (let index = first; index <= last; index += 1) {
-    const place = shown.rows[index] as number;
-    const id = events.id[place] as number;
-    const before = drawn.get(id);
-    const row = before && !haveEventsChanged ? before : drawFeedRow(place);
-    const isActive = index === activeIndex;
-    row.classList.toggle('is-active', isActive);
-    if (!isActive) row.classList.remove('is-new');
-    else if (index === arrived) {
-      row.classList.add('is-new');
+  const idAt = (index: number) => events.id[shown.rows[index] as number] as number;
+  const indexes = Array.from({ length: Math.max(0, last - first + 1) }, (_none, offset) => first + offset);
+  // After a jump no event is left in view, and its row can show another one.
+  const isJump = !indexes.some((index) => drawn.has(idAt(index)));
+  const free = isJump ? [...drawn.values()] : [];
+  if (isJump && list.contains(document.activeElement)) (document.activeElement as HTMLElement).blur();
+
+  const rows = new Map<number, FeedRow>();
+  for (const index of indexes) {
+    const known = drawn.get(idAt(index));
+    const row = known ?? free.shift() ?? createFeedRow();
+    if (!known || haveEventsChanged) row.show(shown.rows[index] as number);
+    row.element.classList.toggle('is-active', index === activeIndex);
+    if (index === arrived) {
+      row.element.animate({ backgroundColor: ['var(--accent-bg-strong)', 'var(--accent-bg)'] }, GLOW_MS);
       arrived = -1;
     }
-    rows.set(id, row);
-    if (before?.contains(focused)) toFocus = counterpartOf(focused as HTMLElement, before, row);
+    rows.set(idAt(index), row);
   }
   drawn = rows;
   list.style.top = `${top}px`;
-  placeChildren(list, [...rows.values()]);
-  if (toFocus !== document.activeElement) toFocus?.focus({ preventScroll: true });
+  placeChildren(
+    list,
+    [...rows.values()].map(({ element }) => element),
+  );
 }
 
 /** The playhead follows: to the event in the middle during playback, elsewhere to the one at the top. */
