@@ -41,6 +41,13 @@ test('the panel beside a case', async (t) => {
     await page.click('#ws-tab-comments');
     await page.click('[data-bridge-action="write-reply"]');
     await page.keyboard.type('I ask him');
+    await page.click('#nav-logout');
+    const signOutDialog = await page.waitForSelector('#db-modal-body');
+    assert.match(
+      (await signOutDialog?.evaluate(({ textContent }) => textContent)) ?? '',
+      /login screen\. These are not saved and will be lost: replies\.$/,
+    );
+    await page.keyboard.press('Escape');
     await page.evaluate((id) => qelApi.commentsAdd(id, { body: 'Any news?' }), burglary);
     await page.select('#case-status-select', 'review'); // Draws everything anew.
     await page.waitForFunction(() => document.querySelectorAll('.comment-item').length === 2);

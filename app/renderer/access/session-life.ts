@@ -4,7 +4,7 @@ import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { perform } from '../page/operations.ts';
-import { settleEdits } from '../page/pending-edits.ts';
+import { listUnsaved, settleEdits } from '../page/pending-edits.ts';
 import { allowUnload } from '../page/refused-edits.ts';
 import { forgetSession, holdSession, onSessionStart, publishSession, sessionToken } from '../page/session.ts';
 import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
@@ -169,11 +169,13 @@ export function createSessionLife({ api, showToast, operations }: Context, start
   }
 
   async function qelLogout(): Promise<void> {
-    const consequence = 'The app will reopen to a clean login screen. Any unsaved changes will be lost.';
+    await settleEdits().catch(() => {});
+    const unsaved = listUnsaved();
+    const lost = unsaved.length ? ` These are not saved and will be lost: ${unsaved.join(', ')}.` : '';
+    const consequence = `The app will reopen to a clean login screen.${lost}`;
     const running = operations.listActive().map((title) => `• ${title}`);
     const stopped = running.length ? `\n\nThis stops:\n${running.join('\n')}` : '';
     if (!(await confirmAsync('Sign out of QEL?', `${consequence}${stopped}`))) return;
-    await settleEdits().catch(() => {});
     const error = await returnToSignIn();
     if (error) showToast(error, 'error', 12_000);
     else {

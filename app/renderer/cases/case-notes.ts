@@ -34,6 +34,7 @@ const storedNotes = new WeakMap<HTMLElement, string>();
 const sentNotes = new WeakMap<HTMLElement, string>();
 
 const autosave = createAutosave<Draft>({
+  what: 'notes',
   pauseMs: 500,
   save: saveNotes,
   onFailed(error) {
@@ -101,7 +102,7 @@ const paneOf = (editor: HTMLElement) => editor.closest('.note-pane') as HTMLElem
 const savedSignOf = (editor: HTMLElement) => paneOf(editor).querySelector('.notes-saved') as HTMLElement;
 
 function settleNotes(): Promise<boolean> {
-  return saveOrOfferToDiscard(autosave, 'notes', () => {
+  return saveOrOfferToDiscard(autosave, () => {
     for (const field of FIELDS) storedNotes.delete(el(EDITORS[field]));
   });
 }

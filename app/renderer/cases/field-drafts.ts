@@ -21,6 +21,8 @@ export function createFieldDrafts() {
 
   return {
     typedIn,
+    /** The drafts of all cases. */
+    all: (): readonly Texts[] => [...drafts.values()],
     forget,
     keep(caseId: number, { id, value }: HTMLInputElement): void {
       drafts.set(caseId, { ...typedIn(caseId), [id]: value });

@@ -28,6 +28,7 @@ const sentNotes = new Map<number, string>();
 
 /** Keyed by evidence id, so that a note goes to the file it was typed for. */
 const autosave = createAutosave<NoteDraft>({
+  what: 'file notes',
   pauseMs: 350,
   save: saveNote,
   onFailed(error) {
@@ -44,7 +45,7 @@ export const qelEvidenceNotes = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onMarkup('data-qel-input', { 'evidence-note': queueNote });
-    onSettleEdits(() => saveOrOfferToDiscard(autosave, 'file notes'));
+    onSettleEdits(() => saveOrOfferToDiscard(autosave));
     onRefusalsChanged(showAllOutcomes);
     onSessionEnd(() => savedIds.clear());
   },

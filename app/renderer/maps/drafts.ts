@@ -31,6 +31,7 @@ export interface FailedDraft extends Draft {
 let context: Pick<PageContext, 'api' | 'showToast'>;
 
 const autosave = createAutosave<Draft>({
+  what: 'map items',
   pauseMs: 350,
   save(itemId, { caseId, workspaceId, details }) {
     const request = context.api.caseMapItemUpdate(caseId, itemId, { ...details, workspaceId });

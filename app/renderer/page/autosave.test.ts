@@ -13,6 +13,7 @@ function startAutosave(t: TestContext) {
   const failures: unknown[] = [];
   const host: { answer: (text: string) => Promise<void> } = { answer: async () => {} };
   const autosave = createAutosave<string>({
+    what: 'notes',
     pauseMs: 5,
     save(caseId, text) {
       sent.push([caseId, text]);

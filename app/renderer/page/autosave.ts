@@ -1,12 +1,14 @@
 import { codeOf } from '../../src/shared/errors.ts';
 import { debounce } from './debounce.ts';
 import { createEvent } from './event.ts';
-import { isPageClosing } from './pending-edits.ts';
+import { isPageClosing, onListUnsaved } from './pending-edits.ts';
 import { onOtherUser, onSessionEnd, onSessionStart } from './session.ts';
 
 const RETRY_MS = 10_000;
 
 interface Options<Draft> {
+  /** A plural noun for the edited texts: "notes". */
+  readonly what: string;
   /** How long the user has to pause before a draft is sent. */
   readonly pauseMs: number;
   /** Rejects when the host hasn't stored the draft. The key is the id of the edited record. */
@@ -36,13 +38,14 @@ export const dropAllDrafts = recordsReplaced.emit;
  * top bar shows "Not saved" and the window asks before it closes (`refused-edits.ts`). Drafts outlast a locked
  * workstation, but are only ever sent for the user who typed them.
  */
-export function createAutosave<Draft>({ pauseMs, save, onFailed }: Options<Draft>) {
+export function createAutosave<Draft>({ what, pauseMs, save, onFailed }: Options<Draft>) {
   type Entries = Iterable<[key: number, draft: Draft]>;
   let drafts = new Map<number, Draft>();
   /** The drafts of the last session, until the next sign-in shows whether its user is back. */
   let suspended = new Map<number, Draft>();
   const refused = new Map<number, unknown>();
   allRefused.push(refused);
+  onListUnsaved(() => drafts.size > 0 && what);
   let savingKey: number | undefined;
   let lastSave = Promise.resolve(true);
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
@@ -108,6 +111,7 @@ export function createAutosave<Draft>({ pauseMs, save, onFailed }: Options<Draft
   });
 
   return {
+    what,
     queue(key: number, draft: Draft): void {
       drafts.delete(key); // Moves the key to the end, so that a running flush still reaches the new draft.
       drafts.set(key, draft);

@@ -16,6 +16,14 @@ export async function settleEdits(): Promise<boolean> {
   return areStored.every(Boolean);
 }
 
+const unsavedTexts: (() => string | false)[] = [];
+
+/** Registers text that would be lost with the page. `find` names it, such as "notes", or returns '' or false. */
+export const onListUnsaved = (find: () => string | false): void => void unsavedTexts.push(find);
+
+/** What a sign-out would lose. Call it after `settleEdits`, which saves what it can. */
+export const listUnsaved = (): string[] => unsavedTexts.flatMap((find) => find() || []);
+
 let isClosing = false;
 
 /** A closing page can still send requests, but receives no answers. */

@@ -39,13 +39,13 @@ export const allowUnload = (): void => removeEventListener('beforeunload', askBe
 
 /**
  * Saves the waiting drafts and returns whether all are stored. A case can't be left while it has a draft, and the host
- * may refuse one for good, so the user is offered to discard it. `what` is a plural noun: "notes".
+ * may refuse one for good, so the user is offered to discard it.
  */
 export async function saveOrOfferToDiscard<Draft>(
   autosave: ReturnType<typeof createAutosave<Draft>>,
-  what: string,
   onDiscarded = () => {},
 ): Promise<boolean> {
+  const { what } = autosave;
   if (await autosave.flush()) return true;
   if (autosave.waiting().length) void offer(); // Not awaited: a workstation lock can't wait for the user's reply.
   return false;

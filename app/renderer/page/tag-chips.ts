@@ -18,6 +18,7 @@ let hideTimer: ReturnType<typeof setTimeout> | undefined;
 type Changes = ReadonlyMap<string, boolean>;
 
 const autosave = createAutosave<Changes>({
+  what: 'tags',
   pauseMs: 450,
   async save(caseId, changes) {
     await storeInCase(caseId, context.api.caseTagsSet(caseId, asListChange(changes)), (bundle, { tags }) =>
@@ -53,7 +54,7 @@ export const qelTagChipsUi = Object.freeze({
     for (const tag of wanted) addTag(tag);
   },
   /** Saves pending changes now; returns whether everything is stored. */
-  flush: () => saveOrOfferToDiscard(autosave, 'tags'),
+  flush: () => saveOrOfferToDiscard(autosave),
 });
 
 function asListChange(changes: Changes): ListChange {

@@ -28,6 +28,7 @@ interface Options extends Pick<PageContext, 'api' | 'showToast'> {
 export function createStatementDrafts({ api, showToast, onSaved, onDiscarded }: Options) {
   /** Each edit queues a new object; the controls are read when the draft is sent. */
   const autosave = createAutosave<Draft>({
+    what: 'Statement text and details',
     pauseMs: 500,
     async save(id, draft) {
       const { sheet } = draft;
@@ -70,7 +71,7 @@ export function createStatementDrafts({ api, showToast, onSaved, onDiscarded }: 
         showToast(TIME_NOT_SAVED, 'warning');
         return autosave.flush();
       }
-      return saveOrOfferToDiscard(autosave, 'Statement text and details', onDiscarded);
+      return saveOrOfferToDiscard(autosave, onDiscarded);
     },
   };
 }

@@ -3,6 +3,7 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, onCaseSections } from '../page/open-case.ts';
+import { onListUnsaved } from '../page/pending-edits.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { type Field, fieldsOf, readForm, type Values } from './entry-forms.ts';
 import { addComment, addFinding, addTask } from './workstream-changes.ts';
@@ -70,6 +71,7 @@ export const qelWorkstreamComposeUi = Object.freeze({
       (bundle) => [bundle.case.id],
       (bundle) => showDrafts(bundle.case.id),
     );
+    onListUnsaved(() => hasUnsentEntry() && 'findings, tasks or comments that were not added');
     onMarkup('data-qel-input', {
       'keep-workstream-draft'(field: HTMLInputElement) {
         const { bundle } = context.state;
@@ -90,6 +92,11 @@ export const qelWorkstreamComposeUi = Object.freeze({
     });
   },
 });
+
+function hasUnsentEntry(): boolean {
+  const texts = Object.keys(FORMS).map((id) => fieldsOf(el(id))[0]?.id ?? '');
+  return drafts.all().some((draft) => texts.some((id) => draft[id]?.trim()));
+}
 
 const formOf = (control: HTMLElement) => control.closest('.ws-compose') as HTMLElement;
 

@@ -1,6 +1,7 @@
 import { changedMembers } from '../cases/case-changes.ts';
 import { make } from '../page/elements.ts';
 import type { ListRow } from '../page/growing-list.ts';
+import { onListUnsaved } from '../page/pending-edits.ts';
 import { onOtherUser } from '../page/session.ts';
 import { actionButton } from './entry-parts.ts';
 import { openCaseId } from './workstream-changes.ts';
@@ -73,6 +74,10 @@ export function createRowEditor(redraw: () => void, openerOf: (id: number) => HT
     open = undefined;
   });
 
+  const isEdited = (): boolean =>
+    open !== undefined && fieldsOf(open.form).some(({ name, value }) => value.trim() !== open?.initial[name]);
+  onListUnsaved(() => isEdited() && 'changes to a finding or task');
+
   function close(id: number): void {
     if (open?.id !== id) return;
     open = undefined;
@@ -91,9 +96,8 @@ export function createRowEditor(redraw: () => void, openerOf: (id: number) => HT
     /** The edited form of an entry that another user has deleted, or none. Its Close button is `close-<noun>`. */
     rowsOfDeleted(noun: 'finding' | 'task', entries: readonly { readonly id: number }[]): ListRow[] {
       if (!open || open.caseId !== openCaseId()) return [];
-      const { id, form, initial } = open;
-      const isEdited = fieldsOf(form).some(({ name, value }) => value.trim() !== initial[name]);
-      if (!isEdited || entries.some((entry) => entry.id === id)) return [];
+      const { id, form } = open;
+      if (!isEdited() || entries.some((entry) => entry.id === id)) return [];
       return [{ key: `editor-${id}`, draw: () => markDeleted(form, noun) }];
     },
     /** Closes the entry's editor, or opens it and returns it. */

@@ -4,6 +4,7 @@ import { make } from '../page/elements.ts';
 import type { ListRow } from '../page/growing-list.ts';
 import { onMarkup } from '../page/markup.ts';
 import { redrawCase } from '../page/open-case.ts';
+import { onListUnsaved } from '../page/pending-edits.ts';
 import { gateOf } from '../page/role-gates.ts';
 import { onOtherUser } from '../page/session.ts';
 import { markDeleted, submitForm } from './entry-forms.ts';
@@ -29,6 +30,7 @@ const forms = new Map<string, ReplyForm>();
 export const qelRepliesUi = Object.freeze({
   init(): void {
     onOtherUser(() => forms.clear());
+    onListUnsaved(() => [...forms.values()].some(({ form }) => textIn(form).value.trim()) && 'replies');
     onMarkup('data-bridge-action', {
       'write-reply': toggleForm,
       'cancel-reply': (button) => closeForm(formOf(button)),

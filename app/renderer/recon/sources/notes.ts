@@ -13,6 +13,7 @@ let context: Pick<PageContext, 'api' | 'showToast'>;
 const box = () => el<HTMLTextAreaElement>('recon-session-notes');
 
 const autosave = createAutosave<string>({
+  what: 'session notes',
   pauseMs: 60_000, // Each save adds a line to the case's history, so the notes are usually saved when the field is left.
   save,
   onFailed: (error) => context.showToast(formatActionError('Saving the session notes', error), 'error', 7000),
@@ -24,7 +25,7 @@ export const qelReconNotes = Object.freeze({
     context = given;
     onMarkup('data-qel-input', { 'recon-notes': queueNotes });
     onMarkup('data-qel-blur', { 'recon-notes': () => autosave.flush() });
-    onSettleEdits(() => saveOrOfferToDiscard(autosave, 'session notes'));
+    onSettleEdits(() => saveOrOfferToDiscard(autosave));
     onReconChanged(draw);
   },
 });
