@@ -1,4 +1,4 @@
-import type { MapArtifact, MapState } from '../../shared/cases/map-records.ts';
+import type { MapArtifact, MapState, ShownMapState } from '../../shared/cases/map-records.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { mapMapArtifactRow } from './map-artifact-row.ts';
@@ -11,6 +11,12 @@ export interface MapStates {
   getMapArtifact(artifactId: string): MapArtifact | null;
   /** Every snapshot of the workspace, oldest first. */
   listMapArtifacts(caseId: number, workspaceId: string): MapArtifact[];
+}
+
+export function withoutScene({ currentArtifact, ...state }: MapState): ShownMapState {
+  if (!currentArtifact) return { ...state, currentArtifact };
+  const { scene, sceneJson, ...artifact } = currentArtifact;
+  return { ...state, currentArtifact: artifact };
 }
 
 export const createMapStates = (
