@@ -51,8 +51,14 @@ test('logs and their sessions', async (t) => {
     await page.keyboard.press('Enter');
     await settled(page);
     assert.match(String(await newestToast(page)), /The case is archived\./);
-    assert.equal(await page.$eval(OFFSET, (field) => (field as HTMLInputElement).value), '300');
+    const offset = () => page.$eval(OFFSET, (field) => (field as HTMLInputElement).value);
+    assert.equal(await offset(), '300');
     delete refusals.sourceUpdate;
+    await type(OFFSET, '-');
+    await page.keyboard.press('Enter');
+    await settled(page);
+    assert.match(String(await newestToast(page)), /Enter a number\./);
+    assert.equal(await offset(), '300');
   });
 
   await t.test('a window hides events and says how many', async () => {
