@@ -195,6 +195,7 @@ async function importFile(
     originalName,
     eventAt,
     caseNo: target.caseNo,
+    folder: target.folder,
     fileNaming,
     existingStoredNames: names.stored,
   };
