@@ -49,7 +49,7 @@ test('the Reports', async (t) => {
   });
 
   await t.test('names that read like markup or scripts are printed as they are', async () => {
-    const names = [...HOSTILE_NAMES, 'javascript: injection', 'src = x onclick = y url(z) @import'];
+    const names = [...HOSTILE_NAMES, 'javascript: injection', 'src = x onclick = y -url(z) @import'];
     await page.evaluate(async (all) => {
       for (const [index, name] of all.entries()) {
         const details = { title: name, type: name, investigator: name, classificationCode: 'CONF' };
