@@ -12,7 +12,7 @@ export interface MapPageOptions extends Omit<PicturePageOptions, 'answerRequest'
   readonly html: Html;
   /** An image for the document's scripts, which fetch it in parts: `plan/0`, `plan/1` and so on, until one is empty. */
   readonly planImage?: Uint8Array | undefined;
-  /** How long the basemap may take; 30 seconds unless given. */
+  /** How long the basemap may take once the page has loaded. By default, it depends on the scale. */
   readonly mapWaitMs?: number;
 }
 
@@ -34,6 +34,8 @@ const TYPES: Readonly<Record<string, string>> = {
   '.css': 'text/css',
   '.png': 'image/png',
 };
+/** For a map at scale 1. A larger one gets more time: without a graphics card, the drawing takes longer with its pixels. */
+const MAP_LIMIT_MS = 30_000;
 /** A large image in a single message would keep the host busy. */
 const PART_BYTES = 256 * 1024;
 
@@ -51,12 +53,11 @@ export function createMapPages(
   { openPicturePage }: Pick<Shell, 'openPicturePage'>,
   answerMapRequest: RequestHandler,
 ): OpenMapPage {
-  return async ({ html, planImage, mapWaitMs = 30_000, ...size }) => {
-    const deadline = performance.now() + mapWaitMs;
+  return async ({ html, planImage, mapWaitMs, ...size }) => {
+    const limitMs = mapWaitMs ?? MAP_LIMIT_MS * Math.max(1, size.scale ?? 1);
     const page = await openPicturePage({ ...size, answerRequest });
     try {
-      const outcome = page.evaluate(MAP_OUTCOME);
-      const failure = await withTimeout(outcome, deadline - performance.now(), 'QEL_MAP_RENDER_TIMEOUT');
+      const failure = await withTimeout(page.evaluate(MAP_OUTCOME), limitMs, 'QEL_MAP_RENDER_TIMEOUT');
       if (failure) throw new QelError('QEL_MAP_RENDER_ERROR', String(failure));
       return page;
     } catch (error) {

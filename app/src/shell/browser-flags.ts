@@ -9,6 +9,9 @@ export const UNWANTED_FEATURES = [
   'MediaRouter',
   'DialMediaRouteProvider',
   'GlobalMediaControls',
+  // Or a playing video takes the keyboard's media keys, and Windows shows it in an overlay of its own.
+  'HardwareMediaKeyHandling',
+  'MediaSessionService',
   'OptimizationHints',
   'AutofillServerCommunication',
   'CertificateTransparencyComponentUpdater',

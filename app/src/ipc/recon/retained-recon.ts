@@ -7,6 +7,7 @@ import {
   buildManagedReconCaseDirectory,
   isInManagedDataFolder,
 } from '../../utils/storage/managed-storage.ts';
+import { retainedSnapshot } from '../maps/package/exported-maps.ts';
 import type { RetainedArea, RetainedFile } from '../outputs/originals/package-retained-originals.ts';
 import { assertLocalReconPath } from './recon-originals.ts';
 
@@ -16,7 +17,7 @@ interface Scope {
   readonly dataRoot: string;
 }
 
-/** The logs and videos of all reconstructions of a case, as a package holds them. */
+/** The logs, videos and locked maps of all reconstructions of a case, as a package holds them. */
 export function retainRecon({ db, caseId, dataRoot }: Scope, isWanted: boolean): RetainedArea {
   const caseFolder = buildManagedReconCaseDirectory(dataRoot, caseId);
 
@@ -45,6 +46,12 @@ export function retainRecon({ db, caseId, dataRoot }: Scope, isWanted: boolean):
       }),
     );
 
+  const listMaps = (sessionId: number) =>
+    db.listReconMapClips(sessionId).flatMap(({ mapArtifactId }) => {
+      const artifact = db.getMapArtifact(mapArtifactId);
+      return artifact ? [retainedSnapshot(dataRoot, artifact)] : [];
+    });
+
   return {
     // The events belong to it too, and are too many to be read again after each write.
     readRecords: () => (isWanted ? db.readReconIdentity(caseId) : null),
@@ -52,6 +59,7 @@ export function retainRecon({ db, caseId, dataRoot }: Scope, isWanted: boolean):
       (isWanted ? db.listReconSessions(caseId) : []).flatMap(({ id }) => [
         ...toFiles('source', db.listReconSources(id)),
         ...toFiles('clip', db.listReconClips(id)),
+        ...listMaps(id),
       ]),
   };
 }

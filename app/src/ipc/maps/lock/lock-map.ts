@@ -10,6 +10,7 @@ import { planAtZoom, planOnScreen, shownPlanOf } from '../../../shared/maps/buil
 import type { LockedMapView } from '../../../shared/maps/locked-view.ts';
 import { createMapFrame } from '../../../shared/maps/map-frame.ts';
 import { inspectRetainedGeometry } from '../../../shared/maps/retained-geometry.ts';
+import { stableJson } from '../../../shared/values/stable-json.ts';
 import { getIntegrityStaging, type PickedPath, takeInOriginal } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import {
@@ -20,7 +21,7 @@ import type { ExportGuard } from '../../outputs/export-guard.ts';
 import { type MapSheet, readMapSheet } from '../map-sheet.ts';
 import { verifyMapPlanArtifact } from '../plan-source.ts';
 import { buildLockedMapHtml } from './locked-map-page.ts';
-import { buildLockedMapExportPayload, serializeScene } from './locked-scene.ts';
+import { buildLockedMapExportPayload } from './locked-scene.ts';
 import { readPngDimensions } from './map-snapshot.ts';
 
 interface LockRequest {
@@ -90,6 +91,7 @@ export async function lockMap(
 
   async function retain(picture: PickedPath): Promise<MapState> {
     const folder = ensureManagedDirectory(buildManagedMapSnapshotCaseDirectory(dataDir, caseId));
+    const sceneJson = stableJson(scene); // Takes longer than the transaction, in which nobody else can write.
     const outcome = await takeInOriginal({
       ...unchanged,
       kind: 'map-snapshot',
@@ -100,7 +102,7 @@ export async function lockMap(
         db.publishMapSnapshot(caseId, {
           artifact: {
             id,
-            sceneJson: serializeScene(scene),
+            sceneJson,
             pngRelativePath: relative(dataDir, path).replaceAll('\\', '/'),
             pngSha256: sha256,
             pngSizeBytes: sizeBytes,

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ReconLogEvent } from '../../../../db/recon/source-events.ts';
+import { openMapWorkspace, VIEW } from '../../../maps/test-map-workspace.ts';
 import { hashOf } from '../../../outputs/originals/test-originals.ts';
 import { openPackageWorkspace, readPackage } from '../test-package.ts';
 
@@ -92,6 +93,35 @@ test('a package holds each session with its originals, all its events and a summ
     [sources[0].exportedPath, clips[0].originalName, metadata.session.title, metadata.includedEventCount],
     [`${FOLDER}/Sources/SRC-1_Door log.csv`, 'Gate.mp4', 'Night/Day', 2],
   );
+});
+
+test('a locked map is packed once, with the maps if they are in the package', async (t) => {
+  const ws = openCase(t);
+  const maps = openMapWorkspace(dirname(ws.outputFolder));
+  const drawn = { type: 'path', pathPoints: [VIEW, { ...VIEW, lat: 49.29 }] };
+  maps.db.addMapItem(1, { ...VIEW, motionPathId: maps.db.addMapItem(1, drawn, 'Ana') }, 'Ana');
+  const artifact = (await maps.lockMap()).mapState.currentArtifact;
+  const clip = { mapArtifactId: artifact?.id ?? '', durationMs: 12_000, label: 'Yard' };
+  const other = ws.db.createReconSession(1, { title: 'Other' }, 'Ana');
+  for (const sessionId of [other, other, ws.sessionId]) ws.db.addReconMapClip(sessionId, clip, 'Ana');
+
+  async function pack(includeIncidentMap: boolean) {
+    const { names, text } = readPackage((await ws.save({ includeRecon: true, includeIncidentMap })).zipPath);
+    const { sessions } = JSON.parse(text('Timeline Recon/recon_index.json'));
+    const references = sessions.flatMap(({ metadataPath }: { metadataPath: string }) =>
+      JSON.parse(text(metadataPath)).mapClips.map((one: Record<string, unknown>) => one.artifactReference),
+    );
+    assert.equal(references.length, 3);
+    assert.deepEqual([references[1], references[2]], [references[0], references[0]]);
+    const { exportedImagePath, exportedScenePath, sha256 } = references[0];
+    assert.ok(names.includes(exportedImagePath) && names.includes(exportedScenePath));
+    assert.equal(sha256, artifact?.pngSha256);
+    return [exportedImagePath, exportedScenePath, names.filter((name) => name.endsWith('.png')).length];
+  }
+  const folder = `Timeline Recon/SESSION-${other}_Other/Map Clips/${artifact?.id}_Map`;
+  assert.deepEqual(await pack(false), [`${folder}.png`, `${folder}_Scene.json`, 1]);
+  const map = 'Incident Maps/01_Map/C-1_Map_Incident_Map';
+  assert.deepEqual(await pack(true), [`${map}.png`, `${map}_Scene.json`, 1]);
 });
 
 test('a changed video, or a correction in the meantime, ends only a package that holds reconstructions', async (t) => {

@@ -5,11 +5,13 @@ import { safeName } from '../../../../shared/safe-name.ts';
 import { jobRunner } from '../../../../utils/job-worker.ts';
 import { toStorableName } from '../../../../utils/storage/managed-names.ts';
 import { fitPackageFolderName, packageReserve } from '../../../outputs/entries/package-names.ts';
+import { collectVerifiedReconMapClips } from '../../../recon/map-clips.ts';
 import type { ReconJobs } from '../../../recon/recon-jobs.ts';
 import {
   buildReconSessionMetadata,
   type EventsCsv,
   type PackagedAsset,
+  type PackagedMapClip,
   RECON_PACKAGE_FORMAT_VERSION,
   selectedNameOf,
 } from '../../../recon/session-metadata.ts';
@@ -17,6 +19,7 @@ import { buildReconSessionSummaryHtml, type ReconSummary } from '../../../recon/
 import { getRuntimeCaseDbPassphrase } from '../../../workspace/encryption/case-db-security.ts';
 import { failDocument, printPackagePdf } from '../documents.ts';
 import type { PackageBuild, PackagePart } from '../export-state.ts';
+import { createMapClipFiles, mapClipReserve } from './reconstruction-maps.ts';
 
 const FOLDER = 'Timeline Recon';
 const runReconJob = jobRunner<ReconJobs>('recon-job-worker.js');
@@ -34,7 +37,8 @@ export const reconstructions: PackagePart = {
   },
 };
 
-interface PackagedSession extends Pick<ReconSummary, 'session' | 'sources' | 'clips' | 'events'> {
+interface PackagedSession
+  extends Pick<ReconSummary, 'session' | 'sources' | 'clips' | 'mapClips' | 'events'> {
   readonly folder: string;
   readonly metadataPath: string;
   readonly eventsCsv: EventsCsv;
@@ -44,14 +48,18 @@ async function addSessions(build: PackageBuild): Promise<void> {
   const { guard, bundle, payload } = build;
   const caseId = bundle.case.id;
   const packaged: PackagedSession[] = [];
-  for (const session of guard.db.listReconSessions(caseId)) packaged.push(await addSession(build, session));
+  const addMap = createMapClipFiles(build);
+  for (const session of guard.db.listReconSessions(caseId)) {
+    packaged.push(await addSession(build, session, addMap));
+  }
 
-  const sessions = packaged.map(({ session, metadataPath, sources, clips, events, eventsCsv }) => ({
+  const sessions = packaged.map(({ session, metadataPath, sources, clips, mapClips, events, eventsCsv }) => ({
     id: session.id,
     title: session.title,
     metadataPath,
     sourceCount: sources.length,
     clipCount: clips.length,
+    mapClipCount: mapClips.length,
     eventCount: events.total,
     reconstructedEvents: eventsCsv,
   }));
@@ -76,24 +84,32 @@ function record(
 const writeJson = ({ payload }: PackageBuild, path: string, content: object, label: string) =>
   payload.write(path, JSON.stringify(content, null, 2), label);
 
-async function addSession(build: PackageBuild, session: ReconSession): Promise<PackagedSession> {
+async function addSession(
+  build: PackageBuild,
+  session: ReconSession,
+  addMap: ReturnType<typeof createMapClipFiles>,
+): Promise<PackagedSession> {
   const { payload } = build;
-  const { db } = build.guard;
+  const { db, dataDir } = build.guard;
   const { id: sessionId } = session;
   const label = `Timeline Reconstruction session ${sessionId}`;
   const title = toStorableName(session.title || 'Reconstruction', 'Reconstruction');
   const names = { events: `${title}_Reconstructed_Events.csv`, metadata: `${title}_metadata.json` };
   const logs = db.listReconSources(sessionId).map(nameAsset('SRC'));
   const videos = db.listReconClips(sessionId).map(nameAsset('CLIP'));
+  const mapClips = await collectVerifiedReconMapClips(db, dataDir, sessionId);
   const reserve = Math.max(
     ...[names.events, summaryNameOf(session)].map((file) => packageReserve({ file })),
     ...logs.map(({ name: file }) => packageReserve('Sources', { file })),
     ...videos.map(({ name: file }) => packageReserve('Video Clips', { file })),
+    ...mapClips.map(mapClipReserve),
   );
   const prefix = `SESSION-${sessionId}_`;
   const name = fitPackageFolderName({ directory: FOLDER, prefix, name: title, reserve });
   const folder = payload.claimFolder(posix.join(FOLDER, name));
 
+  const packagedMapClips: PackagedMapClip[] = [];
+  for (const clip of mapClips) packagedMapClips.push({ clip, files: await addMap(clip, folder) });
   const packagedSources = await copyAssets(build, 'source', logs, `${folder}/Sources`);
   const packagedClips = await copyAssets(build, 'clip', videos, `${folder}/Video Clips`);
   const sources = logs.map(({ asset }) => asset);
@@ -112,13 +128,14 @@ async function addSession(build: PackageBuild, session: ReconSession): Promise<P
     session,
     sources: packagedSources,
     clips: packagedClips,
+    mapClips: packagedMapClips,
     events,
     eventsCsv,
   });
   const metadataPath = payload.claimFile(folder, names.metadata);
   const entry = await writeJson(build, metadataPath, metadata, `${label} metadata`);
   record(build, 'recon_metadata', { sessionId, ...entry });
-  return { session, sources, clips, folder, metadataPath, events, eventsCsv };
+  return { session, sources, clips, mapClips, folder, metadataPath, events, eventsCsv };
 }
 
 interface NamedAsset<Asset> {
@@ -165,7 +182,7 @@ async function copyAssets<Asset extends ReconSource | ReconClip>(
 
 async function addSummary(build: PackageBuild, packaged: PackagedSession): Promise<void> {
   const { guard, bundle, payload, classificationLabel } = build;
-  const { session, sources, clips, folder } = packaged;
+  const { session, sources, clips, mapClips, folder } = packaged;
   const document = buildReconSessionSummaryHtml({
     ...packaged,
     caseInfo: { ...bundle.case, classificationLabel },
@@ -173,7 +190,7 @@ async function addSummary(build: PackageBuild, packaged: PackagedSession): Promi
     generatedAt: new Date(),
   });
   const title = 'Timeline Reconstruction';
-  const rowCount = sources.length + clips.length;
+  const rowCount = sources.length + clips.length + mapClips.length;
   const pdf = await printPackagePdf(build, document, { title, rowCount, landscape: true });
   const path = payload.claimFile(folder, summaryNameOf(session));
   const entry = await payload.write(path, pdf, `Timeline Reconstruction session ${session.id} PDF`);
