@@ -57,18 +57,19 @@ test('an administrator decides where evidence lies and how long cases are kept',
   });
 
   await t.test('only an earlier purge needs a confirmation', async () => {
-    const steps: [chosen: string, key: 'Enter' | 'Escape' | null, stored: number | null][] = [
-      ['90', 'Escape', null],
-      ['90', 'Enter', 90],
+    const steps: [chosen: string, answer: 'Confirm' | 'Cancel' | null, stored: number | null][] = [
+      ['90', 'Cancel', null],
+      ['90', 'Confirm', 90],
       ['180', null, 180],
-      ['30', 'Escape', 180],
+      ['30', 'Cancel', 180],
       ['', null, null],
     ];
-    for (const [chosen, key, stored] of steps) {
+    for (const [chosen, answer, stored] of steps) {
       await page.select('#st-retention-purge-days', chosen);
       await settled(page);
-      assert.equal(Boolean(await page.$('#db-modal')), key !== null, chosen);
-      if (key) await page.keyboard.press(key);
+      assert.equal(Boolean(await page.$('#db-modal')), answer !== null, chosen);
+      if (answer)
+        await page.click(answer === 'Confirm' ? '#db-modal-confirm' : '.db-modal-footer > .btn-ghost');
       assert.equal(Object(await storedSetting(page, 'retention')).archived_to_purge_days, stored);
       assert.equal(await fieldValue('#st-retention-purge-days'), String(stored ?? ''));
     }
