@@ -71,6 +71,7 @@ test('dialogs', async (t) => {
   );
 
   await t.test('the question about a saved file waits until the user has finished typing', async () => {
+    await signInAs('admin');
     const title = () => page.$eval('#db-modal-title', ({ textContent }) => textContent);
     await page.evaluate(() => {
       void pageModules.showPrompt('Team name');

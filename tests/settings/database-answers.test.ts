@@ -313,7 +313,7 @@ test('a reset that leaves files behind names some of them', async (t) => {
     'app:reloadRenderer': () => ({ ok: true }),
   });
   await page.click('#db-reset-btn');
-  await page.keyboard.press('Enter');
+  await page.click('#db-modal-confirm');
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   await page.keyboard.press('Escape');

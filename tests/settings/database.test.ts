@@ -111,7 +111,7 @@ test('an administrator makes a backup, restores it, and resets the workspace', a
   await openSettings(next, 'database');
   await press(next, '#db-reset-btn');
   assert.match(await textOf(next, 'db-modal-body'), /stay, with their evidence, in .*[/\\]db_restore\.$/);
-  await next.keyboard.press('Enter');
+  await press(next, '#db-modal-confirm');
   assert.deepEqual(await textsOf(next, '#db-modal-title'), ['Final confirmation - Reset Database']);
   await Promise.all([next.waitForNavigation(), next.click('#db-modal-confirm')]);
   await signIn(next, ADMIN);

@@ -137,12 +137,12 @@ const tabStopsOf = (modal: HTMLElement): readonly HTMLElement[] =>
     (one) => one.checkVisibility({ visibilityProperty: true }) && !one.closest('[inert]'),
   );
 
-/** Whether Escape would lose what the user has typed in the top dialog. */
+/** Whether Escape would lose what the user has typed in the top dialog. A read-only field is being stored. */
 export function hasTypedText(): boolean {
   const top = openModals.at(-1);
   if (!top || top.staysOpen?.()) return false;
   return [...top.textsBefore].some(
-    ([field, before]) => field.isConnected && field.value.trim() !== before.trim(),
+    ([field, before]) => field.isConnected && !field.readOnly && field.value.trim() !== before.trim(),
   );
 }
 
