@@ -55,8 +55,6 @@ export interface PackageOriginalsRequest
 
 export interface PackageFacts {
   readonly entryCount: number;
-  /** The entries without the retained originals. */
-  readonly reportCheckCount: number;
   readonly payloadBytes: number;
 }
 
@@ -116,7 +114,7 @@ export async function capturePackageOriginals(request: PackageOriginalsRequest):
   const { db, caseId, dataRoot, selection, retainedDescriptors = [], estimatedOutputBytes } = request;
   const assertOwner = () =>
     runSynchronousCheck(request.assertCurrent, 'Package owner checks must be synchronous.');
-  const inventory = buildReportOriginalInventory({ db, caseId, dataRoot, selection, assertOwner });
+  const inventory = await buildReportOriginalInventory({ db, caseId, dataRoot, selection, assertOwner });
   const descriptors = [...inventory.descriptors, ...structuredClone(retainedDescriptors)];
   const entries = listEntries(inventory, retainedDescriptors, caseId);
   const rules = createAdmissionRules(entries, request.strictEvidenceIds);
@@ -126,11 +124,7 @@ export async function capturePackageOriginals(request: PackageOriginalsRequest):
 
   await nextTurn(); // Both halves take long in a large case.
   const { payloads, inPlace, payloadBytes } = await splitOriginals(descriptors, request.payloadSources);
-  await request.admit({
-    entryCount: entries.length,
-    reportCheckCount: inventory.entries.length,
-    payloadBytes,
-  });
+  await request.admit({ entryCount: entries.length, payloadBytes });
   const estimate =
     typeof estimatedOutputBytes === 'number' ? estimatedOutputBytes : estimatedOutputBytes(inPlace);
   if (!isByteCount(estimate)) throw new TypeError('The package staging estimate is invalid.');
@@ -256,7 +250,7 @@ function listEntries(
   }
   if (new Set(entries.map(({ artifactId }) => artifactId)).size < entries.length)
     throw packageOriginalsChanged();
-  if (entries.length > MAX_EXPORT_ORIGINALS) throw exportCapacityError();
+  if (entries.length > MAX_EXPORT_ORIGINALS) throw exportCapacityError(entries.length, MAX_EXPORT_ORIGINALS);
   return entries;
 }
 

@@ -189,7 +189,7 @@ test('capacity and free space are judged to the entry and the byte', () => {
     const admit = () =>
       admitPackage(
         { manifest: false, report: false, compressedPackage: false, ...sections },
-        { entryCount, reportCheckCount: entryCount, generatedEntries: 1, payloadBytes: 100 },
+        { entryCount, generatedEntries: 1, payloadBytes: 100 },
         free === null ? null : BigInt(free),
       );
     if (code) assert.throws(admit, { code });
