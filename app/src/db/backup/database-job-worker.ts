@@ -1,5 +1,8 @@
 import { existsSync } from 'node:fs';
+import { packRows } from '../../shared/packed-rows.ts';
 import { answerJobs } from '../../utils/job-worker.ts';
+import { createEvidenceList } from '../evidence/evidence-list.ts';
+import { prepareEvidenceStatements } from '../evidence/evidence-statements.ts';
 import { provePassphrase } from '../first-page.ts';
 import { listHeatItems } from '../maps/heat-items.ts';
 import { readHeatMap } from '../maps/heat-map.ts';
@@ -39,5 +42,14 @@ answerJobs<DatabaseJobs>({
     withDatabase(file, (db) => checkReadiness({ db, evidenceRoot, dataRoot }), true),
   readHeatMap: ({ dbPath, key, ...request }) =>
     withDatabase({ dbPath, key }, (db) => readHeatMap(db, request), true),
+  addEvidence: ({ bundle, ...file }) =>
+    withDatabase(
+      file,
+      (db) => {
+        const listEvidence = createEvidenceList({ db, statements: prepareEvidenceStatements(db) });
+        return JSON.stringify(packRows({ ...bundle, evidence: listEvidence(bundle.case.id) }));
+      },
+      true,
+    ),
   listHeatItems: (file) => withDatabase(file, (db) => JSON.stringify({ list: listHeatItems(db) }), true),
 });

@@ -29,6 +29,8 @@ export interface CaseBundleOptions {
   readonly mapWorkspaceId?: string | null;
   /** When false, parties carry only a flag that they have a photo. */
   readonly includeEntityPhotos?: boolean;
+  /** When false, the list of evidence is empty. */
+  readonly includeEvidence?: boolean;
   /** Every audit row and every snapshot of the map, instead of the last month's rows. */
   readonly fullHistory?: boolean;
   readonly startIso?: string;
@@ -78,7 +80,7 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
         ...needs.getMapState(caseId, mapWorkspace.id),
         artifacts: options.fullHistory === true ? needs.listMapArtifacts(caseId, mapWorkspace.id) : [],
       },
-      evidence: listEvidence(caseId),
+      evidence: options.includeEvidence === false ? [] : listEvidence(caseId),
       packages: statements.stmtListPackages.all(caseId).map(packageRecord),
       logs: readLogs(caseId, options),
     };

@@ -6,7 +6,10 @@ import type { CaseUnit } from '../unit-of-work.ts';
 import type { EvidenceRow } from './evidence-statements.ts';
 
 /** Lists a case's evidence, the newest first. */
-export function createEvidenceList({ db, statements }: Pick<CaseUnit, 'db' | 'statements'>) {
+export function createEvidenceList({
+  db,
+  statements,
+}: Pick<CaseUnit, 'db'> & { readonly statements: Pick<CaseUnit['statements'], 'stmtListEvidence'> }) {
   const readConditions = prepareIntakeConditions(db);
   return (caseId: number): EvidenceItem[] => {
     const rows = statements.stmtListEvidence.all(caseId);
