@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs';
 import { packRows } from '../../shared/packed-rows.ts';
 import { answerJobs } from '../../utils/job-worker.ts';
 import { createEvidenceList } from '../evidence/evidence-list.ts';
-import { prepareEvidenceStatements } from '../evidence/evidence-statements.ts';
 import { provePassphrase } from '../first-page.ts';
 import { listHeatItems } from '../maps/heat-items.ts';
 import { readHeatMap } from '../maps/heat-map.ts';
@@ -46,8 +45,8 @@ answerJobs<DatabaseJobs>({
     withDatabase(
       file,
       (db) => {
-        const listEvidence = createEvidenceList({ db, statements: prepareEvidenceStatements(db) });
-        return JSON.stringify(packRows({ ...bundle, evidence: listEvidence(bundle.case.id) }));
+        const evidence = createEvidenceList({ db })(bundle.case.id);
+        return JSON.stringify(packRows({ ...bundle, evidence }));
       },
       true,
     ),
