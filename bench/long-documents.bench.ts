@@ -129,22 +129,18 @@ async function print(document: Html) {
   });
   clearInterval(watch);
   const info = execFileSync('pdfinfo', ['-'], { input: pdf }).toString();
-  const pages = Number(/^Pages:\s*(\d+)/m.exec(info)?.[1]);
-  return { time, pages, memory, bytes: pdf.length };
+  const pageCount = Number(/^Pages:\s*(\d+)/m.exec(info)?.[1]);
+  return { timePerPage: time / pageCount, pageCount, memory };
 }
 
 for (const [name, build] of [
   ['timeline', timelineOf],
   ['report', reportOf],
 ] as const) {
-  for (const count of (process.env.COUNTS ?? '1000,20000').split(',').map(Number)) {
-    const { time, pages, memory, bytes } = await print(build(count));
-    report(
-      `${name} of ${count}`,
-      time / pages,
-      1000,
-      `ms/page, ${pages} pages, ${time} ms, ${memory} MB, pdf ${bytes}`,
-    );
-  }
+  const short = await print(build(1000));
+  const long = await print(build(20_000));
+  const meaning = `times that of 1,000 files (${long.timePerPage.toFixed(0)} ms, ${long.pageCount} pages)`;
+  report(`a page of the ${name} of 20,000 files`, long.timePerPage / short.timePerPage, 1.3, meaning);
+  report(`the ${name} of 20,000 files`, long.memory, 2000, 'MB of memory in the print browser, at most');
 }
 for (const end of ends) await end();

@@ -4,12 +4,11 @@ import { isInside } from '../../utils/files/index.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 
 /**
- * Whether the export preview may load the item's file as a thumbnail. A recorded path outside the workspace, such as a
+ * Tells which items' files the export preview may load as thumbnails. A recorded path outside the workspace, such as a
  * network share named by a restored database, is never granted.
  */
-export const isPreviewImage = (
-  { dataDir, settings }: Pick<IpcHandlerContext, 'dataDir' | 'settings'>,
-  item: EvidenceNames,
-): boolean =>
-  hasThumbnail(item) &&
-  [settings.getConfiguredEvidenceRoot(), dataDir].some((folder) => isInside(folder, item.path));
+export function createPreviewRule({ dataDir, settings }: Pick<IpcHandlerContext, 'dataDir' | 'settings'>) {
+  const folders = [settings.getConfiguredEvidenceRoot(), dataDir]; // Finding the root takes long.
+  return (item: EvidenceNames): boolean =>
+    hasThumbnail(item) && folders.some((folder) => isInside(folder, item.path));
+}

@@ -5,7 +5,7 @@ import type { IpcHandlerContext } from '../handler-context.ts';
 import { registerChosenZipHandlers } from './chosen-zip-handlers.ts';
 import { registerFullExportPackageHandler } from './full-export/full-export-package-handler.ts';
 import { deletePackageWithArtifact } from './package-lifecycle.ts';
-import { isPreviewImage } from './preview-images.ts';
+import { createPreviewRule } from './preview-images.ts';
 import { isPackageUnchanged } from './unchanged-package.ts';
 import { registerExportHandlers } from './verification-handlers.ts';
 
@@ -19,8 +19,9 @@ export function registerPackageArea(context: IpcHandlerContext): void {
       const db = caseDb.ensureDb();
       const id = readId(caseId);
       if (!db.readCaseIdentity(id)) return { ok: false, reason: 'not_found' };
+      const isPreviewImage = createPreviewRule(context);
       await checkEachInChunks(db.listEvidenceNames(id), (item) => {
-        if (isPreviewImage(context, item)) request.window.grantFile(item.path);
+        if (isPreviewImage(item)) request.window.grantFile(item.path);
       });
       return { ok: true, includeManifest: settings.getStorageSettingsSafe().includeManifest };
     },
