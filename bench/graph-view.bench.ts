@@ -1,10 +1,7 @@
-import type { Page } from 'puppeteer-core';
 import { openGraph } from '../tests/graph/open-graph.ts';
 import { sampleNetwork } from '../tests/graph/sample-network.ts';
+import { timeFrames } from './frame-times.ts';
 import { report } from './measure.ts';
-
-/** How many records the page is waiting for. */
-declare const awaited: number;
 
 const MEASURED_MS = 2500;
 const SETTLING_MS = 900;
@@ -18,35 +15,7 @@ const { page, placeOf } = await openGraph(
 );
 await page.setViewport({ width: 1360, height: 860 });
 
-/** The time that 95 % of the frames stay below while the work goes on. */
-async function frameTime(duration: number, work: () => Promise<unknown>): Promise<number> {
-  const recording = recordFrames(page, duration);
-  let isOver = false;
-  const working = (async () => {
-    while (!isOver) await work();
-  })();
-  const times = await recording;
-  isOver = true;
-  await working;
-  const sorted = times.toSorted((one, other) => one - other);
-  return sorted[Math.floor(sorted.length * 0.95)] ?? Number.NaN;
-}
-
-const recordFrames = (measured: Page, duration: number) =>
-  measured.evaluate(async (milliseconds) => {
-    const times: number[] = [];
-    const isThere = () => graphTools.graph.network.nodes.length > awaited;
-    while (!isThere()) await new Promise(requestAnimationFrame);
-    const start = performance.now();
-    for (let last = start; last - start < milliseconds; ) {
-      const now = await new Promise<number>((resolve) =>
-        requestAnimationFrame(() => resolve(performance.now())),
-      );
-      times.push(now - last);
-      last = now;
-    }
-    return times;
-  }, duration);
+const frameTime = (duration: number, work: () => Promise<unknown>) => timeFrames(page, duration, work);
 
 const nothing = () => new Promise((resolve) => setTimeout(resolve, 50));
 const show = (name: string, figure: number) => report(name, figure, LIMIT, 'ms for 95 % of the frames');
@@ -54,9 +23,9 @@ const show = (name: string, figure: number) => report(name, figure, LIMIT, 'ms f
 /** Loads a network of this size. The recording begins when it is there. */
 async function load(count: number): Promise<number> {
   records = count;
-  await page.evaluate((nodes) => {
+  await page.evaluate(async (nodes) => {
     document.querySelector<HTMLElement>('#graph-modes > [data-mode="case"]')?.click();
-    Object.assign(globalThis, { awaited: nodes });
+    while (graphTools.graph.network.nodes.length <= nodes) await new Promise(requestAnimationFrame);
   }, count);
   return frameTime(SETTLING_MS, nothing);
 }

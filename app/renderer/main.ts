@@ -24,6 +24,8 @@ import { createPageState } from './page/state.ts';
 import { startStyleHydration } from './page/style-hydration.ts';
 import { switchView } from './page/switch-view.ts';
 import { showToast } from './page/toasts.ts';
+import { reconModules } from './recon/modules.ts';
+import { reportModules } from './reports/modules.ts';
 import { searchModules } from './search/modules.ts';
 import { settingsModules } from './settings/modules.ts';
 import { statementModules } from './statements/modules.ts';
@@ -64,7 +66,9 @@ const areas = [
   packageModules,
   graphModules,
   mapsModules,
+  reconModules,
   heatModules,
+  reportModules,
   searchModules,
   settingsModules,
 ];

@@ -150,6 +150,8 @@ test('an investigator aligns a plan, plays the scene, and locks and exports what
     offsets.every((offset) => Math.abs(offset) < 2),
     `Off by ${offsets} pixels`,
   );
+  await click('#maps-lock-view');
+  assert.match((await newestToast(page)) ?? '', /^Save the building plan changes/);
   await click('#maps-plan-save');
   assert.equal(await textOf('#maps-plan-card-meta'), 'Geographic overlay · R02');
   await picture('plan-turned');
@@ -185,6 +187,7 @@ test('an investigator aligns a plan, plays the scene, and locks and exports what
   );
   assert.equal(await newestToast(page), 'Incident map export view locked');
   await passTime(page, 6000);
+  assert.doesNotMatch((await textOf('#maps-status-strip')) ?? '', /drag/);
   await picture('locked');
   await click('#maps-item-list .list-row:nth-child(2)');
   assert.match((await textOf('#maps-record-popover-content')) ?? '', /Ingrid/);

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { assertImageDecodes } from '../../app/src/ipc/maps/decode-image.ts';
+import { assertImageDecodes, makeImageThumbnail } from '../../app/src/ipc/maps/decode-image.ts';
+import { inspectPlanImage } from '../../app/src/ipc/maps/plan-image.ts';
 import { pngOf } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import { createPrintBrowser } from '../../app/src/shell/print/print-browser.ts';
 import { newFolder } from '../open-app.ts';
@@ -10,6 +11,10 @@ test('a plan is one that the browser can draw', async (t) => {
   const browser = createPrintBrowser(join(newFolder('decode'), 'profile'));
   t.after(() => browser.close());
   await assertImageDecodes(browser, pngOf(3000, 2000));
+  const thumbnail = await makeImageThumbnail(browser, pngOf(3000, 2000), 260);
+  assert.match(thumbnail, /^data:image\/png;base64,/);
+  const { width, height } = inspectPlanImage(Buffer.from(thumbnail.split(',')[1] ?? '', 'base64'));
+  assert.deepEqual([width, height], [260, 173]);
   const broken = pngOf(30, 20).fill(0xaa, 45, 55);
   for (const bytes of [broken, pngOf(40_000, 40_000)]) {
     await assert.rejects(

@@ -1,17 +1,6 @@
 /** What is named already and has no answer yet. This list only shrinks: remove a name when you build it. */
 export const NOT_BUILT_YET: Readonly<Record<'channels' | 'markup' | 'operations', readonly string[]>> = {
-  channels: [
-    'reports:evidenceBreakdown',
-    'reports:lossImpactSummary',
-    'reports:exportPdf',
-    'reports:exportCsv',
-    'recon:mapArtifactList',
-    'recon:mapClipList',
-    'recon:mapClipScene',
-    'recon:mapClipAdd',
-    'recon:mapClipUpdate',
-    'recon:mapClipRemove',
-  ],
-  markup: ['rpt-export-pdf', 'rpt-export-csv', 'recon-new-session'],
+  channels: [],
+  markup: [],
   operations: [],
 };

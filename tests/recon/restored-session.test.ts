@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { VIEW } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import { backUp, openRestoreHost, type RestoreHost, writeFile } from '../backup/restore-host.ts';
 import { newFolder } from '../open-app.ts';
 
@@ -13,6 +14,12 @@ async function importLog({ ask, choose }: RestoreHost, title: string): Promise<v
   choose(writeFile(join(newFolder('logs'), `${title}.CSV`), LOG));
   const { sourceId } = await ask('recon:sourceAdd', { sessionId, category: 'access' });
   assert.equal((await ask('recon:parseSource', { sessionId, sourceId })).eventCount, 2);
+
+  const drawn = { type: 'path', pathPoints: [VIEW, { ...VIEW, lat: 49.29 }] };
+  const { id: motionPathId } = await ask('caseMapItems:add', { caseId, payload: drawn });
+  await ask('caseMapItems:add', { caseId, payload: { ...VIEW, motionPathId } });
+  const { mapState } = await ask('caseMapState:set', { caseId, payload: { ...VIEW, locked: true } });
+  await ask('recon:mapClipAdd', { sessionId, mapArtifactId: mapState.currentArtifact.id });
 }
 
 async function readSessions({ ask }: RestoreHost) {
@@ -21,7 +28,9 @@ async function readSessions({ ask }: RestoreHost) {
     const [source] = await ask('recon:sourceList', { sessionId });
     const events = await ask('recon:eventList', { sessionId });
     const { ok } = await ask('recon:sourceGetPreview', { sourceId: source.id });
-    sessions.push({ source: { ...source, filePath: '', updatedAt: '' }, events, ok });
+    const [map] = await ask('recon:mapClipList', { sessionId });
+    const { scene } = await ask('recon:mapClipScene', { mapClipId: map.id });
+    sessions.push({ source: { ...source, filePath: '', updatedAt: '' }, events, ok, map, scene });
   }
   return sessions;
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { VerifiedReconMapClip } from '../../app/src/ipc/recon/map-clips.ts';
 import { buildReconSessionSummaryHtml, type ReconSummary } from '../../app/src/ipc/recon/session-summary.ts';
 import type { ReconClip, ReconSource } from '../../app/src/shared/recon/recon-records.ts';
 import { HOSTILE_NAMES, openPrinter, readPdfText } from '../reports/printed-pdf.ts';
@@ -37,6 +38,7 @@ const SUMMARY: ReconSummary = {
   },
   sources: [],
   clips: [],
+  mapClips: [],
   events: {
     total: 0,
     included: 0,
@@ -56,7 +58,7 @@ test('an empty session says so, and where the rest is', async (t) => {
   const { printHtml } = openPrinter(t);
   const text = readPdfText(await printHtml(buildReconSessionSummaryHtml(SUMMARY), { landscape: true }));
   for (const part of [
-    /0 sources - 0 video clips - 0 events included/,
+    /0 sources - 0 video clips - 0 map clips - 0 events included/,
     /No reconstructed events\./,
     /No source files\./,
     /none recorded/i,
@@ -78,6 +80,12 @@ test('a long session shows its first records and the file with all events', asyn
     isPinned: true,
     fileHash: 'abc',
   } as unknown as ReconClip;
+  const mapClip = {
+    ...clip,
+    workspaceName: HOSTILE_NAMES[1],
+    mapArtifactId: '0f8fad5b-d9cb-469f-a165-70867728950e',
+    snapshot: { sha256: 'ef'.repeat(32), displayGeometry: { reason: 'Unknown geometry.' } },
+  } as unknown as VerifiedReconMapClip;
   const sources = Array.from({ length: 101 }, (_none, index) => source(index + 1));
   sources[0] = source(1, {
     timeOffsetSeconds: 30,
@@ -87,7 +95,7 @@ test('a long session shows its first records and the file with all events', asyn
   const categories = Array.from({ length: 21 }, (_none, index) => ({ label: `Kind ${index}`, count: 1204 }));
   const events = { ...SUMMARY.events, total: 25_284, included: 25_284, categories };
   const eventsCsv = { filename: 'Night_Events.csv', sha256: 'cd'.repeat(32), eventCount: 25_284 };
-  const summary = { ...SUMMARY, sources, clips: [clip], events, eventsCsv };
+  const summary = { ...SUMMARY, sources, clips: [clip], mapClips: [mapClip], events, eventsCsv };
   const pdf = await printHtml(buildReconSessionSummaryHtml(summary), { landscape: true });
   const text = readPdfText(pdf);
   for (const part of [
@@ -97,6 +105,8 @@ test('a long session shows its first records and the file with all events', asyn
     /\+30s\s+2 parse warnings/,
     /1:02:03\s+Pinned/,
     /MISSING/,
+    /Incident Map Clips \(1\)/i,
+    /Unknown geometry\./,
   ]) {
     assert.match(text, part);
   }

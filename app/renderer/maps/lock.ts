@@ -8,7 +8,7 @@ import { currentFrame } from './canvas.ts';
 import { flushMapAutosave } from './drafts.ts';
 import { leavePlanFocus } from './plan/plan-focus.ts';
 import { stopMapMotion } from './playback.ts';
-import { drawMap, isLocked, maps, onMapChanged, openBundle } from './state.ts';
+import { drawMap, isEditable, isLocked, maps, onMapChanged, openBundle } from './state.ts';
 import { isStillShown, type MapPlace, shownMap, storeMapState } from './store.ts';
 
 let context: Pick<PageContext, 'api' | 'operations' | 'showToast'>;
@@ -29,6 +29,14 @@ export const qelMapLock = Object.freeze({
 async function persistMapLockState(locked: boolean): Promise<void> {
   const place = shownMap();
   if (!place || isBusy) return;
+  // The picture would show the plan where it is stored, not where the user sees it.
+  if (locked && maps.planDraft && isEditable()) {
+    context.showToast(
+      'Save the building plan changes, or close the plan settings, before locking the Incident Map.',
+      'warning',
+    );
+    return;
+  }
   isBusy = true;
   stopMapMotion();
   drawMap();

@@ -7,7 +7,7 @@ import { basemap } from './canvas.ts';
 import { finishMapPath, setMapsMode } from './changes.ts';
 import { mapItems, selectedMapItem } from './items.ts';
 import { zoomMap } from './plan/plan-focus.ts';
-import { type MapMode, maps, onMapChanged, openBundle } from './state.ts';
+import { isEditable, type MapMode, maps, onMapChanged, openBundle } from './state.ts';
 
 /** What the present tool does, for the line at the map's lower edge. */
 const STATUS: Readonly<Record<MapMode, string>> = {
@@ -20,6 +20,8 @@ const STATUS: Readonly<Record<MapMode, string>> = {
   path: 'Click each corner of the route, then choose Finish Path',
   fov: 'Click and drag to draw a field of view. Use Cursor to move it or adjust its handles.',
 };
+/** On a locked map, and for those who may only look. */
+const READ_ONLY = 'Use the cursor to select a map item and see its details. Scroll to zoom.';
 const INCOMPLETE_BASEMAP =
   'Some map tiles could not be loaded. Incident pins and shapes still render, but the basemap may be incomplete.';
 
@@ -44,7 +46,7 @@ function drawToolbar(): void {
   el('maps-path-actions').hidden = maps.mode !== 'path';
   el<HTMLButtonElement>('maps-finish-path').disabled = maps.pathPoints.length < 2;
   el('maps-empty-overlay').hidden = items.length + maps.unstored.size + maps.pathPoints.length > 0;
-  const status = STATUS[maps.mode];
+  const status = isEditable() || maps.mode === 'pan' ? STATUS[maps.mode] : READ_ONLY;
   el('maps-status-strip').textContent = basemap.hasFailed() ? `${status} ${INCOMPLETE_BASEMAP}` : status;
 }
 

@@ -1,7 +1,10 @@
 import { showToast } from './toasts.ts';
 
-/** The host imports only paths that its own picker has handed out, so a drop only points the user to the picker. */
-export function answerDrops(zone: HTMLElement, hint: string): void {
+/**
+ * The host imports only paths that its own picker has handed out, so a drop only points the user to the picker: with a
+ * hint, or by opening it.
+ */
+export function answerDrops(zone: HTMLElement, answer: string | ((event: DragEvent) => void)): void {
   zone.addEventListener('dragover', (event) => {
     event.preventDefault();
     zone.classList.add('drag-over');
@@ -11,6 +14,7 @@ export function answerDrops(zone: HTMLElement, hint: string): void {
   }
   zone.addEventListener('drop', (event) => {
     event.preventDefault();
-    showToast(hint, 'info', 5000);
+    if (typeof answer === 'string') showToast(answer, 'info', 5000);
+    else answer(event);
   });
 }

@@ -1,9 +1,11 @@
 /**
- * A closed select emits `change` at every arrow key, and a date field at every digit, so each step would be saved. Here
- * such a `change` is held back until Enter is pressed or the field is left; Escape restores the old value.
+ * A closed select and a number field emit `change` at every arrow key, and a date field at every digit, so each step
+ * would be saved. Here such a `change` is held back until Enter is pressed or the field is left; Escape restores the
+ * old value.
  * A select that only filters or previews uses `data-qel-input`, which is emitted at every step.
  */
-const SAVES_ON_CHANGE = 'select[data-qel-change], input[type="date"][data-qel-change][data-qel-channel]';
+const SAVES_ON_CHANGE =
+  'select[data-qel-change], input:is([type="date"], [type="datetime-local"], [type="number"])[data-qel-change][data-qel-channel]';
 
 interface Choice {
   readonly field: HTMLSelectElement | HTMLInputElement;

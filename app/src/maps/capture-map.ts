@@ -15,7 +15,7 @@ export interface MapCapture extends MapPageOptions {
 const STRIP_PIXELS = 2 * 1024 * 1024;
 /** Strips of a multiple of 8 rows give exactly the pixels of the whole, at any scale in eighths. */
 const ROWS = 8;
-const PICTURES_LIMIT_MS = 60_000;
+const STRIP_LIMIT_MS = 60_000;
 
 /** Draws a map in a hidden page and writes a picture of it. Returns its path, as that of a file of the host's own. */
 export async function captureHtmlSnapshot(
@@ -25,11 +25,7 @@ export async function captureHtmlSnapshot(
   const page = await openMapPage(options);
   let pictures: readonly Buffer[];
   try {
-    pictures = await withTimeout(
-      takeStrips(page, options, signal),
-      PICTURES_LIMIT_MS,
-      'Map snapshot timeout',
-    );
+    pictures = await takeStrips(page, options, signal);
   } finally {
     await page.close();
   }
@@ -48,7 +44,8 @@ async function takeStrips(
   const pictures: Buffer[] = [];
   for (let y = 0; y < height; y += rows) {
     throwIfAborted(signal, 'The map picture was canceled.');
-    pictures.push(await page.takePicture({ x: 0, y, width, height: Math.min(rows, height - y) }));
+    const strip = page.takePicture({ x: 0, y, width, height: Math.min(rows, height - y) });
+    pictures.push(await withTimeout(strip, STRIP_LIMIT_MS, 'Map snapshot timeout'));
   }
   return pictures;
 }

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { QelError } from '../shared/errors.ts';
+import { codeOf, messageOf, QelError } from '../shared/errors.ts';
 import { MAP_FOLDER } from '../shared/maps/map-fetch.ts';
 import type { Html } from '../shared/reports/html.ts';
 import type { PicturePage, PicturePageOptions, RequestHandler, Shell } from '../shell/shell.ts';
@@ -12,7 +12,7 @@ export interface MapPageOptions extends Omit<PicturePageOptions, 'answerRequest'
   readonly html: Html;
   /** An image for the document's scripts, which fetch it in parts: `plan/0`, `plan/1` and so on, until one is empty. */
   readonly planImage?: Uint8Array | undefined;
-  /** How long the basemap may take; 30 seconds unless given. */
+  /** How long the basemap may take once the page has loaded. By default, it depends on the scale. */
   readonly mapWaitMs?: number;
 }
 
@@ -23,6 +23,10 @@ export interface MapPageOptions extends Omit<PicturePageOptions, 'answerRequest'
  */
 export type OpenMapPage = (options: MapPageOptions) => Promise<PicturePage>;
 
+/** Whether only the map is to blame, and a picture without it may succeed. */
+export const isMapFailure = (error: unknown): boolean =>
+  codeOf(error) === 'QEL_MAP_RENDER_ERROR' || messageOf(error) === 'QEL_MAP_RENDER_TIMEOUT';
+
 /** The application's own files that a document can refer to. The map runtime lies beside the page. */
 const OWN_FILE = /^(map-runtime\/[\w-]+\.(?:js|css)|assets\/map-markers\/[\w-]+\.png|print-fonts\.css)$/;
 const TYPES: Readonly<Record<string, string>> = {
@@ -30,6 +34,8 @@ const TYPES: Readonly<Record<string, string>> = {
   '.css': 'text/css',
   '.png': 'image/png',
 };
+/** For a map at scale 1. A larger one gets more time: without a graphics card, the drawing takes longer with its pixels. */
+const MAP_LIMIT_MS = 30_000;
 /** A large image in a single message would keep the host busy. */
 const PART_BYTES = 256 * 1024;
 
@@ -47,12 +53,11 @@ export function createMapPages(
   { openPicturePage }: Pick<Shell, 'openPicturePage'>,
   answerMapRequest: RequestHandler,
 ): OpenMapPage {
-  return async ({ html, planImage, mapWaitMs = 30_000, ...size }) => {
-    const deadline = performance.now() + mapWaitMs;
+  return async ({ html, planImage, mapWaitMs, ...size }) => {
+    const limitMs = mapWaitMs ?? MAP_LIMIT_MS * Math.max(1, size.scale ?? 1);
     const page = await openPicturePage({ ...size, answerRequest });
     try {
-      const outcome = page.evaluate(MAP_OUTCOME);
-      const failure = await withTimeout(outcome, deadline - performance.now(), 'QEL_MAP_RENDER_TIMEOUT');
+      const failure = await withTimeout(page.evaluate(MAP_OUTCOME), limitMs, 'QEL_MAP_RENDER_TIMEOUT');
       if (failure) throw new QelError('QEL_MAP_RENDER_ERROR', String(failure));
       return page;
     } catch (error) {

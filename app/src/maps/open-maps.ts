@@ -19,6 +19,8 @@ export interface HostMaps {
   readonly openMapPage: OpenMapPage;
 }
 
+const AFTER_START_MS = 3000;
+
 export function openMaps(shell: Shell, gateway: MapGateway | undefined, offline: OfflineMapStore): HostMaps {
   const configuration = (): OfflineMapConfiguration => ({
     ...offline.configuration(),
@@ -27,6 +29,8 @@ export function openMaps(shell: Shell, gateway: MapGateway | undefined, offline:
   setOfflineStateReader(configuration);
   const requestHandler = (area: string): RequestHandler =>
     createMapRequestHandler({ gateway, offlineMaps: offline, logger: logFor(area) });
+  // On first use, Node.js loads all that belongs to fetch, and the host can't answer meanwhile.
+  setTimeout(() => new Response(), AFTER_START_MS).unref();
   return {
     offline,
     configuration,

@@ -21,6 +21,21 @@ export function drawPlan(
     drawText(painter, notice, { x: frame.width / 2, y: frame.height / 2 });
     return;
   }
+  drawPlanImage(painter, copies, { plan, frame, opacity });
+}
+
+interface PlacedImage {
+  readonly plan: Parameters<typeof planOnScreen>[0];
+  readonly frame: MapFrame;
+  readonly opacity: number;
+}
+
+/** Draws a plan's image from the copies that `decodePlanImage` has made. */
+export function drawPlanImage(
+  painter: CanvasRenderingContext2D,
+  copies: readonly ImageBitmap[],
+  { plan, frame, opacity }: PlacedImage,
+): void {
   const { centre, width, height, turn } = planOnScreen(plan, frame);
   // The smallest copy that is sharp: a browser scales a larger one down slowly, and badly.
   const copy = copies.findLast((one) => one.width >= width * devicePixelRatio) ?? copies[0];

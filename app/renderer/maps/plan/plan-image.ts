@@ -69,7 +69,7 @@ async function load({ id, caseId, workspaceId }: MapPlanRevision): Promise<void>
         keep({ sha256, copies });
         arrived.emit();
       };
-      await decode(new Blob([...withoutExif(file)]), show, signal);
+      await decodePlanImage(file, show, signal);
     }
   } catch {
     if (signal.aborted) return;
@@ -79,9 +79,12 @@ async function load({ id, caseId, workspaceId }: MapPlanRevision): Promise<void>
   if (!signal.aborted) arrived.emit();
 }
 
-/** Decodes and scales beside the page, which a large plan would stop for seconds. Calls `show` twice. */
-function decode(
-  file: Blob,
+/**
+ * Decodes a plan's image and scales it, beside the page, which a large plan would stop for seconds. Calls `show` twice,
+ * with the copies that `PlanImage` describes: whoever gets them must close them.
+ */
+export function decodePlanImage(
+  file: Uint8Array<ArrayBuffer>,
   show: (copies: readonly ImageBitmap[]) => void,
   signal: AbortSignal,
 ): Promise<void> {
@@ -96,7 +99,7 @@ function decode(
       show(data);
       if (data.length > 1) resolve();
     };
-    worker.postMessage(file);
+    worker.postMessage(new Blob([...withoutExif(file)]));
   }).finally(() => {
     worker.terminate();
     URL.revokeObjectURL(script);

@@ -34,7 +34,7 @@ export const qelMapPlanOverlayUi = Object.freeze({
     onMapChanged(drawPlanControls);
     onMarkup('data-qel-action', {
       'maps-plan': togglePanel,
-      'maps-plan-import': (control) => runOnce(control, () => importPlan(settings())),
+      'maps-plan-import': (control) => runOnce(control, () => importPlan(newPlan())),
       'maps-plan-fit': fitPlan,
       'maps-plan-focus': () => (maps.planFocus ? leavePlanFocus() : enterPlanFocus()),
       'maps-plan-toggle': (control) => runOnce(control, togglePlanView),
@@ -73,6 +73,11 @@ function settings(): Omit<MapPlanPlacement, 'centerLat' | 'centerLng' | 'edgeLat
     maxZoom: Math.max(minZoom, zoomOf('max-zoom-input', MAX_ZOOM)),
   };
 }
+
+const newPlan = () => {
+  const { name, ...others } = settings();
+  return { ...others, name: name.trim() || NEW_PLAN.name };
+};
 
 async function save(): Promise<void> {
   const plan = renderedPlan();

@@ -23,6 +23,7 @@ export function drawOperations({ operations, selected, isOpen }: ShownOperations
   const hadFocus = [drawer, button].some((part) => part.contains(focused));
 
   drawer.hidden = !selected || !isOpen;
+  drawer.classList.toggle('has-one-row', operations.length === 1);
   button.hidden = !selected || isOpen;
   drawCounts(button, operations);
   drawRows(operations, selected);

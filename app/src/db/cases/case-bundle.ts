@@ -13,6 +13,7 @@ import type { CommentRow, FindingRow, TaskRow } from '../../shared/workstream/ca
 import { createEvidenceList } from '../evidence/evidence-list.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { MapRepository } from '../maps/map-repository.ts';
+import { withoutScene } from '../maps/map-state.ts';
 import { packageRecord } from '../packages/package-records.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { CaseEntities } from './case-entities.ts';
@@ -31,7 +32,7 @@ export interface CaseBundleOptions {
   readonly includeEntityPhotos?: boolean;
   /** When false, the list of evidence is empty. */
   readonly includeEvidence?: boolean;
-  /** Every audit row and every snapshot of the map, instead of the last month's rows. */
+  /** Every audit row, instead of the last month's. */
   readonly fullHistory?: boolean;
   readonly startIso?: string;
   readonly endIso?: string;
@@ -45,10 +46,7 @@ export interface CaseBundles {
 
 type Needs = Pick<CaseEntities, 'listCaseAssets' | 'listCasePeople' | 'listCasePlaces' | 'listCaseAlarms'> &
   Pick<CaseTags, 'listCaseTags'> &
-  Pick<
-    MapRepository,
-    'listMapWorkspaces' | 'requireMapWorkspace' | 'listMapItems' | 'getMapState' | 'listMapArtifacts'
-  > &
+  Pick<MapRepository, 'listMapWorkspaces' | 'requireMapWorkspace' | 'listMapItems' | 'getMapState'> &
   LegacyEntities;
 
 const MONTH = 30 * 24 * 60 * 60 * 1000;
@@ -76,10 +74,7 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
       mapWorkspace,
       mapWorkspaces: needs.listMapWorkspaces(caseId),
       mapItems: needs.listMapItems(caseId, mapWorkspace.id),
-      mapState: {
-        ...needs.getMapState(caseId, mapWorkspace.id),
-        artifacts: options.fullHistory === true ? needs.listMapArtifacts(caseId, mapWorkspace.id) : [],
-      },
+      mapState: withoutScene(needs.getMapState(caseId, mapWorkspace.id)),
       evidence: options.includeEvidence === false ? [] : listEvidence(caseId),
       packages: statements.stmtListPackages.all(caseId).map(packageRecord),
       logs: readLogs(caseId, options),

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { assertUnbrokenPlans, mapMapPlanRevisionRow } from './map-plan-row.ts';
-import type { MapArtifactRow, MapPlanRevisionRow } from './map-statements.ts';
+import type { MapPlanRevisionRow } from './map-statements.ts';
 
 /** A file as the database records it. */
 export interface RecordedMapFile {
@@ -18,13 +18,11 @@ export interface RecordedMapFiles<Counts extends string = string> {
 
 /** The snapshots of every locked map, the earlier ones too. */
 export function listMapSnapshotFiles(db: Database): RecordedMapFiles<'recordCount'> {
-  const rows = db.prepare<[], MapArtifactRow>(`
-    SELECT * FROM case_map_artifacts ORDER BY case_id, lock_sequence`);
-  const files = rows.all().map((row) => ({
-    path: row.png_relative_path.replaceAll('\\', '/'),
-    sha256: row.png_sha256,
-    sizeBytes: row.png_size_bytes,
-  }));
+  // Without the scenes, which could fill the memory.
+  const rows = db.prepare<[], RecordedMapFile>(`
+    SELECT replace(png_relative_path, '\\', '/') AS path, png_sha256 AS sha256, png_size_bytes AS sizeBytes
+    FROM case_map_artifacts ORDER BY case_id, lock_sequence`);
+  const files = rows.all();
   return { files, counts: { recordCount: files.length } };
 }
 

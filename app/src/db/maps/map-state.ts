@@ -1,4 +1,4 @@
-import type { MapArtifact, MapState } from '../../shared/cases/map-records.ts';
+import type { MapArtifact, MapState, ShownMapState } from '../../shared/cases/map-records.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { mapMapArtifactRow } from './map-artifact-row.ts';
@@ -7,8 +7,16 @@ import type { MapPlans } from './map-plans.ts';
 export interface MapStates {
   /** Without a workspace id, that of the case's first workspace. */
   getMapState(caseId: number, workspaceId?: string | null): MapState;
+  /** The snapshot of any case, whether its workspace is still locked or not. */
+  getMapArtifact(artifactId: string): MapArtifact | null;
   /** Every snapshot of the workspace, oldest first. */
   listMapArtifacts(caseId: number, workspaceId: string): MapArtifact[];
+}
+
+export function withoutScene({ currentArtifact, ...state }: MapState): ShownMapState {
+  if (!currentArtifact) return { ...state, currentArtifact };
+  const { scene, sceneJson, ...artifact } = currentArtifact;
+  return { ...state, currentArtifact: artifact };
 }
 
 export const createMapStates = (
@@ -35,6 +43,8 @@ export const createMapStates = (
       updatedAt: state?.updated_at ?? '',
     };
   },
+
+  getMapArtifact: (artifactId) => mapMapArtifactRow(statements.stmtGetMapArtifact.get(artifactId)),
 
   listMapArtifacts: (caseId, workspaceId) =>
     statements.stmtListMapWorkspaceArtifacts.all(caseId, workspaceId).map((row) => mapMapArtifactRow(row)),

@@ -5,6 +5,7 @@ import { createMappingTemplates } from './mapping-templates.ts';
 import { createReconAssets } from './recon-assets.ts';
 import { createReconClips } from './recon-clips.ts';
 import { createReconEvents } from './recon-events.ts';
+import { createReconMapClips } from './recon-map-clips.ts';
 import { createReconSessions } from './recon-sessions.ts';
 import { createReconSources } from './recon-sources.ts';
 
@@ -16,6 +17,7 @@ export function createReconRepository(unit: CaseUnit) {
     createReconSources(unit, events),
     events,
     createReconClips(unit),
+    createReconMapClips(unit),
     createCopiedVideos(unit),
     createMappingTemplates(unit),
     createReconAssets(unit),

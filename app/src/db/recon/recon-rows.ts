@@ -2,6 +2,7 @@ import { normalizeDateOrder } from '../../shared/recon/date-order.ts';
 import type {
   ReconClip,
   ReconEvent,
+  ReconMapClip,
   ReconMappingTemplate,
   ReconSession,
   ReconSource,
@@ -10,6 +11,7 @@ import type {
   ListedEventRow,
   MappingTemplateRow,
   ReconClipRow,
+  ReconMapClipRow,
   ReconSessionRow,
   ReconSourceRow,
 } from './recon-statements.ts';
@@ -99,6 +101,21 @@ export const mapClip = (row: ReconClipRow): ReconClip => ({
   fileHash: row.file_hash || null,
   createdAt: row.created_at ?? '',
   updatedAt: row.updated_at ?? '',
+});
+
+export const mapMapClip = (row: ReconMapClipRow): ReconMapClip => ({
+  id: row.id,
+  sessionId: row.session_id,
+  mapArtifactId: row.map_artifact_id,
+  label: row.label,
+  durationMs: row.duration_ms,
+  clipStartAt: row.clip_start_at || null,
+  clipEndAt: row.clip_start_at
+    ? new Date(Date.parse(row.clip_start_at) + row.duration_ms).toISOString()
+    : null,
+  isPinned: row.is_pinned === 1,
+  createdAt: row.created_at,
+  updatedAt: row.updated_at,
 });
 
 export const mapTemplate = (row: MappingTemplateRow): ReconMappingTemplate => ({

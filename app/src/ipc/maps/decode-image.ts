@@ -1,21 +1,18 @@
 import type { Shell } from '../../shell/shell.ts';
 import { withTimeout } from '../../utils/flow.ts';
 
+type Browser = Pick<Shell, 'openPicturePage'>;
+
 /** In one message, a large image would keep the host busy. */
 const PART_BYTES = 256 * 1024;
 const LIMIT_MS = 60_000;
 
-const decodingOf = (sizeBytes: number) => `(async () => {
-  const parts = [];
-  for (let start = 0; start < ${sizeBytes}; start += ${PART_BYTES}) parts.push(await (await fetch(start)).blob());
-  (await createImageBitmap(new Blob(parts))).close();
-})()`;
-
-/** Throws unless the browser that will draw the image can decode it. */
-export async function assertImageDecodes(
-  { openPicturePage }: Pick<Shell, 'openPicturePage'>,
+/** Decodes the image in the browser, and returns what the code returns, which finds the bitmap as `image`. */
+async function decodeImage(
+  { openPicturePage }: Browser,
   bytes: Buffer,
-): Promise<void> {
+  { code = '', refusal }: { readonly code?: string; readonly refusal: string },
+): Promise<unknown> {
   const page = await openPicturePage({
     width: 1,
     height: 1,
@@ -24,15 +21,35 @@ export async function assertImageDecodes(
       return new Response(start && new Uint8Array(bytes.subarray(Number(start), Number(start) + PART_BYTES)));
     },
   });
+  const work = `(async () => {
+    const parts = [];
+    for (let start = 0; start < ${bytes.length}; start += ${PART_BYTES}) parts.push(await (await fetch(start)).blob());
+    const image = await createImageBitmap(new Blob(parts));
+    ${code}
+  })()`;
   try {
-    await withTimeout(
-      page.evaluate(decodingOf(bytes.length)),
-      LIMIT_MS,
-      'The image takes too long to decode.',
-    );
+    return await withTimeout(page.evaluate(work), LIMIT_MS, 'The image takes too long to decode.');
   } catch (cause) {
-    throw new Error('Building-plan image could not be decoded.', { cause });
+    throw new Error(refusal, { cause });
   } finally {
     await page.close();
   }
+}
+
+/** Throws unless the browser that will draw the image can decode it. */
+export async function assertImageDecodes(browser: Browser, bytes: Buffer): Promise<void> {
+  await decodeImage(browser, bytes, { refusal: 'Building-plan image could not be decoded.' });
+}
+
+/** Returns the image as a PNG data URL, no wider than this many pixels. */
+export async function makeImageThumbnail(browser: Browser, bytes: Buffer, maxWidth: number): Promise<string> {
+  const code = `
+    const canvas = document.createElement('canvas');
+    canvas.width = Math.min(image.width, ${maxWidth});
+    canvas.height = Math.max(1, Math.round((image.height * canvas.width) / image.width));
+    const painter = canvas.getContext('2d');
+    painter.imageSmoothingQuality = 'high';
+    painter.drawImage(image, 0, 0, canvas.width, canvas.height);
+    return canvas.toDataURL();`;
+  return String(await decodeImage(browser, bytes, { code, refusal: 'The image could not be decoded.' }));
 }

@@ -1,9 +1,10 @@
+import { withoutScene } from '../../db/maps/map-state.ts';
 import type { QelDb } from '../../db/qel-db.ts';
 import type { CaseBundleCase } from '../../shared/cases/case-bundle.ts';
 import type { MapItem, MapState, MapWorkspace } from '../../shared/cases/map-records.ts';
 import { caseNotFound, QelError } from '../../shared/errors.ts';
 
-/** One map workspace with all that its picture and its documents show. A case bundle is one, too. */
+/** One map workspace with all that its picture and its documents show. */
 export interface MapSheet {
   readonly case: Pick<CaseBundleCase, 'id' | 'caseNo' | 'title' | 'classificationCode'>;
   readonly mapWorkspace: MapWorkspace;
@@ -42,17 +43,21 @@ export function watchMapSheet(
   // The stamp is taken first, so that a write during the read leads to another read.
   let acceptedStamp = db.getChangeStamp();
   const sheet = readMapSheet(db, caseId, workspaceId);
-  const identity = JSON.stringify(sheet);
+  const identity = identityOf(sheet);
   return {
     sheet,
     assertUnchanged() {
       const stamp = db.getChangeStamp();
       if (stamp === acceptedStamp) return;
-      if (JSON.stringify(readMapSheet(db, caseId, workspaceId)) !== identity) throw mapChanged();
+      if (identityOf(readMapSheet(db, caseId, workspaceId)) !== identity) throw mapChanged();
       acceptedStamp = stamp;
     },
   };
 }
+
+/** A stored scene never changes, and is as large as the items. */
+const identityOf = (sheet: MapSheet): string =>
+  JSON.stringify({ ...sheet, mapState: withoutScene(sheet.mapState) });
 
 export const mapChanged = (): Error =>
   new QelError('QEL_EXPORT_CONTEXT_CHANGED', 'The Incident Map or workspace changed. Reload and try again.');

@@ -10,6 +10,7 @@ import { auditExport } from '../outputs/saved-output-answer.ts';
 import { buildStandardPdfFooterTemplate } from '../reports/export-style.ts';
 import { getClassificationDisplay } from '../reports/report-export-primitives.ts';
 import { refusalOf } from './import-log.ts';
+import { collectVerifiedReconMapClips } from './map-clips.ts';
 import type { ReconWorkers } from './recon-workers.ts';
 import { buildReconSessionSummaryHtml } from './session-summary.ts';
 
@@ -58,6 +59,7 @@ async function askAndSave(
   });
   if (!destination) return { ok: false, canceled: true };
   const { actor } = await guard.revalidate();
+  const mapClips = await collectVerifiedReconMapClips(db, guard.dataDir, sessionId);
 
   const { label } = getClassificationDisplay(caseRow.classificationCode, { settings: db.getSettings() });
   const document = buildReconSessionSummaryHtml({
@@ -65,6 +67,7 @@ async function askAndSave(
     session,
     sources: db.listReconSources(sessionId),
     clips: db.listReconClips(sessionId),
+    mapClips,
     events: await context.workers.read('summarizeEvents', { sessionId }),
     actor,
     generatedAt: new Date(),
@@ -75,10 +78,11 @@ async function askAndSave(
     landscape: true,
     footerTemplate: buildStandardPdfFooterTemplate({ left: caseNo, right: label }),
   });
+  const maps = new Map(mapClips.map(({ mapArtifactId, snapshot }) => [mapArtifactId, snapshot.sha256]));
   const audit = auditExport(db, () => ({
     caseId,
     message: `Timeline Reconstruction PDF exported: ${session.title}`,
-    meta: { sessionId },
+    meta: { sessionId, retainedMapArtifacts: Array.from(maps, ([id, sha256]) => ({ id, sha256 })) },
   }));
   return publishGeneratedExport({ ...destination, guard, buffer, kind: 'reconstruction_pdf', caseId, audit });
 }

@@ -1,5 +1,6 @@
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { registerReconClipHandlers } from './clip-handlers.ts';
+import { registerReconMapClipHandlers } from './map-clip-handlers.ts';
 import { createReconWorkers } from './recon-workers.ts';
 import { registerReconSessionHandlers } from './session-handlers.ts';
 import { registerReconSourceHandlers } from './source-handlers.ts';
@@ -9,4 +10,5 @@ export function registerReconArea(context: IpcHandlerContext): void {
   registerReconSessionHandlers(context, workers);
   registerReconSourceHandlers({ ...context, workers });
   registerReconClipHandlers(context);
+  registerReconMapClipHandlers(context);
 }

@@ -7,6 +7,7 @@ import {
   buildManagedReconCaseDirectory,
   isInManagedDataFolder,
 } from '../../utils/storage/managed-storage.ts';
+import { retainedSnapshot } from '../maps/package/exported-maps.ts';
 import type { RetainedArea, RetainedFile } from '../outputs/originals/package-retained-originals.ts';
 import { assertLocalReconPath } from './recon-originals.ts';
 
@@ -16,8 +17,8 @@ interface Scope {
   readonly dataRoot: string;
 }
 
-/** The logs and videos of all reconstructions of a case, as a package holds them. */
-export function retainRecon({ db, caseId, dataRoot }: Scope, isWanted: boolean): RetainedArea {
+/** The logs, videos and locked maps of all reconstructions of a case, as a package holds them. */
+export function retainRecon({ db, caseId, dataRoot }: Scope, isWanted: boolean): RetainedArea<number | null> {
   const caseFolder = buildManagedReconCaseDirectory(dataRoot, caseId);
 
   function locate(type: ReconAssetType, path: string): string {
@@ -45,13 +46,20 @@ export function retainRecon({ db, caseId, dataRoot }: Scope, isWanted: boolean):
       }),
     );
 
+  const listMaps = (sessionId: number) =>
+    db.listReconMapClips(sessionId).flatMap(({ mapArtifactId }) => {
+      const artifact = db.getMapArtifact(mapArtifactId);
+      return artifact ? [retainedSnapshot(dataRoot, artifact)] : [];
+    });
+
   return {
-    // The events belong to it too, and are too many to be read again after each write.
-    readRecords: () => (isWanted ? db.readReconIdentity(caseId) : null),
+    // The package reads the reconstructions later, and compares this number then: their events are too many to be kept.
+    readRecords: () => (isWanted ? db.getLatestReconChangeId(caseId) : null),
     listFiles: () =>
       (isWanted ? db.listReconSessions(caseId) : []).flatMap(({ id }) => [
         ...toFiles('source', db.listReconSources(id)),
         ...toFiles('clip', db.listReconClips(id)),
+        ...listMaps(id),
       ]),
   };
 }

@@ -4,11 +4,23 @@ import type { ReconEventSummary } from '../../db/recon/event-reports.ts';
 import type { PackageEntry } from '../../shared/packages/manifest.ts';
 import type { ReconClip, ReconSession, ReconSource } from '../../shared/recon/recon-records.ts';
 import { normalizeSha256 } from '../../shared/values/hash.ts';
+import type { VerifiedReconMapClip } from './map-clips.ts';
 
 /** An original with its copy in the package. */
 export interface PackagedAsset<Asset> {
   readonly asset: Asset;
   readonly entry: PackageEntry;
+}
+
+/** Where a package holds the picture of a locked map and the record of what it shows. */
+export interface PackagedMapFiles {
+  readonly imagePath: string;
+  readonly scenePath: string;
+}
+
+export interface PackagedMapClip {
+  readonly clip: VerifiedReconMapClip;
+  readonly files: PackagedMapFiles;
 }
 
 export interface EventsCsv extends PackageEntry {
@@ -25,12 +37,14 @@ export function buildReconSessionMetadata({
   session: { viewStateJson, ...session },
   sources,
   clips,
+  mapClips,
   events,
   eventsCsv,
 }: {
   readonly session: ReconSession;
   readonly sources: readonly PackagedAsset<ReconSource>[];
   readonly clips: readonly PackagedAsset<ReconClip>[];
+  readonly mapClips: readonly PackagedMapClip[];
   readonly events: ReconEventSummary;
   readonly eventsCsv: EventsCsv;
 }) {
@@ -61,6 +75,7 @@ export function buildReconSessionMetadata({
       createdAt: asset.createdAt,
       updatedAt: asset.updatedAt,
     })),
+    mapClips: mapClips.map(describeMapClip),
     eventCount: events.total,
     includedEventCount: events.included,
     reconstructedEvents: eventsCsv,
@@ -73,3 +88,30 @@ const describeFile = (asset: ReconSource | ReconClip, { relativePath }: PackageE
   fileSize: asset.fileSize,
   sha256: normalizeSha256(asset.fileHash),
 });
+
+const describeMapClip = ({ clip, files }: PackagedMapClip) => {
+  const { artifact, snapshot } = clip;
+  const { supported, reason } = snapshot.displayGeometry;
+  return {
+    id: clip.id,
+    label: clip.label,
+    workspaceId: artifact.workspaceId,
+    workspaceName: clip.workspaceName,
+    durationMs: clip.durationMs,
+    clipStartAt: clip.clipStartAt,
+    clipEndAt: clip.clipEndAt,
+    isPinned: clip.isPinned,
+    lockedAt: artifact.createdAt,
+    artifactSizeBytes: snapshot.sizeBytes,
+    displayGeometry: { supported, reason },
+    artifactReference: {
+      type: 'incident_map_artifact',
+      artifactId: artifact.id,
+      sha256: snapshot.sha256,
+      exportedImagePath: files.imagePath,
+      exportedScenePath: files.scenePath,
+    },
+    createdAt: clip.createdAt,
+    updatedAt: clip.updatedAt,
+  };
+};

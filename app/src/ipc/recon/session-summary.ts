@@ -2,7 +2,7 @@
 import { basename } from 'node:path';
 import type { ReconEventSummary } from '../../db/recon/event-reports.ts';
 import { APP_PRODUCT_NAME } from '../../shared/app-meta.ts';
-import type { ReconClip, ReconSession, ReconSource } from '../../shared/recon/recon-records.ts';
+import type { ReconClip, ReconMapClip, ReconSession, ReconSource } from '../../shared/recon/recon-records.ts';
 import { type Content, type Html, html } from '../../shared/reports/html.ts';
 import { normalizeSha256 } from '../../shared/values/hash.ts';
 import {
@@ -14,6 +14,7 @@ import {
   formatPdfLocalDateTime,
 } from '../reports/export-style.ts';
 import { buildPdfTable, formatHash, formatSize, type PdfColumn } from '../reports/pdf-table.ts';
+import type { VerifiedReconMapClip } from './map-clips.ts';
 
 export interface ReconSummary {
   readonly caseInfo: {
@@ -25,6 +26,7 @@ export interface ReconSummary {
   readonly session: ReconSession;
   readonly sources: readonly ReconSource[];
   readonly clips: readonly ReconClip[];
+  readonly mapClips: readonly VerifiedReconMapClip[];
   readonly events: ReconEventSummary;
   readonly actor: string;
   readonly generatedAt: Date;
@@ -47,7 +49,7 @@ const CSS = `
 .recon-warning { color: #8a5200; font-size: 7.5pt; }`;
 
 export function buildReconSessionSummaryHtml(summary: ReconSummary): string {
-  const { caseInfo, session, sources, clips, events, actor, generatedAt, eventsCsv } = summary;
+  const { caseInfo, session, sources, clips, mapClips, events, actor, generatedAt, eventsCsv } = summary;
   if (eventsCsv && eventsCsv.eventCount !== events.total) {
     throw new Error('Recon summary event count does not match its companion CSV.');
   }
@@ -55,6 +57,7 @@ export function buildReconSessionSummaryHtml(summary: ReconSummary): string {
   const totals = [
     countLabel(sources.length, 'source'),
     countLabel(clips.length, 'video clip'),
+    countLabel(mapClips.length, 'map clip'),
     `${countLabel(events.included, 'event')} included`,
   ];
   const header = buildExportHeaderHtml({
@@ -80,7 +83,8 @@ export function buildReconSessionSummaryHtml(summary: ReconSummary): string {
       ${heading('Event Integrity')}${buildCounts(events)}
       ${heading('Event Distribution')}${buildCategories(summary)}
       ${buildSources(summary)}
-      ${buildClips(summary)}`,
+      ${buildClips(summary)}
+      ${buildMapClips(summary)}`,
   });
 }
 
@@ -165,9 +169,11 @@ const buildSources = (summary: ReconSummary): Html =>
 
 function offsetAndWarnings({ timeOffsetSeconds, parseWarnings }: ReconSource): Html {
   const offset = timeOffsetSeconds ? `${timeOffsetSeconds > 0 ? '+' : ''}${timeOffsetSeconds}s` : '-';
-  const warnings = countLabel(parseWarnings.length, 'parse warning');
-  return html`${offset}${parseWarnings.length > 0 && html`<div class="recon-warning">${warnings}</div>`}`;
+  return html`${offset}${warning(parseWarnings.length > 0 && countLabel(parseWarnings.length, 'parse warning'))}`;
 }
+
+const warning = (text: string | false): Html =>
+  html`${text && html`<div class="recon-warning">${text}</div>`}`;
 
 function buildClips(summary: ReconSummary): Html {
   const { clips } = summary;
@@ -179,20 +185,51 @@ function buildClips(summary: ReconSummary): Html {
       cell: ({ id, label, originalName, filePath, notes }) =>
         html`<strong>${label || originalName || basename(filePath) || `Clip ${id}`}</strong>${below(notes)}`,
     },
-    {
-      title: 'Timeline Placement',
-      width: 25,
-      cell: ({ clipStartAt, clipEndAt }) =>
-        html`${formatPdfLocalDateTime(clipStartAt)}${below(clipEndAt && `to ${formatPdfLocalDateTime(clipEndAt)}`)}`,
-    },
-    {
-      title: 'Duration / State',
-      width: 15,
-      cell: ({ durationMs, isPinned }) => html`${formatDuration(durationMs)}${below(isPinned && 'Pinned')}`,
-    },
+    ...placementColumns(25),
     { title: 'SHA-256', width: 30, className: 'export-mono', cell: ({ fileHash }) => hashCell(fileHash) },
   ])}`;
 }
+
+function buildMapClips(summary: ReconSummary): Html {
+  const { mapClips } = summary;
+  if (!mapClips.length) return heading('Incident Map Clips (0): none recorded.');
+  return html`${heading(`Incident Map Clips (${mapClips.length})`)}${buildInventory(summary, mapClips, [
+    {
+      title: 'Map Clip',
+      width: 19,
+      cell: ({ id, label, workspaceName }) =>
+        html`<strong>${label || workspaceName || `Map clip ${id}`}</strong>${below(workspaceName)}`,
+    },
+    ...placementColumns(20),
+    {
+      title: 'Artifact',
+      width: 20,
+      cell: ({ mapArtifactId, snapshot: { displayGeometry } }) =>
+        html`${mapArtifactId}${warning(displayGeometry.reason)}`,
+    },
+    {
+      title: 'SHA-256',
+      width: 26,
+      className: 'export-mono',
+      cell: ({ snapshot }) => hashCell(snapshot.sha256),
+    },
+  ])}`;
+}
+
+/** Where a clip stands on the timeline, and for how long. */
+const placementColumns = (width: number): readonly PdfColumn<ReconClip | ReconMapClip>[] => [
+  {
+    title: 'Timeline Placement',
+    width,
+    cell: ({ clipStartAt, clipEndAt }) =>
+      html`${formatPdfLocalDateTime(clipStartAt)}${below(clipEndAt && `to ${formatPdfLocalDateTime(clipEndAt)}`)}`,
+  },
+  {
+    title: 'Duration / State',
+    width: 15,
+    cell: ({ durationMs, isPinned }) => html`${formatDuration(durationMs)}${below(isPinned && 'Pinned')}`,
+  },
+];
 
 const below = (text: string | null | false): Html =>
   html`${text && html`<div class="recon-sub">${text}</div>`}`;

@@ -21,6 +21,8 @@ export interface PdfRenderOptions {
   /** From `buildStandardPdfFooterTemplate`. */
   readonly footerTemplate?: string;
   readonly headerTemplate?: string;
+  /** For a document that is laid out to fill its pages. Others get the usual margins. */
+  readonly margins?: PrintSettings['margins'];
   /** Tags serve screen readers. Switch them off for long logs and manifests, which they make many times larger. */
   readonly isTagged?: boolean;
   /** The path of an image that is too large for the document itself, which shows it as a file. */
@@ -201,7 +203,7 @@ async function checkAuthority(authority: FileJobAuthority | null): Promise<void>
 
 function printSettingsOf({ isStretch, ...options }: PrintJob): PrintSettings {
   const { landscape = false, headerTemplate = '', footerTemplate = '', isTagged = true, picture } = options;
-  const margins = {
+  const usualMargins = {
     top: headerTemplate ? 0.82 : 0.5,
     bottom: headerTemplate || footerTemplate ? 0.65 : 0.5,
     sides: 0.6,
@@ -209,5 +211,5 @@ function printSettingsOf({ isStretch, ...options }: PrintJob): PrintSettings {
   const templates = isStretch
     ? { headerTemplate: '', footerTemplate: '' }
     : { headerTemplate, footerTemplate };
-  return { landscape, ...templates, isTagged, picture, margins };
+  return { landscape, ...templates, isTagged, picture, margins: options.margins ?? usualMargins };
 }

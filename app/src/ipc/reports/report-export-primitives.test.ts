@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { REPORT_CLASSIFICATION_SLOT } from '../../shared/reports/page-report.ts';
 import { openExportWorkspace } from '../outputs/test-export.ts';
 import {
   getClassificationDisplay,
@@ -8,11 +9,7 @@ import {
   isImageEvidenceLike,
   sortByEvidenceId,
 } from './report-export-primitives.ts';
-import {
-  injectReportClassification,
-  REPORT_CLASSIFICATION_SLOT,
-  resolveCaseScopeClassification,
-} from './report-scope-classification.ts';
+import { injectReportClassification, resolveCaseScopeClassification } from './report-scope-classification.ts';
 
 test("a classification shows the workspace's label, else the built-in one, else its code", () => {
   const settings = {

@@ -1,12 +1,10 @@
 import type { QelDb } from '../../db/qel-db.ts';
 import { html } from '../../shared/reports/html.ts';
+import { REPORT_CLASSIFICATION_SLOT } from '../../shared/reports/page-report.ts';
 import { readId, readText } from '../../shared/values/read.ts';
 import { type ClassificationDisplay, DEFAULT_CLASSIFICATION } from './report-export-primitives.ts';
 
 export const MULTIPLE_CLASSIFICATIONS = 'MULTIPLE CLASSIFICATIONS';
-
-/** The page writes this where the marking belongs. Only the host fills it, from the stored cases. */
-export const REPORT_CLASSIFICATION_SLOT = '<!--qel-classification-->';
 
 interface Scope {
   readonly db: Pick<QelDb, 'listCases'>;

@@ -1,7 +1,7 @@
 import type { LogRow } from '../workstream/audit-timeline.ts';
 import type { CaseSummary } from './case-summary.ts';
 import type { EvidenceItem } from './evidence-item.ts';
-import type { MapArtifact, MapItem, MapState, MapWorkspace } from './map-records.ts';
+import type { MapItem, MapWorkspace, ShownMapState } from './map-records.ts';
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from './parties.ts';
 
 /** A whole case, as `case:getBundle` returns it. Missing texts are ''. */
@@ -16,7 +16,7 @@ export interface CaseBundle {
   readonly mapWorkspace: MapWorkspace;
   readonly mapWorkspaces: readonly MapWorkspace[];
   readonly mapItems: readonly MapItem[];
-  readonly mapState: CaseBundleMapState;
+  readonly mapState: ShownMapState;
   readonly evidence: readonly EvidenceItem[];
   readonly packages: readonly CasePackage[];
   /** Newest first. */
@@ -112,9 +112,4 @@ export interface CasePackage {
   readonly version: number | null;
   readonly actor: string | null;
   readonly purpose: string | null;
-}
-
-export interface CaseBundleMapState extends MapState {
-  /** Every snapshot of the workspace, oldest first; only with the full history. */
-  readonly artifacts: readonly MapArtifact[];
 }

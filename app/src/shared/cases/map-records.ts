@@ -168,6 +168,11 @@ export interface MapState extends MapPlanState {
   readonly updatedAt: string;
 }
 
+/** A map's state for the page, which has the items: the snapshot's scene would repeat all of them, twice. */
+export interface ShownMapState extends Omit<MapState, 'currentArtifact'> {
+  readonly currentArtifact: Omit<MapArtifact, 'scene' | 'sceneJson'> | null;
+}
+
 /** A map item of any case, as the heat map and the reports need it. Missing texts are ''. */
 export interface GlobalHeatMapItem extends MapPoint {
   readonly id: number;

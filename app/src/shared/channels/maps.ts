@@ -5,9 +5,9 @@ import type {
   MapItemPatch,
   MapPlanPlacement,
   MapPlanState,
-  MapState,
   MapWorkspace,
   NewMapItem,
+  ShownMapState,
 } from '../cases/map-records.ts';
 import type { GlobalHeatFilters } from '../maps/heat-filter.ts';
 import type { OfflineMapActionResult, OfflineMapStatus } from '../maps/offline-map-results.ts';
@@ -41,7 +41,7 @@ export interface MapLockRequest {
 }
 
 export interface ChangedMapState extends MutationResult {
-  readonly mapState: MapState;
+  readonly mapState: ShownMapState;
 }
 
 export interface ChangedMapPlan extends MutationResult {

@@ -98,11 +98,13 @@ export interface MapDocumentEntry extends MapFileEntry {
 export type MapEntry = MapSnapshotEntry | MapPlanEntry | MapDocumentEntry;
 
 export interface ReconEntry extends PackageEntry {
-  readonly type: `recon_${'source' | 'clip' | 'events_csv' | 'metadata' | 'pdf' | 'index'}`;
-  /** Absent for the index of all sessions. */
+  readonly type: `recon_${'source' | 'clip' | 'map_artifact_image' | 'map_artifact_scene' | 'events_csv' | 'metadata' | 'pdf' | 'index'}`;
+  /** Absent for a locked map, which several sessions may show, and for the index of all sessions. */
   readonly sessionId?: number;
   /** The log or video. */
   readonly recordId?: number;
+  /** The locked map. */
+  readonly artifactId?: string;
   readonly eventCount?: number;
   readonly integrity?: ExportOriginalCheck;
 }

@@ -5,6 +5,8 @@ import {
   findEventConflicts,
   joinEventColumns,
   type ReconEventValues,
+  replaceEvents,
+  splitEventColumns,
   unpackReconEvents,
 } from './event-columns.ts';
 
@@ -42,6 +44,33 @@ test('events at one time conflict, unless they are excluded or have no time', ()
   const conflicts = (times: number[], excluded: number[]) => [
     ...findEventConflicts({ time: Float64Array.from(times), isExcluded: Uint8Array.from(excluded) }),
   ];
-  assert.deepEqual(conflicts([Number.NaN, Number.NaN, 7, 5, 7], [0, 0, 0, 0, 0]), [0, 0, 1, 0, 1]);
-  assert.deepEqual(conflicts([7, 7, 7, 5, 5], [0, 0, 1, 1, 0]), [1, 1, 0, 0, 0]);
+  assert.deepEqual(conflicts([Number.NaN, Number.NaN, 5, 7, 7], [0, 0, 0, 0, 0]), [0, 0, 0, 1, 1]);
+  assert.deepEqual(conflicts([5, 5, 7, 7, 7], [1, 0, 0, 1, 0]), [0, 0, 1, 0, 1]);
+});
+
+test('a log read again takes its place among the others', () => {
+  const columnsOf = (events: ReconEventValues[]) =>
+    splitEventColumns(joinEventColumns(events.length, events).buffer);
+  const ofSource = (sourceId: number, values: ReconEventValues) => ({ ...values, sourceId });
+  const { NaN: none } = Number;
+  const events = columnsOf([
+    ofSource(1, event(1, none, 'Dock')),
+    ofSource(2, event(2, 5, 'Lobby')),
+    ofSource(1, event(3, 5, 'Dock')),
+    ofSource(2, event(4, 9, 'Lobby')),
+  ]);
+  const changed = columnsOf([
+    ofSource(2, event(5, none, 'Roof')),
+    ofSource(2, event(6, 5, 'Dock')),
+    ofSource(2, event(7, 10, 'Lobby', true)),
+  ]);
+  const replaced = replaceEvents(events, {
+    changed,
+    isReplaced: (row) => events.sourceId[row] === 2,
+    precedenceOf: (sourceId) => -sourceId,
+  });
+  assert.deepEqual([...replaced.id], [5, 1, 6, 3, 7]);
+  assert.deepEqual([...replaced.isExcluded], [0, 0, 0, 0, 1]);
+  const devices = Array.from(replaced.device, (place) => replaced.texts[place]);
+  assert.deepEqual(devices, ['Roof', 'Dock', 'Dock', 'Dock', 'Lobby']);
 });

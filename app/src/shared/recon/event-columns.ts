@@ -75,13 +75,20 @@ export function joinEventColumns(count: number, events: Iterable<ReconEventValue
 }
 
 export async function unpackReconEvents({ packed }: PackedReconEvents): Promise<ReconEventColumns> {
-  const compressed = Uint8Array.from(atob(packed), (character) => character.charCodeAt(0));
+  const characters = atob(packed);
+  const compressed = new Uint8Array(characters.length);
+  // `Uint8Array.from` would take a second for a large log.
+  for (let place = 0; place < compressed.length; place++) compressed[place] = characters.charCodeAt(place);
   const joined = new Blob([compressed]).stream().pipeThrough(new DecompressionStream('deflate-raw'));
-  const buffer = await new Response(joined).arrayBuffer();
+  return splitEventColumns(await new Response(joined).arrayBuffer());
+}
+
+/** Undoes `joinEventColumns`. */
+export function splitEventColumns(buffer: ArrayBufferLike): ReconEventColumns {
   const [count = 0] = new Float64Array(buffer, 0, 1);
   let start = 8;
   function next<Column>(
-    Type: new (buffer: ArrayBuffer, start: number, length: number) => Column,
+    Type: new (buffer: ArrayBufferLike, start: number, length: number) => Column,
     width: number,
   ) {
     const column = new Type(buffer, start, count);
@@ -103,12 +110,90 @@ export async function unpackReconEvents({ packed }: PackedReconEvents): Promise<
   };
 }
 
-/** Which events stand at the same time as another one: 1 for each of them. Excluded ones never do. */
+export interface ReplacedEvents {
+  /** The events that take the place of others, in the order of the timeline. */
+  readonly changed: ReconEventColumns;
+  isReplaced(row: number): boolean;
+  /** Orders events of equal time; lower comes first. */
+  precedenceOf(sourceId: number): number;
+}
+
+/** Returns the columns with some events replaced, in the order of the timeline. */
+export function replaceEvents(
+  events: ReconEventColumns,
+  { changed, isReplaced, precedenceOf }: ReplacedEvents,
+): ReconEventColumns {
+  const timeOf = ({ time }: ReconEventColumns, row: number) => {
+    const at = time[row] ?? Number.NaN;
+    return Number.isNaN(at) ? Number.NEGATIVE_INFINITY : at;
+  };
+  const tieOf = ({ sourceId, manualOrder, id }: ReconEventColumns, row: number) => [
+    precedenceOf(sourceId[row] ?? 0),
+    manualOrder[row] ?? 0,
+    id[row] ?? 0,
+  ];
+  function isBefore(changedRow: number, row: number): boolean {
+    const [time, otherTime] = [timeOf(changed, changedRow), timeOf(events, row)];
+    if (time !== otherTime) return time < otherTime;
+    const [one, other] = [tieOf(changed, changedRow), tieOf(events, row)];
+    const different = one.findIndex((value, index) => value !== other[index]);
+    return (one[different] ?? 0) < (other[different] ?? 0);
+  }
+
+  /** Rows of `events`, and rows of `changed` as negative numbers from -1 on. */
+  const order = new Int32Array(events.count + changed.count);
+  let count = 0;
+  let next = 0;
+  for (let row = 0; row < events.count; row += 1) {
+    if (isReplaced(row)) continue;
+    while (next < changed.count && isBefore(next, row)) order[count++] = -1 - next++;
+    order[count++] = row;
+  }
+  while (next < changed.count) order[count++] = -1 - next++;
+
+  /** A loop, since `from` takes seconds for a million events. */
+  function fill<Column extends Uint8Array | Uint32Array | Float64Array>(
+    column: Column,
+    kept: Column,
+    replaced: ArrayLike<number>,
+  ): Column {
+    for (let index = 0; index < count; index += 1) {
+      const row = order[index] ?? 0;
+      column[index] = (row < 0 ? replaced[-1 - row] : kept[row]) ?? 0;
+    }
+    return column;
+  }
+  const texts = [...events.texts];
+  const places = new Map<string, number | null>(changed.texts.map((text) => [text, null]));
+  for (const [place, text] of events.texts.entries()) if (places.has(text)) places.set(text, place);
+  const newPlaces = changed.texts.map((text) => places.get(text) ?? texts.push(text) - 1);
+  const numbers = NUMBERS.map((name) => [name, fill(new Float64Array(count), events[name], changed[name])]);
+  const textPlaces = TEXTS.map((name) => {
+    const replaced = Array.from(changed[name], (place) => newPlaces[place] ?? 0);
+    return [name, fill(new Uint32Array(count), events[name], replaced)];
+  });
+  return {
+    count,
+    texts,
+    isExcluded: fill(new Uint8Array(count), events.isExcluded, changed.isExcluded),
+    ...(Object.fromEntries(numbers) as Record<NumberColumn, Float64Array>),
+    ...(Object.fromEntries(textPlaces) as Record<TextColumn, Uint32Array>),
+  };
+}
+
+/**
+ * Which events of the timeline stand at the same time as another one: 1 for each of them. Excluded ones never do.
+ */
 export function findEventConflicts({
   time,
   isExcluded,
 }: Pick<ReconEventColumns, 'time' | 'isExcluded'>): Uint8Array {
-  const sorted = time.filter((one, index) => !isExcluded[index] && !Number.isNaN(one)).sort();
-  const shared = new Set(sorted.filter((one, index) => one === sorted[index - 1]));
-  return Uint8Array.from(time, (one, index) => Number(!isExcluded[index] && shared.has(one)));
+  const conflicts = new Uint8Array(time.length);
+  let previous = -1;
+  for (let row = 0; row < time.length; row += 1) {
+    if (isExcluded[row] || Number.isNaN(time[row])) continue;
+    if (previous >= 0 && time[previous] === time[row]) conflicts[previous] = conflicts[row] = 1;
+    previous = row;
+  }
+  return conflicts;
 }

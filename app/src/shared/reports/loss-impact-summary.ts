@@ -28,15 +28,27 @@ export const formatCurrency = (amount: number): string =>
 
 const toCents = (amount: number): number => Number(amount.toFixed(2));
 
-export function buildLossImpactSummary(caseData: { readonly lossImpact?: unknown }): LossImpactSummary {
-  const amountOf = (figure: string) => Number(readText(readRecord(caseData.lossImpact)[figure]));
-  const [hours, rate] = [amountOf('laborHours'), amountOf('laborRate')];
-  const [assetCalc, assetLoss, recovered] = [
-    amountOf('assetCalc'),
-    amountOf('assetLoss'),
-    amountOf('recovered'),
-  ];
+/** The sums alone: to word them takes a hundred times longer, which counts over thousands of cases. */
+export function sumLossImpact(lossImpact: unknown) {
+  const record = readRecord(lossImpact);
+  const amountOf = (figure: string) => Number(readText(record[figure]));
+  const [hours, rate, recovered] = [amountOf('laborHours'), amountOf('laborRate'), amountOf('recovered')];
   const laborCost = toCents(hours * rate);
+  const costs = {
+    assetCalc: amountOf('assetCalc'),
+    assetLoss: amountOf('assetLoss'),
+    damage: amountOf('damage'),
+    replacement: amountOf('replacement'),
+    vendor: amountOf('vendor'),
+  };
+  const gross = toCents(Object.values(costs).reduce((sum, value) => sum + value, laborCost));
+  const net = toCents(Math.max(0, gross - recovered));
+  return { hours, rate, laborCost, ...costs, gross, net, recovered };
+}
+
+export function buildLossImpactSummary(caseData: { readonly lossImpact?: unknown }): LossImpactSummary {
+  const sums = sumLossImpact(caseData.lossImpact);
+  const { hours, rate, laborCost, assetCalc, assetLoss, gross, net, recovered } = sums;
   const line = (label: string, value: number, style: LossLine['style'] = 'default'): LossLine => ({
     label,
     value,
@@ -46,12 +58,10 @@ export function buildLossImpactSummary(caseData: { readonly lossImpact?: unknown
   const costs = [
     line('From assets (auto)', assetCalc),
     line('Additional loss ($)', assetLoss),
-    line('Damage value ($)', amountOf('damage')),
-    line('Replacement cost ($)', amountOf('replacement')),
-    line('Cleanup / vendor ($)', amountOf('vendor')),
+    line('Damage value ($)', sums.damage),
+    line('Replacement cost ($)', sums.replacement),
+    line('Cleanup / vendor ($)', sums.vendor),
   ];
-  const gross = toCents(costs.reduce((sum, { value }) => sum + value, laborCost));
-  const net = toCents(Math.max(0, gross - recovered));
   return {
     hasLoss: gross > 0,
     laborCost,

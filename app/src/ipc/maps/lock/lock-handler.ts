@@ -1,3 +1,4 @@
+import { withoutScene } from '../../../db/maps/map-state.ts';
 import { mapChannels } from '../../../shared/channels/maps.ts';
 import { QelError } from '../../../shared/errors.ts';
 import { getLockedMapExportView } from '../../../shared/maps/locked-view.ts';
@@ -32,7 +33,10 @@ export function registerIncidentMapLockHandler(
         context,
         call,
         async (guard) =>
-          answerMapState(caseId, await lockMap(guard, { caseId, workspaceId, view }, context.maps)),
+          answerMapState(
+            caseId,
+            withoutScene(await lockMap(guard, { caseId, workspaceId, view }, context.maps)),
+          ),
         workspaceChanged,
       );
     },

@@ -18,9 +18,10 @@ function openDrawnMap() {
 
 test('a lock keeps a picture and tells what it shows', async () => {
   const { ask, context, db, lockMap, snapshotFiles } = openDrawnMap();
-  const { mapState } = await lockMap({ zoom: 15.12345 });
-  const artifact = mapState.currentArtifact;
-  assert.ok(mapState.locked && artifact);
+  const answer = await lockMap({ zoom: 15.12345 });
+  assert.doesNotMatch(JSON.stringify(answer), /Door/, 'The page has the items already.');
+  const { locked, currentArtifact: artifact } = db.getMapState(1);
+  assert.ok(locked && artifact);
   const { version, lockedView, items, source, buildingPlan } = artifact.scene as IncidentMapScene;
   assert.deepEqual(lockedView, { ...VIEW, zoom: 15.123 });
   assert.deepEqual(
@@ -110,8 +111,9 @@ describe('while the picture is drawn,', () => {
 });
 
 test('a picture is used only while it is the one that was locked', async () => {
-  const { context, lockMap, snapshotFiles } = openDrawnMap();
-  const artifact = (await lockMap()).mapState.currentArtifact;
+  const { context, db, lockMap, snapshotFiles } = openDrawnMap();
+  await lockMap();
+  const artifact = db.getMapState(1).currentArtifact;
   assert.ok(artifact);
   const verify = (change: object = {}) =>
     verifyMapSnapshotArtifact(context.dataDir, { ...artifact, ...change });
@@ -123,5 +125,19 @@ test('a picture is used only while it is the one that was locked', async () => {
   for (const changed of [Buffer.concat([bytes, Buffer.alloc(2)]), bytes.fill(1, 40, 41)]) {
     fs.writeFileSync(file, changed);
     await assert.rejects(verify(), /no longer matches its recorded integrity baseline/);
+  }
+});
+
+test('a purged case leaves nothing of its maps', async () => {
+  const { db, importPlan, lockMap, planFiles, snapshotFiles } = openDrawnMap();
+  await importPlan();
+  await lockMap();
+  await lockMap();
+  db.db.exec("UPDATE cases SET archived = 1, status = 'Archived'");
+  const result = db.purgeCase(1, 'Ada');
+  assert.deepEqual(result.ok && [result.cleanupWarnings, result.preservedArtifacts], [[], []]);
+  assert.deepEqual([...planFiles(), ...snapshotFiles()], []);
+  for (const table of ['case_map_artifacts', 'case_map_plan_revisions', 'case_map_items']) {
+    assert.equal(db.db.prepare(`SELECT count(*) FROM ${table}`).pluck().get(), 0, table);
   }
 });

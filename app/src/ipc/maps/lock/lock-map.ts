@@ -2,13 +2,15 @@ import { randomUUID } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { captureHtmlSnapshot } from '../../../maps/capture-map.ts';
+import { isMapFailure } from '../../../maps/map-page.ts';
 import type { HostMaps } from '../../../maps/open-maps.ts';
 import type { MapState } from '../../../shared/cases/map-records.ts';
-import { codeOf, messageOf, QelError } from '../../../shared/errors.ts';
+import { messageOf, QelError } from '../../../shared/errors.ts';
 import { planAtZoom, planOnScreen, shownPlanOf } from '../../../shared/maps/building-plan.ts';
 import type { LockedMapView } from '../../../shared/maps/locked-view.ts';
 import { createMapFrame } from '../../../shared/maps/map-frame.ts';
 import { inspectRetainedGeometry } from '../../../shared/maps/retained-geometry.ts';
+import { stableJson } from '../../../shared/values/stable-json.ts';
 import { getIntegrityStaging, type PickedPath, takeInOriginal } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import {
@@ -19,7 +21,7 @@ import type { ExportGuard } from '../../outputs/export-guard.ts';
 import { type MapSheet, readMapSheet } from '../map-sheet.ts';
 import { verifyMapPlanArtifact } from '../plan-source.ts';
 import { buildLockedMapHtml } from './locked-map-page.ts';
-import { buildLockedMapExportPayload, serializeScene } from './locked-scene.ts';
+import { buildLockedMapExportPayload } from './locked-scene.ts';
 import { readPngDimensions } from './map-snapshot.ts';
 
 interface LockRequest {
@@ -89,6 +91,7 @@ export async function lockMap(
 
   async function retain(picture: PickedPath): Promise<MapState> {
     const folder = ensureManagedDirectory(buildManagedMapSnapshotCaseDirectory(dataDir, caseId));
+    const sceneJson = stableJson(scene); // Takes longer than the transaction, in which nobody else can write.
     const outcome = await takeInOriginal({
       ...unchanged,
       kind: 'map-snapshot',
@@ -99,7 +102,7 @@ export async function lockMap(
         db.publishMapSnapshot(caseId, {
           artifact: {
             id,
-            sceneJson: serializeScene(scene),
+            sceneJson,
             pngRelativePath: relative(dataDir, path).replaceAll('\\', '/'),
             pngSha256: sha256,
             pngSizeBytes: sizeBytes,
@@ -131,8 +134,7 @@ export function getPlanCaptureScale({ mapState }: Pick<MapSheet, 'mapState'>, vi
 
 /** Without a usable basemap the user can still lock: on plain ground, once no map data is configured. */
 function explainFailure(cause: unknown): never {
-  const isOfMap = codeOf(cause) === 'QEL_MAP_RENDER_ERROR' || messageOf(cause) === 'QEL_MAP_RENDER_TIMEOUT';
-  if (!isOfMap) throw cause;
+  if (!isMapFailure(cause)) throw cause;
   throw new QelError(
     'QEL_MAP_RENDER_ERROR',
     'The map under the items could not be drawn, so the Incident Map was not locked. Check the connection to the map service or the installed offline map, and try again.',

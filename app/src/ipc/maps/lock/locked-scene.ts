@@ -76,11 +76,3 @@ const scenePlan = ({
   sourceRelativePath,
   ...plan
 }: MapPlanRevision): SceneBuildingPlan => ({ revisionId, ...plan });
-
-/** JSON with sorted keys, so that equal scenes give equal texts. */
-export const serializeScene = (scene: IncidentMapScene): string =>
-  JSON.stringify(scene, (_key, value: unknown) =>
-    value && typeof value === 'object' && !Array.isArray(value)
-      ? Object.fromEntries(Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1)))
-      : value,
-  );

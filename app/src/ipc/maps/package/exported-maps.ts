@@ -65,6 +65,15 @@ export const sourceOfSnapshot = (dataRoot: string, { pngRelativePath }: MapArtif
 export const sourceOfPlan = (dataRoot: string, { sourceRelativePath }: MapPlanRevision): string =>
   resolveMapFile(dataRoot, 'map-plans', sourceRelativePath);
 
+/** The picture of a locked map, as a package retains it. */
+export const retainedSnapshot = (dataRoot: string, artifact: MapArtifact): RetainedFile => ({
+  artifactId: `map:${artifact.id}`,
+  role: 'map_snapshot',
+  sourcePath: sourceOfSnapshot(dataRoot, artifact),
+  hash: artifact.pngSha256,
+  originalName: basename(artifact.pngRelativePath),
+});
+
 /** Null stands for a package without maps. */
 export const retainMaps = (
   { db, caseId, dataRoot }: Scope,
@@ -72,20 +81,22 @@ export const retainMaps = (
 ): RetainedArea<ExportedMaps | null> => ({
   readRecords: () => (isWanted ? collectIncidentMapWorkspaceExports(db, caseId) : null),
   listFiles: (records) =>
-    (records?.maps ?? []).flatMap((map): readonly RetainedFile[] => [
-      ...[map.current, ...map.earlier].map((artifact) => ({
-        artifactId: `map:${artifact.id}`,
-        role: 'map_snapshot',
-        sourcePath: sourceOfSnapshot(dataRoot, artifact),
-        hash: artifact.pngSha256,
-        originalName: basename(artifact.pngRelativePath),
-      })),
-      ...uniquePlanSourceRevisions(map).map((plan) => ({
-        artifactId: `map-plan:${plan.id}`,
-        role: 'map_plan',
-        sourcePath: sourceOfPlan(dataRoot, plan),
-        hash: plan.sourceSha256,
-        originalName: plan.sourceOriginalName,
-      })),
+    (records?.maps ?? []).flatMap((map) => [
+      ...[map.current, ...map.earlier].map((artifact) => retainedSnapshot(dataRoot, artifact)),
+      ...uniquePlanSourceRevisions(map).map((plan) => retainedPlan(dataRoot, plan)),
     ]),
+  // A map keeps its pictures when it is unlocked or locked anew.
+  listKept: () =>
+    (isWanted ? db.listMapWorkspaces(caseId) : []).flatMap(({ id }) => [
+      ...db.listMapArtifacts(caseId, id).map((artifact) => retainedSnapshot(dataRoot, artifact)),
+      ...db.getMapState(caseId, id).planRevisions.map((plan) => retainedPlan(dataRoot, plan)),
+    ]),
+});
+
+const retainedPlan = (dataRoot: string, plan: MapPlanRevision): RetainedFile => ({
+  artifactId: `map-plan:${plan.id}`,
+  role: 'map_plan',
+  sourcePath: sourceOfPlan(dataRoot, plan),
+  hash: plan.sourceSha256,
+  originalName: plan.sourceOriginalName,
 });

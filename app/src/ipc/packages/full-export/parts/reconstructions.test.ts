@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ReconLogEvent } from '../../../../db/recon/source-events.ts';
+import { openMapWorkspace, VIEW } from '../../../maps/test-map-workspace.ts';
 import { hashOf } from '../../../outputs/originals/test-originals.ts';
 import { openPackageWorkspace, readPackage } from '../test-package.ts';
 
@@ -94,14 +95,47 @@ test('a package holds each session with its originals, all its events and a summ
   );
 });
 
-test('a changed video, or a correction in the meantime, ends only a package that holds reconstructions', async (t) => {
+test('a locked map is packed once, with the maps if they are in the package', async (t) => {
+  const ws = openCase(t);
+  const maps = openMapWorkspace(dirname(ws.outputFolder));
+  const drawn = { type: 'path', pathPoints: [VIEW, { ...VIEW, lat: 49.29 }] };
+  maps.db.addMapItem(1, { ...VIEW, motionPathId: maps.db.addMapItem(1, drawn, 'Ana') }, 'Ana');
+  const artifact = (await maps.lockMap()).mapState.currentArtifact;
+  const clip = { mapArtifactId: artifact?.id ?? '', durationMs: 12_000, label: 'Yard' };
+  const other = ws.db.createReconSession(1, { title: 'Other' }, 'Ana');
+  for (const sessionId of [other, other, ws.sessionId]) ws.db.addReconMapClip(sessionId, clip, 'Ana');
+
+  async function pack(includeIncidentMap: boolean) {
+    const { names, text } = readPackage((await ws.save({ includeRecon: true, includeIncidentMap })).zipPath);
+    const { sessions } = JSON.parse(text('Timeline Recon/recon_index.json'));
+    const references = sessions.flatMap(({ metadataPath }: { metadataPath: string }) =>
+      JSON.parse(text(metadataPath)).mapClips.map((one: Record<string, unknown>) => one.artifactReference),
+    );
+    assert.equal(references.length, 3);
+    assert.deepEqual([references[1], references[2]], [references[0], references[0]]);
+    const { exportedImagePath, exportedScenePath, sha256 } = references[0];
+    assert.ok(names.includes(exportedImagePath) && names.includes(exportedScenePath));
+    assert.equal(sha256, artifact?.pngSha256);
+    return [exportedImagePath, exportedScenePath, names.filter((name) => name.endsWith('.png')).length];
+  }
+  const folder = `Timeline Recon/SESSION-${other}_Other/Map Clips/${artifact?.id}_Map`;
+  assert.deepEqual(await pack(false), [`${folder}.png`, `${folder}_Scene.json`, 1]);
+  const map = 'Incident Maps/01_Map/C-1_Map_Incident_Map';
+  assert.deepEqual(await pack(true), [`${map}.png`, `${map}_Scene.json`, 1]);
+});
+
+test('a correction before the events are read, or a changed video, ends a package with reconstructions', async (t) => {
   const ws = openCase(t);
   const eventId = ws.db.listReconEvents(ws.sessionId, true)[0]?.id ?? 0;
-  ws.hooks.onStep = (step) => {
-    if (step === 'Creating manifest') ws.db.updateReconEvent(eventId, { reviewNote: `${Date.now()}` }, 'Bo');
-  };
-  assert.equal((await ws.save()).reconFileCount, 0);
-  await assert.rejects(ws.ask({ includeRecon: true }), /retained records changed/);
+  function correctAt(moment: string): void {
+    ws.hooks.onStep = (step) => {
+      if (step === moment) ws.db.updateReconEvent(eventId, { reviewNote: moment }, 'Bo');
+    };
+  }
+  correctAt('Exporting Timeline Reconstruction');
+  await assert.rejects(ws.ask({ includeRecon: true }), /Case or workspace changed/);
+  correctAt('Creating manifest');
+  assert.equal((await ws.save({ includeRecon: true })).ok, true);
 
   ws.hooks.onStep = () => {};
   fs.writeFileSync(ws.video.filePath, 'other');

@@ -1,0 +1,105 @@
+import type { ReconClipAddResult } from '../../../src/shared/recon/recon-answers.ts';
+import { countOf } from '../../../src/shared/text.ts';
+import { formatActionError } from '../../page/action-error.ts';
+import type { PageContext } from '../../page/context.ts';
+import { onMarkup } from '../../page/markup.ts';
+import { runOnce } from '../../page/shared-dialog.ts';
+import { showBusy } from '../busy.ts';
+import { isDrawerTypedIn } from '../drawer.ts';
+import { loadCopiesAhead } from '../playback/media.ts';
+import { followReconSession, reloadRecon } from '../records.ts';
+import { recon } from '../state.ts';
+import { showStatus } from '../status.ts';
+import { openClipDrawer } from './clip-drawer.ts';
+
+let context: Pick<PageContext, 'api' | 'showToast'>;
+
+/** Brings videos into the session, and lays them on the timeline one after the other. */
+export const qelReconClipImports = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onMarkup('data-qel-action', { 'recon-add-clip': (button) => runOnce(button, addClips) });
+  },
+});
+
+async function addClips(): Promise<void> {
+  const { api, showToast } = context;
+  const { session } = recon;
+  if (!session) return;
+  const isSame = followReconSession();
+  let endBusy = () => {};
+  const endProgress = api.onReconClipImportProgress(({ sessionId, fileCount }) => {
+    if (sessionId !== session.id || !isSame()) return;
+    endBusy = showBusy('Adding clips...', `Reading metadata for ${countOf(fileCount, 'video file')}.`);
+  });
+  try {
+    const answer = await api.reconClipAdd(session.id);
+    if (answer.canceled || !isSame()) return;
+    tellRejected(answer);
+    await reloadRecon('clips');
+    if (isSame()) await showAdded(answer.ids);
+  } catch (error) {
+    if (isSame()) showToast(formatActionError('Adding video clips', error), 'error', 6000);
+  } finally {
+    endProgress();
+    endBusy();
+  }
+}
+
+/** The host's two sentences for a file that is no video. Others say what the user can do. */
+const UNSUPPORTED = ['The file is not a supported or readable video.', 'The file could not be read safely.'];
+
+function tellRejected({ ids, rejected, reason, cleanupIncomplete }: ReconClipAddResult): void {
+  const { showToast } = context;
+  if (rejected.length) {
+    const names = rejected.slice(0, 3).map(({ fileName }) => fileName);
+    const others = rejected.length > 3 ? ` and ${rejected.length - 3} more` : '';
+    const advice = rejected.find((one) => !UNSUPPORTED.includes(one.reason))?.reason;
+    const what = countOf(rejected.length, advice ? 'video' : 'unsupported video');
+    showToast(`Skipped ${what}: ${names.join(', ')}${others}.${advice ? ` ${advice}` : ''}`, 'warning', 6000);
+  } else if (!ids.length) showToast(reason ?? 'No supported video clips were added.', 'warning', 5000);
+  if (ids.length && cleanupIncomplete) {
+    showToast('Import saved. Cleanup is incomplete; files have been retained.', 'warning', 5000);
+  }
+}
+
+async function showAdded(ids: readonly number[]): Promise<void> {
+  const findClip = (id: number) => recon.clips.find((clip) => clip.id === id);
+  const [first, ...others] = ids.flatMap((id) => findClip(id) ?? []);
+  if (!first) return;
+  if (others.length) showStatus(`${ids.length} clips added. Reading their durations…`, 'info', 3000);
+  else if (!isDrawerTypedIn()) openClipDrawer(first);
+  void loadCopiesAhead([first, ...others]);
+  await placeAdded(ids);
+}
+
+/** The first begins at the playhead, and each next one where the one before it ends. */
+async function placeAdded(ids: readonly number[]): Promise<void> {
+  const { api, showToast } = context;
+  const isSame = followReconSession();
+  const findClip = (id: number) => recon.clips.find((clip) => clip.id === id);
+  let next = recon.playheadMs || Date.now();
+  let failure: unknown;
+  for (const id of ids) {
+    const known = findClip(id)?.durationMs;
+    const durationMs = known || (await api.reconClipProbe(id).catch(() => null))?.durationMs || 0;
+    const clip = findClip(id);
+    if (!isSame()) return;
+    if (!clip) continue; // The user has removed it meanwhile.
+    const place = clip.clipStartAt
+      ? {}
+      : {
+          clipStartAt: new Date(next).toISOString(),
+          clipEndAt: durationMs ? new Date(next + durationMs).toISOString() : null,
+        };
+    await api
+      .reconClipUpdate(id, { ...(durationMs && !known && { durationMs }), ...place })
+      .catch((error) => {
+        failure ??= error;
+      });
+    next += durationMs;
+  }
+  if (!isSame()) return;
+  if (failure) showToast(formatActionError('Placing the clips', failure), 'error');
+  await reloadRecon('clips');
+}

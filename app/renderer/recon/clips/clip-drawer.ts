@@ -1,0 +1,110 @@
+import { reconChannels } from '../../../src/shared/channels/recon.ts';
+import type { ReconClip } from '../../../src/shared/recon/recon-records.ts';
+import { formatActionError } from '../../page/action-error.ts';
+import type { PageContext } from '../../page/context.ts';
+import { icon, make } from '../../page/elements.ts';
+import { gateOf } from '../../page/role-gates.ts';
+import { runOnce } from '../../page/shared-dialog.ts';
+import { nameOf } from '../clip-names.ts';
+import { lengthOf } from '../clip-times.ts';
+import { closeDrawer, type DrawerContent, drawDrawer, isInDrawer, openDrawer } from '../drawer.ts';
+import { onMediaChanged } from '../playback/media.ts';
+import { reloadRecon } from '../records.ts';
+import { recon } from '../state.ts';
+import { showStatus } from '../status.ts';
+import { fmtTs } from '../time-text.ts';
+import { makeClipForm } from './clip-form.ts';
+
+let context: Pick<PageContext, 'api' | 'showToast'>;
+let opened: { readonly clipId: number; readonly content: DrawerContent } | null = null;
+
+/** Where a video is named, and placed on the timeline by an exact time. */
+export const qelReconClipDrawer = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onMediaChanged((clipId) => isOpen(clipId) && drawDrawer());
+  },
+});
+
+const isOpen = (clipId: number): boolean => opened?.clipId === clipId && isInDrawer(opened.content);
+
+export function closeClipDrawer(clipId: number): void {
+  if (isOpen(clipId)) closeDrawer();
+}
+
+export function openClipDrawer(clip: ReconClip): void {
+  const { id } = clip;
+  const update = { type: 'button', ...gateOf(reconChannels.reconClipUpdate) };
+  const remove = { type: 'button', ...gateOf(reconChannels.reconClipRemove) };
+  const place = make(
+    'button',
+    { ...update, class: 'btn btn-sm shows-busy', title: 'Set start to current playhead' },
+    icon('crosshairs'),
+    'Place at Playhead',
+  );
+  const save = make('button', { ...update, class: 'btn btn-primary shows-busy' }, icon('check'), 'Save');
+  const form = makeClipForm(clip, place);
+  const footer = make(
+    'div',
+    { class: 'drawer-footer' },
+    make(
+      'button',
+      { ...remove, class: 'btn btn-danger', 'data-qel-action': 'recon-remove-clip', 'data-clip-id': id },
+      'Remove',
+    ),
+    make('span', { class: 'spacer' }),
+    make(
+      'button',
+      { type: 'button', class: 'btn btn-ghost', 'data-qel-action': 'recon-drawer-close' },
+      'Cancel',
+    ),
+    save,
+  );
+  place.addEventListener('click', () => runOnce(place, () => placeAtPlayhead(id, form)));
+  save.addEventListener('click', () => runOnce(save, () => saveClip(id, form)));
+
+  const content: DrawerContent = {
+    title: nameOf(clip),
+    draw(body) {
+      const stored = recon.clips.find((one) => one.id === id);
+      if (stored) form.draw(stored);
+      if (!body.contains(footer)) body.append(form.element, footer);
+    },
+  };
+  opened = { clipId: id, content };
+  openDrawer(content);
+}
+
+type ClipForm = ReturnType<typeof makeClipForm>;
+
+async function placeAtPlayhead(clipId: number, form: ClipForm): Promise<void> {
+  const { playheadMs, clips } = recon;
+  const clip = clips.find(({ id }) => id === clipId);
+  const length = clip && lengthOf(clip);
+  try {
+    await context.api.reconClipUpdate(clipId, {
+      clipStartAt: new Date(playheadMs).toISOString(),
+      clipEndAt: length ? new Date(playheadMs + length).toISOString() : null,
+    });
+    form.forgetTimes();
+    showStatus(`Clip placed at ${fmtTs(playheadMs)}`, 'success', 2000);
+    await reloadRecon('clips');
+  } catch (error) {
+    context.showToast(formatActionError('Placing the clip', error), 'error');
+  }
+}
+
+async function saveClip(clipId: number, form: ClipForm): Promise<void> {
+  const patch = form.readPatch();
+  if (!patch) return;
+  try {
+    if (Object.keys(patch).length) await context.api.reconClipUpdate(clipId, patch);
+  } catch (error) {
+    context.showToast(formatActionError('Saving the clip', error), 'error');
+    return;
+  }
+  closeClipDrawer(clipId);
+  await reloadRecon('clips').catch(() =>
+    context.showToast('Clip saved, but the view could not refresh. Reload the view to see it.', 'warning'),
+  );
+}

@@ -1,0 +1,82 @@
+import { el } from '../page/elements.ts';
+import { onMarkup } from '../page/markup.ts';
+import { setPaneState } from '../page/panes.ts';
+import { onOtherUser, onSessionEnd } from '../page/session.ts';
+import { onReconChanged, onReconSessionLeft, onTabShown, recon } from './state.ts';
+
+/** What the drawer beside the timeline shows: one record, or a choice. */
+export interface DrawerContent {
+  readonly title: string;
+  readonly isWide?: true;
+  /** Fills the body, also again after a change of the session's records: what is being typed must stay. */
+  draw(body: HTMLElement): void;
+}
+
+let shown: DrawerContent | null = null;
+let returnFocus: Element | null = null;
+let isTypedIn = false;
+/** What the user was typing when the workstation was locked. It opens again with its reconstruction. */
+let suspended: { readonly content: DrawerContent; readonly sessionId: number } | null = null;
+
+/** The one drawer of Timeline Reconstruction. */
+export const qelReconDrawer = Object.freeze({
+  init(): void {
+    onMarkup('data-qel-action', { 'recon-drawer-close': closeDrawer });
+    el('recon-drawer-body').addEventListener('input', () => {
+      isTypedIn = true;
+    });
+    onReconChanged(() => {
+      if (suspended && suspended.sessionId === recon.session?.id) resumeDrawer(suspended.content);
+      else drawDrawer();
+    });
+    onReconSessionLeft(closeDrawer);
+    onTabShown(closeDrawer);
+    onSessionEnd(() => {
+      if (shown && isTypedIn && recon.session) suspended = { content: shown, sessionId: recon.session.id };
+    });
+    onOtherUser(() => {
+      suspended = null;
+    });
+  },
+});
+
+function resumeDrawer(content: DrawerContent): void {
+  suspended = null;
+  openDrawer(content);
+  isTypedIn = true;
+}
+
+export function openDrawer(content: DrawerContent): void {
+  const drawer = el('recon-drawer');
+  if (!drawer.contains(document.activeElement)) returnFocus = document.activeElement;
+  shown = content;
+  isTypedIn = false;
+  el('recon-drawer-title').textContent = content.title;
+  el('recon-drawer-body').replaceChildren();
+  drawer.classList.toggle('is-wide', content.isWide === true);
+  setPaneState(drawer, true);
+  drawDrawer();
+  drawer.focus();
+}
+
+export function closeDrawer(): void {
+  if (!shown) return;
+  const drawer = el('recon-drawer');
+  const hadFocus = drawer.contains(document.activeElement);
+  shown = null;
+  setPaneState(drawer, false);
+  el('recon-drawer-body').replaceChildren();
+  if (!hadFocus) return;
+  const canReturn = returnFocus instanceof HTMLElement && returnFocus.checkVisibility();
+  (canReturn ? (returnFocus as HTMLElement) : el(`recon-tab-${recon.tab}`)).focus({ preventScroll: true });
+}
+
+/** To be checked after an await, before the drawer is drawn or closed for this content. */
+export const isInDrawer = (content: DrawerContent): boolean => shown === content;
+
+/** To be asked before the drawer opens by itself, for instance after an import: the text would be lost. */
+export const isDrawerTypedIn = (): boolean => shown !== null && isTypedIn;
+
+export function drawDrawer(): void {
+  shown?.draw(el('recon-drawer-body'));
+}

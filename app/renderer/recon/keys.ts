@@ -1,0 +1,48 @@
+import type { PageContext } from '../page/context.ts';
+import { getCurrentView } from '../page/switch-view.ts';
+import { closeDrawer } from './drawer.ts';
+import { stepBack, stepForward } from './feed/feed.ts';
+import { togglePlayback } from './playback/playback.ts';
+import { changeSpeed } from './playback/transport.ts';
+import { recon, seekTo } from './state.ts';
+
+const STEP_MS = 5000;
+
+let context: Pick<PageContext, 'modals'>;
+
+/** The keys of Timeline Reconstruction, which act while it is shown and no dialog is open. */
+export const qelReconKeys = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    document.addEventListener('keydown', (event) => {
+      if (getCurrentView() !== 'recon' || !recon.session || context.modals.getActiveModal()) return;
+      const answer = KEYS[event.key.toLowerCase()];
+      if (!answer || event.defaultPrevented || isUsed(event)) return;
+      event.preventDefault();
+      answer();
+    });
+  },
+});
+
+/** Keys belong to the control that has the focus, and commands to the browser and the page. */
+function isUsed({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+  if (ctrlKey || altKey || metaKey) return true;
+  if (!(target instanceof HTMLElement)) return false;
+  if (target.isContentEditable || target.matches('input, textarea, select, [role="separator"]')) return true;
+  return key === ' ' && target.matches('button, a, summary, [role="button"]');
+}
+
+/** The playhead stands in the middle of the timeline, so its ends are half a span away. */
+const move = (direction: 1 | -1) => (): void =>
+  seekTo(recon.playheadMs + direction * Math.min(STEP_MS, recon.spanMs / 2));
+
+const KEYS: Readonly<Record<string, () => unknown>> = {
+  ' ': togglePlayback,
+  j: () => changeSpeed(-1),
+  k: () => changeSpeed(1),
+  arrowright: move(1),
+  arrowleft: move(-1),
+  l: stepForward,
+  h: stepBack,
+  escape: closeDrawer,
+};

@@ -1,0 +1,164 @@
+import type { ReconClip } from '../../../src/shared/recon/recon-records.ts';
+import { icon, make } from '../../page/elements.ts';
+import { fileNameOf, nameOf } from '../clip-names.ts';
+import type { ClipOnTimeline } from './active-clips.ts';
+import type { GridPane } from './grid.ts';
+import { type ClipMedia, mediaOf, reportUnplayable } from './media.ts';
+import { keepInStep } from './player.ts';
+
+interface Player {
+  readonly video: HTMLVideoElement;
+  readonly keepInStep: ReturnType<typeof keepInStep>;
+  readonly time: HTMLElement;
+}
+
+interface PaneEvents {
+  /** The video can go on, or has to wait. */
+  onReadiness(): void;
+  /** The host has taken the file away, for instance to restore a backup. */
+  onEmptied(key: string): void;
+}
+
+/** The players on the page, by the id of their clip. */
+const players = new Map<number, Player>();
+
+/** The pane of a clip, for what is known of its video by now. */
+export function videoPane({ clip }: ClipOnTimeline, events: PaneEvents): GridPane {
+  const media = mediaOf(clip) ?? { state: 'loading' };
+  const key = `video ${clip.id} ${media.state === 'playable' ? media.url : media.state}`;
+  return {
+    key,
+    open() {
+      const pane = make('div', { class: 'recon-video-pane' });
+      if (media.state === 'playable') openPlayer(pane, clip.id, media.url, { ...events, key });
+      else pane.append(noticeOf(clip, media));
+      pane.append(make('span', { class: 'recon-pane-badge recon-pane-badge--cam' }));
+      return pane;
+    },
+    draw(pane) {
+      const name = make('span', { class: 'truncate', dir: 'auto' }, nameOf(clip));
+      const pin = make('span', { title: 'Pinned' }, icon('thumbtack'));
+      pane.querySelector('.recon-pane-badge--cam')?.replaceChildren(name, ...(clip.isPinned ? [pin] : []));
+      if (media.state === 'preparing') drawProgress(pane, media.percent);
+    },
+    close() {
+      if (media.state !== 'playable') return;
+      const { video } = players.get(clip.id) ?? {};
+      players.delete(clip.id);
+      video?.removeAttribute('src'); // Releases the file and the decoder at once.
+      video?.load();
+    },
+  };
+}
+
+function openPlayer(
+  pane: HTMLElement,
+  clipId: number,
+  src: string,
+  { key, onReadiness, onEmptied }: PaneEvents & Pick<GridPane, 'key'>,
+): void {
+  const video = make('video', {
+    src,
+    preload: 'auto',
+    tabindex: -1,
+    'aria-hidden': 'true',
+    disablepictureinpicture: true,
+    disableremoteplayback: true,
+  });
+  const time = make('span', { class: 'recon-pane-badge recon-pane-badge--time' }, '--:--:--');
+  const loading = make(
+    'div',
+    { class: 'recon-video-wait' },
+    make('span', { class: 'spinner' }),
+    'Loading video...',
+  );
+  pane.append(video, loading, time);
+
+  const isShown = () => players.get(clipId)?.video === video;
+  const lookWhetherItWaits = () => {
+    pane.classList.toggle('is-waiting', isWaiting(video));
+    if (isShown()) onReadiness();
+  };
+  for (const event of ['waiting', 'stalled', 'loadeddata', 'canplay', 'playing', 'seeked']) {
+    video.addEventListener(event, lookWhetherItWaits);
+  }
+  const fail = () => isShown() && reportUnplayable(clipId);
+  video.addEventListener('error', fail);
+  // A browser that can't decode the picture plays the sound alone, and reports no error.
+  video.addEventListener('loadedmetadata', () => video.videoWidth || fail());
+  video.addEventListener('emptied', () => isShown() && !video.hasAttribute('src') && onEmptied(key));
+  pane.classList.add('is-waiting');
+  players.set(clipId, { video, keepInStep: keepInStep(video), time });
+}
+
+const isWaiting = ({
+  seeking,
+  readyState,
+  paused,
+  HAVE_CURRENT_DATA,
+  HAVE_FUTURE_DATA,
+}: HTMLVideoElement): boolean => !seeking && readyState < (paused ? HAVE_CURRENT_DATA : HAVE_FUTURE_DATA);
+
+/** Whether a picture of the clip is on the page, and the next ones are there. */
+export function hasPicture({ id }: ReconClip): boolean {
+  const { video } = players.get(id) ?? {};
+  return video !== undefined && video.readyState >= video.HAVE_CURRENT_DATA && !isWaiting(video);
+}
+
+/** Brings the clip's player to the clock, if it has one. */
+export function followClock({ clip, span }: ClipOnTimeline, playheadMs: number, isJump: boolean): void {
+  const player = players.get(clip.id);
+  if (!player || !span) return;
+  player.keepInStep(span, isJump);
+  const text = elapsedText(Math.min(Math.max(playheadMs, span.start), span.end) - span.start);
+  if (player.time.textContent !== text) player.time.textContent = text;
+}
+
+/** Hours, minutes and seconds; a long recording has more than 24 hours. */
+function elapsedText(ms: number): string {
+  const seconds = Math.floor(ms / 1000);
+  return [seconds / 3600, (seconds / 60) % 60, seconds % 60]
+    .map((part) => String(Math.floor(part)).padStart(2, '0'))
+    .join(':');
+}
+
+const title = (text: string) => make('span', { class: 'empty-title' }, text);
+
+function noticeOf(clip: ReconClip, media: ClipMedia): HTMLElement {
+  const notice = make('div', { class: 'empty' });
+  if (media.state === 'loading') notice.append(make('span', { class: 'spinner' }), title('Loading video...'));
+  else if (media.state === 'failed') {
+    const isUnsupported = clip.playbackUnavailable === true;
+    notice.append(
+      icon(isUnsupported ? 'file-circle-xmark' : 'circle-exclamation'),
+      title(isUnsupported ? 'Unsupported video type' : 'Playback preparation failed'),
+      make('p', {}, media.reason),
+    );
+    if (!isUnsupported) notice.append(retryButton(clip.id));
+  } else {
+    notice.append(
+      make('span', { class: 'spinner' }),
+      title('Preparing for playback...'),
+      make('span', { class: 'mono truncate', title: fileNameOf(clip) }, fileNameOf(clip)),
+      make('span', { class: 'progress' }, make('span', { class: 'progress-fill' })),
+      make('span', { class: 'recon-video-phase' }, media.state === 'queued' ? 'Queued' : ''),
+    );
+  }
+  return notice;
+}
+
+const retryButton = (clipId: number): HTMLElement =>
+  make(
+    'button',
+    { type: 'button', class: 'btn btn-sm', 'data-qel-action': 'recon-retry-clip', 'data-clip-id': clipId },
+    'Retry Prepare',
+  );
+
+function drawProgress(pane: HTMLElement, percent: number | null): void {
+  const [bar, fill, phase] = ['.progress', '.progress-fill', '.recon-video-phase'].map((selector) =>
+    pane.querySelector<HTMLElement>(selector),
+  );
+  bar?.classList.toggle('indeterminate', percent === null);
+  fill?.style.setProperty('width', percent === null ? '' : `${percent}%`);
+  if (phase) phase.textContent = percent === null ? 'Analyzing source...' : `${percent}%`;
+}

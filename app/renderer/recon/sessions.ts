@@ -1,0 +1,247 @@
+import { reconChannels } from '../../src/shared/channels/recon.ts';
+import type { ReconSession } from '../../src/shared/recon/recon-records.ts';
+import { formatLocalDateLabel } from '../../src/shared/values/local-date.ts';
+import { formatActionError } from '../page/action-error.ts';
+import type { PageContext } from '../page/context.ts';
+import { confirmIrreversible } from '../page/dialogs.ts';
+import { el, icon, make } from '../page/elements.ts';
+import { hostMessageOf } from '../page/host-message.ts';
+import { onMarkup } from '../page/markup.ts';
+import { onCaseLeft, refreshCase } from '../page/open-case.ts';
+import { gateOf } from '../page/role-gates.ts';
+import { currentSession, followSession, onSessionEnd } from '../page/session.ts';
+import { runOnce } from '../page/shared-dialog.ts';
+import { getCurrentView, redrawView } from '../page/switch-view.ts';
+import type { ViewEntry } from '../page/view-work.ts';
+import { showBusy } from './busy.ts';
+import { stopPlayback } from './playback/playback.ts';
+import { loadReconSession, storeInSession } from './records.ts';
+import { drawRecon, leaveReconSession, onReconChanged, recon, showTab } from './state.ts';
+
+let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles'>;
+let shownCaseId: number | null = null;
+/** False until the sessions of the case are known: before that, the page can't say that there are none. */
+let isListed = false;
+
+const titleOf = ({ title }: ReconSession): string => title.trim() || 'Untitled';
+
+/** The reconstruction sessions of the open case: their menu, and the name of the one that is shown. */
+export const qelReconSessions = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onMarkup('data-qel-action', {
+      'recon-new-session': (button) => runOnce(button, createSession),
+      'recon-open-session': ({ dataset }) => openSession(Number(dataset.sessionId)),
+      'recon-delete-session': ({ dataset }) => deleteSession(Number(dataset.sessionId)),
+      'recon-rename-session': editTitle,
+    });
+    onMarkup('data-qel-blur', { 'recon-title': rename });
+    onMarkup('data-qel-keydown', { 'recon-title': endEditing });
+    onReconChanged(draw);
+    onCaseLeft(() => queueMicrotask(followOpenCase)); // Another case may be taking its place.
+    onSessionEnd(() => {
+      forgetSessions();
+      showTab('sources');
+    });
+  },
+});
+
+export async function enter({ isCurrent }: ViewEntry): Promise<void> {
+  const { api, state } = context;
+  if (!state.bundle) refreshCase(); // The top bar names the open case.
+  const caseId = state.activeCaseId;
+  if (caseId !== shownCaseId || caseId === null) forgetSessions(caseId);
+  showTab('sources');
+  if (caseId === null) return;
+  const sessions = await api.reconSessionList(caseId);
+  if (!isCurrent() || shownCaseId !== caseId) return;
+  isListed = true;
+  recon.sessions = sessions;
+  const shown = sessions.find(({ id }) => id === recon.session?.id) ?? sessions[0];
+  if (shown) await showSession(shown.id);
+  else leaveSession();
+}
+
+export function leave(): void {
+  stopPlayback(); // The clock also runs on the first tab, which may be shown already.
+  showTab('sources');
+}
+
+function followOpenCase(): void {
+  const isOther = context.state.activeCaseId !== shownCaseId;
+  if (isOther && getCurrentView() === 'recon' && currentSession()) void redrawView();
+}
+
+function forgetSessions(caseId: number | null = null): void {
+  shownCaseId = caseId;
+  isListed = caseId === null;
+  recon.sessions = [];
+  leaveSession();
+}
+
+function leaveSession(): void {
+  leaveReconSession();
+  drawRecon();
+}
+
+async function openSession(sessionId: number): Promise<void> {
+  el('recon-session-dd').hidePopover();
+  await showSession(sessionId);
+}
+
+async function showSession(sessionId: number): Promise<void> {
+  const isSameSession = followSession();
+  const endBusy = showBusy('Opening reconstruction...', 'Loading timeline data, clips, and source context.');
+  try {
+    if ((await loadReconSession(sessionId)) !== 'deleted') return;
+    context.showToast('Another user has deleted this reconstruction.', 'warning', 5000);
+    await replaceSession(sessionId);
+  } catch (error) {
+    if (isSameSession())
+      context.showToast(formatActionError('Opening the reconstruction', error), 'error', 7000);
+    drawRecon();
+  } finally {
+    endBusy();
+  }
+}
+
+/** Shows the session that was changed last, if the deleted one was on the page. */
+async function replaceSession(deletedId: number): Promise<void> {
+  await listSessions();
+  const [next] = recon.sessions;
+  if (recon.session && recon.session.id !== deletedId) drawRecon();
+  else if (next) await showSession(next.id);
+  else leaveSession();
+}
+
+async function listSessions(): Promise<void> {
+  const caseId = shownCaseId;
+  const sessions = caseId === null ? [] : await context.api.reconSessionList(caseId);
+  if (shownCaseId === caseId) recon.sessions = sessions;
+}
+
+async function createSession(): Promise<void> {
+  const { api, state, showToast, roles } = context;
+  if (!roles.require('investigator', 'create reconstruction sessions')) return;
+  const caseId = state.activeCaseId;
+  if (caseId === null) {
+    showToast('Open a case before creating a reconstruction session.', 'warning', 5000);
+    return;
+  }
+  el('recon-session-dd').hidePopover();
+  try {
+    const { id } = await api.reconSessionCreate(caseId, { title: 'New Reconstruction' });
+    if (shownCaseId !== caseId) return;
+    await listSessions();
+    await showSession(id);
+  } catch (error) {
+    const fallback = 'The reconstruction session could not be created.';
+    const message = formatActionError('Creating a reconstruction session', error, { fallback });
+    showToast(message, 'error', 5000);
+  }
+}
+
+async function deleteSession(sessionId: number): Promise<void> {
+  const session = recon.sessions.find(({ id }) => id === sessionId);
+  el('recon-session-dd').hidePopover(); // It would cover the question.
+  const question = 'Delete this reconstruction session and all its data?';
+  if (!session || !(await confirmIrreversible(question, titleOf(session), 'Delete'))) return;
+  const endBusy = showBusy('Deleting reconstruction...', titleOf(session));
+  try {
+    await context.api.reconSessionDelete(sessionId);
+    await replaceSession(sessionId);
+  } catch (error) {
+    context.showToast(formatActionError('Deleting the reconstruction', error), 'error', 7000);
+  } finally {
+    endBusy();
+  }
+}
+
+function editTitle(): void {
+  const title = el('recon-session-title');
+  title.focus({ preventScroll: true });
+  getSelection()?.selectAllChildren(title);
+}
+
+function endEditing(title: HTMLElement, event: KeyboardEvent): void {
+  if (event.key !== 'Enter' && event.key !== 'Escape') return;
+  event.preventDefault();
+  if (event.key === 'Escape' && recon.session) title.textContent = titleOf(recon.session);
+  title.blur();
+}
+
+async function rename(field: HTMLElement): Promise<void> {
+  const { session } = recon;
+  const title = field.textContent.trim();
+  if (session && title && title !== titleOf(session)) {
+    try {
+      await storeInSession(session.id, { title });
+    } catch (error) {
+      const message = `Could not rename the reconstruction: ${hostMessageOf(error)}`;
+      context.showToast(message, 'error', 5000);
+    }
+  }
+  drawTitle();
+}
+
+function draw(): void {
+  const { session, sessions } = recon;
+  drawTitle();
+  el('recon-no-session').hidden = session !== null || !isListed;
+  el('recon-workspace').hidden = session === null;
+  el<HTMLButtonElement>('recon-session-rename-btn').disabled = session === null;
+  el('recon-session-dd').replaceChildren(
+    ...sessions.map(menuRow),
+    ...(sessions.length ? [make('div', { class: 'menu-separator' })] : []),
+    make(
+      'button',
+      {
+        type: 'button',
+        class: 'menu-item',
+        'data-qel-action': 'recon-new-session',
+        ...gateOf(reconChannels.reconSessionCreate),
+      },
+      icon('plus'),
+      'New Reconstruction',
+    ),
+  );
+}
+
+function drawTitle(): void {
+  const title = el('recon-session-title');
+  title.dataset.qelEditable = recon.session ? 'plaintext-only' : 'false';
+  if (title === document.activeElement) return;
+  const none = shownCaseId === null ? 'Select an active case to start reconstructing.' : 'No Session';
+  title.textContent = recon.session ? titleOf(recon.session) : none;
+  title.scrollLeft = 0;
+}
+
+function menuRow(session: ReconSession): HTMLElement {
+  const id = { 'data-session-id': session.id };
+  const open = make(
+    'button',
+    {
+      type: 'button',
+      class: `menu-item ${session.id === recon.session?.id ? 'active' : ''}`.trim(),
+      'data-qel-action': 'recon-open-session',
+      ...id,
+    },
+    icon('film'),
+    make('span', { class: 'truncate' }, titleOf(session)),
+    make('span', { class: 'muted' }, formatLocalDateLabel(session.updatedAt)),
+  );
+  const remove = make(
+    'button',
+    {
+      type: 'button',
+      class: 'icon-btn',
+      title: 'Delete session',
+      'aria-label': `Delete session ${titleOf(session)}`,
+      'data-qel-action': 'recon-delete-session',
+      ...gateOf(reconChannels.reconSessionDelete),
+      ...id,
+    },
+    icon('trash'),
+  );
+  return make('div', { class: 'recon-session-row' }, open, remove);
+}

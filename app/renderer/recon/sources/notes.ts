@@ -1,0 +1,56 @@
+import { formatActionError } from '../../page/action-error.ts';
+import { createAutosave } from '../../page/autosave.ts';
+import type { PageContext } from '../../page/context.ts';
+import { el } from '../../page/elements.ts';
+import { onMarkup } from '../../page/markup.ts';
+import { onSettleEdits } from '../../page/pending-edits.ts';
+import { saveOrOfferToDiscard } from '../../page/refused-edits.ts';
+import { storeInSession } from '../records.ts';
+import { onReconChanged, recon } from '../state.ts';
+
+let context: Pick<PageContext, 'api' | 'showToast'>;
+
+const box = () => el<HTMLTextAreaElement>('recon-session-notes');
+
+const autosave = createAutosave<string>({
+  pauseMs: 60_000, // Each save adds a line to the case's history, so the notes are usually saved when the field is left.
+  save,
+  onFailed: (error) => context.showToast(formatActionError('Saving the session notes', error), 'error', 7000),
+});
+
+/** The notes of a reconstruction session, by the session's id. */
+export const qelReconNotes = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onMarkup('data-qel-input', { 'recon-notes': queueNotes });
+    onMarkup('data-qel-blur', { 'recon-notes': () => autosave.flush() });
+    onSettleEdits(() => saveOrOfferToDiscard(autosave, 'session notes'));
+    onReconChanged(draw);
+  },
+});
+
+function queueNotes({ dataset, value }: HTMLTextAreaElement): void {
+  autosave.queue(Number(dataset.sessionId), value);
+}
+
+async function save(sessionId: number, notes: string): Promise<void> {
+  try {
+    await storeInSession(sessionId, { notes });
+  } catch (error) {
+    if (await context.api.reconSessionGet(sessionId)) throw error;
+    // The host would refuse these notes for ever.
+    context.showToast(
+      'The reconstruction has been deleted, so its last notes were not saved.',
+      'warning',
+      7000,
+    );
+  }
+}
+
+function draw(): void {
+  const { session } = recon;
+  const field = box();
+  field.dataset.sessionId = String(session?.id ?? '');
+  const notes = session ? (autosave.draftOf(session.id) ?? session.notes) : '';
+  if (field.value !== notes) field.value = notes;
+}

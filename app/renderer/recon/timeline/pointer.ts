@@ -1,0 +1,54 @@
+import { el } from '../../page/elements.ts';
+import { type Gesture, listenToGestures, type Point } from '../../page/pointer-gestures.ts';
+import { moveTime, onReconSessionLeft, recon, scrub, seekTo } from '../state.ts';
+import { currentView, timeAt } from './canvas.ts';
+import { findPlacedClip } from './clip-bars.ts';
+import { dragClip } from './clip-drag.ts';
+import { zoomTimeline } from './viewport.ts';
+
+/** A press that moves less, in pixels, is a click. */
+const DRAG_START = 2;
+
+export function listenToTimeline(): void {
+  let held: Gesture | undefined;
+  function letGo(at?: Point): void {
+    const ended = held;
+    held = undefined;
+    ended?.end?.(at);
+  }
+  listenToGestures(el('recon-timeline-area'), {
+    press(at, { button, target }) {
+      if (button !== 0) return undefined;
+      const clip = recon.tab === 'playback' ? undefined : findPlacedClip(target as Element);
+      held = clip ? dragClip(clip, at) : panTimeline(at);
+      return { move: (to) => held?.move?.(to), end: letGo };
+    },
+    wheel: zoomTimeline,
+  });
+  addEventListener('blur', () => letGo());
+  onReconSessionLeft(letGo);
+  // The timeline would take the click of an unplaced clip's button.
+  el('recon-clip-track').addEventListener('pointerdown', (event) => {
+    if ((event.target as Element).closest('button')) event.stopPropagation();
+  });
+}
+
+/** During playback, the pictures wait for the release. Elsewhere, a press already brings its time to the playhead. */
+function panTimeline(start: Point): Gesture {
+  const isPlayback = recon.tab === 'playback';
+  if (isPlayback) scrub('hold');
+  else seekTo(timeAt(start.x));
+  const { playheadMs } = recon;
+  let hasMoved = false;
+  return {
+    move({ x }) {
+      const { spanMs, width } = currentView();
+      const distance = x - start.x;
+      hasMoved ||= Math.abs(distance) >= DRAG_START;
+      if (hasMoved) moveTime('drag', { playheadMs: playheadMs - (distance / width) * spanMs });
+    },
+    end(at) {
+      if (isPlayback) scrub(at ? 'resume' : 'stop');
+    },
+  };
+}

@@ -1,0 +1,144 @@
+import { formatLocalDateInput } from '../../src/shared/values/local-date.ts';
+import type { PageContext } from '../page/context.ts';
+import { el } from '../page/elements.ts';
+import { createNewestAnswer } from '../page/newest-answer.ts';
+import { followSession, onSessionEnd } from '../page/session.ts';
+import type { PageState } from '../page/state.ts';
+import { getCurrentView } from '../page/switch-view.ts';
+import { asChoice, setSelectWithBlank } from '../settings/settings-options.ts';
+import { drawCards, drawTimeChart, periodText, type Report } from './cards.ts';
+import { closeMiniHeatMap, showMiniHeatMap } from './mini-heat-map.ts';
+import {
+  filterCases,
+  getCasesForReports,
+  periodOf,
+  type ReportCase,
+  type ReportPreset,
+  type ReportSnapshot,
+} from './report-cases.ts';
+
+let context: Pick<PageContext, 'api' | 'state'>;
+const newestReport = createNewestAnswer(followSession);
+let newestCases: Promise<PageState['cases']>;
+let shown: Report | undefined;
+let mapShown: Promise<void> | undefined;
+let rows: { readonly from: readonly unknown[]; readonly cases: readonly ReportCase[] } | undefined;
+/** Of the place for the chart over time. */
+let chartWidth = 0;
+
+/** Loads and draws what the filters select. */
+export const qelReportsUi = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    new ResizeObserver(([entry]) => {
+      const width = Math.floor(entry?.contentRect.width ?? 0);
+      if (width === chartWidth) return;
+      chartWidth = width;
+      showTimeChart();
+    }).observe(el('rpt-area-chart'));
+    onSessionEnd(() => {
+      forgetReport();
+      rows = undefined;
+      for (const field of dateFields()) field.value = '';
+      setSelectWithBlank(investigatorField(), [], '', 'All');
+      markPreset('6m');
+      const places = document.querySelectorAll('#rpt-kpis, #rpt-charts > :not(.rpt-map) > .card-body');
+      for (const place of places) place.replaceChildren();
+    });
+  },
+});
+
+/** The report on screen; undefined once the view has been left. */
+export const shownReport = (): Report | undefined => shown;
+
+export function forgetReport(): void {
+  newestReport.drop();
+  shown = undefined;
+  closeMiniHeatMap();
+}
+
+const dateFields = () =>
+  [el<HTMLInputElement>('rpt-date-from'), el<HTMLInputElement>('rpt-date-to')] as const;
+const investigatorField = () => el<HTMLSelectElement>('rpt-investigator-select');
+const presetButtons = () => [...el('rpt-presets').children] as HTMLElement[];
+
+/** Null for a period that the user has typed. */
+export function markPreset(preset: ReportPreset | null): void {
+  for (const button of presetButtons()) button.ariaPressed = String(button.dataset.reportPreset === preset);
+}
+
+export function choosePeriod(preset: ReportPreset): void {
+  const [from, to] = dateFields();
+  const period = periodOf(preset, allCases());
+  [from.value, to.value] = [period.from, period.to];
+  markPreset(preset);
+}
+
+/** Reads the case list again. If another reload begins meanwhile, its answer counts for both. */
+export async function refreshReportCases(): Promise<void> {
+  const isSameSession = followSession();
+  let awaited: typeof newestCases;
+  newestCases = context.api.casesList();
+  do {
+    awaited = newestCases;
+    const cases = await awaited;
+    if (isSameSession()) context.state.cases = cases;
+  } while (awaited !== newestCases);
+}
+
+/** All current cases. They are prepared once for each list of the host: ten thousand take a while. */
+function allCases(): readonly ReportCase[] {
+  const { cases, settings } = context.state;
+  if (rows?.from[0] !== cases || rows.from[1] !== settings) {
+    rows = { from: [cases, settings], cases: getCasesForReports(cases, settings) };
+  }
+  return rows.cases;
+}
+
+/** What the filters select now. An empty date field gets its default first, and an investigator without cases is dropped. */
+export function takeSnapshot(): ReportSnapshot {
+  const cases = allCases();
+  const [from, to] = dateFields();
+  to.value ||= formatLocalDateInput();
+  from.value ||= periodOf('6m', cases, new Date(`${to.value}T00:00`)).from;
+  const names = [...new Set(cases.map(({ investigator }) => investigator))].sort();
+  const field = investigatorField();
+  setSelectWithBlank(field, names.map(asChoice), names.includes(field.value) ? field.value : '', 'All');
+
+  // A date outside of what the field accepts, such as the year 202, is no bound.
+  const dayOf = ({ value, validity }: HTMLInputElement) => (validity.valid ? value : '');
+  const filter = { from: dayOf(from), to: dayOf(to), investigator: field.value };
+  return {
+    ...filter,
+    cases: filterCases(cases, filter),
+    takenAt: new Date(),
+    preset: presetButtons().find((button) => button.ariaPressed === 'true')?.textContent ?? '',
+  };
+}
+
+/** Draws everything from one snapshot, unless a newer one overtakes it or the view has been left. */
+export async function renderReports(): Promise<void> {
+  if (getCurrentView() !== 'reports') return;
+  const snapshot = takeSnapshot();
+  const caseIds = snapshot.cases.map(({ id }) => id);
+  const loss = context.api.reportsLossImpactSummary(caseIds).catch((error: unknown) => {
+    console.error('The loss figures could not be loaded.', error);
+    return null;
+  });
+  await newestReport.draw(loss, (totals) => show({ ...snapshot, loss: totals }), reportError);
+}
+
+function show(report: Report): void {
+  shown = report;
+  drawCards(report);
+  el('rpt-time-sub').textContent = periodText(report);
+  showTimeChart();
+  mapShown = showMiniHeatMap(new Set(report.cases.map(({ id }) => id)), () => shown === report);
+}
+
+/** Resolves when the heat map shows the report's cases, too. */
+export const whenMapShown = (): Promise<void> | undefined => mapShown;
+
+function showTimeChart(): void {
+  if (shown && chartWidth) el('rpt-area-chart').replaceChildren(drawTimeChart(shown, chartWidth));
+}

@@ -1,0 +1,145 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { settled } from '../open-app.ts';
+import { newestToast } from '../settings/open-settings.ts';
+import { ADMIN, signIn } from '../signed-in.ts';
+import { openRecon } from './open-recon.ts';
+
+const DOORS = 'Time,Door,Message\n2026-03-04 22:14:55,Gate,Granted\n2026-03-04 22:16:02,Dock,Denied\n';
+/** Its clock is five minutes slow, and its dates can be read in two ways. */
+const TILL = 'Timestamp,Till,Action\n03/04/2026 22:11:02,Till 2,Opened\nend of journal,Till 2,\n';
+
+test('logs and their sessions', async (t) => {
+  const { page, notify, db, refusals, choose } = await openRecon(t, {
+    log: DOORS,
+    prepare: (given) => void given.createCase({ caseNo: 'HO-2', title: 'Stolen van' }),
+  });
+  const textOf = (selector: string) => page.$eval(selector, ({ textContent }) => textContent ?? '');
+  const isShown = (selector: string) => page.$eval(selector, (one) => one.checkVisibility());
+  async function press(selector: string): Promise<void> {
+    await page.click(selector);
+    await settled(page);
+  }
+  async function type(selector: string, text: string): Promise<void> {
+    await page.click(selector, { count: 3 });
+    await page.keyboard.type(text);
+  }
+  const OFFSET = '#recon-align-list > :last-child .recon-offset-input';
+
+  await t.test('a log whose dates can be read in two ways waits for the user', async () => {
+    await press('#recon-tab-sources');
+    choose('till.csv', TILL);
+    await press('.recon-tile[data-cat="pos"]');
+    await press('#recon-drawer .btn-primary');
+    assert.equal(await page.evaluate(() => document.activeElement?.id), 'recon-date-order');
+    await page.select('#recon-date-order', 'mdy');
+    await press('#recon-drawer .btn-primary');
+    assert.match(String(await newestToast(page)), /Parsed 2 events. ⚠ 1 rows had unreadable timestamps./);
+    assert.equal(await isShown('#recon-drawer'), false);
+    assert.equal(await textOf('#recon-badge-sources'), '2/2');
+  });
+
+  await t.test('a wrong clock is put right, but not by what the host refuses', async () => {
+    await press('#recon-tab-align');
+    await type(OFFSET, '300');
+    await page.keyboard.press('Enter');
+    await settled(page);
+    assert.match(await textOf('#recon-align-list > :last-child'), /22:11:02[\s\S]+22:16:02/);
+    assert.equal(await textOf('#recon-stat-conflicts'), '2 conflicts');
+    refusals.sourceUpdate = 'The case is archived.';
+    await type(OFFSET, '7');
+    await page.keyboard.press('Enter');
+    await settled(page);
+    assert.match(String(await newestToast(page)), /The case is archived\./);
+    const offset = () => page.$eval(OFFSET, (field) => (field as HTMLInputElement).value);
+    assert.equal(await offset(), '300');
+    delete refusals.sourceUpdate;
+    await type(OFFSET, '-');
+    await page.keyboard.press('Enter');
+    await settled(page);
+    assert.match(String(await newestToast(page)), /Enter a number\./);
+    assert.equal(await offset(), '300');
+  });
+
+  await t.test('a window hides events and says how many', async () => {
+    await press('#recon-tab-trim');
+    // As the date picker does it: its keys depend on the browser's language.
+    await page.$eval('#recon-incident-window [name="start"]', (field) => {
+      (field as HTMLInputElement).value = '2026-03-04T22:15';
+      field.dispatchEvent(new Event('change', { bubbles: true }));
+    });
+    await settled(page);
+    assert.equal(await textOf('#recon-trim-hidden-count'), '1 event hidden by Trim Time.');
+    assert.equal(await textOf('#recon-stat-events'), '3 / 4 events');
+  });
+
+  await t.test('a session that another user has deleted makes room for the next one', async () => {
+    await press('#topbar-actions [data-qel-action="recon-new-session"]');
+    await type('#recon-session-title', 'Second look');
+    await page.keyboard.press('Enter');
+    await settled(page);
+    assert.equal(db.getReconSession(2)?.title, 'Second look');
+    db.deleteReconSession(1, 'Bo');
+    await press('#recon-session-menu-btn');
+    await press('#recon-session-dd [data-session-id="1"]');
+    assert.match(String(await newestToast(page)), /Another user has deleted this reconstruction\./);
+    assert.equal(await textOf('#recon-session-title'), 'Second look');
+    assert.doesNotMatch(await textOf('#recon-session-dd'), /Night/);
+  });
+
+  await t.test('keys belong to the control that has the focus, and to commands', async () => {
+    await press('#recon-tab-playback');
+    const speed = () => textOf('#recon-transport-bar [data-speed][aria-pressed="true"]');
+    await page.keyboard.press('k');
+    assert.equal(await speed(), '2x');
+    await page.keyboard.down('Control');
+    await page.keyboard.press('k');
+    await page.keyboard.up('Control');
+    await page.keyboard.press('Escape');
+    assert.equal(await speed(), '2x');
+    await page.focus('#recon-tab-align');
+    await page.keyboard.press('Space');
+    assert.equal(await isShown('#recon-align-panel'), true);
+  });
+
+  await t.test(
+    'a lock of the workstation hides the session, and loses nothing that was being typed',
+    async () => {
+      await press('#recon-tab-sources');
+      await page.type('#recon-session-notes', 'Till clock is 5 min slow');
+      choose('till.csv', TILL);
+      await press('.recon-tile[data-cat="pos"]');
+      await page.type('#recon-tpl-name', 'Tills');
+      await notify('auth:workstationLocked', undefined);
+      await page.waitForSelector('#auth-error:not([hidden])');
+      assert.equal(db.getReconSession(2)?.notes, 'Till clock is 5 min slow');
+      assert.equal(await isShown('#recon-workspace'), false);
+      assert.doesNotMatch(await textOf('#view-recon'), /Second look|till\.csv/);
+      await signIn(page, ADMIN);
+      for (const step of ['#nav-cases', '#allcases-tbody [data-case-id="1"]', '#nav-recon'])
+        await press(step);
+      assert.equal(await textOf('#recon-session-title'), 'Second look');
+      const typed = () => page.$eval('#recon-tpl-name', (field) => (field as HTMLInputElement).value);
+      assert.equal(await typed(), 'Tills');
+
+      // Nor does an import that ends meanwhile.
+      choose('yard.csv', DOORS);
+      await page.$eval('.recon-tile[data-cat="access"]', (tile) => (tile as HTMLElement).click());
+      await settled(page);
+      assert.match(await textOf('#recon-source-list'), /yard\.csv/);
+      assert.equal(await typed(), 'Tills');
+    },
+  );
+
+  await t.test('another case, opened from here, shows its own sessions', async () => {
+    await page.keyboard.down('Control');
+    await page.keyboard.press('k');
+    await page.keyboard.up('Control');
+    await page.keyboard.type('Stolen van');
+    await settled(page);
+    await page.keyboard.press('Enter');
+    await settled(page);
+    assert.equal(await textOf('#recon-session-title'), 'No Session');
+    assert.equal(await isShown('#recon-no-session'), true);
+  });
+});

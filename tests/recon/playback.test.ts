@@ -1,0 +1,164 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { noFfmpeg } from '../lacking.ts';
+import { newFolder, settled } from '../open-app.ts';
+import { findFlaws } from '../page/find-flaws.ts';
+import { inBothThemes } from '../pictures.ts';
+import { newestToast } from '../settings/open-settings.ts';
+import { openSignedIn } from '../signed-in.ts';
+
+declare const qelApi: QelApi;
+
+const RATE = 25;
+
+/** Ten seconds in which each picture shows its number, as eight black or white stripes. */
+function recordNumbers(folder: string, name: string): string {
+  const stripes = "geq=lum='255*mod(floor(N/pow(2,floor(X/20))),2)':cb=128:cr=128";
+  const source = `color=size=160x90:rate=${RATE}:duration=10,${stripes}`;
+  const encoder = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-g', String(RATE)];
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', source, ...encoder, name], { cwd: folder });
+  return join(folder, name);
+}
+
+/** Runs in the page. Tells whether there are two videos, and each shows the picture of the playhead's time. */
+async function isInStep(): Promise<boolean> {
+  const clips = await qelApi.reconClipList(1);
+  const clock = document.getElementById('recon-playhead-time')?.textContent ?? '';
+  const [hours = 0, minutes = 0, seconds = 0] = clock.split(':').map(Number);
+  const context = new OffscreenCanvas(160, 90).getContext('2d', { willReadFrequently: true });
+  const distances = [...document.querySelectorAll('video')].map((video) => {
+    context?.drawImage(video, 0, 0, 160, 90);
+    const pixels = context?.getImageData(0, 45, 160, 1).data ?? [];
+    const bits = Array.from({ length: 8 }, (_, bit) => Number(pixels[(bit * 20 + 10) * 4]) > 127);
+    const shown = bits.reduce((sum, isSet, bit) => sum + Number(isSet) * 2 ** bit, 0);
+    const label = video.parentElement?.querySelector('.recon-pane-badge--cam')?.textContent;
+    const start = Date.parse(clips.find((clip) => clip.label === label)?.clipStartAt ?? '');
+    const playhead = new Date(start).setHours(hours, minutes, 0, Math.round(seconds * 1000));
+    return Math.abs(shown - Math.floor((playhead - start) / 40));
+  });
+  return distances.length === 2 && distances.every((distance) => distance <= 1);
+}
+
+const until = (page: Page, condition: string) => page.waitForFunction(condition, { polling: 'raf' });
+
+test('videos come in, play in step and say what is wrong with them', { skip: noFfmpeg }, async (t) => {
+  const folder = newFolder('cameras');
+  const noVideo = join(folder, 'notes.mp4');
+  writeFileSync(noVideo, 'no video');
+  const cameras = ['gate.mp4', 'yard.mov', 'hall.mp4'].map((name) => recordNumbers(folder, name));
+  const { page } = await openSignedIn(t, { dialogs: [[...cameras, noVideo]] });
+  const press = async (selector: string) => {
+    await page.waitForSelector(selector, { visible: true });
+    await page.click(selector);
+    await settled(page);
+  };
+  const findClip = async (name: string) => {
+    const clips = await page.evaluate(() => qelApi.reconClipList(1));
+    const clip = clips.find(({ label }) => label === name);
+    assert.ok(clip);
+    return { ...clip, start: clip.clipStartAt ?? '', end: clip.clipEndAt ?? '' };
+  };
+  const saveField = async (field: string, text: string) => {
+    await page.$eval(field, (one) => (one as HTMLInputElement).select());
+    await page.keyboard.press('Backspace');
+    await page.type(field, text);
+    await press('#recon-drawer .btn-primary');
+  };
+  const inStep = () => page.waitForFunction(isInStep);
+  await page.evaluate(async () => {
+    const { caseId } = await qelApi.caseCreate({ title: 'Night', autoCaseNumber: true });
+    await qelApi.reconSessionCreate(caseId, { title: 'Night' });
+  });
+  for (const control of ['#nav-cases', '[data-case-id="1"]', '#nav-recon', '#recon-tab-clips'])
+    await press(control);
+
+  await t.test('they are laid on the timeline one after the other', async () => {
+    await press('[data-qel-action="recon-add-clip"]');
+    const [gate, yard] = [await findClip('gate'), await findClip('yard')];
+    assert.deepEqual([gate.end, gate.durationMs], [yard.start, 10_000]);
+    assert.match(
+      await page.$eval('#toast-container', (one) => one.textContent),
+      /Skipped 1 unsupported video: notes\.mp4\./,
+    );
+  });
+
+  await t.test('a typed start moves the end along, and a time that can’t be read is refused', async () => {
+    const [{ start }, yard] = [await findClip('gate'), await findClip('yard')];
+    await press(`.recon-clip-open[data-clip-id="${yard.id}"]`);
+    await saveField('#recon-clip-start', 'tonight');
+    assert.equal(await newestToast(page), 'Enter a valid 24-hour clip start with its UTC offset.');
+    await saveField('#recon-clip-start', `${start.slice(0, 19).replace('T', ' ')} +00:00`);
+    const moved = await findClip('yard');
+    assert.equal(moved.start, `${start.slice(0, 19)}.000Z`);
+    assert.equal(Date.parse(moved.end) - Date.parse(moved.start), 10_000);
+  });
+
+  await t.test('paused pictures are those of the playhead, after playing and after a jump', async () => {
+    await press('#recon-tab-playback');
+    await inStep();
+    await press('#recon-play-btn');
+    await until(page, '[...document.querySelectorAll("video")].every((one) => one.currentTime > 1)');
+    await press('#recon-play-btn');
+    await inStep();
+    await page.keyboard.press('ArrowRight');
+    await inStep();
+  });
+
+  await t.test('a video that was changed on disk is refused, until it is as it was', async () => {
+    const hall = await findClip('hall');
+    appendFileSync(hall.filePath, 'changed');
+    await press('#recon-tab-clips');
+    await press(`.recon-clip-open[data-clip-id="${hall.id}"]`);
+    const words = await page.$eval('#recon-video-grid', ({ textContent }) => textContent);
+    assert.match(words, /Playback preparation failed.*has changed since import/);
+    truncateSync(hall.filePath, hall.fileSize);
+    await press('#recon-video-grid [data-qel-action="recon-retry-clip"]');
+    await until(page, 'document.querySelector("video")?.readyState > 2');
+  });
+
+  await t.test(
+    'a new name leaves the start as it is, and an empty start takes the clip off the timeline',
+    async () => {
+      const hall = await findClip('hall');
+      const open = `.recon-clip-open[data-clip-id="${hall.id}"]`;
+      await press(open); // Moves the playhead to its start.
+      await saveField('#recon-clip-label', 'Hall');
+      assert.equal((await findClip('Hall')).start, hall.start);
+      await press(open);
+      await saveField('#recon-clip-start', '');
+      assert.deepEqual([(await findClip('Hall')).start, (await findClip('Hall')).end], ['', '']);
+      await press(open);
+      await press('#recon-drawer [title="Set start to current playhead"]');
+      assert.deepEqual(
+        [(await findClip('Hall')).start, (await findClip('Hall')).end],
+        [hall.start, hall.end],
+      );
+    },
+  );
+
+  await t.test('nothing is cut off or out of reach in a small window', async () => {
+    await page.setViewport({ width: 1100, height: 700 });
+    await inBothThemes(page, async (theme) =>
+      assert.deepEqual(await findFlaws(page), [], `drawer, ${theme}`),
+    );
+    await press('#recon-tab-playback');
+    for (const where of ['playback', 'full screen']) {
+      await inBothThemes(page, async (theme) =>
+        assert.deepEqual(await findFlaws(page), [], `${where}, ${theme}`),
+      );
+      if (where === 'playback') await press('.recon-fullscreen-btn');
+    }
+    await page.keyboard.press('Escape');
+  });
+
+  await t.test('nothing plays on unseen', async () => {
+    await press('#recon-play-btn');
+    await press('#nav-dashboard');
+    assert.equal(await page.$$eval('video', ({ length }) => length), 0);
+  });
+});

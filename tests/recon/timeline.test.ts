@@ -1,0 +1,214 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { settled } from '../open-app.ts';
+import { findFlaws } from '../page/find-flaws.ts';
+import { inBothThemes } from '../pictures.ts';
+import { newestToast } from '../settings/open-settings.ts';
+import { openRecon } from './open-recon.ts';
+
+const MINUTE = 60_000;
+const START = Date.UTC(2026, 2, 4, 20);
+const isoAt = (minute: number) => new Date(START + minute * MINUTE).toISOString();
+
+/** One event a minute for 101 minutes, two of them in the minute 60, and one without a time. */
+const LOG = [
+  'Event Time,Event Type,Description,Door,Cardholder',
+  'unknown,Manual entry,,,',
+  ...Array.from({ length: 101 }, (_, minute) => `${isoAt(minute)},Event ${minute},,Gate,<b>Kim</b>`),
+  `${isoAt(60)},Second event 60,,Gate,`,
+  `${isoAt(61)},Note,"Two\nlines","Gate\nNorth",`,
+].join('\n');
+
+const activeEvent = (page: Page) =>
+  page.evaluate(() =>
+    document.querySelector('.recon-feed-row.is-active .recon-feed-type')?.textContent?.trim(),
+  );
+
+/** Minutes after the first event. */
+async function playhead(page: Page): Promise<number> {
+  const text = await page.$eval('#recon-playhead-time', ({ textContent }) => textContent ?? '');
+  const time = new Date(START);
+  const [hours = 0, minutes = 0, seconds = 0] = text.split(':').map(Number);
+  time.setHours(hours, minutes, 0, seconds * 1000);
+  return (time.getTime() - START) / MINUTE;
+}
+
+async function pointOf(page: Page, selector: string, share = 0.5) {
+  const box = await (await page.waitForSelector(selector))?.boundingBox();
+  assert.ok(box, selector);
+  return { x: box.x + share * box.width, y: box.y + box.height / 2 };
+}
+
+async function drag(page: Page, from: { x: number; y: number }, by: { x?: number; y?: number }) {
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(from.x + (by.x ?? 0), from.y + (by.y ?? 0), { steps: 3 });
+  await page.mouse.up();
+  await settled(page);
+}
+
+const clip = (label: string) => ({
+  ...{ label, filePath: `${label}.mp4`, originalName: `${label}.mp4`, importedFrom: '' },
+  ...{ fileSize: 1, fileHash: '', durationMs: 10 * MINUTE },
+});
+
+test('the timeline, its list of events and the clips', async (t) => {
+  const { page, db, sent, refusals } = await openRecon(t, {
+    log: LOG,
+    prepare(given) {
+      const [gate = 0] = given.addReconClips(1, [clip('Gate <i>'), clip('Yard')], 'Ada');
+      given.updateReconClip(gate, { clipStartAt: isoAt(50), clipEndAt: isoAt(60) }, 'Ada');
+    },
+  });
+  const shown = async () => [Math.round(await playhead(page)), await activeEvent(page)];
+  const patches = (verb: string) =>
+    sent.flatMap((one) => (one.verb === verb && 'patch' in one.payload ? [one.payload.patch] : []));
+  async function press(selector: string): Promise<void> {
+    await page.click(selector);
+    await settled(page);
+  }
+
+  await t.test('a session opens as a whole, and a click brings its time to the middle', async () => {
+    assert.deepEqual(await shown(), [50, 'Event 50']);
+    const { x, y } = await pointOf(page, '#recon-lane', 0.7);
+    await page.mouse.click(x, y);
+    await settled(page);
+    assert.deepEqual(await shown(), [72, 'Event 72']); // The lane shows 110 minutes.
+  });
+
+  await t.test('the content follows the pointer, and the list the playhead', async () => {
+    await press('[data-qel-action="recon-fit"]');
+    const from = await pointOf(page, '#recon-ruler');
+    await drag(page, from, { x: 104 }); // A tenth of the 110 minutes, less a bit.
+    assert.deepEqual(await shown(), [40, 'Event 40']);
+    const [list, row] = await Promise.all([
+      pointOf(page, '#recon-feed'),
+      pointOf(page, '.recon-feed-row.is-active'),
+    ]);
+    assert.ok(row.y < list.y);
+  });
+
+  await t.test('the wheel zooms around the playhead', async () => {
+    const widthOfClip = () =>
+      page.$eval(
+        '.recon-clip-bar:not(.recon-clip-bar--unplaced)',
+        (bar) => bar.getBoundingClientRect().width,
+      );
+    const [width, before] = [await widthOfClip(), await shown()];
+    const { x, y } = await pointOf(page, '#recon-lane');
+    await page.mouse.move(x, y);
+    await page.mouse.wheel({ deltaY: -120 });
+    await settled(page);
+    assert.equal(((await widthOfClip()) / width).toFixed(2), '1.25');
+    assert.deepEqual(await shown(), before);
+  });
+
+  await t.test(
+    'a row brings its time to the middle, and a drag of the list the time at its top',
+    async () => {
+      const row = await pointOf(page, '.recon-feed-row:nth-child(5)');
+      const label = await page.$eval('.recon-feed-row:nth-child(5) .recon-feed-type', (cell) =>
+        cell.textContent?.trim(),
+      );
+      await page.mouse.click(row.x, row.y);
+      await settled(page);
+      assert.equal(await activeEvent(page), label);
+      const [before] = await shown();
+      await drag(page, await pointOf(page, '#recon-feed'), { y: -120 });
+      assert.deepEqual(await shown(), [Number(before) + 3, `Event ${Number(before) + 3}`]);
+    },
+  );
+
+  await t.test('the keys go through events of the same time, and pass over those without one', async () => {
+    await page.type('#recon-fsearch', '60');
+    await settled(page);
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+    const seen: unknown[] = [];
+    for (const key of ['h', 'h', 'l', 'l'] as const) {
+      await page.keyboard.press(key);
+      await settled(page);
+      seen.push(await activeEvent(page));
+    }
+    assert.deepEqual(seen, ['Event 60', 'Event 60', 'Second event 60', 'Second event 60']);
+    await page.$eval('#recon-fsearch', (field) => {
+      (field as HTMLInputElement).value = '';
+      field.dispatchEvent(new Event('input', { bubbles: true }));
+    });
+  });
+
+  await t.test('a correction sends only what the user has changed', async () => {
+    await press('.recon-feed-row.is-active + * + * + .recon-feed-row button');
+    assert.equal(
+      await page.$eval('#recon-edit-device', (field) => (field as HTMLInputElement).value),
+      'GateNorth',
+    );
+    await page.type('#recon-edit-person', 'Lee');
+    await press('#recon-drawer .btn-primary');
+    assert.deepEqual(patches('eventUpdate'), [{ person: 'Lee' }]);
+    assert.match(String(await newestToast(page)), /Event correction saved/);
+  });
+
+  await t.test('a refused correction stays in its drawer', async () => {
+    refusals.eventUpdate = 'Reconstruction event not found';
+    await press('.recon-feed-row.is-active button');
+    await page.type('#recon-edit-person', 'Moe');
+    await press('#recon-drawer .btn-primary');
+    assert.match(String(await newestToast(page)), /Reconstruction event not found/);
+    assert.match(await page.$eval('#recon-edit-person', (field) => (field as HTMLInputElement).value), /Moe/);
+    await press('[data-qel-action="recon-drawer-close"]');
+  });
+
+  await t.test('a dropped clip is stored where it lies; a refused one goes back', async () => {
+    await press('[data-qel-action="recon-fit"]');
+    const bar = '.recon-clip-bar:not(.recon-clip-bar--unplaced)';
+    const from = await pointOf(page, bar, 0.3);
+    await drag(page, from, { x: 208 }); // Two tenths of 110 minutes.
+    const [patch] = patches('clipUpdate') as { clipStartAt: string; clipEndAt: string }[];
+    assert.ok(patch);
+    assert.equal(Math.round((Date.parse(patch.clipStartAt) - START) / MINUTE), 70);
+    assert.equal(Date.parse(patch.clipEndAt) - Date.parse(patch.clipStartAt), 10 * MINUTE);
+    assert.equal(db.getReconClip(1)?.clipStartAt, patch.clipStartAt);
+
+    refusals.clipUpdate = 'Archived cases are read-only.';
+    await press('#recon-tab-clips');
+    await press('[data-qel-action="recon-show-clip"][data-clip-id="1"]');
+    const startField = () => page.$eval('#recon-clip-start', (field) => (field as HTMLInputElement).value);
+    const [stored, time] = [await pointOf(page, bar), await startField()];
+    await page.mouse.move(stored.x, stored.y);
+    await page.mouse.down();
+    await page.mouse.move(stored.x - 100, stored.y, { steps: 3 });
+    assert.notEqual(await startField(), time);
+    await page.mouse.up();
+    assert.match(String(await newestToast(page)), /Archived cases are read-only/);
+    assert.deepEqual([await pointOf(page, bar), await startField()], [stored, time]);
+    await press('[data-qel-action="recon-drawer-close"]');
+  });
+
+  await t.test('a video that doesn’t tell its length keeps the one that was typed', async () => {
+    delete refusals.clipUpdate;
+    db.updateReconClip(1, { durationMs: 0 }, 'Ada');
+    await press('[data-qel-action="recon-pin-clip"][data-clip-id="1"]'); // Reads the clips again.
+    await press('[data-qel-action="recon-show-clip"][data-clip-id="1"]');
+    await press('[data-qel-action="recon-fit"]');
+    await press('#recon-drawer [title="Set start to current playhead"]');
+    const { clipStartAt, clipEndAt } = db.getReconClip(1) ?? {};
+    assert.equal(Date.parse(clipEndAt ?? '') - Date.parse(clipStartAt ?? ''), 10 * MINUTE);
+    await press('[data-qel-action="recon-drawer-close"]');
+    await press('#recon-tab-align');
+  });
+
+  await t.test('everything can be read, in both themes', async () => {
+    await inBothThemes(page, async () => assert.deepEqual(await findFlaws(page), []));
+  });
+
+  await t.test('the clock stops when the view is left, also from the first tab', async () => {
+    await press('#recon-tab-sources');
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+    await page.keyboard.press('Space');
+    const playButton = () => page.$eval('#recon-play-btn', (button) => (button as HTMLElement).title);
+    assert.equal(await playButton(), 'Pause');
+    await press('#nav-cases');
+    assert.equal(await playButton(), 'Play');
+  });
+});
