@@ -1,3 +1,5 @@
+import { join } from 'node:path';
+import Database from 'better-sqlite3-multiple-ciphers';
 import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../app/src/shared/channels/bridge.ts';
 import { inDatabase, numberedItems, storeItems } from '../tests/evidence/stored-items.ts';
@@ -71,5 +73,8 @@ export async function addLargeCase(page: Page, workspace: string): Promise<numbe
       meta_json: JSON.stringify({ title: 'Ask the neighbours', priority: 'High', number }),
     })),
   );
+  const db = new Database(join(workspace, 'qel-data', 'qel.sqlite'));
+  db.pragma('wal_checkpoint(TRUNCATE)'); // Or the application would do it, at its next write.
+  db.close();
   return caseId;
 }

@@ -10,7 +10,7 @@ const ALWAYS_ALLOWED = new Set([
   // Editing, the caret and the focus
   ...withAndWithoutShift('', `${CARET_KEYS} PageUp PageDown Enter Tab Backspace Delete Insert`),
   ...withAndWithoutShift('Ctrl+', `${CARET_KEYS} V Z`),
-  ...'Ctrl+A Ctrl+C Ctrl+X Ctrl+Y Ctrl+Backspace Ctrl+Delete Ctrl+Insert'.split(' '),
+  ...'Ctrl+C Ctrl+X Ctrl+Y Ctrl+Backspace Ctrl+Delete Ctrl+Insert'.split(' '),
   // Opening and closing a list, a date picker or our context menu
   ...'Escape Alt+ArrowDown Alt+ArrowUp ContextMenu Shift+F10'.split(' '),
   // Zoom
@@ -35,6 +35,9 @@ export function mayReachBrowser(event: KeyboardEvent): boolean {
   if (format) return document.queryCommandEnabled(format);
   if (shortcut === 'Ctrl+Shift+R') return !isReloadBlocked();
   if (shortcut === 'F12' || shortcut === 'Ctrl+Shift+I') return hostWindow.allowsDevtools;
+  // Elsewhere, it would select every word of the window.
+  if (shortcut === 'Ctrl+A')
+    return event.target instanceof Element && event.target.matches('input, :read-write');
   return ALWAYS_ALLOWED.has(shortcut);
 }
 

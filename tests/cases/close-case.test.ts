@@ -47,8 +47,7 @@ test('a case is closed from its conclusion', async (t) => {
     await page.click('#conclusion-textarea');
     await page.keyboard.type(' Nobody was hurt.');
     await page.click('#conclusion-close-btn');
-    await page.waitForSelector('#db-modal');
-    await page.keyboard.press('Enter');
+    await page.click('#db-modal-confirm');
     await page.waitForSelector('#view-dashboard.active');
     const [status, conclusion] = await stored();
     assert.equal(status, 'Closed');

@@ -110,6 +110,7 @@ test('the details of a case', async (t) => {
     );
     assert.equal(await page.$eval('#ecd-desc', (field) => (field as HTMLInputElement).value), 'Too late');
     await page.keyboard.press('Escape');
+    await page.click('#db-modal-confirm');
 
     await page.waitForSelector('#case-lock-banner:not([hidden])');
     await openDialog();

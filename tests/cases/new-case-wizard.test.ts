@@ -111,6 +111,10 @@ test('a case that can not be created at once', async (t) => {
   await pressWithControl(page, 'n');
   await keyboard.type('Left');
   await keyboard.press('Escape');
+  await keyboard.press('Escape');
+  assert.equal(await isWizardOpen(page), true, 'the question before the text is lost');
+  await keyboard.press('Escape');
+  await page.click('#db-modal-confirm');
   assert.equal(await isWizardOpen(page), false);
   await pressWithControl(page, 'n');
   await answer(1, { caseNo: 'CASE-2' });
@@ -119,7 +123,9 @@ test('a case that can not be created at once', async (t) => {
   await keyboard.type('Fire');
   for (let repeats = 0; repeats < 6; repeats += 1) await keyboard.down('Enter');
   await keyboard.up('Enter');
-  assert.deepEqual([await focusedId(page), await isCreating()], ['ncw-create-btn', false], 'a held key');
+  assert.equal(await focusedId(page), 'ncw-reported-date', 'a held key');
+  for (let step = 2; step < 4; step += 1) await keyboard.press('Enter');
+  assert.deepEqual([await focusedId(page), await isCreating()], ['ncw-create-btn', false]);
   await page.click('#ncw-back-btn');
   await page.click('#ncw-next-btn', { count: 2 });
   assert.deepEqual([await focusedId(page), await isCreating()], ['ncw-create-btn', false], 'a double click');

@@ -108,6 +108,7 @@ test('the details of people and assets', async (t) => {
       await page.mouse.click(5, 5); // A press beside the dialog would lose the text.
       assert.equal(await shownIn(page, 'notes'), 'Ours');
       await page.keyboard.press('Escape');
+      await page.click('#db-modal-confirm');
       await isClosed(page);
     },
   );

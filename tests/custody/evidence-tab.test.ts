@@ -68,6 +68,7 @@ test('a phone goes from seizure to its owner, and the page and the PDF tell the 
   assert.equal(await addItem('  '), 'Description is required');
   assert.deepEqual(await findFlaws(page), []);
   await page.keyboard.press('Escape');
+  await press('#db-modal-confirm'); // "Screen cracked" would be lost.
   assert.equal(await addItem('Mobile phone, black'), 'Evidence item added');
   assert.deepEqual(await stateCard(), ['No events yet', '—', '—']);
   assert.deepEqual(await texts('#coc-add-event-btn'), ['Record first event']);

@@ -94,6 +94,18 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     assert.match(await preview(), /^WH_.*_Loading Bay_EVD_HIGH\.mp4$/);
   });
 
+  await t.test('a note goes to no file that the search hides', async () => {
+    const selected = () => textsOf(page, '.intake-row.active .list-row-title');
+    await page.type('#intake-search', 'readme');
+    assert.deepEqual(await selected(), ['README']);
+    await page.type('#intake-search', ' none');
+    assert.equal(await page.$eval('#intake-detail-body', (pane) => pane.checkVisibility()), false);
+    assert.ok(await page.$('#in-desc:disabled'));
+    await retype(page, '#intake-search', 'north');
+    assert.deepEqual(await selected(), ['North Gate.MP4']);
+    await retype(page, '#intake-search', ' ');
+  });
+
   await t.test('the form offers a location that was added meanwhile, and keeps its values', async () => {
     const name = await preview();
     inDatabase(app.workspace, (db) =>

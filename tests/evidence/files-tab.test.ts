@@ -227,10 +227,9 @@ test('the Files tab and its drawer', async (t) => {
     const offered = await page.$$eval(`${row(log)} button`, (all) =>
       all.filter((one) => one.checkVisibility()).map(({ title }) => title),
     );
-    assert.deepEqual(offered, ['View note', 'View flags']);
+    assert.deepEqual(offered, ['View note']);
     assert.ok(await page.$('#drawer-note[readonly]'));
-    await press('#ev-select-all');
-    assert.equal(await toast(), 'Your role (Viewer) cannot change export selection.');
+    assert.equal(await page.$eval('#ev-select-all', (button) => button.checkVisibility()), false);
     await press(`${row(log)} [title="View note"]`);
     assert.equal(await text('#ev-detail-note'), 'Gap at 22:00. Seen!\nDoor open');
   });

@@ -13,7 +13,7 @@ test('dialogs', async (t) => {
 
   const ways: readonly (readonly [way: string, answer: boolean, leave: () => Promise<unknown>])[] = [
     ['Confirm', true, () => page.click('#db-modal-confirm')],
-    ['Enter', true, () => page.keyboard.press('Enter')],
+    ['Enter', false, () => page.keyboard.press('Enter')],
     ['Cancel', false, () => page.click('.db-modal-footer > .btn-ghost')],
     ['Escape', false, () => page.keyboard.press('Escape')],
     ['a press beside the dialog', false, () => page.mouse.click(5, 5)],
@@ -34,6 +34,23 @@ test('dialogs', async (t) => {
       assert.equal(await answer.evaluate(({ promise }) => promise), expected);
     });
   }
+
+  await t.test('Enter held on the button that asks does not answer the question', async () => {
+    await page.evaluate(() => {
+      const button = document.body.appendChild(document.createElement('button'));
+      button.onclick = () =>
+        pageModules.showDbModal({
+          title: 'Export it?',
+          confirmLabel: 'Export',
+          onConfirm: () => button.remove(),
+        });
+      button.focus();
+    });
+    for (let repeats = 0; repeats < 3; repeats += 1) await page.keyboard.down('Enter');
+    await page.keyboard.up('Enter');
+    assert.equal(await focusedId(page), 'db-modal-confirm');
+    await page.keyboard.press('Escape');
+  });
 
   await t.test(
     'a prompt gives the text as it was typed, also none, and null when it is cancelled',

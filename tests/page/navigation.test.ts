@@ -55,6 +55,23 @@ test('the views and the way to them', async (t) => {
   await page.reload();
   await signIn(page, user);
 
+  await t.test('a list of tabs is one stop for Tab, with the arrow keys within', async () => {
+    await goTo(page, 'case');
+    const stops = () =>
+      page.$$eval('.notes-tabs button', (tabs) =>
+        tabs.flatMap(({ id, tabIndex, ariaSelected }) => (tabIndex === 0 ? `${id} ${ariaSelected}` : [])),
+      );
+    await page.focus('#ntab-intake');
+    for (const [key, shown] of [
+      ['ArrowRight', 'investigation'],
+      ['End', 'statements'],
+      ['ArrowRight', 'intake'],
+    ] as const) {
+      await page.keyboard.press(key);
+      assert.deepEqual(await stops(), [`ntab-${shown} true`]);
+    }
+  });
+
   await t.test('each item of the sidebar leads to its view, and the page says so everywhere', async () => {
     for (const name of VIEW_NAMES) {
       await goTo(page, name);

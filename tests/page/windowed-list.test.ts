@@ -61,6 +61,9 @@ test('a windowed list holds only the rows in view, and keeps its place and the f
   await page.keyboard.press('ArrowUp');
   assert.deepEqual(await look(), { ...revealed, top: 149_700, focus: 'row-4998 div' });
 
+  await show(4998, 'new');
+  assert.match((await look()).focus, /^row-4997 div/, 'the neighbour of a removed row');
+
   await show(3, 'few');
   assert.equal(await page.$eval('#rows', (body) => body.textContent), 'fewfewfew');
 });

@@ -50,10 +50,18 @@ test('a statement is taken, finalized, signed on paper, amended and exported', a
   await page.select('#statement-signature-method', 'wet_signature');
   await type('form', 'Witness Statement');
   await type('taken-date', '05052024');
+  await type('editor', 'I saw a white van at door B.');
+  assert.match((await stored(burglary))[0]?.bodyHtml ?? '', /white van/);
+  assert.equal(
+    await text('save-status'),
+    'Date and time are not saved. Enter date and 24-hour time (HH:mm).',
+  );
   await act('finalize');
   assert.deepEqual(await takeToasts(), ['Enter a valid Statement date and 24-hour time before finalizing.']);
   await type('taken-time', '9:05');
-  await page.type('#statement-editor', 'I saw a white van at door B. <script>x</script>'); // Finalize must save this.
+  await page.focus('#statement-editor');
+  await page.keyboard.press('End');
+  await page.keyboard.type(' <script>x</script>'); // Finalize must save this.
   await finalize();
   assert.deepEqual(
     [await text('status'), await text('provider-line'), await buttons()],

@@ -32,7 +32,7 @@ export function showScreen(name: ScreenName): void {
   overlay.classList.remove('is-leaving');
   overlay.inert = false;
   for (const one of SCREEN_NAMES) el(`auth-screen-${one}`).hidden = one !== name;
-  qelModalAccessibility.open(overlay, { onEscape() {} }); // Escape must not dismiss the sign-in.
+  qelModalAccessibility.open(overlay, { staysOpen: () => true });
   clearBanners();
   endAction();
   if (!isInUse) focusField(FIRST_FIELDS[name]);

@@ -35,14 +35,9 @@ export const qelCaseWizardUi = Object.freeze({
       'ncw-close': closeNewCaseWizard,
       'ncw-back': () => ncwSetStep(step - 1),
       'ncw-next': ncwNext,
-      // Create appears where Next was: ignore the rest of a double click or a held key.
+      // Create appears where Next was: ignore the rest of a double click.
       'ncw-create'(button, { detail }) {
         if (detail < 2) return runOnce(button, createNewCaseFromWizard);
-      },
-    });
-    onMarkup('data-qel-keydown', {
-      'ncw-create'(_button, event) {
-        if (event.repeat) event.preventDefault();
       },
     });
   },
@@ -67,7 +62,7 @@ function openNewCaseWizard(): void {
   modals.open(wizard(), {
     labelledBy: 'new-case-modal-title',
     initialFocus: '#ncw-desc',
-    onEscape: closeNewCaseWizard,
+    staysOpen: isCreating,
     onClose(reason) {
       newestCaseNumber.drop();
       setNcwFilePaths([]);
@@ -77,9 +72,11 @@ function openNewCaseWizard(): void {
   void showNextCaseNumber();
 }
 
-/** Does nothing while the case is being created, so that the user sees the outcome. */
+/** While the case is being created, the wizard stays open, so that the user sees the outcome. */
+const isCreating = (): boolean => createButton().ariaBusy !== null;
+
 function closeNewCaseWizard(): void {
-  if (!createButton().ariaBusy) context.modals.close(wizard());
+  if (!isCreating()) context.modals.close(wizard());
 }
 
 const showNextCaseNumber = (): Promise<boolean> =>

@@ -9,7 +9,8 @@ test('a date and its time are stored together, or neither is', () => {
     ['2026-03-05', '', { at: 'time', message: /^Enter the time/ }],
     ['', '08:30', { at: 'date', message: /^Enter the date/ }],
     ['2026-03-05', '24:00', { at: 'time', message: /24-hour/ }],
-    ['', '0830', { at: 'time', message: /24-hour/ }],
+    ['2026-03-05', '0830', { value: '2026-03-05T08:30:00' }],
+    ['', '830', { at: 'time', message: /24-hour/ }],
   ] as const) {
     const fields = { date: { value: date }, time: { value: time } } as Record<
       'date' | 'time',

@@ -1,6 +1,7 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import type { CustodyEvent, CustodyStateEntry } from '../../src/shared/custody/custody-event.ts';
 import { getEvidenceCode } from '../../src/shared/evidence/item-types.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
@@ -103,6 +104,13 @@ function drawRecord(item: EvidenceItem, history: CustodyHistory): void {
     'intake-condition':
       item.conditionAtIntake || (item.itemType === 'physical' ? 'Unknown' : 'Not applicable (digital file)'),
   };
+  const own =
+    item.itemType === 'physical' ? { category: item.docType, notes: item.note } : { category: '', notes: '' };
+  for (const [name, text] of Object.entries(own)) {
+    const fact = el(`coc-det-${name}`);
+    fact.textContent = showHiddenControls(text);
+    (fact.parentElement as HTMLElement).hidden = !text.trim();
+  }
   for (const [name, text] of Object.entries(texts)) el(`coc-det-${name}`).textContent = text || '—';
   el('coc-det-state').replaceChildren(statePill(latestState, history));
   el('coc-add-event-label').textContent =

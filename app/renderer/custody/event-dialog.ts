@@ -154,7 +154,7 @@ async function readFacts({ caseId, evidenceId }: Target): Promise<CustodyFacts> 
   const typed = Object.fromEntries(inputs.map(({ name, value }) => [name, value]));
   // Who holds a received item depends on its state, which another user may have changed since it was drawn.
   const states = eventType === 'received' ? await context.api.evidenceCustodyStates(caseId) : {};
-  return buildCustodyFacts(eventType, typed, states[evidenceId]?.resultingState);
+  return buildCustodyFacts(eventType, typed, states[evidenceId]);
 }
 
 /** The dashboard counts the items in custody of every case. */

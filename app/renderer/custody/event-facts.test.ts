@@ -16,11 +16,11 @@ test("the dialog's texts become the facts of each event type", () => {
       { toCustodian: 'Lab', details: { reference: '7', courtRef: '7', authorization: '7' } },
     ],
     [['released', { custodian: 'Owner' }], { toCustodian: 'Owner', details: { releasedTo: 'Owner' } }],
-    [['received', officer], { details: officer }],
-    [['received', officer, 'missing'], { details: officer }],
-    [['received', { officer: '' }, 'in_lab'], {}],
-    ...['checked_out', 'in_lab', 'released'].map((state): (typeof rows)[number] => [
-      ['received', officer, state],
+    [['received', officer], { toCustodian: 'Duarte', details: officer }],
+    [['received', officer, { resultingState: 'missing', toCustodian: 'Novak' }], { details: officer }],
+    [['received', { officer: '' }, { resultingState: 'in_lab', toCustodian: 'Lab' }], {}],
+    ...(['checked_out', 'in_lab', 'released'] as const).map((resultingState): (typeof rows)[number] => [
+      ['received', officer, { resultingState, toCustodian: 'Lab' }],
       { toCustodian: 'Duarte', details: officer },
     ]),
   ];

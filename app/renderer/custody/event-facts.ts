@@ -1,4 +1,8 @@
-import type { CustodyEventType, CustodyFacts } from '../../src/shared/custody/custody-event.ts';
+import type {
+  CustodyEventType,
+  CustodyFacts,
+  CustodyStateEntry,
+} from '../../src/shared/custody/custody-event.ts';
 
 type Field = readonly [name: string, label: string, placeholder: string];
 
@@ -48,11 +52,11 @@ export const EVENT_FIELDS: Readonly<Record<CustodyEventType, readonly Field[]>> 
 /** The states in which someone outside holds the item. */
 const HANDED_OUT = ['checked_out', 'in_lab', 'released'];
 
-/** `typed` holds the dialog's texts by field name, and `notes`. `priorState` is the item's state before the event. */
+/** `typed` holds the dialog's texts by field name, and `notes`. `prior` is the item's state before the event, if any. */
 export function buildCustodyFacts(
   eventType: CustodyEventType,
   typed: Readonly<Record<string, string>>,
-  priorState = '',
+  prior?: Pick<CustodyStateEntry, 'resultingState' | 'toCustodian'>,
 ): CustodyFacts {
   const filled = Object.entries(typed).flatMap(([name, text]) =>
     text.trim() ? [[name, text.trim()] as const] : [],
@@ -66,12 +70,13 @@ export function buildCustodyFacts(
     ...(custodian && eventType === 'released' && { releasedTo: custodian }),
     ...(reference && { reference, courtRef: reference, authorization: reference }),
   };
-  // Without a custodian the host keeps the previous one, and the item would stand "In Custody" with the laboratory.
-  const takenBackBy =
-    eventType === 'received' && HANDED_OUT.includes(priorState) ? others.officer : undefined;
+  // Without a custodian the host keeps the previous one, so the item would stand "In Custody" with the laboratory, or
+  // takes the user who types, who may not be the officer that has received it.
+  const isTakenOver = !prior?.toCustodian || HANDED_OUT.includes(prior.resultingState);
+  const receivedBy = eventType === 'received' && isTakenOver ? others.officer : undefined;
   return {
     eventType,
-    toCustodian: custodian ?? takenBackBy ?? null,
+    toCustodian: custodian ?? receivedBy ?? null,
     toLocation: isImaging ? null : (location ?? null),
     details: Object.keys(details).length ? details : null,
     notes: notes ?? null,

@@ -26,6 +26,14 @@ export function integrityShield(
   return make('button', attributes, isPending ? make('span', { class: 'spinner' }) : icon(mark.icon));
 }
 
+/** For everyone who sees the item, also where the role can't start a check: its last one has failed. */
+export function mismatchChip(item: EvidenceItem): HTMLElement[] {
+  const { state, tone, title, icon: glyph } = integrityMarkOf(item, false);
+  return state === 'mismatch'
+    ? [make('span', { class: `chip chip-plain ${tone}`, title }, icon(glyph), 'Hash mismatch')]
+    : [];
+}
+
 /** One chip for each flag, in the flag's colour. */
 export const flagChips = (flags: EvidenceItem['flags'], look: 'chip' | 'chip chip-plain'): HTMLElement[] =>
   flags

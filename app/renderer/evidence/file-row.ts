@@ -6,7 +6,7 @@ import { formatLocalDateLabel } from '../../src/shared/values/local-date.ts';
 import { icon, make, outlineIcon } from '../page/elements.ts';
 import { gateOf } from '../page/role-gates.ts';
 import type { PageState } from '../page/state.ts';
-import { flagChips, integrityShield } from './badges.ts';
+import { flagChips, integrityShield, mismatchChip } from './badges.ts';
 
 /** One row of the Files tab. Its controls carry only the file's id, which their handlers look up again. */
 export function buildEvidenceRow(item: EvidenceItem, state: PageState): HTMLElement {
@@ -42,7 +42,8 @@ const lockMark = ({ lockedAt }: EvidenceItem): HTMLElement =>
     title: lockedAt ? 'Locked — filename frozen' : 'Unlocked — filename editable',
   });
 
-function names({ originalName, storedName, sizeBytes, eventAt, createdAt, flags }: EvidenceItem) {
+function names(item: EvidenceItem) {
+  const { originalName, storedName, sizeBytes, eventAt, createdAt, flags } = item;
   const name = showHiddenControls(originalName);
   const meta = [fmtBytes(sizeBytes), formatLocalDateLabel(eventAt || createdAt)].filter(Boolean).join(' · ');
   return make(
@@ -54,6 +55,7 @@ function names({ originalName, storedName, sizeBytes, eventAt, createdAt, flags 
       'span',
       { class: 'list-row-meta' },
       flags.length ? `${meta} ·` : meta,
+      ...mismatchChip(item),
       ...flagChips(flags, 'chip chip-plain'),
     ),
   );
@@ -66,7 +68,10 @@ function actions(item: EvidenceItem, state: PageState): HTMLElement {
       { type: 'button', class: `icon-btn ${look}`, title, 'data-evidence-id': item.id, ...attributes },
       glyph,
     );
-  const openFlags = { 'data-bridge-action': 'intake-open-flag-popup' };
+  const openFlags = {
+    'data-bridge-action': 'intake-open-flag-popup',
+    ...gateOf(evidenceChannels.evidenceSetFlags),
+  };
   return make(
     'span',
     { class: 'row-actions row-slots' },

@@ -90,6 +90,8 @@ function renderEvidencePanel(): void {
   el('ctab-coc-count').textContent = String(state.bundle.evidence.length - files.length);
   el('pkg-count').textContent = String(getEvidenceSelectionIds(state).length);
   el('ev-count').textContent = files.length === 1 ? '1 item' : `${files.length} items`;
+  const areAllTicked = listed.length > 0 && listed.every(({ exportSelected }) => exportSelected === 1);
+  el('ev-select-all').ariaPressed = String(areAllTicked);
   for (const button of document.querySelectorAll<HTMLElement>('.ev-filter')) {
     button.ariaPressed = String(button.dataset.evidenceFilter === filter);
   }

@@ -1,4 +1,5 @@
 import { el, make } from './elements.ts';
+import { hasTypedText, leaveTopModal, qelModalAccessibility } from './modal-accessibility.ts';
 import { type DbModal, hideDbModal, showDbModal } from './shared-dialog.ts';
 
 /** Shows the dialog and resolves to the confirmed value, or to null if it is dismissed. */
@@ -21,13 +22,26 @@ export const ask = <Answer>(
 export const confirmAsync = async (title: string, detail = ''): Promise<boolean> =>
   (await ask({ title, body: detail, tone: 'warning', confirmLabel: 'Confirm' }, () => true)) ?? false;
 
-/** Asks before a permanent deletion. The focus starts on Cancel, so that a held Enter key can't confirm. */
+/** Asks before a permanent deletion. */
 export const confirmIrreversible = async (
   title: string,
   detail: string,
   confirmLabel: string,
 ): Promise<boolean> =>
-  (await ask({ title, body: detail, tone: 'danger', confirmLabel, focusCancel: true }, () => true)) ?? false;
+  (await ask({ title, body: detail, tone: 'danger', confirmLabel }, () => true)) ?? false;
+
+/** Escape is often pressed by mistake, so it drops typed text only after a question. Cancel drops it at once. */
+export function keepTypedText(event: KeyboardEvent): void {
+  if (event.key !== 'Escape' || event.target instanceof HTMLOptionElement || !hasTypedText()) return;
+  const dialog = qelModalAccessibility.getActiveModal();
+  if (dialog?.id === 'db-modal') return; // The question would take its place.
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  const question = { title: 'Discard what you typed?', tone: 'warning', confirmLabel: 'Discard' } as const;
+  void ask({ ...question, body: 'It has not been saved.' }, () => true).then((isSure) => {
+    if (isSure && qelModalAccessibility.getActiveModal() === dialog) leaveTopModal();
+  });
+}
 
 /** Shows a message with one OK button. Resolves when the dialog has closed. */
 export async function showNotice(title: string, detail = ''): Promise<void> {

@@ -1,5 +1,5 @@
 import { make } from './elements.ts';
-import { counterpartOf, placeChildren } from './windowed-list.ts';
+import { counterpartOf, focusInstead, placeChildren } from './windowed-list.ts';
 
 /** Enough rows to fill most windows in the first frame. */
 const BATCH = 30;
@@ -71,8 +71,13 @@ function createGrowingList(body: HTMLElement, { fromEnd, onDrawn }: ListOptions)
     if (!focusedRow || focused === document.activeElement) return;
     const [key, oldRow] = focusedRow;
     const newRow = drawn.get(key);
-    const target = focused.isConnected ? focused : newRow && counterpartOf(focused, oldRow, newRow);
-    target?.focus({ preventScroll: true });
+    if (newRow) {
+      const target = focused.isConnected ? focused : counterpartOf(focused, oldRow, newRow);
+      target.focus({ preventScroll: true });
+    } else {
+      const place = [...previous.keys()].indexOf(key);
+      focusInstead([...drawn.values()][Math.min(place, drawn.size - 1)], body);
+    }
   }
 
   return {

@@ -1,3 +1,4 @@
+import { keepTypedText } from './dialogs.ts';
 import { el } from './elements.ts';
 import { holdKeyboardChoices } from './keyboard-choices.ts';
 import { answerMarkup, type MarkupEvents } from './markup.ts';
@@ -11,11 +12,15 @@ import { answerShortcut } from './shortcuts.ts';
  */
 export function listenToMarkup(): void {
   for (const type of GUARDED_EVENTS) document.addEventListener(type, guardControl, true);
+  document.addEventListener('keydown', ignoreHeldEnter, true);
   holdKeyboardChoices();
+  document.addEventListener('keydown', keepTypedText, true);
   document.addEventListener('keydown', keepKeysInModal, true);
   document.addEventListener('click', answerInnerControl, true);
 
   document.addEventListener('click', (event) => answerNearest('data-qel-action', event));
+  document.addEventListener('click', openCalendar);
+  document.addEventListener('keydown', openCalendar);
   document.addEventListener('mousedown', (event) => answerNearest('data-qel-mousedown', event));
   document.addEventListener('keydown', (event) => answerTarget('data-qel-keydown', event));
   document.addEventListener('keydown', activateByKey);
@@ -55,13 +60,37 @@ function answerInnerControl(event: MouseEvent): void {
   void answerMarkup('data-bridge-action', control, event);
 }
 
+const CALENDAR_WIDTH = 28;
+
+/** A click on the calendar in a date field, or Alt and the down arrow, opens the browser's calendar. */
+function openCalendar(event: MouseEvent | KeyboardEvent): void {
+  const { target } = event;
+  if (!(target instanceof HTMLInputElement) || !/^date/.test(target.type)) return;
+  if (!target.matches(':enabled:read-write')) return;
+  const isWanted =
+    event instanceof KeyboardEvent
+      ? event.altKey && event.key === 'ArrowDown'
+      : event.offsetX > target.clientWidth - CALENDAR_WIDTH;
+  if (!isWanted) return;
+  event.preventDefault();
+  target.showPicker();
+}
+
+/** An Enter held too long would press the button that a new dialog gives the focus to. Only text takes its repeats. */
+function ignoreHeldEnter(event: KeyboardEvent): void {
+  if (event.key !== 'Enter' || !event.repeat || !(event.target instanceof HTMLElement)) return;
+  if (event.target.isContentEditable || event.target instanceof HTMLTextAreaElement) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
 /** Enter and Space click an element that acts as a button. Keys pressed in a control nested in it are left alone. */
 function activateByKey(event: KeyboardEvent): void {
   const { key, target } = event;
   if ((key !== 'Enter' && key !== ' ') || !(target instanceof HTMLElement)) return;
   if (target.dataset.qelActivatable !== 'true') return;
   event.preventDefault();
-  target.click();
+  if (!event.repeat) target.click();
 }
 
 /** Hides an image that fails to load, and shows its fallback. */

@@ -8,6 +8,8 @@ interface ModalOptions {
   readonly returnFocus?: HTMLElement;
   /** The id of the dialog's title. */
   readonly labelledBy?: string;
+  /** Escape does nothing while this returns true. */
+  readonly staysOpen?: () => boolean;
   /** Called instead of closing the dialog. */
   readonly onEscape?: () => void;
   readonly onClose?: (reason: string) => void;
@@ -16,7 +18,14 @@ interface ModalOptions {
 interface OpenModal extends ModalOptions {
   readonly modal: HTMLElement;
   readonly returnFocus: HTMLElement;
+  /** What each field held when it first got the focus. */
+  readonly textsBefore: Map<TextField, string>;
 }
+
+type TextField = HTMLInputElement | HTMLTextAreaElement;
+
+/** Fields whose text is a part of the record. A search or a password is quickly typed again. */
+const TEXT_FIELDS = ':is(input:not([type="search"], [type="password"], [role="combobox"]), textarea)';
 
 /** In the order in which they were opened: the last one is on top. */
 let openModals: readonly OpenModal[] = [];
@@ -36,6 +45,12 @@ export const qelModalAccessibility = Object.freeze({
     onSessionEnd(() => {
       for (const { modal } of openModals.toReversed()) {
         closeModal(modal, { reason: 'session-end', restoreFocus: false });
+      }
+    });
+    document.addEventListener('focusin', ({ target }) => {
+      const texts = openModals.at(-1)?.textsBefore;
+      if (target instanceof Element && target.matches(TEXT_FIELDS) && !texts?.has(target as TextField)) {
+        texts?.set(target as TextField, (target as TextField).value);
       }
     });
     onMarkup('data-qel-action', {
@@ -59,7 +74,7 @@ export const qelModalAccessibility = Object.freeze({
 function openModal(modal: HTMLElement, options: ModalOptions = {}): () => void {
   if (!openModals.some((one) => one.modal === modal)) {
     const { returnFocus = document.activeElement as HTMLElement } = options;
-    openModals = [...openModals, { ...options, modal, returnFocus }];
+    openModals = [...openModals, { ...options, modal, returnFocus, textsBefore: new Map() }];
     modal.hidden = false;
     // A dialog opened over another one is drawn over it, wherever the two stand in the document.
     modal.style.zIndex = openModals.length > 1 ? `calc(var(--layer-dialog) + ${openModals.length})` : '';
@@ -122,14 +137,30 @@ const tabStopsOf = (modal: HTMLElement): readonly HTMLElement[] =>
     (one) => one.checkVisibility({ visibilityProperty: true }) && !one.closest('[inert]'),
   );
 
+/** Whether Escape would lose what the user has typed in the top dialog. */
+export function hasTypedText(): boolean {
+  const top = openModals.at(-1);
+  if (!top || top.staysOpen?.()) return false;
+  return [...top.textsBefore].some(
+    ([field, before]) => field.isConnected && field.value.trim() !== before.trim(),
+  );
+}
+
+/** What Escape does to the top dialog. */
+export function leaveTopModal(): void {
+  const top = openModals.at(-1);
+  if (!top || top.staysOpen?.()) return;
+  if (top.onEscape) top.onEscape();
+  else closeModal(top.modal, { reason: 'escape' });
+}
+
 /** Runs in the capture phase, before the page's key listeners. */
 export function keepKeysInModal(event: KeyboardEvent): void {
   const top = openModals.at(-1);
   // The open list of a select has the focus on an option, and handles Escape and Tab itself.
   if (!top || event.target instanceof HTMLOptionElement) return;
   if (event.key === 'Escape') {
-    if (top.onEscape) top.onEscape();
-    else closeModal(top.modal, { reason: 'escape' });
+    leaveTopModal();
     if (openModals.at(-1) !== top) consume(event);
   }
   if (event.key !== 'Tab') return;

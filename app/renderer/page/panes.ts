@@ -21,6 +21,10 @@ const NOTES_TABS = ['intake', 'investigation', 'conclusion', 'statements'];
 export const qelPanesUi = Object.freeze({
   init(): void {
     provide({ centerTab, notesTab, drawerTab });
+    for (const tab of document.querySelectorAll<HTMLElement>('[role="tab"][aria-selected="false"]')) {
+      tab.tabIndex = -1;
+    }
+    document.addEventListener('keydown', moveToTab);
     onMarkup('data-qel-action', {
       'center-tab': ({ dataset }) => perform('centerTab', dataset.centerTab ?? 'notes'),
       'notes-tab': ({ dataset }) => perform('notesTab', dataset.notesTab ?? 'intake'),
@@ -42,7 +46,34 @@ export function setPaneState(pane: HTMLElement, isActive: boolean, display = 'fl
 
 export function setTabState(control: HTMLElement, isActive: boolean): void {
   control.classList.toggle('active', isActive);
-  if (control.role === 'tab') control.ariaSelected = String(isActive);
+  if (control.role !== 'tab') return;
+  control.ariaSelected = String(isActive);
+  control.tabIndex = isActive ? 0 : -1;
+}
+
+/** The tabs of a list are one stop for the Tab key. Arrow keys, Home and End show the others. */
+function moveToTab(event: KeyboardEvent): void {
+  const tab = event.target as HTMLElement;
+  const list = tab.role === 'tab' && tab.closest('[role="tablist"]');
+  if (!list) return;
+  const tabs = [...list.querySelectorAll<HTMLElement>('[role="tab"]:enabled')].filter((one) =>
+    one.checkVisibility(),
+  );
+  const at = tabs.indexOf(tab);
+  const [previous, next] = [at - 1, (at + 1) % tabs.length];
+  const places = {
+    ArrowLeft: previous,
+    ArrowUp: previous,
+    ArrowRight: next,
+    ArrowDown: next,
+    Home: 0,
+    End: -1,
+  };
+  const target = tabs.at(places[event.key as keyof typeof places] ?? at);
+  if (!target || target === tab) return;
+  event.preventDefault();
+  target.click();
+  target.focus();
 }
 
 function centerTab(tab: string): void {

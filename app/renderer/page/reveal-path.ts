@@ -1,6 +1,6 @@
 import { formatActionError } from './action-error.ts';
 import type { PageContext } from './context.ts';
-import { confirmAsync } from './dialogs.ts';
+import { ask } from './dialogs.ts';
 import { currentSession, followSession } from './session.ts';
 import { whenDbModalIsFree } from './shared-dialog.ts';
 
@@ -45,7 +45,9 @@ function offerRevealPromptForPath(path: string, message: string): boolean {
 async function askToReveal(path: string, message: string): Promise<void> {
   const isSameSession = followSession();
   await whenDbModalIsFree();
-  if (isSameSession() && (await confirmAsync(message))) await revealPathWithFeedback(path);
+  if (!isSameSession()) return;
+  const question = { title: message, confirmLabel: 'Show in folder', cancelLabel: 'Close' };
+  if (await ask(question, () => true)) await revealPathWithFeedback(path);
 }
 
 /** The file manager isn't offered for a network share. */

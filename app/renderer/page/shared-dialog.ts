@@ -8,6 +8,7 @@ export interface DbModal {
   readonly body?: string | readonly HTMLElement[];
   readonly tone?: keyof typeof ICONS;
   readonly confirmLabel: string;
+  readonly cancelLabel?: string;
   /**
    * Must hide the dialog, show the next one, or leave this one open for a correction. While it runs, the dialog can't
    * be dismissed: what it has asked of the host can't be withdrawn.
@@ -18,12 +19,13 @@ export interface DbModal {
   /** Whether Cancel, Escape and a click on the backdrop hide it. */
   readonly dismissible?: boolean;
   readonly showCancel?: boolean;
-  /** Opens with the focus on Cancel instead of the first field or the confirm button. */
-  readonly focusCancel?: boolean;
   readonly restoreFocus?: boolean;
 }
 
-/** `warning` is for a step to think about, `danger` for a failure or for what can't be undone. */
+/**
+ * `warning` is for a step to think about, `danger` for a failure or for what can't be undone. Both open with the focus
+ * on Cancel, unless there is a field to fill in.
+ */
 const ICONS = {
   accent: [],
   success: ['circle-check'],
@@ -46,9 +48,7 @@ export function showDbModal(dialog: DbModal): void {
   overlay.replaceChildren(boxOf(dialog));
   qelModalAccessibility.open(overlay, {
     labelledBy: 'db-modal-title',
-    initialFocus: dialog.focusCancel
-      ? '.db-modal-footer .btn-ghost'
-      : '#db-modal-body :is(input, select, textarea, button, a), #db-modal-confirm',
+    initialFocus: `#db-modal-body :is(input, select, textarea, button, a), ${firstButton(dialog)}`,
     onEscape: dismiss,
     onClose(reason) {
       overlay.remove();
@@ -74,6 +74,13 @@ export function hideDbModal(reason = 'dismissed'): void {
   if (overlay) qelModalAccessibility.close(overlay, { reason, restoreFocus: shown?.restoreFocus !== false });
 }
 
+const hasCancel = ({ dismissible = true, showCancel = true }: DbModal): boolean => dismissible && showCancel;
+
+function firstButton(dialog: DbModal): string {
+  const isRisky = dialog.tone === 'warning' || dialog.tone === 'danger';
+  return isRisky && hasCancel(dialog) ? '.db-modal-footer .btn-ghost' : '#db-modal-confirm';
+}
+
 function dismiss(): void {
   const isWorking = document.getElementById('db-modal-confirm')?.ariaBusy === 'true';
   if (shown?.dismissible !== false && !isWorking) hideDbModal();
@@ -92,9 +99,9 @@ function addOverlay(): HTMLElement {
 }
 
 function boxOf(dialog: DbModal): HTMLElement {
-  const { title, body = '', tone = 'accent', confirmLabel, dismissible = true, showCancel = true } = dialog;
-  const canCancel = dismissible && showCancel;
-  const cancel = make('button', { type: 'button', class: 'btn btn-ghost', hidden: !canCancel }, 'Cancel');
+  const { title, body = '', tone = 'accent', confirmLabel, cancelLabel = 'Cancel' } = dialog;
+  const canCancel = hasCancel(dialog);
+  const cancel = make('button', { type: 'button', class: 'btn btn-ghost', hidden: !canCancel }, cancelLabel);
   cancel.addEventListener('click', dismiss);
   // The red button is for irreversible actions, not for acknowledging a failure.
   const look = tone === 'danger' && canCancel ? 'btn-danger' : 'btn-primary';

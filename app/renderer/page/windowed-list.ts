@@ -126,9 +126,14 @@ export function createWindowedList<Item>(
 
   return {
     show(given) {
+      const focused = document.activeElement;
+      const place = focusedIndex();
       items = given;
       draw(true);
       update(); // The first rows give the row height; a shorter list has moved the scroll position.
+      if (place < 0 || focused === document.activeElement || focusedIndex() >= 0) return;
+      const neighbour = items[Math.min(place, items.length - 1)];
+      focusInstead(neighbour && reveal(keyOf(neighbour)), body);
     },
     reveal,
   };
@@ -141,6 +146,15 @@ export function counterpartOf(control: HTMLElement, oldRow: HTMLElement, newRow:
   const controls = [...newRow.querySelectorAll<HTMLElement>(CONTROLS)];
   const same = controls.find((one) => nameOf(one) === nameOf(control) && !one.matches(':disabled'));
   return (control !== oldRow && same) || newRow;
+}
+
+/** After the row with the focus was removed: focuses its neighbour or, where that can't take it, the list. */
+export function focusInstead(neighbour: HTMLElement | undefined, list: HTMLElement): void {
+  const control = neighbour?.matches('[tabindex]')
+    ? neighbour
+    : neighbour?.querySelector<HTMLElement>(CONTROLS);
+  if (!control) list.tabIndex = -1;
+  (control ?? list).focus({ preventScroll: true });
 }
 
 /** Leaves the children that stay in their place: moving one would lose a press that has begun on it. */

@@ -16,13 +16,9 @@ export function editButton(names: RowButton, onPress: () => unknown): HTMLElemen
   return button;
 }
 
-/** Ignores a held Enter and the second half of a double click: both would delete the row that has moved up. */
+/** Ignores the second half of a double click, which would delete the row that has moved up. */
 export function deleteButton(names: RowButton, onPress: () => unknown): HTMLElement {
   const button = rowButton(names, 'icon-btn danger', 'trash');
-  button.addEventListener(
-    'keydown',
-    (event) => event.repeat && event.key === 'Enter' && event.preventDefault(),
-  );
   button.addEventListener('click', ({ detail }) => detail <= 1 && onPress());
   return button;
 }

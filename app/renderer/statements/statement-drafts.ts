@@ -10,7 +10,13 @@ import { collectPatch, partOf, readTakenAt, type Sheet } from './statement-sheet
 import { displayStatus } from './statement-words.ts';
 
 const INVALID_TIME = 'QEL_STATEMENT_TIME_INVALID';
-const ENTER_TIME = 'Enter date and 24-hour time (HH:mm).';
+const TIME_NOT_SAVED = 'Date and time are not saved. Enter date and 24-hour time (HH:mm).';
+
+interface Draft {
+  readonly sheet: Sheet;
+  /** True once all but an incomplete date and time is stored. */
+  isTextStored?: boolean;
+}
 
 interface Options extends Pick<PageContext, 'api' | 'showToast'> {
   readonly onSaved: (record: StatementRecord) => void;
@@ -21,25 +27,27 @@ interface Options extends Pick<PageContext, 'api' | 'showToast'> {
 /** Saves the edits of statement drafts, and keeps each sheet's save status true. */
 export function createStatementDrafts({ api, showToast, onSaved, onDiscarded }: Options) {
   /** Each edit queues a new object; the controls are read when the draft is sent. */
-  const autosave = createAutosave<{ readonly sheet: Sheet }>({
+  const autosave = createAutosave<Draft>({
     pauseMs: 500,
     async save(id, draft) {
       const { sheet } = draft;
       try {
+        if (draft.isTextStored) throw new QelError(INVALID_TIME, TIME_NOT_SAVED);
         const patch = collectPatch(sheet);
-        if (!patch) throw new QelError(INVALID_TIME, ENTER_TIME);
         const expectedEditVersion = sheet.record.editVersion;
         // If the window closes before the previous save has answered, the edit version here is out of date.
         const chain = { saveId: crypto.randomUUID(), followsSaveId: sheet.lastSaveId };
         sheet.lastSaveId = chain.saveId;
         sheet.record = await api.statementUpdateDraft(id, { ...patch, ...chain, expectedEditVersion });
+        partOf(sheet, 'not-saved').hidden = true;
+        onSaved(sheet.record);
+        draft.isTextStored = patch.takenAt === undefined;
+        if (draft.isTextStored) throw new QelError(INVALID_TIME, TIME_NOT_SAVED);
       } catch (error) {
         showRefusal(sheet, error);
         throw error;
       }
-      partOf(sheet, 'not-saved').hidden = true;
       if (autosave.draftOf(id) === draft) showStatus(sheet, 'Saved');
-      onSaved(sheet.record);
     },
     onFailed(error) {
       if (codeOf(error) !== INVALID_TIME)
@@ -59,7 +67,7 @@ export function createStatementDrafts({ api, showToast, onSaved, onDiscarded }: 
     /** Flushes before a step that would lose the edits. If they stay unsaved, the user is shown a way on. */
     async settle(): Promise<boolean> {
       if (unsavedSheets().some((sheet) => sheet.element.isConnected && readTakenAt(sheet) === null)) {
-        showToast(`The Statement is not saved. ${ENTER_TIME}`, 'warning');
+        showToast(TIME_NOT_SAVED, 'warning');
         return autosave.flush();
       }
       return saveOrOfferToDiscard(autosave, 'Statement text and details', onDiscarded);
@@ -82,7 +90,7 @@ function showStatus(sheet: Sheet, text: string, isError = false): void {
 
 function showRefusal(sheet: Sheet, error: unknown): void {
   const isTimeInvalid = codeOf(error) === INVALID_TIME;
-  showStatus(sheet, isTimeInvalid ? ENTER_TIME : 'Save failed', true);
+  showStatus(sheet, isTimeInvalid ? TIME_NOT_SAVED : 'Save failed', true);
   if (isTimeInvalid) return;
   partOf(sheet, 'not-saved-reason').textContent = hostMessageOf(error);
   partOf(sheet, 'not-saved').hidden = false;

@@ -126,16 +126,15 @@ export function readTakenAt(sheet: Sheet): string | null {
   return takenAt;
 }
 
-/** The whole draft as its controls hold it; null while the date and time are incomplete. */
-export function collectPatch(sheet: Sheet): Partial<DraftContent> | null {
+/** The draft as its controls hold it, without `takenAt` while the date and time are incomplete. */
+export function collectPatch(sheet: Sheet): Partial<DraftContent> {
   const takenAt = readTakenAt(sheet);
-  if (takenAt === null) return null;
   const personId = partOf(sheet, 'provider-person').value;
   return {
     ...Object.fromEntries(FIELDS.map((field) => [field, partOf(sheet, FIELD_IDS[field]).value])),
     providerEntityType: personId && 'person',
     providerEntityId: personId,
-    takenAt,
+    ...(takenAt !== null && { takenAt }),
     bodyHtml:
       sheet.record.sourceKind === 'authored' ? noteIn(partOf(sheet, 'editor')) : sheet.record.bodyHtml,
   };

@@ -15,10 +15,7 @@ test('case updates and setting changes are rewritten; other messages stay', () =
   const cases = [
     [caseUpdate(change('status', 'Open', ' ')), 'Case status changed: Open -> blank'],
     [caseUpdate(change('title', 'Old', 'x'.repeat(60))), `Case title changed: ${'x'.repeat(45)}...`],
-    [
-      caseUpdate(change('vehicles_json', [], [{ plate: 'A1' }])),
-      'Case vehicles json updated: [{"plate":"A1"}]',
-    ],
+    [caseUpdate(change('vehicles_json', [], [{ plate: 'A1' }])), 'Case vehicles updated'],
     [
       caseUpdate(
         change('status', 'Open', 'Closed'),
@@ -55,7 +52,17 @@ test('the detail line keeps what the message leaves out', () => {
       'Raw: Setting changed: case_numbering - Key: case numbering',
     ],
     [
-      row('Task', 'Task updated', { changes: [change('hours', 0, null), null, {}, null, null, {}] }),
+      row('Task', 'Task updated', {
+        changes: [
+          change('hours', 0, null),
+          change('orgs_json', '[]', '[{"name":"A"}]'),
+          null,
+          {},
+          null,
+          null,
+          {},
+        ],
+      }),
       'hours: 0 -> - - ?: - -> - +1 more',
     ],
     [row('Task', 'Task added', null), ''],

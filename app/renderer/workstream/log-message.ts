@@ -2,7 +2,11 @@
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { readList, readRecord, readText } from '../../src/shared/values/read.ts';
-import { type LogRow, readAuditMetadata } from '../../src/shared/workstream/audit-timeline.ts';
+import {
+  isStructuredAuditValue,
+  type LogRow,
+  readAuditMetadata,
+} from '../../src/shared/workstream/audit-timeline.ts';
 
 type Metadata = Readonly<Record<string, unknown>>;
 type Log = Pick<LogRow, 'category' | 'message' | 'meta_json'>;
@@ -43,7 +47,7 @@ export function getLogSecondaryDetail(log: Log, displayMessage: string): string 
   const cut = (value: unknown) => valueText(value).slice(0, 40) || '-';
   const describe = ({ label, field, before, after }: Metadata) =>
     `${readText(label) || readText(field) || '?'}: ${cut(before)} -> ${cut(after)}`;
-  const entries = readList(changes);
+  const entries = readList(changes).filter((entry) => !isStructured(readRecord(entry)));
   return [
     stored !== displayMessage && `Raw: ${stored}`,
     readText(key) && `Key: ${humanizeLogField(key)}`,
@@ -71,11 +75,13 @@ function describeOnlyChange({ field, ...change }: Metadata): string {
   if (field === 'status' || field === 'priority') return `Case ${field} changed: ${before} -> ${after}`;
   if (field === 'title') return `Case title changed: ${after}`;
   if (field === 'description') return 'Case description updated';
-  return `Case ${humanizeLogField(field)} updated: ${after}`;
+  const name = `Case ${humanizeLogField(field)} updated`;
+  return isStructured(change) ? name : `${name}: ${after}`;
 }
 
 function describeAmongOthers({ field, before, after }: Metadata): string {
   if (field === 'description') return 'description';
+  if (isStructured({ before, after })) return humanizeLogField(field);
   const from = before == null || before === '' ? 'set to' : `${shortenLogValue(before)} ->`;
   return `${humanizeLogField(field)} ${from} ${shortenLogValue(after)}`;
 }
@@ -103,8 +109,13 @@ function summarizeSettingLogValue(key: string, value: unknown): string {
     .join(', ');
 }
 
+const isStructured = ({ before, after }: Metadata): boolean => [before, after].some(isStructuredAuditValue);
+
 const humanizeLogField = (field: unknown): string =>
-  FIELD_LABELS.get(readText(field)) ?? readText(field).replaceAll('_', ' ');
+  FIELD_LABELS.get(readText(field)) ??
+  readText(field)
+    .replace(/_json$/, '')
+    .replaceAll('_', ' ');
 
 const valueText = (value: unknown): string =>
   value && typeof value === 'object' ? JSON.stringify(value) : readText(value);

@@ -56,6 +56,16 @@ export function excerptAt(text: string, place: number, length: number): string {
   return `${start ? '…' : ''}${piece}${end < text.length ? '…' : ''}`;
 }
 
+const SHORT_NAME_LENGTH = 60;
+
+/** A long file name with its start and its end, for a system dialog, which would grow beyond the screen. */
+export function shortenMiddle(name: string): string {
+  const characters = Array.from(name);
+  if (characters.length <= SHORT_NAME_LENGTH) return name;
+  const half = SHORT_NAME_LENGTH / 2;
+  return `${characters.slice(0, half).join('')}…${characters.slice(1 - half).join('')}`;
+}
+
 const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 
 /** A size in bytes as people read it: "1023 B", "1.5 KB", "10 KB". */

@@ -25,6 +25,14 @@ describe('a time as people read it', () => {
       assert.equal(QelTimeFormat.formatCaseLifecycleDateTime(value), shown);
       // A date without a time must not slip to the day before or after.
       assert.equal(QelTimeFormat.formatCaseLifecycleDateTime('2026-01-05'), 'Jan 05, 2026');
+      // An incident's time is what was typed, also in the hour that the summer time of this zone leaves out.
+      for (const [typed, printed] of [
+        ['2026-03-29T02:30:00', '02:30'],
+        ['2026-03-08T02:30:15', '02:30:15'],
+      ]) {
+        const text = QelTimeFormat.formatLocalDateTimeWithOffset(typed, { includeSeconds: true });
+        assert.equal(text.slice('Mar 29, 2026, '.length), printed);
+      }
     });
   }
 
@@ -52,7 +60,7 @@ test('typed times of day', () => {
   const rows: [typed: string, time: string | null, compact: string | null][] = [
     ['7:05', '07:05', '0705'],
     [' 23:59 ', '23:59', '2359'],
-    ['0705', null, '0705'],
+    ['0705', '07:05', '0705'],
     ['', '', ''],
     ...['24:00', '7:5', '07:60', '705', '2400', '2360'].map((typed): [string, null, null] => [
       typed,

@@ -27,6 +27,9 @@ export interface IncidentChronology {
 const DEFAULT_TIME_FORMAT = '24';
 export const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
+/** Typed to the minute, it is stored with the seconds 00, which would claim more than is known. */
+const TYPED_TIME = /^(\d{4}-\d{2}-\d{2})T(\d{2}:\d{2})(?::00(?:\.0+)?|(:\d{2})(?:\.\d+)?)?$/;
+
 const twoDigits = (value: number): string => String(value).padStart(2, '0');
 
 /** JavaScript would read 30 February as 2 March, and a text like "Room 5" as a day in May. */
@@ -74,8 +77,15 @@ const formatLocalDateTime = (value: TimeValue, options: TimeFormatOptions = {}):
 const formatUtcOffset = (value: TimeValue, options: TimeFormatOptions = {}): string =>
   format(value, options, offsetText);
 
-const formatLocalDateTimeWithOffset = (value: TimeValue, options: TimeFormatOptions = {}): string =>
-  format(value, options, (instant) => `${dateTimeText(instant, options)} ${offsetText(instant)}`);
+/** A time that was typed without a zone, such as an incident's, keeps its digits and gets no offset on any computer. */
+function formatLocalDateTimeWithOffset(value: TimeValue, options: TimeFormatOptions = {}): string {
+  const [, date, time = '', seconds = ''] = TYPED_TIME.exec(String(value)) ?? [];
+  return format(value, options, (instant) =>
+    date
+      ? `${dateTimeText(new Date(`${date}T00:00`), { includeTime: false })}, ${time}${options.includeSeconds ? seconds : ''}`
+      : `${dateTimeText(instant, options)} ${offsetText(instant)}`,
+  );
+}
 
 /** When a case was opened or closed: a bare date has no time of day, and is the same day everywhere. */
 function formatCaseLifecycleDateTime(
@@ -88,17 +98,15 @@ function formatCaseLifecycleDateTime(
     : formatLocalDateTimeWithOffset(text, { fallback, includeSeconds: true });
 }
 
-/** A typed time of day as HH:MM; '' for an empty text, null for an invalid one. */
+/** A typed time of day, also one without the colon, as HH:MM; '' for an empty text, null for an invalid one. */
 function normalizeTimeOfDay(value: unknown): string | null {
-  const text = readText(value);
+  const text = readText(value).replace(/^(\d{2})(\d{2})$/, '$1:$2');
   return text === '' || /^([01]?\d|2[0-3]):[0-5]\d$/.test(text) ? text.replace(/^\d:/, '0$&') : null;
 }
 
-/** The same as HHMM, which may be typed without the colon. */
-function normalizeCompactTimeOfDay(value: unknown): string | null {
-  const withColon = readText(value).replace(/^(\d{2})(\d{2})$/, '$1:$2');
-  return normalizeTimeOfDay(withColon)?.replace(':', '') ?? null;
-}
+/** The same as HHMM. */
+const normalizeCompactTimeOfDay = (value: unknown): string | null =>
+  normalizeTimeOfDay(value)?.replace(':', '') ?? null;
 
 /** A typed date YYYY-MM-DD as it is; '' for an empty text, null for a day that doesn't exist. */
 function normalizeDateOnly(value: unknown): string | null {

@@ -5,7 +5,7 @@ import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import { icon, make, outlineIcon } from '../../page/elements.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import type { PageState } from '../../page/state.ts';
-import { flagChips, integrityShield } from '../badges.ts';
+import { flagChips, integrityShield, mismatchChip } from '../badges.ts';
 
 /** One file of the intake list: its original name over the name that it has or would get. */
 export function intakeRow(item: EvidenceItem, name: string, state: PageState): HTMLElement {
@@ -34,7 +34,7 @@ export function intakeRow(item: EvidenceItem, name: string, state: PageState): H
     make(
       'div',
       { class: 'list-row-body' },
-      make('div', { class: 'line' }, title, ...flagButtons(item, 'chip chip-plain')),
+      make('div', { class: 'line' }, title, ...mismatchChip(item), ...flagButtons(item, 'chip chip-plain')),
       make('span', { class: 'list-row-meta mono', title: name }, name),
     ),
     lockedAt
@@ -55,13 +55,14 @@ const opensFlagEditor = ({ id }: EvidenceItem) => ({
   type: 'button',
   title: 'View flags',
   'data-bridge-action': 'intake-open-flag-popup',
+  ...gateOf(evidenceChannels.evidenceSetFlags),
   'data-evidence-id': id,
 });
 
 /** The item's flags; each opens the flag editor. */
 export const flagButtons = (item: EvidenceItem, look: Parameters<typeof flagChips>[1]): HTMLElement[] =>
   flagChips(item.flags, look).map((chip) =>
-    make('button', { ...opensFlagEditor(item), class: 'flag-button' }, chip),
+    make('button', { ...opensFlagEditor(item), class: 'flag-button', 'data-qel-role-display': true }, chip),
   );
 
 function flagsButton(item: EvidenceItem): HTMLElement {

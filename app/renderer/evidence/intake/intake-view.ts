@@ -30,7 +30,7 @@ export const qelIntakeController = Object.freeze({
       keyOf: ({ id }) => id,
       drawRow: (item) => intakeRow(item, listedNameOf(item), context.state),
     });
-    provideView('intake', { needsCase: true, enter: renderIntakeView });
+    provideView('intake', { needsCase: true, enter: enterIntake });
     onCaseLoaded(() => {
       if (getCurrentView() === 'intake') renderIntakeView();
     });
@@ -56,18 +56,28 @@ export const qelIntakeController = Object.freeze({
 
 const search = () => el<HTMLInputElement>('intake-search');
 
+function isFound({ originalName, storedName }: EvidenceItem): boolean {
+  return `${originalName} ${storedName}`.toLowerCase().includes(search().value.trim().toLowerCase());
+}
+
+/** Another view may have opened a file here that the last search would hide. */
+function enterIntake(): void {
+  const { state } = context;
+  const opened = activeCaseFiles(state).find(({ id }) => id === state.intake.selectedEvidenceId);
+  if (opened && !isFound(opened)) search().value = '';
+  renderIntakeView();
+}
+
 function renderIntakeView(): void {
   const { state } = context;
   const files = activeCaseFiles(state);
-  const selected = files.find(({ id }) => id === state.intake.selectedEvidenceId) ?? files[0];
+  const listed = files.filter(isFound);
+  // Never a file that the search hides: notes and names would go to it unseen.
+  const selected = listed.find(({ id }) => id === state.intake.selectedEvidenceId) ?? listed[0];
   state.intake.selectedEvidenceId = selected?.id ?? null;
   if (state.bundle) showDraftOf(selected);
-  setNamingFormLocked(Boolean(selected?.lockedAt));
+  setNamingFormLocked(selected ? selected.lockedAt !== null : files.length > 0);
 
-  const filter = search().value.trim().toLowerCase();
-  const listed = files.filter(({ originalName, storedName }) =>
-    `${originalName} ${storedName}`.toLowerCase().includes(filter),
-  );
   const proposals = currentNameProposals();
   listedNameOf = proposals.namesIn(listed);
   el('intake-file-count').textContent = listed.length === 1 ? '1 File' : `${listed.length} Files`;

@@ -50,7 +50,6 @@ function dbResetConfirm2(): void {
       make('p', {}, 'This will delete all local case-workspace data and database security state.'),
     ],
     confirmLabel: 'Reset',
-    focusCancel: true, // Otherwise a held Enter would confirm both questions.
     onConfirm: resetDatabase,
   });
 }

@@ -1,5 +1,9 @@
 import { readList, readRecord, readText } from '../../../src/shared/values/read.ts';
-import { type LogRow, readAuditMetadata } from '../../../src/shared/workstream/audit-timeline.ts';
+import {
+  isStructuredAuditValue,
+  type LogRow,
+  readAuditMetadata,
+} from '../../../src/shared/workstream/audit-timeline.ts';
 
 type Row = Pick<LogRow, 'meta_json'>;
 
@@ -28,7 +32,9 @@ export function getEventSummary(row: Row): string {
 function describeChange(entry: unknown): string {
   const change = readRecord(entry);
   const field = readText(change.label) || readText(change.field) || 'Value';
-  const [before, after] = [change.before ?? change.from, change.after ?? change.to].map(readText);
+  const [before, after] = [change.before ?? change.from, change.after ?? change.to].map((value) =>
+    isStructuredAuditValue(value) ? '' : readText(value),
+  );
   if (!after) return before ? `${field} cleared (was ${before}).` : '';
   return `${field} changed ${before && `from ${before} `}to ${after}.`;
 }

@@ -1,6 +1,6 @@
 /** Reads the audit log into baseline histories. A row that can't be understood makes its role unavailable. */
 import { createHash, type Hash } from 'node:crypto';
-import { isSha256 } from '../../shared/values/hash.ts';
+import { isSha256, normalizeSha256 } from '../../shared/values/hash.ts';
 import { isId, readList, readRecord } from '../../shared/values/read.ts';
 import { isRecordedTime } from '../../shared/values/time.ts';
 import { sha256 } from '../cases/embedded-records.ts';
@@ -18,6 +18,7 @@ import {
   LEGACY_RELOCATION_MESSAGE,
   MEDIA_ROLES,
   type MediaRole,
+  PRIMARY_INTAKE_MESSAGE,
   pathKey,
   RELOCATION_MESSAGE,
   recordsAt,
@@ -58,6 +59,7 @@ interface Reading {
   readonly records: Record<MediaRole, CustodyBaselineRecord[]>;
   readonly unavailable: Set<MediaRole>;
   readonly relevant: Hash;
+  primaryIntakeHash: string | null;
   rowCount: number;
   byteCount: number;
 }
@@ -80,16 +82,31 @@ const HISTORY_ROWS = `
       ) ELSE 0 END)
   ORDER BY id`;
 
+const PRIMARY_INTAKES = `
+  SELECT meta_json FROM logs
+  WHERE case_id = :caseId AND level = 'Audit' AND category = 'Intake' AND message = '${PRIMARY_INTAKE_MESSAGE}'
+    AND json_valid(meta_json)
+    AND json_extract(meta_json, '$.evidenceId') IN (SELECT value FROM json_each(:ids))
+  ORDER BY id`;
+
 export function createCustodyBaselineHistories({ db }: Pick<CaseUnit, 'db'>): CustodyBaselineHistories {
-  const historyRows = db.prepare<{ caseId: number; ids: string }, AuditRow>(HISTORY_ROWS);
+  type Items = { caseId: number; ids: string };
+  const historyRows = db.prepare<Items, AuditRow>(HISTORY_ROWS);
+  const primaryIntakes = db.prepare<Items, string>(PRIMARY_INTAKES).pluck();
 
   function read(caseId: number, all: readonly Reading[]): void {
     const readings: Readings = new Map(all.map((reading) => [reading.item.id, reading]));
     if (readings.size < all.length || all.some(({ item }) => !isId(item.id) || item.case_id !== caseId)) {
       throw new TypeError('Custody history requires one case and unique evidence identities.');
     }
-    for (const row of historyRows.iterate({ caseId, ids: JSON.stringify([...readings.keys()]) })) {
+    const items = { caseId, ids: JSON.stringify([...readings.keys()]) };
+    for (const row of historyRows.iterate(items)) {
       readRow(readings, { ...row, bytes: Buffer.byteLength(row.text), digest: sha256(row.text) });
+    }
+    for (const text of primaryIntakes.iterate(items)) {
+      const meta = readRecord(JSON.parse(text));
+      const reading = readings.get(meta.evidenceId);
+      if (reading && hasVerifiedIntake(meta)) reading.primaryIntakeHash = normalizeSha256(meta.sha256);
     }
   }
 
@@ -113,18 +130,19 @@ const beginReading = (item: ItemKey): Reading => ({
   records: { photo: [], attachment: [] },
   unavailable: new Set(),
   relevant: createHash('sha256'),
+  primaryIntakeHash: null,
   rowCount: 0,
   byteCount: 0,
 });
 
 function finishReading(reading: Reading): CustodyBaselineHistory {
-  const { records, unavailable, relevant } = reading;
+  const { records, unavailable, relevant, primaryIntakeHash } = reading;
   const state = {
     relevant: relevant.digest('hex'),
     unavailable: [...unavailable],
     bounded: isBounded(reading),
   };
-  return { records, unavailable, identity: sha256(JSON.stringify(state)) };
+  return { records, unavailable, primaryIntakeHash, identity: sha256(JSON.stringify(state)) };
 }
 
 const isBounded = ({ rowCount, byteCount }: Reading) =>

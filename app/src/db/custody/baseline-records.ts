@@ -25,6 +25,8 @@ export const FIRST_OBSERVED_MESSAGES = Object.freeze({
 });
 /** A prefix too; the entity's label follows. */
 export const ENTITY_FIRST_OBSERVED_MESSAGE = 'Entity photo baseline first observed:';
+/** The whole message of the audit row that a file's intake writes. */
+export const PRIMARY_INTAKE_MESSAGE = 'Original file accepted by verified intake';
 export const RELOCATION_MESSAGE = 'Custody media exact path association relocated';
 export const LEGACY_RELOCATION_MESSAGE = 'Custody media relocated with original SHA-256 verification';
 
@@ -41,6 +43,8 @@ export interface CustodyBaselineRecord {
 }
 
 export interface CustodyBaselineHistory {
+  /** What the primary file's intake recorded; null without a verified intake. */
+  readonly primaryIntakeHash: string | null;
   readonly records: Readonly<Record<MediaRole, readonly CustodyBaselineRecord[]>>;
   /** The roles whose history can't be trusted. */
   readonly unavailable: ReadonlySet<MediaRole>;
@@ -94,7 +98,7 @@ export function agreeOnOneHash(records: readonly CustodyBaselineRecord[]): boole
   return hashes.size === 1 && !hashes.has(null);
 }
 
-/** Whether the metadata of an attach row proves that the file came in verified. */
+/** Whether the metadata of an intake or attach row proves that the file came in verified. */
 export function hasVerifiedIntake(meta: unknown): boolean {
   const { verifiedIntake, sha256, sizeBytes } = readRecord(meta);
   if (typeof sizeBytes !== 'number') return false;

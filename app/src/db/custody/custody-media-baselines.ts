@@ -33,7 +33,12 @@ export function resolveCustodyBaseline(
   role: MediaRole | 'primary',
   source: string | null,
 ): CustodyBaseline {
-  if (role === 'primary') return { hash: row.sha256_hash, origin: 'recorded_origin_unknown' };
+  if (role === 'primary') {
+    const hash = row.sha256_hash;
+    const isFromIntake =
+      history.primaryIntakeHash !== null && normalizeSha256(hash) === history.primaryIntakeHash;
+    return { hash, origin: isFromIntake ? 'verified_intake' : 'recorded_origin_unknown' };
+  }
   const exact = recordsAt(history.records[role], source);
   const observed = standingObservations(exact);
   const hash = role === 'attachment' ? row.attachment_hash : ((observed[0] ?? exact[0])?.hash ?? null);

@@ -188,7 +188,7 @@ test('the summary of a session is saved, unless the session changes while its pl
   assert.equal(saved.ok, true);
   assert.match(
     fs.readFileSync(saved.filePath, 'utf8'),
-    /Night.*1 source - 0 video clips - 0 map clips - 1 event included/s,
+    /Night.*1 source -\s0 video clips -\s0 map clips -\s1 event included/s,
   );
   assert.match(workspace.dialogs[0]?.defaultPath ?? '', /C-1_Reconstruction_Night\.pdf$/);
   const [row] = workspace.auditRows();

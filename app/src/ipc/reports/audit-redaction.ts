@@ -4,8 +4,11 @@ const ABSOLUTE_PATH_START = /^(?:[a-z]:)?[\\/]/i;
 /** A drive or URL scheme, a network share, or a rooted path. Words of any script may be joined by a slash. */
 const ABSOLUTE_PATH_INSIDE = /[a-z]:[\\/]|\\\\[^\\/\s]+[\\/]|(?<![\p{L}\p{M}\p{N}_])\/[^/\s'"<>()[\]{}]/iu;
 
+/** Ends before a path that follows without a space. */
+const WEB_ADDRESS = /\bhttps?:\/\/(?:(?![a-z]:\\|[,;|]\/)[^\s\\'"<>])*/gi;
+
 const containsAbsolutePath = (text: string): boolean =>
-  ABSOLUTE_PATH_START.test(text) || ABSOLUTE_PATH_INSIDE.test(text);
+  ABSOLUTE_PATH_START.test(text) || ABSOLUTE_PATH_INSIDE.test(text.replace(WEB_ADDRESS, ''));
 
 /** Returns a copy in which a path is cut to its file name, and a text that mentions a path is replaced. */
 export function sanitizeAuditExportValue(value: unknown): unknown {

@@ -1,5 +1,5 @@
 import { readList, readRecord } from '../../shared/values/read.ts';
-import { readAuditMetadata } from '../../shared/workstream/audit-timeline.ts';
+import { isStructuredAuditValue, readAuditMetadata } from '../../shared/workstream/audit-timeline.ts';
 import { sanitizeAuditExportValue } from './audit-redaction.ts';
 import type { AuditLogEntry } from './audit-timeline-data.ts';
 
@@ -25,7 +25,9 @@ export function limitSummary(text: string, limit = MAX_SUMMARY_LENGTH): string {
 function formatSummaryValue(value: unknown, limit?: number): string {
   if (typeof value === 'boolean') return value ? 'Yes' : 'No';
   if (typeof value === 'number') return Number.isFinite(value) ? String(value) : '';
-  return typeof value === 'string' ? limitSummary(value.replace(/\s+/g, ' ').trim(), limit) : '';
+  return typeof value === 'string' && !isStructuredAuditValue(value)
+    ? limitSummary(value.replace(/\s+/g, ' ').trim(), limit)
+    : '';
 }
 
 const describeChanges = ({ changes }: Metadata): string =>

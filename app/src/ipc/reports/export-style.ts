@@ -5,7 +5,7 @@ import { type Content, type Html, html, trustedHtml } from '../../shared/reports
 import { builtFile } from '../../utils/build-folder.ts';
 import { getSharedExportCss, TOKENS } from './export-css.ts';
 import { getQelHeaderLogoDataUri } from './export-logo.ts';
-import { buildPdfMetadataText, esc } from './print-text.ts';
+import { buildPdfMetadataText, esc, keepSeparators } from './print-text.ts';
 
 export * from './export-css.ts';
 export * from './export-logo.ts';
@@ -62,7 +62,7 @@ export function buildLongPdfDocument({ title, css = '', body, showsPictureFile }
 <title>${title}</title>
 <style>${trustedHtml(fontFaces + getSharedExportCss() + css)}</style>
 </head>
-<body class="export-shell">${body}</body>
+<body class="export-shell">${keepSeparators(body)}</body>
 </html>`;
 }
 
@@ -135,8 +135,8 @@ export function buildPdfFooterTemplate({ left, center, right }: FooterLabels): s
   const label =
     'overflow-wrap:anywhere;overflow:hidden;display:-webkit-box;-webkit-box-orient:vertical;-webkit-line-clamp:2';
   return html`<div style="${block}">
-    <div style="${label}">${esc(left)}</div>
-    <div style="${label};text-align:right">${esc(right)}</div>
+    <div style="${label}">${keepSeparators(esc(left))}</div>
+    <div style="${label};text-align:right">${keepSeparators(esc(right))}</div>
     <div style="grid-column:1/-1;text-align:center">${center && html`${center} · `}<span style="white-space:nowrap">Page <span class="pageNumber"></span> of <span class="totalPages"></span></span></div>
   </div>`.toString();
 }

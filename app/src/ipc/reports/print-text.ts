@@ -35,6 +35,16 @@ export function keepPrintTokensTogether(document: string): string {
 export const keepTokensTogetherInPieces = (document: Html): Html =>
   mapMarkup(document, keepPrintTokensTogether);
 
+const LOOSE_SEPARATOR = / ([·-]) (?=\S|$)/g;
+
+/** A line that breaks at a separator begins with it: at a line's end, "Stock -" would read as if something is missing. */
+export const keepSeparators = (content: Html): Html =>
+  mapMarkup(content, (markup) =>
+    markup.search(LOOSE_SEPARATOR) < 0
+      ? markup
+      : replaceInText(markup, (text) => text.replace(LOOSE_SEPARATOR, ' $1\u00a0')),
+  );
+
 const replaceInText = (markup: string, replace: (text: string) => string): string =>
   markup
     .split(NOT_TEXT)

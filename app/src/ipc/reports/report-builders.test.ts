@@ -31,6 +31,15 @@ test('exported metadata holds no absolute path', () => {
     ],
     [harmless, harmless],
     [
+      [
+        'see https://shop.example/a/b?c=/d.',
+        'https://a.example C:\\b',
+        'http://a.example/?p=C:\\b',
+        'http://a.example,/etc/x',
+      ],
+      ['see https://shop.example/a/b?c=/d.', omitted, omitted, omitted],
+    ],
+    [
       { '/a': { b: '/c/d' }, 'C:\\a': 2 },
       { '[absolute path omitted key]': { b: 'd' }, '[absolute path omitted key] 2': 2 },
     ],
@@ -50,6 +59,15 @@ test("a row's metadata is summarised in one redacted line", () => {
     [
       { changes: [{ label: 'Lock', from: false, to: true }, { after: 0 }, { after: 'third' }] },
       'Lock changed from No to Yes. Value changed to 0.',
+    ],
+    [
+      {
+        changes: [
+          { label: 'organisations', before: '[]', after: '[{"name":"A"}]' },
+          { label: 'tag', after: '[new]' },
+        ],
+      },
+      'tag changed to [new].',
     ],
     [{ changes: [null], fileName: 'C:\\x\\a.jpg', sizeBytes: 1536 }, 'a.jpg (2 KB)'],
     [{ fileName: 'a', sizeBytes: 0 }, 'a (1 KB)'],

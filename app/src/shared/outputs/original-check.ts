@@ -1,5 +1,6 @@
 import type { EntityPhotoType } from '../cases/entity-photo.ts';
 import type { BaselineStatus, Comparison, ReadOutcome } from '../custody/custody-observation.ts';
+import { getEvidenceCode } from '../evidence/item-types.ts';
 import { normalizeSha256 } from '../values/hash.ts';
 
 /** Identifies one original within one export. A number and a string are never the same id. */
@@ -35,6 +36,12 @@ export type EvidenceRole = 'primary' | 'attachment' | 'photo';
 
 export const evidenceArtifactId = (evidenceId: number | null | undefined, role: EvidenceRole): string =>
   `evidence:${evidenceId}:${role}`;
+
+/** The item's reference, such as "EV-0007"; '' for an original that belongs to no item. */
+export function evidenceCodeOf(artifactId: ArtifactId): string {
+  const [, id] = /^evidence:(\d+):/.exec(String(artifactId)) ?? [];
+  return id ? getEvidenceCode({ id: Number(id) }) : '';
+}
 
 export const entityPhotoArtifactId = (entityType: EntityPhotoType, entityKey: number | string): string =>
   `entity:${entityType}:${entityKey}:photo`;

@@ -36,6 +36,9 @@ const NEEDS_CARE = /[^\t\n\r !#-%(-;=?-~]/;
 /** The Unicode blocks of right-to-left scripts, and the right-to-left mark. */
 const RIGHT_TO_LEFT =
   /[\u0590-\u08ff\u200f\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
+/** Such a name reads from the left even if it begins in Arabic: its number stays first, and its extension last. */
+const FILE_NAME = /\.[a-z0-9]{1,8}$/i;
+const LEFT_TO_RIGHT_ISOLATE = '\u2066';
 const FIRST_STRONG_ISOLATE = '\u2068';
 const POP_DIRECTIONAL_ISOLATE = '\u2069';
 
@@ -119,5 +122,8 @@ function escapeValue(value: Content): string {
  */
 function isolate(text: string): string {
   if (!RIGHT_TO_LEFT.test(text)) return text;
-  return text.replace(/[^\r\n]+/g, `${FIRST_STRONG_ISOLATE}$&${POP_DIRECTIONAL_ISOLATE}`);
+  return text.replace(/[^\r\n]+/g, (line) => {
+    const start = FILE_NAME.test(line) ? LEFT_TO_RIGHT_ISOLATE : FIRST_STRONG_ISOLATE;
+    return `${start}${line}${POP_DIRECTIONAL_ISOLATE}`;
+  });
 }

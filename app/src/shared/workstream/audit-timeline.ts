@@ -119,3 +119,15 @@ export function readAuditMetadata({
     return {};
   }
 }
+
+/** Whether a changed value is a list or a record, also as JSON text. Nobody can read it; the row's message names it. */
+export function isStructuredAuditValue(value: unknown): boolean {
+  if (typeof value !== 'string') return typeof value === 'object' && value !== null;
+  if (!/^\s*[[{]/.test(value)) return false;
+  try {
+    JSON.parse(value);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -154,13 +154,16 @@ test('a name or a content that the case has already is imported only on request'
     [['Cancel'], [], [], 'cancelled'],
     [['Skip Duplicates', 'Skip'], ['new'], ['OLD', 'twin', 'NEW']],
     [['Import Anyway', 'Import Anyway'], ['OLD', 'twin', 'new'], ['NEW']],
-    [['Skip'], ['new'], ['OLD', 'twin', 'NEW']],
+    [['Skip', 'Skip'], ['new'], ['OLD', 'twin', 'NEW']],
+    [['Skip All'], ['new'], ['OLD', 'twin', 'NEW']],
   ];
   for (const [answers, added, skipped, reason] of cases) {
     const { source, run, imported } = openCase({}, ...answers);
     await run([source('old')]);
     const paths = [source('b/OLD'), source('twin', 'old'), source('new'), source('b/NEW')];
-    const result = await run(paths, { promptOnDuplicateNames: answers[0] !== 'Skip' });
+    const result = await run(paths, {
+      promptOnDuplicateNames: !answers[0]?.startsWith('Skip') || answers[0] === 'Skip Duplicates',
+    });
     assert.deepEqual([imported().slice(1), result.skipped, result.reason], [added, skipped, reason]);
   }
 });

@@ -259,8 +259,12 @@ async function isCopyWanted({ target, tally, prompts }: ImportRun, file: Selecte
     return false;
   }
   const twin = target.db.findEvidenceNameByHash(target.caseId, copy.sha256);
-  if (twin === undefined || (await prompts.askAboutSameContent(twin, file.originalName, copy.sha256)))
-    return true;
+  if (twin === undefined) return true;
+  if (!tally.skipsSameContent) {
+    const choice = await prompts.askAboutSameContent(twin, file.originalName, copy.sha256);
+    if (choice === 'import') return true;
+    tally.skipsSameContent = choice === 'skipAll';
+  }
   tally.skipped.push(file.originalName);
   return false;
 }

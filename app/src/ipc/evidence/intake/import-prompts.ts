@@ -1,5 +1,6 @@
 /** The system message boxes of an import. */
 import type { BlockedImport } from '../../../shared/evidence/import-result.ts';
+import { shortenMiddle } from '../../../shared/text.ts';
 import type { Shell } from '../../../shell/shell.ts';
 
 /** A system box can't scroll: with every name of a large selection its buttons would be off the screen. */
@@ -8,14 +9,18 @@ const MAX_LISTED_NAMES = 15;
 export interface ImportPrompts {
   showBlockedFiles(blocked: readonly BlockedImport[], limitBytes: number): Promise<void>;
   askAboutDuplicateNames(names: readonly string[]): Promise<'import' | 'skip' | 'cancel'>;
-  /** Returns whether to import the file although the case has one with the same content. */
-  askAboutSameContent(existingName: string, newName: string, sha256: string): Promise<boolean>;
+  /** `skipAll` also answers for the rest of the import. */
+  askAboutSameContent(
+    existingName: string,
+    newName: string,
+    sha256: string,
+  ): Promise<'import' | 'skip' | 'skipAll'>;
 }
 
 export const createImportPrompts = (shell: Pick<Shell, 'dialogs' | 'windows'>): ImportPrompts => ({
   async showBlockedFiles(blocked, limitBytes) {
     const files = blocked.map(
-      ({ originalName, sizeBytes }) => `• ${originalName} (${formatBytesShort(sizeBytes)})`,
+      ({ originalName, sizeBytes }) => `• ${shortenMiddle(originalName)} (${formatBytesShort(sizeBytes)})`,
     );
     await shell.dialogs.showMessageBox({
       type: 'warning',
@@ -32,7 +37,7 @@ export const createImportPrompts = (shell: Pick<Shell, 'dialogs' | 'windows'>): 
     const pressed = await shell.dialogs.showMessageBox({
       type: 'warning',
       title: 'Possible Duplicate Files',
-      message: `The following file(s) appear to already exist in this case:\n\n${shortened(names).join(', ')}\n\nDo you want to import them anyway?`,
+      message: `The following file(s) appear to already exist in this case:\n\n${shortened(names.map(shortenMiddle)).join(', ')}\n\nDo you want to import them anyway?`,
       buttons: ['Import Anyway', 'Skip Duplicates', 'Cancel'],
       defaultId: 0,
       cancelId: 2,
@@ -46,14 +51,14 @@ export const createImportPrompts = (shell: Pick<Shell, 'dialogs' | 'windows'>): 
         type: 'warning',
         title: 'Duplicate File Detected',
         message: 'A file with identical content already exists in this case.',
-        detail: `Existing: ${existingName}\nNew: ${newName}\n\nSHA-256: ${sha256.slice(0, 32)}...`,
-        buttons: ['Import Anyway', 'Skip'],
+        detail: `Existing: ${shortenMiddle(existingName)}\nNew: ${shortenMiddle(newName)}\n\nSHA-256: ${sha256.slice(0, 32)}...`,
+        buttons: ['Import Anyway', 'Skip', 'Skip All'],
         defaultId: 1,
         cancelId: 1,
       },
       shell.windows[0],
     );
-    return pressed === 0;
+    return (['import', 'skip', 'skipAll'] as const)[pressed] ?? 'skip';
   },
 });
 

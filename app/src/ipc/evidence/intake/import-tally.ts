@@ -21,6 +21,8 @@ export interface ImportTally {
   readonly skipped: string[];
   readonly blocked: BlockedImport[];
   readonly unavailable: SelectedFile[];
+  /** Set once the user has answered for all further files whose content the case has already. */
+  skipsSameContent?: boolean;
   interruption?: Interruption;
   cleanupIncomplete?: boolean;
   isCaseActivated?: boolean;

@@ -1,5 +1,6 @@
 import type { Stats } from 'node:fs';
 import { basename } from 'node:path';
+import { PRIMARY_INTAKE_MESSAGE } from '../../../db/custody/baseline-records.ts';
 import type { ImportedFile } from '../../../shared/evidence/import-result.ts';
 import type { StoredOriginal } from '../../../utils/files/index.ts';
 import type { ImportTarget } from './import-target.ts';
@@ -38,7 +39,7 @@ export function registerImportedFile(
     category: 'Intake',
     caseId,
     actor,
-    message: 'Original file accepted by verified intake',
+    message: PRIMARY_INTAKE_MESSAGE,
     meta: { evidenceId: id, filePath: path, sha256, sizeBytes, verifiedIntake },
   });
   return { id, originalName, storedName, path };

@@ -1,7 +1,7 @@
 import { isAbsolute, resolve } from 'node:path';
 import { createIntegrityResult, type IntegrityFacts } from '../../../shared/custody/integrity-result.ts';
 import { QelError } from '../../../shared/errors.ts';
-import type { ExportOriginalCheck } from '../../../shared/outputs/original-check.ts';
+import { type ExportOriginalCheck, evidenceCodeOf } from '../../../shared/outputs/original-check.ts';
 import { isId } from '../../../shared/values/read.ts';
 import type { ExportOriginalDescriptor, SelectionPolicy } from './capture-types.ts';
 
@@ -82,11 +82,31 @@ export function policyRefusal(check?: ExportOriginalCheck): QelError {
   return new QelError('EXPORT_ORIGINAL_POLICY_REFUSED', check ? `${refusal} ${faultOf(check)}` : refusal);
 }
 
+/** An original for which an output is refused, with a sentence that says what is wrong with it. */
+export interface RefusedOriginal extends Pick<ExportOriginalCheck, 'artifactId' | 'role'> {
+  readonly displayName?: string | null | undefined;
+  readonly fault: string;
+}
+
+export const NO_VALID_HASH = 'It has no valid recorded hash.';
+const MAX_LISTED = 50;
+
+/** The end of a refusal's message, because the page shows nothing else: "EV-0003 Phone (photo): It does not match…" */
+export function listRefused(refused: readonly RefusedOriginal[]): string {
+  const lines = refused.slice(0, MAX_LISTED).map(({ artifactId, displayName, role, fault }) => {
+    const name = [evidenceCodeOf(artifactId), displayName || artifactId].filter(Boolean).join(' ');
+    return `${name}${role === 'primary' ? '' : ` (${role})`}: ${fault}`;
+  });
+  const more = refused.length - lines.length;
+  return [...lines, ...(more > 0 ? [`And ${more} more.`] : [])].join(' ');
+}
+
 /** What is wrong with an original that no policy admits, as a sentence for the user. */
-export function faultOf({ readOutcome, comparison }: ExportOriginalCheck): string {
+export function faultOf({
+  readOutcome,
+  comparison,
+}: Pick<ExportOriginalCheck, 'readOutcome' | 'comparison'>): string {
   if (readOutcome === 'missing') return 'Its stored file is missing.';
   if (readOutcome !== 'read') return 'Its stored file could not be read.';
-  return comparison === 'mismatch'
-    ? 'It does not match its recorded hash.'
-    : 'It has no valid recorded hash.';
+  return comparison === 'mismatch' ? 'It does not match its recorded hash.' : NO_VALID_HASH;
 }

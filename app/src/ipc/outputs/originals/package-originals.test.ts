@@ -42,18 +42,20 @@ test('a payload original is checked by its copy, and read from that copy afterwa
 });
 
 test('one bad original refuses the package, as early as it can be known', async (t) => {
-  const [PACKAGE, CUSTODY] = [
-    /The package requires.*Review a.txt\.$/,
-    /The custody report requires.*Review a.txt\.$/,
+  const [INVALID, CUSTODY, MISSING, CHANGED] = [
+    /EV-0001 a\.txt: It has no valid recorded hash\.$/,
+    /EV-0001 a\.txt: Its custody report requires a recorded hash\.$/,
+    /EV-0001 a\.txt: Its stored file is missing\.$/,
+    /EV-0001 a\.txt: It does not match its recorded hash\.$/,
   ];
   const rows = [
-    { row: { sha256_hash: 'nonsense' }, refusal: PACKAGE, isEarly: true },
+    { row: { sha256_hash: 'nonsense' }, refusal: INVALID, isEarly: true },
     { row: { sha256_hash: null }, isStrict: true, refusal: CUSTODY, isEarly: true },
-    { isMissing: true, isPayload: true, isStrict: true, refusal: PACKAGE, isEarly: true },
-    { isMissing: true, isStrict: true, refusal: PACKAGE },
-    { row: { sha256_hash: hashOf('other') }, refusal: PACKAGE },
-    { row: { sha256_hash: hashOf('other') }, isPayload: true, refusal: PACKAGE },
-    { row: { sha256_hash: hashOf('other') }, isPayload: true, isStrict: true, refusal: CUSTODY },
+    { isMissing: true, isPayload: true, isStrict: true, refusal: MISSING, isEarly: true },
+    { isMissing: true, isStrict: true, refusal: MISSING },
+    { row: { sha256_hash: hashOf('other') }, refusal: CHANGED },
+    { row: { sha256_hash: hashOf('other') }, isPayload: true, refusal: CHANGED },
+    { row: { sha256_hash: hashOf('other') }, isPayload: true, isStrict: true, refusal: CHANGED },
   ];
   for (const { row, isMissing, isPayload, isStrict, refusal, isEarly } of rows) {
     const ws = openOriginalsWorkspace(t);

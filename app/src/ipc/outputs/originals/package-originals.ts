@@ -22,7 +22,14 @@ import { isByteCount } from '../entries/expected-entries.ts';
 import type { ExportChecks } from '../export-guard.ts';
 import type { ExportOriginalDescriptor, OriginalSnapshot } from './capture-types.ts';
 import { captureExportOriginals } from './export-original-snapshots.ts';
-import { describeOriginalRead, isAdmitted } from './original-checks.ts';
+import {
+  describeOriginalRead,
+  faultOf,
+  isAdmitted,
+  listRefused,
+  NO_VALID_HASH,
+  type RefusedOriginal,
+} from './original-checks.ts';
 import {
   createPackageCapture,
   type PackageCapture,
@@ -83,36 +90,44 @@ export interface PackageOriginals {
     copied: Pick<CopiedFile, 'hash' | 'sizeBytes'>,
     copy: PayloadCopy,
   ): ExportOriginalCheck | null;
+  /**
+   * For the failure of a package. If a copy was refused, checks the originals that were not copied yet, too, and throws
+   * one refusal that names them all. Otherwise throws the error again.
+   */
+  completeRefusal(error: unknown): Promise<never>;
   /** Throws for a payload original that has not been copied yet. */
   snapshotFor(path: string): OriginalSnapshot & { readonly privatePath: string };
   assertCurrent(): void;
 }
 
-type Named = Pick<ExportOriginalDescriptor, 'artifactId' | 'displayName'>;
-
 const keyOf = (path: string): string => targetPathKey(resolve(path));
-const review = ({ displayName, artifactId }: Named): string => `Review ${displayName || artifactId}.`;
 
-const packageRefusal = (original: Named, cause?: unknown) =>
+const packageRefusal = (refused: readonly RefusedOriginal[]) =>
   new QelError(
     'PACKAGE_ORIGINAL_REFUSED',
-    `The package requires readable originals that match their recorded baselines, or genuinely absent legacy baselines. ${review(original)}`,
-    { cause },
+    `The package requires readable originals that match their recorded baselines, or genuinely absent legacy baselines. ${listRefused(refused)}`,
   );
 
-const custodyRefusal = (original: Named) =>
-  new QelError(
-    'QEL_REPORT_INTEGRITY_REFUSED',
-    `The custody report requires matching originals for every attached file and photo. ${review(original)}`,
-  );
+/** Refuses all originals in which the check finds a fault, in one message. */
+function refuseFaulty<Original extends Omit<RefusedOriginal, 'fault'>>(
+  originals: readonly Original[],
+  findFault: (original: Original) => string | null,
+): void {
+  const refused = originals.flatMap((original) => {
+    const fault = findFault(original);
+    return fault ? { ...original, fault } : [];
+  });
+  if (refused.length) throw packageRefusal(refused);
+}
 
 export async function capturePackageOriginals(request: PackageOriginalsRequest): Promise<PackageOriginals> {
   const { caseId, inventory, retainedDescriptors = [], estimatedOutputBytes } = request;
   const descriptors = [...inventory.descriptors, ...structuredClone(retainedDescriptors)];
   const entries = listEntries(inventory, retainedDescriptors, caseId);
   const rules = createAdmissionRules(entries, request.strictEvidenceIds);
+  refuseFaulty(descriptors, rules.faultOfBaseline);
   const qualifications = descriptors
-    .filter(rules.needsQualification)
+    .filter((original) => baselineStatus(original) === 'absent')
     .map(({ artifactId }) => ({ artifactId, reason: 'baseline_absent' as const }));
 
   await nextTurn(); // Both halves take long in a large case.
@@ -122,24 +137,28 @@ export async function capturePackageOriginals(request: PackageOriginalsRequest):
     typeof estimatedOutputBytes === 'number' ? estimatedOutputBytes : estimatedOutputBytes(inPlace);
   if (!isByteCount(estimate)) throw new TypeError('The package staging estimate is invalid.');
 
-  const capture = await captureExportOriginals({
-    descriptors: inPlace,
+  const checks = {
     captureFailurePolicy: 'inventory_source_failures',
-    privateCopy: reportPreviewCopy('qualified_package'),
-    estimatedOutputBytes: estimate,
     signal: request.signal,
     operationId: request.operationId,
     revalidate: request.revalidate,
     assertCurrent: inventory.assertCurrent,
+  } as const;
+  const capture = await captureExportOriginals({
+    ...checks,
+    descriptors: inPlace,
+    privateCopy: reportPreviewCopy('qualified_package'),
+    estimatedOutputBytes: estimate,
   });
   try {
-    for (const check of capture.results) rules.assertAdmitted(check);
+    refuseFaulty(capture.results, rules.faultOfCheck);
   } catch (error) {
     const { cleanupIncomplete } = await capture.dispose();
     throw markFailure(error, cleanupIncomplete ? { cleanupIncomplete } : {});
   }
 
   const copied = new Map<ArtifactId, PayloadOriginal>();
+  const refusedCopies = new Map<ArtifactId, RefusedOriginal>();
   const captures = createPackageCapture(capture, descriptors, copied);
   const inPlaceChecks = new Map(capture.results.map((check) => [check.artifactId, check]));
   const bySource = new Map(
@@ -167,9 +186,12 @@ export async function capturePackageOriginals(request: PackageOriginalsRequest):
     const check = describeCopy(original, read, capture.operation.id);
     const isSame =
       check?.observedHash === earlier?.observedHash && check?.observedSize === earlier?.observedSize;
-    if (!check || (earlier && !isSame)) throw rules.refusal(original);
-    rules.assertAdmitted(check);
-    return earlier ?? check;
+    const hasChanged = !check || (earlier && !isSame);
+    const fault = hasChanged ? 'It changed during the export.' : rules.faultOfCheck(check);
+    if (!fault && check) return earlier ?? check;
+    const refused = { ...original, fault: fault ?? '' };
+    refusedCopies.set(original.artifactId, refused);
+    throw packageRefusal([refused]);
   }
 
   return Object.freeze({
@@ -197,6 +219,24 @@ export async function capturePackageOriginals(request: PackageOriginalsRequest):
         copied.set(check.artifactId, { check, copy });
       }
       return checks[0] ?? null;
+    },
+    async completeRefusal(error) {
+      if (!refusedCopies.size) throw error;
+      const rest = await captureExportOriginals({
+        ...checks,
+        descriptors: [...payloads.values()]
+          .flat()
+          .filter(({ artifactId }) => !copied.has(artifactId) && !refusedCopies.has(artifactId)),
+        privateCopy: () => false,
+        estimatedOutputBytes: 0,
+      });
+      await rest.dispose();
+      const found = new Map(rest.results.map((check) => [check.artifactId, rules.faultOfCheck(check)]));
+      refuseFaulty(
+        descriptors,
+        ({ artifactId }) => refusedCopies.get(artifactId)?.fault ?? found.get(artifactId) ?? null,
+      );
+      throw error;
     },
     assertCurrent() {
       inventory.assertCurrent();
@@ -255,24 +295,24 @@ function createAdmissionRules(
   const strict = new Set(
     entries.filter(({ evidenceId }) => strictItems.has(evidenceId)).map(({ artifactId }) => artifactId),
   );
-  const refusal = (original: Named) =>
-    strict.has(original.artifactId) ? custodyRefusal(original) : packageRefusal(original);
   return {
-    refusal,
-    /** Judges by the recorded baseline alone. Throws for an original that could never pass. */
-    needsQualification(original: ExportOriginalDescriptor): boolean {
-      const { status } = createIntegrityResult({ baseline: original.baseline }).baseline;
-      if (status === 'valid') return false;
-      if (status === 'absent' && !strict.has(original.artifactId)) return true;
-      throw refusal(original);
+    /** Judges by the recorded baseline alone: with such a fault, no check could admit the original. */
+    faultOfBaseline(original: ExportOriginalDescriptor): string | null {
+      const status = baselineStatus(original);
+      if (status === 'absent') return strict.has(original.artifactId) ? CUSTODY_NEEDS_HASH : null;
+      return status === 'valid' ? null : NO_VALID_HASH;
     },
-    assertAdmitted(check: ExportOriginalCheck): void {
-      if (check.readOutcome !== 'read') throw packageRefusal(check);
+    faultOfCheck(check: ExportOriginalCheck): string | null {
       const policy = strict.has(check.artifactId) ? 'strict_match' : 'qualified_baseline_absent';
-      if (!isAdmitted(check, policy)) throw refusal(check);
+      return isAdmitted(check, policy) ? null : faultOf(check);
     },
   };
 }
+
+const CUSTODY_NEEDS_HASH = 'Its custody report requires a recorded hash.';
+
+const baselineStatus = ({ baseline }: ExportOriginalDescriptor) =>
+  createIntegrityResult({ baseline }).baseline.status;
 
 /** `payloads` is keyed by source file, since one file can be the original of several records. */
 async function splitOriginals(
@@ -282,27 +322,32 @@ async function splitOriginals(
   const payloadKeys = new Set(payloadSources.map(keyOf));
   const payloads = new Map<string, ExportOriginalDescriptor[]>();
   const inPlace: ExportOriginalDescriptor[] = [];
+  const refused: RefusedOriginal[] = [];
   let payloadBytes = 0;
   await checkEachInChunks(descriptors, (original) => {
     const key = original.sourcePath && keyOf(original.sourcePath);
     if (!key || !payloadKeys.has(key)) return inPlace.push(original);
     const earlier = payloads.get(key);
     if (earlier) return earlier.push(original);
-    payloadBytes += sizeOfSource(original);
+    const source = findSource(original);
+    if (typeof source === 'string') return refused.push({ ...original, fault: source });
+    payloadBytes += Number(source.stamp?.size);
     return payloads.set(key, [original]);
   });
+  if (refused.length) throw packageRefusal(refused);
   return { payloads, inPlace, payloadBytes };
 }
 
-function sizeOfSource(original: ExportOriginalDescriptor): number {
-  let source: ReturnType<typeof inspectSource>;
+/** Returns what is wrong with a file that isn't there. */
+function findSource({ sourcePath }: ExportOriginalDescriptor): FileIdentityRecord | string {
+  const faultAfter = (readOutcome: ExportOriginalCheck['readOutcome']) =>
+    faultOf({ readOutcome, comparison: 'not_checked' });
   try {
-    source = inspectSource(original.sourcePath, false);
-  } catch (cause) {
-    throw packageRefusal(original, cause);
+    const source = inspectSource(sourcePath, false);
+    return typeof source === 'string' ? faultAfter(source) : source;
+  } catch {
+    return faultAfter('unreadable');
   }
-  if (typeof source === 'string') throw packageRefusal(original);
-  return Number(source.stamp?.size);
 }
 
 type CopyRead = Omit<PayloadCopy, 'destPath'> & { readonly hash: string; readonly size: number };

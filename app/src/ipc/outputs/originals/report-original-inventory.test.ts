@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { PRIMARY_INTAKE_MESSAGE } from '../../../db/custody/baseline-records.ts';
 import { ENTITY_PHOTO_RELOCATION_MESSAGE } from '../../../db/custody/entity-photo-relocations.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import { buildReportOriginalInventory, type InventoryRequest } from './report-original-inventory.ts';
@@ -115,6 +116,28 @@ test('the guard passes unrelated writes, and refuses a change of a selected row 
     change();
     assert.throws(assertCurrent, { code: 'REPORT_ORIGINAL_ASSOCIATION_CHANGED' });
   }
+});
+
+test("a file's baseline comes from its intake only while it is the hash recorded there", async (t) => {
+  const workspace = openOriginalsWorkspace(t);
+  const ids = ['a', 'b', 'c'].map((name) => workspace.addFile(name));
+  for (const [evidenceId, sha256] of [
+    [ids[0], hashOf('a')],
+    [ids[1], hashOf('other')],
+  ]) {
+    const [now, sizeBytes] = [isoNow(), 1];
+    const verifiedIntake = {
+      ...{ version: 1, sha256, sizeBytes, startedAt: now, completedAt: now },
+      ...{ operationId: 'intake', sourceKind: 'selected_source_file' },
+    };
+    const meta = { evidenceId, filePath: '/old/name', sha256, sizeBytes, verifiedIntake };
+    audit(workspace, 'Intake', PRIMARY_INTAKE_MESSAGE, meta);
+  }
+  const { entries } = await inventoryOf(workspace);
+  assert.deepEqual(
+    entries.map(({ baseline }) => baseline.origin),
+    ['verified_intake', 'recorded_origin_unknown', 'recorded_origin_unknown'],
+  );
 });
 
 test("a party's baseline is only as good as its history", async (t) => {

@@ -67,6 +67,13 @@ test('each policy admits and renders its own originals', async (t) => {
     ['an image file', (one) => one.addFile('a.png'), 'shown', omitted, 'shown'],
     ['a document', (one) => one.addFile('a.pdf'), omitted, omitted, omitted],
     ['a photo', photo('fine'), 'shown', 'shown', 'shown'],
+    [
+      'an undecodable image file',
+      (one) => one.addFile('a.png', {}, 'broken'),
+      'decoder_failed',
+      omitted,
+      'decoder_failed',
+    ],
     ['an undecodable photo', photo('broken'), 'decoder_failed', refused, refused],
     [
       'a changed image',
@@ -97,18 +104,22 @@ test('each policy admits and renders its own originals', async (t) => {
   }
 });
 
-test('a refusal names the first five originals and what is wrong with each', async (t) => {
+test('a refusal names the originals and what is wrong with each', async (t) => {
   const workspace = openOriginalsWorkspace(t);
   workspace.addFile('fine.png');
   workspace.addFile('gone.txt', { path: null });
-  for (const name of ['a', 'b', 'c', 'd', 'e']) workspace.addFile(name, { sha256_hash: hashOf('') });
+  for (let number = 1; number <= 50; number++) workspace.addFile(`${number}`, { sha256_hash: hashOf('') });
   await assert.rejects(
     prepare(workspace, 'strict_coc'),
-    /results\. gone\.txt \(primary\): Its stored file is missing\. a \(primary\): It does not match its recorded hash\. b .* d \(.*\. And 1 more\.$/,
+    /results\. EV-0002 gone\.txt: Its stored file is missing\. EV-0003 1: It does not match its recorded hash\. EV-0004 .* EV-0051 49: .*\. And 1 more\.$/,
   );
   const other = openOriginalsWorkspace(t);
-  other.addFile('renamed.jpg', {}, 'broken');
-  await assert.rejects(prepare(other, 'qualified_package'), /renamed\.jpg \(primary\): .* a picture\.$/);
+  for (const name of ['Ana', 'Ben'])
+    other.setPhoto('person', other.insert('case_people', { first_name: name }), 'broken');
+  await assert.rejects(
+    prepare(other, 'qualified_package'),
+    /results\. photo\.png \(photo\): .* a picture\. photo\.png \(photo\): .* a picture\.$/,
+  );
 });
 
 test('a change of the case during a conversion is not mistaken for a failed decoder', async (t) => {

@@ -14,7 +14,7 @@ import { forEachBounded } from '../../../utils/bounded-work.ts';
 import { flagsOf, isFileJobAuthorityRefusal, throwIfAborted } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import type { ExportOriginalCapture, ExportOriginalDescriptor, OriginalSnapshot } from './capture-types.ts';
-import { faultOf } from './original-checks.ts';
+import { faultOf, listRefused } from './original-checks.ts';
 import {
   type InventoryEntry,
   isCaptured,
@@ -44,7 +44,6 @@ export interface ReportOriginalPreviews {
 }
 
 const PARALLEL_CONVERSIONS = 4;
-const MAX_LISTED = 5;
 
 const isMatch = ({ readOutcome, comparison }: ExportOriginalCheck): boolean =>
   readOutcome === 'read' && comparison === 'match';
@@ -57,6 +56,10 @@ const ADMITS: Readonly<Record<ReportPolicy, (check: ExportOriginalCheck) => bool
 
 const isRendered = (policy: ReportPolicy, role: string, path: string | null): boolean =>
   role === 'photo' || (policy !== 'strict_coc' && role === 'primary' && supportsPdfImageSource(path ?? ''));
+
+/** A package may hold seized files that no program can show, but not a reference photo that shows nothing. */
+const needsPicture = (policy: ReportPolicy, role: string): boolean =>
+  policy === 'strict_coc' || (policy === 'qualified_package' && role === 'photo');
 
 /** The capture's `privateCopy`: only the originals that the report renders are copied. */
 export const reportPreviewCopy =
@@ -110,14 +113,13 @@ export async function prepareReportOriginalPreviews(
       const { cleanupIncomplete, workerDrainIncomplete } = flagsOf(error);
       if (cleanupIncomplete || workerDrainIncomplete || isFileJobAuthorityRefusal(error)) throw error;
       assertWanted();
+      // A missing program says nothing about the originals.
+      if (policy !== 'warning_report' && codeOf(error) === 'FFMPEG_MISSING') throw error;
       logFor('outputs').warn('A photo could not be converted for a report.', {
         artifactId,
         error: messageOf(error),
       });
       undecodable.add(artifactId);
-      // A missing program says nothing about the originals.
-      if (policy !== 'warning_report')
-        throw codeOf(error) === 'FFMPEG_MISSING' ? error : integrityRefusal(policy, checks());
     }
     assertWanted();
   }
@@ -129,6 +131,9 @@ export async function prepareReportOriginalPreviews(
     forEachBounded(snapshots, (snapshot) => render(snapshot, signal), { concurrency: PARALLEL_CONVERSIONS }),
   );
   inventory.assertCurrent();
+  if (found.some(({ artifactId, role }) => undecodable.has(artifactId) && needsPicture(policy, role))) {
+    throw integrityRefusal(policy, checks());
+  }
   return Object.freeze({ policy, previews, checks: checks() });
 }
 
@@ -181,19 +186,17 @@ function unreadCheck(entry: InventoryEntry): ExportOriginalCheck {
   };
 }
 
-/** The message itself lists the results, because the page shows nothing else of them. */
 function integrityRefusal(policy: ReportPolicy, integrityChecks: readonly ReportOriginalCheck[]): QelError {
   const refusal =
     policy === 'qualified_package'
       ? 'The package report requires readable originals with matching or explicitly qualified baselines. Review the listed integrity results.'
       : 'The custody report requires matching originals for every attached file and photo. Review the listed integrity results.';
-  const results = integrityChecks.flatMap((check) => {
-    const isUndecodable = check.derivativeOutcome === 'decoder_failed';
-    if (!isUndecodable && ADMITS[policy](check)) return [];
-    const fault = isUndecodable ? 'It could not be converted to a picture.' : faultOf(check);
-    return `${check.displayName || check.artifactId} (${check.role}): ${fault}`;
+  const refused = integrityChecks.flatMap((check) => {
+    if (!ADMITS[policy](check)) return { ...check, fault: faultOf(check) };
+    const lacksPicture = check.derivativeOutcome === 'decoder_failed' && needsPicture(policy, check.role);
+    return lacksPicture ? { ...check, fault: 'It could not be converted to a picture.' } : [];
   });
-  const more = results.length > MAX_LISTED ? [`And ${results.length - MAX_LISTED} more.`] : [];
-  const message = [refusal, ...results.slice(0, MAX_LISTED), ...more].join(' ');
-  return new QelError('QEL_REPORT_INTEGRITY_REFUSED', message, { integrityChecks });
+  return new QelError('QEL_REPORT_INTEGRITY_REFUSED', `${refusal} ${listRefused(refused)}`, {
+    integrityChecks,
+  });
 }

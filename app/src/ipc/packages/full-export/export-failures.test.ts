@@ -100,23 +100,23 @@ const FAULTS: [string, (ws: Case, t: TestContext) => unknown, RegExp, object?][]
   [
     'a changed file',
     (ws) => ws.write('C-1/a.txt', 'A.txt'),
-    /Error: The package requires readable originals.*Review a\.txt/,
+    /^Error: The package requires readable originals.* EV-0001 a\.txt: It does not match its recorded hash\.$/,
   ],
   [
     'a changed file that only the report shows',
     (ws) => ws.write('C-1/a.txt', 'A.txt'),
-    /Review a\.txt/,
+    /EV-0001 a\.txt: It does not/,
     { includeFiles: false },
   ],
   [
-    'a changed custody file',
-    (ws) => ws.write('C-1/b.txt', 'B.txt'),
-    /source file for EV-2 .* custody report requires matching/,
+    'changed files, of which the copies show only the first',
+    (ws) => ['a', 'b'].map((name) => ws.write(`C-1/${name}.txt`, 'changed')),
+    /^Error: The package requires .* EV-0001 a\.txt: [^:]*\. EV-0002 b\.txt: It does not match its recorded hash\.$/,
   ],
   [
     'a custody file without baseline',
     (ws) => ws.addFile('c.txt', { item_type: 'evidence_file', sha256_hash: null }),
-    /custody report requires/,
+    /EV-0003 c\.txt: Its custody report requires a recorded hash/,
   ],
   [
     'a broken thumbnail',

@@ -121,7 +121,9 @@ async function buildAndPublish(
 
   const payload = openPayload(workspace.payloadDir, captured, drain);
   const sealed = await timeStage(times, 'reportStageElapsedMs', () =>
-    buildPayload({ ...captured, acknowledgment, payload }, printer.createPdfRenderSession()),
+    buildPayload({ ...captured, acknowledgment, payload }, printer.createPdfRenderSession()).catch(
+      captured.originals.completeRefusal,
+    ),
   );
   const built = { ...captured, ...sealed, ...workspace };
   // A folder gets the same check of its files from its publication.

@@ -139,7 +139,7 @@ test('files print in the order of their ids, each with all of its warnings', (t)
     'Origin: First observed baseline',
     `a.png MISMATCH - 1.5 KB Baseline SHA-256 (immutable): ${hashOf('b')} Current SHA-256 (report generation): ${HASH}`,
     'WARNING: Fresh SHA-256 mismatch',
-    'WARNING: Integrity mismatch flagged on Jan 05, 2026, 12:00:00',
+    'WARNING: Integrity mismatch flagged on Jan 05, 2026, 12:00 -',
     'twelfth.txt',
     'last.txt - 1.5 KB Hash pending',
     'EV-0001 a.png Video (VID) Not tracked',

@@ -88,7 +88,8 @@ export function summarizeChecks(
     integrityMismatchCount: mismatched.size,
     unverifiedEvidenceCount: unverified.length,
   };
-  const hasWarnings = mismatched.size > 0 || checks.some(hasFailed);
+  // A picture that no program can show says nothing about its integrity.
+  const hasWarnings = mismatched.size > 0 || checks.some(({ comparison }) => comparison !== 'match');
   return { checks, fileEntries, missingEvidence, evidencePhotos, previewFailures, counts, hasWarnings };
 }
 

@@ -1,6 +1,6 @@
 import { basename, extname, posix } from 'node:path';
 import type { EvidenceItem } from '../../../../shared/cases/evidence-item.ts';
-import { isFileBackedEvidence } from '../../../../shared/evidence/item-types.ts';
+import { getEvidenceCode, isFileBackedEvidence } from '../../../../shared/evidence/item-types.ts';
 import {
   buildCustodyPdfHtml,
   type CustodyReport,
@@ -41,13 +41,14 @@ export const custodyItems: PackagePart = {
       // The originals come first: the report shows the photo from its checked copy.
       await copyOriginalsOf(build, item);
       await writeReport(build, item, settings).catch(
-        failDocument(labelOf('PDF', item), `COC PDF generation failed for EV-${item.id}.`),
+        failDocument(labelOf('PDF', item), `COC PDF generation failed for ${getEvidenceCode(item)}.`),
       );
     }
   },
 };
 
-const labelOf = (subject: string, { id }: EvidenceItem) => `Chain of Custody ${subject} for EV-${id}`;
+const labelOf = (subject: string, item: EvidenceItem) =>
+  `Chain of Custody ${subject} for ${getEvidenceCode(item)}`;
 
 async function copyOriginalsOf({ payload, contents }: PackageBuild, item: EvidenceItem): Promise<void> {
   const { id: evidenceId, path, imagePath, attachmentPath } = item;

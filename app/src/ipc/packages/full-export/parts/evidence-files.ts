@@ -1,6 +1,6 @@
 import { posix } from 'node:path';
 import type { EvidenceItem } from '../../../../shared/cases/evidence-item.ts';
-import { isStandardFileExportItem } from '../../../../shared/evidence/item-types.ts';
+import { getEvidenceCode, isStandardFileExportItem } from '../../../../shared/evidence/item-types.ts';
 import type { PlannedFile } from '../../../../shared/packages/export-plan.ts';
 import type { EvidenceFileEntry, PackageEntry } from '../../../../shared/packages/manifest.ts';
 import { readText } from '../../../../shared/values/read.ts';
@@ -27,7 +27,7 @@ export const evidenceFiles: PackagePart = {
         item,
         source: item.path,
         relativePath: payload.claimFile(posix.dirname(relativePath), outputName),
-        label: `File intake item ${item.id}`,
+        label: `File intake item ${getEvidenceCode(item)}`,
         allowEmpty: true,
         sizeBytes: item.sizeBytes,
       };

@@ -140,6 +140,6 @@ test('a correction before the events are read, or a changed video, ends a packag
   ws.hooks.onStep = () => {};
   fs.writeFileSync(ws.video.filePath, 'other');
   assert.equal((await ws.save()).ok, true);
-  await assert.rejects(ws.ask({ includeRecon: true }), /Review Gate\.mp4/);
+  await assert.rejects(ws.ask({ includeRecon: true }), /Gate\.mp4 \(/);
   assert.equal(ws.published().length, 2);
 });
