@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
+import { PLACEMENT } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import { MAP_DEFAULT_VIEW } from '../../app/src/shared/maps/fitted-view.ts';
 import { metersBetweenLatLng } from '../../app/src/shared/maps/projection.ts';
 import { passTime, settled } from '../open-app.ts';
@@ -279,6 +280,37 @@ describe('the Incident Map', () => {
     await page.keyboard.press('Enter');
     await settled(page);
     assert.equal(items().length, 1);
+  });
+
+  test('a drawing tool draws on a plan whose settings are open, and the cursor moves the plan', async (t) => {
+    const { lat, lng } = MAP_DEFAULT_VIEW;
+    const centre = { centerLat: lat, centerLng: lng, edgeLat: lat, edgeLng: lng + 0.01 };
+    const source = {
+      sourceOriginalName: 'roof.png',
+      sourceRelativePath: 'map-plans/case-1/p/roof.png',
+      sourceSha256: 'a'.repeat(64),
+      sourceSizeBytes: 9,
+      sourceMime: 'image/png',
+      sourceWidthPx: 4,
+      sourceHeightPx: 3,
+    };
+    const map = await openIncidentMap(t, {
+      prepare(db) {
+        const placement = { ...PLACEMENT, ...centre };
+        db.publishMapPlanRevision(1, { planId: 'p', placement, source, actor: 'Ada' });
+      },
+    });
+    const { page, items } = map;
+    const status = () => page.$eval('#maps-plan-status', ({ textContent }) => textContent ?? '');
+    assert.equal(await page.$eval('#maps-empty-overlay', (notice) => notice.checkVisibility()), false);
+    await page.click('#maps-plan-menu');
+    await map.choose('pin');
+    await map.click([200, 300]);
+    assert.equal(items().length, 1);
+    assert.match(await status(), /Saved$/);
+    await map.choose('select');
+    await map.drag([200, 350], [230, 350]);
+    assert.match(await status(), /Unsaved changes$/);
   });
 
   test('a viewer can look at everything and change nothing', async (t) => {

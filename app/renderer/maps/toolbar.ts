@@ -7,6 +7,7 @@ import { basemap } from './canvas.ts';
 import { finishMapPath, setMapsMode } from './changes.ts';
 import { mapItems, selectedMapItem } from './items.ts';
 import { zoomMap } from './plan/plan-focus.ts';
+import { isPlanViewEnabled, renderedPlan } from './plan/shown-plan.ts';
 import { isEditable, type MapMode, maps, onMapChanged, openBundle } from './state.ts';
 
 /** What the present tool does, for the line at the map's lower edge. */
@@ -45,7 +46,8 @@ function drawToolbar(): void {
   el('maps-selection-summary').textContent = summary();
   el('maps-path-actions').hidden = maps.mode !== 'path';
   el<HTMLButtonElement>('maps-finish-path').disabled = maps.pathPoints.length < 2;
-  el('maps-empty-overlay').hidden = items.length + maps.unstored.size + maps.pathPoints.length > 0;
+  const hasPlan = renderedPlan() !== null && isPlanViewEnabled();
+  el('maps-empty-overlay').hidden = hasPlan || items.length + maps.unstored.size + maps.pathPoints.length > 0;
   const status = isEditable() || maps.mode === 'pan' ? STATUS[maps.mode] : READ_ONLY;
   el('maps-status-strip').textContent = basemap.hasFailed() ? `${status} ${INCOMPLETE_BASEMAP}` : status;
 }
