@@ -282,6 +282,46 @@ describe('the Incident Map', () => {
     assert.equal(items().length, 1);
   });
 
+  test('an unfinished path outlives a refusal and a lock of the workstation, but not its user', async (t) => {
+    const map = await openIncidentMap(t);
+    const { page, items, host } = map;
+    const signInAs = async (role: 'admin' | 'investigator') => {
+      await page.evaluate((as) => pageModules.signInAs(as), role);
+      await map.openCase(1);
+    };
+    await signInAs('admin');
+    await map.choose('path');
+    const corners: Place[] = [
+      [100, 300],
+      [300, 300],
+      [300, 400],
+    ];
+    for (const corner of corners) await map.click(corner);
+    host.hold = () => {
+      throw new Error('Archived cases are read-only. Restore the case before making changes.');
+    };
+    await page.keyboard.press('Enter');
+    await settled(page);
+    assert.match((await newestToast(page)) ?? '', /^Archived cases are read-only/);
+    const isCornerDrawn = await page.$eval('#maps-items', (element) => {
+      const { devicePixelRatio: ratio } = window;
+      const painter = (element as HTMLCanvasElement).getContext('2d');
+      return painter?.getImageData(100 * ratio, 300 * ratio, 1, 1).data[3] !== 0;
+    });
+    assert.ok(isCornerDrawn);
+
+    host.hold = () => undefined;
+    await signInAs('admin');
+    await page.click('#maps-finish-path');
+    await settled(page);
+    assert.equal(items()[0]?.pathPoints.length, 3);
+
+    await map.choose('path');
+    await map.click([200, 200]);
+    await signInAs('investigator');
+    assert.equal(await page.$eval('#maps-path-actions', (actions) => actions.checkVisibility()), false);
+  });
+
   test('a drawing tool draws on a plan whose settings are open, and the cursor moves the plan', async (t) => {
     const { lat, lng } = MAP_DEFAULT_VIEW;
     const centre = { centerLat: lat, centerLng: lng, edgeLat: lat, edgeLng: lng + 0.01 };

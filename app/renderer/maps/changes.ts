@@ -49,8 +49,10 @@ export async function runMapMutation(work: () => Promise<unknown>, failure: stri
   } catch (error) {
     console.error(failure, error);
     if (!currentSession()) return false;
-    const isNowLocked = /unlock the incident map/i.test(hostMessageOf(error));
-    context.showToast(isNowLocked ? 'Unlock the Incident Map before editing.' : failure, 'error');
+    const reason = hostMessageOf(error);
+    const isNowLocked = /unlock the incident map/i.test(reason);
+    const refusal = /^archived cases/i.test(reason) ? reason : failure;
+    context.showToast(isNowLocked ? 'Unlock the Incident Map before editing.' : refusal, 'error');
     refreshCase(); // Another user may have locked the map, or removed the item.
     return false;
   }
@@ -163,7 +165,7 @@ export const createMapShape = (
 
 /** Stores the path that the user has drawn. If the host refuses it, its points stay. */
 export async function finishMapPath(): Promise<void> {
-  const points = maps.pathPoints;
+  const { pathPoints: points, drawing } = maps;
   if (points.length < 2) {
     context.showToast('Add at least two points before finishing the path', 'info');
     return;
@@ -174,7 +176,7 @@ export async function finishMapPath(): Promise<void> {
   const path = { ...first, lat2: last.lat, lng2: last.lng, pathPoints: points };
   const isStored = await addMapItem('path', path);
   if (isStored || maps.mode !== 'path' || maps.pathPoints.length) return;
-  maps.pathPoints = points;
+  Object.assign(maps, { pathPoints: points, drawing });
   drawMap();
 }
 
