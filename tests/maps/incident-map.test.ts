@@ -256,6 +256,7 @@ describe('the Incident Map', () => {
     await page.keyboard.press('Enter');
     await settled(page);
     assert.equal(items()[1]?.fovAngleDeg, 180);
+    assert.match(await page.evaluate(() => document.activeElement?.textContent ?? ''), /^Camera 2/);
 
     await page.focus('#maps-label-input');
     await page.keyboard.press('Delete');

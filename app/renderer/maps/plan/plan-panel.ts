@@ -56,6 +56,7 @@ export const qelMapPlanOverlayUi = Object.freeze({
 
 /** Closing the settings drops what wasn't saved. */
 function togglePanel(): void {
+  if (el('maps-plan-popover').contains(document.activeElement)) button('menu').focus();
   maps.isPlanOpen = !maps.isPlanOpen;
   maps.planDraft = null;
   if (maps.isPlanOpen) maps.selectedItemId = null; // Delete then means the plan.
