@@ -123,7 +123,10 @@ async function buildFrom(sources, forHost) {
     build({
       ...host,
       ...forHost,
-      entryPoints: workers.map((file) => ({ in: file, out: basename(file, '.ts') })),
+      entryPoints: [...workers, 'app/computer-check/check-computer.ts'].map((file) => ({
+        in: file,
+        out: basename(file, '.ts'),
+      })),
       outdir: buildFolder,
     }),
     build({ ...page, format: 'iife', entryPoints: ['app/page-bridge.ts'], outdir: buildFolder }),

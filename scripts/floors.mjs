@@ -21,6 +21,7 @@ const FLOORS = {
   'app/src/updates': [...beside('app/src/updates'), 'app/src/security'],
   'app/src/ipc': ['app/src'],
   'app/main.ts': ['app/src'],
+  'app/computer-check': ['app/src', 'app/computer-check'],
   'app/renderer': [...GROUND, 'app/renderer'],
   'app/verifier': [...GROUND, 'app/verifier', 'app/renderer/page/elements.ts'],
   'app/page-side': [...GROUND, 'app/page-side'],

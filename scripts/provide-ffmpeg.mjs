@@ -1,7 +1,7 @@
 /** On Windows nothing brings FFmpeg, so it is put where the application looks for it. */
 import { spawnSync } from 'node:child_process';
-import { copyFileSync, existsSync, mkdirSync, rmSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { basename, delimiter, dirname, join } from 'node:path';
 
 const PROGRAMS = ['ffmpeg.exe', 'ffprobe.exe'];
 
@@ -23,9 +23,22 @@ export function provideFfmpeg(buildFolder) {
 
 function copyFromComputer(folder) {
   // A fresh installation is not on this process's PATH yet.
-  const links = join(process.env.LOCALAPPDATA ?? '', 'Microsoft', 'WinGet', 'Links');
-  const places = [...(process.env.PATH ?? '').split(delimiter), links].filter(Boolean);
+  const packages = join(process.env.LOCALAPPDATA ?? '', 'Microsoft', 'WinGet', 'Packages');
+  const places = [
+    ...(process.env.PATH ?? '').split(delimiter).filter(Boolean),
+    ...foldersWithFfmpeg(packages),
+  ];
   return places.some((place) => PROGRAMS.every((name) => copyWorking(join(place, name), join(folder, name))));
+}
+
+/** Each package has a folder of its own, with the programs somewhere below. */
+function foldersWithFfmpeg(packages) {
+  if (!existsSync(packages)) return [];
+  const own = readdirSync(packages).filter((name) => name.startsWith('Gyan.FFmpeg'));
+  const files = own.flatMap((name) =>
+    readdirSync(join(packages, name), { recursive: true }).map((file) => join(packages, name, file)),
+  );
+  return files.filter((file) => basename(file) === PROGRAMS[0]).map((file) => dirname(file));
 }
 
 /** Some package managers put a small starter on PATH, which doesn't work from another folder. */

@@ -1,4 +1,7 @@
-/** Builds what has changed and starts the application with the arguments given. */
+/**
+ * Builds what has changed and starts the application with the arguments given. With `--check-computer` first, checks
+ * what the computer does with everything that the application needs of it.
+ */
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { prepare } from './prepare.mjs';
@@ -9,7 +12,9 @@ const { buildFolder, buildProject } = await import('./build.mjs');
 if (process.platform === 'win32') provideFfmpeg(buildFolder);
 await buildProject();
 
-const host = spawn(runtime, [join(buildFolder, 'main.js'), ...process.argv.slice(2)], {
+const isCheck = process.argv[2] === '--check-computer';
+const program = join(buildFolder, isCheck ? 'check-computer.js' : 'main.js');
+const host = spawn(runtime, [program, ...process.argv.slice(isCheck ? 3 : 2)], {
   stdio: 'inherit',
 });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {

@@ -38,7 +38,14 @@ const INSTALLED = 'C:\\Program Files\\Kestrune';
 const IN_PLACE = /Using authoritative shared ProgramData workspace.*Kestrune needs Microsoft Edge/s; // Wine has none.
 const NOT_IN_PLACE = /Kestrune cannot read its installer-managed workspace location/;
 
-/** Packages the application and starts it where it would be installed, without and with the marker of its workspace. */
+/** What the check of a computer tells under Wine, which has no browser and only a PowerShell that says nothing. */
+const CHECKED =
+  /ok .*An encrypted database: opens with its key.*ok .*Writing there: works.*FAILED .*Its start: QEL_BROWSER_MISSING.*ok .*Tidying up/s;
+
+/**
+ * Packages the application and starts it where it would be installed, without and with the marker of its workspace. Then
+ * lets `check.cmd`'s program check the computer.
+ */
 export function checkInstalledStart() {
   const packager = join(root, 'scripts', 'package.mjs');
   const made = execFileSync(process.execPath, [packager, 'windows'], { encoding: 'utf8' }).trim();
@@ -46,8 +53,8 @@ export function checkInstalledStart() {
   const program = join(drive, 'Program Files', 'Kestrune');
   cpSync(made, program, { recursive: true });
   mkdirSync(join(drive, 'ProgramData', 'Kestrune'), { recursive: true });
-  const tells = (expected) => {
-    const start = [`${INSTALLED}\\Kestrune.exe`, `${INSTALLED}\\app\\main.js`];
+  const tells = (expected, script = 'main.js') => {
+    const start = [`${INSTALLED}\\Kestrune.exe`, `${INSTALLED}\\app\\${script}`];
     const { stdout, stderr } = spawnSync(join(root, 'scripts', 'windows-run.sh'), start, {
       env: { ...process.env, KESTRUNE_DRIVE: drive },
       encoding: 'utf8',
@@ -60,7 +67,7 @@ export function checkInstalledStart() {
   try {
     const refuses = tells(NOT_IN_PLACE);
     writeFileSync(join(program, 'qel-workspace-root.txt'), 'C:\\ProgramData\\Kestrune');
-    return tells(IN_PLACE) && refuses;
+    return [tells(IN_PLACE), tells(CHECKED, 'check-computer.js'), refuses].every(Boolean);
   } finally {
     rmSync(drive, { recursive: true });
   }

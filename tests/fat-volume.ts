@@ -2,8 +2,11 @@ import fs, { type BigIntStats, type PathLike, type RmOptions } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import type { TestContext } from 'node:test';
 
+const LIMIT_BYTES = 2 ** 32;
+
 /**
- * Makes files behave as on FAT until the test ends: hard links fail, and a file's id belongs to its directory entry.
+ * Makes files behave as on FAT until the test ends: hard links fail, no file reaches 4 GiB, and a file's id belongs to
+ * its directory entry.
  * A file that is renamed onto another takes over the other's id. Worker threads still see the real ids, so a file
  * that a worker reads must not have been renamed before its identity is compared with the host's.
  */
@@ -33,6 +36,12 @@ export function pretendFatVolume(t: TestContext): void {
   }
   t.mock.method(fs, 'linkSync', (path: PathLike) => {
     throw Object.assign(new Error('EPERM: operation not permitted, link'), { code: 'EPERM', path });
+  });
+  const { truncate } = fs.promises;
+  t.mock.method(fs.promises, 'truncate', async (path: PathLike, length: number) => {
+    if (length >= LIMIT_BYTES)
+      throw Object.assign(new Error('EFBIG: file too large'), { code: 'EFBIG', path });
+    return truncate(path, length);
   });
   t.mock.method(fs, 'rmSync', (path: PathLike, options?: RmOptions) => {
     const file = fileAt(path);

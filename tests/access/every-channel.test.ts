@@ -121,7 +121,7 @@ test('no value that a user sends brings the host down, or shows what is inside i
 
   // A channel without arguments runs whatever the payload is; some end the session, the page or the workspace.
   const asked = Object.values<ChannelTable[string]>(channels).filter(
-    ({ name, toPayload }) => toPayload.length && name !== 'auth:logout',
+    ({ name, toPayload }) => toPayload.length && name !== 'auth:logout' && name !== 'auth:leave',
   );
   const keys = ['username', 'password', ...asked.flatMap(({ toPayload }) => Object.keys(toPayload({})))];
   const values = [

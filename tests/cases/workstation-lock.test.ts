@@ -1,8 +1,14 @@
 import assert from 'node:assert/strict';
+import { truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
+import { newFolder } from '../open-app.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
+
+declare const qelApi: QelApi;
 
 test('what is being written when the workstation locks can be finished afterwards', async (t) => {
   const { environment, lock } = lockableWorkstation();
@@ -38,4 +44,32 @@ test('what is being written when the workstation locks can be finished afterward
   await openCase(page, 'Warehouse');
   await page.click('#ws-tab-comments');
   assert.equal(await textIn('.ws-reply textarea'), 'I ask him on');
+});
+
+test('an import goes on while the workstation is locked, and its user finds the result', async (t) => {
+  const { environment, lock } = lockableWorkstation();
+  const { page, user, answerDialogs } = await openSignedIn(t, { environment });
+  const { accident } = await addSampleCases(page);
+  await openCase(page, 'Forklift');
+  const video = join(newFolder('source'), 'gate.mp4');
+  writeFileSync(video, '');
+  truncateSync(video, 500_000_000); // Large enough to be under way when the lock comes.
+  answerDialogs([video]);
+  await page.click('#nav-intake');
+  await page.click('#intake-drop-zone');
+  await page.waitForSelector('.operation-row');
+  lock();
+  await page.waitForSelector('#auth-error', { visible: true });
+  assert.equal(await page.$('.operation-row'), null);
+  await page.type('#auth-login-pass', user.password);
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(
+    () => /Imported 1 file/.test(document.querySelector('.operation-row')?.textContent ?? ''),
+    { timeout: 60_000 },
+  );
+  const stored = await page.evaluate((id) => qelApi.evidenceList(id), accident);
+  assert.deepEqual(
+    stored.map(({ originalName }) => originalName),
+    ['gate.mp4'],
+  );
 });

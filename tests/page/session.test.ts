@@ -69,6 +69,31 @@ for (const [what, message, answers, end] of ends) {
   });
 }
 
+test('work under way ends with the sign-in of someone else, not with the lock or a wrong password', async (t) => {
+  const work = Promise.withResolvers<object>();
+  const logins = [{ ok: false, error: 'Invalid username or password' }, signedIn({ username: 'bob' })];
+  const answers = openWorkspace({ 'auth:leave': () => work.promise });
+  const host = await openPageWith(t, answers);
+  const { page, asked } = host;
+  await signIn(page, USER);
+  answers['auth:login'] = () => logins.shift();
+  await host.notify('auth:workstationLocked', undefined);
+  await messageOn(page);
+  for (const isLoggedOut of [false, true]) {
+    await page.type('#auth-login-pass', 'engine-1843');
+    await page.keyboard.press('Enter');
+    if (isLoggedOut) await page.waitForSelector('#auth-overlay.is-leaving');
+    else
+      await page.waitForFunction(() =>
+        /Invalid/.test(document.getElementById('auth-error')?.textContent ?? ''),
+      );
+    assert.equal(asked.includes('auth:logout'), isLoggedOut);
+  }
+  work.resolve({ ok: true });
+  await settled(page);
+  assert.equal(asked.filter((channel) => channel === 'auth:logout').length, 1);
+});
+
 test('a session whose database does not close leaves only a restart', async (t) => {
   const host = await openPageWith(
     t,

@@ -51,8 +51,14 @@ test('logs and their sessions', async (t) => {
     await page.keyboard.press('Enter');
     await settled(page);
     assert.match(String(await newestToast(page)), /The case is archived\./);
-    assert.equal(await page.$eval(OFFSET, (field) => (field as HTMLInputElement).value), '300');
+    const offset = () => page.$eval(OFFSET, (field) => (field as HTMLInputElement).value);
+    assert.equal(await offset(), '300');
     delete refusals.sourceUpdate;
+    await type(OFFSET, '-');
+    await page.keyboard.press('Enter');
+    await settled(page);
+    assert.match(String(await newestToast(page)), /Enter a number\./);
+    assert.equal(await offset(), '300');
   });
 
   await t.test('a window hides events and says how many', async () => {
@@ -113,10 +119,15 @@ test('logs and their sessions', async (t) => {
       for (const step of ['#nav-cases', '#allcases-tbody [data-case-id="1"]', '#nav-recon'])
         await press(step);
       assert.equal(await textOf('#recon-session-title'), 'Second look');
-      assert.equal(
-        await page.$eval('#recon-tpl-name', (field) => (field as HTMLInputElement).value),
-        'Tills',
-      );
+      const typed = () => page.$eval('#recon-tpl-name', (field) => (field as HTMLInputElement).value);
+      assert.equal(await typed(), 'Tills');
+
+      // Nor does an import that ends meanwhile.
+      choose('yard.csv', DOORS);
+      await page.$eval('.recon-tile[data-cat="access"]', (tile) => (tile as HTMLElement).click());
+      await settled(page);
+      assert.match(await textOf('#recon-source-list'), /yard\.csv/);
+      assert.equal(await typed(), 'Tills');
     },
   );
 

@@ -183,10 +183,32 @@ test('the timeline, its list of events and the clips', async (t) => {
     assert.match(String(await newestToast(page)), /Archived cases are read-only/);
     assert.deepEqual([await pointOf(page, bar), await startField()], [stored, time]);
     await press('[data-qel-action="recon-drawer-close"]');
+  });
+
+  await t.test('a video that doesn’t tell its length keeps the one that was typed', async () => {
+    delete refusals.clipUpdate;
+    db.updateReconClip(1, { durationMs: 0 }, 'Ada');
+    await press('[data-qel-action="recon-pin-clip"][data-clip-id="1"]'); // Reads the clips again.
+    await press('[data-qel-action="recon-show-clip"][data-clip-id="1"]');
+    await press('[data-qel-action="recon-fit"]');
+    await press('#recon-drawer [title="Set start to current playhead"]');
+    const { clipStartAt, clipEndAt } = db.getReconClip(1) ?? {};
+    assert.equal(Date.parse(clipEndAt ?? '') - Date.parse(clipStartAt ?? ''), 10 * MINUTE);
+    await press('[data-qel-action="recon-drawer-close"]');
     await press('#recon-tab-align');
   });
 
   await t.test('everything can be read, in both themes', async () => {
     await inBothThemes(page, async () => assert.deepEqual(await findFlaws(page), []));
+  });
+
+  await t.test('the clock stops when the view is left, also from the first tab', async () => {
+    await press('#recon-tab-sources');
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+    await page.keyboard.press('Space');
+    const playButton = () => page.$eval('#recon-play-btn', (button) => (button as HTMLElement).title);
+    assert.equal(await playButton(), 'Pause');
+    await press('#nav-cases');
+    assert.equal(await playButton(), 'Play');
   });
 });

@@ -49,7 +49,7 @@ test('the Reports', async (t) => {
   });
 
   await t.test('names that read like markup or scripts are printed as they are', async () => {
-    const names = [...HOSTILE_NAMES, 'javascript: injection', 'src = x onclick = y url(z) @import'];
+    const names = [...HOSTILE_NAMES, 'javascript: injection', 'src = x onclick = y -url(z) @import'];
     await page.evaluate(async (all) => {
       for (const [index, name] of all.entries()) {
         const details = { title: name, type: name, investigator: name, classificationCode: 'CONF' };
@@ -157,8 +157,11 @@ test('the Reports', async (t) => {
   await t.test('the end of the session leaves no figure and no name in the page', async () => {
     const textsLeft = () =>
       page.$$eval('#rpt-kpis, #rpt-charts .card-body', (all) => all.map((one) => one.textContent).join(''));
+    answerDialogs(pdf);
+    await page.click('#rpt-export-pdf');
     workstation.lock();
     await page.waitForSelector('#auth-screen-login', { visible: true });
+    assert.doesNotMatch(String(await toasts()), /authenticated/);
     assert.doesNotMatch(await textsLeft(), /\d|onerror/);
     assert.equal(await textOf('#rpt-investigator-select'), 'All');
     await signIn(page, user);

@@ -47,6 +47,10 @@ test('a person is found by half a phone number, also in the case to which a coll
   withColleague(workspace, (db) => db.updateNotes(second, { actor: 'ann', intake: '<i>Call 5551299</i>' }));
   await search(page, '55512');
   assert.deepEqual(await textsOf(page, '#gs-filter-bar > *'), ['All2', 'People1', 'Notes1']);
+  await search(page, '');
+  assert.ok(await page.$('#gs-start:not([hidden])'));
+  await press(page, '[data-filter="notes"]');
+  assert.deepEqual(await textsOf(page, '.gs-card mark'), ['55512']);
   await search(page, 'nobody <i>');
   assert.equal((await textsOf(page, '#gs-none h2'))[0], 'No results for “nobody <i>”');
   assert.equal(await page.$('#gs-filter-bar:not([hidden])'), null);

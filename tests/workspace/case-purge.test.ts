@@ -114,21 +114,31 @@ test('a purge keeps and names files that are not where the files of the case bel
   assert.deepEqual([managedArtifactCount, removedGraphLinkCount, preservedArtifacts.length], [7, 2, 3]);
 });
 
-test('a package on a FAT stick is kept and listed, one on another drive is purged', (t) => {
+test('a package is purged on any drive but a FAT stick, and what has taken its place is kept', (t) => {
   const dataRoot = newFolder('purge');
   const drive = newFolder('drive');
-  const packagePaths = [join(drive, 'case.zip')];
-  writeFileSync(join(drive, 'case.zip'), '');
+  const folder = join(drive, 'folder');
+  mkdirSync(join(folder, 'Files'), { recursive: true });
+  const names = ['case.zip', 'folder/Files/a', 'folder/b'];
+  for (const name of names) writeFileSync(join(drive, name), 'four');
+  const packages = [
+    { file_path: join(drive, 'case.zip'), size_bytes: 4 },
+    { file_path: folder, size_bytes: 8 },
+  ];
   const plan = () => {
     const { entries, preserved } = buildCasePurgeArtifactManifest(
-      { evidenceRows: [], packagePaths, entityPhotoPaths: [], folders: [] },
+      { evidenceRows: [], packages, entityPhotoPaths: [], folders: [] },
       { caseNo: 'CASE-1', dataRoot, evidenceRoot: join(dataRoot, 'evidence') },
     );
-    return [entries.length, preserved.length, readdirSync(drive)];
+    return [entries.length, preserved.map(({ reason }) => reason)];
   };
-  assert.deepEqual(plan(), [1, 0, ['case.zip']]);
+  assert.deepEqual(plan(), [2, []]);
+  for (const name of names.slice(0, 2)) writeFileSync(join(drive, name), 'the user’s own');
+  assert.deepEqual(plan(), [0, ['changed_package', 'changed_package']]);
+  for (const name of names.slice(0, 2)) writeFileSync(join(drive, name), 'four');
   pretendFatVolume(t);
-  assert.deepEqual(plan(), [0, 1, ['case.zip']]);
+  assert.deepEqual(plan(), [0, ['unsafe_path', 'unsafe_path']]);
+  assert.deepEqual(readdirSync(drive), ['case.zip', 'folder']);
 });
 
 test('the audit row of a purge stays small, however many files were kept', () => {

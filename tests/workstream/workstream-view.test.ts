@@ -165,6 +165,23 @@ test('the Workstream view', async (t) => {
     await takeToasts();
   });
 
+  await t.test('a reply to a comment that another user has deleted stays in sight', async () => {
+    await page.evaluate((id) => qelApi.commentsAdd(id, { body: 'Which door?' }), burglary);
+    await openCase(page, 'Warehouse');
+    await press('#nav-comments');
+    await press(action('write-reply'));
+    await page.keyboard.type('The one to the yard');
+    sql('DELETE FROM comments');
+    await press(action('send-reply'));
+    assert.match((await takeToasts()).join(), /^Adding the reply failed/);
+    const replies = () => page.$$eval('#wkst-comments textarea', (all) => all.map(({ value }) => value));
+    assert.deepEqual(await replies(), ['The one to the yard']);
+    assert.match((await texts('#wkst-comments .banner')).join(), /^Another user has deleted this comment/);
+    await assertFlawless();
+    await press(action('close-comment'));
+    assert.deepEqual(await texts('#wkst-comments'), ['No comments yet.']);
+  });
+
   await t.test('a task that was saved is not reported as failed when the reload fails', async () => {
     await press('#nav-tasks');
     sql('ALTER TABLE findings RENAME TO unreadable');

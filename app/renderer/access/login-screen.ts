@@ -7,7 +7,7 @@ import type { SessionLife } from './session-life.ts';
 
 interface Needs
   extends Pick<PageContext, 'api' | 'state'>,
-    Pick<SessionLife, 'setAuthResult' | 'afterAuthSuccess'> {
+    Pick<SessionLife, 'signIn' | 'setAuthResult' | 'afterAuthSuccess'> {
   readonly offerRecoveryRenewal: (password: string) => Promise<void>;
   readonly askForNewPassword: (reason: string, thenRenewsCodes: boolean) => void;
 }
@@ -16,14 +16,14 @@ interface Needs
 export function initLoginScreen(needs: Needs): void {
   const { api, state, setAuthResult, afterAuthSuccess, offerRecoveryRenewal, askForNewPassword } = needs;
 
-  async function signIn(): Promise<void> {
+  async function signInWithPassword(): Promise<void> {
     const username = typedIn('auth-login-user').trim();
     const password = typedIn('auth-login-pass');
     if (!username || !password) {
       const missing = username ? 'auth-login-pass' : 'auth-login-user';
       return showError('Please enter your username and password.', missing);
     }
-    const answer = await api.authLogin({ username, password });
+    const answer = await needs.signIn(() => api.authLogin({ username, password }));
     if (!answer.ok) return showError(answer.error, 'auth-login-pass');
     const { session, dbAutoUnlock } = answer;
     setAuthResult(answer, dbAutoUnlock.error);
@@ -48,7 +48,7 @@ export function initLoginScreen(needs: Needs): void {
     const code = typedIn('auth-rec-code').trim();
     if (!username) return showError('Please enter your username.', 'auth-rec-user');
     if (!code) return showError('Please enter a recovery code.', 'auth-rec-code');
-    const answer = await api.authVerifyRecovery({ username, code });
+    const answer = await needs.signIn(() => api.authVerifyRecovery({ username, code }));
     if (!answer.ok) return showError(answer.error, 'auth-rec-code');
     setAuthResult(answer);
     emptyFields('auth-rec-code');
@@ -59,7 +59,7 @@ export function initLoginScreen(needs: Needs): void {
     'auth-login': (button: HTMLButtonElement) =>
       runAction(button, {
         label: 'Signing in...',
-        work: signIn,
+        work: signInWithPassword,
         failure: 'An unexpected error occurred. Please try again.',
       }),
     'auth-recovery': (button: HTMLButtonElement) =>

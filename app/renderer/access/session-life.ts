@@ -1,4 +1,5 @@
 import type { SignedIn } from '../../src/shared/channels/access.ts';
+import type { Outcome } from '../../src/shared/channels/outcome.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
 import { hostMessageOf } from '../page/host-message.ts';
@@ -12,7 +13,7 @@ import { showError, showScreen } from './auth-view.ts';
 import { askForRestart } from './restart-notice.ts';
 import { trackSessionActivity } from './session-activity.ts';
 
-type Context = Pick<PageContext, 'api' | 'showToast'>;
+type Context = Pick<PageContext, 'api' | 'showToast' | 'operations'>;
 
 const END_MESSAGES = {
   inactive: 'Your session ended after 60 minutes of inactivity. Sign in to continue.',
@@ -26,11 +27,21 @@ const NOT_CLOSED = 'QEL could not safely close the case database. Restart QEL be
 export type SessionLife = ReturnType<typeof createSessionLife>;
 
 /** The life cycle of a session on this page: its start, opening the workspace, and the three ways it ends. */
-export function createSessionLife({ api, showToast }: Context, startup: AuthStartup) {
+export function createSessionLife({ api, showToast, operations }: Context, startup: AuthStartup) {
   /** Why the host couldn't open the case database with the passphrase that this device remembers. */
   let unlockError = '';
   let ending: Promise<void> | undefined;
   let stopTracking = () => {};
+  /** Of the session whose file work still runs while the workstation is locked. */
+  let leftToken = '';
+  /** A sign-in and the end of the session that was left take turns, so that neither meets the other half-way. */
+  let turn: Promise<unknown> = Promise.resolve();
+
+  function takeTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const mine = turn.then(work);
+    turn = mine.catch(() => {});
+    return mine;
+  }
 
   onSessionStart((session) => {
     const onExpired = () => void endInactiveSession('inactive');
@@ -81,10 +92,10 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
     return error;
   }
 
-  async function signOut(): Promise<string> {
-    if (!sessionToken()) return NO_SESSION;
+  async function signOut(token = sessionToken()): Promise<string> {
+    if (!token) return NO_SESSION;
     try {
-      const answer = await api.authLogout(sessionToken());
+      const answer = await api.authLogout(token);
       return answer.ok ? '' : answer.error || SIGN_OUT_FAILED;
     } catch (error) {
       return hostMessageOf(error) || SIGN_OUT_FAILED;
@@ -99,6 +110,34 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
       showScreen('login');
     }
     return error;
+  }
+
+  /** Signs a user in. Unless they return to the session that they have left, that session ends first. */
+  const signIn = <Answer extends Outcome<SignedIn>>(ask: () => Promise<Answer>): Promise<Answer> =>
+    takeTurn(async () => {
+      const answer = await ask();
+      if (answer.ok && answer.hasReturned) leftToken = '';
+      else if (answer.ok) await endLeftSession();
+      return answer;
+    });
+
+  async function endLeftSession(): Promise<void> {
+    const token = leftToken;
+    leftToken = '';
+    if (token && (await signOut(token))) askForRestart(api, 'Session ended', NOT_CLOSED);
+  }
+
+  /** The page gives the session up at once. The host ends it when the requests under way have been answered. */
+  async function leaveSession(): Promise<void> {
+    const token = sessionToken();
+    leftToken = token;
+    clearAuthResult();
+    showScreen('login');
+    showError(END_MESSAGES.workstation_locked);
+    await api.authLeave(token).catch(() => {}); // What went wrong shows when the session is ended.
+    await takeTurn(async () => {
+      if (leftToken === token) await endLeftSession();
+    });
   }
 
   /** Call after a refused request. Returns true if the host had ended the session. */
@@ -121,6 +160,7 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
     stopTracking();
     if (reason === 'workstation_locked') await settleEdits().catch(() => {});
     if (!sessionToken()) return; // The user has signed out meanwhile.
+    if (reason === 'workstation_locked') return void leaveSession();
     const isSafe = (await signOut()) === '';
     clearAuthResult();
     showScreen('login');
@@ -130,7 +170,9 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
 
   async function qelLogout(): Promise<void> {
     const consequence = 'The app will reopen to a clean login screen. Any unsaved changes will be lost.';
-    if (!(await confirmAsync('Sign out of QEL?', consequence))) return;
+    const running = operations.listActive().map((title) => `• ${title}`);
+    const stopped = running.length ? `\n\nThis stops:\n${running.join('\n')}` : '';
+    if (!(await confirmAsync('Sign out of QEL?', `${consequence}${stopped}`))) return;
     await settleEdits().catch(() => {});
     const error = await returnToSignIn();
     if (error) showToast(error, 'error', 12_000);
@@ -140,5 +182,13 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
     }
   }
 
-  return { setAuthResult, afterAuthSuccess, returnToSignIn, endIfGone, endInactiveSession, qelLogout };
+  return {
+    signIn,
+    setAuthResult,
+    afterAuthSuccess,
+    returnToSignIn,
+    endIfGone,
+    endInactiveSession,
+    qelLogout,
+  };
 }

@@ -15,7 +15,7 @@ import { askForRestart } from './restart-notice.ts';
 import { createSessionLife } from './session-life.ts';
 import { initUnlockScreen, showUnlockScreen } from './unlock-screen.ts';
 
-type Context = Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView'>;
+type Context = Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView' | 'operations'>;
 
 const ADVICE =
   'Restart QEL. If that does not help, contact support with the application diagnostic log (app.log).';

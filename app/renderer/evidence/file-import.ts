@@ -121,11 +121,12 @@ async function importNewCaseFiles(caseId: number, paths: readonly string[]): Pro
   });
   try {
     const result = await api.evidenceAddByPaths(caseId, paths, undefined, { asEvidence: false, operationId });
-    if (!isSameSession()) return;
-    operations.step(operationId, { currentStep: 'Refreshing workspace', percent: null });
-    await refreshEvidenceIntakeAfterImport(caseId, result).catch(() =>
-      showToast('Files were added, but the evidence view needed an extra refresh.', 'warning'),
-    );
+    if (isSameSession()) {
+      operations.step(operationId, { currentStep: 'Refreshing workspace', percent: null });
+      await refreshEvidenceIntakeAfterImport(caseId, result).catch(() =>
+        showToast('Files were added, but the evidence view needed an extra refresh.', 'warning'),
+      );
+    }
     endOperation(operationId, importOutcomeOf(result, result.message || 'File import canceled.'));
   } catch (error) {
     if (isCancel(error)) return operations.cancel(operationId, 'File import canceled.');

@@ -1,5 +1,6 @@
 import type { GlobalHeatMapItem } from '../../src/shared/cases/map-records.ts';
 import { getFittedMapViewForItems } from '../../src/shared/maps/fitted-view.ts';
+import { getGlobalHeatPinTitle } from '../../src/shared/maps/heat-filter.ts';
 import {
   createMapFrame,
   type MapFrame,
@@ -8,7 +9,6 @@ import {
   zoomTo,
 } from '../../src/shared/maps/map-frame.ts';
 import { asMapItem } from '../../src/shared/maps/map-items.ts';
-import { getMarker } from '../../src/shared/maps/markers.ts';
 import type { MapView, PixelPoint } from '../../src/shared/maps/projection.ts';
 import { createBasemapLayer } from '../maps/basemap-layer.ts';
 import { drawHeatPins, type HeatPin } from '../maps/drawing/heat.ts';
@@ -150,9 +150,9 @@ function draw(painter: CanvasRenderingContext2D): undefined {
 const pins = new WeakMap<GlobalHeatMapItem, HeatPin>();
 
 function pinOf(item: GlobalHeatMapItem, weight: number): HeatPin {
-  const { id, lat, lng, caseNo, label, iconKey, iconSize } = item;
-  const title = `${caseNo || 'Case'} · ${label || getMarker(iconKey).label}`;
-  const pin = pins.get(item) ?? { ...asMapItem({ lat, lng, label: title, iconKey }, id), iconSize, weight };
+  const { id, lat, lng, iconKey, iconSize } = item;
+  const label = getGlobalHeatPinTitle(item);
+  const pin = pins.get(item) ?? { ...asMapItem({ lat, lng, label, iconKey }, id), iconSize, weight };
   pins.set(item, pin);
   return pin;
 }

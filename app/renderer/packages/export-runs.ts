@@ -97,7 +97,6 @@ async function finishExport(
 ): Promise<void> {
   const isSameSession = followSession();
   const [result] = await Promise.allSettled([request]);
-  if (!isSameSession()) return; // The next user must not be offered this user's export.
   const answer = result.status === 'fulfilled' ? result.value : null;
   const { end, summary, toast, omission, question } =
     result.status === 'fulfilled'
@@ -105,6 +104,7 @@ async function finishExport(
       : failureOutcome(hostMessageOf(result.reason), wording);
 
   operations[end](operationId, summary);
+  if (!isSameSession()) return; // The next user must not be offered this user's export.
   if (toast) showToast(...toast);
   if (omission) showToast(...omission);
   if (question) reveal.offerRevealPromptForPath(answer?.path ?? '', question);

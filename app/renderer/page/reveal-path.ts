@@ -1,7 +1,7 @@
 import { formatActionError } from './action-error.ts';
 import type { PageContext } from './context.ts';
 import { confirmAsync } from './dialogs.ts';
-import { followSession } from './session.ts';
+import { currentSession, followSession } from './session.ts';
 import { whenDbModalIsFree } from './shared-dialog.ts';
 
 let context: Pick<PageContext, 'api' | 'showToast'>;
@@ -36,7 +36,7 @@ async function revealPathWithFeedback(
 
 /** Asks whether to show a file that was just written. Returns whether the user is asked. */
 function offerRevealPromptForPath(path: string, message: string): boolean {
-  if (!path.trim() || isUnsupportedRevealPromptPath(path)) return false;
+  if (!currentSession() || !path.trim() || isUnsupportedRevealPromptPath(path)) return false;
   void askToReveal(path, message);
   return true;
 }

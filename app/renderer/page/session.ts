@@ -18,6 +18,8 @@ export const currentSession = (): PublicSession | null => (isPublished && held ?
 export const currentRole = (): Role | undefined => readRole(currentSession()?.role ?? '');
 /** The acting user's name, as records and the page show it. */
 export const getCurrentUser = (): string => currentSession()?.displayName || 'User';
+/** Whether a user has left this page locked, or was signed out by the host. */
+export const isLocked = (): boolean => !held && lastUser !== '';
 /** For channels that take it in their arguments; '' without a session. */
 export const sessionToken = (): string => held?.token ?? '';
 

@@ -1,5 +1,6 @@
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { el, icon, make } from './elements.ts';
+import { isLocked } from './session.ts';
 
 const ICONS = {
   success: 'circle-check',
@@ -12,6 +13,7 @@ const FADE_MS = 320;
 
 /** Tells the user about an outcome, for a few seconds. */
 export function showToast(message: string, type: keyof typeof ICONS = 'info', duration = 4000): void {
+  if (isLocked()) return; // Work that ends now is shown in File activity when its user returns.
   const text = showHiddenControls(message); // The message may quote a file name.
   const toast = make(
     'div',

@@ -74,6 +74,9 @@ export function closeDrawer(): void {
 /** To be checked after an await, before the drawer is drawn or closed for this content. */
 export const isInDrawer = (content: DrawerContent): boolean => shown === content;
 
+/** To be asked before the drawer opens by itself, for instance after an import: the text would be lost. */
+export const isDrawerTypedIn = (): boolean => shown !== null && isTypedIn;
+
 export function drawDrawer(): void {
   shown?.draw(el('recon-drawer-body'));
 }

@@ -14,6 +14,7 @@ import { runOnce } from '../page/shared-dialog.ts';
 import { getCurrentView, redrawView } from '../page/switch-view.ts';
 import type { ViewEntry } from '../page/view-work.ts';
 import { showBusy } from './busy.ts';
+import { stopPlayback } from './playback/playback.ts';
 import { loadReconSession, storeInSession } from './records.ts';
 import { drawRecon, leaveReconSession, onReconChanged, recon, showTab } from './state.ts';
 
@@ -61,8 +62,10 @@ export async function enter({ isCurrent }: ViewEntry): Promise<void> {
   else leaveSession();
 }
 
-/** Stops playback, and whatever else belongs to a tab. */
-export const leave = (): void => showTab('sources');
+export function leave(): void {
+  stopPlayback(); // The clock also runs on the first tab, which may be shown already.
+  showTab('sources');
+}
 
 function followOpenCase(): void {
   const isOther = context.state.activeCaseId !== shownCaseId;

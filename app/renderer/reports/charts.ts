@@ -42,9 +42,14 @@ interface Axis {
 
 const heightOf = (count: number, { maximum, height }: Axis): number => (count / maximum) * height;
 
+/** Closer than this, the values of two lines would overlap. */
+const ROOM_FOR_VALUE = 13;
+
 /** A line across the plot for each tick, and its value where `valueAt` puts it. */
 const gridLines = (axis: Axis, valueAt: (y: number, value: string) => SVGElement): readonly SVGElement[] =>
   reportCountTicks(axis.maximum).flatMap((tick) => {
+    const toTop = axis.height - heightOf(tick, axis);
+    if (toTop > 0 && toTop < ROOM_FOR_VALUE) return [];
     const y = axis.baseline - heightOf(tick, axis);
     const { left: x1, right: x2 } = axis;
     return [draw('line', { x1, x2, y1: y, y2: y, stroke: 'var(--line)' }), valueAt(y, String(tick))];

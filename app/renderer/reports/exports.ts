@@ -4,6 +4,7 @@ import { isSavedOutput, savedOutputFeedback } from '../outputs/saved-output-feed
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { onMarkup } from '../page/markup.ts';
+import { followSession } from '../page/session.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { captureMiniHeatMap } from './mini-heat-map.ts';
 import {
@@ -32,9 +33,11 @@ export const qelReportExportButtonsUi = Object.freeze({
 type Saved = Awaited<ReturnType<PageContext['api']['reportsExportCsv']>>;
 
 async function tellFailure(format: 'PDF' | 'CSV', save: () => Promise<void>): Promise<void> {
+  const isSameSession = followSession();
   try {
     await save();
   } catch (error) {
+    if (!isSameSession()) return;
     context.showToast(formatActionError(`Exporting the reports ${format}`, error), 'error', 7000);
   }
 }

@@ -46,7 +46,7 @@ ${getReportLogoCss()}
 .card-header { display: flex; justify-content: space-between; margin-bottom: 6px; }
 .card-title { color: #1d4ed8; font-size: 11.5px; text-transform: uppercase; }
 .card img { display: block; max-width: 100%; }
-.rpt-name { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
+.rpt-name { min-width: 0; overflow-x: clip; text-align: left; text-overflow: ellipsis; white-space: nowrap; }
 .rpt-donut, .rpt-investigators { display: grid; grid-template-columns: auto minmax(0, 1fr); gap: 14px; align-items: center; }
 .rpt-donut > img { height: 122px; }
 .rpt-donut > ul { display: grid; grid-template-rows: repeat(8, auto); grid-auto-flow: column; gap: 0 16px; grid-auto-columns: minmax(0, 1fr); }
@@ -142,5 +142,6 @@ function printable(shown: Element, report: Report, map: string): Html {
 function addressOf(chart: SVGElement): string {
   const drawing = new XMLSerializer().serializeToString(chart);
   const styled = drawing.replace('>', `><style>${PRINT_COLOURS}</style>`);
-  return `data:image/svg+xml,${encodeURIComponent(styled)}`;
+  // The host takes "url(" for an address that is to be loaded, also within a name.
+  return `data:image/svg+xml,${encodeURIComponent(styled).replaceAll('(', '%28')}`;
 }

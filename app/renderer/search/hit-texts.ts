@@ -1,11 +1,11 @@
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
-import { excerptAt } from '../../src/shared/text.ts';
+import { excerptAt, searchForm } from '../../src/shared/text.ts';
 import { make } from '../page/elements.ts';
 
 const placeOf = (text: string, query: string, from = 0): number => {
-  const lower = text.toLowerCase();
-  // In a few languages a small letter takes more characters than the capital: the places would not fit.
-  return query && lower.length === text.length ? lower.indexOf(query, from) : -1;
+  const searched = searchForm(text);
+  // A text that isn't composed gets shorter: the places would not fit.
+  return query && searched.length === text.length ? searched.indexOf(query, from) : -1;
 };
 
 /** A piece of a long text that holds the searched words. */

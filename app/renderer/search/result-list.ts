@@ -1,4 +1,5 @@
 import type { GlobalSearchResult, SearchSection } from '../../src/shared/search/search-result.ts';
+import { searchForm } from '../../src/shared/text.ts';
 import { severityBadge } from '../cases/case-state.ts';
 import { el, icon, make } from '../page/elements.ts';
 import { type ListRow, showRows } from '../page/growing-list.ts';
@@ -67,7 +68,7 @@ function rowsOf(
     { key: section, draw: () => headerOf(section, count, count > hits.length ? listed.length : 0) },
     ...listed.map((hit, place) => ({
       key: `${section} ${place}`,
-      draw: () => cardOf(section, hit, place, query.normalize('NFC').toLowerCase(), activeKey),
+      draw: () => cardOf(section, hit, place, searchForm(query), activeKey),
     })),
     ...(more
       ? [{ key: `more ${section}`, draw: () => moreOf(section, `View ${more} more ${label.toLowerCase()}`) }]

@@ -1,4 +1,5 @@
 import type { SearchSection } from '../../src/shared/search/search-result.ts';
+import { excerptAt } from '../../src/shared/text.ts';
 import type { PageContext, PageModule } from '../page/context.ts';
 import { debounce } from '../page/debounce.ts';
 import { el } from '../page/elements.ts';
@@ -10,6 +11,8 @@ import { activeEntityKey, onPanesChanged, openPreview, qelSearchPanes, restorePa
 import { drawFilterBar, drawResults, type Found, type SearchFilter } from './result-list.ts';
 
 const PAUSE_MS = 300;
+/** Someone may have pasted a page. */
+const MAX_SHOWN_QUERY = 120;
 
 let context: Pick<PageContext, 'api'>;
 let found: Found | undefined;
@@ -60,7 +63,10 @@ const typed = (): string => input().value.trim();
 /** The last results stay until the new ones are there. */
 async function runGlobalSearch(): Promise<void> {
   const query = typed();
-  if (!query) return clear();
+  if (!query) {
+    newest.drop();
+    return showState('gs-start'); // The filter buttons stay, and bring the last results back.
+  }
   el('gs-searching').hidden = false;
   await newest.draw(
     context.api.globalSearch(query),
@@ -88,7 +94,7 @@ function drawFound(): void {
   if (!found) return;
   drawFilterBar(found, filter);
   drawList();
-  el('gs-none-query').textContent = found.query;
+  el('gs-none-query').textContent = excerptAt(found.query, 0, MAX_SHOWN_QUERY);
   showState(found.result.counts.total ? 'gs-list' : 'gs-none');
 }
 
@@ -103,7 +109,7 @@ function clear(): void {
   input().value = '';
   el('gs-clear-btn').hidden = true;
   el('gs-filter-bar').hidden = true;
-  el('gs-list').replaceChildren();
+  for (const place of ['gs-filter-bar', 'gs-list', 'gs-none-query']) el(place).replaceChildren();
   showState('gs-start');
 }
 

@@ -6,26 +6,29 @@ import { showRows } from '../page/growing-list.ts';
 import { onMarkup } from '../page/markup.ts';
 import { gateOf } from '../page/role-gates.ts';
 import { actionButton, avatar, orEmptyState } from './entry-parts.ts';
-import { replyControls } from './replies.ts';
+import { dropReplies, repliesToDeleted, replyControls } from './replies.ts';
 import { deleteComment, entryAt } from './workstream-changes.ts';
 import { selectComments, threadsOf } from './workstream-filters.ts';
 
 export const qelCommentThreadUi = Object.freeze({
   init(): void {
     onMarkup('data-bridge-action', {
-      'delete-comment'(button) {
+      async 'delete-comment'(button) {
         const comment = entryAt('comments', button);
-        return comment && deleteComment(comment);
+        if (comment && (await deleteComment(comment))) dropReplies(comment);
       },
     });
   },
 });
 
 export function renderWorkstreamComments(comments: readonly CaseComment[], filter: string): void {
-  const rows = threadsOf(selectComments(comments, filter)).flatMap(({ comment, replies }) => [
-    { key: comment.id, draw: () => buildCommentEl(comment) },
-    ...replies.map((reply) => ({ key: reply.id, draw: () => buildCommentEl(reply, comment) })),
-  ]);
+  const rows = [
+    ...threadsOf(selectComments(comments, filter)).flatMap(({ comment, replies }) => [
+      { key: comment.id, draw: () => buildCommentEl(comment) },
+      ...replies.map((reply) => ({ key: reply.id, draw: () => buildCommentEl(reply, comment) })),
+    ]),
+    ...repliesToDeleted('view', comments),
+  ];
   const none = filter === 'all' ? 'No comments yet.' : 'No comments match the current filter.';
   showRows(el('wkst-comments'), orEmptyState(rows, 'comments', none), { fromEnd: true });
 }

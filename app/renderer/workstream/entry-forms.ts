@@ -45,12 +45,14 @@ export const labelled = (label: string, field: HTMLElement): HTMLElement =>
   make('label', { class: 'field' }, make('span', { class: 'field-label' }, label), field);
 
 /** Keeps the fields, so that their text can be copied, and says why it can't be saved. */
-function markDeleted(form: HTMLElement, noun: string): HTMLElement {
+export function markDeleted(form: HTMLElement, noun: string): HTMLElement {
   if (form.querySelector('.banner')) return form;
   for (const button of form.querySelectorAll('button')) button.remove();
   const reason = `Another user has deleted this ${noun}, so your changes can't be saved. Copy what you want to keep.`;
   form.prepend(make('p', { class: 'banner tone-warning', role: 'alert' }, reason));
-  form.querySelector('.wkst-form-row')?.append(actionButton(`close-${noun}`, { class: 'btn' }, 'Close'));
+  (form.querySelector('.wkst-form-row') ?? form).append(
+    actionButton(`close-${noun}`, { class: 'btn' }, 'Close'),
+  );
   return form;
 }
 

@@ -2,12 +2,12 @@ import type { CaseBundle, CaseComment, CaseFinding, CaseTask } from '../../src/s
 import { formatLocalDateLabel, isOverdue } from '../../src/shared/values/local-date.ts';
 import { isTaskOpen, severityBadge } from '../cases/case-state.ts';
 import { el, make } from '../page/elements.ts';
-import { showRows } from '../page/growing-list.ts';
+import { type ListRow, showRows } from '../page/growing-list.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseSections } from '../page/open-case.ts';
 import { setTabState } from '../page/panes.ts';
 import { avatar, priorityMark } from './entry-parts.ts';
-import { replyControls } from './replies.ts';
+import { repliesToDeleted, replyControls } from './replies.ts';
 import { taskCheck } from './task-list.ts';
 import { countWork, TABS, type Thread, threadsOf, type WorkstreamTab } from './workstream-filters.ts';
 
@@ -31,7 +31,13 @@ function renderWorkstreamSidebar(bundle: CaseBundle): void {
   const threads = threadsOf(comments).map((thread) => ({ ...thread, id: thread.comment.id }));
   fill('findings', findings, findingRow, 'No findings yet.');
   fill('tasks', tasks.filter(isTaskOpen), taskRow, 'No open tasks.');
-  fill('comments', threads.toReversed(), commentThread, 'No comments yet.');
+  fill(
+    'comments',
+    threads.toReversed(),
+    commentThread,
+    'No comments yet.',
+    repliesToDeleted('panel', comments),
+  );
   const { openFindings, openTasks, overdueTasks } = countWork(bundle);
   showCount('findings', openFindings);
   showCount('tasks', overdueTasks || openTasks, overdueTasks ? 'tone-danger' : 'tone-warning');
@@ -43,8 +49,9 @@ function fill<Entry extends { readonly id: number }>(
   entries: readonly Entry[],
   drawRow: (entry: Entry) => HTMLElement,
   none: string,
+  first: readonly ListRow[] = [],
 ): void {
-  const rows = entries.map((entry) => ({ key: entry.id, draw: () => drawRow(entry) }));
+  const rows = [...first, ...entries.map((entry) => ({ key: entry.id, draw: () => drawRow(entry) }))];
   const empty = { key: 'empty', draw: () => make('p', { class: 'muted' }, none) };
   showRows(el(`ws-${tab}`).querySelector('.ws-list') as HTMLElement, rows.length ? rows : [empty]);
 }

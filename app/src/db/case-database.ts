@@ -1,10 +1,10 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { searchForm } from '../shared/text.ts';
 import { logFor } from '../utils/rolling-log.ts';
 import { createPurgeAuthorization, installForensicIntegrityTriggers } from './forensic-integrity-triggers.ts';
 import { installPackageVersionIntegrity, type PackageVersionIntegrity } from './package-version-integrity.ts';
 import { prepareStatements } from './prepared-statements.ts';
 import { migrateDatabase } from './schema/migrate.ts';
-import { searchForm } from './search/search-pattern.ts';
 import { prepareConnection } from './sqlite-driver.ts';
 import { type CaseUnit, createCaseUnit } from './unit-of-work.ts';
 

@@ -91,7 +91,7 @@ export const createRepositories = (unit: CaseUnit) => {
 type Repositories = ReturnType<typeof createRepositories>;
 type SharedOperations = Pick<
   CaseUnit,
-  'assertCaseMutable' | 'runImmediateTransaction' | 'runDurableTransaction' | 'unaudited'
+  'assertCaseMutable' | 'runTransaction' | 'runImmediateTransaction' | 'runDurableTransaction' | 'unaudited'
 >;
 
 /** One open case database: every repository's operations, and no raw statement. Whoever holds it closes `db`. */
@@ -122,8 +122,8 @@ export function openQelDb({ dbPath, openDatabase = openSqliteDatabase }: OpenQel
   try {
     const { unit, packageVersions } = prepareCaseDatabase(db);
     const { assertCaseMutable, addLog, addLogOnce } = unit;
-    const { runImmediateTransaction, runDurableTransaction, unaudited } = unit;
-    const transactions = { runImmediateTransaction, runDurableTransaction, unaudited };
+    const { runTransaction, runImmediateTransaction, runDurableTransaction, unaudited } = unit;
+    const transactions = { runTransaction, runImmediateTransaction, runDurableTransaction, unaudited };
     const getPackageVersionIntegrityStatus = () => ({
       ok: packageVersions.ok,
       indexInstalled: packageVersions.indexInstalled,

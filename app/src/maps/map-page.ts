@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { QelError } from '../shared/errors.ts';
+import { codeOf, messageOf, QelError } from '../shared/errors.ts';
 import { MAP_FOLDER } from '../shared/maps/map-fetch.ts';
 import type { Html } from '../shared/reports/html.ts';
 import type { PicturePage, PicturePageOptions, RequestHandler, Shell } from '../shell/shell.ts';
@@ -22,6 +22,10 @@ export interface MapPageOptions extends Omit<PicturePageOptions, 'answerRequest'
  * then.
  */
 export type OpenMapPage = (options: MapPageOptions) => Promise<PicturePage>;
+
+/** Whether only the map is to blame, and a picture without it may succeed. */
+export const isMapFailure = (error: unknown): boolean =>
+  codeOf(error) === 'QEL_MAP_RENDER_ERROR' || messageOf(error) === 'QEL_MAP_RENDER_TIMEOUT';
 
 /** The application's own files that a document can refer to. The map runtime lies beside the page. */
 const OWN_FILE = /^(map-runtime\/[\w-]+\.(?:js|css)|assets\/map-markers\/[\w-]+\.png|print-fonts\.css)$/;

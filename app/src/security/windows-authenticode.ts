@@ -1,8 +1,6 @@
-import { win32 } from 'node:path';
 import { codeOf, messageOf, QelError } from '../shared/errors.ts';
 import { readList, readRecord, readText } from '../shared/values/read.ts';
 import { type RunProgram, runPowerShell, runProgram } from '../shell/run-program.ts';
-import { getWindowsSystemBinary } from '../utils/windows-system.ts';
 
 /** A file's Authenticode signature. The certificate fields are missing when the signature could not be read. */
 export interface PublisherSignature {
@@ -75,11 +73,7 @@ export async function getWindowsSignature(
   if (platform !== 'win32') {
     return { status: 'UnsupportedPlatform', statusMessage: 'Authenticode verification requires Windows.' };
   }
-  const environment = {
-    QEL_SIGNATURE_TARGET: filePath,
-    // Only the system's own modules may load. Of several spellings of a name, Node passes on the upper-case one.
-    PSMODULEPATH: win32.join(getWindowsSystemBinary('powershell'), '..', 'Modules'),
-  };
+  const environment = { QEL_SIGNATURE_TARGET: filePath };
   try {
     return parseSignature(
       await outputOf(run, SIGNATURE_SCRIPT, environment, 'Authenticode verification failed.'),

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { escapeHtml, fmtBytes, initials } from './text.ts';
+import { escapeHtml, fmtBytes, initials, searchForm } from './text.ts';
 
 test('sizes read as people write them, up to the last unit', () => {
   const rows: [bytes: unknown, text: string][] = [
@@ -22,6 +22,18 @@ test('sizes read as people write them, up to the last unit', () => {
 test('text stays text in HTML and in its attributes', () => {
   assert.equal(escapeHtml(`<b a="1" c='2'>&`), '&lt;b a=&quot;1&quot; c=&#39;2&#39;&gt;&amp;');
   assert.equal(escapeHtml(null), '');
+});
+
+test('texts are compared without regard to letter case, in Greek and Turkish too', () => {
+  for (const [text, query] of [
+    ['Οδυσσέας', 'ΟΔΥΣ'],
+    ['ΝΙΚΟΣ', 'νικος'],
+    ['Yıldız', 'YILDIZ'],
+    ['İbrahim', 'ibrahim'],
+    ['Zoe\u0308', 'ZOË'],
+  ]) {
+    assert.ok(searchForm(text).includes(searchForm(query)), text);
+  }
 });
 
 test('initials are the first and the last name’s', () => {

@@ -31,8 +31,15 @@ export class BrowserConnection {
   #lastId = 0;
   #unfinished: Buffer[] = [];
 
-  constructor(executable: string, flags: readonly string[]) {
-    this.#process = spawn(executable, flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
+  constructor(
+    readonly executable: string,
+    readonly flags: readonly string[],
+  ) {
+    this.#process = spawn(executable, flags, {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      // Windows' compatibility settings make Edge start itself once more, without our pipes.
+      env: { ...process.env, __COMPAT_LAYER: undefined },
+    });
     this.#process.on('error', () => {}); // A failure to start shows in `closed`.
     this.#output = this.#process.stdio[3] as Writable;
     this.#output.on('error', () => {}); // The browser's exit shows in `closed`.
@@ -47,6 +54,10 @@ export class BrowserConnection {
         resolve(code);
       });
     });
+  }
+
+  get pid(): number | undefined {
+    return this.#process.pid;
   }
 
   get isClosed(): boolean {

@@ -45,7 +45,10 @@ export function windowFlags(headless: boolean, address = PLAIN_PAGE): string[] {
   ];
 }
 
-/** Flags for every browser that we start: no prompts of its own and no network. */
+/**
+ * Flags for every browser that we start: no prompts of its own and no network. Together they must stay longer than
+ * 1,024 characters: a shorter command line Windows would run again after its updates, without us.
+ */
 export async function quietBrowserFlags(profileFolder: string): Promise<string[]> {
   const runsAsRoot = process.getuid?.() === 0;
   return [

@@ -6,6 +6,7 @@ import { targetPathKey } from '../utils/files/paths.ts';
 import type { BrowserSession } from './browser-connection.ts';
 import { type Channels, replyWith, toJson } from './channel-host.ts';
 import { watchConsole } from './console-notices.ts';
+import { bringToFront } from './foreground.ts';
 import type { LaunchedBrowser } from './launch-browser.ts';
 import { watchForCrashes, watchForHangs } from './page-health.ts';
 import { type IncomingMessage, openPageLink } from './page-link.ts';
@@ -65,6 +66,7 @@ export async function openWindow(
     },
     async focus() {
       await page.send('Page.bringToFront');
+      if (process.platform === 'win32') await bringToFront(connection.pid);
     },
     async assertAllowed() {
       await loading;

@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { codeOf, QelError } from '../shared/errors.ts';
+import { FRONT_WINDOW } from './foreground.ts';
 import { type RunProgram, runPowerShell, runProgram } from './run-program.ts';
 
 export interface DesktopOptions {
@@ -41,12 +42,14 @@ function assertExists(path: string): void {
 
 const OPEN_SCRIPT = `
 $ErrorActionPreference = 'Stop'
+${FRONT_WINDOW}
 $file = New-Object Diagnostics.ProcessStartInfo -Property @{ FileName = $env:KESTRUNE_PATH; UseShellExecute = $true }
 [void][Diagnostics.Process]::Start($file)
 `;
 /** Explorer needs the quotes around the path only, not around the whole argument. */
 const REVEAL_SCRIPT = `
 $ErrorActionPreference = 'Stop'
+${FRONT_WINDOW}
 [void][Diagnostics.Process]::Start($env:SystemRoot + '\\explorer.exe', '/select,"' + $env:KESTRUNE_PATH + '"')
 `;
 

@@ -45,6 +45,22 @@ test(KILLS, { timeout: 120_000 }, async () => {
   await third.connection.close();
 });
 
+test('a profile that another browser keeps is told, and no blank window opens in that one', async () => {
+  const profileFolder = await mkdtemp(join(tmpdir(), 'profile-'));
+  const options = { profileFolder, headless: true, devtools: false };
+  const first = await launchBrowser(options);
+  const pages = async () => {
+    const { targetInfos } = await first.connection.browser.send<{ targetInfos: readonly { type: string }[] }>(
+      'Target.getTargets',
+    );
+    return targetInfos.filter(({ type }) => type === 'page').length;
+  };
+  const before = await pages();
+  await assert.rejects(launchBrowser(options), { code: 'QEL_BROWSER_PROFILE_IN_USE' });
+  assert.equal(await pages(), before);
+  await first.connection.close();
+});
+
 test('the browser is found where each system keeps it, and one that is missing is told', () => {
   const windows = {
     'ProgramFiles(x86)': 'C:\\Program Files (x86)',
@@ -62,6 +78,10 @@ test('the browser is found where each system keeps it, and one that is missing i
   for (const platform of ['win32', 'linux'] as const) {
     assert.throws(() => findBrowser(platform, windows, () => false), { code: 'QEL_BROWSER_MISSING' });
   }
+});
+
+test('the command line is too long for Windows to start the browser again by itself', async () => {
+  assert.ok((await quietBrowserFlags('')).join(' ').length > 1024);
 });
 
 test('a browser that ends at once is told', async (t) => {

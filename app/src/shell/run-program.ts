@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { getWindowsSystemBinary } from '../utils/windows-system.ts';
+import { getWindowsSystemBinary, POWERSHELL_ARGS, powerShellEnvironment } from '../utils/windows-system.ts';
 
 export interface ProgramResult {
   readonly code: number;
@@ -56,6 +56,8 @@ export const runPowerShell = (
   run: RunProgram,
   script: string,
   needs: ProgramOptions,
-): Promise<ProgramResult> => run(getWindowsSystemBinary('powershell'), [...POWERSHELL_ARGS, script], needs);
-
-export const POWERSHELL_ARGS = ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command'];
+): Promise<ProgramResult> =>
+  run(getWindowsSystemBinary('powershell'), [...POWERSHELL_ARGS, script], {
+    ...needs,
+    environment: { ...needs.environment, ...powerShellEnvironment() },
+  });

@@ -19,7 +19,7 @@ test('a secret reaches Windows through standard input only', async () => {
   assert.equal(await store.unprotect(await store.protect('pässphrase')), 'pässphrase');
   const [protect, unprotect] = calls;
   assert.deepEqual(protect?.args, unprotect?.args);
-  assert.equal(protect?.needs?.environment, undefined);
+  assert.deepEqual(protect?.needs?.environment, unprotect?.needs?.environment);
   assert.match(protect?.needs?.input ?? '', /^protect /);
   assert.match(unprotect?.needs?.input ?? '', /^unprotect /);
 });

@@ -1,8 +1,7 @@
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { logFor } from '../utils/rolling-log.ts';
-import { getWindowsSystemBinary } from '../utils/windows-system.ts';
-import { POWERSHELL_ARGS } from './run-program.ts';
+import { getWindowsSystemBinary, POWERSHELL_ARGS, powerShellEnvironment } from '../utils/windows-system.ts';
 import type { Unsubscribe } from './shell.ts';
 
 /** A program that prints the workstation's lock and sleep events, and exits with its parent. */
@@ -20,7 +19,7 @@ export function onWorkstationLocked(
   { program, args, isLockEvent }: Watcher = watcherOf(process.platform),
 ): Unsubscribe {
   const watcher = spawn(program, args, {
-    env: { ...process.env, KESTRUNE_HOST: String(process.pid) },
+    env: { ...process.env, ...powerShellEnvironment(), KESTRUNE_HOST: String(process.pid) },
     stdio: ['ignore', 'pipe', 'ignore'],
     windowsHide: true,
   });

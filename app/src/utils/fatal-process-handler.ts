@@ -67,8 +67,12 @@ const STARTUP_CODES = new Set([
   'QEL_BROWSER_MISSING',
   'QEL_BROWSER_ENDED',
   'QEL_BROWSER_FORBIDDEN',
+  'QEL_BROWSER_PROFILE_IN_USE',
   'QEL_MAP_GATEWAY_INVALID',
 ]);
+
+/** For the code `ERR_DLOPEN_FAILED`. The system's own text is in the log. */
+export const BLOCKED_MODULE = `The system refused to load a part of ${APP_PRODUCT_NAME}. On Windows, Smart App Control or a rule of your organisation may block programs that aren't signed. Ask your administrator to allow ${APP_PRODUCT_NAME}, or to install a signed copy.`;
 
 export const buildFatalOperatorMessage = (logPath: string): string =>
   operatorMessage(
@@ -79,6 +83,7 @@ export const buildFatalOperatorMessage = (logPath: string): string =>
 
 export function buildStartupOperatorMessage(error: unknown, logPath: string): string {
   const code = codeOf(error);
+  if (code === 'ERR_DLOPEN_FAILED') return operatorMessage(BLOCKED_MODULE, 'QEL_MODULE_BLOCKED', logPath);
   if (!STARTUP_CODES.has(code)) return buildFatalOperatorMessage(logPath);
   return operatorMessage(
     messageOf(error) || `${APP_PRODUCT_NAME} could not open its workspace.`,

@@ -20,7 +20,7 @@ test('this process started when it did, whatever its name', { skip: process.plat
 
 test('Windows is asked with a number, and its answer must be a time', () => {
   const ask = (answer: string) =>
-    processStartedAt(42, 'win32', (command) => (command.includes('-Id 42 ') ? answer : ''));
+    processStartedAt(42, 'win32', (command) => (command.includes('ProcessId=42') ? answer : ''));
   assert.equal(ask('2026-01-05T13:03:09.1234567Z\r\n'), '2026-01-05T13:03:09.123Z');
   assert.equal(ask(''), null);
   assert.equal(

@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { codeOf } from '../shared/errors.ts';
-import { getWindowsSystemBinary } from './windows-system.ts';
+import { getWindowsSystemBinary, POWERSHELL_ARGS, powerShellEnvironment } from './windows-system.ts';
 
 /** `indeterminate` must be treated as alive. */
 export type ProcessState = 'alive' | 'dead' | 'indeterminate';
@@ -30,19 +30,23 @@ export function processStartedAt(
   try {
     if (platform === 'linux') return startOnLinux(pid);
     if (platform !== 'win32') return null;
-    const command = `(Get-Process -Id ${pid} -ErrorAction Stop).StartTime.ToUniversalTime().ToString('o')`;
-    return new Date(askPowerShell(command).trim()).toISOString();
+    return new Date(askPowerShell(startTimeCommand(pid)).trim()).toISOString();
   } catch {
     return null;
   }
 }
 
+/** Asks Windows' own list, since `Get-Process` tells the start times of the user's own processes only. */
+export const startTimeCommand = (pid: number): string =>
+  `(Get-CimInstance Win32_Process -Filter 'ProcessId=${pid}').CreationDate.ToUniversalTime().ToString('o')`;
+
 function runPowerShell(command: string): string {
-  const { status, stdout } = spawnSync(
-    getWindowsSystemBinary('powershell'),
-    ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', command],
-    { encoding: 'utf8', timeout: 3000, windowsHide: true },
-  );
+  const { status, stdout } = spawnSync(getWindowsSystemBinary('powershell'), [...POWERSHELL_ARGS, command], {
+    env: { ...process.env, ...powerShellEnvironment() },
+    encoding: 'utf8',
+    timeout: 3000,
+    windowsHide: true,
+  });
   return status === 0 ? stdout : '';
 }
 

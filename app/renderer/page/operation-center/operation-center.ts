@@ -1,7 +1,7 @@
 import type { PageContext } from '../context.ts';
 import { el, icon, make } from '../elements.ts';
 import { onMarkup } from '../markup.ts';
-import { currentSession, onSessionEnd } from '../session.ts';
+import { currentSession, onOtherUser, onSessionEnd, onSessionStart } from '../session.ts';
 import { drawOperations } from './operation-drawer.ts';
 import { createOperations } from './operations.ts';
 
@@ -9,9 +9,11 @@ let api: PageContext['api'];
 
 const operations = createOperations({
   draw: drawOperations,
+  isWatched: () => currentSession() !== null,
   cancelFileJob: (jobId) => api.cancelFileJob(jobId),
 });
-const { begin, beginDeferred, activate, step, attachFileJob, complete, fail, cancel } = operations;
+const { begin, beginDeferred, activate, step, attachFileJob, complete, fail, cancel, listActive } =
+  operations;
 
 /** The page's one place where long work shows its progress. None of its members ever throws. */
 export const qelOperations = Object.freeze({
@@ -23,14 +25,15 @@ export const qelOperations = Object.freeze({
   complete,
   fail,
   cancel,
+  listActive,
 
   init(context: Pick<PageContext, 'api'>): void {
     api = context.api;
     el('topbar-global-actions').append(activityButton());
-    api.onFileJobProgress((event) => {
-      if (currentSession()) operations.onFileJobProgress(event);
-    });
-    onSessionEnd(operations.forgetAll);
+    api.onFileJobProgress(operations.onFileJobProgress);
+    onOtherUser(operations.forgetAll);
+    onSessionStart(operations.showAfterReturn);
+    onSessionEnd(operations.refresh);
 
     const onRow = (act: (id: string) => unknown) => (control: HTMLElement) =>
       act(control.closest<HTMLElement>('.operation-row')?.dataset.opId ?? '');

@@ -49,6 +49,8 @@ export interface Operation {
   readonly isMinimized: boolean;
   readonly isQuiet: boolean;
   readonly waitsForResult: boolean;
+  /** Finished while nobody was signed in. */
+  readonly isUnseen: boolean;
   /** The host's running file jobs, which can be cancelled. */
   readonly jobIds: readonly string[];
   readonly resultAction: ResultAction | null;
@@ -74,6 +76,7 @@ export function newOperation(options: OperationOptions): Operation {
     isMinimized: false,
     isQuiet: options.quiet ?? false,
     waitsForResult: options.waitForResult ?? false,
+    isUnseen: false,
     jobIds: [],
     resultAction: null,
   };

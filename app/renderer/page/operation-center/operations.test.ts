@@ -8,10 +8,12 @@ import { createOperations, type ShownOperations } from './operations.ts';
 /** The operations and their drawn state. The fake host cancels the jobs in `cancellable`. */
 function startOperations({ cancellable = [] as readonly string[] } = {}) {
   let shown: ShownOperations = { operations: [], selected: undefined, isOpen: true };
+  let isSignedIn = true;
   const operations = createOperations({
     draw(now) {
       shown = now;
     },
+    isWatched: () => isSignedIn,
     async cancelFileJob(jobId) {
       if (jobId === 'refused') throw new Error('Unauthorized');
       return { ok: cancellable.includes(jobId) };
@@ -20,6 +22,14 @@ function startOperations({ cancellable = [] as readonly string[] } = {}) {
   return {
     ...operations,
     shown: () => shown,
+    signOut() {
+      isSignedIn = false;
+      operations.refresh();
+    },
+    signIn() {
+      isSignedIn = true;
+      operations.showAfterReturn();
+    },
     titles: () => shown.operations.map(({ title }) => title),
     /** Sends a progress event from the host. */
     tell: (event: Partial<FileJobProgressEvent>) =>
@@ -140,6 +150,23 @@ describe('operations', () => {
     fail(begin({ title: 'failed' }));
     for (const title of ['a', 'b', 'c']) complete(begin({ title }));
     assert.deepEqual(titles(), ['a', 'b', 'c']);
+  });
+
+  test('what ends while nobody is signed in waits for the user, who closes it', () => {
+    const { begin, complete, fail, close, shown, titles, listActive, signIn, signOut } = startOperations();
+    const ids = ['a', 'b', 'c', 'd', 'e'].map((title) => begin({ title }));
+    signOut();
+    assert.deepEqual([titles(), listActive()], [[], []]);
+    for (const id of ids.slice(0, 3)) complete(id, 'Saved');
+    fail(ids[3] ?? '');
+    mock.timers.tick(3_600_000);
+    signIn();
+    assert.deepEqual([titles(), listActive(), shown().isOpen], [['a', 'b', 'c', 'd', 'e'], ['e'], true]);
+    complete(ids[4] ?? '');
+    mock.timers.tick(3_600_000);
+    assert.deepEqual([titles(), shown().isOpen], [['a', 'b', 'c', 'd'], true]);
+    close(ids[0] ?? '');
+    assert.deepEqual(titles(), ['b', 'c', 'd']);
   });
 
   test('deferred work shows when something happens, and leaves no trace if nothing does', () => {

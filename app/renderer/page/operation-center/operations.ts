@@ -28,6 +28,8 @@ export interface ShownOperations {
 
 interface Surroundings {
   readonly draw: (shown: ShownOperations) => void;
+  /** Whether a user is signed in. While nobody is, nothing is shown, and outcomes wait for the user's return. */
+  readonly isWatched: () => boolean;
   readonly cancelFileJob: (jobId: string) => Promise<{ readonly ok: boolean }>;
 }
 
@@ -37,7 +39,7 @@ type Outcome = Pick<Operation, 'status' | 'currentStep'> & Partial<Operation>;
  * Tracks each operation from its start until its outcome has been shown. Calls with an unknown id (row closed,
  * session ended) are ignored.
  */
-export function createOperations({ draw, cancelFileJob }: Surroundings) {
+export function createOperations({ draw, isWatched, cancelFileJob }: Surroundings) {
   const operations = new Map<string, Operation>();
   let selectedId: string | undefined;
   let isOpen = true;
@@ -46,7 +48,7 @@ export function createOperations({ draw, cancelFileJob }: Surroundings) {
   let pruneTimer: ReturnType<typeof setTimeout> | undefined;
 
   const all = (): readonly Operation[] => [...operations.values()];
-  const visible = (): readonly Operation[] => all().filter(({ isVisible }) => isVisible);
+  const visible = (): readonly Operation[] => all().filter(({ isVisible }) => isVisible && isWatched());
 
   function update(): void {
     const shown = visible();
@@ -111,7 +113,7 @@ export function createOperations({ draw, cancelFileJob }: Surroundings) {
 
   function finish(id: string, outcome: Outcome): void {
     if (operations.get(id)?.isVisible === false) activate(id);
-    change(id, { ...outcome, finishedAt: Date.now() });
+    change(id, { ...outcome, finishedAt: Date.now(), isUnseen: !isWatched() });
     if (outcome.status !== 'error') prune(); // A new failure doesn't evict earlier ones.
     pruneLater();
   }
@@ -141,7 +143,7 @@ export function createOperations({ draw, cancelFileJob }: Surroundings) {
 
   function prune(): void {
     const newestFirst = all()
-      .filter(({ finishedAt }) => finishedAt !== null)
+      .filter(({ finishedAt, isUnseen }) => finishedAt !== null && !isUnseen)
       .toReversed()
       .sort((one, other) => Number(other.finishedAt) - Number(one.finishedAt));
     const outdated = newestFirst.filter(
@@ -210,7 +212,7 @@ export function createOperations({ draw, cancelFileJob }: Surroundings) {
     if (operationId) return operations.get(operationId);
     const operation = all().find(({ jobIds }) => jobIds.includes(jobId));
     // A cancel is reported twice, and the user may have closed the row in between.
-    if (operation || !jobId || kind === 'cancelled') return operation;
+    if (operation || !jobId || kind === 'cancelled' || !isWatched()) return operation;
     const selectedBefore = selectedId;
     const id = begin({ kind: 'file-job', title: 'Processing files', quiet: true });
     if (selectedBefore) select(selectedBefore); // A job that no page action started doesn't take over the selection.
@@ -243,6 +245,13 @@ export function createOperations({ draw, cancelFileJob }: Surroundings) {
     setOpen,
     toggleMinimized: (id: string): void => change(id, { isMinimized: !operations.get(id)?.isMinimized }),
     runResultAction: (id: string): unknown => operations.get(id)?.resultAction?.run(),
+    /** The titles of what runs now. */
+    listActive: (): string[] => visible().flatMap(({ status, title }) => (status === 'active' ? title : [])),
+    /** Shows what went on while nobody was signed in. Its outcomes stay until the user closes them. */
+    showAfterReturn(): void {
+      if (all().some(({ status, isUnseen }) => status === 'active' || isUnseen)) setOpen(true);
+    },
+    refresh: update,
     forgetAll(): void {
       operations.clear();
       update();
@@ -250,11 +259,13 @@ export function createOperations({ draw, cancelFileJob }: Surroundings) {
   };
 }
 
-const needsAttention = ({ status }: Operation): boolean => status === 'active' || status === 'error';
+const needsAttention = ({ status, isUnseen }: Operation): boolean =>
+  status === 'active' || status === 'error' || isUnseen;
 
-const expiryOf = ({ status, finishedAt }: Operation): number =>
-  (finishedAt ?? Number.POSITIVE_INFINITY) +
-  (status === 'error' ? ERROR_RETENTION_MS : FINISHED_RETENTION_MS);
+const expiryOf = ({ status, finishedAt, isUnseen }: Operation): number =>
+  finishedAt === null || isUnseen
+    ? Number.POSITIVE_INFINITY
+    : finishedAt + (status === 'error' ? ERROR_RETENTION_MS : FINISHED_RETENTION_MS);
 
 function cancellationText(accepted: number, asked: number): string {
   if (accepted === asked) return 'Cancellation requested. Waiting for the file worker to stop.';

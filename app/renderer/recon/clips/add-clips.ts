@@ -5,6 +5,7 @@ import type { PageContext } from '../../page/context.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { showBusy } from '../busy.ts';
+import { isDrawerTypedIn } from '../drawer.ts';
 import { loadCopiesAhead } from '../playback/media.ts';
 import { followReconSession, reloadRecon } from '../records.ts';
 import { recon } from '../state.ts';
@@ -67,7 +68,7 @@ async function showAdded(ids: readonly number[]): Promise<void> {
   const [first, ...others] = ids.flatMap((id) => findClip(id) ?? []);
   if (!first) return;
   if (others.length) showStatus(`${ids.length} clips added. Reading their durations…`, 'info', 3000);
-  else openClipDrawer(first);
+  else if (!isDrawerTypedIn()) openClipDrawer(first);
   void loadCopiesAhead([first, ...others]);
   await placeAdded(ids);
 }

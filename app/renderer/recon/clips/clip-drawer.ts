@@ -6,6 +6,7 @@ import { icon, make } from '../../page/elements.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { nameOf } from '../clip-names.ts';
+import { lengthOf } from '../clip-times.ts';
 import { closeDrawer, type DrawerContent, drawDrawer, isInDrawer, openDrawer } from '../drawer.ts';
 import { onMediaChanged } from '../playback/media.ts';
 import { reloadRecon } from '../records.ts';
@@ -78,7 +79,8 @@ type ClipForm = ReturnType<typeof makeClipForm>;
 
 async function placeAtPlayhead(clipId: number, form: ClipForm): Promise<void> {
   const { playheadMs, clips } = recon;
-  const length = clips.find(({ id }) => id === clipId)?.durationMs;
+  const clip = clips.find(({ id }) => id === clipId);
+  const length = clip && lengthOf(clip);
   try {
     await context.api.reconClipUpdate(clipId, {
       clipStartAt: new Date(playheadMs).toISOString(),

@@ -123,15 +123,15 @@ export async function loadCopiesAhead(clips: readonly ReconClip[]): Promise<void
 
 /** Tries again at once, before all others. */
 export function retryMedia(clip: ReconClip): void {
-  if (media.get(clip.id)?.state === 'queued') enqueue(clip.id, true);
+  brokenCopies.delete(clip.id);
+  if (needsCopy(clip) || media.get(clip.id)?.state === 'queued') enqueue(clip.id, true);
   else {
     media.delete(clip.id);
-    brokenCopies.delete(clip.id);
     void loadMedia(clip);
   }
 }
 
-/** The browser can't play what it was given: a copy may help, and a broken copy may be made anew, once. */
+/** The browser can't play what it was given: a copy may help, and a copy gets a second chance. */
 export function reportUnplayable(clipId: number): void {
   const known = media.get(clipId);
   if (known?.state !== 'playable') return;

@@ -65,7 +65,7 @@ export const qelReconPlayback = Object.freeze({
   },
 });
 
-function stopPlayback(): void {
+export function stopPlayback(): void {
   isStartPending = false;
   stopClock();
   playbackChanged.emit();

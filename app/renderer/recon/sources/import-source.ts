@@ -4,6 +4,7 @@ import { confirmIrreversible } from '../../page/dialogs.ts';
 import { answerDrops } from '../../page/drop-zone.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
+import { isDrawerTypedIn } from '../drawer.ts';
 import { followReconSession, reloadRecon, reloadSource } from '../records.ts';
 import { recon } from '../state.ts';
 import { mappingOfImport, showMapping } from './mapping-drawer.ts';
@@ -52,7 +53,7 @@ async function importSource(category: string): Promise<void> {
       });
       if (isParsed) return;
     }
-    if (isSame()) showMapping(mappingOfImport(added));
+    if (isSame() && !isDrawerTypedIn()) showMapping(mappingOfImport(added));
   } catch (error) {
     const fallback = 'The source could not be imported. Please try again.';
     showToast(formatActionError('Importing the source', error, { fallback }), 'error', 6000);

@@ -112,7 +112,8 @@ export const matchLegend = (): HTMLElement =>
 
 /** The first time of the log as its columns are mapped now; nothing without one. */
 export function timestampPreview({ fields, preview: [row] }: Mapping): readonly HTMLElement[] {
-  const columnOf = (field: string) => Object.keys(fields).find((header) => fields[header] === field);
+  // If several columns have the field, the host reads the last one.
+  const columnOf = (field: string) => Object.keys(fields).findLast((header) => fields[header] === field);
   const [dates, times] = [columnOf('timestamp'), columnOf('_time_part')];
   const raw = [dates, times]
     .map((header) => (dates && header && row?.[header]) || '')

@@ -35,6 +35,12 @@ export function drawSourceRows(
   placeChildren(list, rows);
 }
 
+/** What is typed only in part has an empty value, and would clear what is stored. */
+const UNREADABLE = {
+  number: 'Enter a number.',
+  time: 'Enter the whole date and time, or clear the field.',
+};
+
 const nameOf = ({ category, sourceName }: ReconSource): HTMLElement =>
   make(
     'div',
@@ -52,10 +58,14 @@ export function showStored(field: HTMLInputElement, value: string): void {
   if (field !== document.activeElement && !isBeingChosen(field)) field.value = value;
 }
 
-/** Sends the value of a field. If the host refuses it, the user is told, and the field gets its stored value again. */
+/**
+ * Sends the value of a field. If the host refuses it, or the browser can't read it, the user is told, and the field gets
+ * its stored value again.
+ */
 export async function storeField(field: HTMLInputElement, store: () => Promise<unknown>): Promise<void> {
   const sent = field.value;
   try {
+    if (field.validity.badInput) throw new Error(UNREADABLE[field.type === 'number' ? 'number' : 'time']);
     await store();
   } catch (error) {
     showStatus(hostMessageOf(error), 'error', 7000);

@@ -51,7 +51,6 @@ async function dbBackup(button: HTMLElement): Promise<void> {
   try {
     const answer = await api.dbBackup(operationId);
     if (answer.ok) setLastBackupTime(answer.backupTime);
-    if (!isSameSession()) return;
     if (!answer.ok && answer.reason === 'cancelled')
       return operations.cancel(operationId, 'Backup cancelled.');
     if (!answer.ok) throw new Error(answer.reason);
@@ -62,13 +61,14 @@ async function dbBackup(button: HTMLElement): Promise<void> {
       ? `Backup saved, but QEL could not restore it. Contact support before you rely on it. Reason: ${restoreRefusal}`
       : backupResultMessage(firstObservedBaselines);
     operations.complete(operationId, message);
+    if (!isSameSession()) return;
     const isQualified = restoreRefusal || firstObservedBaselines;
     showToast(message, restoreRefusal ? 'warning' : 'success', isQualified ? 12_000 : undefined);
     await showDone(button);
   } catch (error) {
-    if (!isSameSession()) return;
     if (codeOf(error) === 'FILE_JOB_CANCELED') return operations.cancel(operationId, 'Backup cancelled.');
     operations.fail(operationId, hostMessageOf(error) || 'Backup failed');
+    if (!isSameSession()) return;
     const message = formatActionError('Creating the backup', error, { fallback: 'Backup failed' });
     showToast(message, 'error', 7000);
   }

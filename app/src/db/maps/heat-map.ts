@@ -3,6 +3,7 @@ import type { GlobalHeatMapItem } from '../../shared/cases/map-records.ts';
 import {
   filterGlobalHeatItems,
   type GlobalHeatFilters,
+  getGlobalHeatPinTitle,
   getGlobalHeatWeight,
 } from '../../shared/maps/heat-filter.ts';
 import { type HeatOptions, type HeatPicture, paintHeat } from '../../shared/maps/heat-pixels.ts';
@@ -52,15 +53,10 @@ export function readHeatMap(db: Database, { filters, view, heat }: HeatMapReques
     pins: points
       .filter(isInSight)
       .slice(0, MOST_PINS)
-      .map(({ id, lat, lng, label, iconKey, iconSize, weight }) => ({
-        id,
-        lat,
-        lng,
-        label,
-        iconKey,
-        iconSize,
-        weight,
-      })),
+      .map(({ weight, ...item }) => {
+        const { id, lat, lng, iconKey, iconSize } = item;
+        return { id, lat, lng, label: getGlobalHeatPinTitle(item), iconKey, iconSize, weight };
+      }),
     caseIds: [...new Set(points.map(({ caseId }) => caseId))],
     plottedPoints: points.length,
     weightedTotal: points.reduce((total, { weight }) => total + weight, 0),

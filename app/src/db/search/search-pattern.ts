@@ -1,8 +1,4 @@
-/** The form in which texts are compared: without regard to letter case and Unicode composition. */
-export const searchForm = (value: unknown): string =>
-  String(value ?? '')
-    .normalize('NFC')
-    .toLowerCase();
+import { searchForm } from '../../shared/text.ts';
 
 export interface SearchPattern {
   /** What every matching text contains: the longest piece without wildcards, or the zero byte that ends each text. */

@@ -7,11 +7,11 @@ import {
   type SearchSection,
 } from '../../shared/search/search-result.ts';
 import { statementLabel } from '../../shared/statements/statement-record.ts';
-import { excerptAt, wordsOfHtml } from '../../shared/text.ts';
+import { excerptAt, searchForm, wordsOfHtml } from '../../shared/text.ts';
 import { readText } from '../../shared/values/read.ts';
 import { type EmbeddedRecord, isEmbeddedRecord, nameOldTexts } from '../cases/embedded-records.ts';
 import { readJsonList } from '../json-columns.ts';
-import { type SearchPattern, searchForm } from './search-pattern.ts';
+import type { SearchPattern } from './search-pattern.ts';
 
 /** What one section of the search reads from the database. */
 export interface SectionReader<Hit = SearchHit> {

@@ -4,7 +4,8 @@ import {
   SEARCH_SECTION_LIMIT,
   type SearchSection,
 } from '../../shared/search/search-result.ts';
-import { readSearchPattern, type SearchPattern, searchForm } from './search-pattern.ts';
+import { searchForm } from '../../shared/text.ts';
+import { readSearchPattern, type SearchPattern } from './search-pattern.ts';
 import { prepareSearchSections, type SectionReader } from './search-sections.ts';
 
 type Sections = Readonly<Record<SearchSection, SectionReader>>;

@@ -1,5 +1,7 @@
 import { Worker } from 'node:worker_threads';
+import { codeOf } from '../../shared/errors.ts';
 import { builtFile } from '../../utils/build-folder.ts';
+import { BLOCKED_MODULE } from '../../utils/fatal-process-handler.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { HashedValue, HashReply, HashRequest } from './password-hash-worker.ts';
 
@@ -32,7 +34,8 @@ export function createAuthCryptoService({ timeoutMs = 30_000 } = {}): AuthCrypto
     started.on('message', settle);
     started.on('error', (error) => {
       log.error('The password hashing thread failed.', error);
-      void discard(started, 'Authentication crypto worker failed.');
+      const isBlocked = codeOf(error) === 'ERR_DLOPEN_FAILED';
+      void discard(started, isBlocked ? BLOCKED_MODULE : 'Authentication crypto worker failed.');
     });
     started.on('exit', () => discard(started, 'Authentication crypto worker stopped.'));
     started.unref(); // Must come last: adding a listener would keep the process alive again.

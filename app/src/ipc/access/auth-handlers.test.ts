@@ -208,6 +208,7 @@ describe('a page that was taken over', () => {
       'auth:recoveryCodeCount',
       'auth:listUsers',
       'auth:getDbPath',
+      'auth:leave',
       'auth:logout',
     ];
     for (const channel of CHANNELS.filter((name) => !harmless.includes(name))) {

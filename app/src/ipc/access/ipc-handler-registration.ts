@@ -1,11 +1,12 @@
 import { QelError } from '../../shared/errors.ts';
+import { assertTextLimits } from '../../shared/values/text-limits.ts';
 import type { ChannelHost, PageRequest } from '../../shell/shell.ts';
 import {
   assertRegisteredFileJobResource,
   createFileJobAuthority,
   type FileJobAuthority,
   markFileJobAuthorityRefusal,
-  runWithFileJobAuthority,
+  runRequest,
 } from '../../utils/files/index.ts';
 import type { AttachHandlers, Call, IpcAuthContext } from './call.ts';
 import type { IpcAuth } from './ipc-auth.ts';
@@ -39,7 +40,8 @@ export function createAuthenticatedIpcRegistrar(needs: Needs): IpcRegistrar {
     registered.add(channel);
     needs.channelHost.handle(channel, async (request, sent) => {
       const { call, authority } = admit(needs, channel, request, sent);
-      return runWithFileJobAuthority(authority, async () => {
+      assertTextLimits(call.payload);
+      return runRequest(authority, async () => {
         const wait = needs.beforeInvoke(channel, call, request);
         if (wait) {
           await wait;

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { UserRow } from '../../db/access/user-tables.ts';
 import type { PublicSession, SignedIn } from '../../shared/channels/access.ts';
 import { readRole, type SessionRecord } from '../../shared/session.ts';
+import { hasLeft, lastFileWorkOf, returnToSession } from '../../utils/files/index.ts';
 import { refusal } from './refusal.ts';
 import type { UserFile } from './user-file.ts';
 
@@ -25,8 +26,9 @@ export interface Sessions {
   requireSession(token: string): LiveSession;
   requireAdmin(token: string): LiveSession;
   getSessionInfo(token: string): PublicSession | null;
-  /** The only call that counts as activity. */
+  /** The only call that counts as activity, besides running file jobs. */
   touchSession(token: string): PublicSession | null;
+  /** A user who has left a session whose work still runs returns to it. */
   openSession(user: UserRow, by: 'password' | 'recovery code'): SignedIn;
   destroySession(token: string): void;
   endSessionsOf(userId: number): void;
@@ -66,6 +68,10 @@ export function createSessions(userFile: UserFile): Sessions {
     return session;
   }
 
+  function findLeftSession(userId: number): LiveSession | undefined {
+    return [...sessions.values()].find((one) => one.userId === userId && hasLeft(one) && refresh(one));
+  }
+
   function endSessionsOf(userId: number, except?: LiveSession): void {
     for (const [token, session] of sessions) {
       if (session.userId === userId && session !== except) sessions.delete(token);
@@ -93,6 +99,13 @@ export function createSessions(userFile: UserFile): Sessions {
     openSession(user, by) {
       const token = randomBytes(32).toString('hex');
       const isRecovery = by === 'recovery code';
+      const left = isRecovery ? undefined : findLeftSession(user.id);
+      if (left) {
+        left.lastActivityAt = Date.now();
+        returnToSession(left);
+        sessions.set(token, left); // Its running requests go on under their earlier token.
+        return { token, session: toPublicSession(left), hasReturned: true };
+      }
       const session: LiveSession = {
         ...accountOf(user, isRecovery),
         userId: user.id,
@@ -104,7 +117,10 @@ export function createSessions(userFile: UserFile): Sessions {
       sessions.set(token, session);
       return { token, session: toPublicSession(session) };
     },
-    destroySession: (token) => sessions.delete(token),
+    destroySession(token) {
+      const session = sessions.get(token);
+      for (const [other, one] of sessions) if (one === session) sessions.delete(other);
+    },
     endSessionsOf,
     continueWithNewPassword(session, credentialVersion) {
       session.credentialVersion = credentialVersion;
@@ -136,8 +152,9 @@ function accountOf(user: UserRow, isRecovery: boolean): Omit<SessionRecord, 'use
   };
 }
 
-const idleExpiresAt = ({ lastActivityAt, keptAwakeBy }: LiveSession): number =>
-  (keptAwakeBy ? Date.now() : lastActivityAt) + SESSION_IDLE_TIMEOUT_MS;
+const idleExpiresAt = (session: LiveSession): number =>
+  Math.max(session.keptAwakeBy ? Date.now() : session.lastActivityAt, lastFileWorkOf(session)) +
+  SESSION_IDLE_TIMEOUT_MS;
 
 const toPublicSession = (session: LiveSession): PublicSession => ({
   username: session.username,

@@ -2,6 +2,7 @@ import { accessChannels, type FirstSignIn } from '../../shared/channels/access.t
 import type { Outcome } from '../../shared/channels/outcome.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { readText } from '../../shared/values/read.ts';
+import { leaveSession } from '../../utils/files/index.ts';
 import {
   readDisplayName,
   readNewPassword,
@@ -100,6 +101,11 @@ export function attachSignInHandlers(attach: AttachSignInHandlers, needs: AuthHa
         meta: { username, ok: result.ok },
       });
       return result;
+    },
+
+    'auth:leave': async (_payload, { token }) => {
+      await leaveSession(authDb.requireSession(token));
+      return { ok: true };
     },
 
     'auth:logout': (_payload, { token }) => performAuthenticatedLogout(needs, token),

@@ -1,5 +1,6 @@
 import type { accessChannels } from '../../shared/channels/access.ts';
 import { codeOf, messageOf } from '../../shared/errors.ts';
+import { stopFileWork } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { AuthAudit } from './auth-audit.ts';
 import { getActorLabel } from './ipc-auth.ts';
@@ -21,11 +22,12 @@ type SignOutAnswer = (typeof accessChannels.authLogout)['answer'];
 const SAFE_LOGOUT_ERROR =
   'QEL could not safely sign out because the case database did not close. Restart QEL and try again.';
 
-/** Closes the workspace, then ends the session. If the database can't be closed, the user stays signed in. */
+/** Stops the session's file work, closes the workspace, then ends the session. If the database can't be closed, the user stays signed in. */
 export async function performAuthenticatedLogout(needs: SignOutNeeds, token: string): Promise<SignOutAnswer> {
   const { authDb, authAudit, pendingChecks } = needs;
   const session = authDb.getSession(token);
   if (session) {
+    await stopFileWork(session);
     const { cleanupIncomplete } = await cancelPendingIntegrityChecks(pendingChecks, (registry) =>
       registry.cancelSession(session),
     );

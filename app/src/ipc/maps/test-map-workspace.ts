@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { crc32, deflateSync } from 'node:zlib';
+import type { MapPageOptions } from '../../maps/map-page.ts';
 import type { MapState } from '../../shared/cases/map-records.ts';
 import type { Html } from '../../shared/reports/html.ts';
 import type { PictureArea } from '../../shell/shell.ts';
@@ -71,9 +72,9 @@ export function openMapWorkspace(root?: string) {
   Object.assign(context.shell.dialogs, { showOpenDialog });
   Object.assign(context.shell, { openPicturePage: async () => ({ async evaluate() {}, async close() {} }) });
   /** Tests change these: what happens while the browser draws a map, and the picture that it gives. */
-  const browser = { whileDrawing: (): unknown => undefined, takePicture: pngOf };
-  async function openMapPage() {
-    await browser.whileDrawing();
+  const browser = { whileDrawing: (_page: MapPageOptions): unknown => undefined, takePicture: pngOf };
+  async function openMapPage(page: MapPageOptions) {
+    await browser.whileDrawing(page);
     const takePicture = async ({ width, height }: PictureArea) => browser.takePicture(width, height);
     return { takePicture, async close() {} };
   }

@@ -23,11 +23,18 @@ test('a picked package may be retried with passwords until it opens, and no othe
   registerChosenZipHandlers({
     attach: (_table: object, given: object) => Object.assign(handlers, given),
     shell: { dialogs: { showOpenDialog: async () => ({ filePaths }) } },
+    caseDb: { ensureDb() {} },
+    settings: { getConfiguredEvidenceRoot() {} },
   } as unknown as IpcHandlerContext);
   const events: string[] = [];
   const send = (_name: string, { requestId, phase, completed }: ZipCheckProgressEvent) =>
     events.push(`${requestId} ${phase} ${completed}`);
-  const call = { assertCurrent() {}, request: { window: { send } } };
+  let leavePage = () => {};
+  function on(notice: string, listener: () => void) {
+    if (notice === 'navigating') leavePage = listener;
+    return () => {};
+  }
+  const call = { assertCurrent() {}, request: { window: { send, on } } };
   async function ask(verb: string, payload: object) {
     const answer = await handlers[`package:${verb}`]?.(payload, call);
     return [answer?.code ?? answer?.error ?? answer?.canceled ?? answer?.ok, answer?.selectedPath];
@@ -39,6 +46,9 @@ test('a picked package may be retried with passwords until it opens, and no othe
   filePaths = [zipPath];
   assert.deepEqual(await ask('openAndVerifyZip', {}), ['password_required', zipPath]);
   assert.deepEqual(await ask('verifyZip', { zipPath, password: 'wrong' }), ['invalid_password', zipPath]);
+  const stopped = ask('verifyZip', { zipPath, password });
+  leavePage();
+  assert.deepEqual(await stopped, [false, zipPath]);
   t.mock.method(performance, 'now', () => 0);
   assert.deepEqual(await ask('verifyZip', { zipPath, password, requestId: 'a/1' }), [true, undefined]);
   assert.deepEqual([...new Set(events)], ['a1 selected 0', 'a1 verifying 3']);

@@ -11,6 +11,7 @@ import {
 } from '../files/trusted-file-selection.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { resolveDialogOwnerWindow } from '../outputs/dialog-owner.ts';
+import { type ExportContext, guardExport } from '../outputs/export-guard.ts';
 import { verifyZipPackageContents } from './verify-package-zip.ts';
 
 const PICKER = {
@@ -20,21 +21,30 @@ const PICKER = {
 } as const;
 const PROGRESS_INTERVAL_MS = 250;
 
-export function registerChosenZipHandlers({
-  attach,
-  shell,
-}: Pick<IpcHandlerContext, 'attach' | 'shell'>): void {
+interface CheckPayload {
+  readonly password?: unknown;
+  readonly requestId?: unknown;
+}
+
+export function registerChosenZipHandlers(context: ExportContext & Pick<IpcHandlerContext, 'attach'>): void {
+  const { attach, shell } = context;
+  /** Stops reading when the page is left, as by a sign-out. */
+  async function verify(zipPath: PickedPath, payload: CheckPayload, call: Call) {
+    call.assertCurrent(); // The session may have ended while the picker was open.
+    return guardExport(context, call, ({ signal }) => verifyChosenZip(zipPath, payload, call, signal));
+  }
+
   attach(packageChannels, {
     'package:openAndVerifyZip': async (payload, call) => {
       const owner = resolveDialogOwnerWindow(shell, call.request);
       const [zipPath] = (await shell.dialogs.showOpenDialog(PICKER, owner)).filePaths;
-      return zipPath ? verifyChosenZip(zipPath, payload, call) : { ok: false, canceled: true };
+      return zipPath ? verify(zipPath, payload, call) : { ok: false, canceled: true };
     },
 
     'package:verifyZip': async (payload, call) => {
       const trusted = consumeTrustedFileSelection([readText(payload.zipPath)], 'package_verify');
       const zipPath = trusted.ok && trusted.filePaths[0];
-      if (zipPath) return verifyChosenZip(zipPath, payload, call);
+      if (zipPath) return verify(zipPath, payload, call);
       return { ok: false, error: 'Choose the ZIP package through the QEL file picker before verification.' };
     },
   });
@@ -42,14 +52,14 @@ export function registerChosenZipHandlers({
 
 async function verifyChosenZip(
   zipPath: PickedPath,
-  payload: { readonly password?: unknown; readonly requestId?: unknown },
+  payload: CheckPayload,
   call: Call,
+  signal: AbortSignal,
 ): Promise<ChosenZipVerification> {
-  call.assertCurrent(); // The session may have ended while the picker was open.
   // Not `readText`: spaces at either end belong to a password.
   const password = typeof payload.password === 'string' ? payload.password : '';
   const onProgress = startProgress(call.request.window, readText(payload.requestId));
-  const result = await verifyZipPackageContents(zipPath, { password, onProgress });
+  const result = await verifyZipPackageContents(zipPath, { password, signal, onProgress });
   if (result.ok || !result.encrypted) return result;
   // Lets the page retry with a password, without another picker.
   registerTrustedFileSelection([zipPath], 'package_verify');

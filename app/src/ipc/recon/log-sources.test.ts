@@ -27,11 +27,11 @@ async function parse(content: string, candidateMapping?: object) {
 
 test('a log of an access system becomes events on one clock', async () => {
   const log =
-    '\ufeffDate,Time,Door,"Card ""Holder""",1,__proto__\r\n15/01/2024,14:30:00,Lobby; north,"Çelik, Ümit",7,x\r\n,,,,\r\n03/02/2024,9:05 PM,Dock\r\nsoon,,Gate\r\n';
+    '\ufeffDate,Time,Door,"Card ""Holder""",1,__proto__\r\n15/01/2024,14:30:00,Lobby; north,"Çelik, Ümit",7,x\r\n,,,,\r\n03/02/2024,9:05 PM,Dock\r\nsoon,,Gate\r\n,,Yard\r\n';
   const { parsed, events } = await parse(log);
   assert.deepEqual(parsed, {
     ok: true,
-    eventCount: 3,
+    eventCount: 4,
     parseFailures: 1,
     warnings: ['1 row(s) had unparseable timestamps and will appear without a timeline position.'],
   });
@@ -39,6 +39,7 @@ test('a log of an access system becomes events on one clock', async () => {
     events.map(({ originalTs, reconTs, device }) => [originalTs, reconTs, device]),
     [
       ['soon', '', 'Gate'],
+      ['', '', 'Yard'],
       ['15/01/2024 14:30:00', local('2024-01-15T14:30'), 'Lobby; north'],
       ['03/02/2024 9:05 PM', local('2024-02-03T21:05'), 'Dock'],
     ],
@@ -48,7 +49,7 @@ test('a log of an access system becomes events on one clock', async () => {
     stored.pluck().get('Lobby%'),
     '{"Date":"15/01/2024","Time":"14:30:00","Door":"Lobby; north","Card \\"Holder\\"":"Çelik, Ümit","1":"7","__proto__":"x"}',
   );
-  assert.equal(workspace.db.listReconSources(1)[0]?.rowCount, 4);
+  assert.equal(workspace.db.listReconSources(1)[0]?.rowCount, 5);
 });
 
 test('events are listed as records, in columns, or one alone with its row of the log', async () => {
@@ -187,7 +188,7 @@ test('the summary of a session is saved, unless the session changes while its pl
   assert.equal(saved.ok, true);
   assert.match(
     fs.readFileSync(saved.filePath, 'utf8'),
-    /Night.*1 source - 0 video clips - 1 event included/s,
+    /Night.*1 source - 0 video clips - 0 map clips - 1 event included/s,
   );
   assert.match(workspace.dialogs[0]?.defaultPath ?? '', /C-1_Reconstruction_Night\.pdf$/);
   const [row] = workspace.auditRows();

@@ -18,7 +18,7 @@ interface Scope {
 }
 
 /** The logs, videos and locked maps of all reconstructions of a case, as a package holds them. */
-export function retainRecon({ db, caseId, dataRoot }: Scope, isWanted: boolean): RetainedArea {
+export function retainRecon({ db, caseId, dataRoot }: Scope, isWanted: boolean): RetainedArea<number | null> {
   const caseFolder = buildManagedReconCaseDirectory(dataRoot, caseId);
 
   function locate(type: ReconAssetType, path: string): string {
@@ -53,8 +53,8 @@ export function retainRecon({ db, caseId, dataRoot }: Scope, isWanted: boolean):
     });
 
   return {
-    // The events belong to it too, and are too many to be read again after each write.
-    readRecords: () => (isWanted ? db.readReconIdentity(caseId) : null),
+    // The package reads the reconstructions later, and compares this number then: their events are too many to be kept.
+    readRecords: () => (isWanted ? db.getLatestReconChangeId(caseId) : null),
     listFiles: () =>
       (isWanted ? db.listReconSessions(caseId) : []).flatMap(({ id }) => [
         ...toFiles('source', db.listReconSources(id)),

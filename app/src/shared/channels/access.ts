@@ -49,6 +49,8 @@ export interface DbAutoUnlockResult {
 
 export interface SignedIn {
   readonly token: string;
+  /** The user has returned to the session that they had left when the workstation locked. */
+  readonly hasReturned?: true;
   readonly session: PublicSession;
 }
 
@@ -131,6 +133,11 @@ export const accessChannels = {
       { readonly ok: true; readonly alreadySignedOut?: true } | (Refusal & { readonly code: string })
     >(),
   ),
+  /**
+   * The user leaves the session, which then takes no further request. Answers when the requests under way have ended,
+   * or when the same user has signed in again.
+   */
+  authLeave: channel('auth:leave', 'sign-in', ofToken, answers<Outcome>()),
   authGetSession: channel(
     'auth:getSession',
     'sign-in',

@@ -2,7 +2,7 @@ import type { GlobalHeatMapItem } from '../cases/map-records.ts';
 import { parseLocalDateValue } from '../values/local-date.ts';
 import { getHeatFilterKey, getMarker } from './markers.ts';
 
-/** Which pins the heat map counts, on the page and in its PDF. */
+/** Which pins the heat map counts, and what it calls them, on the page and in its PDF. */
 
 export interface GlobalHeatFilters {
   /** The first and the last day, as a date field has them; '' for none. */
@@ -23,6 +23,14 @@ export function getGlobalHeatWeight({
 }: Pick<GlobalHeatMapItem, 'weight' | 'iconKey'>): number {
   return weight ?? getMarker(iconKey).heatWeight;
 }
+
+/** What a pin is called among those of all cases: "C-1 · Broken window". */
+export const getGlobalHeatPinTitle = ({
+  caseNo,
+  label,
+  iconKey,
+}: Pick<GlobalHeatMapItem, 'caseNo' | 'label' | 'iconKey'>): string =>
+  `${caseNo || 'Case'} · ${label || getMarker(iconKey).label}`;
 
 const TIMES = [
   'incidentStartAt',

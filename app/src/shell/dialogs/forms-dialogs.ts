@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { QelError } from '../../shared/errors.ts';
@@ -7,11 +7,20 @@ import { getWindowsSystemBinary } from '../../utils/windows-system.ts';
 import { type RunProgram, runPowerShell, runProgram } from '../run-program.ts';
 import type { FileFilter, SaveDialog } from '../shell.ts';
 import type { DialogBackend } from './dialog-backend.ts';
+import { FOLDER_SCRIPT } from './folder-script.ts';
 import { FILES_SCRIPT, MESSAGE_SCRIPT, TEXT_SCRIPT } from './forms-scripts.ts';
 
 const ICONS = { info: 'Information', warning: 'Warning', error: 'Error', question: 'Question' };
 
 export function formsDialogs(run: RunProgram = runProgram): DialogBackend {
+  // Notepad may hand over to another process, which reads the file later. So the next start removes it.
+  const messageFolder = join(tmpdir(), 'kestrune-message');
+  try {
+    removeTreeSync(messageFolder);
+  } catch {
+    // Still open, or another user's: the start doesn't need it.
+  }
+
   async function ask<Answer>(
     script: string,
     given: object,
@@ -30,14 +39,10 @@ export function formsDialogs(run: RunProgram = runProgram): DialogBackend {
 
   /** Where PowerShell is blocked, a fatal error must still reach the user. */
   async function showInNotepad(text: string): Promise<void> {
-    const folder = mkdtempSync(join(tmpdir(), 'kestrune-message-'));
-    try {
-      const file = join(folder, 'Kestrune.txt');
-      writeFileSync(file, `\ufeff${text}`);
-      await run(getWindowsSystemBinary('notepad'), [file], { isWindowed: true });
-    } finally {
-      removeTreeSync(folder);
-    }
+    mkdirSync(messageFolder, { recursive: true });
+    const file = join(messageFolder, 'Kestrune.txt');
+    writeFileSync(file, `\ufeff${text}`);
+    await run(getWindowsSystemBinary('notepad'), [file], { isWindowed: true });
   }
 
   return {
@@ -55,7 +60,11 @@ export function formsDialogs(run: RunProgram = runProgram): DialogBackend {
     showText: ({ title, text }, signal) =>
       ask(TEXT_SCRIPT, { title }, signal, text.replace(/\r?\n/g, '\r\n')),
     choosePaths: (dialog, signal) =>
-      ask(FILES_SCRIPT, { choose: dialog.choose, ...describe(dialog) }, signal),
+      ask(
+        dialog.choose === 'folder' ? FOLDER_SCRIPT : FILES_SCRIPT,
+        { choose: dialog.choose, ...describe(dialog) },
+        signal,
+      ),
     async chooseTarget(dialog, signal) {
       const extension = dialog.filters?.[0]?.extensions[0];
       const given = { choose: 'target', ...describe(dialog), extension: extension === '*' ? '' : extension };

@@ -1,22 +1,19 @@
+import { FRONT_WINDOW } from '../foreground.ts';
+
 /**
  * The application's window belongs to another process, so an invisible topmost window owns the dialog. That window
  * also absorbs the "start hidden" flag, which Windows applies to a process's first window.
  */
-const BEGIN = `
+export const BEGIN = `
 $ErrorActionPreference = 'Stop'
-Add-Type -AssemblyName 'System.Windows.Forms', 'System.Drawing'
+Add-Type -AssemblyName 'System.Windows.Forms'
 [Windows.Forms.Application]::EnableVisualStyles()
 $given = ConvertFrom-Json $env:KESTRUNE_DIALOG
 $answer = @()
-$owner = New-Object Windows.Forms.Form -Property @{
-  FormBorderStyle = 'None'; Opacity = 0; ShowInTaskbar = $false; StartPosition = 'CenterScreen'; TopMost = $true
-}
-$owner.Show()
-$owner.Activate()
-`;
+${FRONT_WINDOW}`;
 
 /** Base64, since the character set of the output depends on the machine. */
-const END = `
+export const END = `
 $owner.Close()
 $json = ConvertTo-Json -Compress -InputObject @($answer)
 [Console]::Out.Write([Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes($json)))
@@ -85,24 +82,18 @@ ${END}`;
 export const FILES_SCRIPT = `${BEGIN}
 $path = [string]$given.defaultPath
 $isFolder = $path -and (Test-Path -LiteralPath $path -PathType Container)
-if ($given.choose -eq 'folder') {
-  $dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $given.title }
-  if ($isFolder) { $dialog.SelectedPath = $path }
-  if ($dialog.ShowDialog($owner) -eq 'OK') { $answer = $dialog.SelectedPath }
+if ($given.choose -eq 'target') {
+  $dialog = New-Object Windows.Forms.SaveFileDialog -Property @{ DefaultExt = $given.extension }
 } else {
-  if ($given.choose -eq 'target') {
-    $dialog = New-Object Windows.Forms.SaveFileDialog -Property @{ DefaultExt = $given.extension }
-  } else {
-    $dialog = New-Object Windows.Forms.OpenFileDialog -Property @{ Multiselect = $given.choose -eq 'files' }
-  }
-  $dialog.Title = $given.title
-  $dialog.Filter = $given.filter
-  if ($isFolder) {
-    $dialog.InitialDirectory = $path
-  } elseif ($path) {
-    $dialog.InitialDirectory = [IO.Path]::GetDirectoryName($path)
-    $dialog.FileName = [IO.Path]::GetFileName($path)
-  }
-  if ($dialog.ShowDialog($owner) -eq 'OK') { $answer = $dialog.FileNames }
+  $dialog = New-Object Windows.Forms.OpenFileDialog -Property @{ Multiselect = $given.choose -eq 'files' }
 }
+$dialog.Title = $given.title
+$dialog.Filter = $given.filter
+if ($isFolder) {
+  $dialog.InitialDirectory = $path
+} elseif ($path) {
+  $dialog.InitialDirectory = [IO.Path]::GetDirectoryName($path)
+  $dialog.FileName = [IO.Path]::GetFileName($path)
+}
+if ($dialog.ShowDialog($owner) -eq 'OK') { $answer = $dialog.FileNames }
 ${END}`;

@@ -1,5 +1,6 @@
 import { showHiddenControls } from '../../shared/reports/html.ts';
 import { vouchNotNamedByPage } from '../../utils/files/picked-path.ts';
+import { awaitUser } from '../../utils/files/session-work.ts';
 import type { MessageBox, ShellWindow, SystemDialogs } from '../shell.ts';
 import { answersFromFile } from './answers-from-file.ts';
 import type { DialogBackend } from './dialog-backend.ts';
@@ -54,7 +55,7 @@ async function askFor<Answer>(
   const gone = new AbortController();
   const unsubscribe = owner?.on('closed', () => gone.abort());
   try {
-    return await ask(gone.signal);
+    return await awaitUser(gone, () => ask(gone.signal));
   } catch (error) {
     if (gone.signal.aborted) return undefined;
     throw error;

@@ -32,6 +32,8 @@ export interface FileJobAuthority {
   /** Both checks throw errors that are marked as refusals. */
   readonly assertCurrent: () => Authorization;
   readonly revalidate: () => Promise<Authorization>;
+  /** Closes each dialog in which the request waits for its user. Shared by all copies of the authority. */
+  readonly questions: Set<AbortController>;
   /** The workspace that the request first used, or null before that. */
   resource: ResourceBinding | null;
 }
@@ -81,6 +83,7 @@ export const createFileJobAuthority = (facts: RequestFacts): FileJobAuthority =>
   channel: facts.channel,
   assertCurrent: facts.assertCurrent,
   revalidate: facts.revalidate,
+  questions: new Set(),
   resource: null,
 });
 

@@ -60,11 +60,9 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
   const evidenceRows = db.prepare<[caseId: number], CaseArtifacts['evidenceRows'][number]>(
     'SELECT id, path, image_path, attachment_path FROM evidence WHERE case_id = ?',
   );
-  const packagePaths = db
-    .prepare<[caseId: number], string>(
-      "SELECT file_path FROM packages WHERE case_id = ? AND trim(file_path) <> ''",
-    )
-    .pluck();
+  const packages = db.prepare<[caseId: number], CaseArtifacts['packages'][number]>(
+    "SELECT file_path, size_bytes FROM packages WHERE case_id = ? AND trim(file_path) <> ''",
+  );
   const photoPaths = ['case_people', 'case_assets', 'case_alarms'].map((table) =>
     db
       .prepare<[caseId: number], string>(
@@ -103,7 +101,7 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
     return buildCasePurgeArtifactManifest(
       {
         evidenceRows: evidenceRows.all(id),
-        packagePaths: packagePaths.all(id),
+        packages: packages.all(id),
         entityPhotoPaths: [...photoPaths.flatMap((paths) => paths.all(id)), ...vehiclePhotos],
         folders: [
           { label: 'case entity photos', path: buildCaseEntityPhotoDirectory(evidenceRoot, case_no) },

@@ -1,3 +1,4 @@
+import { lstatSync, readdirSync } from 'node:fs';
 import { dirname, join, normalize, resolve } from 'node:path';
 import {
   type ArtifactPathIdentity,
@@ -34,6 +35,7 @@ const NOTES = {
   outside_managed_storage: 'not removed, outside managed storage',
   unexpected_folder: "not removed, not in this case's managed storage folder",
   unsafe_path: 'not removed, its location could not be verified safely',
+  changed_package: 'not removed, no longer the package as it was exported',
 } as const;
 
 type PreservationReason = keyof typeof NOTES;
@@ -57,7 +59,7 @@ export interface CaseArtifacts {
     readonly image_path: string | null;
     readonly attachment_path: string | null;
   }[];
-  readonly packagePaths: readonly string[];
+  readonly packages: readonly { readonly file_path: string; readonly size_bytes: number | null }[];
   readonly entityPhotoPaths: readonly string[];
   /** Folders that only this case uses; they are removed whole. */
   readonly folders: readonly { readonly label: string; readonly path: string }[];
@@ -77,7 +79,7 @@ interface Candidate extends Artifact {
 
 /** Lists what a purge removes and what it leaves. Refuses when anything to be removed holds a link. */
 export function buildCasePurgeArtifactManifest(
-  { evidenceRows, packagePaths, entityPhotoPaths, folders }: CaseArtifacts,
+  { evidenceRows, packages, entityPhotoPaths, folders }: CaseArtifacts,
   context: PurgeOwnershipContext,
 ): CasePurgeArtifactManifest {
   const { caseNo, dataRoot } = context;
@@ -102,7 +104,7 @@ export function buildCasePurgeArtifactManifest(
       const primary = claim(`evidence file ${id}`, path, { role: 'primary' });
       return [...primary, ...media, ...mediaFoldersOf(id, media)];
     }),
-    ...packagePaths.map((path) => exportedPackage(path, context)),
+    ...packages.map((recorded) => exportedPackage(recorded, context)),
     ...entityPhotoPaths.flatMap((path) => claim('entity reference photo', path, { role: 'entity' })),
     ...folders.map(({ label, path }): Candidate => ({ kind: 'dir', label, targetPath: normalize(path) })),
   ];
@@ -149,10 +151,14 @@ export const isManagedEvidenceMediaDirectory = (evidenceId: number, folder: stri
   getPhysicalEvidenceDir(dirname(dirname(folder)), evidenceId).toLowerCase() === folder.toLowerCase();
 
 /**
- * A package is removed wherever it was saved. A record that points into the workspace's own folders stops the purge.
+ * A package is removed wherever it was saved, but not what the user has put in its place since. A record that points
+ * into the workspace's own folders stops the purge.
  */
-function exportedPackage(recordedPath: string, { dataRoot, evidenceRoot }: PurgeOwnershipContext): Candidate {
-  const targetPath = normalize(recordedPath.trim());
+function exportedPackage(
+  { file_path, size_bytes }: CaseArtifacts['packages'][number],
+  { dataRoot, evidenceRoot }: PurgeOwnershipContext,
+): Candidate {
+  const targetPath = normalize(file_path.trim());
   const key = targetPathKey(resolve(targetPath));
   const holdsWorkspace = [dataRoot, evidenceRoot].some(
     (root) => targetPathKey(resolve(root)) === key || isInside(targetPath, root),
@@ -169,12 +175,17 @@ function exportedPackage(recordedPath: string, { dataRoot, evidenceRoot }: Purge
   // A purge renames before it deletes. Where a rename changes the file's id, it could not recognise the package again.
   const isUnstable =
     !isInside(dataRoot, targetPath) && isNameTaken(targetPath) && !hasStableFileIds(dirname(targetPath));
-  return {
-    kind: 'file',
-    label: 'export package',
-    targetPath,
-    refusal: isUnstable ? 'unsafe_path' : undefined,
-  };
+  // The size to the byte, as a hash would keep everyone out of the workspace for as long as the package is large.
+  const isOther = !!size_bytes && isNameTaken(targetPath) && sizeOf(targetPath) !== size_bytes;
+  const refusal = isUnstable ? 'unsafe_path' : isOther ? 'changed_package' : undefined;
+  return { kind: 'file', label: 'export package', targetPath, refusal };
+}
+
+/** The size of a file, or of all files in a folder. */
+function sizeOf(path: string): number {
+  const stats = lstatSync(path);
+  if (!stats.isDirectory()) return stats.size;
+  return readdirSync(path).reduce((total, name) => total + sizeOf(join(path, name)), 0);
 }
 
 /** The share of the audit metadata that the list of preserved files may take. */

@@ -256,12 +256,12 @@ test('a failure of the second file ends the import and says why', async (t) => {
   }
 });
 
-test('after a sign-out the import reports its files and writes nothing more', async () => {
+test('an import that loses its right reports its files, and logs only how many are missing', async () => {
   const { db, source, run, imported } = openCase();
-  const changes = () => db.db.prepare('SELECT total_changes()').pluck().get();
-  let changesAtSignOut: unknown;
+  const messages = () => db.db.prepare('SELECT message FROM logs ORDER BY id').pluck().all();
+  let logged = 0;
   function assertCurrent() {
-    if (changesAtSignOut) throw markFileJobAuthorityRefusal(new Error('Unauthorized'));
+    if (logged) throw markFileJobAuthorityRefusal(new Error('Unauthorized'));
     return { actor: 'Ben' };
   }
   const request = { channel: 'evidence:add', request: { window: {}, frame: '' }, session: null };
@@ -270,13 +270,16 @@ test('after a sign-out the import reports its files and writes nothing more', as
     assertCurrent,
     revalidate: async () => assertCurrent(),
   });
-  const signOut = atStep(2, 'Publishing original', () => {
-    changesAtSignOut = changes();
+  const refuse = atStep(2, 'Publishing original', () => {
+    logged = messages().length;
   });
-  const result = await runWithFileJobAuthority(authority, () => run([source('a'), source('b')], signOut));
+  const paths = ['a', 'b', 'c'].map((name) => source(name));
+  const result = await runWithFileJobAuthority(authority, () => run(paths, refuse));
   assert.deepEqual([result.partial, result.added.length, imported()], [true, 1, ['a']]);
   assert.equal(db.listEvidence(1)[0]?.importedBy, 'Ben');
-  assert.equal(changes(), changesAtSignOut);
+  assert.deepEqual(messages().slice(logged), [
+    'File import interrupted; committed files retained. 2 of 3 files missing.',
+  ]);
 });
 
 test('a file that grows while it is copied is refused in plain words', async () => {

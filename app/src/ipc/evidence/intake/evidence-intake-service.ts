@@ -9,6 +9,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { QelDb } from '../../../db/qel-db.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { EvidenceImportResult } from '../../../shared/evidence/import-result.ts';
+import { countOf } from '../../../shared/text.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import {
   type CopiedOriginal,
@@ -160,7 +161,7 @@ async function withoutDuplicateNames({ allowed, names, options, prompts, tally, 
 }
 
 async function importEach(run: ImportRun, files: readonly SelectedFile[]): Promise<void> {
-  const { tally, trace } = run;
+  const { tally, trace, results, target } = run;
   for (const [index, file] of files.entries()) {
     await nextTurn(); // The end of one file and the start of the next both wait for the disk on the host's thread.
     try {
@@ -168,10 +169,21 @@ async function importEach(run: ImportRun, files: readonly SelectedFile[]): Promi
       const created = await importFile(run, file, { fileIndex: index + 1, fileCount: files.length });
       if (created) trace('Info', 'Evidence record created from import', created);
     } catch (error) {
-      if (!tally.added.length) throw toImportError(error);
+      const retainedCount = tally.added.length;
+      const interruption = describeInterruption(error, file, files.slice(index + 1), retainedCount);
+      const retained = retainedCount ? '; committed files retained' : '';
+      // Not through `trace`, since the user may have lost the right to the case, for instance.
+      results.writeTraceLog({
+        level: 'Warning',
+        category: 'Intake',
+        caseId: target.caseId,
+        actor: target.actor,
+        message: `File import interrupted${retained}. ${files.length - index} of ${countOf(files.length, 'file')} missing.`,
+        meta: interruption.traceMeta,
+      });
+      if (!retainedCount) throw toImportError(error);
       log.warn('A file import was interrupted.', { error: messageOf(error) });
-      tally.interruption = describeInterruption(error, file, files.slice(index + 1), tally.added.length);
-      trace('Warning', 'File import interrupted; committed files retained', tally.interruption.traceMeta);
+      tally.interruption = interruption;
       return;
     }
   }
@@ -195,6 +207,7 @@ async function importFile(
     originalName,
     eventAt,
     caseNo: target.caseNo,
+    folder: target.folder,
     fileNaming,
     existingStoredNames: names.stored,
   };

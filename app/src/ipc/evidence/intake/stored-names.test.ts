@@ -15,6 +15,7 @@ const request = (
   originalName,
   eventAt: new Date(2026, 11, 21, 14, 5).toISOString(),
   caseNo: 'C-1',
+  folder: 'D:',
   fileNaming: normalizeFileNamingSettings(settings),
   existingStoredNames: new Set(['c-1_20261221_1405_taken_evd.pdf']),
   ...more,
@@ -53,5 +54,17 @@ test('a time-stamp name keeps its letters, and is cut between characters to what
   for (const [original, platform, stored] of cases) {
     const eventAt = '2026-12-21T20:06:45.123Z';
     assert.equal(resolveImportedStoredName(request(original, {}, { platform, eventAt })), stored);
+  }
+});
+
+test("on Windows other programs can open the stored file: its whole path fits, even with another name's number", () => {
+  const folder = `C:\\ProgramData\\Kestrune\\evidence\\${'C'.repeat(60)}`;
+  const more = { folder, platform: 'win32' } as const;
+  for (const resolveName of [resolveImportedStoredName, resolveAutoLockedStoredName]) {
+    const name = resolveName(request(`${'a'.repeat(300)}.pdf`, {}, more));
+    assert.equal(`${folder}\\${name}_${Date.now()}`.length, 259);
+    assert.match(name, /a{50}.*\.pdf$/);
+    // Where even the shortest name doesn't fit, the file is stored all the same.
+    assert.match(resolveName(request('a.pdf', {}, { ...more, folder: folder.repeat(3) })), /2026.*\.pdf$/);
   }
 });

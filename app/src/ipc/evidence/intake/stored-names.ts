@@ -13,6 +13,8 @@ import { safeName, withoutTrailingDots } from '../../../shared/safe-name.ts';
 import type { FileNamingSettings } from '../../../shared/settings/file-naming.ts';
 
 const MAX_NAME_LENGTH = 255;
+/** Most of Windows' other programs can't open a file with a longer path. */
+const MAX_WINDOWS_PATH_LENGTH = 259;
 
 /** Marks the description's place in a joined name. No token holds it, and a separator is a single character. */
 const DESCRIPTION_MARK = '<description>';
@@ -28,6 +30,8 @@ export interface StoredNameRequest {
   /** When the file's turn began, as an ISO time. */
   readonly eventAt: string;
   readonly caseNo: string;
+  /** Where the file will lie. */
+  readonly folder: string;
   readonly fileNaming: FileNamingSettings;
   /** The stored names of the case's items, in lower case. */
   readonly existingStoredNames: ReadonlySet<string>;
@@ -70,12 +74,13 @@ const toAscii = (text: string): string =>
     .replace(/[\u0300-\u036f]/g, '');
 
 function chooseName(
-  { fileNaming, existingStoredNames, platform = process.platform }: StoredNameRequest,
+  { folder, fileNaming, existingStoredNames, platform = process.platform }: StoredNameRequest,
   [prefix, sourceDerived, suffix]: readonly [string, string, string],
   extension: string,
 ): string {
   return firstFreeName(
-    (sequence) => budgetWindowsStoredName(prefix, sourceDerived, suffix + sequence + extension, platform),
+    (sequence) =>
+      budgetWindowsStoredName(prefix, sourceDerived, suffix + sequence + extension, folder, platform),
     fileNaming.separator,
     (name) => fileNaming.autoSequence && existingStoredNames.has(name),
   );
@@ -86,6 +91,7 @@ function budgetWindowsStoredName(
   prefix: string,
   sourceDerived: string,
   suffix: string,
+  folder: string,
   platform: NodeJS.Platform,
 ): string {
   // Windows counts UTF-16 code units; other systems count UTF-8 bytes, of which there are never fewer.
@@ -95,6 +101,9 @@ function budgetWindowsStoredName(
     throw new Error(
       'Evidence intake cannot create a stored filename because required naming fields, the extension, and collision allowance exceed 255 UTF-16 code units.',
     );
+  }
+  if (platform === 'win32') {
+    room = Math.min(room, room + MAX_WINDOWS_PATH_LENGTH - MAX_NAME_LENGTH - `${folder}\\`.length);
   }
   let kept = '';
   for (const character of sourceDerived) {

@@ -1,11 +1,16 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { QelError } from '../../../shared/errors.ts';
 import { openMapWorkspace, VIEW } from '../test-map-workspace.ts';
 
 const FILTERS = { pinTypes: ['theft', ''], radius: 70, intensity: 100, showPins: true, showLabels: false };
 
 test('the PDF of the heat map counts what the host has stored, with the filters of the page', async () => {
-  const { ask, auditRows, db, outputs, printed, sent } = openMapWorkspace();
+  const { ask, auditRows, browser, db, outputs, printed, sent } = openMapWorkspace();
+  let drawn = '';
+  browser.whileDrawing = ({ html }) => {
+    drawn = String(html);
+  };
   for (const [iconKey, weight] of [
     ['theft', 0],
     ['theft', null],
@@ -19,6 +24,7 @@ test('the PDF of the heat map counts what the host has stored, with the filters 
   const answer = await ask('globalHeatMap:exportPdf', { ...request, filters: FILTERS });
   assert.equal(answer.ok, true, JSON.stringify(answer));
 
+  assert.match(drawn, /"label":"C-1 · Theft/);
   const text = String(outputs().saved).replace(/<[^>]*>\s*/g, '|');
   assert.match(text, /&lt;Vancouver&gt;/);
   assert.match(text, /Viewport: 49\.28000, -123\.12000 @ zoom 15/);
@@ -36,6 +42,13 @@ test('the PDF of the heat map counts what the host has stored, with the filters 
       'heat,complete,Global Heat Map PDF saved,100',
     ],
   );
+
+  browser.whileDrawing = ({ html }) => {
+    if (String(html).includes('class="without-map"')) return;
+    throw new QelError('QEL_MAP_RENDER_ERROR', 'Bad response code: 500');
+  };
+  await ask('globalHeatMap:exportPdf', { ...request, filters: FILTERS });
+  assert.match(String(outputs().saved), /The map under the heat could not be drawn\./);
 
   const none = await ask('globalHeatMap:exportPdf', { ...request, filters: { pinTypes: ['siren'] } });
   assert.deepEqual(none, { ok: false, error: 'No heat-map points match the current filters.' });

@@ -1,6 +1,7 @@
 import { basename, join } from 'node:path';
 import { runDatabaseJob } from '../../../db/backup/database-jobs.ts';
 import { captureHtmlSnapshot } from '../../../maps/capture-map.ts';
+import { isMapFailure } from '../../../maps/map-page.ts';
 import { mapChannels } from '../../../shared/channels/maps.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { GlobalHeatFilters } from '../../../shared/maps/heat-filter.ts';
@@ -114,16 +115,25 @@ async function exportHeatMap(context: Context, call: Call, guard: ExportGuard, p
   const saved = await saveThenDispose(staging, GENERATED_EXPORT_WORDING, async () => {
     begin('snapshot');
     const { width, height } = view;
-    const picture = await captureHtmlSnapshot(context.maps.openMapPage, {
-      html: buildGlobalHeatSnapshotHtml(heatMap),
-      width,
-      height,
-      scale,
-      path: join(staging.operation.directory, 'heat-map.png'),
-      signal,
+    const takePicture = (isWithoutMap: boolean) =>
+      captureHtmlSnapshot(context.maps.openMapPage, {
+        html: buildGlobalHeatSnapshotHtml({ ...heatMap, isWithoutMap }),
+        width,
+        height,
+        scale,
+        path: join(staging.operation.directory, 'heat-map.png'),
+        signal,
+      });
+    let isWithoutMap = false;
+    const picture = await takePicture(false).catch((error: unknown) => {
+      if (!isMapFailure(error)) throw error;
+      logFor('ipc').warn('The heat map is printed without its basemap.', { error: messageOf(error) });
+      isWithoutMap = true;
+      return takePicture(true);
     });
     begin('pdf');
-    const buffer = await context.printer.printHtml(buildGlobalHeatPdfHtml(heatMap, picture), {
+    const document = buildGlobalHeatPdfHtml({ ...heatMap, isWithoutMap }, picture);
+    const buffer = await context.printer.printHtml(document, {
       landscape: true,
       picture,
       footerTemplate: buildStandardPdfFooterTemplate({ left: 'Global Heat Map', right: classificationLabel }),

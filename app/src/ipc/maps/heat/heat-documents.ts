@@ -16,6 +16,8 @@ import { buildWholePicture, PICTURE_PAGE_CSS } from '../picture-page.ts';
 export interface HeatMapExport {
   readonly view: LockedMapView;
   readonly content: HeatMapContent;
+  /** Whether the heat lies on plain ground, since the basemap has failed. */
+  readonly isWithoutMap: boolean;
   readonly showPins: boolean;
   readonly showLabels: boolean;
   /** How the page names what it shows. */
@@ -26,7 +28,8 @@ export interface HeatMapExport {
 
 const TITLE = 'Global Heat Map';
 
-export function buildGlobalHeatSnapshotHtml({ view, content, showPins, showLabels }: HeatMapExport): Html {
+export function buildGlobalHeatSnapshotHtml(given: HeatMapExport): Html {
+  const { view, content, isWithoutMap, showPins, showLabels } = given;
   const { data, ...heat } = content.heat;
   const options: HeatSnapshotOptions = {
     view,
@@ -35,11 +38,17 @@ export function buildGlobalHeatSnapshotHtml({ view, content, showPins, showLabel
     showPins,
     showLabels,
   };
-  return buildPictureDocument({ title: TITLE, view, drawn: { [HEAT_SNAPSHOT_OPTIONS_ID]: options } });
+  return buildPictureDocument({
+    title: TITLE,
+    view,
+    isWithoutMap,
+    drawn: { [HEAT_SNAPSHOT_OPTIONS_ID]: options },
+  });
 }
 
 export function buildGlobalHeatPdfHtml(given: HeatMapExport, picturePath: string): string {
-  const { view, content, showPins, showLabels, label, generatedAt, classificationLabel } = given;
+  const { view, content, isWithoutMap, showPins, showLabels, label, generatedAt, classificationLabel } =
+    given;
   const shown = (isShown: boolean) => (isShown ? 'Shown' : 'Hidden');
   const header = buildExportHeaderHtml({
     title: TITLE,
@@ -50,7 +59,10 @@ export function buildGlobalHeatPdfHtml(given: HeatMapExport, picturePath: string
       'All mapped case activity across all cases',
       html`Generated ${formatPdfLocalDateTime(generatedAt)}`,
     ],
-    metaLines: [`Viewport: ${formatMapPoint(view)} @ zoom ${view.zoom}`],
+    metaLines: [
+      isWithoutMap && 'The map under the heat could not be drawn.',
+      `Viewport: ${formatMapPoint(view)} @ zoom ${view.zoom}`,
+    ],
     layout: 'recon',
   });
   const body = html`<section class="overview">

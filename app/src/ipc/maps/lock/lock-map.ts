@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { captureHtmlSnapshot } from '../../../maps/capture-map.ts';
+import { isMapFailure } from '../../../maps/map-page.ts';
 import type { HostMaps } from '../../../maps/open-maps.ts';
 import type { MapState } from '../../../shared/cases/map-records.ts';
-import { codeOf, messageOf, QelError } from '../../../shared/errors.ts';
+import { messageOf, QelError } from '../../../shared/errors.ts';
 import { planAtZoom, planOnScreen, shownPlanOf } from '../../../shared/maps/building-plan.ts';
 import type { LockedMapView } from '../../../shared/maps/locked-view.ts';
 import { createMapFrame } from '../../../shared/maps/map-frame.ts';
@@ -133,8 +134,7 @@ export function getPlanCaptureScale({ mapState }: Pick<MapSheet, 'mapState'>, vi
 
 /** Without a usable basemap the user can still lock: on plain ground, once no map data is configured. */
 function explainFailure(cause: unknown): never {
-  const isOfMap = codeOf(cause) === 'QEL_MAP_RENDER_ERROR' || messageOf(cause) === 'QEL_MAP_RENDER_TIMEOUT';
-  if (!isOfMap) throw cause;
+  if (!isMapFailure(cause)) throw cause;
   throw new QelError(
     'QEL_MAP_RENDER_ERROR',
     'The map under the items could not be drawn, so the Incident Map was not locked. Check the connection to the map service or the installed offline map, and try again.',

@@ -27,6 +27,8 @@ export interface MapNotes {
   readonly picturePath: string;
   readonly displayGeometry: RetainedDisplayGeometry;
   readonly classificationLabel: string;
+  /** Defaults to now. */
+  readonly generatedAt?: Date;
 }
 
 const CSS = `
@@ -77,7 +79,7 @@ export function buildLockedMapNotesHtml(notes: MapNotes): Html {
     subtitleLines: [
       'Incident Map workspace',
       caseNo ? html`Case ${caseNo}${title && html` - ${title}`}` : title || 'Locked incident-map export',
-      html`Generated ${formatPdfLocalDateTime(new Date())}`,
+      html`Generated ${formatPdfLocalDateTime(notes.generatedAt ?? new Date())}`,
     ],
     layout: 'recon',
   });

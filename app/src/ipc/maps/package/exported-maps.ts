@@ -81,14 +81,22 @@ export const retainMaps = (
 ): RetainedArea<ExportedMaps | null> => ({
   readRecords: () => (isWanted ? collectIncidentMapWorkspaceExports(db, caseId) : null),
   listFiles: (records) =>
-    (records?.maps ?? []).flatMap((map): readonly RetainedFile[] => [
+    (records?.maps ?? []).flatMap((map) => [
       ...[map.current, ...map.earlier].map((artifact) => retainedSnapshot(dataRoot, artifact)),
-      ...uniquePlanSourceRevisions(map).map((plan) => ({
-        artifactId: `map-plan:${plan.id}`,
-        role: 'map_plan',
-        sourcePath: sourceOfPlan(dataRoot, plan),
-        hash: plan.sourceSha256,
-        originalName: plan.sourceOriginalName,
-      })),
+      ...uniquePlanSourceRevisions(map).map((plan) => retainedPlan(dataRoot, plan)),
     ]),
+  // A map keeps its pictures when it is unlocked or locked anew.
+  listKept: () =>
+    (isWanted ? db.listMapWorkspaces(caseId) : []).flatMap(({ id }) => [
+      ...db.listMapArtifacts(caseId, id).map((artifact) => retainedSnapshot(dataRoot, artifact)),
+      ...db.getMapState(caseId, id).planRevisions.map((plan) => retainedPlan(dataRoot, plan)),
+    ]),
+});
+
+const retainedPlan = (dataRoot: string, plan: MapPlanRevision): RetainedFile => ({
+  artifactId: `map-plan:${plan.id}`,
+  role: 'map_plan',
+  sourcePath: sourceOfPlan(dataRoot, plan),
+  hash: plan.sourceSha256,
+  originalName: plan.sourceOriginalName,
 });

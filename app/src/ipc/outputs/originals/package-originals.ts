@@ -19,7 +19,7 @@ import {
   targetPathKey,
 } from '../../../utils/files/index.ts';
 import { isByteCount } from '../entries/expected-entries.ts';
-import { type ExportChecks, runSynchronousCheck } from '../export-guard.ts';
+import type { ExportChecks } from '../export-guard.ts';
 import type { ExportOriginalDescriptor, OriginalSnapshot } from './capture-types.ts';
 import { captureExportOriginals } from './export-original-snapshots.ts';
 import { describeOriginalRead, isAdmitted } from './original-checks.ts';
@@ -31,17 +31,13 @@ import {
   snapshotOf,
 } from './package-capture.ts';
 import { inspectSource } from './read-original.ts';
-import {
-  buildReportOriginalInventory,
-  type InventoryEntry,
-  type InventoryRequest,
-  type ReportOriginalInventory,
-} from './report-original-inventory.ts';
+import type { InventoryEntry, ReportOriginalInventory } from './report-original-inventory.ts';
 import { reportPreviewCopy } from './report-original-previews.ts';
 
-export interface PackageOriginalsRequest
-  extends ExportChecks,
-    Pick<InventoryRequest, 'db' | 'caseId' | 'dataRoot' | 'selection'> {
+export interface PackageOriginalsRequest extends ExportChecks {
+  readonly caseId: number;
+  /** The originals of the case's items and parties. */
+  readonly inventory: ReportOriginalInventory;
   readonly retainedDescriptors?: readonly ExportOriginalDescriptor[];
   /** The files that the package will copy into its payload. */
   readonly payloadSources?: readonly string[];
@@ -113,10 +109,7 @@ const custodyRefusal = (original: Named) =>
   );
 
 export async function capturePackageOriginals(request: PackageOriginalsRequest): Promise<PackageOriginals> {
-  const { db, caseId, dataRoot, selection, retainedDescriptors = [], estimatedOutputBytes } = request;
-  const assertOwner = () =>
-    runSynchronousCheck(request.assertCurrent, 'Package owner checks must be synchronous.');
-  const inventory = buildReportOriginalInventory({ db, caseId, dataRoot, selection, assertOwner });
+  const { caseId, inventory, retainedDescriptors = [], estimatedOutputBytes } = request;
   const descriptors = [...inventory.descriptors, ...structuredClone(retainedDescriptors)];
   const entries = listEntries(inventory, retainedDescriptors, caseId);
   const rules = createAdmissionRules(entries, request.strictEvidenceIds);

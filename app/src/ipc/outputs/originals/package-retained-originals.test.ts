@@ -5,12 +5,12 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { collectPackageRetainedOriginals, type RetainedArea } from './package-retained-originals.ts';
 
-test('a file that two areas keep is one original, with one baseline', async () => {
+test('a file that two areas keep is one original, with one baseline', () => {
   const sourcePath = join(realpathSync(mkdtempSync(join(tmpdir(), 'retained-'))), 'map.png');
   writeFileSync(sourcePath, 'map');
   const keep = (artifactId: string, hash: string): RetainedArea => ({
     readRecords: () => [],
-    listFiles: async () => [{ artifactId, role: 'map_snapshot', sourcePath, hash, originalName: ' ' }],
+    listFiles: () => [{ artifactId, role: 'map_snapshot', sourcePath, hash, originalName: ' ' }],
   });
   const collect = (other: RetainedArea) =>
     collectPackageRetainedOriginals({
@@ -19,11 +19,11 @@ test('a file that two areas keep is one original, with one baseline', async () =
       areas: { maps: keep('map:1', 'a'), recon: other },
       assertCurrent() {},
     });
-  const { descriptors, files } = await collect(keep('map:2', 'a'));
+  const { descriptors, files } = collect(keep('map:2', 'a'));
   assert.deepEqual(
     descriptors.map(({ artifactId, displayName }) => [artifactId, displayName]),
     [['map:1', 'map.png']],
   );
   assert.equal(files.recon[0]?.artifactId, 'map:2');
-  await assert.rejects(collect(keep('map:2', 'b')), /conflicting baselines/);
+  assert.throws(() => collect(keep('map:2', 'b')), /conflicting baselines/);
 });

@@ -21,10 +21,11 @@ export interface RetainedFile {
 
 /** What one area keeps for a case. */
 export interface RetainedArea<Records = unknown, File extends RetainedFile = RetainedFile> {
-  /** Returns the records that may not change until the package is done. Equal records must give equal JSON. */
+  /** Returns what the package says of them. */
   readRecords(): Records;
-  /** May verify the files, which takes time; a missing or changed one is found when the package copies it. */
-  listFiles(records: Records): readonly File[] | Promise<readonly File[]>;
+  listFiles(records: Records): readonly File[];
+  /** Lists at least the same files until one of them is removed. Default: what is listed for the records of that time. */
+  listKept?(): readonly RetainedFile[];
 }
 
 type RetainedAreas = Readonly<Record<string, RetainedArea>>;
@@ -43,40 +44,41 @@ export interface PackageRetainedOriginals<Areas extends RetainedAreas> {
   /** What each area has read. */
   readonly records: { readonly [Area in keyof Areas]: ReturnType<Areas[Area]['readRecords']> };
   /** What each area has listed. */
-  readonly files: { readonly [Area in keyof Areas]: Awaited<ReturnType<Areas[Area]['listFiles']>> };
-  /** Throws if the records have changed. Reads them again only after a write to the database. */
+  readonly files: { readonly [Area in keyof Areas]: ReturnType<Areas[Area]['listFiles']> };
+  /**
+   * Throws if a file is no longer recorded, or has another path or baseline. Reads the records again only after a write
+   * to the database.
+   */
   readonly assertCurrent: () => void;
 }
+
+const recordOf = ({ artifactId, sourcePath, hash }: RetainedFile): string =>
+  JSON.stringify([artifactId, sourcePath, hash]);
 
 /** Returns null for a name with nothing to show. */
 export const retainedDisplayName = (name: string): string | null => toDisplayName(name.trim()).trim() || null;
 
-export async function collectPackageRetainedOriginals<Areas extends RetainedAreas>(
+export function collectPackageRetainedOriginals<Areas extends RetainedAreas>(
   request: RetainedOriginalsRequest<Areas>,
-): Promise<PackageRetainedOriginals<Areas>> {
+): PackageRetainedOriginals<Areas> {
   const { db, caseId } = request;
   const areas = Object.entries(request.areas);
-  const readRecords = () => areas.map(([, area]) => area.readRecords());
   // The stamp is taken first, so that a write during the read leads to another read.
   let acceptedStamp = db.getChangeStamp();
-  const records = readRecords();
-  const identity = JSON.stringify(records);
-  const revisionId = sha256(identity);
+  const records = areas.map(([, area]) => area.readRecords());
+  const revisionId = sha256(JSON.stringify(records));
+  const listed = areas.map(([name, area], index) => [name, area.listFiles(records[index])] as const);
 
   function assertCurrent(): void {
     runSynchronousCheck(request.assertCurrent);
     const stamp = db.getChangeStamp();
     if (stamp === acceptedStamp) return;
-    if (JSON.stringify(readRecords()) !== identity) {
+    for (const [index, [, area]] of areas.entries()) {
+      const kept = new Set((area.listKept?.() ?? area.listFiles(area.readRecords())).map(recordOf));
+      if (listed[index]?.[1].every((file) => kept.has(recordOf(file)))) continue;
       throw new Error('Package retained records changed. Reload and try again.');
     }
     acceptedStamp = stamp;
-  }
-
-  const listed: [area: string, files: readonly RetainedFile[]][] = [];
-  for (const [index, [name, area]] of areas.entries()) {
-    listed.push([name, await area.listFiles(records[index])]);
-    assertCurrent();
   }
 
   const byFile = new Map<string, ExportOriginalDescriptor>();

@@ -40,6 +40,8 @@ export interface InventoryRequest {
   readonly selection: OriginalSelection;
   /** What to do with a path outside managed storage. Such a file is never read. Default: refuse. */
   readonly unmanagedOriginals?: 'refuse' | 'list';
+  /** Which later changes `assertCurrent` refuses. Default: any of the rows and histories. */
+  readonly refusedChanges?: 'any' | 'originals';
 }
 
 interface OriginalIdentity {
@@ -69,7 +71,10 @@ export interface ReportOriginalInventory {
   readonly entries: readonly InventoryEntry[];
   /** A hash of the rows and histories that the inventory was built from. */
   readonly revisionId: string;
-  /** Throws if those rows or histories have changed. Reads them again only after a write to the database. */
+  /**
+   * Throws if those rows or histories have changed, or only if an original has lost its record, or has another path or
+   * baseline. Reads them again only after a write to the database.
+   */
   readonly assertCurrent: () => void;
 }
 
@@ -101,10 +106,7 @@ export function buildReportOriginalInventory(request: InventoryRequest): ReportO
 
   const entries: InventoryEntry[] = [];
   const descriptors: ExportOriginalDescriptor[] = [];
-  for (const slot of [
-    ...association.evidence.flatMap(evidenceSlots),
-    ...association.entities.map(entitySlot),
-  ]) {
+  for (const slot of slotsOf(association)) {
     if (!slot.path && !slot.isRequired && !slot.hasThumbnail) continue;
     if (entries.length === MAX_EXPORT_ORIGINALS) throw exportCapacityError();
     const entry = describeSlot(slot, { ...request, caseNo: association.caseNo, revisionId });
@@ -112,11 +114,22 @@ export function buildReportOriginalInventory(request: InventoryRequest): ReportO
     if (isCaptured(entry)) descriptors.push(descriptorOf(entry, slot));
   }
 
+  const held = new Set(descriptors.map(({ artifactId }) => artifactId));
+  /** Of the originals in the inventory, where each is recorded and with which baseline. */
+  const recordsOf = (read: OriginalAssociation): string =>
+    JSON.stringify(
+      slotsOf(read)
+        .filter(({ identity }) => held.has(identity.artifactId))
+        .map(({ identity, path, baseline }) => [identity.artifactId, path, baseline]),
+    );
+  const identityOf = request.refusedChanges === 'originals' ? recordsOf : revisionOf;
+  const identity = identityOf(association);
+
   function assertCurrent(): void {
     assertOwner();
     const stamp = db.getChangeStamp();
     if (stamp === acceptedStamp) return;
-    if (revisionOf(db.readOriginalAssociation(caseId, selection)) !== revisionId) throw originalsChanged();
+    if (identityOf(db.readOriginalAssociation(caseId, selection)) !== identity) throw originalsChanged();
     acceptedStamp = stamp;
   }
 
@@ -125,6 +138,11 @@ export function buildReportOriginalInventory(request: InventoryRequest): ReportO
 
 export const isCaptured = ({ classification }: InventoryEntry): boolean =>
   classification === 'original' || classification === 'missing_path';
+
+const slotsOf = ({ evidence, entities }: OriginalAssociation): Slot[] => [
+  ...evidence.flatMap(evidenceSlots),
+  ...entities.map(entitySlot),
+];
 
 function evidenceSlots({ row, history }: OriginalAssociation['evidence'][number]): Slot[] {
   const slot = (role: EvidenceRole, path: string | null, name: string | null, isRequired: boolean): Slot => ({

@@ -7,6 +7,7 @@ import type { EntityPhotoType } from '../../../shared/cases/entity-photo.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import { type ExportWorkspace, openExportWorkspace } from '../test-export.ts';
 import { capturePackageOriginals, type PackageOriginalsRequest } from './package-originals.ts';
+import { buildReportOriginalInventory, type InventoryRequest } from './report-original-inventory.ts';
 
 export const hashOf = (content: string | Buffer): string =>
   createHash('sha256').update(content).digest('hex');
@@ -75,14 +76,22 @@ export type OriginalsWorkspace = ReturnType<typeof openOriginalsWorkspace>;
 export async function capturePackage(
   t: Pick<TestContext, 'after'>,
   ws: ExportWorkspace,
-  given: Partial<PackageOriginalsRequest>,
+  {
+    selection = { evidenceIds: [], entities: [] },
+    ...given
+  }: Partial<PackageOriginalsRequest> & Partial<Pick<InventoryRequest, 'selection'>>,
 ) {
+  const { assertCurrent: assertOwner = () => {} } = given;
+  const scope = { db: ws.db, caseId: 1, dataRoot: ws.context.dataDir };
   const originals = await capturePackageOriginals({
     admit: () => {},
-    db: ws.db,
     caseId: 1,
-    dataRoot: ws.context.dataDir,
-    selection: { evidenceIds: [], entities: [] },
+    inventory: buildReportOriginalInventory({
+      ...scope,
+      selection,
+      assertOwner,
+      refusedChanges: 'originals',
+    }),
     estimatedOutputBytes: 0,
     async revalidate() {},
     assertCurrent() {},

@@ -1,7 +1,5 @@
 /** Admits the originals that a package holds or shows, and refuses a package that can't fit, before anything is copied. */
-import type { EvidenceItem } from '../../../shared/cases/evidence-item.ts';
 import { QelError } from '../../../shared/errors.ts';
-import { isChainOfCustodyEvidence, isStandardFileExportItem } from '../../../shared/evidence/item-types.ts';
 import {
   exportCapacityError,
   MAX_EXPORT_ORIGINALS,
@@ -12,12 +10,11 @@ import type { ExportSections } from '../../../shared/packages/export-result.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import type { MessageBox } from '../../../shell/shell.ts';
 import { freeBytes } from '../../../utils/files/index.ts';
+import { assertTakesFile } from '../../outputs/largest-file.ts';
 import { capturePackageOriginals, type PackageFacts } from '../../outputs/originals/package-originals.ts';
-import { collectPackageRetainedOriginals } from '../../outputs/originals/package-retained-originals.ts';
 import { reportPreviewCopy } from '../../outputs/originals/report-original-previews.ts';
-import type { Acknowledgment, CapturedExport, PreparedExport } from './export-state.ts';
+import type { Acknowledgment, CapturedExport, ExportedCase } from './export-state.ts';
 import { PACKAGE_PARTS } from './parts/package-parts.ts';
-import { retainedAreas } from './retained-areas.ts';
 
 const MIB = 1024 * 1024;
 const MANIFEST_BYTES_PER_ENTRY = 1536;
@@ -31,53 +28,33 @@ const STAGING_BYTES_PER_PREVIEW = 4 * MIB;
 const STAGING_MARGIN_BYTES = 32 * MIB;
 
 /** The caller must dispose of `originals.captures`. */
-export async function captureOriginals(
-  prepared: PreparedExport,
-  destination: string,
-): Promise<CapturedExport> {
-  const { bundle, requested, job } = prepared;
-  const { db, dataDir, assertCurrent } = prepared.guard;
-  const scope = { db, caseId: bundle.case.id, dataRoot: dataDir };
-  const retained = await collectPackageRetainedOriginals({
-    ...scope,
-    areas: retainedAreas(scope, requested),
-    assertCurrent,
-  });
-  const idsOf = (isWanted: (item: EvidenceItem) => boolean) =>
-    bundle.evidence.filter(isWanted).map(({ id }) => id);
-  const strictEvidenceIds = requested.evidenceCoc ? idsOf(isChainOfCustodyEvidence) : [];
-  const isCovered = (item: EvidenceItem) =>
-    isChainOfCustodyEvidence(item)
-      ? requested.evidenceCoc
-      : requested.report || (requested.files && isStandardFileExportItem(item));
-
+export async function captureOriginals(exported: ExportedCase, destination: string): Promise<CapturedExport> {
+  const { custody, guard, inventory, job, requested, retained } = exported;
   const maps = retained.records.maps?.maps ?? [];
   const largestMap = Math.max(0, ...maps.map(({ current }) => current.pngSizeBytes));
-  const generatedEntries = strictEvidenceIds.length + ENTRIES_PER_MAP * maps.length;
+  const generatedEntries = custody.size + ENTRIES_PER_MAP * maps.length;
 
   const originals = await capturePackageOriginals({
-    ...prepared.guard,
-    ...scope,
-    assertCurrent: retained.assertCurrent,
+    ...guard,
+    caseId: exported.bundle.case.id,
+    inventory,
     operationId: job.operationId,
-    selection: {
-      evidenceIds: idsOf(isCovered).sort((one, other) => one - other),
-      entities: requested.files || requested.report ? 'all' : [],
-    },
-    strictEvidenceIds,
+    strictEvidenceIds: [...custody.keys()],
     retainedDescriptors: retained.descriptors,
-    payloadSources: PACKAGE_PARTS.flatMap((part) => part.originalsToCopy?.({ ...prepared, retained }) ?? []),
+    payloadSources: PACKAGE_PARTS.flatMap((part) => part.originalsToCopy?.(exported) ?? []),
     estimatedOutputBytes: (inPlace) =>
       inPlace.filter(reportPreviewCopy('qualified_package')).length * STAGING_BYTES_PER_PREVIEW +
       largestMap +
       STAGING_MARGIN_BYTES,
-    admit: (facts) => admitPackage(requested, { ...facts, generatedEntries }, freeBytes(destination)),
+    async admit(facts) {
+      admitPackage(requested, { ...facts, generatedEntries }, freeBytes(destination));
+      if (requested.compressedPackage) await assertTakesFile(destination, facts.payloadBytes);
+    },
   });
-  const legacyThumbnails = originals.inventory.entries.filter(
+  const legacyThumbnails = inventory.entries.filter(
     ({ classification }) => classification === 'legacy_derivative',
   );
-  const guard = prepared.guard.withCheck(originals.assertCurrent);
-  return { ...prepared, guard, originals, retained, legacyThumbnails };
+  return { ...exported, guard: guard.withCheck(originals.assertCurrent), originals, legacyThumbnails };
 }
 
 /** `free` is null for a volume that doesn't report its free space. */

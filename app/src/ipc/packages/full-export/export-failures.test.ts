@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
 import { hideFfmpeg } from '../../../../../tests/lacking.ts';
 import {
   cancelFileJob,
@@ -127,22 +128,20 @@ const FAULTS: [string, (ws: Case, t: TestContext) => unknown, RegExp, object?][]
     (ws, t) => [ws.setPhoto('person', ws.insert('case_people', {})), hideFfmpeg(t)],
     /FFmpeg is missing from this installation/,
   ],
-  [
-    'an edit of the case',
-    at('Rendering Incident', ({ db }) => db.db.exec("UPDATE cases SET updated_at = 'now'")),
-    /Case or workspace changed/,
-  ],
-  [
-    'a custody event during the print',
-    at('Rendering Chain', ({ db, hooks }) => {
-      hooks.duringPrint = () => {
-        const before = db.db.prepare('SELECT updated_at FROM cases').pluck().get();
-        db.unaudited('test', () => db.addCustodyEvent(2, { resultingState: 'in_lab' }));
-        db.db.prepare('UPDATE cases SET updated_at = ?').run(before);
-      };
-    }),
-    /PDF for EV-2 export was requested but failed: Custody history or workspace changed/,
-  ],
+  ...["UPDATE cases SET case_no = 'C-2'", "UPDATE cases SET classification_code = 'TOP'"].map(
+    (change): (typeof FAULTS)[number] => [
+      change,
+      at('Rendering Incident', ({ db }) => db.db.exec(change)),
+      /Case or workspace changed/,
+    ],
+  ),
+  ...['DELETE FROM evidence WHERE id = 1', "UPDATE evidence SET path = path || 'x' WHERE id = 1"].map(
+    (change): (typeof FAULTS)[number] => [
+      change,
+      at('Creating manifest', ({ db }) => db.db.exec(change)),
+      /Report originals changed/,
+    ],
+  ),
   [
     'a printer that fails',
     ({ hooks }) => Object.assign(hooks, { duringPrint: () => assert.fail('No browser.') }),
@@ -157,6 +156,16 @@ const FAULTS: [string, (ws: Case, t: TestContext) => unknown, RegExp, object?][]
       t.after(() => [t.mock.restoreAll(), syncBuiltinESMExports()]);
     },
     /failed: There is insufficient free space/,
+  ],
+  [
+    'a drive that takes no file of 4 GiB',
+    (ws, t) => {
+      ws.addFile('video.mp4');
+      fs.truncateSync(join(ws.state.evidenceRoot, 'C-1/video.mp4'), 2 ** 32);
+      t.mock.method(fs, 'statfsSync', () => ({ bavail: 2n ** 40n, bsize: 1n }));
+      pretendFatVolume(t);
+    },
+    /This drive takes no files above 4 GB\. Save as a folder, or use another drive\./,
   ],
   [
     'a read-only drive',

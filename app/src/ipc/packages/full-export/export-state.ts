@@ -1,7 +1,10 @@
 /** The state of one full export. Each stage adds to what the stage before it has made. */
+import type { StoredReportRow } from '../../../db/custody/custody-report-row.ts';
 import type { CaseBundle } from '../../../shared/cases/case-bundle.ts';
 import type { FullExportProgressEvent } from '../../../shared/channels/events.ts';
+import type { CustodyEvent } from '../../../shared/custody/custody-event.ts';
 import type { ExportFolderRule } from '../../../shared/document-types.ts';
+import type { GraphData } from '../../../shared/graph/graph-data.ts';
 import type { ArtifactId, ReportOriginalCheck } from '../../../shared/outputs/original-check.ts';
 import type { ExportPlan } from '../../../shared/packages/export-plan.ts';
 import type { ExportSections } from '../../../shared/packages/export-result.ts';
@@ -10,6 +13,8 @@ import type { FileJobOptions } from '../../../utils/files/index.ts';
 import type { IpcHandlerContext } from '../../handler-context.ts';
 import type { ExportContext, ExportGuard } from '../../outputs/export-guard.ts';
 import type { PackageOriginals } from '../../outputs/originals/package-originals.ts';
+import type { ReportOriginalInventory } from '../../outputs/originals/report-original-inventory.ts';
+import type { ReportBuilderContext } from '../../reports/case-report/report-types.ts';
 import type { PdfRenderSession } from '../../reports/pdf-printer.ts';
 import type { Payload } from './payload.ts';
 import type { RetainedOriginals } from './retained-areas.ts';
@@ -19,9 +24,8 @@ export type FullExportContext = ExportContext &
 
 /** The accepted request. The password is no part of the state: only the archive step gets it. */
 export interface PreparedExport {
-  /** Also throws once the case has changed. */
   readonly guard: ExportGuard;
-  /** With the full history, as it was when the request began. */
+  /** With the full history. */
   readonly bundle: CaseBundle;
   readonly requested: ExportSections;
   readonly encrypted: boolean;
@@ -42,10 +46,27 @@ export interface PreparedExport {
   readonly trace: (message: string, meta: object, throttleKey: string) => void;
 }
 
-/** Every original is admitted. From here on, the guard also throws once an original's record has changed. */
-export interface CapturedExport extends PreparedExport {
-  readonly originals: PackageOriginals;
+/**
+ * The case as it was when its destination had been chosen, read in one transaction: no later edit gets into the package.
+ * From here on, the guard also throws once the case has another number or classification, or is gone.
+ */
+export interface ExportedCase extends PreparedExport {
+  /** When the case was read; the documents give it as their own time. */
+  readonly readAt: Date;
+  /** By evidence id; only for requested custody reports. */
+  readonly custody: ReadonlyMap<number, { readonly row: StoredReportRow; readonly events: CustodyEvent[] }>;
+  readonly documentTypes: unknown;
+  readonly reportContext: ReportBuilderContext;
+  /** Null unless requested. */
+  readonly graph: GraphData | null;
+  /** Also throws once an original is no longer recorded, or has another path or baseline. */
+  readonly inventory: ReportOriginalInventory;
   readonly retained: RetainedOriginals;
+}
+
+/** Every original is admitted. From here on, the guard also throws once an original's record has changed. */
+export interface CapturedExport extends ExportedCase {
+  readonly originals: PackageOriginals;
   /** The parties that have a thumbnail but no original photo. */
   readonly legacyThumbnails: PackageOriginals['inventory']['entries'];
 }
@@ -83,7 +104,7 @@ export interface PackageBuild extends CapturedExport {
 /** One kind of content. A part looks at `requested` itself, and throws rather than skip what was requested. */
 export interface PackagePart {
   /** The managed files that `add` will copy. They are checked by that copy, so they aren't read before. */
-  originalsToCopy?(source: PreparedExport & Pick<CapturedExport, 'retained'>): readonly string[];
+  originalsToCopy?(source: ExportedCase): readonly string[];
   add(build: PackageBuild): Promise<void>;
 }
 

@@ -93,6 +93,40 @@ test('a package holds every part, lists each file once, and is recorded in the c
   assert.equal(rows.at(-1)?.meta.originalInventoryReceipt.sha256, hashOf(text('Integrity_Notice.json')));
 });
 
+test('a package shows the case as it was when its destination had been chosen', {
+  skip: noFfmpeg,
+}, async (t) => {
+  const ws = openPackageWorkspace(t);
+  const { db } = ws;
+  ws.addFile('scene.txt');
+  ws.addFile('phone.bin', { item_type: 'evidence_file' });
+  const work = (text: string) => {
+    db.addComment(1, { body: `comment ${text}` }, 'Bo');
+    db.addTask(1, { title: `task ${text}` }, 'Bo');
+    db.unaudited('test', () => db.addCustodyEvent(2, { resultingState: 'in_lab', notes: `moved ${text}` }));
+    ws.insert('case_people', { first_name: `Person ${text}` });
+    ws.addFile(`file ${text}.txt`);
+  };
+  let choosing = true;
+  ws.hooks.onChoose = () => work('before');
+  ws.hooks.onStep = (step) => {
+    if (choosing && step.startsWith('Destination selected')) choosing = false;
+    else if (!choosing) work('after');
+  };
+  const { zipPath } = await ws.save();
+  const { files, text } = readPackage(zipPath);
+  const everything =
+    files.join() +
+    files
+      .filter((name) => !name.endsWith('.bin'))
+      .map(text)
+      .join();
+  for (const what of ['comment', 'task', 'moved', 'Person', 'file']) {
+    assert.ok(everything.includes(`${what} before`), what);
+    assert.ok(!everything.includes(`${what} after`), what);
+  }
+});
+
 for (const compress of [true, false]) {
   const form = compress ? 'ZIP' : 'folder';
   test(`a ${form} with nothing requested holds only the notice, and takes a free name, also on FAT`, async (t) => {

@@ -2,6 +2,7 @@
  * One full export, stage by stage, and what stands on disk after each:
  *
  *   prepared    nothing
+ *   read        nothing; from now on the package shows the case as it is at this moment
  *   captured    the staging operation, in the user's own folder
  *   built       the payload, in a hidden folder beside the destination; the operation names that folder
  *   archived    for a ZIP, the verified archive in the same folder
@@ -41,6 +42,7 @@ import {
 } from './export-state.ts';
 import { openPayload } from './payload.ts';
 import { publishPackage } from './publish-package.ts';
+import { readExportedCase } from './read-exported-case.ts';
 import {
   createExportStagingWorkspace,
   describeExportStagingFailure,
@@ -72,8 +74,9 @@ export async function performExport(
   if (!destination) return answerCancelledDestination(prepared);
   await prepared.guard.revalidate();
   prepared.emitProgress('Destination selected. Preparing export workspace');
+  const exported = await readExportedCase(context, prepared);
 
-  const packagePath = join(destination, packageName(prepared.bundle.case.caseNo, new Date()));
+  const packagePath = join(destination, packageName(exported.bundle.case.caseNo, new Date()));
   const drain = createDrainWatch();
   const run = { context, call, password, packagePath, drain, times, startedAt: performance.now() };
   const made: BuildResources = {};
@@ -84,7 +87,7 @@ export async function performExport(
     if (prepared.requested.manifest) context.printer.warmUp();
     await nextTurn();
     await nextTurn(); // Between these two the host answers what has come in meanwhile.
-    const captured = await captureOriginals(prepared, destination);
+    const captured = await captureOriginals(exported, destination);
     made.capture = captured.originals.captures;
     workspace = createExportStagingWorkspace(packagePath, made.capture.operation, made);
     answer = await buildAndPublish(run, captured, workspace);

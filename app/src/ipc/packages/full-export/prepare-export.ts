@@ -1,5 +1,6 @@
 /** Accepts or refuses a request before the user is asked for a destination. Writes no file. */
 import { existsSync } from 'node:fs';
+import type { QelDb } from '../../../db/qel-db.ts';
 import type { CaseBundle } from '../../../shared/cases/case-bundle.ts';
 import { isStandardFileExportItem } from '../../../shared/evidence/item-types.ts';
 import type { ExportPlan } from '../../../shared/packages/export-plan.ts';
@@ -21,20 +22,14 @@ const TRACED_PATHS = 6;
 export const caseChanged = (): Error =>
   resourceChanged('Case or workspace changed during export. Reload the case and try again.');
 
-export async function prepareExport(
-  { exportPlanning, results }: FullExportContext,
-  requestGuard: ExportGuard,
-  { caseId, operationId, options, ...request }: ExportRequest,
-): Promise<PreparedExport> {
-  const { db, signal } = requestGuard;
-  // Read before the bundle, so that an edit between the two reads counts as a change.
-  const identity = db.readCaseIdentity(caseId);
+/** What a package says of its case, and where it puts the files. */
+export function readCase(
+  { exportPlanning }: Pick<FullExportContext, 'exportPlanning'>,
+  db: QelDb,
+  caseId: number,
+): Pick<PreparedExport, 'bundle' | 'folderRules' | 'plan' | 'classificationLabel'> {
   const bundle = db.getCaseBundle(caseId, { fullHistory: true });
   if (!bundle) throw new Error('Case not found');
-  const guard = requestGuard.withCheck(() => {
-    if (db.readCaseIdentity(caseId) !== identity) throw caseChanged();
-  });
-
   const { caseNo, classificationCode } = bundle.case;
   const folderRules = exportPlanning.getExportFolderRulesSafe();
   const plan = exportPlanning.resolveExportPlan({
@@ -43,19 +38,30 @@ export async function prepareExport(
     evidence: bundle.evidence,
     exportFolderRules: folderRules,
   });
+  const { label } = getClassificationDisplay(classificationCode, { settings: db.getSettings() });
+  return { bundle, folderRules, plan, classificationLabel: label };
+}
+
+export async function prepareExport(
+  context: FullExportContext,
+  guard: ExportGuard,
+  { caseId, operationId, options, ...request }: ExportRequest,
+): Promise<PreparedExport> {
+  const read = readCase(context, guard.db, caseId);
+  const { bundle, plan } = read;
   const requested = resolveSections(options, plan);
   if (requested.files) await assertFilesExist(bundle);
   if (request.encrypted) assertEncryptable(requested);
 
   const trace: PreparedExport['trace'] = (message, meta, throttleKey) => {
     const { actor } = guard.assertCurrent();
-    results.writeTraceLog({ category: 'Export', caseId, actor, message, meta, throttleKey });
+    context.results.writeTraceLog({ category: 'Export', caseId, actor, message, meta, throttleKey });
   };
   const { includeManifest, useFolderStructure, manifestFiles, files } = plan;
   trace(
     'Export options resolved',
     {
-      caseNo,
+      caseNo: bundle.case.caseNo,
       includeManifest,
       useFolderStructure,
       plannedFileCount: files.length,
@@ -66,16 +72,12 @@ export async function prepareExport(
     `export-options-${caseId}-m${Number(includeManifest)}-f${Number(useFolderStructure)}-${files.length}`,
   );
 
-  const { label } = getClassificationDisplay(classificationCode, { settings: db.getSettings() });
-  const job = { signal, operationId, broadcast: false };
+  const job = { signal: guard.signal, operationId, broadcast: false };
   return {
     ...request,
+    ...read,
     guard,
-    bundle,
     requested,
-    plan,
-    folderRules,
-    classificationLabel: label,
     linkAnalysisPositions: options.linkAnalysisPositions,
     job,
     trace,

@@ -19,7 +19,13 @@ export function openPackageWorkspace(t: Pick<TestContext, 'after'>, root?: strin
   const workspace = openOriginalsWorkspace(t, root);
   const { db, state, call, outputFolder, context } = workspace;
   /** Tests change these. `folder` answers the destination dialog; '' cancels it. */
-  const hooks = { folder: outputFolder, button: 1, onStep(_step: string) {}, duringPrint() {} };
+  const hooks = {
+    folder: outputFolder,
+    button: 1,
+    onChoose() {},
+    onStep(_step: string) {},
+    duringPrint() {},
+  };
   const [steps, dialogs, boxes] = [[] as string[], [] as unknown[], [] as MessageBox[]];
   const handlers: Record<string, (payload: object, call: unknown) => Promise<FullExportAnswer>> = {};
   const ensureDb = () => db;
@@ -39,6 +45,7 @@ export function openPackageWorkspace(t: Pick<TestContext, 'after'>, root?: strin
   }
   async function showOpenDialog(dialog: unknown) {
     dialogs.push(dialog);
+    hooks.onChoose();
     return { canceled: !hooks.folder, filePaths: [hooks.folder] };
   }
   async function showMessageBox(box: MessageBox) {

@@ -40,13 +40,11 @@ export function readLogEvents(
   let lastTime = { text: '', parsed: '' };
 
   function readTime(text: string): string {
-    if (text === lastTime.text) {
-      if (text && !lastTime.parsed) failures++;
-      return lastTime.parsed;
+    if (text !== lastTime.text) {
+      const instant = parseTimestamp(text, dateOrder);
+      lastTime = { text, parsed: instant === null ? '' : new Date(instant).toISOString() };
     }
-    const instant = parseTimestamp(text, dateOrder);
-    lastTime = { text, parsed: instant === null ? '' : new Date(instant).toISOString() };
-    if (instant === null) failures++;
+    if (text && !lastTime.parsed) failures++; // A row without a time is no failure.
     return lastTime.parsed;
   }
 

@@ -6,14 +6,15 @@ const MINUTE_MS = 60_000;
 /** Numbers below are Unix seconds, from here on milliseconds. */
 const FIRST_MILLISECONDS = 10 ** 11;
 
-const TIME = String.raw`(\d{1,2}):(\d{2})(?::(\d{2})(?:[.,](\d{1,3}))?)?`;
+/** Databases write more than milliseconds. */
+const TIME = String.raw`(\d{1,2}):(\d{2})(?::(\d{2})(?:[.,](\d{1,3})\d*)?)?`;
 const AND_TIME = `(?:[T ]${TIME})?`;
 const MONTH = String.raw`([a-z]{3,9})\.?`;
 const WEEKDAY = String.raw`(?:[a-z]{3,9},?\s+)?`;
 const GAP = String.raw`[\s/-]+`;
 const COMMA_OR_GAP = String.raw`(?:\s*,\s*|${GAP})`;
 
-const ZONE = /\s*(?:(Z|UTC?|GMT)|([ECMP][SD]T)|([+-])(\d{2})(:?)(\d{2}))$/i;
+const ZONE = /\s*(?:(Z|UTC?|GMT)|([ECMP][SD]T)|([+-])(\d{2})(:?)(\d{2})?)$/i;
 const HALF_DAY = new RegExp(String.raw`^(.*?)${TIME}\s*([AP])\.?M\.?$`, 'is');
 const EPOCH = /^\d{9,13}$/;
 const NUMERIC_DATE = /^(\d{1,2})[/-](\d{1,2})[/-]\d{2,4}(?!\d)/;
@@ -84,7 +85,7 @@ function readZone(text: string): Zone | null {
   const found = ZONE.exec(text);
   const none = { rest: text, offset: undefined };
   if (!found) return none;
-  const [suffix, utc, named, sign, hours, colon, minutes] = found;
+  const [suffix, utc, named, sign, hours, colon, minutes = '0'] = found;
   const rest = text.slice(0, -suffix.length).trim();
   if (utc) return { rest, offset: 0 };
   if (named) {

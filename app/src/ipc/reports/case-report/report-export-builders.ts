@@ -16,7 +16,6 @@ import {
 } from '../../../shared/reports/report-shared.ts';
 import { QelTimeFormat } from '../../../shared/time-format.ts';
 import { readList, readRecord, readText } from '../../../shared/values/read.ts';
-import { isoNow } from '../../../shared/values/time.ts';
 import { buildExportHeaderHtml, buildLongPdfDocument, keepTokensTogetherInPieces } from '../export-style.ts';
 import {
   getClassificationDisplay,
@@ -106,7 +105,7 @@ function buildHeader({ bundle, options }: Report, location: string): Html {
     subtitleLines: [
       joinHtml([caseNo, title], ' - '),
       html`Location: ${location}`,
-      `Generated ${fmtDateTime(isoNow())}`,
+      `Generated ${fmtDateTime((options.generatedAt ?? new Date()).toISOString())}`,
       investigator && html`Investigator: ${investigator}`,
     ],
   });

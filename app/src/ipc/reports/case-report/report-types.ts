@@ -40,6 +40,8 @@ export interface ReportBuilderContext {
 }
 
 export interface IncidentReportOptions extends Partial<ReportBuilderContext> {
+  /** Defaults to now. */
+  readonly generatedAt?: Date;
   /** With a policy, a picture is embedded only if its original's check matched. */
   readonly originalPolicy?: 'warning_report' | 'qualified_package';
   readonly standalone?: boolean;

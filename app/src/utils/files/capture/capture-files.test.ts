@@ -57,6 +57,18 @@ describe('a captured file', () => {
     });
   }
 
+  test('may get a new change time during the copy, as in a cloud folder, but no other bytes', async () => {
+    const touch = () => fs.utimesSync(at('source'), 1_000_000, 1_000_000);
+    touch();
+    const [captured] = await capture({}, { onCopied: touch });
+    assert.equal(captured?.hash, sha256(Buffer.from('evidence')));
+    const forge = () => {
+      fs.writeFileSync(at('source'), 'EVIDENCE');
+      touch();
+    };
+    await assert.rejects(capture({}, { onCopied: forge }), { code: 'FILE_JOB_IDENTITY_CHANGED' });
+  });
+
   test('may replace the empty file that its caller has reserved, and no fuller one', async () => {
     fs.writeFileSync(at('copy'), '');
     const destinationReservation = captureArtifactPathIdentity(at('copy'));

@@ -1,4 +1,4 @@
-import { closeSync, fsync, openSync } from 'node:fs';
+import { closeSync, fstatSync, fsync, openSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { QelError } from '../../../shared/errors.ts';
 import { allEnded } from '../../flow.ts';
@@ -8,11 +8,13 @@ import type { CaptureCandidate, CaptureDescriptor } from './captures.ts';
 import {
   type FileIdentities,
   type FileIdentityRecord,
+  type FileStamp,
   identitiesOfNow,
   identityChanged,
   isSameStamp,
+  stampOf,
 } from './file-identity.ts';
-import { assertUnchanged, type HashedFile, hashOpened } from './hash-opened.ts';
+import { type HashedFile, hashOpened, type PresentFile } from './hash-opened.ts';
 import { type CaptureRequest, type PlannedCapture, planCaptures } from './plan-captures.ts';
 import { hashToEnd } from './read-to-end.ts';
 
@@ -98,18 +100,43 @@ async function copyBytes({ to, ...plan }: Copy, watch: CaptureWatch): Promise<Wr
   try {
     const from = openSync(srcPath, 'r');
     try {
-      assertUnchanged(from, source, 'The source changed while it was opened.');
       const size = Number(source.stamp.size);
+      if (!isSameFile(source.stamp, stampOfOpen(from))) {
+        throw identityChanged('The source changed while it was opened.');
+      }
       const { hash, sizeBytes } = await hashToEnd(from, size, { ...watch, onChunk }, to);
-      assertUnchanged(from, source, 'The source changed while it was captured.');
-      if (sizeBytes !== size) throw identityChanged('The source changed while it was captured.');
-      return { ...plan, hash, sizeBytes };
+      if (sizeBytes !== size) throw identityChanged(SOURCE_CHANGED);
+      if (isSameStamp(source.stamp, stampOfOpen(from))) return { ...plan, hash, sizeBytes };
+      return { ...plan, hash, sizeBytes, source: await readAgain(plan, hash, watch) };
     } finally {
       closeSync(from);
     }
   } catch (error) {
     throw recordFailureSide(error, plan.destPath, srcPath);
   }
+}
+
+const SOURCE_CHANGED = 'The source changed while it was captured.';
+
+const stampOfOpen = (file: number): FileStamp => stampOf(fstatSync(file, { bigint: true }));
+
+/** Compares everything but the time of the last change, which also covers attributes and permissions. */
+const isSameFile = (one: FileStamp, other: FileStamp): boolean =>
+  isSameStamp({ ...one, ctimeNs: '' }, { ...other, ctimeNs: '' });
+
+/**
+ * A cloud folder may download a file on its first read, which moves the time of its last change. A source of which only
+ * that has changed is read once more and must have the same bytes. Returns its record with the new time.
+ */
+async function readAgain(
+  { source, srcPath }: PlannedCapture,
+  copiedHash: string,
+  { throwIfCancelled }: CaptureWatch,
+): Promise<PresentFile> {
+  identitiesOfNow().assert({ ...source, stamp: null }); // A file that was deleted has changed, too.
+  const { hash, identity } = await hashOpened(srcPath, { throwIfCancelled });
+  if (hash !== copiedHash || !isSameFile(source.stamp, identity.stamp)) throw identityChanged(SOURCE_CHANGED);
+  return { ...source, stamp: identity.stamp };
 }
 
 /** Hashes each candidate again, then rechecks the identities of source, destination and candidate. */

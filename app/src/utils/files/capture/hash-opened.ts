@@ -58,6 +58,6 @@ export function assertPresentFile(record: FileIdentityRecord): asserts record is
 }
 
 /** Compares the file behind a handle with the record of its path. */
-export function assertUnchanged(file: number, { stamp }: PresentFile, message: string): void {
+function assertUnchanged(file: number, { stamp }: PresentFile, message: string): void {
   if (!isSameStamp(stamp, stampOf(fstatSync(file, { bigint: true })))) throw identityChanged(message);
 }

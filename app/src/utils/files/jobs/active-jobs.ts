@@ -1,5 +1,6 @@
 import type { FileJobProgressEvent } from '../../../shared/channels/events.ts';
 import { messageOf, QelError } from '../../../shared/errors.ts';
+import type { SessionRecord } from '../../../shared/session.ts';
 import { logFor } from '../../rolling-log.ts';
 import { canceled } from '../cancellation.ts';
 import { canCancelFileJob, type FileJobAuthority, getFileJobAuthority } from '../file-job-authority.ts';
@@ -32,7 +33,12 @@ interface Entry {
 }
 
 const log = logFor('file-jobs');
+/** How often a running time limit counts. */
+const TICK_MS = 10_000;
+
 const active = new Map<string, Entry>();
+/** When each session's file jobs were last seen at work, in epoch milliseconds. */
+const lastWork = new WeakMap<SessionRecord, number>();
 let jobCount = 0;
 let emitToWindows: Listener = () => {};
 
@@ -49,11 +55,15 @@ export function beginJob(
   const operationId = (options.operationId ?? '').trim().slice(0, 160);
   const controller = new AbortController();
   const limit = timeLimitOf(type, options);
+  const authority = getFileJobAuthority();
   let clock: NodeJS.Timeout | undefined;
 
-  function startClock(): void {
+  /** Counts in short steps: on Windows one long timer would also count the time in which the computer sleeps. */
+  function startClock(left = limit?.ms ?? 0): void {
     clearTimeout(clock);
-    if (limit) clock = setTimeout(timeOut, limit.ms);
+    if (!limit) return;
+    const step = Math.min(left, TICK_MS);
+    clock = setTimeout(() => (left > step ? startClock(left - step) : timeOut()), step);
   }
 
   const eventOf = (report: Report): FileJobProgressEvent => ({
@@ -69,9 +79,9 @@ export function beginJob(
 
   const job: ActiveJob = {
     jobId,
-    authority: getFileJobAuthority(),
+    authority,
     signal: controller.signal,
-    startClock,
+    startClock: () => startClock(),
     reportProgress(report) {
       if (!active.has(jobId)) return;
       if (limit?.renews && clock) startClock();
@@ -85,6 +95,7 @@ export function beginJob(
     },
     end(report) {
       clearTimeout(clock);
+      if (authority?.session) markFileWork(authority.session);
       active.delete(jobId);
       if (report) announce({ progress: null, ...report });
     },
@@ -116,10 +127,34 @@ function emit(listener: Listener, event: FileJobProgressEvent): void {
 /** Whether any file job or operation is running in this process. */
 export const hasActiveFileJobs = (): boolean => active.size > 0;
 
+/** Notes that the session is at work now if one of its file jobs runs, and doesn't wait for its user. */
+export function markFileWork(session: SessionRecord): void {
+  const isAtWork = [...active.values()].some(
+    ({ job: { authority } }) => authority?.session === session && !authority.questions.size,
+  );
+  if (isAtWork) lastWork.set(session, Date.now());
+}
+
+/** When a file job last worked for the session, in epoch milliseconds; 0 if none has. */
+export function lastFileWorkOf(session: SessionRecord): number {
+  markFileWork(session);
+  return lastWork.get(session) ?? 0;
+}
+
 /** Cancels a job or operation. Returns false if it has ended, is already stopping, or isn't the caller's. */
 export function cancelFileJob(jobId: string): boolean {
   const entry = active.get(jobId);
-  if (!entry || !canCancelFileJob(entry.job.authority)) return false;
-  entry.announce({ kind: 'cancelled', progress: null });
-  return entry.job.cancel(canceled(`The ${entry.type} job was canceled.`));
+  return entry !== undefined && canCancelFileJob(entry.job.authority) && cancel(entry);
+}
+
+/** Cancels every file job of the session. Returns the authorities of the jobs that it has stopped. */
+export const cancelFileJobsOf = (session: SessionRecord): FileJobAuthority[] =>
+  [...active.values()].flatMap((entry) => {
+    const { authority } = entry.job;
+    return authority?.session === session && cancel(entry) ? authority : [];
+  });
+
+function cancel({ job, announce, type }: Entry): boolean {
+  announce({ kind: 'cancelled', progress: null });
+  return job.cancel(canceled(`The ${type} job was canceled.`));
 }

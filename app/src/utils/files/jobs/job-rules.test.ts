@@ -38,6 +38,7 @@ test('a failure names no private path and keeps what its caller needs', () => {
     [failed('ENOENT', toDestination), /could not be written\. It may be longer than Windows allows/],
     [failed('ENOENT', tooLong), /could not be written\. It is 300 characters long/],
     [failed('EBUSY', toDestination), /^The file is in use\.$/],
+    [failed('UNKNOWN'), /^Windows refused to open the file; a virus scanner/],
     [failed('FILE_READ_LEASE_LOST'), /^open/],
   ];
   for (const [failure, message] of rows) assert.match(failure.message, message);

@@ -10,6 +10,8 @@ const SENTENCES: Readonly<Record<string, string>> = {
   EROFS: 'The destination drive is read-only.',
   EIO: 'The file could not be read or written.',
   EISDIR: 'The destination is the name of a folder. Choose another name.',
+  // Node.js has no name for what Windows says about a file with malware.
+  UNKNOWN: 'Windows refused to open the file; a virus scanner may have blocked it.',
   EXDEV: 'The capture and destination must use the same storage volume.',
   EEXIST: 'The destination already exists. Its original bytes were preserved.',
   ENAMETOOLONG: 'The selected file path is too long.',

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
-import { probeProcess } from '../../process-identity.ts';
-import { getWindowsSystemBinary } from '../../windows-system.ts';
+import { probeProcess, startTimeCommand } from '../../process-identity.ts';
+import { getWindowsSystemBinary, POWERSHELL_ARGS, powerShellEnvironment } from '../../windows-system.ts';
 import { thisOwner } from './owner-record.ts';
 import type { StagingOwnerRecord } from './staging-types.ts';
 
@@ -29,12 +29,16 @@ export const probeOwner: ProbeOwner = async ({ pid, processStartedAt }) => {
 
 /** Asynchronous, unlike `processStartedAt` in `process-identity.ts`. Returns '' if the start time can't be read. */
 async function startOnWindows(pid: number): Promise<string> {
-  const command = `(Get-Process -Id ${pid} -ErrorAction Stop).StartTime.ToUniversalTime().ToString('o')`;
   try {
     const { stdout } = await runFile(
       getWindowsSystemBinary('powershell'),
-      ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', command],
-      { timeout: 3000, maxBuffer: 4096, windowsHide: true },
+      [...POWERSHELL_ARGS, startTimeCommand(pid)],
+      {
+        env: { ...process.env, ...powerShellEnvironment() },
+        timeout: 3000,
+        maxBuffer: 4096,
+        windowsHide: true,
+      },
     );
     return stdout.trim();
   } catch {

@@ -16,10 +16,10 @@ export const auditTimeline: PackagePart = {
 };
 
 async function writeTimeline(build: PackageBuild): Promise<void> {
-  const { bundle, payload, contents, classificationLabel: label } = build;
+  const { bundle, payload, contents, classificationLabel: label, readAt: generatedAt } = build;
   const { caseNo } = bundle.case;
-  const data = buildAuditTimelineData(bundle);
-  const document = buildTimelineHtml(bundle, { getClassificationDisplay: () => ({ label }) });
+  const data = buildAuditTimelineData(bundle, { generatedAt });
+  const document = buildTimelineHtml(bundle, { getClassificationDisplay: () => ({ label }), generatedAt });
   const pdf = await printPackagePdf(build, document, {
     title: 'Audit Timeline',
     rowCount: data.displayedEventCount,

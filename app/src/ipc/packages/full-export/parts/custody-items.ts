@@ -1,8 +1,6 @@
 import { basename, extname, posix } from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
-import type { StoredReportRow } from '../../../../db/custody/custody-report-row.ts';
 import type { EvidenceItem } from '../../../../shared/cases/evidence-item.ts';
-import { isChainOfCustodyEvidence, isFileBackedEvidence } from '../../../../shared/evidence/item-types.ts';
+import { isFileBackedEvidence } from '../../../../shared/evidence/item-types.ts';
 import {
   buildCustodyPdfHtml,
   type CustodyReport,
@@ -16,13 +14,12 @@ import { scopedPackageCaptures } from '../../../outputs/originals/package-captur
 import { prepareReportOriginalPreviews } from '../../../outputs/originals/report-original-previews.ts';
 import { getQelHeaderLogoDataUri } from '../../../reports/export-style.ts';
 import { failDocument, printPackagePdf } from '../documents.ts';
-import type { PackageBuild, PackagePart, PreparedExport } from '../export-state.ts';
+import type { ExportedCase, PackageBuild, PackagePart } from '../export-state.ts';
 import { evidenceFileEntry } from './evidence-files.ts';
 
-type ReportSettings = Pick<CustodyReport, 'classificationLabel' | 'documentTypes' | 'logoDataUri'>;
+type ReportSettings = Pick<CustodyReport, 'classificationLabel' | 'documentTypes' | 'logoDataUri' | 'now'>;
 
-const itemsOf = ({ requested, bundle }: PreparedExport) =>
-  requested.evidenceCoc ? bundle.evidence.filter(isChainOfCustodyEvidence) : [];
+const itemsOf = ({ custody, bundle }: ExportedCase) => bundle.evidence.filter(({ id }) => custody.has(id));
 
 /** One folder for each item under custody: its file, photo and attachment, and its chain-of-custody report. */
 export const custodyItems: PackagePart = {
@@ -35,7 +32,8 @@ export const custodyItems: PackagePart = {
     const items = itemsOf(build);
     const settings = {
       classificationLabel: build.classificationLabel,
-      documentTypes: build.guard.db.getSetting('doc_types'),
+      documentTypes: build.documentTypes,
+      now: build.readAt,
       logoDataUri: getQelHeaderLogoDataUri(),
     };
     for (const [index, item] of items.entries()) {
@@ -76,20 +74,12 @@ async function copyOriginalsOf({ payload, contents }: PackageBuild, item: Eviden
 }
 
 async function writeReport(build: PackageBuild, item: EvidenceItem, settings: ReportSettings): Promise<void> {
-  const { guard, originals, payload } = build;
-  const { db } = guard;
+  const { custody, originals, payload } = build;
   const { id: evidenceId, conditionAtIntake } = item;
   const key = { caseId: build.bundle.case.id, evidenceId };
-  const readState = () => ({
-    row: db.readCustodyReportRow(key),
-    lastEventId: db.getLatestCustodyEventId(evidenceId),
-  });
-  // Read before the events, so that an event which another user adds in between counts as a change.
-  const state = readState();
-  const { row } = state;
-  if (!row || !isRowOf(item, row))
-    throw new Error('Custody item changed during export. Reload and try again.');
-  const events = db.listCustodyEvents(evidenceId);
+  const recorded = custody.get(evidenceId);
+  if (!recorded) throw new Error(`EV-${evidenceId} has no custody record.`);
+  const { row, events } = recorded;
 
   const entries = originals.inventory.entries.filter((entry) => entry.evidenceId === evidenceId);
   const inventory = { ...originals.inventory, entries };
@@ -105,26 +95,8 @@ async function writeReport(build: PackageBuild, item: EvidenceItem, settings: Re
   const pdf = await captures.use({ selections: [] }, () =>
     printPackagePdf(build, document, { rowCount: events.length }),
   );
-  guard.assertCurrent();
-  if (!isDeepStrictEqual(readState(), state)) {
-    throw new Error('Custody history or workspace changed during export. Reload and try again.');
-  }
 
   const { dir, base } = posix.parse(buildEvidenceCocPdfRelativePath(item));
   const entry = await payload.write(payload.claimFile(dir, base), pdf, labelOf('PDF', item));
   build.contents.cocEntries.push({ evidenceId, type: 'coc_pdf', ...entry });
 }
-
-const isRowOf = (item: EvidenceItem, row: StoredReportRow): boolean =>
-  [
-    [item.itemType, row.item_type],
-    [item.path, row.path],
-    [item.sha256Hash, row.sha256_hash],
-    [item.imagePath, row.image_path],
-    [item.attachmentPath, row.attachment_path],
-    [item.attachmentName, row.attachment_name],
-    [item.attachmentHash, row.attachment_hash],
-    [item.originalName, row.original_name],
-    [item.storedName, row.stored_name],
-    [item.docType, row.doc_type],
-  ].every(([exported, stored]) => (exported || null) === (stored || null));

@@ -132,6 +132,7 @@ async function addNotes(build: PackageBuild, map: ExportedMap, names: MapPackage
       picturePath,
       displayGeometry,
       classificationLabel,
+      generatedAt: build.readAt,
     });
     if ((await hashFileWithWorker(picturePath, job)) !== current.pngSha256) {
       throw new Error(`${labelOf(map)} changed while it was printed.`);

@@ -5,7 +5,6 @@ import {
   prepareReportOriginalPreviews,
   type ReportOriginalPreviews,
 } from '../../../outputs/originals/report-original-previews.ts';
-import { getReportExportBuilderContext } from '../../../reports/case-report/builder-context.ts';
 import { buildReportHtml } from '../../../reports/case-report/report-export-builders.ts';
 import { packagePdfPaths } from '../../export-manifest.ts';
 import { failDocument, printPackagePdf } from '../documents.ts';
@@ -35,7 +34,7 @@ export const incidentReport: PackagePart = {
 };
 
 function buildDocument(
-  { guard, bundle, requested, contents, signoff }: PackageBuild,
+  { reportContext, readAt, bundle, requested, contents, signoff }: PackageBuild,
   { previews, checks }: ReportOriginalPreviews,
 ): Html {
   const previewOf = (id: number, role: EvidenceRole) => previews.get(evidenceArtifactId(id, role));
@@ -48,7 +47,8 @@ function buildDocument(
     return dataUri ? [[id, { dataUri, status: 'match' }] as const] : [];
   });
   return buildReportHtml(bundle, files, {
-    ...getReportExportBuilderContext(guard.db, bundle.case.id),
+    ...reportContext,
+    generatedAt: readAt,
     signoff,
     includeManifest: requested.manifest,
     activityLogMode: requested.timeline ? 'reference' : 'not_included',

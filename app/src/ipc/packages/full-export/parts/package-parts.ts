@@ -12,16 +12,17 @@ import { ruleFolders } from './rule-folders.ts';
 import { statements } from './statements.ts';
 
 /**
- * In the order of building. A reconstruction refers to the pictures of maps; the report needs the originals that it shows
- * copied; the notice needs all of them.
+ * In the order of building. Reconstructions come early, since nobody may change them until their events are read, but
+ * after the maps, to whose pictures they refer. The report needs the originals that it shows copied; the notice needs all
+ * of them.
  */
 export const PACKAGE_PARTS: readonly PackagePart[] = [
   ruleFolders,
+  incidentMaps,
+  reconstructions,
   evidenceFiles,
   auditTimeline,
   linkAnalysis,
-  incidentMaps,
-  reconstructions,
   custodyItems,
   entityPhotos,
   incidentReport,

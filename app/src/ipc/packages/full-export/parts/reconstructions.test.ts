@@ -124,14 +124,18 @@ test('a locked map is packed once, with the maps if they are in the package', as
   assert.deepEqual(await pack(true), [`${map}.png`, `${map}_Scene.json`, 1]);
 });
 
-test('a changed video, or a correction in the meantime, ends only a package that holds reconstructions', async (t) => {
+test('a correction before the events are read, or a changed video, ends a package with reconstructions', async (t) => {
   const ws = openCase(t);
   const eventId = ws.db.listReconEvents(ws.sessionId, true)[0]?.id ?? 0;
-  ws.hooks.onStep = (step) => {
-    if (step === 'Creating manifest') ws.db.updateReconEvent(eventId, { reviewNote: `${Date.now()}` }, 'Bo');
-  };
-  assert.equal((await ws.save()).reconFileCount, 0);
-  await assert.rejects(ws.ask({ includeRecon: true }), /retained records changed/);
+  function correctAt(moment: string): void {
+    ws.hooks.onStep = (step) => {
+      if (step === moment) ws.db.updateReconEvent(eventId, { reviewNote: moment }, 'Bo');
+    };
+  }
+  correctAt('Exporting Timeline Reconstruction');
+  await assert.rejects(ws.ask({ includeRecon: true }), /Case or workspace changed/);
+  correctAt('Creating manifest');
+  assert.equal((await ws.save({ includeRecon: true })).ok, true);
 
   ws.hooks.onStep = () => {};
   fs.writeFileSync(ws.video.filePath, 'other');

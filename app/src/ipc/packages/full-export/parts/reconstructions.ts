@@ -19,6 +19,7 @@ import { buildReconSessionSummaryHtml, type ReconSummary } from '../../../recon/
 import { getRuntimeCaseDbPassphrase } from '../../../workspace/encryption/case-db-security.ts';
 import { failDocument, printPackagePdf } from '../documents.ts';
 import type { PackageBuild, PackagePart } from '../export-state.ts';
+import { caseChanged } from '../prepare-export.ts';
 import { createMapClipFiles, mapClipReserve } from './reconstruction-maps.ts';
 
 const FOLDER = 'Timeline Recon';
@@ -37,21 +38,37 @@ export const reconstructions: PackagePart = {
   },
 };
 
-interface PackagedSession
-  extends Pick<ReconSummary, 'session' | 'sources' | 'clips' | 'mapClips' | 'events'> {
+/** All that the package says of a session, and the folder where its events are already. */
+interface ReadSession extends Pick<ReconSummary, 'session' | 'mapClips' | 'events'> {
+  readonly logs: readonly NamedAsset<ReconSource>[];
+  readonly videos: readonly NamedAsset<ReconClip>[];
   readonly folder: string;
-  readonly metadataPath: string;
   readonly eventsCsv: EventsCsv;
 }
 
+interface PackagedSession extends ReadSession, Pick<ReconSummary, 'sources' | 'clips'> {
+  readonly metadataPath: string;
+}
+
+/**
+ * The events are too many to be read with the rest of the case, so they are written first, and refused if anyone has
+ * changed a reconstruction since. The copies, which take long, come afterwards.
+ */
+async function readSessions(build: PackageBuild): Promise<ReadSession[]> {
+  const { guard, bundle, retained } = build;
+  const caseId = bundle.case.id;
+  const sessions: ReadSession[] = [];
+  for (const session of guard.db.listReconSessions(caseId)) sessions.push(await readSession(build, session));
+  if (guard.db.getLatestReconChangeId(caseId) !== retained.records.recon) throw caseChanged();
+  return sessions;
+}
+
 async function addSessions(build: PackageBuild): Promise<void> {
-  const { guard, bundle, payload } = build;
+  const { bundle, payload } = build;
   const caseId = bundle.case.id;
   const packaged: PackagedSession[] = [];
   const addMap = createMapClipFiles(build);
-  for (const session of guard.db.listReconSessions(caseId)) {
-    packaged.push(await addSession(build, session, addMap));
-  }
+  for (const read of await readSessions(build)) packaged.push(await addSession(build, read, addMap));
 
   const sessions = packaged.map(({ session, metadataPath, sources, clips, mapClips, events, eventsCsv }) => ({
     id: session.id,
@@ -84,22 +101,20 @@ function record(
 const writeJson = ({ payload }: PackageBuild, path: string, content: object, label: string) =>
   payload.write(path, JSON.stringify(content, null, 2), label);
 
-async function addSession(
-  build: PackageBuild,
-  session: ReconSession,
-  addMap: ReturnType<typeof createMapClipFiles>,
-): Promise<PackagedSession> {
+const storableTitleOf = ({ title }: ReconSession): string =>
+  toStorableName(title || 'Reconstruction', 'Reconstruction');
+
+async function readSession(build: PackageBuild, session: ReconSession): Promise<ReadSession> {
   const { payload } = build;
   const { db, dataDir } = build.guard;
   const { id: sessionId } = session;
-  const label = `Timeline Reconstruction session ${sessionId}`;
-  const title = toStorableName(session.title || 'Reconstruction', 'Reconstruction');
-  const names = { events: `${title}_Reconstructed_Events.csv`, metadata: `${title}_metadata.json` };
+  const title = storableTitleOf(session);
+  const eventsName = `${title}_Reconstructed_Events.csv`;
   const logs = db.listReconSources(sessionId).map(nameAsset('SRC'));
   const videos = db.listReconClips(sessionId).map(nameAsset('CLIP'));
   const mapClips = await collectVerifiedReconMapClips(db, dataDir, sessionId);
   const reserve = Math.max(
-    ...[names.events, summaryNameOf(session)].map((file) => packageReserve({ file })),
+    ...[eventsName, summaryNameOf(session)].map((file) => packageReserve({ file })),
     ...logs.map(({ name: file }) => packageReserve('Sources', { file })),
     ...videos.map(({ name: file }) => packageReserve('Video Clips', { file })),
     ...mapClips.map(mapClipReserve),
@@ -108,22 +123,28 @@ async function addSession(
   const name = fitPackageFolderName({ directory: FOLDER, prefix, name: title, reserve });
   const folder = payload.claimFolder(posix.join(FOLDER, name));
 
-  const packagedMapClips: PackagedMapClip[] = [];
-  for (const clip of mapClips) packagedMapClips.push({ clip, files: await addMap(clip, folder) });
-  const packagedSources = await copyAssets(build, 'source', logs, `${folder}/Sources`);
-  const packagedClips = await copyAssets(build, 'clip', videos, `${folder}/Video Clips`);
-  const sources = logs.map(({ asset }) => asset);
-  const clips = videos.map(({ asset }) => asset);
-
   const request = { sessionId, dbPath: db.dbPath, key: getRuntimeCaseDbPassphrase() };
   const eventsCsv = await payload.writeBy(
-    payload.claimFile(folder, names.events),
-    (path) => runReconJob('writeEventsCsv', { ...request, sources, path }, build.job),
-    `${label} normalized events CSV`,
+    payload.claimFile(folder, eventsName),
+    (path) => runReconJob('writeEventsCsv', { ...request, sources: logs.map(assetOf), path }, build.job),
+    `${labelOf(session)} normalized events CSV`,
   );
   record(build, 'recon_events_csv', { sessionId, ...eventsCsv });
 
   const events = await runReconJob('summarizeEvents', request, build.job);
+  return { session, logs, videos, mapClips, folder, eventsCsv, events };
+}
+
+async function addSession(
+  build: PackageBuild,
+  read: ReadSession,
+  addMap: ReturnType<typeof createMapClipFiles>,
+): Promise<PackagedSession> {
+  const { session, logs, videos, mapClips, folder, events, eventsCsv } = read;
+  const packagedMapClips: PackagedMapClip[] = [];
+  for (const clip of mapClips) packagedMapClips.push({ clip, files: await addMap(clip, folder) });
+  const packagedSources = await copyAssets(build, 'source', logs, `${folder}/Sources`);
+  const packagedClips = await copyAssets(build, 'clip', videos, `${folder}/Video Clips`);
   const metadata = buildReconSessionMetadata({
     session,
     sources: packagedSources,
@@ -132,16 +153,20 @@ async function addSession(
     events,
     eventsCsv,
   });
-  const metadataPath = payload.claimFile(folder, names.metadata);
-  const entry = await writeJson(build, metadataPath, metadata, `${label} metadata`);
-  record(build, 'recon_metadata', { sessionId, ...entry });
-  return { session, sources, clips, mapClips, folder, metadataPath, events, eventsCsv };
+  const metadataPath = build.payload.claimFile(folder, `${storableTitleOf(session)}_metadata.json`);
+  const entry = await writeJson(build, metadataPath, metadata, `${labelOf(session)} metadata`);
+  record(build, 'recon_metadata', { sessionId: session.id, ...entry });
+  return { ...read, sources: logs.map(assetOf), clips: videos.map(assetOf), metadataPath };
 }
+
+const labelOf = ({ id }: ReconSession): string => `Timeline Reconstruction session ${id}`;
 
 interface NamedAsset<Asset> {
   readonly asset: Asset;
   readonly name: string;
 }
+
+const assetOf = <Asset>({ asset }: NamedAsset<Asset>): Asset => asset;
 
 const nameAsset =
   (prefix: string) =>
@@ -187,7 +212,7 @@ async function addSummary(build: PackageBuild, packaged: PackagedSession): Promi
     ...packaged,
     caseInfo: { ...bundle.case, classificationLabel },
     actor: guard.assertCurrent().actor,
-    generatedAt: new Date(),
+    generatedAt: build.readAt,
   });
   const title = 'Timeline Reconstruction';
   const rowCount = sources.length + clips.length + mapClips.length;

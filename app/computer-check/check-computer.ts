@@ -1,0 +1,30 @@
+/**
+ * Tells what this computer does with everything that Kestrune needs of it, in one text file without any case data. It
+ * uses the application's own modules, in folders of its own: `check.cmd` starts it.
+ */
+import { mkdtempSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { isoNow } from '../src/shared/values/time.ts';
+import { removeTree } from '../src/utils/files/index.ts';
+import { checkBrowser } from './browser.ts';
+import { checkComputer } from './computer.ts';
+import { checkDialogs } from './dialogs.ts';
+import { checkFiles } from './files.ts';
+import { openReport } from './report.ts';
+
+const isHeadless = process.argv.includes('--headless');
+const file = join(homedir(), 'kestrune-check.txt');
+const folder = mkdtempSync(join(tmpdir(), 'kestrune-check-'));
+
+const report = openReport(file);
+report.heading(`Kestrune's check of this computer, ${isoNow()}`);
+await checkComputer(report);
+await checkFiles(report, folder);
+await checkBrowser(report, folder, isHeadless);
+await checkDialogs(report, isHeadless);
+await report.step('Tidying up', async () => {
+  await removeTree(folder);
+  return 'done';
+});
+process.exit();

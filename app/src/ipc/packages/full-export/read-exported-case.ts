@@ -1,0 +1,69 @@
+/** Reads everything that a package prints or lists, at one moment. */
+import type { QelDb } from '../../../db/qel-db.ts';
+import type { EvidenceItem } from '../../../shared/cases/evidence-item.ts';
+import { isChainOfCustodyEvidence, isStandardFileExportItem } from '../../../shared/evidence/item-types.ts';
+import { findCaseConnections } from '../../graph/case-connections.ts';
+import { collectPackageRetainedOriginals } from '../../outputs/originals/package-retained-originals.ts';
+import { buildReportOriginalInventory } from '../../outputs/originals/report-original-inventory.ts';
+import { getReportExportBuilderContext } from '../../reports/case-report/builder-context.ts';
+import type { ExportedCase, FullExportContext, PreparedExport } from './export-state.ts';
+import { failLinkAnalysis } from './parts/link-analysis.ts';
+import { caseChanged, readCase } from './prepare-export.ts';
+import { retainedAreas } from './retained-areas.ts';
+
+export async function readExportedCase(
+  context: Pick<FullExportContext, 'exportPlanning'>,
+  prepared: PreparedExport,
+): Promise<ExportedCase> {
+  const { requested } = prepared;
+  const { db, dataDir } = prepared.guard;
+  const caseId = prepared.bundle.case.id;
+  // Reads all cases in a worker, so it can't be part of the transaction.
+  const connections = requested.linkAnalysis ? await findCaseConnections(db).catch(failLinkAnalysis) : null;
+
+  return db.runTransaction(() => {
+    const identity = db.readCaseIdentity(caseId);
+    const guard = prepared.guard.withCheck(() => {
+      if (db.readCaseIdentity(caseId) !== identity) throw caseChanged();
+    });
+    const read = readCase(context, db, caseId);
+    const custodyItems = requested.evidenceCoc ? read.bundle.evidence.filter(isChainOfCustodyEvidence) : [];
+    const scope = { db, caseId, dataRoot: dataDir };
+    const areas = retainedAreas(scope, requested);
+    const retained = collectPackageRetainedOriginals({ ...scope, areas, assertCurrent: guard.assertCurrent });
+    const isCovered = (item: EvidenceItem) =>
+      isChainOfCustodyEvidence(item)
+        ? requested.evidenceCoc
+        : requested.report || (requested.files && isStandardFileExportItem(item));
+    const inventory = buildReportOriginalInventory({
+      ...scope,
+      assertOwner: retained.assertCurrent,
+      selection: {
+        evidenceIds: read.bundle.evidence
+          .filter(isCovered)
+          .map(({ id }) => id)
+          .sort((one, other) => one - other),
+        entities: requested.files || requested.report ? 'all' : [],
+      },
+      refusedChanges: 'originals',
+    });
+    return {
+      ...prepared,
+      ...read,
+      guard,
+      readAt: new Date(),
+      custody: new Map(custodyItems.map(({ id }) => [id, readCustody(db, caseId, id)])),
+      documentTypes: db.getSetting('doc_types'),
+      reportContext: getReportExportBuilderContext(db, caseId),
+      graph: connections && db.getCaseGraph(caseId, connections),
+      retained,
+      inventory,
+    };
+  });
+}
+
+function readCustody(db: QelDb, caseId: number, evidenceId: number) {
+  const row = db.readCustodyReportRow({ caseId, evidenceId });
+  if (!row) throw caseChanged();
+  return { row, events: db.listCustodyEvents(evidenceId) };
+}

@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { explainPolicies, readBrowserPolicies } from './browser-policies.ts';
+import type { RunProgram } from './run-program.ts';
+
+const KEY = 'HKEY_LOCAL_MACHINE\\SOFTWARE\\Policies\\Microsoft\\Edge';
+
+/** What `reg query … /s` prints. */
+const registry = (values: string, allowed: readonly string[] = []) =>
+  [
+    '',
+    KEY,
+    values,
+    '',
+    `${KEY}\\DeveloperToolsAvailabilityAllowlist`,
+    ...allowed.map((entry, index) => `    ${index + 1}    REG_SZ    ${entry}`),
+    '',
+  ].join('\r\n');
+
+async function explain(output: string, { isHeadless = false, isWithoutPage = false } = {}) {
+  const run: RunProgram = async (program, [, key = '']) => {
+    assert.match(program, /System32\\reg\.exe$/);
+    const isThere = key === 'HKLM\\SOFTWARE\\Policies\\Microsoft\\Edge';
+    return { code: isThere ? 0 : 1, output: isThere ? output : '', complaint: '' };
+  };
+  const policies = await readBrowserPolicies('C:\\Edge\\msedge.exe', 'win32', run);
+  return explainPolicies(policies, { isHeadless, isWithoutPage });
+}
+
+test('the policy that stops the browser is named, and no other', async () => {
+  const noTools = '    DeveloperToolsAvailability    REG_DWORD    0x2';
+  assert.match((await explain(registry(noTools))) ?? '', /DeveloperToolsAvailabilityAllowlist/);
+  assert.match((await explain(registry(noTools, ['file://*']))) ?? '', /DeveloperToolsAvailabilityAllowlist/);
+  assert.equal(await explain(registry(noTools, ['file://*', 'about:*'])), undefined);
+
+  const noDebugging = '    RemoteDebuggingAllowed    REG_DWORD    0x0';
+  assert.match((await explain(registry(noDebugging))) ?? '', /RemoteDebuggingAllowed .*KESTRUNE_BROWSER/);
+
+  const noHeadless = '    HeadlessModeEnabled    REG_DWORD    0x0';
+  assert.equal(await explain(registry(noHeadless)), undefined);
+  assert.match((await explain(registry(noHeadless), { isHeadless: true })) ?? '', /HeadlessModeEnabled/);
+
+  // Edge may sign in by itself, so this policy counts only if no page appears.
+  const signIn = '    BrowserSignin    REG_DWORD    0x2';
+  assert.equal(await explain(registry(signIn)), undefined);
+  assert.match((await explain(registry(signIn), { isWithoutPage: true })) ?? '', /BrowserSignin/);
+
+  // What is only recommended doesn't bind the browser.
+  const recommended = `\r\n${KEY}\\Recommended\r\n${noDebugging}`;
+  assert.equal(await explain(registry('') + recommended), undefined);
+  assert.equal(await explain(''), undefined);
+});

@@ -1,0 +1,77 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { APP_PRODUCT_NAME } from '../shared/app-meta.ts';
+import { readList } from '../shared/values/read.ts';
+import { readRegistry } from './registry.ts';
+import { type RunProgram, runProgram } from './run-program.ts';
+
+/** What an organisation prescribes for a browser, by the policy's name. */
+export type BrowserPolicies = Readonly<Record<string, unknown>>;
+
+interface Places {
+  readonly registry: string;
+  readonly folder: string;
+}
+
+const EDGE: Places = { registry: 'Microsoft\\Edge', folder: '/etc/opt/edge/policies/managed' };
+const CHROME: Places = { registry: 'Google\\Chrome', folder: '/etc/opt/chrome/policies/managed' };
+const CHROMIUM: Places = { registry: 'Chromium', folder: '/etc/chromium/policies/managed' };
+
+function placesOf(browser: string): Places {
+  if (/edge/i.test(basename(browser))) return EDGE;
+  return /chrome/i.test(basename(browser)) ? CHROME : CHROMIUM;
+}
+
+/** Returns no policies where they can't be read. */
+export async function readBrowserPolicies(
+  browser: string,
+  platform: NodeJS.Platform = process.platform,
+  run: RunProgram = runProgram,
+): Promise<BrowserPolicies> {
+  const { registry, folder } = placesOf(browser);
+  if (platform !== 'win32') return readPolicyFolder(folder);
+  const [ofUser, ofComputer] = await Promise.all(
+    ['HKCU', 'HKLM'].map((hive) => readRegistry(`${hive}\\SOFTWARE\\Policies\\${registry}`, run)),
+  );
+  return { ...ofUser, ...ofComputer }; // The computer's policies outrank the user's.
+}
+
+function readPolicyFolder(folder: string): BrowserPolicies {
+  try {
+    const files = readdirSync(folder).sort();
+    return Object.assign({}, ...files.map((file) => JSON.parse(readFileSync(join(folder, file), 'utf8'))));
+  } catch {
+    return {};
+  }
+}
+
+export interface BrowserState {
+  readonly isHeadless: boolean;
+  /** The browser answers but shows no page, as when it waits for a sign-in. */
+  readonly isWithoutPage: boolean;
+}
+
+/** Names the policy that keeps the browser from working for us, and what helps. Returns undefined if there is none. */
+export function explainPolicies(policies: BrowserPolicies, state: BrowserState): string | undefined {
+  const allowed = readList(policies.DeveloperToolsAvailabilityAllowlist).map(String);
+  const isAllowed = ['file:', 'about:'].every((kind) => allowed.some((entry) => entry.startsWith(kind)));
+  if (policies.DeveloperToolsAvailability === 2 && !isAllowed) {
+    return `${refusal('DeveloperToolsAvailability')} to add "file://*" and "about:*" to the policy DeveloperToolsAvailabilityAllowlist.`;
+  }
+  const rules: readonly [name: string, value: number, applies: boolean][] = [
+    ['RemoteDebuggingAllowed', 0, true],
+    ['HeadlessModeEnabled', 0, state.isHeadless], // Edge's name.
+    ['HeadlessMode', 2, state.isHeadless],
+    ['BrowserSignin', 2, state.isWithoutPage],
+  ];
+  const found = rules.find(
+    ([name, value, applies]) => applies && name in policies && Number(policies[name]) === value,
+  );
+  return (
+    found &&
+    `${refusal(found[0])} to change it, or to install another browser based on Chromium and to name its program in the environment variable KESTRUNE_BROWSER.`
+  );
+}
+
+const refusal = (name: string) =>
+  `The policy ${name} of this computer keeps ${APP_PRODUCT_NAME} from using the browser. Ask your administrator`;
