@@ -40,6 +40,8 @@ const host = {
   target: 'node22',
   format: 'esm',
   packages: 'external',
+  // Becomes part of the worker that uses it, unlike the packages that are loaded as they are.
+  alias: { 'pdf-lib': './node_modules/pdf-lib/dist/pdf-lib.esm.min.js' },
   sourcemap: true,
 };
 const page = { ...common, platform: 'browser', target: 'chrome120' };

@@ -74,10 +74,9 @@ test('Compress Files', async (t) => {
     assert.deepEqual(entries(), ['van.mp4']);
   });
 
-  await t.test('the plan preview names where the files would go', async () => {
+  await t.test('the plan preview tells whether a package gets a manifest', async () => {
     const preview = (caseId: number) => page.evaluate((id) => qelApi.caseGetExportPlanPreview(id), caseId);
-    const answer = await preview(burglary);
-    assert.equal(answer.ok && answer.plan.files[0]?.relativePath, 'Files/Other/HO_van.mp4');
+    assert.deepEqual(await preview(burglary), { ok: true, includeManifest: true });
     assert.deepEqual(await preview(999), { ok: false, reason: 'not_found' });
   });
 });

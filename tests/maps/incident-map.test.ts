@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
+import { PLACEMENT } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import { MAP_DEFAULT_VIEW } from '../../app/src/shared/maps/fitted-view.ts';
 import { metersBetweenLatLng } from '../../app/src/shared/maps/projection.ts';
 import { passTime, settled } from '../open-app.ts';
@@ -255,6 +256,7 @@ describe('the Incident Map', () => {
     await page.keyboard.press('Enter');
     await settled(page);
     assert.equal(items()[1]?.fovAngleDeg, 180);
+    assert.match(await page.evaluate(() => document.activeElement?.textContent ?? ''), /^Camera 2/);
 
     await page.focus('#maps-label-input');
     await page.keyboard.press('Delete');
@@ -279,6 +281,77 @@ describe('the Incident Map', () => {
     await page.keyboard.press('Enter');
     await settled(page);
     assert.equal(items().length, 1);
+  });
+
+  test('an unfinished path outlives a refusal and a lock of the workstation, but not its user', async (t) => {
+    const map = await openIncidentMap(t);
+    const { page, items, host } = map;
+    const signInAs = async (role: 'admin' | 'investigator') => {
+      await page.evaluate((as) => pageModules.signInAs(as), role);
+      await map.openCase(1);
+    };
+    await signInAs('admin');
+    await map.choose('path');
+    const corners: Place[] = [
+      [100, 300],
+      [300, 300],
+      [300, 400],
+    ];
+    for (const corner of corners) await map.click(corner);
+    host.hold = () => {
+      throw new Error('Archived cases are read-only. Restore the case before making changes.');
+    };
+    await page.keyboard.press('Enter');
+    await settled(page);
+    assert.match((await newestToast(page)) ?? '', /^Archived cases are read-only/);
+    const isCornerDrawn = await page.$eval('#maps-items', (element) => {
+      const { devicePixelRatio: ratio } = window;
+      const painter = (element as HTMLCanvasElement).getContext('2d');
+      return painter?.getImageData(100 * ratio, 300 * ratio, 1, 1).data[3] !== 0;
+    });
+    assert.ok(isCornerDrawn);
+
+    host.hold = () => undefined;
+    await signInAs('admin');
+    await page.click('#maps-finish-path');
+    await settled(page);
+    assert.equal(items()[0]?.pathPoints.length, 3);
+
+    await map.choose('path');
+    await map.click([200, 200]);
+    await signInAs('investigator');
+    assert.equal(await page.$eval('#maps-path-actions', (actions) => actions.checkVisibility()), false);
+  });
+
+  test('a drawing tool draws on a plan whose settings are open, and the cursor moves the plan', async (t) => {
+    const { lat, lng } = MAP_DEFAULT_VIEW;
+    const centre = { centerLat: lat, centerLng: lng, edgeLat: lat, edgeLng: lng + 0.01 };
+    const source = {
+      sourceOriginalName: 'roof.png',
+      sourceRelativePath: 'map-plans/case-1/p/roof.png',
+      sourceSha256: 'a'.repeat(64),
+      sourceSizeBytes: 9,
+      sourceMime: 'image/png',
+      sourceWidthPx: 4,
+      sourceHeightPx: 3,
+    };
+    const map = await openIncidentMap(t, {
+      prepare(db) {
+        const placement = { ...PLACEMENT, ...centre };
+        db.publishMapPlanRevision(1, { planId: 'p', placement, source, actor: 'Ada' });
+      },
+    });
+    const { page, items } = map;
+    const status = () => page.$eval('#maps-plan-status', ({ textContent }) => textContent ?? '');
+    assert.equal(await page.$eval('#maps-empty-overlay', (notice) => notice.checkVisibility()), false);
+    await page.click('#maps-plan-menu');
+    await map.choose('pin');
+    await map.click([200, 300]);
+    assert.equal(items().length, 1);
+    assert.match(await status(), /Saved$/);
+    await map.choose('select');
+    await map.drag([200, 350], [230, 350]);
+    assert.match(await status(), /Unsaved changes$/);
   });
 
   test('a viewer can look at everything and change nothing', async (t) => {

@@ -6,11 +6,12 @@ import { test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import {
   buildExportHeaderHtml,
+  buildLongPdfDocument,
   buildPdfDocument,
   buildStandardPdfFooterTemplate,
 } from '../../app/src/ipc/reports/export-style.ts';
 import { createPdfPrinter } from '../../app/src/ipc/reports/pdf-printer.ts';
-import { html } from '../../app/src/shared/reports/html.ts';
+import { html, longList } from '../../app/src/shared/reports/html.ts';
 import { createPrintBrowser } from '../../app/src/shell/print/print-browser.ts';
 import { builtFile } from '../../app/src/utils/build-folder.ts';
 import { newFolder } from '../open-app.ts';
@@ -40,6 +41,27 @@ test('a document prints on A4 in our fonts, with its footer on every page', asyn
   const plain = await printer.printHtml('<p>Only this</p>', { landscape: true, isTagged: false });
   assert.equal(readPdfText(plain), 'Only this');
   assert.match(inspect('pdfinfo', plain, '-'), /Tagged: +no.*Page size: +84\d\S* x 59\d/s);
+});
+
+test('a long document is printed in stretches, and its pages are numbered throughout', async (t) => {
+  const numbers = Array.from({ length: 240 }, (_, index) => index);
+  // The letters make the document long, and need no room on the page.
+  const rows = longList(numbers, (number) => html`<p title="${'x'.repeat(10_000)}">Row ${number}</p>`);
+  const pdf = await openPrinter(t).printHtml(buildLongPdfDocument({ title: 'Long', body: html`${rows}` }), {
+    footerTemplate: buildStandardPdfFooterTemplate({ left: 'CASE-7', right: 'SECRET' }),
+    isTagged: false,
+  });
+  const pages = readPdfPages(pdf);
+  const footer = /CASE-7 SECRET .* · Page (\d+) of (\d+)$/;
+  assert.deepEqual(
+    pages.map((page) => footer.exec(page)?.slice(1).map(Number)),
+    pages.map((_, index) => [index + 1, pages.length]),
+  );
+  assert.deepEqual(
+    pages.join(' ').match(/Row \d+/g),
+    numbers.map((number) => `Row ${number}`),
+  );
+  assert.match(inspect('pdfinfo', pdf, '-'), /Title: +Long.*Page size: +59\d\S* x 84\d\S* pts \(A4\)/s);
 });
 
 test('a document runs no script and loads no other file', async (t) => {

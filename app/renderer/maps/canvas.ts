@@ -14,7 +14,7 @@ import { createScenePainter } from './drawing/scene-painter.ts';
 import { mapItems } from './items.ts';
 import { drawPlan, drawPlanHandles } from './plan/draw-plan.ts';
 import { dropPlanImage, onPlanImage } from './plan/plan-image.ts';
-import { drawnPlan, uprightPlan } from './plan/shown-plan.ts';
+import { drawnPlan, isPlanMovable, uprightPlan } from './plan/shown-plan.ts';
 import { movePins } from './playback.ts';
 import { drawMap, isEditable, maps, openBundle } from './state.ts';
 
@@ -85,7 +85,7 @@ function draw(painter: CanvasRenderingContext2D): boolean {
     hasHandles: maps.mode === 'select' && isEditable(),
     changing: new Set([...maps.changing.keys(), ...draftedDetails().map(([id]) => id)]),
   });
-  if (plan && maps.isPlanOpen && isEditable()) drawPlanHandles(painter, plan, frame);
+  if (plan && isPlanMovable()) drawPlanHandles(painter, plan, frame);
   return isPlaying;
 }
 

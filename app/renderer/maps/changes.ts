@@ -5,6 +5,7 @@ import type {
   MapPoint,
   NewMapItem,
 } from '../../src/shared/cases/map-records.ts';
+import { codeOf } from '../../src/shared/errors.ts';
 import { getMapDisplayTypeLabel, getNextMapAutoLabel } from '../../src/shared/maps/item-texts.ts';
 import { asMapItem, MAP_ITEM_COLOR } from '../../src/shared/maps/map-items.ts';
 import { getMarker } from '../../src/shared/maps/markers.ts';
@@ -41,6 +42,14 @@ export function mayEditMap(): boolean {
   return false;
 }
 
+/** What another user has done to the map meanwhile, if that is the host's reason. */
+function refusalOf(error: unknown): string | undefined {
+  if (codeOf(error) === 'QEL_MAP_WORKSPACE_NOT_FOUND') return 'This Incident Map no longer exists.';
+  const reason = hostMessageOf(error);
+  if (/unlock the incident map/i.test(reason)) return 'Unlock the Incident Map before editing.';
+  return /^archived cases/i.test(reason) ? reason : undefined;
+}
+
 /** Does work that the host may refuse. Returns whether it succeeded; the user has been told if not. */
 export async function runMapMutation(work: () => Promise<unknown>, failure: string): Promise<boolean> {
   try {
@@ -49,8 +58,7 @@ export async function runMapMutation(work: () => Promise<unknown>, failure: stri
   } catch (error) {
     console.error(failure, error);
     if (!currentSession()) return false;
-    const isNowLocked = /unlock the incident map/i.test(hostMessageOf(error));
-    context.showToast(isNowLocked ? 'Unlock the Incident Map before editing.' : failure, 'error');
+    context.showToast(refusalOf(error) ?? failure, 'error');
     refreshCase(); // Another user may have locked the map, or removed the item.
     return false;
   }
@@ -163,7 +171,7 @@ export const createMapShape = (
 
 /** Stores the path that the user has drawn. If the host refuses it, its points stay. */
 export async function finishMapPath(): Promise<void> {
-  const points = maps.pathPoints;
+  const { pathPoints: points, drawing } = maps;
   if (points.length < 2) {
     context.showToast('Add at least two points before finishing the path', 'info');
     return;
@@ -174,7 +182,7 @@ export async function finishMapPath(): Promise<void> {
   const path = { ...first, lat2: last.lat, lng2: last.lng, pathPoints: points };
   const isStored = await addMapItem('path', path);
   if (isStored || maps.mode !== 'path' || maps.pathPoints.length) return;
-  maps.pathPoints = points;
+  Object.assign(maps, { pathPoints: points, drawing });
   drawMap();
 }
 

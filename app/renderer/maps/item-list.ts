@@ -2,6 +2,7 @@ import type { MapItem } from '../../src/shared/cases/map-records.ts';
 import { formatMapPoint, getMapDisplayTypeLabel } from '../../src/shared/maps/item-texts.ts';
 import { getMarker } from '../../src/shared/maps/markers.ts';
 import { MAP_MOTION_PACE_OPTIONS } from '../../src/shared/maps/motion.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { el, icon, make, outlineIcon } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
@@ -67,7 +68,7 @@ function drawList(): void {
 }
 
 function drawRow(item: MapItem): HTMLElement {
-  const label = item.label || getMapDisplayTypeLabel(item);
+  const label = showHiddenControls(item.label || getMapDisplayTypeLabel(item));
   const isSelected = item.id === maps.selectedItemId;
   const mark = (name: string, title: string) => {
     const sign = icon(name);
@@ -110,7 +111,7 @@ function showTooltip(row: HTMLElement | undefined): void {
   if (item && String(item.id) !== dismissedId) dismissedId = '';
   tooltip.hidden = !row || !item || dismissedId !== '';
   if (!row || !item || tooltip.hidden) return;
-  tooltip.textContent = describe(item);
+  tooltip.textContent = showHiddenControls(describe(item));
   const { right, top } = row.getBoundingClientRect();
   const within = (place: number, size: number, room: number) =>
     `${Math.max(EDGE, Math.min(place, room - size - EDGE))}px`;

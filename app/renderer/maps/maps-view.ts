@@ -2,6 +2,7 @@ import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { PageModule } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onCaseLeft, onCaseLoaded } from '../page/open-case.ts';
+import { currentSession } from '../page/session.ts';
 import { getCurrentView } from '../page/switch-view.ts';
 import type { ViewEntry } from '../page/view-work.ts';
 import { basemap, currentView, openMapCanvas, redrawCanvas } from './canvas.ts';
@@ -21,7 +22,15 @@ import { qelPathMotionPopover } from './popovers/path-motion.ts';
 import { closePopover, qelMapPopovers } from './popovers/popover.ts';
 import { qelRecordLinkPopover } from './popovers/record-link.ts';
 import { qelMapsSidebar } from './sidebar.ts';
-import { drawMap, maps, onMapChanged, qelMapsState, resetMapCaseContext } from './state.ts';
+import {
+  drawMap,
+  maps,
+  onMapChanged,
+  qelMapsState,
+  resetMapCaseContext,
+  resumeMapWork,
+  suspendMapWork,
+} from './state.ts';
 import { qelMapsToolbar } from './toolbar.ts';
 import { qelMapWorkspaces } from './workspaces.ts';
 
@@ -50,6 +59,7 @@ const qelMapsViewUi = Object.freeze({
     onMapChanged(redrawCanvas);
     onCaseLoaded(showCase);
     onCaseLeft(() => {
+      if (!currentSession()) suspendMapWork(shownWorkspaceId);
       resetMapCaseContext();
       drawMap();
       for (const id of FILLED_WHEN_OPENED) el(id).replaceChildren();
@@ -97,6 +107,7 @@ export function leave(): void {
 function showCase({ mapWorkspace }: CaseBundle): void {
   if (mapWorkspace.id !== shownWorkspaceId) resetMapCaseContext();
   shownWorkspaceId = mapWorkspace.id;
+  resumeMapWork(mapWorkspace.id);
   if (!mapItems().some(({ id }) => id === maps.selectedItemId)) maps.selectedItemId = null;
   if (getCurrentView() === 'maps') drawMap();
 }

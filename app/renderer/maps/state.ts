@@ -5,6 +5,7 @@ import type { MotionPosition } from '../../src/shared/maps/motion.ts';
 import type { MapView } from '../../src/shared/maps/projection.ts';
 import type { PageContext } from '../page/context.ts';
 import { createEvent } from '../page/event.ts';
+import { onOtherUser } from '../page/session.ts';
 
 /** What a press on the map does: `select` and `pan` change nothing, the others draw. */
 export type MapMode = 'select' | 'pan' | DrawingMode;
@@ -91,12 +92,30 @@ export function resetMapCaseContext(): void {
   Object.assign(maps, freshContext());
 }
 
+let suspended: { readonly workspaceId: string; readonly work: Partial<MapsPageState> } | null = null;
+
+/** Keeps what the user has begun on this map when the workstation is locked, until the same user opens it again. */
+export function suspendMapWork(workspaceId: string): void {
+  const { mode, nextItem, drawing, pathPoints, isPlanOpen, planDraft } = maps;
+  if (!planDraft && !pathPoints.length && nextItem.label === null && !nextItem.note) return;
+  suspended = { workspaceId, work: { mode, nextItem, drawing, pathPoints, isPlanOpen, planDraft } };
+}
+
+export function resumeMapWork(workspaceId: string): void {
+  if (suspended?.workspaceId !== workspaceId) return;
+  Object.assign(maps, suspended.work);
+  suspended = null;
+}
+
 let context: Pick<PageContext, 'state' | 'roles'>;
 
 /** The open case's map as the page's other parts know it. */
 export const qelMapsState = Object.freeze({
   init(given: typeof context): void {
     context = given;
+    onOtherUser(() => {
+      suspended = null;
+    });
   },
 });
 

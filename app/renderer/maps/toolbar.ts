@@ -1,4 +1,5 @@
 import { getMapItemSummary } from '../../src/shared/maps/item-texts.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { el, make } from '../page/elements.ts';
 import { isBeingChosen } from '../page/keyboard-choices.ts';
@@ -7,6 +8,7 @@ import { basemap } from './canvas.ts';
 import { finishMapPath, setMapsMode } from './changes.ts';
 import { mapItems, selectedMapItem } from './items.ts';
 import { zoomMap } from './plan/plan-focus.ts';
+import { isPlanViewEnabled, renderedPlan } from './plan/shown-plan.ts';
 import { isEditable, type MapMode, maps, onMapChanged, openBundle } from './state.ts';
 
 /** What the present tool does, for the line at the map's lower edge. */
@@ -45,7 +47,8 @@ function drawToolbar(): void {
   el('maps-selection-summary').textContent = summary();
   el('maps-path-actions').hidden = maps.mode !== 'path';
   el<HTMLButtonElement>('maps-finish-path').disabled = maps.pathPoints.length < 2;
-  el('maps-empty-overlay').hidden = items.length + maps.unstored.size + maps.pathPoints.length > 0;
+  const hasPlan = renderedPlan() !== null && isPlanViewEnabled();
+  el('maps-empty-overlay').hidden = hasPlan || items.length + maps.unstored.size + maps.pathPoints.length > 0;
   const status = isEditable() || maps.mode === 'pan' ? STATUS[maps.mode] : READ_ONLY;
   el('maps-status-strip').textContent = basemap.hasFailed() ? `${status} ${INCOMPLETE_BASEMAP}` : status;
 }
@@ -53,7 +56,9 @@ function drawToolbar(): void {
 function summary(): string {
   if (maps.switchingTo) return `Loading ${maps.switchingTo.name}...`;
   const selected = selectedMapItem();
-  return selected ? getMapItemSummary(selected) : `${countOf(mapItems().length, 'item')} on map`;
+  return selected
+    ? showHiddenControls(getMapItemSummary(selected))
+    : `${countOf(mapItems().length, 'item')} on map`;
 }
 
 function drawWorkspaces(): void {

@@ -10,6 +10,12 @@ export interface ListRow {
   draw(): HTMLElement;
 }
 
+interface ListOptions {
+  readonly fromEnd?: boolean;
+  /** Runs whenever rows have been drawn. */
+  readonly onDrawn?: () => void;
+}
+
 interface GrowingList {
   show(rows: readonly ListRow[]): void;
   reveal(key: ListRow['key']): HTMLElement | undefined;
@@ -21,8 +27,8 @@ const lists = new WeakMap<HTMLElement, GrowingList>();
  * Shows a long list whose rows differ in height: one batch at first, and more as the user scrolls near the edge. With
  * `fromEnd` the list starts with its last rows and grows upwards. Unchanged rows stay in place, and the focus is kept.
  */
-export function showRows(body: HTMLElement, rows: readonly ListRow[], { fromEnd = false } = {}): void {
-  const list = lists.get(body) ?? createGrowingList(body, fromEnd);
+export function showRows(body: HTMLElement, rows: readonly ListRow[], options: ListOptions = {}): void {
+  const list = lists.get(body) ?? createGrowingList(body, options);
   lists.set(body, list);
   list.show(rows);
 }
@@ -31,7 +37,7 @@ export function showRows(body: HTMLElement, rows: readonly ListRow[], { fromEnd 
 export const revealRow = (body: HTMLElement, key: ListRow['key']): HTMLElement | undefined =>
   lists.get(body)?.reveal(key);
 
-function createGrowingList(body: HTMLElement, fromEnd: boolean): GrowingList {
+function createGrowingList(body: HTMLElement, { fromEnd, onDrawn }: ListOptions): GrowingList {
   let rows: readonly ListRow[] = [];
   let drawn = new Map<ListRow['key'], HTMLElement>();
   let limit = BATCH;
@@ -60,6 +66,7 @@ function createGrowingList(body: HTMLElement, fromEnd: boolean): GrowingList {
     // Observing anew reports the edge again if it is still in view.
     observer.disconnect();
     if (edges.length) observer.observe(edge);
+    onDrawn?.();
 
     if (!focusedRow || focused === document.activeElement) return;
     const [key, oldRow] = focusedRow;

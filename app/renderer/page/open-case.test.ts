@@ -29,6 +29,8 @@ interface BundleRequest {
 let requests: BundleRequest[] = [];
 let activeOnHost: number | null = null;
 let canSave = true;
+/** Null while the database changes all the time. */
+let stamp: string | null = null;
 
 const state = createPageState();
 const api = {
@@ -38,7 +40,9 @@ const api = {
   tasksOverdueCount: async () => 0,
   caseSetActive: async (caseId: number | null) => {
     activeOnHost = caseId;
+    return { changeStamps: [stamp, stamp] };
   },
+  caseGetChangeStamp: async () => stamp ?? String(Math.random()),
   caseGetBundle: (caseId: number, mapSheet?: string) =>
     new Promise((resolve, reject) => {
       requests.push({
@@ -147,6 +151,19 @@ test('a stored change is drawn at once, and only by the listeners of its section
   assert.deepEqual(drawn.splice(0), ['title', 'tasks']);
   await open(3); // Equal tasks, but another case.
   assert.deepEqual(drawn, ['title', 'tasks']);
+});
+
+test('a case is read again only after a change in the database', async () => {
+  stamp = 'one';
+  await open(2);
+  const load = loadActiveCaseBundle();
+  assert.equal((await load)?.case.title, 'Case 2');
+  assert.deepEqual(requests, []);
+  stamp = 'two';
+  const next = loadActiveCaseBundle();
+  (await nextRequest()).answer('Changed');
+  assert.equal((await next)?.case.title, 'Changed');
+  stamp = null;
 });
 
 test('who asked first gets what is newest', async () => {

@@ -54,6 +54,9 @@ let loadedAt = 0;
 let newestLoad: Promise<CaseBundle | null> = Promise.resolve(null);
 /** Counts the changes that the host has stored. */
 let changes = 0;
+/** The host's change stamps from before the reads of the open case and of the case lists. */
+let bundleStamp = '';
+let listsStamp = '';
 /** The map sheet that each case shows. */
 const mapWorkspaces = new Map<number, string>();
 
@@ -94,13 +97,16 @@ async function openCase(caseId: number): Promise<boolean> {
   const thisOpening = newestOpening;
   const isSameSession = followSession();
   if (state.bundle && state.bundle.case.id !== caseId && !(await settleEdits())) return false;
-  const bundle = await readUntilCurrent(() => readBundle(caseId));
+  const [stamp, bundle] = await readUntilCurrent(async () => [
+    await api.caseGetChangeStamp(),
+    await readBundle(caseId),
+  ]);
   if (!bundle) throw caseNotFound();
   if (thisOpening !== newestOpening || !isSameSession()) return false;
-  await api.caseSetActive(caseId);
+  const { changeStamps } = await api.caseSetActive(caseId);
   if (!isSameSession()) return false;
   opened.emit(caseId);
-  holdCase(bundle);
+  holdCase(bundle, stamp === changeStamps[0] ? changeStamps[1] : stamp);
   return true;
 }
 
@@ -123,7 +129,7 @@ export async function leaveCase(): Promise<void> {
 }
 
 /**
- * Reloads the open case and the case lists. A call superseded by a newer one resolves with that one. Returns null if
+ * Reloads the open case and the case lists, unless nothing has changed in the database. A call superseded by a newer one resolves with that one. Returns null if
  * no case is open, or another case by now.
  */
 export async function loadActiveCaseBundle(): Promise<CaseBundle | null> {
@@ -131,16 +137,23 @@ export async function loadActiveCaseBundle(): Promise<CaseBundle | null> {
   const caseId = state.activeCaseId;
   if (caseId === null) return null;
   const isCurrent = followCase();
-  const load = readUntilCurrent(() => Promise.all([readBundle(caseId), readLists()])).then(
-    ([bundle, lists]): CaseBundle | null | typeof newestLoad => {
-      if (load !== newestLoad) return newestLoad;
-      if (!isCurrent()) return null;
-      Object.assign(state, lists);
-      if (bundle) holdCase(bundle);
-      else dropPurgedCase(caseId);
-      return state.bundle;
-    },
-  );
+  const load = readUntilCurrent(async () => {
+    const stamp = await context.api.caseGetChangeStamp();
+    const isCaseRead = stamp === bundleStamp && isCurrent();
+    const reads = [
+      isCaseRead ? state.bundle : readBundle(caseId),
+      stamp === listsStamp ? {} : readLists(),
+    ] as const;
+    return [stamp, ...(await Promise.all(reads))] as const;
+  }).then(([stamp, bundle, lists]): CaseBundle | null | typeof newestLoad => {
+    if (load !== newestLoad) return newestLoad;
+    if (!isCurrent()) return null;
+    Object.assign(state, lists);
+    listsStamp = stamp;
+    if (bundle) holdCase(bundle, stamp);
+    else dropPurgedCase(caseId);
+    return state.bundle;
+  });
   newestLoad = load;
   return load;
 }
@@ -190,14 +203,17 @@ async function readBundle(caseId: number): Promise<CaseBundle | null> {
 }
 
 /** Chooses the map sheet that the case shows from its next load on. */
-export const chooseMapWorkspace = (caseId: number, workspaceId: string): void =>
-  void mapWorkspaces.set(caseId, workspaceId);
+export function chooseMapWorkspace(caseId: number, workspaceId: string): void {
+  mapWorkspaces.set(caseId, workspaceId);
+  bundleStamp = '';
+}
 
-function holdCase(bundle: CaseBundle): void {
+function holdCase(bundle: CaseBundle, stamp: string): void {
   const { state } = context;
   if (state.bundle?.case.id !== bundle.case.id) forgetCase();
   state.activeCaseId = bundle.case.id;
   loadedAt = performance.now();
+  bundleStamp = stamp;
   mapWorkspaces.set(bundle.case.id, bundle.mapWorkspace.id);
   showBundle(bundle);
 }
@@ -217,6 +233,8 @@ function dropPurgedCase(caseId: number): void {
 
 function forgetCase(): void {
   visit += 1;
+  bundleStamp = '';
+  listsStamp = '';
   drawnSections.clear();
   Object.assign(context.state, { activeCaseId: null, bundle: null });
   context.state.caseWorkspace.selectedEvidenceId = null;

@@ -8,7 +8,7 @@ import type { Gesture } from '../../page/pointer-gestures.ts';
 import { currentFrame } from '../canvas.ts';
 import { drawMap, isEditable, maps } from '../state.ts';
 import { planHandles } from './draw-plan.ts';
-import { centreOf, drawnPlan, edgeOf, renderedPlan } from './shown-plan.ts';
+import { centreOf, drawnPlan, edgeOf, isPlanMovable, renderedPlan } from './shown-plan.ts';
 
 const HANDLE_REACH = 14;
 
@@ -46,7 +46,7 @@ type Grip = 'center' | 'edge';
 
 /** What a press here would grip of the plan, while it is being set up. */
 function findGrip(at: PixelPoint, frame: MapFrame) {
-  const plan = maps.isPlanOpen && isEditable() ? drawnPlan(frame.view.zoom) : null;
+  const plan = isPlanMovable() ? drawnPlan(frame.view.zoom) : null;
   if (!plan) return undefined;
   const handles = planHandles(plan, frame);
   const isOn = (handle: Grip) => distanceBetween(at, handles[handle]) <= HANDLE_REACH;

@@ -1,5 +1,6 @@
 import type { MapPlanPlacement, MapPlanRevision } from '../../../src/shared/cases/map-records.ts';
 import { MAX_ZOOM, MIN_ZOOM } from '../../../src/shared/maps/projection.ts';
+import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import type { PageContext } from '../../page/context.ts';
 import { el, make } from '../../page/elements.ts';
 import { isBeingChosen } from '../../page/keyboard-choices.ts';
@@ -55,6 +56,7 @@ export const qelMapPlanOverlayUi = Object.freeze({
 
 /** Closing the settings drops what wasn't saved. */
 function togglePanel(): void {
+  if (el('maps-plan-popover').contains(document.activeElement)) button('menu').focus();
   maps.isPlanOpen = !maps.isPlanOpen;
   maps.planDraft = null;
   if (maps.isPlanOpen) maps.selectedItemId = null; // Delete then means the plan.
@@ -147,19 +149,28 @@ function stateOf(viewMode: string): string {
 
 function helpOf(plan: MapPlanRevision | null): string {
   if (isLocked()) return 'Unlock the Incident Map to change the building plan.';
+  if (!isEditable()) return '';
   return plan
     ? 'Drag the plan to move it. Drag the blue handle to set size and rotation.'
     : 'Import a JPG or PNG, then drag the plan and blue handle to align its position, size, and rotation.';
 }
+
+const versionText = ({ name, revisionNumber }: MapPlanRevision): string =>
+  `${name || 'Building Plan'} - ${revisionText(revisionNumber)}`;
 
 function drawHistory(active: MapPlanRevision | null): void {
   const select = el<HTMLSelectElement>('maps-plan-revision-select');
   select.disabled = isLocked();
   if (isBeingChosen(select)) return;
   const revisions = openBundle()?.mapState.planRevisions ?? [];
-  const options = revisions.map(({ id, name, revisionNumber }) =>
-    make('option', { value: id }, `${name || 'Building Plan'} - ${revisionText(revisionNumber)}`),
-  );
+  const options = revisions.map((revision) => {
+    const { id, planId, sourceOriginalName } = revision;
+    const text = versionText(revision);
+    // Each new plan begins with the same name and number.
+    const isShared = revisions.some((other) => other.planId !== planId && versionText(other) === text);
+    const file = isShared ? ` (${showHiddenControls(sourceOriginalName)})` : '';
+    return make('option', { value: id }, text + file);
+  });
   if (!active)
     options.unshift(
       make('option', { value: '' }, revisions.length ? 'Choose a saved version' : 'No plan imported'),

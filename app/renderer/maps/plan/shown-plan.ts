@@ -25,6 +25,10 @@ export function drawnPlan(zoom: number): MapPlanRevision | null {
   return isPlanViewEnabled() ? planAtZoom(plan, zoom) : null;
 }
 
+/** Whether presses move the plan: while its settings are open and no drawing tool is chosen. */
+export const isPlanMovable = (): boolean =>
+  maps.isPlanOpen && isEditable() && (maps.mode === 'select' || maps.mode === 'pan');
+
 /** How the plan lies that is shown alone and upright; null while none is. */
 export function uprightPlan(): PlanAxis | null {
   const plan = maps.planFocus && renderedPlan();

@@ -7,7 +7,15 @@ import { isLocked, onMapChanged } from '../state.ts';
 
 const MARGIN = 12;
 
-let shown: { readonly popover: HTMLElement; readonly itemId: number; readonly isLocked: boolean } | undefined;
+interface Shown {
+  readonly popover: HTMLElement;
+  readonly itemId: number;
+  readonly isLocked: boolean;
+  /** The focus returns to the item's row, which may have been drawn anew by then. */
+  readonly isFromList: boolean;
+}
+
+let shown: Shown | undefined;
 let lifetime: AbortController | undefined;
 
 /** The small editors over the map, and the review of a record. One is open at a time; a press outside it, or Escape, closes it. */
@@ -28,7 +36,8 @@ export const shownItem = (): MapItem | undefined => mapItems().find(({ id }) => 
 export function openPopover(id: string, item: MapItem, at: PixelPoint = overMap()): void {
   closePopover();
   const popover = el(id);
-  shown = { popover, itemId: item.id, isLocked: isLocked() };
+  const isFromList = document.activeElement === rowOf(item.id);
+  shown = { popover, itemId: item.id, isLocked: isLocked(), isFromList };
   popover.showPopover();
   const within = (place: number, size: number, room: number) =>
     `${Math.max(MARGIN, Math.min(place + MARGIN, room - size - MARGIN))}px`;
@@ -46,6 +55,9 @@ export function openPopover(id: string, item: MapItem, at: PixelPoint = overMap(
   addEventListener('keydown', closeOnEscape, options);
 }
 
+const rowOf = (itemId: number): HTMLElement | null =>
+  el('maps-item-list').querySelector(`:scope > [data-item-id="${itemId}"]`);
+
 /** Beside the middle, where an item stands that was chosen in the list. */
 function overMap(): PixelPoint {
   const { left, top, width, height } = el('maps-canvas').getBoundingClientRect();
@@ -62,5 +74,8 @@ export function closePopover(): void {
   lifetime?.abort();
   const closed = shown;
   shown = undefined;
-  closed?.popover.hidePopover();
+  if (!closed) return;
+  const hadFocus = closed.popover.contains(document.activeElement);
+  closed.popover.hidePopover();
+  if (hadFocus && closed.isFromList) rowOf(closed.itemId)?.focus({ preventScroll: true });
 }

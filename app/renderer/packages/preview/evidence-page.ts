@@ -10,6 +10,7 @@ import { icon, make } from '../../page/elements.ts';
 import {
   cell,
   eyebrow,
+  growingList,
   joinTexts,
   moreLine,
   mutedLine,
@@ -140,7 +141,7 @@ export function buildNotesAndThumbnails(evidence: readonly EvidenceItem[], areGr
   return [
     section(
       { symbol: 'note-sticky', title: 'File Notes', count: noted.length },
-      listed.length > 0 && make('ul', { class: 'exp-entries' }, ...listed.map(noteRow)),
+      listed.length > 0 && growingList(make('ul', { class: 'exp-entries' }), listed, noteRow),
       shownBelow === 1 && mutedLine('1 image note is shown with its thumbnail below.'),
       shownBelow > 1 && mutedLine(`${shownBelow} image notes are shown with their thumbnails below.`),
       !noted.length && mutedLine('No file notes recorded.'),
@@ -148,7 +149,7 @@ export function buildNotesAndThumbnails(evidence: readonly EvidenceItem[], areGr
     images.length > 0 &&
       section(
         { symbol: 'images', title: 'Image Thumbnails', count: images.length },
-        make('div', { class: 'exp-thumbnails' }, ...images.map((item) => thumbnail(item, areGranted))),
+        growingList(make('div', { class: 'exp-thumbnails' }), images, (item) => thumbnail(item, areGranted)),
       ),
   ];
 }

@@ -1,7 +1,6 @@
 import type { CaseBundle } from '../../../src/shared/cases/case-bundle.ts';
 import type { CustodyStateMap } from '../../../src/shared/custody/custody-event.ts';
 import { normalizeStorageRules } from '../../../src/shared/settings/storage-settings.ts';
-import { qelEntityPhotos } from '../../evidence/entity-photos.ts';
 import type { PageContext } from '../../page/context.ts';
 import { el } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
@@ -18,6 +17,7 @@ import {
 } from './evidence-page.ts';
 import { buildActivityLog, buildDisabledManifest, buildManifestPreview } from './manifest-page.ts';
 import { type Part, present } from './page-parts.ts';
+import { showPhotos } from './party-sections.ts';
 import { buildReportPage } from './report-page.ts';
 import { buildSavedPackages } from './saved-packages.ts';
 import { clearExportSignoff } from './sign-off.ts';
@@ -78,7 +78,7 @@ function refresh(): void {
   api.caseGetExportPlanPreview(record.id).then(
     (answer) => {
       if (!answer.ok || answers !== theseAnswers) return;
-      answers.includeManifest = answer.plan.includeManifest;
+      answers.includeManifest = answer.includeManifest;
       grantedEvidence = evidence;
       renderExportPreview();
     },
@@ -117,7 +117,7 @@ function renderExportPreview(): void {
   fill('exp-signoff-investigator', [record], () => [record.investigator]);
   fill('exp-activity', [logs], () => [buildActivityLog(logs)]);
   showPages(true);
-  qelEntityPhotos.watch(el('exp-report'), record);
+  showPhotos(record);
 }
 
 /** Redraws a part only when one of its sources has changed, so that images and the focus stay. */

@@ -1,6 +1,7 @@
 /** The building blocks of the preview's pages. */
 import { readText } from '../../../src/shared/values/read.ts';
 import { icon, make } from '../../page/elements.ts';
+import { showRows } from '../../page/growing-list.ts';
 
 /** A false or empty part is left out. */
 export type Part = Node | string | false | null | undefined;
@@ -38,6 +39,18 @@ export const toned = (tone: string, text: string): HTMLElement =>
 /** Counts the entries of a list beyond its limit. */
 export const moreLine = (all: readonly unknown[], limit: number, noun: string): Part =>
   all.length > limit && mutedLine(`+ ${all.length - limit} more ${noun}…`);
+
+/** A list that may have thousands of entries. More of them are drawn as the user scrolls. */
+export function growingList<Item>(
+  list: HTMLElement,
+  items: readonly Item[],
+  draw: (item: Item, index: number) => HTMLElement,
+  onDrawn?: () => void,
+): HTMLElement {
+  const rows = items.map((item, index) => ({ key: index, draw: () => draw(item, index) }));
+  showRows(list, rows, { ...(onDrawn && { onDrawn }) });
+  return list;
+}
 
 export const cell = (look: string, ...content: readonly Part[]): HTMLElement =>
   make('td', { class: look || null }, ...present(content));

@@ -4,8 +4,8 @@ import { QelTimeFormat } from '../../../src/shared/time-format.ts';
 import { readText } from '../../../src/shared/values/read.ts';
 import { PARTY_KINDS, type Party, type PartyKind } from '../../cases/party-kinds.ts';
 import { qelEntityPhotos } from '../../evidence/entity-photos.ts';
-import { icon, make } from '../../page/elements.ts';
-import { joinTexts, section } from './page-parts.ts';
+import { el, icon, make } from '../../page/elements.ts';
+import { growingList, joinTexts, section } from './page-parts.ts';
 
 interface PartySection {
   readonly kind: PartyKind;
@@ -87,17 +87,23 @@ const SECTIONS: readonly PartySection[] = [
   },
 ];
 
+/** Loads the photos of the parties that are in view. */
+export const showPhotos = (record: CaseBundleCase): void => qelEntityPhotos.watch(el('exp-report'), record);
+
 /** One section for each list of people and things that isn't empty. */
 export function buildPartySections(record: CaseBundleCase): HTMLElement[] {
   const assetTotal = record.assets.reduce((sum, { value }) => sum + amountOf(value), 0);
   return SECTIONS.filter(({ kind }) => record[kind].length).map((one) => {
     const { kind, title } = one;
-    const cards = record[kind].map((party, index) => card(one, { ...party }, record.id, index));
-    const hint = kind === 'assets' && assetTotal > 0 ? `Total: ${formatCurrency(assetTotal)}` : '';
-    return section(
-      { symbol: PARTY_KINDS[kind].iconOf({}), title, count: cards.length, hint },
-      make('ul', { class: 'exp-parties' }, ...cards),
+    const parties: readonly object[] = record[kind];
+    const cards = growingList(
+      make('ul', { class: 'exp-parties' }),
+      parties,
+      (party, index) => card(one, { ...party }, record.id, index),
+      () => showPhotos(record),
     );
+    const hint = kind === 'assets' && assetTotal > 0 ? `Total: ${formatCurrency(assetTotal)}` : '';
+    return section({ symbol: PARTY_KINDS[kind].iconOf({}), title, count: parties.length, hint }, cards);
   });
 }
 

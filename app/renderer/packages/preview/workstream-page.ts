@@ -9,35 +9,51 @@ import { formatLocalDateLabel, isOverdue } from '../../../src/shared/values/loca
 import { severityBadge } from '../../cases/case-state.ts';
 import { icon, make, outlineIcon } from '../../page/elements.ts';
 import { creationStamp } from '../../workstream/entry-parts.ts';
-import { eyebrow, joinTexts, moreLine, mutedLine, type Part, present, section } from './page-parts.ts';
+import {
+  eyebrow,
+  growingList,
+  joinTexts,
+  moreLine,
+  mutedLine,
+  type Part,
+  present,
+  section,
+} from './page-parts.ts';
 
 const MAX_THREADS = 20;
 
 export function buildWorkstreamPage({ findings, tasks, comments }: CaseBundle): Part[] {
   const threads = buildCommentThread(comments);
-  const commentRows = threads
+  const shownComments = threads
     .slice(0, MAX_THREADS)
-    .flatMap((root) => [commentRow(root), ...root.replies.map((reply) => commentRow(reply, 'exp-reply'))]);
+    .flatMap((root) => [
+      { comment: root, look: '' },
+      ...root.replies.map((comment) => ({ comment, look: 'exp-reply' })),
+    ]);
   return [
     eyebrow('list-check', 'Workstream — Findings, Tasks & Comments'),
     section(
       { symbol: 'lightbulb', title: 'Findings', count: findings.length },
-      entries(findings.map(findingRow), 'No findings recorded.'),
+      entries(findings, findingRow, 'No findings recorded.'),
     ),
     section(
       { symbol: 'square-check', title: 'Tasks', count: tasks.length },
-      entries(tasks.map(taskRow), 'No tasks recorded.'),
+      entries(tasks, taskRow, 'No tasks recorded.'),
     ),
     section(
       { symbol: 'comments', title: 'Comments', count: comments.length },
-      entries(commentRows, 'No comments recorded.'),
+      entries(shownComments, commentRow, 'No comments recorded.'),
       moreLine(threads, MAX_THREADS, 'comments'),
     ),
   ];
 }
 
-const entries = (rows: readonly HTMLElement[], emptyText: string): HTMLElement =>
-  rows.length ? make('ul', { class: 'exp-entries' }, ...rows) : mutedLine(emptyText);
+const entries = <Item>(
+  items: readonly Item[],
+  draw: (item: Item) => HTMLElement,
+  emptyText: string,
+): HTMLElement =>
+  items.length ? growingList(make('ul', { class: 'exp-entries' }), items, draw) : mutedLine(emptyText);
 
 /** A line with a remark at its right end, and an optional text below. */
 const entry = (look: string, lead: readonly Part[], remark: string, text = ''): HTMLElement =>
@@ -66,5 +82,16 @@ function taskRow({ title, createdAt, completedAt, dueDate, assignee }: CaseTask)
   return entry('', [outlineIcon('circle'), name], remark);
 }
 
-const commentRow = ({ author, createdAt, body }: CaseComment, look = ''): HTMLElement =>
-  entry(look, [make('strong', {}, author || 'Unknown')], formatLocalDateLabel(createdAt), body);
+const commentRow = ({
+  comment,
+  look,
+}: {
+  readonly comment: CaseComment;
+  readonly look: string;
+}): HTMLElement =>
+  entry(
+    look,
+    [make('strong', {}, comment.author || 'Unknown')],
+    formatLocalDateLabel(comment.createdAt),
+    comment.body,
+  );

@@ -1,5 +1,6 @@
 import { formatLocalDateLabel } from '../../../src/shared/values/local-date.ts';
 import { el, icon, make } from '../../page/elements.ts';
+import { type ListRow, showRows } from '../../page/growing-list.ts';
 import { getLogDisplayMessage, getLogSecondaryDetail } from '../log-message.ts';
 import type { SysLogViewModel } from './log-filters.ts';
 
@@ -14,11 +15,17 @@ const LEVEL_CLASSES: ReadonlyMap<string, string> = new Map([
 
 export const pageCountOf = (rowCount: number): number => Math.max(1, Math.ceil(rowCount / SYSLOG_PAGE_SIZE));
 
-/** The rows, with a divider before each local day. */
-export const buildLogStream = (rows: readonly SysLogViewModel[]): HTMLElement[] =>
-  rows.flatMap((row, index) =>
-    row.date === rows[index - 1]?.date ? logRow(row) : [divider(row), logRow(row)],
-  );
+/** The rows, with a divider before each local day. More of them are drawn as the user scrolls. */
+export function buildLogStream(rows: readonly SysLogViewModel[]): HTMLElement {
+  const stream = make('div');
+  const lines = rows.flatMap((row, index): ListRow[] => {
+    const line = { key: row.raw.id, draw: () => logRow(row) };
+    const isSameDay = row.date === rows[index - 1]?.date;
+    return isSameDay ? [line] : [{ key: `before ${row.raw.id}`, draw: () => divider(row) }, line];
+  });
+  showRows(stream, lines);
+  return stream;
+}
 
 const divider = ({ date, raw }: SysLogViewModel): HTMLElement =>
   make('h2', { class: 'sl-divider' }, formatLocalDateLabel(date, LONG_DATE) || raw.ts);

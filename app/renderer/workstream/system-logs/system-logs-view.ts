@@ -107,7 +107,7 @@ function drawPage(wanted: number): void {
   const rows = matching.slice((page - 1) * SYSLOG_PAGE_SIZE, page * SYSLOG_PAGE_SIZE);
   const stream = el('syslogs-stream');
   stream.scrollTop = 0;
-  stream.replaceChildren(...(sysLogs && !rows.length ? [emptyNotice()] : buildLogStream(rows)));
+  stream.replaceChildren(sysLogs && !rows.length ? emptyNotice() : buildLogStream(rows));
   renderSysLogPager(matching.length, page);
   el('sl-count').textContent = sysLogs ? `${matching.length} matched / ${sysLogs.length} loaded` : '—';
   el('sl-status').textContent =

@@ -30,6 +30,8 @@ export interface CaseBundleOptions {
   readonly mapWorkspaceId?: string | null;
   /** When false, parties carry only a flag that they have a photo. */
   readonly includeEntityPhotos?: boolean;
+  /** When false, the list of evidence is empty. */
+  readonly includeEvidence?: boolean;
   /** Every audit row, instead of the last month's. */
   readonly fullHistory?: boolean;
   readonly startIso?: string;
@@ -73,7 +75,7 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
       mapWorkspaces: needs.listMapWorkspaces(caseId),
       mapItems: needs.listMapItems(caseId, mapWorkspace.id),
       mapState: withoutScene(needs.getMapState(caseId, mapWorkspace.id)),
-      evidence: listEvidence(caseId),
+      evidence: options.includeEvidence === false ? [] : listEvidence(caseId),
       packages: statements.stmtListPackages.all(caseId).map(packageRecord),
       logs: readLogs(caseId, options),
     };

@@ -6,10 +6,14 @@ import type { CaseUnit } from '../unit-of-work.ts';
 import type { EvidenceRow } from './evidence-statements.ts';
 
 /** Lists a case's evidence, the newest first. */
-export function createEvidenceList({ db, statements }: Pick<CaseUnit, 'db' | 'statements'>) {
+export function createEvidenceList({ db }: Pick<CaseUnit, 'db'>) {
+  const ofCase = db.prepare<[caseId: number], EvidenceRow & { readonly note: string | null }>(`
+    SELECT evidence.*, evidence_notes.note
+    FROM evidence LEFT JOIN evidence_notes ON evidence_notes.evidence_id = evidence.id
+    WHERE evidence.case_id = ? ORDER BY evidence.id DESC`);
   const readConditions = prepareIntakeConditions(db);
   return (caseId: number): EvidenceItem[] => {
-    const rows = statements.stmtListEvidence.all(caseId);
+    const rows = ofCase.all(caseId);
     // The conditions are read from the audit log, which can be long; only physical items have one.
     const conditions = rows.some((row) => row.item_type === 'physical') ? readConditions(caseId) : undefined;
     return rows.map((row) => evidenceItem(row, conditions?.get(row.id) ?? null));

@@ -11,11 +11,12 @@ export interface EvidenceAccessRow extends EvidenceRow {
   readonly case_no: string | null;
 }
 
-export type EvidenceNames = Readonly<Record<'originalName' | 'storedName' | 'path', string>>;
+export type EvidenceNames = Readonly<Record<'originalName' | 'storedName' | 'path' | 'mimeType', string>>;
 
 export interface EvidenceLookups {
-  /** The names that the case's items occupy; '' for one that an item lacks. */
+  /** The names that the case's items occupy, and their types; '' for what an item lacks. */
   listEvidenceNames(caseId: number): EvidenceNames[];
+  countEvidence(caseId: number): number;
   /** The name of an item of the case that has this baseline. */
   findEvidenceNameByHash(caseId: number, sha256: string): string | undefined;
   /** With a case id of 0 the item is found in whichever case it is. */
@@ -44,8 +45,11 @@ export function createEvidenceLookups({ db }: Pick<CaseUnit, 'db'>): EvidenceLoo
 
   const namesInCase = db.prepare<[caseId: number], EvidenceNames>(`
     SELECT coalesce(original_name, '') AS originalName, coalesce(stored_name, '') AS storedName,
-      coalesce(path, '') AS path
+      coalesce(path, '') AS path, coalesce(mime_type, '') AS mimeType
     FROM evidence WHERE case_id = ?`);
+  const countInCase = db
+    .prepare<[caseId: number], number>('SELECT count(*) FROM evidence WHERE case_id = ?')
+    .pluck();
   const nameByHash = db
     .prepare<[caseId: number, sha256: string], string>(`
       SELECT coalesce(nullif(stored_name, ''), original_name, '') FROM evidence WHERE case_id = ? AND sha256_hash = ?`)
@@ -60,6 +64,7 @@ export function createEvidenceLookups({ db }: Pick<CaseUnit, 'db'>): EvidenceLoo
     key.caseId > 0 ? getCustodyEvidenceRow(key) : byId.get(key.evidenceId);
 
   return {
+    countEvidence: (caseId) => countInCase.get(caseId) ?? 0,
     listEvidenceNames: (caseId) => namesInCase.all(caseId),
     findEvidenceNameByHash: (caseId, sha256) => nameByHash.get(caseId, sha256),
     getCustodyEvidenceRow,

@@ -96,10 +96,6 @@ export function prepareEvidenceStatements(db: Database) {
       'derived_method',
       'item_type',
     ]),
-    stmtListEvidence: db.prepare<[case_id: number], EvidenceRow & { readonly note: string | null }>(`
-      SELECT evidence.*, evidence_notes.note
-      FROM evidence LEFT JOIN evidence_notes ON evidence_notes.evidence_id = evidence.id
-      WHERE evidence.case_id = ? ORDER BY evidence.id DESC`),
     stmtUpdateEvidence: evidence.update({
       by: ['id', 'case_id'],
       set: ['updated_at'],

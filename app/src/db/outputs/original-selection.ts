@@ -26,7 +26,8 @@ export const originalsChanged = (): QelError =>
 export function acceptSelection(selection: OriginalSelection): OriginalSelection {
   const ids = selection.evidenceIds === 'all' ? [] : selection.evidenceIds;
   const entities = selection.entities === 'all' ? [] : selection.entities;
-  if (Math.max(ids.length, entities.length) > MAX_EXPORT_ORIGINALS) throw exportCapacityError();
+  const longest = Math.max(ids.length, entities.length);
+  if (longest > MAX_EXPORT_ORIGINALS) throw exportCapacityError(longest, MAX_EXPORT_ORIGINALS);
   const names = [...ids, ...entities.map(({ entityType, entityKey }) => `${entityType}:${entityKey}`)];
   const isValid =
     ids.every(isId) &&

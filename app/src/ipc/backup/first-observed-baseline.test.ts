@@ -103,7 +103,7 @@ test('an observed hash becomes the baseline for readiness and reports, once, and
   assert.deepEqual(blockers, []);
   const counts = { total: 5, ready: 5, blocked: 0, firstObservedEligible: 0, firstObservedBaselines: 5 };
   assert.deepEqual(summary, counts);
-  const { entries } = buildReportOriginalInventory({
+  const { entries } = await buildReportOriginalInventory({
     db,
     caseId: 1,
     dataRoot: context.dataDir,

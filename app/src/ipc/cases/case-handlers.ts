@@ -1,12 +1,18 @@
+import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
 import { withoutPhoto } from '../../db/cases/case-bundle.ts';
 import { caseChannels } from '../../shared/channels/cases.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
+import { writtenAnswer } from '../../shared/packed-rows.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { readId, readText } from '../../shared/values/read.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
 import { createCaseWithGeneratedNumberRetry } from './create-numbered-case.ts';
 import { removeManagedEntityPhoto } from './entity-photo-storage.ts';
 import { readPatch } from './record-handlers.ts';
+
+/** Longer lists are read in a worker, while the host answers other requests. */
+const MAX_EVIDENCE_READ_HERE = 1000;
 
 /** Listing, creating, opening and updating cases. */
 export function registerCaseHandlers(
@@ -32,18 +38,34 @@ export function registerCaseHandlers(
 
     'case:setActive': (given) => {
       const caseId = readId(given.caseId) || null;
-      caseDb.ensureDb().setActiveCase(caseId);
+      const db = caseDb.ensureDb();
+      const changeStamps = db.unaudited('the open case is no part of any record', () => {
+        const before = db.getChangeStamp();
+        db.setActiveCase(caseId);
+        return [before, db.getChangeStamp()] as const;
+      });
       return mutationResult({
         updated: [entityRef('activeCase', caseId)],
         refreshHints: REFRESH_HINTS.activeCase,
+        changeStamps,
       });
     },
 
-    'case:getBundle': ({ caseId, mapWorkspaceId }) =>
-      caseDb.ensureDb().getCaseBundle(readId(caseId), {
-        mapWorkspaceId: readText(mapWorkspaceId) || null,
+    'case:getChangeStamp': () => caseDb.ensureDb().getChangeStamp(),
+
+    'case:getBundle': async (given) => {
+      const db = caseDb.ensureDb();
+      const caseId = readId(given.caseId);
+      const includeEvidence = db.countEvidence(caseId) <= MAX_EVIDENCE_READ_HERE;
+      const bundle = db.getCaseBundle(caseId, {
+        mapWorkspaceId: readText(given.mapWorkspaceId) || null,
         includeEntityPhotos: false,
-      }),
+        includeEvidence,
+      });
+      if (!bundle || includeEvidence) return bundle;
+      const file = { dbPath: db.dbPath, key: getRuntimeCaseDbPassphrase() };
+      return writtenAnswer(await runDatabaseJob('addEvidence', { ...file, bundle }));
+    },
 
     'case:update': (given, { actor }) => {
       const caseId = readId(given.caseId);

@@ -1,28 +1,29 @@
 import { packageChannels } from '../../shared/channels/packages.ts';
 import { readId } from '../../shared/values/read.ts';
+import { checkEachInChunks } from '../../utils/bounded-work.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { registerChosenZipHandlers } from './chosen-zip-handlers.ts';
 import { registerFullExportPackageHandler } from './full-export/full-export-package-handler.ts';
 import { deletePackageWithArtifact } from './package-lifecycle.ts';
-import { listPreviewImages } from './preview-images.ts';
+import { createPreviewRule } from './preview-images.ts';
 import { isPackageUnchanged } from './unchanged-package.ts';
 import { registerExportHandlers } from './verification-handlers.ts';
 
 export function registerPackageArea(context: IpcHandlerContext): void {
-  const { attach, caseDb, exportPlanning } = context;
+  const { attach, caseDb, settings } = context;
   registerChosenZipHandlers(context);
   registerFullExportPackageHandler(context);
   registerExportHandlers(context);
   attach(packageChannels, {
-    'case:getExportPlanPreview': ({ caseId }, { request }) => {
-      const bundle = caseDb.ensureDb().getCaseBundle(readId(caseId));
-      if (!bundle) return { ok: false, reason: 'not_found' };
-      const { case: caseMeta, evidence } = bundle;
-      for (const path of listPreviewImages(context, evidence)) request.window.grantFile(path);
-      return {
-        ok: true,
-        plan: exportPlanning.resolveExportPlan({ caseNo: caseMeta.caseNo, caseMeta, evidence }),
-      };
+    'case:getExportPlanPreview': async ({ caseId }, { request }) => {
+      const db = caseDb.ensureDb();
+      const id = readId(caseId);
+      if (!db.readCaseIdentity(id)) return { ok: false, reason: 'not_found' };
+      const isPreviewImage = createPreviewRule(context);
+      await checkEachInChunks(db.listEvidenceNames(id), (item) => {
+        if (isPreviewImage(item)) request.window.grantFile(item.path);
+      });
+      return { ok: true, includeManifest: settings.getStorageSettingsSafe().includeManifest };
     },
 
     'package:delete': async (payload, call) => {

@@ -34,16 +34,20 @@ const CSS = `
 .facts dd { font-weight: 500; }
 .totals { display: flex; flex-wrap: wrap; gap: 3pt 13pt; margin: 8pt 0 12pt; color: var(--exp-ink-soft); font-size: 8pt; }
 .totals i { display: inline-block; width: 6pt; height: 6pt; margin-right: 4pt; border-radius: 50%; background: currentColor; }
-.day, .event { display: grid; grid-template-columns: 98px 34px minmax(0, 1fr); column-gap: 6pt; break-inside: avoid; }
+/* Flex boxes: printing thousands of nested grids takes twice the memory. */
+.day, .event { display: flex; column-gap: 6pt; break-inside: avoid; }
+.day > :first-child, .when { flex: 0 0 98px; }
 .day { break-after: avoid; }
 .day .export-section-title { margin: 7pt 0 6pt; color: var(--exp-navy); }
-.spine { margin-left: 17px; border-left: 1px solid var(--exp-border-strong); }
-.badge { display: grid; place-items: center; width: 27px; height: 27px; margin-left: -14px; border: 1.5px solid; border-radius: 50%; background: var(--exp-white); }
+.spine { flex: 0 0 17px; margin-left: 17px; border-left: 1px solid var(--exp-border-strong); }
+.badge { display: flex; align-items: center; justify-content: center; width: 27px; height: 27px; margin-left: -14px; border: 1.5px solid; border-radius: 50%; background: var(--exp-white); }
+.what { flex: 1; min-width: 0; }
 .when, .what { padding: 3.5pt 0 8pt; }
 .when { color: var(--exp-ink-muted); font-size: 7.5pt; line-height: 1.35; text-align: right; }
 .clock { color: var(--exp-ink); font: 500 9pt/13pt var(--exp-mono); }
 .actor { color: var(--exp-ink-soft); }
-.heading { display: grid; grid-template-columns: minmax(0, 1fr) auto; gap: 10pt; align-items: baseline; }
+.heading { display: flex; gap: 10pt; align-items: baseline; }
+.heading > :first-child { flex: 1; min-width: 0; }
 .heading b { margin-right: 3pt; }
 .type { font-size: 6.5pt; font-weight: 600; letter-spacing: 0.06em; text-transform: uppercase; white-space: nowrap; }
 .ref { color: var(--exp-ink-muted); font: 7pt var(--exp-mono); }

@@ -13,6 +13,8 @@ import {
   revalidateFileJobAuthority,
 } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
+import { cutDocument } from './cut-document.ts';
+import { openJoinedPdf } from './joined-pdf.ts';
 
 export interface PdfRenderOptions {
   readonly landscape?: boolean;
@@ -26,6 +28,10 @@ export interface PdfRenderOptions {
   /** The path of an image that is too large for the document itself, which shows it as a file. */
   readonly picture?: string | undefined;
 }
+
+/** `isStretch`: the document is a part of a longer one, which gets its header and footer later. */
+type PrintJob = PdfRenderOptions & { readonly isStretch?: boolean };
+type Print = (htmlPath: string, job?: PrintJob) => Promise<Buffer>;
 
 /** Prints A4 PDFs. A print is refused, also afterwards, if the request that asked for it has lost its authority. */
 interface PdfRenderer {
@@ -66,21 +72,24 @@ export function createPdfPrinter(
   const cleared = removeTree(folder).catch(warn);
 
   const fromMemory =
-    (print: PdfRenderer['generatePdf']): PdfRenderer['printHtml'] =>
-    async (document, options) => {
+    (print: Print): PdfRenderer['printHtml'] =>
+    async (document, options = {}) => {
       const path = join(folder, `${randomUUID()}.html`);
       await cleared;
       await mkdir(folder, { recursive: true, mode: 0o700 });
+      const write = (text: string | Iterable<string>) => writeFile(path, text, { mode: 0o600 });
       try {
-        const text = typeof document === 'string' ? document : chunksOf(document);
-        await writeFile(path, text, { flag: 'wx', mode: 0o600 });
+        if (typeof document !== 'string' && options.isTagged === false) {
+          return await printLongDocument(document, write, (job) => print(path, { ...options, ...job }));
+        }
+        await write(typeof document === 'string' ? document : inChunks(document.pieces()));
         return await print(path, options);
       } finally {
         await removeFile(path).catch(warn);
       }
     };
 
-  async function generatePdf(htmlPath: string, options?: PdfRenderOptions): Promise<Buffer> {
+  async function generatePdf(htmlPath: string, options?: PrintJob): Promise<Buffer> {
     const session = openSession(shell);
     const pdf = await session.generatePdf(htmlPath, options).finally(session.dispose);
     await checkAuthority(getFileJobAuthority());
@@ -98,9 +107,39 @@ export function createPdfPrinter(
   };
 }
 
-function* chunksOf(document: Html): Generator<string> {
+/**
+ * Prints a long document in stretches, each in a new window, since a renderer needs ever more memory for each page.
+ * Headers and footers are printed last, on as many empty pages: only then is the number of pages known.
+ */
+async function printLongDocument(
+  document: Html,
+  write: (text: string | Iterable<string>) => Promise<void>,
+  print: (job?: PrintJob) => Promise<Buffer>,
+): Promise<Buffer> {
+  const stretches = cutDocument(document);
+  let stretch = stretches.next();
+  await write(inChunks(stretch.value ?? []));
+  stretch = stretches.next();
+  if (stretch.done) return print();
+
+  const joined = openJoinedPdf();
+  const append = async () => joined.run('appendPages', { pdf: await print({ isStretch: true }) });
+  try {
+    let pageCount = await append();
+    for (; !stretch.done; stretch = stretches.next()) {
+      await write(inChunks(stretch.value));
+      pageCount = await append();
+    }
+    await write('<div style="break-before:page">&nbsp;</div>'.repeat(pageCount));
+    return Buffer.from(await joined.run('finishWith', { pdf: await print() }));
+  } finally {
+    await joined.close();
+  }
+}
+
+function* inChunks(pieces: Iterable<string>): Generator<string> {
   let chunk = '';
-  for (const piece of document.pieces()) {
+  for (const piece of pieces) {
     chunk += piece;
     if (chunk.length < WRITTEN_AT_ONCE) continue;
     yield chunk;
@@ -109,7 +148,9 @@ function* chunksOf(document: Html): Generator<string> {
   yield chunk;
 }
 
-function openSession(shell: Pick<Shell, 'openPrintWindow'>): Omit<PdfRenderSession, 'printHtml'> {
+function openSession(
+  shell: Pick<Shell, 'openPrintWindow'>,
+): Pick<PdfRenderSession, 'dispose'> & { readonly generatePdf: Print } {
   let window: PrintWindow | undefined;
   let isClosed = false;
   let queue: Promise<unknown> = Promise.resolve();
@@ -124,12 +165,12 @@ function openSession(shell: Pick<Shell, 'openPrintWindow'>): Omit<PdfRenderSessi
     await closing;
   }
 
-  async function render(htmlPath: string, options: PdfRenderOptions, authority: FileJobAuthority | null) {
+  async function render(htmlPath: string, options: PrintJob, authority: FileJobAuthority | null) {
     assertOpen();
     await checkAuthority(authority);
     assertOpen();
     try {
-      if (window?.isClosed) await closeWindow();
+      if (window?.isClosed || options.isStretch) await closeWindow();
       window ??= await shell.openPrintWindow();
       const pdf = await window.print(htmlPath, printSettingsOf(options));
       await checkAuthority(authority);
@@ -160,19 +201,15 @@ async function checkAuthority(authority: FileJobAuthority | null): Promise<void>
   assertFileJobAuthority(authority);
 }
 
-function printSettingsOf(options: PdfRenderOptions): PrintSettings {
+function printSettingsOf({ isStretch, ...options }: PrintJob): PrintSettings {
   const { landscape = false, headerTemplate = '', footerTemplate = '', isTagged = true, picture } = options;
   const usualMargins = {
     top: headerTemplate ? 0.82 : 0.5,
     bottom: headerTemplate || footerTemplate ? 0.65 : 0.5,
     sides: 0.6,
   };
-  return {
-    landscape,
-    headerTemplate,
-    footerTemplate,
-    isTagged,
-    picture,
-    margins: options.margins ?? usualMargins,
-  };
+  const templates = isStretch
+    ? { headerTemplate: '', footerTemplate: '' }
+    : { headerTemplate, footerTemplate };
+  return { landscape, ...templates, isTagged, picture, margins: options.margins ?? usualMargins };
 }

@@ -41,7 +41,15 @@ export const caseChannels = {
     answers<readonly CaseSummary[]>(),
   ),
   caseCreate: channel('case:create', 'officer', asGiven<NewCase>, answers<CreatedCase>()),
-  caseSetActive: channel('case:setActive', 'viewer', (caseId: number | null) => ({ caseId }), answersChange),
+  caseSetActive: channel(
+    'case:setActive',
+    'viewer',
+    (caseId: number | null) => ({ caseId }),
+    /** The change stamps before and after this change. */
+    answers<MutationResult & { readonly changeStamps: readonly [before: string, after: string] }>(),
+  ),
+  /** Answers the same text for as long as nothing in the database has changed. */
+  caseGetChangeStamp: channel('case:getChangeStamp', 'viewer', nothing, answers<string>()),
   caseGetBundle: channel(
     'case:getBundle',
     'viewer',

@@ -1,5 +1,4 @@
 import type { GeneratedExport } from '../outputs/saved-output.ts';
-import type { ExportPlan } from '../packages/export-plan.ts';
 import type { FullExportAnswer } from '../packages/full-export.ts';
 import type { PackageDeletion } from '../packages/package-deletion.ts';
 import type {
@@ -18,7 +17,8 @@ export const packageChannels = {
     'investigator',
     ofCase,
     answers<
-      { readonly ok: true; readonly plan: ExportPlan } | { readonly ok: false; readonly reason: 'not_found' }
+      | { readonly ok: true; readonly includeManifest: boolean }
+      | { readonly ok: false; readonly reason: 'not_found' }
     >(),
   ),
   caseExportFull: channel(

@@ -8,4 +8,5 @@ export function isImageEvidenceLike(entry: unknown): boolean {
 }
 
 /** Whether the export preview shows the item's stored file as a picture. */
-export const hasThumbnail = (item: EvidenceItem): boolean => item.path !== '' && isImageEvidenceLike(item);
+export const hasThumbnail = (item: Pick<EvidenceItem, 'path'>): boolean =>
+  item.path !== '' && isImageEvidenceLike(item);

@@ -14,6 +14,11 @@ test('the fitted view shows all items', () => {
     ['a wide area', [pin(0, -50), pin(0, 50)], { lat: 0, lng: 0, zoom: 3 }],
     ['both sides of the antimeridian', [pin(0, 179), pin(0, -179)], { lat: 0, lng: 180, zoom: 8 }],
     [
+      'both sides of the antimeridian and of Greenwich',
+      [pin(0, 179), pin(0, -179), pin(0, -1), pin(0, 10)],
+      { lat: 0, lng: 90, zoom: 2 },
+    ],
+    [
       'a path whose pins are elsewhere',
       [asMapItem({ type: 'path', pathPoints: [pin(10, 20), pin(10, 21)] })],
       { lat: 10, lng: 20.5, zoom: 9 },

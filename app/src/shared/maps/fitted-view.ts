@@ -38,24 +38,26 @@ function pointsOf(item: PlacedItem): readonly MapPoint[] {
       ];
 }
 
-/** The smallest box around the items. Null without any. */
+/** The smallest box around the items, which may reach across the antimeridian. Null without any. */
 export function getMapBoundsForItems(items: readonly PlacedItem[]): MapBounds | null {
-  const box = { minLat: Infinity, maxLat: -Infinity, minLng: Infinity, maxLng: -Infinity };
-  const acrossAntimeridian = { minLng: Infinity, maxLng: -Infinity };
-  for (const { lat, lng } of items.flatMap(pointsOf)) {
-    box.minLat = Math.min(box.minLat, lat);
-    box.maxLat = Math.max(box.maxLat, lat);
-    box.minLng = Math.min(box.minLng, lng);
-    box.maxLng = Math.max(box.maxLng, lng);
-    const eastern = lng < 0 ? lng + 360 : lng;
-    acrossAntimeridian.minLng = Math.min(acrossAntimeridian.minLng, eastern);
-    acrossAntimeridian.maxLng = Math.max(acrossAntimeridian.maxLng, eastern);
+  const points = items.flatMap(pointsOf);
+  const [minLat, maxLat] = endsOf(Float64Array.from(points, ({ lat }) => lat).sort());
+  const lngs = Float64Array.from(points, ({ lng }) => lng).sort();
+  let [minLng, maxLng] = endsOf(lngs);
+  if (minLat === undefined || maxLat === undefined || minLng === undefined || maxLng === undefined)
+    return null;
+  let widestGap = minLng + 360 - maxLng;
+  // The box leaves out the widest gap between two neighbours on the way around the world.
+  for (const [index, lng] of lngs.entries()) {
+    const next = lngs[index + 1] ?? lng;
+    if (next - lng <= widestGap) continue;
+    widestGap = next - lng;
+    [minLng, maxLng] = [next, lng + 360];
   }
-  if (box.minLat === Infinity) return null;
-  const isTorn =
-    box.maxLng - box.minLng > Math.max(180, acrossAntimeridian.maxLng - acrossAntimeridian.minLng);
-  return isTorn ? { ...box, ...acrossAntimeridian } : box;
+  return { minLat, maxLat, minLng, maxLng };
 }
+
+const endsOf = (sorted: Float64Array) => [sorted[0], sorted.at(-1)] as const;
 
 /** The view that shows all items on a canvas of this size, as large as whole zoom levels allow. */
 export function getFittedMapViewForItems(

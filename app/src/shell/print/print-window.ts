@@ -65,16 +65,17 @@ export async function openPrintWindow(connection: BrowserConnection, limitMs: nu
   };
 }
 
-const rendererGone = (reason?: string): QelError =>
+const rendererGone = (reason?: string, cause?: unknown): QelError =>
   new QelError(
     'QEL_PDF_RENDER_PROCESS_GONE',
     `PDF renderer stopped unexpectedly (${reason || 'unknown reason'}).`,
+    { cause },
   );
 
 /** Reads the PDF as a stream: a large one in a single message would break the pipe. */
 async function printDocument(page: BrowserSession, settings: PrintSettings): Promise<Buffer> {
   const { landscape, headerTemplate, footerTemplate, isTagged, margins } = settings;
-  const { stream: handle } = await page.send<{ stream: string }>('Page.printToPDF', {
+  const printing = page.send<{ stream: string }>('Page.printToPDF', {
     ...A4_INCHES,
     landscape,
     printBackground: true,
@@ -87,6 +88,10 @@ async function printDocument(page: BrowserSession, settings: PrintSettings): Pro
     marginRight: margins.sides,
     generateTaggedPDF: isTagged,
     transferMode: 'ReturnAsStream',
+  });
+  // A renderer that runs out of memory makes the print fail before the browser reports its crash.
+  const { stream: handle } = await printing.catch((error) => {
+    throw rendererGone('printing failed', error);
   });
   const chunks: Buffer[] = [];
   for (let isAtEnd = false; !isAtEnd; ) {

@@ -32,7 +32,13 @@ export function createPlaceCheck(): PlaceCheck {
     folders.set(folder, known);
     return known;
   }
-  const isNoLink = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() === false;
+  function isNoLink(path: string): boolean {
+    try {
+      return !lstatSync(path).isSymbolicLink();
+    } catch {
+      return false; // What can't be looked at may be anything.
+    }
+  }
 
   return (base, filePath) => {
     const folder = dirname(filePath);

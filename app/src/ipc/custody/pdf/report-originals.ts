@@ -44,7 +44,7 @@ export async function captureCustodyReportOriginals(
   { caseId, evidenceId }: EvidenceKey,
   estimatedOutputBytes: number,
 ) {
-  const inventory = buildReportOriginalInventory({
+  const inventory = await buildReportOriginalInventory({
     db: guard.db,
     caseId,
     dataRoot: guard.dataDir,

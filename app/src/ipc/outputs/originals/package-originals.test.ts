@@ -19,7 +19,7 @@ test('a payload original is checked by its copy, and read from that copy afterwa
     admit,
   });
   const { captures, inventory } = originals;
-  assert.deepEqual(admit.mock.calls[0]?.arguments, [{ entryCount: 2, reportCheckCount: 2, payloadBytes: 5 }]);
+  assert.deepEqual(admit.mock.calls[0]?.arguments, [{ entryCount: 2, payloadBytes: 5 }]);
   assert.deepEqual(originals.qualifications, [
     { artifactId: 'evidence:2:primary', reason: 'baseline_absent' },
   ]);

@@ -58,8 +58,6 @@ export interface PackageOriginalsRequest extends ExportChecks {
 
 export interface PackageFacts {
   readonly entryCount: number;
-  /** The entries without the retained originals. */
-  readonly reportCheckCount: number;
   readonly payloadBytes: number;
 }
 
@@ -134,11 +132,7 @@ export async function capturePackageOriginals(request: PackageOriginalsRequest):
 
   await nextTurn(); // Both halves take long in a large case.
   const { payloads, inPlace, payloadBytes } = await splitOriginals(descriptors, request.payloadSources);
-  await request.admit({
-    entryCount: entries.length,
-    reportCheckCount: inventory.entries.length,
-    payloadBytes,
-  });
+  await request.admit({ entryCount: entries.length, payloadBytes });
   const estimate =
     typeof estimatedOutputBytes === 'number' ? estimatedOutputBytes : estimatedOutputBytes(inPlace);
   if (!isByteCount(estimate)) throw new TypeError('The package staging estimate is invalid.');
@@ -289,7 +283,7 @@ function listEntries(
   }
   if (new Set(entries.map(({ artifactId }) => artifactId)).size < entries.length)
     throw packageOriginalsChanged();
-  if (entries.length > MAX_EXPORT_ORIGINALS) throw exportCapacityError();
+  if (entries.length > MAX_EXPORT_ORIGINALS) throw exportCapacityError(entries.length, MAX_EXPORT_ORIGINALS);
   return entries;
 }
 

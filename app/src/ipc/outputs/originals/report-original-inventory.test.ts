@@ -26,7 +26,7 @@ const audit = ({ insert }: OriginalsWorkspace, category: string, message: string
     meta_json: typeof meta === 'string' ? meta : JSON.stringify(meta),
   });
 
-test('every original that must exist is listed, and only managed ones are handed to the capture', (t) => {
+test('every original that must exist is listed, and only managed ones are handed to the capture', async (t) => {
   const workspace = openOriginalsWorkspace(t);
   const { addFile, insert, db, outputFolder } = workspace;
   addFile('a.txt', { attachment_name: 'lost.pdf' });
@@ -43,7 +43,7 @@ test('every original that must exist is listed, and only managed ones are handed
   );
   const vehicles = db.getCaseBundle(1)?.case.vehicles.map(({ _qelEntityId }) => _qelEntityId) ?? [];
 
-  const { entries, descriptors } = inventoryOf(workspace, { unmanagedOriginals: 'list' });
+  const { entries, descriptors } = await inventoryOf(workspace, { unmanagedOriginals: 'list' });
   assert.deepEqual(
     entries.map(({ artifactId, classification }) => `${artifactId} ${classification}`),
     [
@@ -62,18 +62,18 @@ test('every original that must exist is listed, and only managed ones are handed
     descriptors.map(({ sourcePath }) => !!sourcePath),
     [true, false, false, false, false],
   );
-  assert.throws(() => inventoryOf(workspace), {
+  await assert.rejects(inventoryOf(workspace), {
     code: 'REPORT_ORIGINAL_OWNERSHIP_INVALID',
     message: /^c \.txt is not/,
   });
-  const chosen = inventoryOf(workspace, { selection: { evidenceIds: [5, 2], entities: [] } });
+  const chosen = await inventoryOf(workspace, { selection: { evidenceIds: [5, 2], entities: [] } });
   assert.deepEqual(
     chosen.entries.map(({ evidenceId }) => evidenceId),
     [5, 2],
   );
 });
 
-test('a selection or a vehicle list that identifies nothing for certain is refused', (t) => {
+test('a selection or a vehicle list that identifies nothing for certain is refused', async (t) => {
   const workspace = openOriginalsWorkspace(t);
   const [invalid, changed] = ['REPORT_ORIGINAL_IDENTITY_INVALID', 'REPORT_ORIGINAL_ASSOCIATION_CHANGED'];
   const selections: [Partial<InventoryRequest['selection']>, code: string][] = [
@@ -84,19 +84,19 @@ test('a selection or a vehicle list that identifies nothing for certain is refus
     [{ evidenceIds: Array.from({ length: 50_001 }, (_, index) => index + 1) }, 'QEL_EXPORT_CAPACITY'],
   ];
   for (const [given, code] of selections) {
-    assert.throws(() => inventoryOf(workspace, { selection: { evidenceIds: [], entities: [], ...given } }), {
+    await assert.rejects(inventoryOf(workspace, { selection: { evidenceIds: [], entities: [], ...given } }), {
       code,
     });
   }
   const same = '{"_qelEntityId":"v"}';
   for (const json of ['{}', '[', '[1]', `[${same},${same}]`, '[{"_qelEntityId":"../x","photo":"data:"}]']) {
     workspace.db.db.prepare('UPDATE cases SET vehicles_json = ?').run(json);
-    assert.throws(() => inventoryOf(workspace), { code: invalid }, json);
+    await assert.rejects(inventoryOf(workspace), { code: invalid }, json);
   }
-  assert.throws(() => inventoryOf(workspace, { assertOwner: async () => {} }), /must be synchronous/);
+  await assert.rejects(inventoryOf(workspace, { assertOwner: async () => {} }), /must be synchronous/);
 });
 
-test('the guard passes unrelated writes, and refuses a change of a selected row or its history', (t) => {
+test('the guard passes unrelated writes, and refuses a change of a selected row or its history', async (t) => {
   const workspace = openOriginalsWorkspace(t);
   const { addFile, insert, setPhoto, db } = workspace;
   addFile('a.txt');
@@ -108,7 +108,9 @@ test('the guard passes unrelated writes, and refuses a change of a selected row 
     () => audit(workspace, 'Custody', 'Physical evidence photo attached: a', { evidenceId: 1 }),
   ];
   for (const change of changes) {
-    const { assertCurrent } = inventoryOf(workspace, { selection: { evidenceIds: [1], entities: 'all' } });
+    const { assertCurrent } = await inventoryOf(workspace, {
+      selection: { evidenceIds: [1], entities: 'all' },
+    });
     insert('evidence', { item_type: 'physical' });
     assertCurrent();
     change();
@@ -116,7 +118,7 @@ test('the guard passes unrelated writes, and refuses a change of a selected row 
   }
 });
 
-test("a file's baseline comes from its intake only while it is the hash recorded there", (t) => {
+test("a file's baseline comes from its intake only while it is the hash recorded there", async (t) => {
   const workspace = openOriginalsWorkspace(t);
   const ids = ['a', 'b', 'c'].map((name) => workspace.addFile(name));
   for (const [evidenceId, sha256] of [
@@ -131,13 +133,14 @@ test("a file's baseline comes from its intake only while it is the hash recorded
     const meta = { evidenceId, filePath: '/old/name', sha256, sizeBytes, verifiedIntake };
     audit(workspace, 'Intake', PRIMARY_INTAKE_MESSAGE, meta);
   }
+  const { entries } = await inventoryOf(workspace);
   assert.deepEqual(
-    inventoryOf(workspace).entries.map(({ baseline }) => baseline.origin),
+    entries.map(({ baseline }) => baseline.origin),
     ['verified_intake', 'recorded_origin_unknown', 'recorded_origin_unknown'],
   );
 });
 
-test("a party's baseline is only as good as its history", (t) => {
+test("a party's baseline is only as good as its history", async (t) => {
   const [verified, unavailable] = ['valid verified_intake', 'unavailable verified_intake'];
   const person = { entityType: 'person', entityKey: 1 } as const;
   const row = (meta: unknown) => (workspace: OriginalsWorkspace) =>
@@ -185,19 +188,19 @@ test("a party's baseline is only as good as its history", (t) => {
     const workspace = openOriginalsWorkspace(t);
     const [path = ''] = [1, 2].map(() => workspace.setPhoto('person', workspace.insert('case_people', {})));
     change(workspace, path);
-    const found = inventoryOf(workspace).entries.map(
-      ({ baseline }) => `${baseline.status} ${baseline.origin}`,
-    );
+    const { entries } = await inventoryOf(workspace);
+    const found = entries.map(({ baseline }) => `${baseline.status} ${baseline.origin}`);
     assert.deepEqual(found, expected, name);
   }
 });
 
-test('a hash that was first observed later says so', (t) => {
+test('a hash that was first observed later says so', async (t) => {
   const workspace = openOriginalsWorkspace(t);
   const filePath = workspace.write('C-1/_entity-photos/asset/1/a.png');
   const entityKey = workspace.insert('case_assets', { photo_original_path: filePath });
   const observed = { filePath, sha256: hashOf('a'), sizeBytes: 1, observedAt: isoNow(), reason: 'Old case' };
   const owner = { caseId: 1, entityType: 'asset', entityKey, label: 'Drill' } as const;
   workspace.db.recordEntityPhotoFirstObservation({ ...owner, ...observed, userId: 7, actor: 'Ana' });
-  assert.equal(inventoryOf(workspace).entries[0]?.baseline.origin, 'first_observed');
+  const { entries } = await inventoryOf(workspace);
+  assert.equal(entries[0]?.baseline.origin, 'first_observed');
 });

@@ -1,5 +1,6 @@
 /** Which originals a report describes, where they are recorded, and which baselines they must match. Reads no file. */
 import { resolve } from 'node:path';
+import { createPlaceCheck, type PlaceCheck } from '../../../db/backup/readiness/original-files.ts';
 import { sha256 } from '../../../db/cases/embedded-records.ts';
 import { resolveCustodyBaseline } from '../../../db/custody/custody-media-baselines.ts';
 import type { OriginalAssociation } from '../../../db/outputs/original-associations.ts';
@@ -24,7 +25,9 @@ import {
   evidenceArtifactId,
 } from '../../../shared/outputs/original-check.ts';
 import { isId } from '../../../shared/values/read.ts';
-import { classifyManagedEvidencePath } from '../../../utils/storage/managed-evidence-ownership.ts';
+import { checkEachInChunks } from '../../../utils/bounded-work.ts';
+import { classifyByFolders } from '../../../utils/storage/managed-evidence-ownership.ts';
+import { validateCanonicalManagedPath } from '../../../utils/storage/managed-storage.ts';
 import { runSynchronousCheck } from '../export-guard.ts';
 import type { ExportOriginalDescriptor } from './capture-types.ts';
 import { custodyAssociationIdentity } from './custody-integrity-observation.ts';
@@ -92,7 +95,9 @@ interface Slot {
 
 const MAX_MIME_LENGTH = 160;
 
-export function buildReportOriginalInventory(request: InventoryRequest): ReportOriginalInventory {
+export async function buildReportOriginalInventory(
+  request: InventoryRequest,
+): Promise<ReportOriginalInventory> {
   const { db, caseId } = request;
   if (!isId(caseId)) throw invalidIdentity();
   const assertOwner = () =>
@@ -104,15 +109,18 @@ export function buildReportOriginalInventory(request: InventoryRequest): ReportO
   const association = db.readOriginalAssociation(caseId, selection);
   const revisionId = revisionOf(association);
 
+  const slots = slotsOf(association).filter(
+    ({ path, isRequired, hasThumbnail }) => path || isRequired || hasThumbnail,
+  );
+  if (slots.length > MAX_EXPORT_ORIGINALS) throw exportCapacityError(slots.length, MAX_EXPORT_ORIGINALS);
   const entries: InventoryEntry[] = [];
   const descriptors: ExportOriginalDescriptor[] = [];
-  for (const slot of slotsOf(association)) {
-    if (!slot.path && !slot.isRequired && !slot.hasThumbnail) continue;
-    if (entries.length === MAX_EXPORT_ORIGINALS) throw exportCapacityError();
-    const entry = describeSlot(slot, { ...request, caseNo: association.caseNo, revisionId });
+  const owner = { ...request, caseNo: association.caseNo, revisionId, isSafelyPlaced: createPlaceCheck() };
+  await checkEachInChunks(slots, (slot) => {
+    const entry = describeSlot(slot, owner);
     entries.push(entry);
     if (isCaptured(entry)) descriptors.push(descriptorOf(entry, slot));
-  }
+  });
 
   const held = new Set(descriptors.map(({ artifactId }) => artifactId));
   /** Of the originals in the inventory, where each is recorded and with which baseline. */
@@ -133,6 +141,7 @@ export function buildReportOriginalInventory(request: InventoryRequest): ReportO
     acceptedStamp = stamp;
   }
 
+  assertCurrent();
   return Object.freeze({ descriptors, entries, revisionId, assertCurrent });
 }
 
@@ -176,7 +185,11 @@ const entitySlot = ({ entityType, entityKey, ...stored }: OriginalAssociation['e
   hasThumbnail: !!stored.hasThumbnail,
 });
 
-type Owner = InventoryRequest & { readonly caseNo: string; readonly revisionId: string };
+type Owner = InventoryRequest & {
+  readonly caseNo: string;
+  readonly revisionId: string;
+  readonly isSafelyPlaced: PlaceCheck;
+};
 
 function describeSlot(slot: Slot, owner: Owner): InventoryEntry {
   const { identity, name, mime, size } = slot;
@@ -203,18 +216,22 @@ function describeSlot(slot: Slot, owner: Owner): InventoryEntry {
 
 function classify(
   { identity: { evidenceId, role }, path, isRequired }: Slot,
-  { caseNo, dataRoot }: Owner,
+  { caseNo, dataRoot, isSafelyPlaced }: Owner,
 ): Pick<InventoryEntry, 'classification' | 'unmanagedReason'> {
   if (!path) return { classification: isRequired ? 'missing_path' : 'legacy_derivative' };
-  const ownership = classifyManagedEvidencePath({
+  const ownership = classifyByFolders({
     filePath: path,
     caseNo,
     managedStorageBase: dataRoot,
     ...(evidenceId ? { evidenceId, role: role === 'primary' ? role : 'custody' } : { role: 'entity' }),
   });
-  return ownership.ok
+  if (!ownership.ok) return { classification: 'unmanaged_original', unmanagedReason: ownership.reason };
+  // The second check is slower, but also passes a file that is missing, which the capture reports.
+  const isSafe =
+    isSafelyPlaced(dataRoot, path.trim()) || validateCanonicalManagedPath(dataRoot, path.trim()).ok;
+  return isSafe
     ? { classification: 'original' }
-    : { classification: 'unmanaged_original', unmanagedReason: ownership.reason };
+    : { classification: 'unmanaged_original', unmanagedReason: 'unsafe_path' };
 }
 
 const descriptorOf = (entry: InventoryEntry, { path, baseline }: Slot): ExportOriginalDescriptor => ({

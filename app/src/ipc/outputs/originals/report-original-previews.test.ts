@@ -21,7 +21,7 @@ const prepare = (
   duringConversion = () => {},
 ) =>
   guardExport(context, call, async (guard) => {
-    const inventory = buildReportOriginalInventory({
+    const inventory = await buildReportOriginalInventory({
       db,
       caseId: 1,
       dataRoot: guard.dataDir,

@@ -86,7 +86,7 @@ export async function capturePackage(
   const originals = await capturePackageOriginals({
     admit: () => {},
     caseId: 1,
-    inventory: buildReportOriginalInventory({
+    inventory: await buildReportOriginalInventory({
       ...scope,
       selection,
       assertOwner,

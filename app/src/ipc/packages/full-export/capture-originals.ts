@@ -1,8 +1,10 @@
 /** Admits the originals that a package holds or shows, and refuses a package that can't fit, before anything is copied. */
+import type { CaseBundle } from '../../../shared/cases/case-bundle.ts';
+import type { EvidenceItem } from '../../../shared/cases/evidence-item.ts';
 import { QelError } from '../../../shared/errors.ts';
+import { isChainOfCustodyEvidence, isStandardFileExportItem } from '../../../shared/evidence/item-types.ts';
 import {
   exportCapacityError,
-  MAX_EXPORT_ORIGINALS,
   MAX_MANIFEST_BYTES,
   MAX_PACKAGE_ENTRIES,
 } from '../../../shared/outputs/export-capacity.ts';
@@ -26,6 +28,8 @@ const DESTINATION_MARGIN_BYTES = 64 * MIB;
 const ENTRIES_PER_MAP = 4;
 const STAGING_BYTES_PER_PREVIEW = 4 * MIB;
 const STAGING_MARGIN_BYTES = 32 * MIB;
+
+type SizedSections = Pick<ExportSections, 'manifest' | 'report'>;
 
 /** The caller must dispose of `originals.captures`. */
 export async function captureOriginals(exported: ExportedCase, destination: string): Promise<CapturedExport> {
@@ -57,24 +61,39 @@ export async function captureOriginals(exported: ExportedCase, destination: stri
   return { ...exported, guard: guard.withCheck(originals.assertCurrent), originals, legacyThumbnails };
 }
 
+/** Whether a package with these sections shows or holds the originals of an item. */
+export const coveredBy = (requested: ExportSections) => (item: EvidenceItem) =>
+  isChainOfCustodyEvidence(item)
+    ? requested.evidenceCoc
+    : requested.report || (requested.files && isStandardFileExportItem(item));
+
+/** The most originals that fit into a package with these sections. */
+function largestPackage({ manifest, report }: SizedSections, generatedEntries: number): number {
+  const otherEntries = generatedEntries + GENERATED_ENTRY_ALLOWANCE;
+  const listed = manifest ? Math.floor(MAX_MANIFEST_BYTES / MANIFEST_BYTES_PER_ENTRY) : MAX_PACKAGE_ENTRIES;
+  // With the report, the notice lists every original twice.
+  const noted = Math.floor(MAX_MANIFEST_BYTES / (NOTICE_BYTES_PER_RESULT * (report ? 2 : 1)));
+  return Math.min(listed - otherEntries, noted);
+}
+
+/** Refuses a case that is certainly too large, before the user chooses a folder and anything is read. */
+export function assertFitsPackage({ evidence }: CaseBundle, requested: ExportSections): void {
+  const fileCount = evidence.filter(coveredBy(requested)).filter(({ path }) => path).length;
+  const limit = largestPackage(requested, 0);
+  if (fileCount > limit) throw exportCapacityError(fileCount, limit);
+}
+
 /** `free` is null for a volume that doesn't report its free space. */
 export function admitPackage(
-  { manifest, report, compressedPackage }: Pick<ExportSections, 'manifest' | 'report' | 'compressedPackage'>,
+  sections: SizedSections & Pick<ExportSections, 'compressedPackage'>,
   facts: PackageFacts & { readonly generatedEntries: number },
   free: bigint | null,
 ): void {
-  const plannedEntries = facts.entryCount + facts.generatedEntries + GENERATED_ENTRY_ALLOWANCE;
-  // With the report, the notice lists every original twice.
-  const noticeBytes = facts.entryCount * NOTICE_BYTES_PER_RESULT * (report ? 2 : 1);
-  const isTooLarge =
-    plannedEntries > MAX_PACKAGE_ENTRIES ||
-    (manifest && plannedEntries * MANIFEST_BYTES_PER_ENTRY > MAX_MANIFEST_BYTES) ||
-    noticeBytes > MAX_MANIFEST_BYTES ||
-    (report && facts.reportCheckCount > MAX_EXPORT_ORIGINALS);
-  if (isTooLarge) throw exportCapacityError();
+  const limit = largestPackage(sections, facts.generatedEntries);
+  if (facts.entryCount > limit) throw exportCapacityError(facts.entryCount, limit);
 
   // The volume holds the payload and the archive at the same time.
-  const needed = facts.payloadBytes * (compressedPackage ? 2 : 1) + DESTINATION_MARGIN_BYTES;
+  const needed = facts.payloadBytes * (sections.compressedPackage ? 2 : 1) + DESTINATION_MARGIN_BYTES;
   if (free === null || free >= needed) return;
   throw new QelError(
     'QEL_EXPORT_DESTINATION_SPACE',

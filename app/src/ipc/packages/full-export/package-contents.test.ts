@@ -4,9 +4,11 @@ import { test } from 'node:test';
 import { bytesOf, RED } from '../../../../../tests/cases/photos.ts';
 import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
 import { noFfmpeg } from '../../../../../tests/lacking.ts';
+import type { CaseBundle } from '../../../shared/cases/case-bundle.ts';
+import type { ExportSections } from '../../../shared/packages/export-result.ts';
 import { listManifestEntries } from '../../../shared/packages/manifest.ts';
 import { hashOf } from '../../outputs/originals/test-originals.ts';
-import { admitPackage } from './capture-originals.ts';
+import { admitPackage, assertFitsPackage } from './capture-originals.ts';
 import { openPackageWorkspace, readPackage } from './test-package.ts';
 
 const NOTHING = {
@@ -223,10 +225,21 @@ test('capacity and free space are judged to the entry and the byte', () => {
     const admit = () =>
       admitPackage(
         { manifest: false, report: false, compressedPackage: false, ...sections },
-        { entryCount, reportCheckCount: entryCount, generatedEntries: 1, payloadBytes: 100 },
+        { entryCount, generatedEntries: 1, payloadBytes: 100 },
         free === null ? null : BigInt(free),
       );
     if (code) assert.throws(admit, { code });
     else admit();
   }
+});
+
+test('a case that is too large is refused with what it has and what fits', () => {
+  const bundleOf = (length: number) =>
+    ({ evidence: Array(length).fill({ path: 'a' }) }) as unknown as CaseBundle;
+  const requested = { files: true, report: true } as ExportSections;
+  assertFitsPackage(bundleOf(4660), requested);
+  assert.throws(() => assertFitsPackage(bundleOf(4661), requested), {
+    code: 'QEL_EXPORT_CAPACITY',
+    message: 'This export has too many items for one package: 4,661, of which 4,660 fit. Export it in parts.',
+  });
 });

@@ -9,6 +9,7 @@ import { checkEachInChunks } from '../../../utils/bounded-work.ts';
 import { resourceChanged } from '../../../utils/files/index.ts';
 import type { ExportGuard } from '../../outputs/export-guard.ts';
 import { getClassificationDisplay } from '../../reports/report-export-primitives.ts';
+import { assertFitsPackage } from './capture-originals.ts';
 import type { FullExportContext, PreparedExport } from './export-state.ts';
 
 export interface ExportRequest extends Pick<PreparedExport, 'encrypted' | 'signoff' | 'emitProgress'> {
@@ -50,6 +51,7 @@ export async function prepareExport(
   const read = readCase(context, guard.db, caseId);
   const { bundle, plan } = read;
   const requested = resolveSections(options, plan);
+  assertFitsPackage(bundle, requested);
   if (requested.files) await assertFilesExist(bundle);
   if (request.encrypted) assertEncryptable(requested);
 

@@ -1,11 +1,11 @@
 /** Reads everything that a package prints or lists, at one moment. */
 import type { QelDb } from '../../../db/qel-db.ts';
-import type { EvidenceItem } from '../../../shared/cases/evidence-item.ts';
-import { isChainOfCustodyEvidence, isStandardFileExportItem } from '../../../shared/evidence/item-types.ts';
+import { isChainOfCustodyEvidence } from '../../../shared/evidence/item-types.ts';
 import { findCaseConnections } from '../../graph/case-connections.ts';
 import { collectPackageRetainedOriginals } from '../../outputs/originals/package-retained-originals.ts';
 import { buildReportOriginalInventory } from '../../outputs/originals/report-original-inventory.ts';
 import { getReportExportBuilderContext } from '../../reports/case-report/builder-context.ts';
+import { coveredBy } from './capture-originals.ts';
 import type { ExportedCase, FullExportContext, PreparedExport } from './export-state.ts';
 import { failLinkAnalysis } from './parts/link-analysis.ts';
 import { caseChanged, readCase } from './prepare-export.ts';
@@ -21,7 +21,7 @@ export async function readExportedCase(
   // Reads all cases in a worker, so it can't be part of the transaction.
   const connections = requested.linkAnalysis ? await findCaseConnections(db).catch(failLinkAnalysis) : null;
 
-  return db.runTransaction(() => {
+  const exported = db.runTransaction(() => {
     const identity = db.readCaseIdentity(caseId);
     const guard = prepared.guard.withCheck(() => {
       if (db.readCaseIdentity(caseId) !== identity) throw caseChanged();
@@ -31,22 +31,6 @@ export async function readExportedCase(
     const scope = { db, caseId, dataRoot: dataDir };
     const areas = retainedAreas(scope, requested);
     const retained = collectPackageRetainedOriginals({ ...scope, areas, assertCurrent: guard.assertCurrent });
-    const isCovered = (item: EvidenceItem) =>
-      isChainOfCustodyEvidence(item)
-        ? requested.evidenceCoc
-        : requested.report || (requested.files && isStandardFileExportItem(item));
-    const inventory = buildReportOriginalInventory({
-      ...scope,
-      assertOwner: retained.assertCurrent,
-      selection: {
-        evidenceIds: read.bundle.evidence
-          .filter(isCovered)
-          .map(({ id }) => id)
-          .sort((one, other) => one - other),
-        entities: requested.files || requested.report ? 'all' : [],
-      },
-      refusedChanges: 'originals',
-    });
     return {
       ...prepared,
       ...read,
@@ -57,9 +41,22 @@ export async function readExportedCase(
       reportContext: getReportExportBuilderContext(db, caseId),
       graph: connections && db.getCaseGraph(caseId, connections),
       retained,
-      inventory,
+      // Last, since nobody would hear of its failure if the transaction failed after it.
+      inventory: buildReportOriginalInventory({
+        ...scope,
+        assertOwner: retained.assertCurrent,
+        selection: {
+          evidenceIds: read.bundle.evidence
+            .filter(coveredBy(requested))
+            .map(({ id }) => id)
+            .sort((one, other) => one - other),
+          entities: requested.files || requested.report ? 'all' : [],
+        },
+        refusedChanges: 'originals',
+      }),
     };
   });
+  return { ...exported, inventory: await exported.inventory };
 }
 
 function readCustody(db: QelDb, caseId: number, evidenceId: number) {

@@ -115,7 +115,9 @@ async function saveReport(context: Context, request: ReportRequest): Promise<Sav
   const { bundle, filePath, destinationApproval, signoff } = request;
   const { db, dataDir } = request.guard;
   const { id: caseId, caseNo } = bundle.case;
-  const inventory = buildReportOriginalInventory({
+  // Read together with the bundle, so that the report shows the custody states of the moment that its log ends.
+  const builderContext = getReportExportBuilderContext(db, caseId);
+  const inventory = await buildReportOriginalInventory({
     db,
     caseId,
     dataRoot: dataDir,
@@ -123,8 +125,6 @@ async function saveReport(context: Context, request: ReportRequest): Promise<Sav
     selection: selectEverything(bundle),
     unmanagedOriginals: 'list',
   });
-  // Read together with the bundle, so that the report shows the custody states of the moment that its log ends.
-  const builderContext = getReportExportBuilderContext(db, caseId);
   const files = filterReportFileEntriesForFeatures(bundle.evidence);
   const plan = context.exportPlanning.resolveExportPlan({ caseNo, caseMeta: bundle.case, evidence: files });
 

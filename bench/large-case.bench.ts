@@ -1,0 +1,82 @@
+import type { QelApi } from '../app/src/shared/channels/bridge.ts';
+import { settled } from '../tests/settled.ts';
+import { openSignedIn } from '../tests/signed-in.ts';
+import { addLargeCase, LARGE_CASE_TITLE } from './large-case.ts';
+import { report } from './measure.ts';
+
+declare const qelApi: QelApi;
+
+/** What each view shows once it is drawn, by the name in its button's id. */
+const VIEWS = {
+  case: '#view-case.active #case-workspace:not([hidden])',
+  intake: '#view-intake.active:not(.qel-view-is-loading)',
+  timeline: '#tl-feed > .tl-event',
+  'export-preview': '#exp-files tbody tr',
+  findings: '#view-workstream.active',
+  evidence: '#view-library.active',
+  cases: '#allcases-tbody [data-case-id]',
+  syslogs: '.sl-row',
+} as const;
+
+const ends: (() => unknown)[] = [];
+const { page, workspace } = await openSignedIn({ after: (end) => ends.push(end as () => unknown) });
+const caseId = await addLargeCase(page, workspace);
+await page.click('#nav-cases');
+await page.type('#allcases-search', LARGE_CASE_TITLE);
+const row = `#allcases-tbody [data-case-id="${caseId}"]`;
+await page.waitForSelector(row);
+await settled(page);
+
+await timeClick('opening the large case', {
+  control: row,
+  shown: '#case-workspace:not([hidden])',
+  limit: 1000,
+});
+for (const [name, shown] of Object.entries(VIEWS)) {
+  await page.click('#nav-dashboard');
+  await settled(page);
+  await timeClick(`the view ${name}`, { control: `#nav-${name}`, shown, limit: 300 });
+}
+for (const end of ends) await end();
+
+/** Reports how long a click takes, and how long page and host don't respond in the second after it. */
+async function timeClick(
+  name: string,
+  { control, shown, limit }: { readonly control: string; readonly shown: string; readonly limit: number },
+): Promise<void> {
+  await settled(page);
+  const { time, pageStill, hostStill } = await page.evaluate(measureClick, control, shown);
+  report(name, time, limit, 'ms from the click');
+  report(`${name}, the page`, pageStill, 100, 'ms without an answer to the user, at worst');
+  report(`${name}, the host`, hostStill, 50, 'ms without an answer to the page, at worst');
+}
+
+/** Runs in the page. */
+async function measureClick(control: string, shown: string) {
+  let [pageStill, hostStill] = [0, 0];
+  const observer = new PerformanceObserver((list) => {
+    pageStill = Math.max(pageStill, ...list.getEntries().map(({ duration }) => duration));
+  });
+  observer.observe({ type: 'longtask' });
+  let isOver = false;
+  async function askHost(): Promise<void> {
+    while (!isOver) {
+      const asked = performance.now();
+      await qelApi.cancelFileJob('none');
+      hostStill = Math.max(hostStill, performance.now() - asked);
+      await new Promise((resolve) => setTimeout(resolve, 10));
+    }
+  }
+  const asking = askHost();
+  const start = performance.now();
+  document.querySelector<HTMLElement>(control)?.click();
+  do await new Promise(requestAnimationFrame);
+  while (!document.querySelector(shown));
+  await new Promise((resolve) => setTimeout(resolve));
+  const time = performance.now() - start;
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  isOver = true;
+  await asking;
+  observer.disconnect();
+  return { time, pageStill, hostStill };
+}
