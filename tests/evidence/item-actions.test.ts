@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { openQelDb } from '../../app/src/db/qel-db.ts';
 import { newFolder, settled } from '../open-app.ts';
 import type { FakeAnswers } from '../page/fake-host.ts';
+import { CASE_OPENING } from '../page/fake-workspace.ts';
 import { openPageModules } from '../page/open-page-modules.ts';
 
 test('actions on items, with a host that refuses some', async (t) => {
@@ -22,8 +23,8 @@ test('actions on items, with a host that refuses some', async (t) => {
       return { ok: true };
     };
   const { page, signInAs } = await openPageModules(t, {
+    ...CASE_OPENING,
     'case:getBundle': () => db.getCaseBundle(1),
-    'case:setActive': () => ({ ok: true }),
     'evidence:rename': change('rename'),
     'evidence:lock': change('lock'),
     'evidence:unlock': change('unlock'),

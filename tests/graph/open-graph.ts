@@ -24,7 +24,6 @@ export async function openGraph(t: Pick<TestContext, 'after'>, answers: FakeAnsw
     openWorkspace({
       'cases:list': () => db.listCases(),
       'case:getBundle': ({ caseId }) => db.getCaseBundle(Number(caseId)),
-      'case:setActive': () => ({ ok: true }),
       'caseEntityPhoto:get': () => ({ dataUri: '' }),
       ...answers,
     }),

@@ -61,7 +61,6 @@ export async function openIncidentMap(
       'cases:list': () => db.listCases(),
       'case:getBundle': ({ caseId, mapWorkspaceId }) =>
         db.getCaseBundle(Number(caseId), { mapWorkspaceId: mapWorkspaceId ? String(mapWorkspaceId) : null }),
-      'case:setActive': () => ({ ok: true }),
       ...answers,
     }),
   );

@@ -22,7 +22,6 @@ test('the export dialog, with a host whose answers the test chooses', async (t) 
     openWorkspace({
       'cases:list': () => db.listCases(),
       'case:getBundle': () => db.getCaseBundle(1),
-      'case:setActive': () => ({ ok: true }),
       'case:exportFull'(payload) {
         requests.push(payload);
         return answerExport();

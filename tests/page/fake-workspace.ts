@@ -23,6 +23,12 @@ export const signedIn = (more: object = {}) => ({
   dbAutoUnlock: { ok: true },
 });
 
+/** What the host answers while a case is opened, besides the case. The page reads it anew each time. */
+export const CASE_OPENING: FakeAnswers = {
+  'case:setActive': () => ({ ok: true, changeStamps: ['', ''] }),
+  'case:getChangeStamp': () => String(Math.random()),
+};
+
 /** The answers of a host with an open, empty workspace. */
 export const openWorkspace = (more: FakeAnswers = {}): FakeAnswers => ({
   'auth:status': () => ({ state: 'needs_login' }),
@@ -40,5 +46,6 @@ export const openWorkspace = (more: FakeAnswers = {}): FakeAnswers => ({
     dbEncryption: UNENCRYPTED,
     recovery: null,
   }),
+  ...CASE_OPENING,
   ...more,
 });

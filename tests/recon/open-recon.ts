@@ -38,7 +38,6 @@ export async function openRecon(
     openWorkspace({
       'cases:list': () => db.listCases(),
       'case:getBundle': ({ caseId }) => db.getCaseBundle(Number(caseId)),
-      'case:setActive': () => ({ ok: true }),
       'caseEntityPhoto:get': () => ({ dataUri: '' }),
       ...Object.fromEntries(answers),
     }),

@@ -129,8 +129,8 @@ export async function leaveCase(): Promise<void> {
 }
 
 /**
- * Reloads the open case and the case lists, unless nothing has changed in the database. A call superseded by a newer one resolves with that one. Returns null if
- * no case is open, or another case by now.
+ * Reloads the open case and the case lists, unless nothing has changed in the database. A call superseded by a newer
+ * one resolves with that one. Returns null if no case is open, or another case by now.
  */
 export async function loadActiveCaseBundle(): Promise<CaseBundle | null> {
   const { state } = context;
