@@ -128,7 +128,7 @@ const RESERVED = [
   {
     room: 'app/renderer',
     // The lint finds every other promise that nobody waits for, but can't tell that these calls return one.
-    use: /^ *(if \(.*\) )?(\w+\.)?api\.(?!(on|off)[A-Z]|auth(Set|Clear)SessionToken)\w+\([^()]*(\([^()]*\)[^()]*)*\);/m,
+    use: /^ *(if \(.*\) )?(\w+\.)?api\.(?!(on|off)[A-Z]|closeWindow|auth(Set|Clear)SessionToken)\w+\([^()]*(\([^()]*\)[^()]*)*\);/m,
     files: [],
     instead: 'await what the page asks of the host, and tell the user if it fails',
   },

@@ -82,6 +82,7 @@ export function openHostLink(): ShellLink {
     },
     pathOfFile: async (file) => String(await ask({ kind: 'path' }, file)),
     offerFile: ({ title, name, text }) => send({ kind: 'file', title, name, text }),
+    closeWindow: () => send({ kind: 'close' }),
     checkSpelling: (word) => ask({ kind: 'spelling', word }) as Promise<SpellingSuggestions>,
     addToDictionary: (word) => ask({ kind: 'add-word', word }),
   };

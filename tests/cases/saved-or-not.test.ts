@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Dialog } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { passTime } from '../page-clock.ts';
 import { settled } from '../settled.ts';
@@ -82,10 +81,13 @@ test('a case page saves what its user asks for, and says what is not saved', asy
       [[], true, true],
     );
 
-    const asked = new Promise<Dialog>((resolve) => page.once('dialog', resolve));
     await page.close({ runBeforeUnload: true });
-    assert.equal((await asked).type(), 'beforeunload');
-    await (await asked).dismiss();
+    const question = await page.waitForSelector('#db-modal');
+    assert.match(
+      String(await question?.evaluate(({ textContent }) => textContent)),
+      /lost if you close now: notes/,
+    );
+    await page.click('#db-modal .btn-ghost');
 
     await page.evaluate((id) => qelApi.caseRestore(id), fraud);
     await passTime(page, 15_000);

@@ -1,13 +1,14 @@
 import { type createAutosave, hasRefusedEdits, onRefusalsChanged } from './autosave.ts';
+import type { PageContext } from './context.ts';
 import { confirmAsync } from './dialogs.ts';
 import { el, icon, make } from './elements.ts';
 import { onMarkup } from './markup.ts';
 import { redrawCase, refreshCase } from './open-case.ts';
-import { settleEdits } from './pending-edits.ts';
+import { listUnsaved, settleEdits } from './pending-edits.ts';
 
 /** While the host refuses an autosaved edit, every view says "Not saved" and the window asks before it closes. */
 export const qelRefusedEditsUi = Object.freeze({
-  init(): void {
+  init({ api }: Pick<PageContext, 'api'>): void {
     const sign = make(
       'button',
       {
@@ -27,6 +28,12 @@ export const qelRefusedEditsUi = Object.freeze({
       sign.hidden = !hasRefusedEdits();
     });
     addEventListener('beforeunload', askBeforeUnload);
+    api.onWindowHeld(async () => {
+      const lost = listUnsaved().join(', ') || 'your last changes';
+      if (!(await confirmAsync('Close QEL?', `Not saved yet, and lost if you close now: ${lost}.`))) return;
+      allowUnload();
+      api.closeWindow();
+    });
   },
 });
 

@@ -21,4 +21,5 @@ export interface HostLink {
   /** Where a chosen or dropped file lies on this computer, or '' when the shell can't tell. */
   pathOfFile(file: unknown): Promise<string>;
   offerFile(file: OfferedFile): void;
+  closeWindow(): void;
 }

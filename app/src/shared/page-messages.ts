@@ -25,6 +25,7 @@ export type PageMessage =
   | { readonly kind: 'paste'; readonly isPlainText: boolean }
   | { readonly kind: 'focus'; readonly isFocused: boolean }
   | ({ readonly kind: 'file' } & OfferedFile)
+  | { readonly kind: 'close' }
   | { readonly kind: 'denied'; readonly url: string }
   | { readonly kind: 'broken'; readonly message: string; readonly stack: string };
 
@@ -53,6 +54,7 @@ const FIELD_TYPES: {
   paste: { isPlainText: 'boolean' },
   focus: { isFocused: 'boolean' },
   file: { title: 'string', name: 'string', text: 'string' },
+  close: {},
   denied: { url: 'string' },
   broken: { message: 'string', stack: 'string' },
 };

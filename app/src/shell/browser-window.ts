@@ -117,6 +117,12 @@ export async function openWindow(
   page.on('Page.frameNavigated', ({ frame }: { frame: { id: string; url: string } }) => {
     if (frame.id === targetId) url = frame.url;
   });
+  page.on('Page.javascriptDialogOpening', ({ type }: { type: string }) => {
+    if (type !== 'beforeunload') return;
+    // The page asks in its own words, instead of the browser.
+    page.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
+    window.send('window:held', undefined);
+  });
   watchForCrashes(browser, (notice) => emit('crashed', notice), load);
   const stopHangWatch = watchForHangs(page, (notice) => emit(notice, undefined));
   connection.browser.on('Target.targetDestroyed', (gone: { targetId: string }) => {
@@ -187,6 +193,9 @@ export async function openWindow(
         break;
       case 'file':
         emit('fileOffered', { title: message.title, name: message.name, text: message.text });
+        break;
+      case 'close':
+        void window.close();
         break;
       case 'denied':
         emit('denied', { kind: 'navigation', url: message.url });

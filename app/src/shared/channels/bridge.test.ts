@@ -29,6 +29,7 @@ function openBridge() {
       return () => members.delete(listener);
     },
     offerFile() {},
+    closeWindow() {},
     pathOfFile: () => Promise.reject(new Error('gone')),
   });
   let notices = 0;
@@ -94,6 +95,7 @@ test('a refusal reaches the caller as it is', async () => {
     request: () => Promise.reject(refusal),
     subscribe: () => () => {},
     offerFile() {},
+    closeWindow() {},
     pathOfFile: () => Promise.resolve(''),
   });
   bridge.authSetSessionToken('abc');

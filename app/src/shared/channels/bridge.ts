@@ -20,9 +20,11 @@ interface BridgeMembers {
   getPathForDroppedFile(file: unknown): Promise<string>;
   /** Asks the user where to save a text. The page can't download: a download link can open any local file. */
   offerFile(file: OfferedFile): void;
+  closeWindow(): void;
 
   readonly onMapsChanged: Subscribe<'maps:changed'>;
   readonly onWorkstationLocked: Subscribe<'auth:workstationLocked'>;
+  readonly onWindowHeld: Subscribe<'window:held'>;
   readonly onGlobalHeatMapExportProgress: Subscribe<'globalHeatMap:exportProgress'>;
   readonly onCaseExportFullProgress: Subscribe<'case:exportFullProgress'>;
   readonly onPackageVerifyZipProgress: Subscribe<'package:verifyZipProgress'>;
@@ -60,8 +62,10 @@ export function createBridge(link: HostLink): QelApi {
     ...session,
     getPathForDroppedFile: (file: unknown) => link.pathOfFile(file).catch(() => ''),
     offerFile: (file: OfferedFile) => link.offerFile(file),
+    closeWindow: () => link.closeWindow(),
     onMapsChanged: subscribeTo('maps:changed'),
     onWorkstationLocked: subscribeTo('auth:workstationLocked'),
+    onWindowHeld: subscribeTo('window:held'),
     onGlobalHeatMapExportProgress: subscribeQuietlyTo('globalHeatMap:exportProgress'),
     onCaseExportFullProgress: subscribeQuietlyTo('case:exportFullProgress'),
     onPackageVerifyZipProgress: subscribeQuietlyTo('package:verifyZipProgress'),

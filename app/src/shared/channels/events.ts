@@ -61,6 +61,8 @@ export interface PlaybackProgressEvent {
 /** The events that the host pushes to the page, with their payloads. */
 export interface PushEvents {
   'auth:workstationLocked': undefined;
+  /** The user has closed the window, but the page objects, and it stays open. */
+  'window:held': undefined;
   'maps:changed': OfflineMapConfiguration;
   'file-job:progress': FileJobProgressEvent;
   'maintenance-job:status': MaintenanceJobStatusEvent;
