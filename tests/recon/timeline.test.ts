@@ -138,7 +138,9 @@ test('the timeline, its list of events and the clips', async (t) => {
   });
 
   await t.test('a correction sends only what the user has changed', async () => {
-    await press('.recon-feed-row.is-active + * + * + .recon-feed-row button');
+    const corrected = '.recon-feed-row.is-active + * + * + .recon-feed-row button';
+    await page.waitForSelector(corrected); // The list is drawn in the frame after the search was emptied.
+    await press(corrected);
     assert.equal(
       await page.$eval('#recon-edit-device', (field) => (field as HTMLInputElement).value),
       'GateNorth',

@@ -36,5 +36,5 @@ test("finalized statements' files are staged with their checks, and pinned until
   await ws.draft();
   assertCurrent();
   await ws.attachSigned(unsigned);
-  assert.throws(assertCurrent, /retained records changed/);
+  assertCurrent(); // What is added later isn't in the package, and doesn't end it.
 });

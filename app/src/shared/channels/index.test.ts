@@ -13,7 +13,7 @@ const RIGHTS: Readonly<Record<Access, string>> = {
     auth: login setup status verifyRecovery`,
   'sign-in': `
     auth: acknowledgeRecovery adminResetPassword changePassword createUser deleteUser generateRecoveryCodes
-    auth: getDbPath getSession listUsers logout recoveryCodeCount touch updateUser`,
+    auth: getDbPath getSession leave listUsers logout recoveryCodeCount touch updateUser`,
   viewer: `
     case: countArchived getBundle getChangeStamp setActive
     caseAlarms: list
