@@ -9,7 +9,6 @@ import { openMaps } from '../../app/src/maps/open-maps.ts';
 import { accessByChannel } from '../../app/src/shared/channels/index.ts';
 import type { Shell } from '../../app/src/shell/shell.ts';
 import { newFolder } from '../open-app.ts';
-import { NOT_BUILT_YET } from './not-built-yet.ts';
 import { openPageModules } from './open-page-modules.ts';
 
 const RENDERER = 'app/renderer';
@@ -24,26 +23,15 @@ const attributes = (names: string) =>
     ([, attribute = '', value = '']) => ({ attribute, value }),
   );
 
-/** The list must be exact in both directions, so that a name leaves it on the day it is built. */
-function assertOnlyListed(unanswered: readonly string[], listed: readonly string[]): void {
-  assert.deepEqual(
-    {
-      unansweredAndNotListed: [...new Set(unanswered)].filter((name) => !listed.includes(name)),
-      listedButAnsweredOrUnused: listed.filter((name) => !unanswered.includes(name)),
-    },
-    { unansweredAndNotListed: [], listedButAnsweredOrUnused: [] },
-  );
-}
-
 test('every channel has a handler', () => {
   const handled = new Set<string>();
   const shell = { channels: { handle: (channel: string) => void handled.add(channel) } } as unknown as Shell;
   const folders = { dataDir: newFolder('data'), localStateDir: newFolder('local') };
   const maps = openMaps(shell, undefined, openOfflineMaps(folders.dataDir));
   registerIpcHandlers({ shell, ...folders, maps, quit: assert.fail }).closeAuthDb();
-  assertOnlyListed(
+  assert.deepEqual(
     [...accessByChannel.keys()].filter((channel) => !handled.has(channel)),
-    NOT_BUILT_YET.channels,
+    [],
   );
 });
 
@@ -67,10 +55,7 @@ test('the page answers', async (t) => {
       (all) => all.filter(({ attribute, value }) => !pageModules.isAnswered(attribute as never, value)),
       [...names, ...topbar],
     );
-    assertOnlyListed(
-      unanswered.map(({ value }) => value),
-      NOT_BUILT_YET.markup,
-    );
+    assert.deepEqual(unanswered, []);
   });
 
   await t.test('every declared operation', async () => {
@@ -82,6 +67,6 @@ test('the page answers', async (t) => {
       (all) => all.filter((name) => !pageModules.isProvided(name as never)),
       declared,
     );
-    assertOnlyListed(unprovided, NOT_BUILT_YET.operations);
+    assert.deepEqual(unprovided, []);
   });
 });

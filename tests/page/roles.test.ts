@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { accessByChannel } from '../../app/src/shared/channels/index.ts';
-import { NOT_BUILT_YET } from './not-built-yet.ts';
 import { openPageModules } from './open-page-modules.ts';
 
 const CONTROLS = `
@@ -103,10 +102,7 @@ test('every control of the document leads somewhere, and is offered to whom its 
         .filter((name) => !pageModules.isAnswered(attribute, name)),
     );
   });
-  assert.deepEqual(
-    unanswered.filter((name) => !NOT_BUILT_YET.markup.some((listed) => listed === name)),
-    [],
-  );
+  assert.deepEqual(unanswered, []);
 
   const gated = await page.$$eval('[data-qel-min-role], [data-qel-channel]', (controls) =>
     (controls as HTMLElement[]).map(({ id, dataset }) => [id, dataset.qelChannel, dataset.qelMinRole]),
