@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { QelError } from '../../shared/errors.ts';
-import { type FileIdentityRecord, identitiesOfNow } from './capture/file-identity.ts';
+import { type FileIdentities, type FileIdentityRecord, identitiesOfNow } from './capture/file-identity.ts';
 import { assertPresentFile } from './capture/hash-opened.ts';
 import { targetPathKey } from './paths.ts';
 
@@ -14,12 +14,16 @@ export interface FileReadLease {
   release(): void;
 }
 
+interface LeaseOptions {
+  readonly signal?: AbortSignal;
+  readonly allowHardLinks?: boolean;
+  /** For files whose bytes are compared as well: a cloud folder moves this time when it downloads a file. */
+  readonly allowNewChangeTime?: boolean;
+}
+
 export async function acquireFileReadLease(
   paths: readonly string[],
-  {
-    signal,
-    allowHardLinks = false,
-  }: { readonly signal?: AbortSignal; readonly allowHardLinks?: boolean } = {},
+  { signal, allowHardLinks = false, allowNewChangeTime = false }: LeaseOptions = {},
 ): Promise<FileReadLease> {
   if (!paths.length || paths.length > MAX_FILES) throw invalid();
   const records = new Map<string, FileIdentityRecord>();
@@ -47,13 +51,21 @@ export async function acquireFileReadLease(
       if (record === undefined) throw invalid();
       const now = identitiesOfNow();
       orRefuse(lost, () => {
-        for (const each of record ? [record] : records.values()) now.assert(each);
+        for (const each of record ? [record] : records.values()) {
+          now.assert(allowNewChangeTime ? withChangeTimeOf(now, each) : each);
+        }
       });
     },
     release() {
       isReleased = true;
     },
   };
+}
+
+function withChangeTimeOf(now: FileIdentities, record: FileIdentityRecord): FileIdentityRecord {
+  const { identity, stamp, allowHardLinks } = record;
+  const found = now.inspect(identity.targetPath, { allowHardLinks }).stamp;
+  return { ...record, stamp: stamp && found && { ...stamp, ctimeNs: found.ctimeNs } };
 }
 
 const invalid = (cause?: unknown) =>

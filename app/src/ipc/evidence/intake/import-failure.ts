@@ -48,6 +48,10 @@ const CAUSES: Readonly<Record<string, Cause>> = {
   EBUSY: { cause: 'file_in_use', label: 'File in use' },
   ENOSPC: { cause: 'storage_full', label: 'Storage full' },
   EIO: { cause: 'io_error', label: 'File read or write failed' },
+  UNKNOWN: {
+    cause: 'import_failed',
+    label: 'Windows refused to open the file; a virus scanner may have blocked it',
+  },
 };
 
 /** For errors whose own message names an internal check; the path check even speaks of a purge. */

@@ -13,6 +13,7 @@ export async function runLeasedFileCapture(
   const lease = await acquireFileReadLease([payload.srcPath], {
     ...(signal && { signal }),
     allowHardLinks: true,
+    allowNewChangeTime: true, // The job has read such a source again.
   });
   try {
     return await runFileJob('copyFileAndHash', payload, {

@@ -89,6 +89,16 @@ describe('the outcome of an intake', () => {
       NOTHING,
     ],
     [
+      'whose source gets a new change time during the copy, as in a cloud folder',
+      ({ intake }) => {
+        const touch = () => fs.utimesSync(join(intake.dataDir, 'selected'), 1_000_000, 1_000_000);
+        touch();
+        return { revalidate: async () => touch() };
+      },
+      'registered',
+      REGISTERED,
+    ],
+    [
       'canceled before publication',
       ({ cancel }) => atStep('Publishing original', () => cancel.abort()),
       'failed FILE_JOB_CANCELED',
