@@ -2,7 +2,7 @@
  * Tells what this computer does with everything that Kestrune needs of it, in one text file without any case data. It
  * uses the application's own modules, in folders of its own: `check.cmd` starts it.
  */
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, realpathSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isoNow } from '../src/shared/values/time.ts';
@@ -15,7 +15,8 @@ import { openReport } from './report.ts';
 
 const isHeadless = process.argv.includes('--headless');
 const file = join(homedir(), 'kestrune-check.txt');
-const folder = mkdtempSync(join(tmpdir(), 'kestrune-check-'));
+// Windows may shorten the user's name in the temporary folder's path, and the report would not recognise it.
+const folder = mkdtempSync(join(realpathSync.native(tmpdir()), 'kestrune-check-'));
 
 const report = openReport(file);
 report.heading(`Kestrune's check of this computer, ${isoNow()}`);

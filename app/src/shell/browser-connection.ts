@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
+import { QelError } from '../shared/errors.ts';
 
 interface Message {
   readonly id?: number;
@@ -14,6 +15,23 @@ interface Message {
 type Settle = (message: Message) => void;
 
 const GONE: Message = { error: { message: 'the browser has closed' } };
+
+function start(executable: string, flags: readonly string[]): ChildProcess {
+  try {
+    return spawn(executable, flags, {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      // Windows' compatibility settings make Edge start itself once more, without our pipes.
+      env: { ...process.env, __COMPAT_LAYER: undefined },
+    });
+  } catch (cause) {
+    // Thrown, not emitted, for a program that a rule of the computer blocks.
+    throw new QelError(
+      'QEL_BROWSER_ENDED',
+      `The system refused to start the browser: ${executable}. Ask your administrator to allow it.`,
+      { cause },
+    );
+  }
+}
 
 /**
  * The private pipe to a browser process: JSON messages, each ended by a zero byte. Each page and worker has its own
@@ -35,11 +53,7 @@ export class BrowserConnection {
     readonly executable: string,
     readonly flags: readonly string[],
   ) {
-    this.#process = spawn(executable, flags, {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-      // Windows' compatibility settings make Edge start itself once more, without our pipes.
-      env: { ...process.env, __COMPAT_LAYER: undefined },
-    });
+    this.#process = start(executable, flags);
     this.#process.on('error', () => {}); // A failure to start shows in `closed`.
     this.#output = this.#process.stdio[3] as Writable;
     this.#output.on('error', () => {}); // The browser's exit shows in `closed`.

@@ -50,3 +50,16 @@ test('the policy that stops the browser is named, and no other', async () => {
   assert.equal(await explain(registry('') + recommended), undefined);
   assert.equal(await explain(''), undefined);
 });
+
+test("Chromium isn't bound by Chrome's policies, though its program has the same name on Windows", async () => {
+  const keysOf = async (browser: string) => {
+    const keys: string[] = [];
+    await readBrowserPolicies(browser, 'win32', async (_program, [, key = '']) => {
+      keys.push(key);
+      return { code: 1, output: '', complaint: '' };
+    });
+    return keys.join();
+  };
+  assert.match(await keysOf('C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe'), /Google\\Chrome/);
+  assert.match(await keysOf('C:\\Program Files\\Chromium\\chrome.exe'), /Policies\\Chromium/);
+});

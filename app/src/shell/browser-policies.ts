@@ -19,7 +19,7 @@ const CHROMIUM: Places = { registry: 'Chromium', folder: '/etc/chromium/policies
 
 function placesOf(browser: string): Places {
   if (/edge/i.test(basename(browser))) return EDGE;
-  return /chrome/i.test(basename(browser)) ? CHROME : CHROMIUM;
+  return /google/i.test(browser) ? CHROME : CHROMIUM; // On Windows, Chromium's program is named chrome.exe, too.
 }
 
 /** Returns no policies where they can't be read. */

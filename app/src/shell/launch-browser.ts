@@ -63,7 +63,9 @@ export async function launchBrowser(options: BrowserOptions): Promise<LaunchedBr
         `The browser that shows the window ended as soon as it had started: ${executable} (exit code ${exitCode}).`,
       );
     }
-    if (start === MAX_STARTS) throw await profileHeld(executable);
+    // With one profile for all windows, each further start would only open one more.
+    const isShared = 'UserDataDir' in (await readBrowserPolicies(executable));
+    if (isShared || start === MAX_STARTS) throw await profileHeld(executable);
   }
 }
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { loginWatcher } from './workstation-notices.ts';
+import { loginWatcher, onWorkstationLocked } from './workstation-notices.ts';
 
 test('a locked screen or a suspend counts, another session or an unlock does not', () => {
   const own = '/org/freedesktop/login1/session/_312:';
@@ -18,4 +18,9 @@ test('a locked screen or a suspend counts, another session or an unlock does not
   const { isLockEvent } = loginWatcher('12');
   for (const [isLocked, line] of cases) assert.equal(isLockEvent(line), isLocked, line);
   assert.ok(loginWatcher(undefined).isLockEvent(`${own} ${hint(true)}`));
+});
+
+test('a watcher that the system refuses to start does not stop the application', () => {
+  const args = ['x'.repeat(10_000_000)]; // Refused at once, as a blocked program is on Windows.
+  onWorkstationLocked(() => {}, { program: process.execPath, args, isLockEvent: () => false })();
 });

@@ -1,5 +1,6 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
 import { logFor } from '../utils/rolling-log.ts';
 import { getWindowsSystemBinary, POWERSHELL_ARGS, powerShellEnvironment } from '../utils/windows-system.ts';
 import type { Unsubscribe } from './shell.ts';
@@ -13,21 +14,30 @@ export interface Watcher {
 
 const log = logFor('shell');
 
-/** Calls the listener when the workstation locks or goes to sleep. Never does if the system's tools are missing. */
+/**
+ * Calls the listener when the workstation locks or goes to sleep. Never does if the system's tools are missing or
+ * blocked.
+ */
 export function onWorkstationLocked(
   listener: () => void,
   { program, args, isLockEvent }: Watcher = watcherOf(process.platform),
 ): Unsubscribe {
-  const watcher = spawn(program, args, {
-    env: { ...process.env, ...powerShellEnvironment(), KESTRUNE_HOST: String(process.pid) },
-    stdio: ['ignore', 'pipe', 'ignore'],
-    windowsHide: true,
-  });
   let isWanted = true;
   const logUnavailable = (reason: unknown) => {
     if (isWanted) log.debug('Workstation lock events are unavailable.', reason);
     isWanted = false;
   };
+  let watcher: ChildProcessByStdio<null, Readable, null>;
+  try {
+    watcher = spawn(program, args, {
+      env: { ...process.env, ...powerShellEnvironment(), KESTRUNE_HOST: String(process.pid) },
+      stdio: ['ignore', 'pipe', 'ignore'],
+      windowsHide: true,
+    });
+  } catch (error) {
+    logUnavailable(error); // Thrown, not emitted, for a program that a rule of the computer blocks.
+    return () => {};
+  }
   watcher.once('error', logUnavailable);
   watcher.once('exit', (code) => logUnavailable({ program, code }));
   createInterface(watcher.stdout).on('line', (line) => {

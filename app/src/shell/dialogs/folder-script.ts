@@ -32,7 +32,7 @@ namespace Kestrune {
   }
 
   public static class FolderDialog {
-    const uint PickFolders = 0x20, OnlyFromDisk = 0x40, AsPath = 0x80058000;
+    const uint PickFolders = 0x20, OnlyFromDisk = 0x40, MustExist = 0x1000, AsPath = 0x80058000;
     const int Cancelled = unchecked((int)0x800704C7);
 
     [DllImport("user32.dll")] public static extern bool SetProcessDPIAware();
@@ -42,7 +42,7 @@ namespace Kestrune {
     /** Returns null if the user cancels. */
     public static string Show(IntPtr owner, string title, string start) {
       IFileDialog dialog = (IFileDialog)new FileOpenDialog();
-      dialog.SetOptions(PickFolders | OnlyFromDisk);
+      dialog.SetOptions(PickFolders | OnlyFromDisk | MustExist);
       if (title != "") dialog.SetTitle(title);
       if (start != "") {
         IShellItem folder;
