@@ -30,6 +30,10 @@ export const confirmIrreversible = async (
 ): Promise<boolean> =>
   (await ask({ title, body: detail, tone: 'danger', confirmLabel }, () => true)) ?? false;
 
+/** Asks before typed text is dropped. */
+export const confirmDiscard = async (): Promise<boolean> =>
+  (await ask(DISCARD_QUESTION, () => true)) ?? false;
+
 /** Escape is often pressed by mistake, so it drops typed text only after a question. Cancel drops it at once. */
 export function keepTypedText(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || event.target instanceof HTMLOptionElement || !hasTypedText()) return;
@@ -37,7 +41,7 @@ export function keepTypedText(event: KeyboardEvent): void {
   if (dialog?.id === 'db-modal') return; // It asks by itself: this question would take its place.
   event.preventDefault();
   event.stopImmediatePropagation();
-  void ask(DISCARD_QUESTION, () => true).then((isSure) => {
+  void confirmDiscard().then((isSure) => {
     if (isSure && qelModalAccessibility.getActiveModal() === dialog) leaveTopModal();
   });
 }
