@@ -16,7 +16,7 @@ export const qelIncidentTimingUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onCaseLoaded(loadIncidentTiming);
-    onListUnsaved(() => drafts.all().some((typed) => Object.keys(typed).length) && 'incident times');
+    onListUnsaved(() => drafts.hasAny() && 'incident times');
     onMarkup('data-qel-input', { 'incident-timing': keepDraft });
     onMarkup('data-qel-change', { 'save-incident-timing': saveIncidentTiming });
   },
