@@ -70,6 +70,23 @@ test('dialogs', async (t) => {
     },
   );
 
+  await t.test('Escape drops a note only after a question', async () => {
+    await page.evaluate(() => {
+      const body = [document.createElement('textarea')];
+      pageModules.showDbModal({ title: 'Create Link', body, confirmLabel: 'Create', onConfirm() {} });
+    });
+    await page.keyboard.type('Seen');
+    const title = () => page.$eval('#db-modal-title', ({ textContent }) => textContent);
+    await page.keyboard.press('Escape');
+    assert.equal(await title(), 'Discard what you typed?');
+    await page.keyboard.press('Escape');
+    assert.equal(await title(), 'Create Link');
+    assert.equal(await page.$eval('#db-modal textarea:focus', ({ value }) => value), 'Seen');
+    await page.keyboard.press('Escape');
+    await page.click('#db-modal-confirm');
+    assert.equal(await isDialogOpen(page), false);
+  });
+
   await t.test('the question about a saved file waits until the user has finished typing', async () => {
     await signInAs('admin');
     const title = () => page.$eval('#db-modal-title', ({ textContent }) => textContent);

@@ -23,6 +23,7 @@ export function createFieldDrafts() {
     typedIn,
     /** The drafts of all cases. */
     all: (): readonly Texts[] => [...drafts.values()],
+    hasAny: (): boolean => [...drafts.values()].some((typed) => Object.keys(typed).length > 0),
     forget,
     keep(caseId: number, { id, value }: HTMLInputElement): void {
       drafts.set(caseId, { ...typedIn(caseId), [id]: value });

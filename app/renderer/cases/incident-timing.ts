@@ -3,6 +3,7 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLoaded } from '../page/open-case.ts';
+import { onListUnsaved } from '../page/pending-edits.ts';
 import { changedMembers, saveToCase, withCase } from './case-changes.ts';
 import { createFieldDrafts } from './field-drafts.ts';
 import { readIncidentTimes } from './incident-times.ts';
@@ -15,6 +16,7 @@ export const qelIncidentTimingUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onCaseLoaded(loadIncidentTiming);
+    onListUnsaved(() => drafts.hasAny() && 'incident times');
     onMarkup('data-qel-input', { 'incident-timing': keepDraft });
     onMarkup('data-qel-change', { 'save-incident-timing': saveIncidentTiming });
   },

@@ -5,6 +5,7 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseSections } from '../page/open-case.ts';
+import { onListUnsaved } from '../page/pending-edits.ts';
 import { amountText, NOT_AN_AMOUNT, readAmount } from './amounts.ts';
 import { saveToCase, withCase } from './case-changes.ts';
 import { createFieldDrafts } from './field-drafts.ts';
@@ -18,6 +19,7 @@ export const qelLossImpactUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onCaseSections(({ case: { lossImpact } }) => [lossImpact], draw);
+    onListUnsaved(() => drafts.hasAny() && 'Loss & Impact figures');
     onMarkup('data-qel-input', { 'loss-recalc': keepDraft });
     onMarkup('data-qel-action', { 'loss-save': save });
   },

@@ -4,6 +4,7 @@ import { onMarkup } from '../page/markup.ts';
 import { onCaseLoaded } from '../page/open-case.ts';
 import { provide } from '../page/operations.ts';
 import { setTabState } from '../page/panes.ts';
+import { focusInstead } from '../page/windowed-list.ts';
 import { addParty, PARTY_GATE, partiesOf, removeParty } from './party-changes.ts';
 import { openPartyDetails } from './party-details.ts';
 import { keyOf, PARTY_KINDS, type Party, type PartyKind } from './party-kinds.ts';
@@ -73,8 +74,8 @@ function draw(): void {
   const focused = [...list.children].findIndex((row) => row.contains(document.activeElement));
   if (parties.length) fillTable(list, [...parties.entries()], rowOf);
   else list.replaceChildren(emptyMessage());
-  const next = list.children[Math.min(focused, parties.length - 1)];
-  if (next instanceof HTMLElement) next.focus({ preventScroll: true });
+  if (focused < 0) return;
+  focusInstead(list.children[Math.min(focused, parties.length - 1)] as HTMLElement | undefined, list);
 }
 
 const emptyMessage = (): HTMLElement =>

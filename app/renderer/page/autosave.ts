@@ -7,8 +7,8 @@ import { onOtherUser, onSessionEnd, onSessionStart } from './session.ts';
 const RETRY_MS = 10_000;
 
 interface Options<Draft> {
-  /** A plural noun for the edited texts: "notes". */
-  readonly what: string;
+  /** A plural noun for the edited texts: "notes"; a function where it depends on what isn't stored yet. */
+  readonly what: string | ((drafts: readonly Draft[]) => string);
   /** How long the user has to pause before a draft is sent. */
   readonly pauseMs: number;
   /** Rejects when the host hasn't stored the draft. The key is the id of the edited record. */
@@ -45,7 +45,8 @@ export function createAutosave<Draft>({ what, pauseMs, save, onFailed }: Options
   let suspended = new Map<number, Draft>();
   const refused = new Map<number, unknown>();
   allRefused.push(refused);
-  onListUnsaved(() => drafts.size > 0 && what);
+  const nameUnsaved = () => (typeof what === 'string' ? what : what([...drafts.values()]));
+  onListUnsaved(() => drafts.size > 0 && nameUnsaved());
   let savingKey: number | undefined;
   let lastSave = Promise.resolve(true);
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
@@ -111,7 +112,7 @@ export function createAutosave<Draft>({ what, pauseMs, save, onFailed }: Options
   });
 
   return {
-    what,
+    nameUnsaved,
     queue(key: number, draft: Draft): void {
       drafts.delete(key); // Moves the key to the end, so that a running flush still reaches the new draft.
       drafts.set(key, draft);

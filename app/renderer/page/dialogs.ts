@@ -1,6 +1,6 @@
 import { el, make } from './elements.ts';
 import { hasTypedText, leaveTopModal, qelModalAccessibility } from './modal-accessibility.ts';
-import { type DbModal, hideDbModal, showDbModal } from './shared-dialog.ts';
+import { type DbModal, DISCARD_QUESTION, hideDbModal, showDbModal } from './shared-dialog.ts';
 
 /** Shows the dialog and resolves to the confirmed value, or to null if it is dismissed. */
 export const ask = <Answer>(
@@ -30,15 +30,18 @@ export const confirmIrreversible = async (
 ): Promise<boolean> =>
   (await ask({ title, body: detail, tone: 'danger', confirmLabel }, () => true)) ?? false;
 
+/** Asks before typed text is dropped. */
+export const confirmDiscard = async (): Promise<boolean> =>
+  (await ask(DISCARD_QUESTION, () => true)) ?? false;
+
 /** Escape is often pressed by mistake, so it drops typed text only after a question. Cancel drops it at once. */
 export function keepTypedText(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || event.target instanceof HTMLOptionElement || !hasTypedText()) return;
   const dialog = qelModalAccessibility.getActiveModal();
-  if (dialog?.id === 'db-modal') return; // The question would take its place.
+  if (dialog?.id === 'db-modal') return; // It asks by itself: this question would take its place.
   event.preventDefault();
   event.stopImmediatePropagation();
-  const question = { title: 'Discard what you typed?', tone: 'warning', confirmLabel: 'Discard' } as const;
-  void ask({ ...question, body: 'It has not been saved.' }, () => true).then((isSure) => {
+  void confirmDiscard().then((isSure) => {
     if (isSure && qelModalAccessibility.getActiveModal() === dialog) leaveTopModal();
   });
 }

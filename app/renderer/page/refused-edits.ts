@@ -52,12 +52,12 @@ export async function saveOrOfferToDiscard<Draft>(
   autosave: ReturnType<typeof createAutosave<Draft>>,
   onDiscarded = () => {},
 ): Promise<boolean> {
-  const { what } = autosave;
   if (await autosave.flush()) return true;
   if (autosave.waiting().length) void offer(); // Not awaited: a workstation lock can't wait for the user's reply.
   return false;
 
   async function offer(): Promise<void> {
+    const what = autosave.nameUnsaved();
     const detail = `Your last changes to the ${what} could not be saved. Confirm to discard them, or cancel to keep them and copy the text or try again later.`;
     if (!(await confirmAsync(`Discard unsaved ${what}?`, detail))) return;
     await autosave.discard();

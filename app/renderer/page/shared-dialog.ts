@@ -14,6 +14,8 @@ export interface DbModal {
    * be dismissed: what it has asked of the host can't be withdrawn.
    */
   readonly onConfirm: () => unknown;
+  /** Runs instead of hiding the dialog when the user dismisses it. */
+  readonly onDismiss?: () => void;
   /** Runs once when the dialog is hidden or replaced by another. */
   readonly onHidden?: () => void;
   /** Whether Cancel, Escape and a click on the backdrop hide it. */
@@ -40,6 +42,14 @@ const hidden = createEvent<[reason: string]>();
 /** Runs when the shared dialog is hidden. Every reason but `confirmed` is a dismissal. */
 export const onDbModalHidden = hidden.on;
 
+/** What Escape asks where it would drop typed text. */
+export const DISCARD_QUESTION = {
+  title: 'Discard what you typed?',
+  body: 'It has not been saved.',
+  tone: 'warning',
+  confirmLabel: 'Discard',
+} as const;
+
 /** Shows the shared dialog for questions, notices and small editors, replacing the one on screen. */
 export function showDbModal(dialog: DbModal): void {
   const replaced = shown;
@@ -49,7 +59,7 @@ export function showDbModal(dialog: DbModal): void {
   qelModalAccessibility.open(overlay, {
     labelledBy: 'db-modal-title',
     initialFocus: `#db-modal-body :is(input, select, textarea, button, a), ${firstButton(dialog)}`,
-    onEscape: dismiss,
+    onEscape: leave,
     onClose(reason) {
       overlay.remove();
       const gone = shown;
@@ -83,7 +93,34 @@ function firstButton(dialog: DbModal): string {
 
 function dismiss(): void {
   const isWorking = document.getElementById('db-modal-confirm')?.ariaBusy === 'true';
-  if (shown?.dismissible !== false && !isWorking) hideDbModal();
+  if (shown?.dismissible === false || isWorking) return;
+  if (shown?.onDismiss) shown.onDismiss();
+  else hideDbModal();
+}
+
+/** Escape drops a typed note only after a question. One line, such as a name, is quickly typed again. */
+function leave(): void {
+  const overlay = document.getElementById('db-modal');
+  const isWorking = document.getElementById('db-modal-confirm')?.ariaBusy === 'true';
+  if (!shown || isWorking || !overlay?.querySelector('textarea')?.value.trim()) {
+    dismiss();
+    return;
+  }
+  const kept = shown;
+  const box = [...overlay.children];
+  const focused = document.activeElement as HTMLElement;
+  shown = {
+    ...kept,
+    ...DISCARD_QUESTION,
+    onConfirm: () => hideDbModal(),
+    onDismiss() {
+      shown = kept;
+      overlay.replaceChildren(...box);
+      focused.focus();
+    },
+  };
+  overlay.replaceChildren(boxOf(shown));
+  overlay.querySelector<HTMLElement>(firstButton(shown))?.focus();
 }
 
 function addOverlay(): HTMLElement {

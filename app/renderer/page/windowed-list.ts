@@ -157,6 +157,14 @@ export function focusInstead(neighbour: HTMLElement | undefined, list: HTMLEleme
   (control ?? list).focus({ preventScroll: true });
 }
 
+/** Places the rows of a short list. If that takes the row with the focus away, the one in its place gets the focus. */
+export function placeRows(list: HTMLElement, rows: readonly HTMLElement[]): void {
+  const before = [...list.children];
+  const place = before.findIndex((row) => row.contains(document.activeElement));
+  placeChildren(list, rows);
+  if (place >= 0 && !before[place]?.isConnected) focusInstead(rows[Math.min(place, rows.length - 1)], list);
+}
+
 /** Leaves the children that stay in their place: moving one would lose a press that has begun on it. */
 export function placeChildren(parent: HTMLElement, children: readonly HTMLElement[]): void {
   const wanted = new Set<Element>(children);

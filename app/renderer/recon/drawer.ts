@@ -1,6 +1,7 @@
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { setPaneState } from '../page/panes.ts';
+import { onListUnsaved } from '../page/pending-edits.ts';
 import { onOtherUser, onSessionEnd } from '../page/session.ts';
 import { onReconChanged, onReconSessionLeft, onTabShown, recon } from './state.ts';
 
@@ -29,6 +30,7 @@ export const qelReconDrawer = Object.freeze({
       if (suspended && suspended.sessionId === recon.session?.id) resumeDrawer(suspended.content);
       else drawDrawer();
     });
+    onListUnsaved(() => isDrawerTypedIn() && 'changes in Timeline Reconstruction');
     onReconSessionLeft(closeDrawer);
     onTabShown(closeDrawer);
     onSessionEnd(() => {

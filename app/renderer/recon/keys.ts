@@ -1,6 +1,7 @@
 import type { PageContext } from '../page/context.ts';
+import { confirmDiscard } from '../page/dialogs.ts';
 import { getCurrentView } from '../page/switch-view.ts';
-import { closeDrawer } from './drawer.ts';
+import { closeDrawer, isDrawerTypedIn } from './drawer.ts';
 import { stepBack, stepForward } from './feed/feed.ts';
 import { togglePlayback } from './playback/playback.ts';
 import { changeSpeed } from './playback/transport.ts';
@@ -19,7 +20,7 @@ export const qelReconKeys = Object.freeze({
       const answer = KEYS[event.key.toLowerCase()];
       if (!answer || event.defaultPrevented || isUsed(event)) return;
       event.preventDefault();
-      answer();
+      void answer();
     });
   },
 });
@@ -36,6 +37,10 @@ function isUsed({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent): boole
 const move = (direction: 1 | -1) => (): void =>
   seekTo(recon.playheadMs + direction * Math.min(STEP_MS, recon.spanMs / 2));
 
+async function leaveDrawer(): Promise<void> {
+  if (!isDrawerTypedIn() || (await confirmDiscard())) closeDrawer();
+}
+
 const KEYS: Readonly<Record<string, () => unknown>> = {
   ' ': togglePlayback,
   j: () => changeSpeed(-1),
@@ -44,5 +49,5 @@ const KEYS: Readonly<Record<string, () => unknown>> = {
   arrowleft: move(-1),
   l: stepForward,
   h: stepBack,
-  escape: closeDrawer,
+  escape: leaveDrawer,
 };

@@ -28,7 +28,10 @@ interface Options extends Pick<PageContext, 'api' | 'showToast'> {
 export function createStatementDrafts({ api, showToast, onSaved, onDiscarded }: Options) {
   /** Each edit queues a new object; the controls are read when the draft is sent. */
   const autosave = createAutosave<Draft>({
-    what: 'Statement text and details',
+    what: (drafts) =>
+      drafts.every(({ isTextStored }) => isTextStored)
+        ? 'Statement date and time'
+        : 'Statement text and details',
     pauseMs: 500,
     async save(id, draft) {
       const { sheet } = draft;

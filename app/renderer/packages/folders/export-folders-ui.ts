@@ -5,6 +5,7 @@ import type { PageContext } from '../../page/context.ts';
 import { confirmAsync, showNotice } from '../../page/dialogs.ts';
 import { el, icon, make } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
+import { onListUnsaved } from '../../page/pending-edits.ts';
 import { followSession, onSessionEnd } from '../../page/session.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { provideSettingsPane } from '../../settings/settings-shell.ts';
@@ -44,6 +45,7 @@ export const qelExportFoldersUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     provideSettingsPane('export-folders', { open: efInit });
+    onListUnsaved(() => editor.isDirty && 'export folders');
     onSessionEnd(() => {
       editor = newEditor();
     });

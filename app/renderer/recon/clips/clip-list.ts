@@ -6,7 +6,7 @@ import { confirmAsync } from '../../page/dialogs.ts';
 import { el, icon, make } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { gateOf } from '../../page/role-gates.ts';
-import { placeChildren } from '../../page/windowed-list.ts';
+import { placeRows } from '../../page/windowed-list.ts';
 import { nameOf } from '../clip-names.ts';
 import { spanOf, startOf } from '../clip-times.ts';
 import { isAt } from '../playback/active-clips.ts';
@@ -64,7 +64,7 @@ function draw(): void {
       return [clip.id, { span, row: known?.isEqualNode(drawn) ? known : drawn }]; // It may have the focus.
     }),
   );
-  placeChildren(
+  placeRows(
     el('recon-clip-list'),
     [...rows.values()].map(({ row }) => row),
   );

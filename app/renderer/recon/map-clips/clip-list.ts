@@ -4,7 +4,7 @@ import { el, icon, make } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
-import { placeChildren } from '../../page/windowed-list.ts';
+import { placeRows } from '../../page/windowed-list.ts';
 import { startOf } from '../clip-times.ts';
 import { onReconChanged, recon } from '../state.ts';
 import { fmtTs } from '../time-text.ts';
@@ -37,7 +37,7 @@ function draw(): void {
   const { mapClips } = recon;
   const list = el('recon-map-clip-list');
   const before = [...list.children] as HTMLElement[];
-  placeChildren(
+  placeRows(
     list,
     mapClips.map((clip) => {
       const row = drawRow(clip);

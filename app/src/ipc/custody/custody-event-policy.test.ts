@@ -72,4 +72,7 @@ test('custodian and location carry over; without a custodian, who receives or fi
     assert.deepEqual([resultingState, toCustodian, toLocation], expected);
     assert.deepEqual(Object.values(details), previous ? ['in_lab', 'Lab', 'Bench'] : [null, null, null]);
   }
+  const moved = { resultingState: 'in_custody', toCustodian: null, toLocation: 'B-12' } as const;
+  const received = { eventType: 'received', details: { officer: 'Cy' } };
+  assert.equal(normalizeCustodyEvent(received, moved, 'Ana').toCustodian, 'Cy');
 });

@@ -125,7 +125,8 @@ export function normalizeCustodyEvent(
   return {
     eventType,
     resultingState: CUSTODY_EVENT_STATES[eventType],
-    toCustodian: toCustodian ?? fromCustodian ?? (actorHoldsItem ? actor.trim() || 'User' : null),
+    toCustodian:
+      toCustodian ?? fromCustodian ?? (actorHoldsItem ? details.officer || actor.trim() || 'User' : null),
     toLocation: toLocation ?? fromLocation,
     details: {
       ...details,

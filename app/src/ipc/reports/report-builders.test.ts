@@ -175,7 +175,7 @@ test('the audit log names the case of a row only in a list across cases', () => 
     {
       message: 'Edited',
       case_no: 'C-9',
-      meta_json: JSON.stringify({ changes: [{ before: 'x'.repeat(40) }] }),
+      meta_json: JSON.stringify({ changes: [{ before: 'x'.repeat(40) }, { before: '[]', after: '[{}]' }] }),
     },
     { meta: { key: 'theme' } },
   ];
