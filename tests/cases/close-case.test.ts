@@ -47,6 +47,7 @@ test('a case is closed from its conclusion', async (t) => {
     await page.click('#conclusion-textarea');
     await page.keyboard.type(' Nobody was hurt.');
     await page.click('#conclusion-close-btn');
+    await settled(page); // The conclusion is stored before the question comes.
     await page.click('#db-modal-confirm');
     await page.waitForSelector('#view-dashboard.active');
     const [status, conclusion] = await stored();
