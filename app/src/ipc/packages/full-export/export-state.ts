@@ -9,7 +9,7 @@ import type { ArtifactId, ReportOriginalCheck } from '../../../shared/outputs/or
 import type { ExportPlan } from '../../../shared/packages/export-plan.ts';
 import type { ExportSections } from '../../../shared/packages/export-result.ts';
 import type * as Manifest from '../../../shared/packages/manifest.ts';
-import type { FileJobOptions } from '../../../utils/files/index.ts';
+import { type FileJobOptions, resourceChanged } from '../../../utils/files/index.ts';
 import type { IpcHandlerContext } from '../../handler-context.ts';
 import type { ExportContext, ExportGuard } from '../../outputs/export-guard.ts';
 import type { PackageOriginals } from '../../outputs/originals/package-originals.ts';
@@ -18,6 +18,9 @@ import type { ReportBuilderContext } from '../../reports/case-report/report-type
 import type { PdfRenderSession } from '../../reports/pdf-printer.ts';
 import type { Payload } from './payload.ts';
 import type { RetainedOriginals } from './retained-areas.ts';
+
+export const caseChanged = (): Error =>
+  resourceChanged('Case or workspace changed during export. Reload the case and try again.');
 
 export type FullExportContext = ExportContext &
   Pick<IpcHandlerContext, 'attach' | 'exportPlanning' | 'printer' | 'results'>;

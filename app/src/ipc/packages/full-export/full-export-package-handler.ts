@@ -6,9 +6,9 @@ import { readId, readRecord, readText } from '../../../shared/values/read.ts';
 import { type FileOperation, flagsOf, runAbortableFileOperation } from '../../../utils/files/index.ts';
 import { type ExportGuard, guardExport } from '../../outputs/export-guard.ts';
 import { SAVED_PACKAGE_MESSAGES, withLateWarning } from './export-answers.ts';
-import type { FullExportContext, PreparedExport } from './export-state.ts';
+import { caseChanged, type FullExportContext, type PreparedExport } from './export-state.ts';
 import { performExport } from './perform-export.ts';
-import { caseChanged, prepareExport } from './prepare-export.ts';
+import { prepareExport } from './prepare-export.ts';
 
 const MAX_OPERATION_ID_LENGTH = 160;
 

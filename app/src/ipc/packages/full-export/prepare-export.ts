@@ -6,7 +6,6 @@ import { isStandardFileExportItem } from '../../../shared/evidence/item-types.ts
 import type { ExportPlan } from '../../../shared/packages/export-plan.ts';
 import type { ExportSections } from '../../../shared/packages/export-result.ts';
 import { checkEachInChunks } from '../../../utils/bounded-work.ts';
-import { resourceChanged } from '../../../utils/files/index.ts';
 import type { ExportGuard } from '../../outputs/export-guard.ts';
 import { getClassificationDisplay } from '../../reports/report-export-primitives.ts';
 import { assertFitsPackage } from './capture-originals.ts';
@@ -19,9 +18,6 @@ export interface ExportRequest extends Pick<PreparedExport, 'encrypted' | 'signo
 }
 
 const TRACED_PATHS = 6;
-
-export const caseChanged = (): Error =>
-  resourceChanged('Case or workspace changed during export. Reload the case and try again.');
 
 /** What a package says of its case, and where it puts the files. */
 export function readCase(

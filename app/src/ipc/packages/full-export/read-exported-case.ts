@@ -6,9 +6,14 @@ import { collectPackageRetainedOriginals } from '../../outputs/originals/package
 import { buildReportOriginalInventory } from '../../outputs/originals/report-original-inventory.ts';
 import { getReportExportBuilderContext } from '../../reports/case-report/builder-context.ts';
 import { coveredBy } from './capture-originals.ts';
-import type { ExportedCase, FullExportContext, PreparedExport } from './export-state.ts';
+import {
+  caseChanged,
+  type ExportedCase,
+  type FullExportContext,
+  type PreparedExport,
+} from './export-state.ts';
 import { failLinkAnalysis } from './parts/link-analysis.ts';
-import { caseChanged, readCase } from './prepare-export.ts';
+import { readCase } from './prepare-export.ts';
 import { retainedAreas } from './retained-areas.ts';
 
 export async function readExportedCase(

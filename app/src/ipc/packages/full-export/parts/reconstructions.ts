@@ -18,8 +18,7 @@ import {
 import { buildReconSessionSummaryHtml, type ReconSummary } from '../../../recon/session-summary.ts';
 import { getRuntimeCaseDbPassphrase } from '../../../workspace/encryption/case-db-security.ts';
 import { failDocument, printPackagePdf } from '../documents.ts';
-import type { PackageBuild, PackagePart } from '../export-state.ts';
-import { caseChanged } from '../prepare-export.ts';
+import { caseChanged, type PackageBuild, type PackagePart } from '../export-state.ts';
 import { createMapClipFiles, mapClipReserve } from './reconstruction-maps.ts';
 
 const FOLDER = 'Timeline Recon';
