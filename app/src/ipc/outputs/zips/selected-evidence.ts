@@ -1,6 +1,7 @@
 /** What a selected-files export holds: its rows, the check that they are still current, and its entries. */
 import { createHash } from 'node:crypto';
 import { isAbsolute } from 'node:path';
+import { isFromVerifiedIntake } from '../../../db/custody/custody-media-baselines.ts';
 import type { EvidenceAccessRow } from '../../../db/evidence/evidence-lookups.ts';
 import type { Untrusted } from '../../../shared/channels/define.ts';
 import { getEvidenceItemType, isFileBackedEvidence } from '../../../shared/evidence/item-types.ts';
@@ -147,6 +148,16 @@ export async function planSelectedOriginals(
     );
   }
   return originals;
+}
+
+/** What the receipt says about the hashes that the ZIP was compared with. */
+export function originQualifications({ db }: ExportGuard, { rows }: EvidenceSelection): string[] {
+  const histories = db.readCustodyBaselineHistories(rows);
+  const isKnown = (row: SelectedRow) => {
+    const history = histories.get(row.id);
+    return history !== undefined && isFromVerifiedIntake(history, row);
+  };
+  return rows.every(isKnown) ? [] : ['recorded_origin_unknown'];
 }
 
 function checkRow(row: SelectedRow, caseNo: string, dataDir: string): Omit<SelectedOriginal, 'relativePath'> {
