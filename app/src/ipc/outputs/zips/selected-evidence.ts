@@ -1,5 +1,6 @@
 /** What a selected-files export holds: its rows, the check that they are still current, and its entries. */
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { isFromVerifiedIntake } from '../../../db/custody/custody-media-baselines.ts';
 import type { EvidenceAccessRow } from '../../../db/evidence/evidence-lookups.ts';
@@ -166,6 +167,8 @@ function checkRow(row: SelectedRow, caseNo: string, dataDir: string): Omit<Selec
   if (!isFileBackedEvidence(row) || !isAbsolute(srcPath))
     throw new Error(`${label} has no recorded file path.`);
   assertManagedOriginal({ ...row, case_no: caseNo }, dataDir, { subject: label, what: 'export it' });
+  if (!existsSync(srcPath))
+    throw new Error(`The stored file of ${label} was not found. Nothing was exported.`);
   if (!isByteCount(row.size_bytes)) throw new Error('A selected original has no valid recorded size.');
   const sha256 = normalizeSha256(row.sha256_hash);
   if (!sha256) throw new Error(`${label} has no recorded hash, so it cannot be exported as a verified copy.`);

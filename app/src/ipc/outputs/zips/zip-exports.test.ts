@@ -101,7 +101,7 @@ for (const [name, run] of [
       [
         'an original is missing',
         () => fs.rmSync(pathOf(1)),
-        /1 requested file is missing: a\.txt|was not found/,
+        /1 requested file is missing: a\.txt|stored file of a\.txt was not found/,
       ],
       ['the window closes', () => (onProgress = workspace.closeWindow), /cancel/],
       [
