@@ -79,8 +79,8 @@ function formatSize(bytes: number): string {
 /** Each file has a `<tbody>` of its own, which keeps its warnings on the same page. */
 const buildFileTable = (files: readonly ReportedFile[]): Html => html`<table class="export-table files">
   <thead><tr>
-    <th style="width:31%">Filename</th><th style="width:13%">Type</th><th style="width:10%">Size</th>
-    <th style="width:15%">Collected</th><th style="width:31%">SHA-256</th>
+    <th style="width:29%">Filename</th><th style="width:14%">Type</th><th style="width:9%">Size</th>
+    <th style="width:17%">Collected</th><th style="width:31%">SHA-256</th>
   </tr></thead>
   ${files.length ? longList(files, buildFileRows) : html`<tr><td colspan="5" class="export-muted export-center">No evidence files in this export.</td></tr>`}
 </table>`;
@@ -145,10 +145,10 @@ function buildCustodyTable({ options }: Report, items: readonly EvidenceItem[]):
   }
   const columns: PdfColumn<EvidenceItem>[] = [
     { title: 'EV #', width: 11, cell: (item) => html`<code>${getEvidenceCode(item)}</code>` },
-    { title: 'Description', width: 39, cell: describe },
+    { title: 'Description', width: 38, cell: describe },
     { title: 'Category', width: 19, cell: (item) => categoryOf(item) || '-' },
     { title: 'State', width: 15, cell: stateOf },
-    { title: 'Collected', width: 16, cell: ({ eventAt }) => fmtDateTime(eventAt) },
+    { title: 'Collected', width: 17, cell: ({ eventAt }) => fmtDateTime(eventAt) },
   ];
   return html`<div class="striped">${buildPdfTable(columns, items, 'No chain of custody items recorded.')}</div>`;
 }
