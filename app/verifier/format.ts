@@ -4,6 +4,8 @@ export function fmtBytes(bytes: number | null): string {
   return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }
 
-/** Text that is not a time is shown as it is. */
+/** Local time with its zone, since the recipient may be in another one. Text that is not a time is shown as it is. */
 export const fmtDate = (text: string): string =>
-  Number.isNaN(Date.parse(text)) ? text : new Date(text).toLocaleString();
+  Number.isNaN(Date.parse(text))
+    ? text
+    : new Date(text).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'long' });

@@ -73,6 +73,7 @@ test('statements are finalized, signed on paper, amended and exported as the PDF
     providerName,
     'invoice[U+202E]gpj.exe',
     `Size 1.5 KB SHA-256 ${attached.originalSha256}`,
+    'The time is that of the finalization.',
   ]) {
     assert.ok(text.includes(shown), shown);
   }

@@ -1,4 +1,10 @@
-import { ALLOWED_TAGS, DROP_WITH_CONTENT, NOTE_SIZES } from '../../src/shared/note-sanitiser.ts';
+import {
+  ALLOWED_TAGS,
+  CELL_BAR,
+  DROP_WITH_CONTENT,
+  NOTE_SIZES,
+  OTHER_BLOCKS,
+} from '../../src/shared/note-sanitiser.ts';
 import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
 import { unescapeHtml } from '../../src/shared/text.ts';
 
@@ -38,9 +44,8 @@ function copyElement(source: Element, target: Node): void {
   if (name !== 'br') copyChildren(source, copy);
 }
 
-/** Notes have no tables: a row becomes a line, with a bar between its cells. */
 function copyCell(cell: Element, line: Node): void {
-  if (cell.previousElementSibling?.matches(CELLS)) line.appendChild(new Text(' | '));
+  if (cell.previousElementSibling?.matches(CELLS)) line.appendChild(new Text(CELL_BAR));
   const content = document.createDocumentFragment();
   copyChildren(cell, content);
   // Word processors give each cell a paragraph, which would break the line.
@@ -58,8 +63,6 @@ function copyOf(source: Element, name: string): Element {
 
 export const BLOCKS = 'div, p, h1, h2, h3, ul, ol, li';
 const CELLS = 'td, th';
-/** Unsupported block elements become <div>, so that their words don't run together. */
-const OTHER_BLOCKS = ['tr', 'h4', 'h5', 'h6', 'blockquote', 'pre', 'dt', 'dd'];
 /** Maps the tags that editor commands or a paste produce to those of a note. */
 const NAMES: Readonly<Record<string, string>> = {
   font: 'span',

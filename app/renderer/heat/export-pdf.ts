@@ -38,6 +38,9 @@ async function exportGlobalHeatMapPdf(): Promise<void> {
     return showToast('No heat-map points match the current filters.', 'warning');
   }
   const { view: _view, ...shown } = display;
+  const pinTypes = globalHeat.filters.pinTypes ?? [];
+  // The document names the chosen types, unless they are all that there are.
+  const hasAllTypes = [...globalHeat.presentTypes].every((type) => pinTypes.includes(type));
   const frame = currentFrame();
   const operationId = operations.beginDeferred({
     kind: 'global-heat-map-export',
@@ -55,7 +58,7 @@ async function exportGlobalHeatMapPdf(): Promise<void> {
   try {
     const answer = await api.globalHeatMapExportPdf({
       view: frame.view,
-      filters: { ...globalHeat.filters, pinTypes: globalHeat.filters.pinTypes ?? [], ...shown },
+      filters: { ...globalHeat.filters, pinTypes: hasAllTypes ? [] : pinTypes, ...shown },
       exportMeta: {
         label: 'Current Global Heat Map View',
         width: Math.max(1700, Math.round(1.18 * frame.width)),

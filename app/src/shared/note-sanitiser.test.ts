@@ -26,6 +26,7 @@ test('a note is printed with its text and its formatting, and nothing else', () 
     ['&eacute; &#233; &#xe9; &lt;b&gt; &', '&eacute; &#233; &#xe9; &lt;b&gt; &amp;'],
     ['<p></p><div>&nbsp;</div><p><br/></p>', '<div><br></div>'.repeat(3)],
     [`<span data-note-template-scaffold='1'>Describe the scene</span>`, 'Describe the scene'],
+    ['<h4 class="x">a</h4><table><tr><td>b</td><td>c</td></tr></table>', '<div>a</div><div>b | c</div>'],
     ['<br></br><b>bold', '<br><b>bold'],
     ['<!-- x -->', '&lt;!-- x --&gt;'],
   ];

@@ -6,6 +6,12 @@ export const ALLOWED_TAGS: ReadonlySet<string> = new Set(
   'b br div em h1 h2 h3 i li ol p s span strong u ul'.split(' '),
 );
 
+/** Printed and edited as `div`, so that their words don't run together. */
+export const OTHER_BLOCKS: readonly string[] = 'tr h4 h5 h6 blockquote pre dt dd'.split(' ');
+
+/** Notes have no tables: a row becomes a line, with this between its cells. */
+export const CELL_BAR = ' | ';
+
 /** These are removed together with their content. */
 export const DROP_WITH_CONTENT: ReadonlySet<string> = new Set(
   'button embed form iframe input link math meta noscript object option script select style svg textarea'.split(
@@ -32,6 +38,7 @@ export function sanitizeNoteHtmlForPdf(html: string | null | undefined): string 
   const dropped: string[] = [];
   let result = '';
   let done = 0;
+  let cellsInRow = 0;
   const takeTextUpTo = (end: number) => {
     if (!dropped.length) result += note.slice(done, end).replace(UNSAFE_TEXT, (sign) => escapeHtml(sign));
   };
@@ -44,7 +51,13 @@ export function sanitizeNoteHtmlForPdf(html: string | null | undefined): string 
     const isClosing = groups.closing !== undefined;
     const isAlone = rest.trimEnd().endsWith('/');
     if (!DROP_WITH_CONTENT.has(element)) {
-      if (!dropped.length) result += writeTag(element, rest, isClosing, isAlone);
+      if (dropped.length) continue;
+      if (element === 'tr') cellsInRow = 0;
+      if (!isClosing && (element === 'td' || element === 'th')) {
+        if (cellsInRow) result += CELL_BAR;
+        cellsInRow += 1;
+      }
+      result += writeTag(element, rest, isClosing, isAlone);
     } else if (isClosing) {
       if (dropped.at(-1) === element) dropped.pop();
     } else if (!isAlone && !DROPPED_ALONE.has(element)) {
@@ -56,7 +69,7 @@ export function sanitizeNoteHtmlForPdf(html: string | null | undefined): string 
 }
 
 function writeTag(given: string, attributes: string, isClosing: boolean, isAlone: boolean): string {
-  const element = given === 'font' ? 'span' : given;
+  const element = given === 'font' ? 'span' : OTHER_BLOCKS.includes(given) ? 'div' : given;
   if (!ALLOWED_TAGS.has(element)) return '';
   if (element === 'br') return isClosing ? '' : '<br>';
   if (isClosing) return `</${element}>`;

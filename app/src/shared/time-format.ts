@@ -28,7 +28,7 @@ const DEFAULT_TIME_FORMAT = '24';
 export const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
 /** Typed to the minute, it is stored with the seconds 00, which would claim more than is known. */
-const TYPED_TIME = /^(\d{4}-\d{2}-\d{2})T(\d{2}:\d{2})(?::00(?:\.0+)?|(:\d{2})(?:\.\d+)?)?$/;
+const TYPED_TIME = /^(\d{4}-\d{2}-\d{2})(?:T(\d{2}:\d{2})(?::00(?:\.0+)?|(:\d{2})(?:\.\d+)?)?)?$/;
 
 const twoDigits = (value: number): string => String(value).padStart(2, '0');
 
@@ -77,26 +77,24 @@ const formatLocalDateTime = (value: TimeValue, options: TimeFormatOptions = {}):
 const formatUtcOffset = (value: TimeValue, options: TimeFormatOptions = {}): string =>
   format(value, options, offsetText);
 
-/** A time that was typed without a zone, such as an incident's, keeps its digits and gets no offset on any computer. */
+/**
+ * A time that was typed without a zone, such as an incident's, keeps its digits and gets no offset on any computer. A
+ * bare date has no time of day, and is the same day everywhere.
+ */
 function formatLocalDateTimeWithOffset(value: TimeValue, options: TimeFormatOptions = {}): string {
-  const [, date, time = '', seconds = ''] = TYPED_TIME.exec(String(value)) ?? [];
-  return format(value, options, (instant) =>
-    date
-      ? `${dateTimeText(new Date(`${date}T00:00`), { includeTime: false })}, ${time}${options.includeSeconds ? seconds : ''}`
-      : `${dateTimeText(instant, options)} ${offsetText(instant)}`,
-  );
+  const [, date, time, seconds = ''] = TYPED_TIME.exec(String(value)) ?? [];
+  return format(value, options, (instant) => {
+    if (!date) return `${dateTimeText(instant, options)} ${offsetText(instant)}`;
+    const day = dateTimeText(new Date(`${date}T00:00`), { includeTime: false });
+    return time ? `${day}, ${time}${options.includeSeconds ? seconds : ''}` : day;
+  });
 }
 
-/** When a case was opened or closed: a bare date has no time of day, and is the same day everywhere. */
-function formatCaseLifecycleDateTime(
+/** When a case was opened or closed. */
+const formatCaseLifecycleDateTime = (
   value: string | null | undefined,
   { fallback = '' }: Pick<TimeFormatOptions, 'fallback'> = {},
-): string {
-  const text = readText(value);
-  return /^\d{4}-\d{2}-\d{2}$/.test(text)
-    ? formatLocalDateTime(`${text}T00:00:00`, { fallback, includeTime: false })
-    : formatLocalDateTimeWithOffset(text, { fallback, includeSeconds: true });
-}
+): string => formatLocalDateTimeWithOffset(readText(value), { fallback, includeSeconds: true });
 
 /** A typed time of day, also one without the colon, as HH:MM; '' for an empty text, null for an invalid one. */
 function normalizeTimeOfDay(value: unknown): string | null {

@@ -26,6 +26,12 @@ export interface CustodyBaseline {
   readonly issue?: 'unavailable' | 'conflicting' | null;
 }
 
+/** Whether the hash recorded for an item's file is the one that was verified at its intake. */
+export const isFromVerifiedIntake = (
+  { primaryIntakeHash }: CustodyBaselineHistory,
+  { sha256_hash }: Pick<EvidenceRow, 'sha256_hash'>,
+): boolean => primaryIntakeHash !== null && normalizeSha256(sha256_hash) === primaryIntakeHash;
+
 /** `source` is the path that the check will read. */
 export function resolveCustodyBaseline(
   history: CustodyBaselineHistory,
@@ -34,10 +40,8 @@ export function resolveCustodyBaseline(
   source: string | null,
 ): CustodyBaseline {
   if (role === 'primary') {
-    const hash = row.sha256_hash;
-    const isFromIntake =
-      history.primaryIntakeHash !== null && normalizeSha256(hash) === history.primaryIntakeHash;
-    return { hash, origin: isFromIntake ? 'verified_intake' : 'recorded_origin_unknown' };
+    const origin = isFromVerifiedIntake(history, row) ? 'verified_intake' : 'recorded_origin_unknown';
+    return { hash: row.sha256_hash, origin };
   }
   const exact = recordsAt(history.records[role], source);
   const observed = standingObservations(exact);

@@ -1,6 +1,7 @@
 /** Save As: a checked copy of one original. One that fails its check is saved only for review, with a reason. */
 import { createHash } from 'node:crypto';
 import { basename } from 'node:path';
+import { resolveCustodyBaseline } from '../../db/custody/custody-media-baselines.ts';
 import type { EvidenceAccessRow } from '../../db/evidence/evidence-lookups.ts';
 import { fitsAuditRow } from '../../db/workstream/audit-log.ts';
 import { evidenceChannels } from '../../shared/channels/evidence.ts';
@@ -182,6 +183,7 @@ function checkOriginal(
     subject: 'This file',
     what: 'save a checked copy of it',
   });
+  const history = guard.db.readCustodyBaselineHistory(evidence);
   const descriptor = {
     artifactId: evidence.id,
     caseId: evidence.case_id,
@@ -190,7 +192,7 @@ function checkOriginal(
     ownership: 'managed_case',
     sourcePath,
     displayName: evidence.original_name || evidence.stored_name || 'Evidence file',
-    baseline: { hash: evidence.sha256_hash, origin: 'recorded_origin_unknown' },
+    baseline: resolveCustodyBaseline(history, evidence, 'primary', sourcePath),
   };
   return captureExportOriginals({
     ...guard,

@@ -30,13 +30,13 @@ const markingOf = (document: string) => /export-classification">([^<]*)</.exec(d
 test('a PDF of several cases carries the marking of every record in it, not only of the selected cases', async (t) => {
   const { ask, printed, state, outputFolder } = openChannel(t);
   for (const [request, marking, shown, hidden] of [
-    [{}, 'PUBLIC', /Ana.*Main Street/s, /\bBo\b|Included cases/],
+    [{}, 'PUBLIC', /Ana.*every relationship returned.*Main Street/s, /\bBo\b|Included cases/],
     [{ mode: 'all', caseIds: [1, 3] }, 'MULTIPLE CLASSIFICATIONS', /Included cases: C-1, C-3.*Bo/s, /C-2/],
     [
       { mode: 'all', caseIds: [1, 3], nodeTypes: ['case', ' Address '] },
       'PUBLIC',
-      /Side Street/,
-      /5550101|\bBo\b/,
+      /3 records of other types left out.*Side Street/s,
+      /5550101|\bBo\b|every relationship returned/,
     ],
     [{ mode: 'all', caseIds: ['x'] }, 'MULTIPLE CLASSIFICATIONS', /1 selected case</, /Side Street/],
   ] as const) {

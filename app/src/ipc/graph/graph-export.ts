@@ -72,13 +72,14 @@ function readContent(
   caseId: number,
   request: Readonly<Record<string, unknown>>,
   connections: Connections,
-): Pick<LinkAnalysisPdfInput, 'graph' | 'caseInfo' | 'scope'> | undefined {
+): Pick<LinkAnalysisPdfInput, 'graph' | 'omittedRecords' | 'caseInfo' | 'scope'> | undefined {
   const isCrossCase = request.mode === 'all';
   const given = readGraphScope(request);
   const asked =
     isCrossCase && given.caseIds.length ? given : { caseIds: [caseId], expandedCaseIds: [caseId] };
   const whole = isCrossCase ? db.getCrossCaseGraph(asked, connections) : db.getCaseGraph(caseId, connections);
   const graph = keepTypes(whole, request.nodeTypes);
+  const omittedRecords = whole.nodes.length - graph.nodes.length;
 
   const settings = db.getSettings();
   const displayClassification = (code: unknown) => getClassificationDisplay(code, { settings });
@@ -90,14 +91,15 @@ function readContent(
     return { caseNo: node.label, title: readText(title), classificationLabel };
   });
   const [caseInfo] = scope;
-  if (!caseInfo || !isCrossCase) return caseInfo && { graph, caseInfo };
+  if (!caseInfo || !isCrossCase) return caseInfo && { graph, omittedRecords, caseInfo };
   const classificationLabel = resolveCaseScopeClassification({
     db,
     caseIds: graph.nodes.flatMap(casesOfRecord),
     getClassificationDisplay: displayClassification,
   });
   const title = countOf(scope.length, 'selected case');
-  return { graph, scope, caseInfo: { caseNo: 'MULTI-CASE', title, classificationLabel } };
+  const allCases = { caseNo: 'MULTI-CASE', title, classificationLabel };
+  return { graph, omittedRecords, scope, caseInfo: allCases };
 }
 
 /** The cases whose marking a printed record needs. Phones and e-mail addresses belong to everyone who has them. */

@@ -2,7 +2,9 @@ import { EventEmitter } from 'node:events';
 import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { PRIMARY_INTAKE_MESSAGE } from '../../db/custody/baseline-records.ts';
 import { openQelDb } from '../../db/qel-db.ts';
+import { isoNow } from '../../shared/values/time.ts';
 import type { SaveDialog } from '../../shell/shell.ts';
 import type { Call } from '../access/call.ts';
 import type { ExportContext } from './export-guard.ts';
@@ -70,6 +72,17 @@ export function openExportWorkspace(root = fs.realpathSync(fs.mkdtempSync(join(t
         .all()
         .map(({ meta_json, ...row }) => ({ ...row, meta: JSON.parse(meta_json) })),
   };
+}
+
+/** Writes the audit row of a file's verified intake. */
+export function auditIntake({ db }: Pick<ExportWorkspace, 'db'>, evidenceId: number, sha256: string): void {
+  const [now, sizeBytes] = [isoNow(), 1];
+  const verifiedIntake = {
+    ...{ version: 1, sha256, sizeBytes, startedAt: now, completedAt: now },
+    ...{ operationId: 'intake', sourceKind: 'selected_source_file' },
+  };
+  const meta = { evidenceId, filePath: '/old/name', sha256, sizeBytes, verifiedIntake };
+  db.addLog({ level: 'Audit', category: 'Intake', caseId: 1, message: PRIMARY_INTAKE_MESSAGE, meta });
 }
 
 export type ExportWorkspace = ReturnType<typeof openExportWorkspace>;

@@ -183,7 +183,12 @@ function buildSignature(statement: StatementRecord): Content {
       : formatStatementTimestamp(signedAt),
   });
   const lines = html`<div class="statement-signing"><div>Signature</div><div>Date and time</div></div>`;
-  return section('Signature', html`${rows}${status === 'pending_wet' && lines}`);
+  const note =
+    'The time is that of the finalization. The attached original shows when it was signed, if it is dated.';
+  return section(
+    'Signature',
+    html`${rows}${status === 'pending_wet' && lines}${status === 'signed_external' && html`<p class="statement-note">${note}</p>`}`,
+  );
 }
 
 function formatSize(bytes: number | null): string {

@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { GlobalHeatMapItem } from '../cases/map-records.ts';
-import { filterGlobalHeatItems, type GlobalHeatFilters, getGlobalHeatWeight } from './heat-filter.ts';
+import {
+  describeGlobalHeatFilters,
+  filterGlobalHeatItems,
+  type GlobalHeatFilters,
+  getGlobalHeatWeight,
+} from './heat-filter.ts';
 
 const PIN: GlobalHeatMapItem = {
   id: 1,
@@ -68,6 +73,15 @@ test('the heat map counts pins of the chosen types, days and hours', () => {
     const found = filterGlobalHeatItems([{ ...PIN, ...item }], { ...ALL, ...filters });
     assert.equal(found.length, counts ? 1 : 0, JSON.stringify([item, filters]));
   }
+});
+
+test('a choice of pins reads the same on every computer', () => {
+  const october = { dateFrom: '2026-10-01', dateTo: '2026-10-31', timeEnabled: true };
+  assert.equal(
+    describeGlobalHeatFilters({ ...ALL, ...october, pinTypes: ['camera', 'theft'] }),
+    'Theft, Camera · from Oct 01, 2026 to Oct 31, 2026 · 18:00 to 06:00',
+  );
+  assert.equal(describeGlobalHeatFilters(ALL), '');
 });
 
 test('a pin weighs what it was given, or as its marker does', () => {

@@ -1,6 +1,7 @@
 import type { GlobalHeatMapItem } from '../cases/map-records.ts';
+import { QelTimeFormat } from '../time-format.ts';
 import { parseLocalDateValue } from '../values/local-date.ts';
-import { getHeatFilterKey, getMarker } from './markers.ts';
+import { getHeatFilterKey, getMarker, HEAT_FILTER_OPTIONS } from './markers.ts';
 
 /** Which pins the heat map counts, and what it calls them, on the page and in its PDF. */
 
@@ -62,6 +63,20 @@ export function filterGlobalHeatItems<Item extends GlobalHeatMapItem>(
       (!pinTypes.size || pinTypes.has(getHeatFilterKey(item.iconKey))) &&
       isInTime(item),
   );
+}
+
+/** "Theft, Camera · from Oct 01, 2026 to Oct 31, 2026 · 18:00 to 06:00"; '' if all pins count. */
+export function describeGlobalHeatFilters(filters: GlobalHeatFilters): string {
+  const { dateFrom, dateTo, timeEnabled, timeFrom, timeTo, pinTypes } = filters;
+  const types = HEAT_FILTER_OPTIONS.filter(({ value }) => pinTypes.includes(value));
+  const dayOf = (date: string) => QelTimeFormat.formatLocalDateTimeWithOffset(date);
+  return [
+    types.map(({ label }) => label).join(', '),
+    [dateFrom && `from ${dayOf(dateFrom)}`, dateTo && `to ${dayOf(dateTo)}`].filter(Boolean).join(' '),
+    timeEnabled && timeFrom && timeTo && `${timeFrom} to ${timeTo}`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
 }
 
 function timeFilter({ dateFrom, dateTo, timeEnabled, timeFrom, timeTo }: GlobalHeatFilters) {

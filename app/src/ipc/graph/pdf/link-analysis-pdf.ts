@@ -22,6 +22,8 @@ export interface CaseInfo {
 
 export interface LinkAnalysisPdfInput {
   readonly graph: GraphData;
+  /** How many records the chosen types leave out. */
+  readonly omittedRecords?: number;
   /** Where the page shows the nodes. They are only hints, and may be anything. */
   readonly nodePositions: unknown;
   readonly caseInfo: CaseInfo;
@@ -31,6 +33,23 @@ export interface LinkAnalysisPdfInput {
   readonly generatedAt: Date;
   readonly signal: AbortSignal;
 }
+
+/** What the document says of its completeness. */
+const WHOLE_GRAPH = {
+  noRecords: 'No linked records are available for this case.',
+  noRelationships: 'No relationships are recorded for this case.',
+  describeRecords: (shown: number, _omitted: number) => `All ${shown} records in this scope are shown.`,
+  describeInventory: (cases: string) =>
+    `This appendix lists every relationship returned by QEL for ${cases} at export time.`,
+};
+const CHOSEN_TYPES: typeof WHOLE_GRAPH = {
+  noRecords: 'There are no records of the chosen types.',
+  noRelationships: 'There are no relationships between records of the chosen types.',
+  describeRecords: (shown, omitted) =>
+    `${countOf(shown, 'record')} of the chosen types shown; ${countOf(omitted, 'record')} of other types left out.`,
+  describeInventory: (cases) =>
+    `This appendix lists only relationships between records of the chosen types, not every relationship of ${cases}.`,
+};
 
 /** More cases are listed with the inventory, or the header would take the diagram's room. */
 const MAX_CASES_IN_HEADER = 4;
@@ -66,6 +85,8 @@ export const printLinkAnalysisPdf = async (
 export async function buildLinkAnalysisPdfHtml(input: LinkAnalysisPdfInput): Promise<Html> {
   const { graph, nodePositions, caseInfo, scope, generatedBy, generatedAt, signal } = input;
   const { nodes, edges } = graph;
+  const { omittedRecords = 0 } = input;
+  const words = omittedRecords ? CHOSEN_TYPES : WHOLE_GRAPH;
   const content = {
     nodes: nodes.map(({ id, type, label }) => ({ id, type, label })),
     edges: edges.map(({ source, target, type, label }) => ({ source, target, type, label })),
@@ -73,7 +94,7 @@ export async function buildLinkAnalysisPdfHtml(input: LinkAnalysisPdfInput): Pro
   };
   const diagram = nodes.length
     ? await runDiagramJob('drawDiagram', content, { signal })
-    : '<p class="export-empty">No linked records are available for this case.</p>';
+    : `<p class="export-empty">${words.noRecords}</p>`;
   const header = (title: string, subtitleLines: readonly Content[], meta: string) =>
     buildExportHeaderHtml({
       title,
@@ -103,14 +124,14 @@ export async function buildLinkAnalysisPdfHtml(input: LinkAnalysisPdfInput): Pro
       <div class="diagram">${trustedHtml(diagram)}</div>
       <div class="legend">
         ${sample('recorded', 'Recorded relationship')}${sample('added', 'Added link')}${sample('possible', 'Possible match')}
-        All ${nodes.length} records in this scope are shown. Positions are fitted for print; overlapping labels are separated. Full relationship details follow. Possible matches are investigative leads, not proof of identity.
+        ${words.describeRecords(nodes.length, omittedRecords)} Positions are fitted for print; overlapping labels are separated. Full relationship details follow. Possible matches are investigative leads, not proof of identity.
       </div>
     </section>
     <section class="inventory">
       ${header('Relationship Inventory', [], countOf(edges.length, 'recorded relationship'))}
-      <p>This appendix lists every relationship returned by QEL for ${scope ? 'the selected cases' : 'this case'} at export time. Possible matches identify shared recorded values for investigator review and do not establish identity.</p>
+      <p>${words.describeInventory(scope ? 'the selected cases' : 'this case')} Possible matches identify shared recorded values for investigator review and do not establish identity.</p>
       ${scope && html`<h2 class="export-section-title">Included Cases</h2>${buildPdfTable(CASE_COLUMNS, scope)}<h2 class="export-section-title">Relationships</h2>`}
-      ${edges.length ? buildInventory(graph) : html`<div class="export-empty">No relationships are recorded for this case.</div>`}
+      ${edges.length ? buildInventory(graph) : html`<div class="export-empty">${words.noRelationships}</div>`}
     </section>`;
   return buildLongPdfDocument({ title: html`${caseInfo.caseNo} Link Analysis`, css: CSS, body });
 }

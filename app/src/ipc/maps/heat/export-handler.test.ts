@@ -26,7 +26,7 @@ test('the PDF of the heat map counts what the host has stored, with the filters 
 
   assert.match(drawn, /"label":"C-1 · Theft/);
   const text = String(outputs().saved).replace(/<[^>]*>\s*/g, '|');
-  assert.match(text, /&lt;Vancouver&gt;/);
+  assert.match(text, /&lt;Vancouver&gt;\|+Filtered: Theft\|/);
   assert.match(text, /Viewport: 49\.28000, -123\.12000 @ zoom 15/);
   assert.match(text, /Cases Represented\|+1\|.*Plotted Points\|+2\|.*Weighted Total\|+1\.4\|.*Hidden/s);
   assert.match(String(printed[0]?.picture), /heat-map\.png$/);

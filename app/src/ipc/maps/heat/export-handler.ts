@@ -4,7 +4,7 @@ import { captureHtmlSnapshot } from '../../../maps/capture-map.ts';
 import { isMapFailure } from '../../../maps/map-page.ts';
 import { mapChannels } from '../../../shared/channels/maps.ts';
 import { messageOf } from '../../../shared/errors.ts';
-import type { GlobalHeatFilters } from '../../../shared/maps/heat-filter.ts';
+import { describeGlobalHeatFilters, type GlobalHeatFilters } from '../../../shared/maps/heat-filter.ts';
 import { getGlobalHeatVisualRadius } from '../../../shared/maps/heat-pixels.ts';
 import { formatLocalDateStamp } from '../../../shared/values/local-date.ts';
 import { readList, readNumber, readRecord, readText } from '../../../shared/values/read.ts';
@@ -72,6 +72,7 @@ async function exportHeatMap(context: Context, call: Call, guard: ExportGuard, p
   };
   begin('destination-selected');
   const filters = readRecord(payload.filters);
+  const pinFilters = readFilters(filters);
   const exportMeta = readRecord(payload.exportMeta);
   const { view, scale, focus } = getGlobalHeatExportView(readRecord(payload.view), exportMeta);
   const content = await runDatabaseJob(
@@ -79,7 +80,7 @@ async function exportHeatMap(context: Context, call: Call, guard: ExportGuard, p
     {
       dbPath: db.dbPath,
       key: getRuntimeCaseDbPassphrase(),
-      filters: readFilters(filters),
+      filters: pinFilters,
       view,
       heat: {
         radius: getGlobalHeatVisualRadius(readNumber(filters.radius) ?? 0, view.zoom),
@@ -104,6 +105,7 @@ async function exportHeatMap(context: Context, call: Call, guard: ExportGuard, p
     showPins: filters.showPins === true,
     showLabels: filters.showLabels === true,
     label: readText(exportMeta.label),
+    filters: describeGlobalHeatFilters(pinFilters),
     generatedAt,
     classificationLabel,
   };

@@ -22,6 +22,8 @@ export interface HeatMapExport {
   readonly showLabels: boolean;
   /** How the page names what it shows. */
   readonly label: string;
+  /** In words; '' if all pins count. */
+  readonly filters: string;
   readonly generatedAt: Date;
   readonly classificationLabel: string;
 }
@@ -47,8 +49,8 @@ export function buildGlobalHeatSnapshotHtml(given: HeatMapExport): Html {
 }
 
 export function buildGlobalHeatPdfHtml(given: HeatMapExport, picturePath: string): string {
-  const { view, content, isWithoutMap, showPins, showLabels, label, generatedAt, classificationLabel } =
-    given;
+  const { view, content, isWithoutMap, showPins, showLabels } = given;
+  const { label, filters, generatedAt, classificationLabel } = given;
   const shown = (isShown: boolean) => (isShown ? 'Shown' : 'Hidden');
   const header = buildExportHeaderHtml({
     title: TITLE,
@@ -56,7 +58,7 @@ export function buildGlobalHeatPdfHtml(given: HeatMapExport, picturePath: string
     classificationLabel,
     subtitleLines: [
       label || 'Current Global Heat Map View',
-      'All mapped case activity across all cases',
+      filters ? `Filtered: ${filters}` : 'All mapped case activity across all cases',
       html`Generated ${formatPdfLocalDateTime(generatedAt)}`,
     ],
     metaLines: [

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { PRIMARY_INTAKE_MESSAGE } from '../../../db/custody/baseline-records.ts';
 import { ENTITY_PHOTO_RELOCATION_MESSAGE } from '../../../db/custody/entity-photo-relocations.ts';
 import { isoNow } from '../../../shared/values/time.ts';
+import { auditIntake } from '../test-export.ts';
 import { buildReportOriginalInventory, type InventoryRequest } from './report-original-inventory.ts';
 import { hashOf, type OriginalsWorkspace, openOriginalsWorkspace } from './test-originals.ts';
 
@@ -121,18 +121,9 @@ test('the guard passes unrelated writes, and refuses a change of a selected row 
 test("a file's baseline comes from its intake only while it is the hash recorded there", async (t) => {
   const workspace = openOriginalsWorkspace(t);
   const ids = ['a', 'b', 'c'].map((name) => workspace.addFile(name));
-  for (const [evidenceId, sha256] of [
-    [ids[0], hashOf('a')],
-    [ids[1], hashOf('other')],
-  ]) {
-    const [now, sizeBytes] = [isoNow(), 1];
-    const verifiedIntake = {
-      ...{ version: 1, sha256, sizeBytes, startedAt: now, completedAt: now },
-      ...{ operationId: 'intake', sourceKind: 'selected_source_file' },
-    };
-    const meta = { evidenceId, filePath: '/old/name', sha256, sizeBytes, verifiedIntake };
-    audit(workspace, 'Intake', PRIMARY_INTAKE_MESSAGE, meta);
-  }
+  const [first = 0, second = 0] = ids;
+  auditIntake(workspace, first, hashOf('a'));
+  auditIntake(workspace, second, hashOf('other'));
   const { entries } = await inventoryOf(workspace);
   assert.deepEqual(
     entries.map(({ baseline }) => baseline.origin),

@@ -30,6 +30,7 @@ import { buildSelectedZip } from './build-selected-zip.ts';
 import {
   describeSelectedEvidenceIds,
   type EvidenceSelection,
+  originQualifications,
   planSelectedOriginals,
   readEvidenceSelection,
   type SelectedExportContext,
@@ -161,7 +162,7 @@ async function buildAndPublish(
     destinationApproval,
     context: { kind: KIND, workspaceId: guard.dataDir, caseId, revisionId },
     includedScope: ['selected_primary_originals'],
-    qualifications: ['recorded_origin_unknown'],
+    qualifications: originQualifications(guard, selection),
     audit: (record) => audit(guard.assertCurrent(), record),
   });
   const answer = answerFromReceipt(receipt, WORDING);

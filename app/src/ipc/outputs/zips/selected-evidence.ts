@@ -1,6 +1,8 @@
 /** What a selected-files export holds: its rows, the check that they are still current, and its entries. */
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
+import { isFromVerifiedIntake } from '../../../db/custody/custody-media-baselines.ts';
 import type { EvidenceAccessRow } from '../../../db/evidence/evidence-lookups.ts';
 import type { Untrusted } from '../../../shared/channels/define.ts';
 import { getEvidenceItemType, isFileBackedEvidence } from '../../../shared/evidence/item-types.ts';
@@ -149,12 +151,24 @@ export async function planSelectedOriginals(
   return originals;
 }
 
+/** What the receipt says about the hashes that the ZIP was compared with. */
+export function originQualifications({ db }: ExportGuard, { rows }: EvidenceSelection): string[] {
+  const histories = db.readCustodyBaselineHistories(rows);
+  const isKnown = (row: SelectedRow) => {
+    const history = histories.get(row.id);
+    return history !== undefined && isFromVerifiedIntake(history, row);
+  };
+  return rows.every(isKnown) ? [] : ['recorded_origin_unknown'];
+}
+
 function checkRow(row: SelectedRow, caseNo: string, dataDir: string): Omit<SelectedOriginal, 'relativePath'> {
   const label = (row.original_name || row.stored_name || `Evidence #${row.id}`).slice(0, MAX_LABEL_LENGTH);
   const srcPath = resolveEvidencePath(row);
   if (!isFileBackedEvidence(row) || !isAbsolute(srcPath))
     throw new Error(`${label} has no recorded file path.`);
   assertManagedOriginal({ ...row, case_no: caseNo }, dataDir, { subject: label, what: 'export it' });
+  if (!existsSync(srcPath))
+    throw new Error(`The stored file of ${label} was not found. Nothing was exported.`);
   if (!isByteCount(row.size_bytes)) throw new Error('A selected original has no valid recorded size.');
   const sha256 = normalizeSha256(row.sha256_hash);
   if (!sha256) throw new Error(`${label} has no recorded hash, so it cannot be exported as a verified copy.`);

@@ -9,7 +9,7 @@ import { readZip } from '../../../../../tests/read-zip.ts';
 import type { EvidenceRow } from '../../../db/evidence/evidence-statements.ts';
 import { cancelFileJob, onFileJobEvent } from '../../../utils/files/index.ts';
 import { getQelTempRoot } from '../../../utils/qel-temp-root.ts';
-import { type ExportWorkspace, openExportWorkspace } from '../test-export.ts';
+import { auditIntake, type ExportWorkspace, openExportWorkspace } from '../test-export.ts';
 import { exportCompressedFiles } from './compressed-files-export.ts';
 import { describeSelectedEvidenceIds } from './selected-evidence.ts';
 import { exportSelectedIn } from './test-zips.ts';
@@ -101,7 +101,7 @@ for (const [name, run] of [
       [
         'an original is missing',
         () => fs.rmSync(pathOf(1)),
-        /1 requested file is missing: a\.txt|was not found/,
+        /1 requested file is missing: a\.txt|stored file of a\.txt was not found/,
       ],
       ['the window closes', () => (onProgress = workspace.closeWindow), /cancel/],
       [
@@ -229,8 +229,10 @@ test('the selected-files ZIP follows the folder rules or is flat, and is audited
     [outputReceipt.sha256, evidenceIdListSha256],
     [sha256(fs.readFileSync(workspace.state.chosenPath)), sha256('1,2')],
   );
-  await exportSelected([1, 2], false);
-  assert.deepEqual(entriesOfZip(), ['a.jpg', 'b.bin']);
+  assert.deepEqual(outputReceipt.qualifications, ['recorded_origin_unknown']);
+  for (const id of [1, 2]) auditIntake(workspace, id, sha256(`file ${id}`));
+  const { qualifications } = Object(await exportSelected([1, 2], false));
+  assert.deepEqual([entriesOfZip(), qualifications], [['a.jpg', 'b.bin'], []]);
 
   const many = describeSelectedEvidenceIds(Array.from({ length: 501 }, (_none, index) => 501 - index));
   assert.deepEqual([many.evidenceIds.at(-1), many.evidenceIdsTruncated], [500, true]);

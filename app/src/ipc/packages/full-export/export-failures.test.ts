@@ -48,7 +48,7 @@ test('a request that cannot succeed is refused before the destination dialog', a
   for (const [name, options, sentence] of REFUSALS) await assert.rejects(ws.ask(options), sentence, name);
   await assert.rejects(ws.ask({}, { caseId: 2 }), /Case not found/);
   fs.rmSync(join(ws.state.evidenceRoot, 'C-1/a.txt'));
-  await assert.rejects(ws.ask(), /because 1 requested file is missing/);
+  await assert.rejects(ws.ask(), /because 1 requested file is missing\. EV-0001 a\.txt: Its stored/);
   assert.deepEqual(ws.dialogs, []);
 });
 

@@ -3,10 +3,12 @@ import { existsSync } from 'node:fs';
 import type { QelDb } from '../../../db/qel-db.ts';
 import type { CaseBundle } from '../../../shared/cases/case-bundle.ts';
 import { isStandardFileExportItem } from '../../../shared/evidence/item-types.ts';
+import { evidenceArtifactId } from '../../../shared/outputs/original-check.ts';
 import type { ExportPlan } from '../../../shared/packages/export-plan.ts';
 import type { ExportSections } from '../../../shared/packages/export-result.ts';
 import { checkEachInChunks } from '../../../utils/bounded-work.ts';
 import type { ExportGuard } from '../../outputs/export-guard.ts';
+import { faultOf, listRefused, type RefusedOriginal } from '../../outputs/originals/original-checks.ts';
 import { getClassificationDisplay } from '../../reports/report-export-primitives.ts';
 import { assertFitsPackage } from './capture-originals.ts';
 import type { FullExportContext, PreparedExport } from './export-state.ts';
@@ -98,13 +100,21 @@ function resolveSections(options: ExportRequest['options'], plan: ExportPlan): E
 }
 
 async function assertFilesExist({ evidence }: CaseBundle): Promise<void> {
-  let missing = 0;
-  await checkEachInChunks(evidence.filter(isStandardFileExportItem), ({ path }) => {
-    if (!existsSync(path.trim())) missing += 1;
-  });
-  if (!missing) return;
-  const subject = missing === 1 ? 'file is' : 'files are';
-  throw new Error(`Full case export cannot start because ${missing} requested ${subject} missing.`);
+  const missing: RefusedOriginal[] = [];
+  const fault = faultOf({ readOutcome: 'missing', comparison: 'not_checked' });
+  await checkEachInChunks(
+    evidence.filter(isStandardFileExportItem),
+    ({ id, path, originalName, storedName }) => {
+      if (existsSync(path.trim())) return;
+      const displayName = originalName || storedName;
+      missing.push({ artifactId: evidenceArtifactId(id, 'primary'), role: 'primary', displayName, fault });
+    },
+  );
+  if (!missing.length) return;
+  const subject = missing.length === 1 ? 'file is' : 'files are';
+  throw new Error(
+    `Full case export cannot start because ${missing.length} requested ${subject} missing. ${listRefused(missing)}`,
+  );
 }
 
 function assertEncryptable({ compressedPackage, manifest }: ExportSections): void {

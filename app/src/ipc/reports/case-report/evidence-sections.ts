@@ -21,7 +21,6 @@ import {
   hasMismatchFlag,
 } from './integrity-sections.ts';
 import {
-  fmtDate,
   fmtDateTime,
   line,
   listSection,
@@ -80,8 +79,8 @@ function formatSize(bytes: number): string {
 /** Each file has a `<tbody>` of its own, which keeps its warnings on the same page. */
 const buildFileTable = (files: readonly ReportedFile[]): Html => html`<table class="export-table files">
   <thead><tr>
-    <th style="width:31%">Filename</th><th style="width:16%">Type</th><th style="width:10%">Size</th>
-    <th style="width:12%">Collected</th><th style="width:31%">SHA-256</th>
+    <th style="width:29%">Filename</th><th style="width:14%">Type</th><th style="width:9%">Size</th>
+    <th style="width:17%">Collected</th><th style="width:31%">SHA-256</th>
   </tr></thead>
   ${files.length ? longList(files, buildFileRows) : html`<tr><td colspan="5" class="export-muted export-center">No evidence files in this export.</td></tr>`}
 </table>`;
@@ -103,7 +102,7 @@ function buildFileRows({ entry, item }: ReportedFile): Html {
       <td><span class="file-name">${entry.filename}</span> ${isMismatch && pill('MISMATCH', 'amber')}</td>
       <td>${entry.docType || '-'}${pills(flags.map((flag) => styledPill(flag, getEvidenceFlagExportStyle(flag))))}</td>
       <td>${formatSize(entry.sizeBytes)}</td>
-      <td>${fmtDate(entry.importedAt)}</td>
+      <td>${fmtDateTime(entry.importedAt)}</td>
       <td class="hashes">${buildFileHashes(entry, item)}</td>
     </tr>
     ${warnings.map((text) => text && html`<tr><td colspan="5" class="toned amber strong">${text}</td></tr>`)}
@@ -146,10 +145,10 @@ function buildCustodyTable({ options }: Report, items: readonly EvidenceItem[]):
   }
   const columns: PdfColumn<EvidenceItem>[] = [
     { title: 'EV #', width: 11, cell: (item) => html`<code>${getEvidenceCode(item)}</code>` },
-    { title: 'Description', width: 42, cell: describe },
+    { title: 'Description', width: 38, cell: describe },
     { title: 'Category', width: 19, cell: (item) => categoryOf(item) || '-' },
     { title: 'State', width: 15, cell: stateOf },
-    { title: 'Collected', width: 13, cell: ({ eventAt }) => fmtDate(eventAt) },
+    { title: 'Collected', width: 17, cell: ({ eventAt }) => fmtDateTime(eventAt) },
   ];
   return html`<div class="striped">${buildPdfTable(columns, items, 'No chain of custody items recorded.')}</div>`;
 }

@@ -1,14 +1,9 @@
 /** The small pieces that the sections of the case report share. */
 import { type Content, type Html, html, longList } from '../../../shared/reports/html.ts';
-import { QelTimeFormat } from '../../../shared/time-format.ts';
-import { parseLocalDateValue } from '../../../shared/values/local-date.ts';
 import { formatPdfLocalDateTime } from '../export-style.ts';
 
 /** A CSS class that sets a colour and its tint. */
 export type Tone = 'blue' | 'green' | 'amber' | 'red' | 'violet' | 'pink' | 'grey';
-
-export const fmtDate = (value: string | null | undefined): string =>
-  QelTimeFormat.formatLocalDateTime(parseLocalDateValue(value), { includeTime: false, fallback: '' });
 
 export const fmtDateTime = (value: string | null | undefined): string =>
   value ? formatPdfLocalDateTime(value) : '';

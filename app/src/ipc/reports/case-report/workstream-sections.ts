@@ -2,16 +2,7 @@ import type { CaseComment, CaseFinding, CaseTask } from '../../../shared/cases/c
 import { type Content, type Html, html } from '../../../shared/reports/html.ts';
 import type { CommentNode } from '../../../shared/reports/report-shared.ts';
 import { isDateOnlyOverdue } from '../report-export-primitives.ts';
-import {
-  fmtDate,
-  fmtDateTime,
-  line,
-  listSection,
-  pill,
-  pills,
-  plainText,
-  type Tone,
-} from './report-blocks.ts';
+import { fmtDateTime, line, listSection, pill, pills, plainText, type Tone } from './report-blocks.ts';
 
 /** By rank, from the least severe. A severity is recognised by how it begins. */
 const SEVERITIES: readonly (readonly [prefix: string, tone: Tone])[] = [
@@ -58,7 +49,7 @@ function buildTask({ title, assignee, priority, status, dueDate, completedAt, cr
   const isDone = !!completedAt || /^(done|completed?|closed)$/i.test(status.trim());
   const isOverdue = !isDone && isDateOnlyOverdue(dueDate);
   const mark = isDone ? pill('OK', 'green') : isOverdue ? pill('!', 'red') : pill('o', 'grey');
-  const when = isDone ? `Done ${fmtDate(completedAt)}`.trim() : dueDate && `Due ${fmtDate(dueDate)}`;
+  const when = isDone ? `Done ${fmtDateTime(completedAt)}`.trim() : dueDate && `Due ${fmtDateTime(dueDate)}`;
   return html`<div class="task">
     ${mark}
     <div>
