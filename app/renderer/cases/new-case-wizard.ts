@@ -63,6 +63,7 @@ function openNewCaseWizard(): void {
     labelledBy: 'new-case-modal-title',
     initialFocus: '#ncw-desc',
     staysOpen: isCreating,
+    isEdited: () => el<HTMLInputElement>('ncw-desc').value.trim() !== '', // Nothing can be entered without it.
     onClose(reason) {
       newestCaseNumber.drop();
       setNcwFilePaths([]);
