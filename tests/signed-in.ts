@@ -56,7 +56,11 @@ export function shareApp(options?: Options): () => ReturnType<typeof openSignedI
 }
 
 async function startAfresh({ page, user }: Awaited<ReturnType<typeof openSignedIn>>): Promise<void> {
-  await page.evaluate(() => qelApi.dbReset());
+  await page.evaluate(() => {
+    // The page would ask about text that the last test has left unsaved.
+    addEventListener('beforeunload', (event) => event.stopImmediatePropagation(), true);
+    return qelApi.dbReset();
+  });
   await page.reload();
   await signIn(page, user);
   await settled(page);

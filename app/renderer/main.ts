@@ -12,6 +12,7 @@ import { mapsModules } from './maps/modules.ts';
 import { packageModules } from './packages/modules.ts';
 import { applyStaticBranding } from './page/branding.ts';
 import type { PageContext } from './page/context.ts';
+import { confirmDiscard } from './page/dialogs.ts';
 import { listenToMarkup } from './page/markup-listeners.ts';
 import { qelModalAccessibility } from './page/modal-accessibility.ts';
 import { frameModules } from './page/modules.ts';
@@ -53,7 +54,7 @@ const context: PageContext = {
 listenToMarkup();
 startStyleHydration();
 
-qelModalAccessibility.init();
+qelModalAccessibility.init({ confirmDiscard });
 qelRoleActions.init();
 // One line for each area; an area lists its modules in its own `modules.ts`.
 const areas = [

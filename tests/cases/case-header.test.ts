@@ -73,6 +73,8 @@ test('the header of a case', async (t) => {
 
   await t.test('a time that makes no sense is not stored, and stays to be corrected', async () => {
     const message = () => textOf(page, '#case-incident-timing-message');
+    const times = async () =>
+      (await page.evaluate((id) => qelApi.caseGetBundle(id), burglary))?.case ?? assert.fail();
     await retype(page, '#case-incident-end-time', '2:00');
     assert.match(await message(), /must be the same as or later/);
     await retype(page, '#case-incident-end-time', '25:00');
@@ -84,11 +86,14 @@ test('the header of a case', async (t) => {
       await page.$eval('#case-incident-end-time', (field) => (field as HTMLInputElement).value),
       '25:00',
     );
+    await retype(page, '#case-reported-time', '23:58'); // The only one that can be saved.
+    assert.match(await message(), /^Not saved: Inc\. End\. .*24-hour/);
+    await isStored(page, burglary, { reportedAt: `${(await times()).reportedAt.slice(0, 10)}T23:58:00` });
     await retype(page, '#case-incident-end-time', '23:50');
     assert.equal(await message(), '');
-    const { incidentEndAt = '' } =
-      (await page.evaluate((id) => qelApi.caseGetBundle(id), burglary))?.case ?? {};
-    await isStored(page, burglary, { incidentEndAt: `${incidentEndAt.slice(0, 10)}T23:50:00` });
+    await isStored(page, burglary, {
+      incidentEndAt: `${(await times()).incidentEndAt.slice(0, 10)}T23:50:00`,
+    });
   });
 
   await t.test('what another user has changed meanwhile stays', async () => {

@@ -105,9 +105,8 @@ test('the details of people and assets', async (t) => {
       assert.equal(await takeError(page), 'The selected record changed. Reopen its details before saving.');
       assert.equal(await shownIn(page, 'notes'), 'Ours');
       assert.equal((await record()).vehicles[0]?.notes, 'Theirs');
-      await page.mouse.click(5, 5); // A press beside the dialog would lose the text.
+      await page.mouse.click(5, 5); // Beside the dialog.
       assert.equal(await shownIn(page, 'notes'), 'Ours');
-      await page.keyboard.press('Escape');
       await page.click('#db-modal-confirm');
       await isClosed(page);
     },

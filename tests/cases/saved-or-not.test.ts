@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { passTime } from '../page-clock.ts';
 import { settled } from '../settled.ts';
-import { openSignedIn, shareApp } from '../signed-in.ts';
+import { openSignedIn, shareApp, signIn } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
 declare const qelApi: QelApi;
@@ -11,7 +11,7 @@ declare const qelApi: QelApi;
 const open = shareApp();
 
 test('a case page saves what its user asks for, and says what is not saved', async (t) => {
-  const { page } = await open();
+  const { page, user } = await open();
   const { burglary, fraud, accident } = await addSampleCases(page);
   const stored = async (caseId: number) => {
     await settled(page);
@@ -26,6 +26,10 @@ test('a case page saves what its user asks for, and says what is not saved', asy
     }
   };
   const isShown = (selector: string) => page.$eval(selector, (one) => one.checkVisibility());
+  const pressReload = async () => {
+    for (const key of ['Control', 'Shift', 'R'] as const) await page.keyboard.down(key);
+    for (const key of ['R', 'Shift', 'Control'] as const) await page.keyboard.up(key);
+  };
   const toasts = () => page.$$eval('.toast', (all) => all.map(({ textContent }) => textContent));
   const archive = (caseId: number) =>
     page.evaluate(async (id) => {
@@ -81,18 +85,34 @@ test('a case page saves what its user asks for, and says what is not saved', asy
       [[], true, true],
     );
 
+    const question = async () => {
+      const dialog = await page.waitForSelector('#db-modal');
+      return String(await dialog?.evaluate(({ textContent }) => textContent));
+    };
     await page.close({ runBeforeUnload: true });
-    const question = await page.waitForSelector('#db-modal');
-    assert.match(
-      String(await question?.evaluate(({ textContent }) => textContent)),
-      /lost if you close now: notes/,
-    );
+    assert.match(await question(), /^Close QEL\?.* lost if you close now: notes/);
+    await page.click('#db-modal .btn-ghost');
+    await pressReload();
+    assert.match(await question(), /^Reload QEL\?.* lost if you reload now: notes/);
     await page.click('#db-modal .btn-ghost');
 
     await page.evaluate((id) => qelApi.caseRestore(id), fraud);
     await passTime(page, 15_000);
     assert.match((await stored(fraud)).notes.intake, /Late\. /);
     assert.deepEqual([await isShown('#notes-not-saved'), await isShown('#not-saved')], [false, false]);
+  });
+
+  await t.test('a finding that was not added is lost with a reload only after a question', async () => {
+    await page.click('#nav-findings');
+    await page.click('#finding-compose-toggle');
+    await page.keyboard.type('Two vans');
+    await pressReload();
+    const reloaded = page.waitForNavigation();
+    await page.click('#db-modal-confirm');
+    await reloaded;
+    await signIn(page, user);
+    await openCase(page, 'Invoice');
+    assert.equal(await page.$eval('input#finding-compose-title', ({ value }) => value), '');
   });
 
   await t.test('a case purged elsewhere is named as gone, and All Cases is shown', async () => {

@@ -199,4 +199,13 @@ test('an investigator aligns a plan, plays the scene, and locks and exports what
   await page.waitForFunction(() => document.querySelector('#db-modal-confirm'), { timeout: 120_000 });
   assert.equal(await newestToast(page), 'Incident-map PDF saved');
   savePdfPictures(readFileSync(pdf), 'build/pictures/maps/notes');
+  await page.keyboard.press('Escape');
+
+  await page.evaluate(async () => {
+    const [one] = await qelApi.casesList();
+    await qelApi.caseMapStateSet(one?.id ?? 0, { workspaceId: null, locked: false }); // By somebody else.
+  });
+  await click('#maps-mode-grid [data-mode="pin"]');
+  await click('#maps-mode-grid [data-mode="pin"]');
+  assert.match((await textOf('#maps-status-strip')) ?? '', /drop a pin/);
 });

@@ -46,7 +46,9 @@ test('an administrator shapes the folders, and only Save stores them', async (t)
   const stored = (await storedSetting(page, 'export_folder_rules')) as ExportFolderRule[];
   assert.deepEqual([stored[4]?.parentId, stored[4]?.accepts], ['r_route_images', ['doc:IMG', 'doc:PHO']]);
   await press(page, '#ef-delete-r_route_logs');
+  await press(page, '#stt-nav-locations');
   await press(page, '#stt-nav-export-folders');
+  await press(page, '#db-modal-confirm'); // Discards the deletion.
   assert.equal(await names(), 'Logs Evidence Images {caseNo} stills Documents folder');
 });
 

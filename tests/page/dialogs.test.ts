@@ -70,18 +70,20 @@ test('dialogs', async (t) => {
     },
   );
 
-  await t.test('Escape drops a note only after a question', async () => {
+  await t.test('Escape, or a press beside the dialog, drops a note only after a question', async () => {
     await page.evaluate(() => {
       const body = [document.createElement('textarea')];
       pageModules.showDbModal({ title: 'Create Link', body, confirmLabel: 'Create', onConfirm() {} });
     });
     await page.keyboard.type('Seen');
     const title = () => page.$eval('#db-modal-title', ({ textContent }) => textContent);
-    await page.keyboard.press('Escape');
-    assert.equal(await title(), 'Discard what you typed?');
-    await page.keyboard.press('Escape');
-    assert.equal(await title(), 'Create Link');
-    assert.equal(await page.$eval('#db-modal textarea:focus', ({ value }) => value), 'Seen');
+    for (const leave of [() => page.keyboard.press('Escape'), () => page.mouse.click(5, 5)]) {
+      await leave();
+      assert.equal(await title(), 'Discard what you typed?');
+      await leave();
+      assert.equal(await title(), 'Create Link');
+      assert.equal(await page.$eval('#db-modal textarea:focus', ({ value }) => value), 'Seen');
+    }
     await page.keyboard.press('Escape');
     await page.click('#db-modal-confirm');
     assert.equal(await isDialogOpen(page), false);

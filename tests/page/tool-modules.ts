@@ -2,6 +2,7 @@ import { showScreen } from '../../app/renderer/access/auth-view.ts';
 import { qelAllCasesUi } from '../../app/renderer/cases/all-cases.ts';
 import { qelCaseChanges } from '../../app/renderer/cases/case-changes.ts';
 import { qelCommandPalette } from '../../app/renderer/page/command-palette.ts';
+import { confirmDiscard } from '../../app/renderer/page/dialogs.ts';
 import { listenToMarkup } from '../../app/renderer/page/markup-listeners.ts';
 import { qelModalAccessibility } from '../../app/renderer/page/modal-accessibility.ts';
 import { qelNavigationUi } from '../../app/renderer/page/navigation.ts';
@@ -36,8 +37,8 @@ const context = {
   modals: qelModalAccessibility,
 };
 listenToMarkup();
+qelModalAccessibility.init({ confirmDiscard });
 const modules = [
-  qelModalAccessibility,
   qelRoleActions,
   qelNavigationUi,
   qelOpenCase,

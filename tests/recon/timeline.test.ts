@@ -151,15 +151,35 @@ test('the timeline, its list of events and the clips', async (t) => {
     assert.match(String(await newestToast(page)), /Event correction saved/);
   });
 
+  const typedPerson = () => page.$eval('#recon-edit-person', (field) => (field as HTMLInputElement).value);
+
   await t.test('a refused correction stays in its drawer', async () => {
     refusals.eventUpdate = 'Reconstruction event not found';
     await press('.recon-feed-row.is-active button');
     await page.type('#recon-edit-person', 'Moe');
     await press('#recon-drawer .btn-primary');
     assert.match(String(await newestToast(page)), /Reconstruction event not found/);
-    assert.match(await page.$eval('#recon-edit-person', (field) => (field as HTMLInputElement).value), /Moe/);
-    await press('[data-qel-action="recon-drawer-close"]');
+    assert.match(await typedPerson(), /Moe/);
   });
+
+  await t.test(
+    'another event or tab drops a correction only after a question, another view never',
+    async () => {
+      for (const elsewhere of ['.recon-feed-row.is-active + .recon-feed-row button', '#recon-tab-clips']) {
+        await page.focus(elsewhere); // The drawer covers the list.
+        await page.keyboard.press('Enter');
+        await settled(page);
+        await press('#db-modal .btn-ghost');
+        assert.match(await typedPerson(), /Moe/);
+      }
+      await press('#nav-cases');
+      await press('#nav-recon');
+      assert.match(await typedPerson(), /Moe/);
+      await press('#recon-tab-align');
+      await press('#db-modal-confirm');
+      assert.equal(await page.$('#recon-edit-person'), null);
+    },
+  );
 
   await t.test('a dropped clip is stored where it lies; a refused one goes back', async () => {
     await press('[data-qel-action="recon-fit"]');

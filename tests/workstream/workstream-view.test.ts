@@ -119,6 +119,8 @@ test('the Workstream view', async (t) => {
   await t.test('notes on a finding that another user has deleted stay in sight', async () => {
     await press('.wkst-finding');
     await page.keyboard.type(', worn heel');
+    await press('.wkst-finding');
+    await press('#db-modal .btn-ghost');
     sql("DELETE FROM findings WHERE title LIKE 'Footwear%'");
     await press(action('save-finding'));
     assert.match((await takeToasts()).join(), /^Saving the finding failed/);

@@ -5,6 +5,7 @@ import { el, make } from '../page/elements.ts';
 import { fillTable } from '../page/long-table.ts';
 import { onMarkup } from '../page/markup.ts';
 import { createNewestAnswer } from '../page/newest-answer.ts';
+import { createRowSearch } from '../page/row-search.ts';
 import { followSession, onSessionEnd } from '../page/session.ts';
 import { provideView } from '../page/view-work.ts';
 import { onStateLoaded } from '../page/workspace.ts';
@@ -42,6 +43,10 @@ export const qelAllCasesUi = Object.freeze({
     });
   },
 });
+
+const searchCases = createRowSearch(
+  ({ caseNo, title, investigator }: CaseSummary) => `${caseNo} ${title} ${investigator}`,
+);
 
 const chosenIn = (id: string): string => el<HTMLSelectElement | HTMLInputElement>(id).value;
 const isArchivedMode = (): boolean => chosenIn('ac-status') === 'Archived';
@@ -98,7 +103,7 @@ function showMessage(message: string, ...more: readonly (Node | string)[]): void
 
 function filterAllCases(): void {
   if (!listed) return;
-  const found = listed.filter(passesFilters());
+  const found = searchCases(listed, chosenIn('allcases-search')).filter(passesFilters());
   const { archivedCount } = context.state;
   const body = el('allcases-tbody');
   if (found.length) fillTable(body, found, rowOf);
@@ -110,7 +115,6 @@ function filterAllCases(): void {
 }
 
 function passesFilters(): (one: CaseSummary) => boolean {
-  const search = chosenIn('allcases-search').trim().toLowerCase();
   const filters: readonly (readonly [keyof CaseSummary, wanted: string])[] = [
     ['status', chosenIn('ac-status')],
     ['priority', chosenIn('ac-priority')],
@@ -119,7 +123,6 @@ function passesFilters(): (one: CaseSummary) => boolean {
   ];
   const active = filters.filter(([, wanted]) => wanted);
   return (one) =>
-    `${one.caseNo} ${one.title} ${one.investigator}`.toLowerCase().includes(search) &&
     active.every(([member, wanted]) => String(one[member]).toUpperCase() === wanted.toUpperCase());
 }
 

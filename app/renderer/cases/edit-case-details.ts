@@ -50,6 +50,7 @@ function openEditCaseDetails(): void {
   modals.open(el('edit-case-modal'), {
     labelledBy: 'edit-case-modal-title',
     initialFocus: '#ecd-desc',
+    isEdited: () => Object.keys(readEdits()).length > 0,
     onClose(reason) {
       const edits = readEdits();
       if (reason === 'session-end' && Object.keys(edits).length) drafts.set(record.id, edits);

@@ -8,30 +8,46 @@ type TimeFields = Readonly<
   Record<keyof IncidentTimes, readonly [date: HTMLInputElement, time: HTMLInputElement]>
 >;
 
-/** Returns the times in their stored form. If one is invalid, marks its field, shows the reason and returns undefined. */
-export function readIncidentTimes(fields: TimeFields, message: HTMLElement): IncidentTimes | undefined {
+interface TypedTimes {
+  /** The valid ones, in their stored form. */
+  readonly times: Partial<IncidentTimes>;
+  readonly areAllValid: boolean;
+}
+
+/**
+ * Marks the fields that aren't valid, and shows the first reason. Incident start and end must fit together; where one of
+ * them isn't valid, its `stored` value counts.
+ */
+export function readIncidentTimes(
+  fields: TimeFields,
+  message: HTMLElement,
+  stored?: IncidentTimes,
+): TypedTimes {
   for (const field of Object.values(fields).flat()) field.ariaInvalid = null;
-  const showMessage = (text: string) => {
-    message.textContent = text;
-    message.hidden = !text;
-  };
-  showMessage('');
+  const reasons: string[] = [];
   const refuse = (field: HTMLInputElement, reason: string) => {
     field.ariaInvalid = 'true';
-    showMessage(reason);
-    return undefined;
+    reasons.push(reason);
   };
 
-  const times = { incidentStartAt: '', incidentEndAt: '', reportedAt: '' };
+  const times = new Map<string, string>();
   for (const [member, [date, time]] of Object.entries(fields)) {
-    // A half-typed date has the value '', and would silently be stored as no date.
-    if (date.validity.badInput) return refuse(date, 'Enter the whole date, or clear it if it is unknown.');
     const pair = readTimePair(date, time);
-    if ('message' in pair) return refuse(pair.field, pair.message);
-    times[member as keyof IncidentTimes] = pair.value;
+    // A half-typed date has the value '', and would silently be stored as no date.
+    if (date.validity.badInput) refuse(date, 'Enter the whole date, or clear it if it is unknown.');
+    else if ('message' in pair) refuse(pair.field, pair.message);
+    else times.set(member, pair.value);
   }
-  const { incidentStartAt, incidentEndAt } = times;
-  const { valid, field, error } = QelTimeFormat.validateIncidentChronology(incidentStartAt, incidentEndAt);
-  if (valid) return times;
-  return refuse(fields[field === 'start' ? 'incidentStartAt' : 'incidentEndAt'][1], error);
+  const { valid, field, error } = QelTimeFormat.validateIncidentChronology(
+    times.get('incidentStartAt') ?? stored?.incidentStartAt,
+    times.get('incidentEndAt') ?? stored?.incidentEndAt,
+  );
+  if (!valid) {
+    refuse(fields[field === 'start' ? 'incidentStartAt' : 'incidentEndAt'][1], error);
+    times.delete('incidentStartAt');
+    times.delete('incidentEndAt');
+  }
+  const [reason = ''] = reasons;
+  Object.assign(message, { textContent: reason, hidden: !reason });
+  return { times: Object.fromEntries(times), areAllValid: !reason };
 }

@@ -47,19 +47,32 @@ function loadIncidentTiming({ case: record }: CaseBundle): void {
   message().hidden = isStored;
 }
 
+/** Saves the valid times, and names the others. */
 async function saveIncidentTiming(): Promise<void> {
   const { bundle } = context.state;
-  const times = readIncidentTimes(fields(), message());
-  if (!bundle || !times) return;
+  if (!bundle) return;
   const { case: record } = bundle;
+  const { times } = readIncidentTimes(fields(), message(), record);
   const typed = drafts.typedIn(record.id);
+  const unsaved = Object.entries(fields()).flatMap(([member, pair]) =>
+    member in times || !pair.some(({ id }) => id in typed) ? [] : [pair],
+  );
+  const names = unsaved.map(([date]) => date.labels?.[0]?.textContent);
+  if (names.length) message().prepend(`Not saved: ${names.join(', ')}. `);
+
   const changed = changedMembers(times, record);
-  const saved = await saveToCase({
-    action: 'Saving the incident times',
-    send: (caseId) => context.api.caseUpdate(caseId, changed),
-    adopt: withCase(changed),
-  });
-  if (!saved) return;
-  drafts.forget(record.id, typed);
+  const isStored =
+    !Object.keys(changed).length ||
+    (await saveToCase({
+      action: 'Saving the incident times',
+      send: (caseId) => context.api.caseUpdate(caseId, changed),
+      adopt: withCase(changed),
+    }));
+  if (!isStored) return;
+  const unsavedIds = unsaved.flat().map(({ id }) => id);
+  drafts.forget(
+    record.id,
+    Object.fromEntries(Object.entries(typed).filter(([id]) => !unsavedIds.includes(id))),
+  );
   if (context.state.bundle) loadIncidentTiming(context.state.bundle);
 }

@@ -63,6 +63,7 @@ function openNewCaseWizard(): void {
     labelledBy: 'new-case-modal-title',
     initialFocus: '#ncw-desc',
     staysOpen: isCreating,
+    isEdited: () => el<HTMLInputElement>('ncw-desc').value.trim() !== '', // Nothing can be entered without it.
     onClose(reason) {
       newestCaseNumber.drop();
       setNcwFilePaths([]);
@@ -112,7 +113,7 @@ function ncwSetStep(next: number): void {
 
 function ncwNext(): void {
   if (step === 1 && !hasDescription()) return;
-  if (step === 2 && !readTimes()) {
+  if (step === 2 && !readTimes().areAllValid) {
     wizard().querySelector<HTMLElement>('[aria-invalid="true"]')?.focus();
     return;
   }
@@ -158,7 +159,7 @@ async function createNewCaseFromWizard(): Promise<void> {
     .caseCreate({
       ...DEFAULT_CHOICES,
       ...details,
-      ...readTimes(),
+      ...readTimes().times,
       title,
       description: title,
       status: 'Intake',

@@ -33,7 +33,6 @@ export const qelPartyDetailsUi = Object.freeze({
     onCaseLeft(closeDetails);
     onOtherUser(() => drafts.clear());
     onMarkup('data-qel-action', { 'pa-close-modal': closeDetails, 'pa-save-detail': saveDetails });
-    onMarkup('data-qel-mousedown', { 'pa-leave-modal': leaveDetails });
     onMarkup('data-qel-input', { 'pa-role-select': showRoleDescription });
   },
 });
@@ -51,6 +50,7 @@ export function openPartyDetails(kind: PartyKind, key: string): void {
   context.modals.open(opened.dialog, {
     labelledBy: 'pa-detail-title',
     initialFocus: '.field > input',
+    isEdited: () => isEdited(opened),
     onClose(reason) {
       if (reason === 'session-end' && isEdited(opened)) drafts.set(draftKey, opened);
       opened.dialog.remove();
@@ -70,7 +70,7 @@ function addDialog(kind: PartyKind, key: string, party: Party): Details {
   );
   const dialog = make(
     'div',
-    { class: 'modal', id: 'pa-detail', 'data-qel-mousedown': 'pa-leave-modal' },
+    { class: 'modal', id: 'pa-detail', 'data-qel-mousedown': 'dismiss-on-backdrop' },
     make('div', { class: 'modal-box' }, headerOf(kind, party), body, footer()),
   );
   document.body.append(dialog);
@@ -124,14 +124,6 @@ const footer = (): HTMLElement =>
 
 function closeDetails(): void {
   if (details) context.modals.close(details.dialog);
-}
-
-/** A click on the backdrop closes the dialog only if it has no edits. */
-function leaveDetails(dialog: HTMLElement, event: MouseEvent): void {
-  // The second click of a double click on a row hits the backdrop.
-  if (!details || event.target !== dialog || event.detail > 1) return;
-  event.preventDefault(); // Otherwise the mousedown would blur the element that gets the focus back.
-  if (!isEdited(details)) closeDetails();
 }
 
 const isEdited = (shown: Details): boolean =>

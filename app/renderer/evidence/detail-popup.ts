@@ -21,17 +21,8 @@ export const qelEvidenceDetailUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onMarkup('data-qel-action', {
-      'evidence-detail-close': close,
       'evidence-detail-reveal': () => context.reveal.revealPathWithFeedback(shown?.path ?? ''),
       'evidence-detail-open-case': openInCase,
-    });
-    onMarkup('data-qel-mousedown', {
-      'evidence-detail-backdrop'(backdrop, event) {
-        // The second half of a double click lands here when the first half has opened the dialog.
-        if (event.target !== backdrop || event.detail > 1) return;
-        event.preventDefault(); // Keeps the focus that closing returns.
-        close();
-      },
     });
   },
 });

@@ -29,16 +29,7 @@ export const qelFlagEditorUi = Object.freeze({
       'intake-open-flag-popup': (button) => openFlagPopup(Number(button.dataset.evidenceId), button),
     });
     onMarkup('data-qel-action', {
-      'flag-popup-close': close,
       'flag-popup-save': (button) => runOnce(button, saveFlags),
-    });
-    onMarkup('data-qel-mousedown', {
-      'flag-popup-backdrop'(overlay, event) {
-        // The second press of a double click on a flag button lands here.
-        if (event.target !== overlay || event.detail > 1) return;
-        event.preventDefault();
-        close();
-      },
     });
   },
 });

@@ -2,6 +2,7 @@ import type { CaseSummary } from '../../src/shared/cases/case-summary.ts';
 import type { PageContext } from '../page/context.ts';
 import { make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
+import { createRowSearch } from '../page/row-search.ts';
 import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
 import { getCurrentView } from '../page/switch-view.ts';
 import { createWindowedList } from '../page/windowed-list.ts';
@@ -10,6 +11,7 @@ import { graph } from './state.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 let newestOpening = 0;
+const searchCases = createRowSearch(({ caseNo, title }: CaseSummary) => `${caseNo}\n${title}`);
 
 /** The choice of the cases that are shown together. */
 export const qelGraphCasePicker = Object.freeze({
@@ -65,8 +67,7 @@ function showPicker(cases: readonly CaseSummary[]): void {
     drawRow: (summary) => caseRow(summary, connected.has(summary.id), chosen.has(summary.id)),
   });
   const show = (): void => {
-    const query = search.value.trim().toLowerCase();
-    const found = sorted.filter(({ caseNo, title }) => `${caseNo}\n${title}`.toLowerCase().includes(query));
+    const found = searchCases(sorted, search.value);
     rows.hidden = !found.length;
     nothing.hidden = found.length > 0;
     list.show(found);

@@ -19,6 +19,8 @@ export const qelMapLock = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onMapChanged(drawButtons);
+    // A locked map has no edits whose answer would tell that another user has unlocked it.
+    el('view-maps').addEventListener('pointerdown', () => isLocked() && refreshCase());
     onMarkup('data-qel-action', {
       'maps-lock': () => persistMapLockState(true),
       'maps-unlock': () => persistMapLockState(false),

@@ -138,6 +138,25 @@ const gripOf = (place: PixelPoint, start: PixelPoint): PixelPoint => ({
   y: place.y - start.y,
 });
 
+/** Shows the change that belongs to each place of the pointer, and stores the last one. */
+function dragItem<Change extends Partial<MapItem>>(
+  { id }: MapItem,
+  changeAt: (at: PixelPoint) => Change,
+  store: (change: Change) => unknown,
+): Gesture {
+  return {
+    move(at) {
+      maps.changing.set(id, changeAt(at));
+      redrawCanvas();
+    },
+    end(at) {
+      if (at) return void store(changeAt(at));
+      maps.changing.delete(id);
+      redrawCanvas();
+    },
+  };
+}
+
 function moveItem(item: MapItem, start: PixelPoint): Gesture {
   const grip = gripOf(currentFrame().toScreen(item), start);
   const changeAt = (at: PixelPoint) => {
@@ -146,26 +165,13 @@ function moveItem(item: MapItem, start: PixelPoint): Gesture {
     const lat2 = clampLat(item.lat2 + lat - item.lat);
     return { lat, lng, lat2, lng2: normLng(item.lng2 + lng - item.lng) };
   };
-  return {
-    move(at) {
-      maps.changing.set(item.id, changeAt(at));
-      redrawCanvas();
-    },
-    end(at) {
-      if (!at) return putBack(item);
-      const change = changeAt(at);
-      const scene = currentScene();
-      const path = item.type === 'pin' && findMapPathAtPoint(scene.frame.toScreen(change), scene, NEAR_PATH);
-      if (path) void configureMapMotion(path, item, getDefaultMotionPaceForPin(item));
-      else
-        void changeMapItem(item, change, { done: 'Map item moved', refused: 'Unable to move the map item.' });
-    },
-  };
-}
-
-function putBack({ id }: MapItem): void {
-  maps.changing.delete(id);
-  redrawCanvas();
+  return dragItem(item, changeAt, (change) => {
+    const scene = currentScene();
+    const path = item.type === 'pin' && findMapPathAtPoint(scene.frame.toScreen(change), scene, NEAR_PATH);
+    if (path) return configureMapMotion(path, item, getDefaultMotionPaceForPin(item));
+    const outcome = { done: 'Map item moved', refused: 'Unable to move the map item.' };
+    return changeMapItem(item, change, outcome);
+  });
 }
 
 function changeShape(item: MapItem, { end: handle, at: place }: Handle, start: PixelPoint): Gesture {
@@ -175,17 +181,8 @@ function changeShape(item: MapItem, { end: handle, at: place }: Handle, start: P
     if (handle === 'radius') return { radiusM: metersBetweenLatLng(item, { lat, lng }) };
     return handle === 'start' ? { lat, lng } : { lat2: lat, lng2: lng };
   };
-  return {
-    move(at) {
-      maps.changing.set(item.id, changeAt(at));
-      redrawCanvas();
-    },
-    end(at) {
-      if (!at) return putBack(item);
-      const outcome = { done: 'Map shape adjusted', refused: 'Unable to adjust the map shape.' };
-      void changeMapItem(item, changeAt(at), outcome);
-    },
-  };
+  const outcome = { done: 'Map shape adjusted', refused: 'Unable to adjust the map shape.' };
+  return dragItem(item, changeAt, (change) => changeMapItem(item, change, outcome));
 }
 
 function dropPin(start: PixelPoint): Gesture {

@@ -46,7 +46,7 @@ export function createAutosave<Draft>({ what, pauseMs, save, onFailed }: Options
   const refused = new Map<number, unknown>();
   allRefused.push(refused);
   const nameUnsaved = () => (typeof what === 'string' ? what : what([...drafts.values()]));
-  onListUnsaved(() => drafts.size > 0 && nameUnsaved());
+  onListUnsaved(() => [...drafts.keys()].some((key) => refused.has(key)) && nameUnsaved());
   let savingKey: number | undefined;
   let lastSave = Promise.resolve(true);
   let retryTimer: ReturnType<typeof setTimeout> | undefined;

@@ -8,7 +8,11 @@ const aCase = (id: number, title: string, investigator = ''): CaseSummary =>
   ({ id, caseNo: `CASE-${id}`, title, status: 'Active', investigator }) as CaseSummary;
 
 const state = {
-  cases: [aCase(1, 'Fraud', 'Ada'), aCase(2, ''), ...[3, 4, 5, 6, 7].map((id) => aCase(id, 'Tailgating'))],
+  cases: [
+    aCase(1, 'Fraud', 'Ada'),
+    aCase(2, '', 'Zoe\u0308'),
+    ...[3, 4, 5, 6, 7].map((id) => aCase(id, 'Tailgating')),
+  ],
   bundle: {
     case: { id: 1, caseNo: 'CASE-1' },
     evidence: [
@@ -28,7 +32,7 @@ test('the search finds what the user may mean', () => {
     [
       ' ',
       [
-        ...['CASE-1 - Fraud | Active - Ada', 'CASE-2 | Active'],
+        ...['CASE-1 - Fraud | Active - Ada', 'CASE-2 | Active - Zoe\u0308'],
         ...[3, 4, 5].map((id) => `CASE-${id} - Tailgating | Active`),
         'New Case | Create a new investigation case',
         'Dashboard | Go to dashboard',
@@ -37,6 +41,7 @@ test('the search finds what the user may mean', () => {
       ],
     ],
     ['ADA', ['CASE-1 - Fraud | Active - Ada']],
+    ['ZOË', ['CASE-2 | Active - Zoe\u0308']],
     ['ev-0012', ['EV-0012 - cam-3.mp4 | Video']],
     ['EV-0013', ['EV-0013 - Evidence item | ']],
     ['bank', ['Call the bank | Due 2026-03-05', 'Write to the bank | Completed', 'Ask the bank | Open']],

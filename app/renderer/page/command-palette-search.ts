@@ -1,4 +1,7 @@
+import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
+import type { CaseSummary } from '../../src/shared/cases/case-summary.ts';
 import { getEvidenceCode } from '../../src/shared/evidence/item-types.ts';
+import { createRowSearch } from './row-search.ts';
 import type { PageState } from './state.ts';
 import type { ViewName } from './view-table.ts';
 
@@ -36,47 +39,50 @@ const QUICK_ACTIONS: readonly PaletteItem[] = [
   { icon: 'gear', title: 'Settings', detail: 'Open application settings', action: showView('settings') },
 ];
 
+/** The lines of a row are searched one by one: what is typed has no line break. */
+const lines = (...texts: readonly string[]): string => texts.join('\n');
+const searchCases = createRowSearch((one: CaseSummary) => lines(one.caseNo, one.title, one.investigator));
+const searchEvidence = createRowSearch((one: CaseBundle['evidence'][number]) =>
+  lines(getEvidenceCode(one), one.storedName, one.originalName, one.docType),
+);
+const searchTasks = createRowSearch((one: CaseBundle['tasks'][number]) => one.title);
+
 /** Searches all cases, and the evidence and tasks of the open case. */
 export function searchPalette(
   typed: string,
   { cases, bundle }: Pick<PageState, 'cases' | 'bundle'>,
 ): readonly PaletteSection[] {
-  const query = typed.trim().toLowerCase();
-  const firstWith = <Found>(all: readonly Found[] = [], textsOf: (one: Found) => readonly string[]) =>
-    all
-      .filter((one) => textsOf(one).some((text) => text.toLowerCase().includes(query)))
-      .slice(0, MOST_PER_SECTION);
-
-  const foundCases = firstWith(cases, (one) => [one.caseNo, one.title, one.investigator]).map((one) => ({
-    icon: 'briefcase',
-    title: joined(one.caseNo, one.title),
-    detail: joined(one.status, one.investigator),
-    action: { kind: 'open-case', caseId: one.id } as const,
-  }));
-  if (!query) {
+  const foundCases = searchCases(cases, typed)
+    .slice(0, MOST_PER_SECTION)
+    .map((one) => ({
+      icon: 'briefcase',
+      title: joined(one.caseNo, one.title),
+      detail: joined(one.status, one.investigator),
+      action: { kind: 'open-case', caseId: one.id } as const,
+    }));
+  if (!typed.trim()) {
     return [
       { label: 'Cases', items: foundCases },
       { label: 'Quick Actions', items: QUICK_ACTIONS },
     ];
   }
 
-  const foundEvidence = firstWith(bundle?.evidence, (one) => [
-    getEvidenceCode(one),
-    one.storedName,
-    one.originalName,
-    one.docType,
-  ]).map((one) => ({
-    icon: 'file',
-    title: joined(getEvidenceCode(one), one.storedName || one.originalName || 'Evidence item'),
-    detail: one.docType,
-    action: showView('intake'),
-  }));
-  const foundTasks = firstWith(bundle?.tasks, (one) => [one.title]).map((one) => ({
-    icon: 'check',
-    title: one.title,
-    detail: one.completedAt ? 'Completed' : one.dueDate ? `Due ${one.dueDate.slice(0, 10)}` : 'Open',
-    action: { kind: 'show-tasks' } as const,
-  }));
+  const foundEvidence = searchEvidence(bundle?.evidence ?? [], typed)
+    .slice(0, MOST_PER_SECTION)
+    .map((one) => ({
+      icon: 'file',
+      title: joined(getEvidenceCode(one), one.storedName || one.originalName || 'Evidence item'),
+      detail: one.docType,
+      action: showView('intake'),
+    }));
+  const foundTasks = searchTasks(bundle?.tasks ?? [], typed)
+    .slice(0, MOST_PER_SECTION)
+    .map((one) => ({
+      icon: 'check',
+      title: one.title,
+      detail: one.completedAt ? 'Completed' : one.dueDate ? `Due ${one.dueDate.slice(0, 10)}` : 'Open',
+      action: { kind: 'show-tasks' } as const,
+    }));
   return [
     { label: 'Cases', items: foundCases },
     { label: 'Evidence', items: foundEvidence },

@@ -1,5 +1,4 @@
 import { el, make } from './elements.ts';
-import { hasTypedText, leaveTopModal, qelModalAccessibility } from './modal-accessibility.ts';
 import { type DbModal, DISCARD_QUESTION, hideDbModal, showDbModal } from './shared-dialog.ts';
 
 /** Shows the dialog and resolves to the confirmed value, or to null if it is dismissed. */
@@ -33,18 +32,6 @@ export const confirmIrreversible = async (
 /** Asks before typed text is dropped. */
 export const confirmDiscard = async (): Promise<boolean> =>
   (await ask(DISCARD_QUESTION, () => true)) ?? false;
-
-/** Escape is often pressed by mistake, so it drops typed text only after a question. Cancel drops it at once. */
-export function keepTypedText(event: KeyboardEvent): void {
-  if (event.key !== 'Escape' || event.target instanceof HTMLOptionElement || !hasTypedText()) return;
-  const dialog = qelModalAccessibility.getActiveModal();
-  if (dialog?.id === 'db-modal') return; // It asks by itself: this question would take its place.
-  event.preventDefault();
-  event.stopImmediatePropagation();
-  void confirmDiscard().then((isSure) => {
-    if (isSure && qelModalAccessibility.getActiveModal() === dialog) leaveTopModal();
-  });
-}
 
 /** Shows a message with one OK button. Resolves when the dialog has closed. */
 export async function showNotice(title: string, detail = ''): Promise<void> {

@@ -1,4 +1,3 @@
-import { keepTypedText } from './dialogs.ts';
 import { el } from './elements.ts';
 import { holdKeyboardChoices } from './keyboard-choices.ts';
 import { answerMarkup, type MarkupEvents } from './markup.ts';
@@ -14,7 +13,6 @@ export function listenToMarkup(): void {
   for (const type of GUARDED_EVENTS) document.addEventListener(type, guardControl, true);
   document.addEventListener('keydown', ignoreHeldEnter, true);
   holdKeyboardChoices();
-  document.addEventListener('keydown', keepTypedText, true);
   document.addEventListener('keydown', keepKeysInModal, true);
   document.addEventListener('click', answerInnerControl, true);
 

@@ -10,8 +10,10 @@ interface ModalOptions {
   readonly labelledBy?: string;
   /** Escape does nothing while this returns true. */
   readonly staysOpen?: () => boolean;
-  /** Called instead of closing the dialog. */
+  /** Called instead of closing the dialog on Escape, or on a press beside it. */
   readonly onEscape?: () => void;
+  /** Whether closing the dialog would lose something. Defaults to whether the user has typed text into it. */
+  readonly isEdited?: () => boolean;
   readonly onClose?: (reason: string) => void;
 }
 
@@ -32,6 +34,9 @@ let openModals: readonly OpenModal[] = [];
 /** The elements made inert behind the top dialog. */
 const isolated = new Set<HTMLElement>();
 
+/** Asks before typed text is dropped. */
+let confirmDiscard: () => Promise<boolean>;
+
 const TAB_STOPS =
   ':is(:is(button, input, select, textarea):enabled, a[href], summary, [contenteditable="true"], [tabindex]):not([tabindex="-1"])';
 
@@ -41,7 +46,8 @@ const TAB_STOPS =
  * `dismiss-on-backdrop`.
  */
 export const qelModalAccessibility = Object.freeze({
-  init(): void {
+  init(given: { readonly confirmDiscard: typeof confirmDiscard }): void {
+    confirmDiscard = given.confirmDiscard;
     onSessionEnd(() => {
       for (const { modal } of openModals.toReversed()) {
         closeModal(modal, { reason: 'session-end', restoreFocus: false });
@@ -61,7 +67,7 @@ export const qelModalAccessibility = Object.freeze({
         // The second half of a double click lands here when the first one has opened the dialog.
         if (event.target !== modal || event.detail > 1) return;
         event.preventDefault(); // Otherwise the click would take the focus from the element that it returns to.
-        closeModal(modal);
+        return leaveTopModal();
       },
     });
   },
@@ -137,21 +143,23 @@ const tabStopsOf = (modal: HTMLElement): readonly HTMLElement[] =>
     (one) => one.checkVisibility({ visibilityProperty: true }) && !one.closest('[inert]'),
   );
 
-/** Whether Escape would lose what the user has typed in the top dialog. A read-only field is being stored. */
-export function hasTypedText(): boolean {
-  const top = openModals.at(-1);
-  if (!top || top.staysOpen?.()) return false;
-  return [...top.textsBefore].some(
+/** Whether the user has typed text into the top dialog. A read-only field is being stored. */
+export const hasTypedText = (): boolean =>
+  [...(openModals.at(-1)?.textsBefore ?? [])].some(
     ([field, before]) => field.isConnected && !field.readOnly && field.value.trim() !== before.trim(),
   );
-}
 
-/** What Escape does to the top dialog. */
-export function leaveTopModal(): void {
+/**
+ * Escape, or a press beside the dialog, often happens by mistake, so it drops typed text only after a question. Cancel
+ * drops it at once.
+ */
+async function leaveTopModal(): Promise<void> {
   const top = openModals.at(-1);
   if (!top || top.staysOpen?.()) return;
-  if (top.onEscape) top.onEscape();
-  else closeModal(top.modal, { reason: 'escape' });
+  if (top.onEscape) return top.onEscape();
+  const { isEdited = hasTypedText } = top;
+  if (isEdited() && !(await confirmDiscard())) return;
+  if (openModals.at(-1) === top) closeModal(top.modal, { reason: 'escape' });
 }
 
 /** Runs in the capture phase, before the page's key listeners. */
@@ -160,7 +168,7 @@ export function keepKeysInModal(event: KeyboardEvent): void {
   // The open list of a select has the focus on an option, and handles Escape and Tab itself.
   if (!top || event.target instanceof HTMLOptionElement) return;
   if (event.key === 'Escape') {
-    leaveTopModal();
+    void leaveTopModal();
     if (openModals.at(-1) !== top) consume(event);
   }
   if (event.key !== 'Tab') return;

@@ -6,7 +6,7 @@ import { onMarkup } from './markup.ts';
 import { redrawCase, refreshCase } from './open-case.ts';
 import { listUnsaved, settleEdits } from './pending-edits.ts';
 
-/** While the host refuses an autosaved edit, every view says "Not saved" and the window asks before it closes. */
+/** While the host refuses an autosaved edit, every view says "Not saved". The page asks before it is left with unsaved text. */
 export const qelRefusedEditsUi = Object.freeze({
   init({ api }: Pick<PageContext, 'api'>): void {
     const sign = make(
@@ -27,22 +27,39 @@ export const qelRefusedEditsUi = Object.freeze({
     onRefusalsChanged(() => {
       sign.hidden = !hasRefusedEdits();
     });
-    addEventListener('beforeunload', askBeforeUnload);
+    addEventListener('beforeunload', holdUnsaved);
     api.onWindowHeld(async () => {
-      const lost = listUnsaved().join(', ') || 'your last changes';
-      if (!(await confirmAsync('Close QEL?', `Not saved yet, and lost if you close now: ${lost}.`))) return;
-      allowUnload();
-      api.closeWindow();
+      if (await mayLose('close')) api.closeWindow();
+    });
+    document.addEventListener('keydown', async (event) => {
+      if (!isReloadKey(event) || event.defaultPrevented || !wouldLoseText()) return;
+      event.preventDefault(); // The shell can't tell a held reload from a held close.
+      if (await mayLose('reload')) await api.appReloadRenderer();
     });
   },
 });
 
-function askBeforeUnload(event: BeforeUnloadEvent): void {
-  if (hasRefusedEdits()) event.preventDefault();
+/** A pending autosave is still sent while the page closes. */
+const wouldLoseText = (): boolean => hasRefusedEdits() || listUnsaved().length > 0;
+
+function holdUnsaved(event: BeforeUnloadEvent): void {
+  if (wouldLoseText()) event.preventDefault();
+}
+
+/** As in the browser, `keyCode` tells the letter on every keyboard layout. */
+const isReloadKey = ({ ctrlKey, shiftKey, keyCode }: KeyboardEvent): boolean =>
+  ctrlKey && shiftKey && keyCode === 'R'.charCodeAt(0);
+
+async function mayLose(action: 'close' | 'reload'): Promise<boolean> {
+  const title = action === 'close' ? 'Close QEL?' : 'Reload QEL?';
+  const lost = listUnsaved().join(', ') || 'your last changes';
+  const isSure = await confirmAsync(title, `Not saved yet, and lost if you ${action} now: ${lost}.`);
+  if (isSure) allowUnload();
+  return isSure;
 }
 
 /** For a reload before which the user has already agreed to lose unsaved changes. */
-export const allowUnload = (): void => removeEventListener('beforeunload', askBeforeUnload);
+export const allowUnload = (): void => removeEventListener('beforeunload', holdUnsaved);
 
 /**
  * Saves the waiting drafts and returns whether all are stored. A case can't be left while it has a draft, and the host

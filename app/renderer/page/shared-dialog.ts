@@ -1,6 +1,6 @@
 import { icon, make } from './elements.ts';
 import { createEvent } from './event.ts';
-import { qelModalAccessibility } from './modal-accessibility.ts';
+import { hasTypedText, qelModalAccessibility } from './modal-accessibility.ts';
 
 export interface DbModal {
   readonly title: string;
@@ -42,7 +42,7 @@ const hidden = createEvent<[reason: string]>();
 /** Runs when the shared dialog is hidden. Every reason but `confirmed` is a dismissal. */
 export const onDbModalHidden = hidden.on;
 
-/** What Escape asks where it would drop typed text. */
+/** What is asked where typed text would be dropped. */
 export const DISCARD_QUESTION = {
   title: 'Discard what you typed?',
   body: 'It has not been saved.',
@@ -98,11 +98,16 @@ function dismiss(): void {
   else hideDbModal();
 }
 
-/** Escape drops a typed note only after a question. One line, such as a name, is quickly typed again. */
+/**
+ * Escape, or a press beside the dialog, drops typed text only after a question, which takes the dialog's place. The one
+ * line of a prompt is quickly typed again.
+ */
 function leave(): void {
   const overlay = document.getElementById('db-modal');
   const isWorking = document.getElementById('db-modal-confirm')?.ariaBusy === 'true';
-  if (!shown || isWorking || !overlay?.querySelector('textarea')?.value.trim()) {
+  const [field, ...others] = overlay?.querySelectorAll('input, textarea') ?? [];
+  const isPrompt = field instanceof HTMLInputElement && !others.length;
+  if (!shown || !overlay || isWorking || isPrompt || !hasTypedText()) {
     dismiss();
     return;
   }
@@ -124,12 +129,11 @@ function leave(): void {
 }
 
 function addOverlay(): HTMLElement {
-  const overlay = make('div', { class: 'modal', id: 'db-modal', 'aria-describedby': 'db-modal-body' });
-  overlay.addEventListener('mousedown', (event) => {
-    // The second half of a double click lands here when the first one has opened the dialog.
-    if (event.target !== overlay || event.detail > 1) return;
-    event.preventDefault(); // Otherwise the click would take the focus from the element that it returns to.
-    dismiss();
+  const overlay = make('div', {
+    class: 'modal',
+    id: 'db-modal',
+    'aria-describedby': 'db-modal-body',
+    'data-qel-mousedown': 'dismiss-on-backdrop',
   });
   document.body.append(overlay);
   return overlay;

@@ -1,8 +1,9 @@
+import { confirmDiscard } from '../page/dialogs.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { setPaneState } from '../page/panes.ts';
 import { onListUnsaved } from '../page/pending-edits.ts';
-import { onOtherUser, onSessionEnd } from '../page/session.ts';
+import { onOtherUser } from '../page/session.ts';
 import { onReconChanged, onReconSessionLeft, onTabShown, recon } from './state.ts';
 
 /** What the drawer beside the timeline shows: one record, or a choice. */
@@ -16,7 +17,7 @@ export interface DrawerContent {
 let shown: DrawerContent | null = null;
 let returnFocus: Element | null = null;
 let isTypedIn = false;
-/** What the user was typing when the workstation was locked. It opens again with its reconstruction. */
+/** What the user was typing when the page, its reconstruction or the session was left. It opens again with its reconstruction. */
 let suspended: { readonly content: DrawerContent; readonly sessionId: number } | null = null;
 
 /** The one drawer of Timeline Reconstruction. */
@@ -27,38 +28,41 @@ export const qelReconDrawer = Object.freeze({
       isTypedIn = true;
     });
     onReconChanged(() => {
-      if (suspended && suspended.sessionId === recon.session?.id) resumeDrawer(suspended.content);
+      if (suspended && suspended.sessionId === recon.session?.id) void resumeDrawer(suspended.content);
       else drawDrawer();
     });
-    onListUnsaved(() => isDrawerTypedIn() && 'changes in Timeline Reconstruction');
-    onReconSessionLeft(closeDrawer);
-    onTabShown(closeDrawer);
-    onSessionEnd(() => {
-      if (shown && isTypedIn && recon.session) suspended = { content: shown, sessionId: recon.session.id };
-    });
+    onListUnsaved(() => (suspended || isDrawerTypedIn()) && 'changes in Timeline Reconstruction');
+    onReconSessionLeft(suspendDrawer);
+    onTabShown(suspendDrawer);
     onOtherUser(() => {
       suspended = null;
     });
   },
 });
 
-function resumeDrawer(content: DrawerContent): void {
-  suspended = null;
-  openDrawer(content);
-  isTypedIn = true;
+function suspendDrawer(): void {
+  if (shown && isTypedIn && recon.session) suspended = { content: shown, sessionId: recon.session.id };
+  closeDrawer();
 }
 
-export function openDrawer(content: DrawerContent): void {
+async function resumeDrawer(content: DrawerContent): Promise<void> {
+  suspended = null;
+  if (await openDrawer(content)) isTypedIn = true;
+}
+
+/** Returns false if the user keeps what is being typed in the drawer. */
+export async function openDrawer(content: DrawerContent): Promise<boolean> {
+  if (!(await mayLeaveDrawer())) return false;
   const drawer = el('recon-drawer');
   if (!drawer.contains(document.activeElement)) returnFocus = document.activeElement;
   shown = content;
-  isTypedIn = false;
   el('recon-drawer-title').textContent = content.title;
   el('recon-drawer-body').replaceChildren();
   drawer.classList.toggle('is-wide', content.isWide === true);
   setPaneState(drawer, true);
   drawDrawer();
   drawer.focus();
+  return true;
 }
 
 export function closeDrawer(): void {
@@ -75,6 +79,13 @@ export function closeDrawer(): void {
 
 /** To be checked after an await, before the drawer is drawn or closed for this content. */
 export const isInDrawer = (content: DrawerContent): boolean => shown === content;
+
+/** Asks before what is being typed in the drawer is dropped. */
+export async function mayLeaveDrawer(): Promise<boolean> {
+  if (isDrawerTypedIn() && !(await confirmDiscard())) return false;
+  isTypedIn = false;
+  return true;
+}
 
 /** To be asked before the drawer opens by itself, for instance after an import: the text would be lost. */
 export const isDrawerTypedIn = (): boolean => shown !== null && isTypedIn;

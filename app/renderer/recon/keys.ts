@@ -1,7 +1,6 @@
 import type { PageContext } from '../page/context.ts';
-import { confirmDiscard } from '../page/dialogs.ts';
 import { getCurrentView } from '../page/switch-view.ts';
-import { closeDrawer, isDrawerTypedIn } from './drawer.ts';
+import { closeDrawer, mayLeaveDrawer } from './drawer.ts';
 import { stepBack, stepForward } from './feed/feed.ts';
 import { togglePlayback } from './playback/playback.ts';
 import { changeSpeed } from './playback/transport.ts';
@@ -38,7 +37,7 @@ const move = (direction: 1 | -1) => (): void =>
   seekTo(recon.playheadMs + direction * Math.min(STEP_MS, recon.spanMs / 2));
 
 async function leaveDrawer(): Promise<void> {
-  if (!isDrawerTypedIn() || (await confirmDiscard())) closeDrawer();
+  if (await mayLeaveDrawer()) closeDrawer();
 }
 
 const KEYS: Readonly<Record<string, () => unknown>> = {

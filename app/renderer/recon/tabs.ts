@@ -1,12 +1,17 @@
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { setTabState } from '../page/panes.ts';
+import { mayLeaveDrawer } from './drawer.ts';
 import { onTabShown, type ReconTab, showTab } from './state.ts';
 
 /** The tabs of Timeline Reconstruction. The sheet decides which parts of the page each of them shows. */
 export const qelReconTabs = Object.freeze({
   init(): void {
-    onMarkup('data-qel-action', { 'recon-tab': ({ dataset }) => showTab(dataset.reconTab as ReconTab) });
+    onMarkup('data-qel-action', {
+      async 'recon-tab'({ dataset }) {
+        if (await mayLeaveDrawer()) showTab(dataset.reconTab as ReconTab);
+      },
+    });
     onTabShown((tab, previous) => {
       setTabState(el(`recon-tab-${previous}`), false);
       setTabState(el(`recon-tab-${tab}`), true);

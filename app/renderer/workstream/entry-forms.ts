@@ -1,4 +1,5 @@
 import { changedMembers } from '../cases/case-changes.ts';
+import { confirmDiscard } from '../page/dialogs.ts';
 import { make } from '../page/elements.ts';
 import type { ListRow } from '../page/growing-list.ts';
 import { onListUnsaved } from '../page/pending-edits.ts';
@@ -100,8 +101,9 @@ export function createRowEditor(redraw: () => void, openerOf: (id: number) => HT
       if (!isEdited() || entries.some((entry) => entry.id === id)) return [];
       return [{ key: `editor-${id}`, draw: () => markDeleted(form, noun) }];
     },
-    /** Closes the entry's editor, or opens it and returns it. */
-    toggle(id: number, build: () => HTMLElement): HTMLElement | undefined {
+    /** Closes the entry's editor, or opens it and returns it. Asks before edits in the open one are dropped. */
+    async toggle(id: number, build: () => HTMLElement): Promise<HTMLElement | undefined> {
+      if (isEdited() && !(await confirmDiscard())) return undefined;
       if (open?.id === id) return void close(id);
       const form = build();
       open = { caseId: openCaseId(), id, form, initial: readForm(form) ?? {} };

@@ -25,10 +25,10 @@ let notesBefore = '';
 export const qelFindingsListUi = Object.freeze({
   init(): void {
     onMarkup('data-bridge-action', {
-      'edit-finding'(card) {
+      async 'edit-finding'(card) {
         const finding = entryAt('findings', card);
-        const notes =
-          finding && editor.toggle(finding.id, () => editorOf(finding))?.querySelector('textarea');
+        const form = finding && (await editor.toggle(finding.id, () => editorOf(finding)));
+        const notes = form?.querySelector('textarea');
         notes?.focus();
         notes?.setSelectionRange(notes.value.length, notes.value.length);
       },

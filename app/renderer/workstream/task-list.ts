@@ -56,7 +56,7 @@ async function answerRowClick(row: HTMLElement, { detail: clicks }: MouseEvent):
   const task = entryAt('tasks', row);
   if (!task || (clicks > 1 && task.id !== clickedTaskId)) return;
   clickedTaskId = task.id;
-  editor.toggle(task.id, () => editorOf(task));
+  await editor.toggle(task.id, () => editorOf(task));
   if (clicks === 2 && isTaskDone(task)) await toggle(task);
 }
 

@@ -6,6 +6,7 @@ import { el, setSwitch } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { loadActiveCaseBundle, onCaseLeft, onCaseLoaded } from '../../page/open-case.ts';
 import { perform } from '../../page/operations.ts';
+import { createRowSearch } from '../../page/row-search.ts';
 import { getCurrentView } from '../../page/switch-view.ts';
 import { provideView } from '../../page/view-work.ts';
 import { createWindowedList, type WindowedList } from '../../page/windowed-list.ts';
@@ -56,22 +57,23 @@ export const qelIntakeController = Object.freeze({
 
 const search = () => el<HTMLInputElement>('intake-search');
 
-function isFound({ originalName, storedName }: EvidenceItem): boolean {
-  return `${originalName} ${storedName}`.toLowerCase().includes(search().value.trim().toLowerCase());
-}
+const searchNames = createRowSearch(
+  ({ originalName, storedName }: EvidenceItem) => `${originalName} ${storedName}`,
+);
+const findFiles = (files: readonly EvidenceItem[]) => searchNames(files, search().value);
 
 /** Another view may have opened a file here that the last search would hide. */
 function enterIntake(): void {
   const { state } = context;
-  const opened = activeCaseFiles(state).find(({ id }) => id === state.intake.selectedEvidenceId);
-  if (opened && !isFound(opened)) search().value = '';
+  const opened = activeCaseFiles(state).filter(({ id }) => id === state.intake.selectedEvidenceId);
+  if (opened.length > findFiles(opened).length) search().value = '';
   renderIntakeView();
 }
 
 function renderIntakeView(): void {
   const { state } = context;
   const files = activeCaseFiles(state);
-  const listed = files.filter(isFound);
+  const listed = findFiles(files);
   // Never a file that the search hides: notes and names would go to it unseen.
   const selected = listed.find(({ id }) => id === state.intake.selectedEvidenceId) ?? listed[0];
   state.intake.selectedEvidenceId = selected?.id ?? null;

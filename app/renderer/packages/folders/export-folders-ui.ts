@@ -2,7 +2,7 @@ import { DEFAULT_EXPORT_FOLDER_RULES } from '../../../src/shared/document-types.
 import { readText } from '../../../src/shared/values/read.ts';
 import { changeSettingOrThrow } from '../../page/change-setting.ts';
 import type { PageContext } from '../../page/context.ts';
-import { confirmAsync, showNotice } from '../../page/dialogs.ts';
+import { confirmAsync, confirmDiscard, showNotice } from '../../page/dialogs.ts';
 import { el, icon, make } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { onListUnsaved } from '../../page/pending-edits.ts';
@@ -44,7 +44,11 @@ let editor = newEditor();
 export const qelExportFoldersUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
-    provideSettingsPane('export-folders', { open: efInit });
+    provideSettingsPane('export-folders', {
+      async open() {
+        if (!editor.isDirty || (await confirmDiscard())) await efInit();
+      },
+    });
     onListUnsaved(() => editor.isDirty && 'export folders');
     onSessionEnd(() => {
       editor = newEditor();

@@ -68,7 +68,7 @@ async function showAdded(ids: readonly number[]): Promise<void> {
   const [first, ...others] = ids.flatMap((id) => findClip(id) ?? []);
   if (!first) return;
   if (others.length) showStatus(`${ids.length} clips added. Reading their durations…`, 'info', 3000);
-  else if (!isDrawerTypedIn()) openClipDrawer(first);
+  else if (!isDrawerTypedIn()) void openClipDrawer(first);
   void loadCopiesAhead([first, ...others]);
   await placeAdded(ids);
 }

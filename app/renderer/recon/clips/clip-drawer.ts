@@ -32,7 +32,7 @@ export function closeClipDrawer(clipId: number): void {
   if (isOpen(clipId)) closeDrawer();
 }
 
-export function openClipDrawer(clip: ReconClip): void {
+export async function openClipDrawer(clip: ReconClip): Promise<void> {
   const { id } = clip;
   const update = { type: 'button', ...gateOf(reconChannels.reconClipUpdate) };
   const remove = { type: 'button', ...gateOf(reconChannels.reconClipRemove) };
@@ -71,8 +71,7 @@ export function openClipDrawer(clip: ReconClip): void {
       if (!body.contains(footer)) body.append(form.element, footer);
     },
   };
-  opened = { clipId: id, content };
-  openDrawer(content);
+  if (await openDrawer(content)) opened = { clipId: id, content };
 }
 
 type ClipForm = ReturnType<typeof makeClipForm>;

@@ -124,7 +124,7 @@ function statusOf(clip: ReconClip): readonly (HTMLElement | string)[] {
 function showClip(clip: ReconClip): void {
   const start = startOf(clip);
   if (start !== null) seekTo(start);
-  openClipDrawer(clip);
+  void openClipDrawer(clip);
   if (start === null) {
     showStatus('Clip not yet placed on timeline. Set its start time below.', 'info', 3500);
   }

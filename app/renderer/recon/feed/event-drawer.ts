@@ -105,7 +105,7 @@ function showEvent(event: ReconEvent): void {
       });
     }),
   );
-  openDrawer(content);
+  void openDrawer(content);
 }
 
 function categoryLine({ category, conflictFlag }: ReconEvent): HTMLElement {

@@ -116,7 +116,7 @@ export function openMapClip(mapClipId: number): void {
       if (isStored && isInDrawer(content)) closeDrawer();
     }),
   );
-  openDrawer(content);
+  void openDrawer(content);
 }
 
 function drawEnd({ start, end }: Fields, { clipStartAt, durationMs }: ReconMapClip): void {

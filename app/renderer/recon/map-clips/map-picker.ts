@@ -40,7 +40,7 @@ async function openPicker(): Promise<void> {
     title: 'Add Incident Map',
     draw: (drawer) => drawer.contains(body) || drawer.append(body),
   };
-  openDrawer(content);
+  if (!(await openDrawer(content))) return;
   try {
     const candidates = await context.api.reconMapArtifactList(recon.session.id);
     if (isInDrawer(content)) body.replaceChildren(...cardsOf(candidates));

@@ -1,7 +1,7 @@
 import type { PageContext } from '../../page/context.ts';
 import { el } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
-import { closeDrawer } from '../drawer.ts';
+import { closeDrawer, mayLeaveDrawer } from '../drawer.ts';
 import { onReconSessionLeft, onTabShown, recon } from '../state.ts';
 
 const HIDE_MS = 2200;
@@ -30,8 +30,8 @@ export const qelReconFullscreen = Object.freeze({
 
 const isFullscreen = (): boolean => 'fullscreen' in el('recon-chrome').dataset;
 
-function enter(): void {
-  if (!recon.session || recon.tab !== 'playback') return;
+async function enter(): Promise<void> {
+  if (!recon.session || recon.tab !== 'playback' || !(await mayLeaveDrawer())) return;
   closeDrawer();
   returnFocus = document.activeElement;
   el('recon-chrome').dataset.fullscreen = '';

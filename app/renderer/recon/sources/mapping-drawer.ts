@@ -157,7 +157,7 @@ export function showMapping(mapping: Mapping): void {
     isWide: true,
     draw: (body) => body.childElementCount || body.append(...parts),
   };
-  openDrawer(content);
+  void openDrawer(content);
 }
 
 function dataPreview({ preview, previewError }: Mapping, table: HTMLElement): readonly HTMLElement[] {

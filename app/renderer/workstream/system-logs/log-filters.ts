@@ -1,3 +1,4 @@
+import { searchForm } from '../../../src/shared/text.ts';
 import { toLocalParts } from '../../../src/shared/values/local-date.ts';
 import { readText } from '../../../src/shared/values/read.ts';
 import type { SystemLogFilters, SystemLogRow } from '../../../src/shared/workstream/system-log.ts';
@@ -34,7 +35,7 @@ export function filterSysLogRows(
   rows: readonly SysLogViewModel[],
   filters: SystemLogFilters,
 ): SysLogViewModel[] {
-  const query = filters.query.trim().toLowerCase();
+  const query = searchForm(filters.query).trim();
   const chosen = (['category', 'user', 'level'] as const).filter((filter) => filters[filter]);
   return rows.filter(
     (row) =>

@@ -2,7 +2,7 @@ import { basename, isAbsolute } from 'node:path';
 import type { EntityPhotoType } from '../../shared/cases/entity-photo.ts';
 import { QelError } from '../../shared/errors.ts';
 import { readVerifiedIntake, type VerifiedIntake } from '../../shared/evidence/verified-intake.ts';
-import { ENTITY_FIRST_OBSERVED_MESSAGE } from '../custody/baseline-records.ts';
+import { ENTITY_FIRST_OBSERVED_MESSAGE, type FirstObservation } from '../custody/baseline-records.ts';
 import { readJsonList } from '../json-columns.ts';
 import { PATH_COLUMNS } from '../path-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
@@ -15,18 +15,10 @@ export interface EntityPhotoUpdate extends EntityPhoto {
   readonly verifiedIntake: VerifiedIntake;
 }
 
-/** The first observed hash of an original that had none recorded. */
-export interface PhotoObservation {
+export interface PhotoObservation extends FirstObservation {
   readonly caseId: number;
   readonly entityType: EntityPhotoType;
   readonly entityKey: number | string;
-  readonly filePath: string;
-  readonly sha256: string;
-  readonly sizeBytes: number;
-  readonly observedAt: string;
-  readonly reason: string;
-  readonly userId: number | null;
-  readonly actor: string;
   /** What the audit log calls the entity. */
   readonly label: string;
 }

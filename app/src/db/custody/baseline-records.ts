@@ -30,6 +30,17 @@ export const PRIMARY_INTAKE_MESSAGE = 'Original file accepted by verified intake
 export const RELOCATION_MESSAGE = 'Custody media exact path association relocated';
 export const LEGACY_RELOCATION_MESSAGE = 'Custody media relocated with original SHA-256 verification';
 
+/** The first observed hash of an original that had none recorded. */
+export interface FirstObservation {
+  readonly filePath: string;
+  readonly sha256: string;
+  readonly sizeBytes: number;
+  readonly observedAt: string;
+  readonly reason: string;
+  readonly userId: number | null;
+  readonly actor: string;
+}
+
 export type BaselineOrigin = 'verified_intake' | 'first_observed' | 'recorded_origin_unknown';
 
 export interface CustodyBaselineRecord {

@@ -1,21 +1,17 @@
-import { FIRST_OBSERVED_MESSAGES, type MediaRole } from '../../custody/baseline-records.ts';
+import {
+  FIRST_OBSERVED_MESSAGES,
+  type FirstObservation,
+  type MediaRole,
+} from '../../custody/baseline-records.ts';
 import type { CaseUnit } from '../../unit-of-work.ts';
 import { fitsAuditRow } from '../../workstream/audit-log.ts';
 
-/** The first observed hash of a custody medium that had none recorded. */
-export interface CustodyObservation {
+export interface CustodyObservation extends FirstObservation {
   readonly caseId: number;
   readonly evidenceId: number;
   /** False for an earlier medium, which the item's row no longer names. */
   readonly isCurrent: boolean;
   readonly mediaType: MediaRole;
-  readonly filePath: string;
-  readonly sha256: string;
-  readonly sizeBytes: number;
-  readonly observedAt: string;
-  readonly reason: string;
-  readonly userId: number | null;
-  readonly actor: string;
 }
 
 export function createCustodyObservations({ db, addLog, runImmediateTransaction }: CaseUnit) {
