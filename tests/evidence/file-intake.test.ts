@@ -100,7 +100,7 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     assert.deepEqual(await selected(), ['README']);
     await page.type('#intake-search', ' none');
     assert.equal(await page.$eval('#intake-detail-body', (pane) => pane.checkVisibility()), false);
-    assert.ok(await page.$('#in-desc:disabled'));
+    assert.equal(await page.$eval('#in-desc:disabled', (field) => (field as HTMLInputElement).value), '');
     await retype(page, '#intake-search', 'north');
     assert.deepEqual(await selected(), ['North Gate.MP4']);
     await retype(page, '#intake-search', ' ');

@@ -50,6 +50,10 @@ test('the user follows long work from anywhere in the page', async (t) => {
     await inBothThemes(page, async (theme) => assert.deepEqual(await findFlaws(page), [], theme));
   });
 
+  await t.test('a question about leaving the page names the work that would end', async () => {
+    assert.deepEqual(await page.evaluate(() => tools.listUnsaved()), ['Importing <b>files</b>']);
+  });
+
   await t.test('the drawer covers no button of the view, and no toast covers the drawer', async () => {
     await page.evaluate(() => tools.showToast('Saved', 'success'));
     const [top, ...bottoms] = await page.evaluate(() => {

@@ -10,6 +10,7 @@ import { qelOpenCase } from '../../app/renderer/page/open-case.ts';
 import { qelOperations } from '../../app/renderer/page/operation-center/operation-center.ts';
 import { before } from '../../app/renderer/page/operations.ts';
 import { qelPanesUi } from '../../app/renderer/page/panes.ts';
+import { listUnsaved } from '../../app/renderer/page/pending-edits.ts';
 import { qelRoleActions } from '../../app/renderer/page/role-actions.ts';
 import { forgetSession } from '../../app/renderer/page/session.ts';
 import { withSettingsWrites } from '../../app/renderer/page/settings-writes.ts';
@@ -67,6 +68,7 @@ const tools = {
   switchView,
   before,
   qelOperations,
+  listUnsaved,
   qelTagChipsUi,
 };
 export type PageTools = typeof tools;

@@ -13,7 +13,7 @@ import { showError, showScreen } from './auth-view.ts';
 import { askForRestart } from './restart-notice.ts';
 import { trackSessionActivity } from './session-activity.ts';
 
-type Context = Pick<PageContext, 'api' | 'showToast' | 'operations'>;
+type Context = Pick<PageContext, 'api' | 'showToast'>;
 
 const END_MESSAGES = {
   inactive: 'Your session ended after 60 minutes of inactivity. Sign in to continue.',
@@ -27,7 +27,7 @@ const NOT_CLOSED = 'QEL could not safely close the case database. Restart QEL be
 export type SessionLife = ReturnType<typeof createSessionLife>;
 
 /** The life cycle of a session on this page: its start, opening the workspace, and the three ways it ends. */
-export function createSessionLife({ api, showToast, operations }: Context, startup: AuthStartup) {
+export function createSessionLife({ api, showToast }: Context, startup: AuthStartup) {
   /** Why the host couldn't open the case database with the passphrase that this device remembers. */
   let unlockError = '';
   let ending: Promise<void> | undefined;
@@ -173,9 +173,7 @@ export function createSessionLife({ api, showToast, operations }: Context, start
     const unsaved = listUnsaved();
     const lost = unsaved.length ? ` These are not saved and will be lost: ${unsaved.join(', ')}.` : '';
     const consequence = `The app will reopen to a clean login screen.${lost}`;
-    const running = operations.listActive().map((title) => `• ${title}`);
-    const stopped = running.length ? `\n\nThis stops:\n${running.join('\n')}` : '';
-    if (!(await confirmAsync('Sign out of QEL?', `${consequence}${stopped}`))) return;
+    if (!(await confirmAsync('Sign out of QEL?', consequence))) return;
     const error = await returnToSignIn();
     if (error) showToast(error, 'error', 12_000);
     else {

@@ -1,4 +1,3 @@
-import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
@@ -29,7 +28,7 @@ async function confirmRemoval(id: number, tellRefusal: TellRefusal): Promise<voi
   const removable = () =>
     (roles.require('investigator', 'remove files') && activeCaseFilesItem(state, id)) || null;
   const item = removable();
-  if (!item || !(await confirmAsync('Remove file?', showHiddenControls(item.originalName)))) return;
+  if (!item || !(await confirmAsync('Remove file?', item.originalName))) return;
   if (removable() && state.bundle) await removeFile(state.bundle.case.id, id, tellRefusal);
 }
 

@@ -1,8 +1,10 @@
+import { evidenceChannels } from '../../src/shared/channels/evidence.ts';
 import { isChainOfCustodyEvidence } from '../../src/shared/evidence/item-types.ts';
 import type { LibraryCase, LocatedLibraryItem } from '../../src/shared/evidence/library.ts';
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { fmtBytes } from '../../src/shared/text.ts';
 import { icon, make } from '../page/elements.ts';
+import { gateOf } from '../page/role-gates.ts';
 import { flagChips } from './badges.ts';
 import { libraryIconOf, libraryItemDate } from './file-display.ts';
 
@@ -42,6 +44,7 @@ export function libraryRow(item: LocatedLibraryItem, isSelected: boolean): HTMLE
     'aria-label': 'Select',
     'data-bridge-action': 'lib-select-item',
     'data-evidence-id': item.id,
+    ...gateOf(evidenceChannels.evidencePackage),
   });
   const name = showHiddenControls(item.originalName);
   const button = (iconName: string, look: string, title: string) =>

@@ -1,5 +1,4 @@
 import { getMapItemSummary } from '../../src/shared/maps/item-texts.ts';
-import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { el, make } from '../page/elements.ts';
 import { isBeingChosen } from '../page/keyboard-choices.ts';
@@ -56,9 +55,7 @@ function drawToolbar(): void {
 function summary(): string {
   if (maps.switchingTo) return `Loading ${maps.switchingTo.name}...`;
   const selected = selectedMapItem();
-  return selected
-    ? showHiddenControls(getMapItemSummary(selected))
-    : `${countOf(mapItems().length, 'item')} on map`;
+  return selected ? getMapItemSummary(selected) : `${countOf(mapItems().length, 'item')} on map`;
 }
 
 function drawWorkspaces(): void {

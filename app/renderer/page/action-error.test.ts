@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { formatActionError } from './action-error.ts';
+import { forgetSession, holdSession, publishSession } from './session.ts';
 
 const refusal = (said: string) => new Error(`Error invoking remote method 'db:restore': Error: ${said}`);
 
@@ -35,4 +36,14 @@ for (const [action, error, sentence] of cases) {
 
 test('the caller words a failure that says nothing', () => {
   assert.equal(formatActionError('Opening', null, { fallback: 'Not now.' }), 'Not now.');
+});
+
+test('a refusal for a role that was changed after the sign-in does not name the earlier one', () => {
+  holdSession({ token: 'a', session: { username: 'bo', role: 'investigator' } } as never);
+  publishSession();
+  assert.equal(
+    formatActionError('Saving notes', refusal('Unauthorized')),
+    'Your role does not allow this action.',
+  );
+  forgetSession();
 });

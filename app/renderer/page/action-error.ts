@@ -1,5 +1,5 @@
 import { hostMessageOf } from './host-message.ts';
-import { qelRoleActions } from './role-actions.ts';
+import { currentSession } from './session.ts';
 
 /** The ending that follows the action's name. The first pattern that matches the host's message wins. */
 const ENDINGS: readonly (readonly [said: RegExp, ending: string])[] = [
@@ -47,7 +47,10 @@ export function formatActionError(
 ): string {
   const said = hostMessageOf(error);
   if (!said) return fallback;
-  if (/^unauthorized$/i.test(said)) return qelRoleActions.message();
+  if (/^unauthorized$/i.test(said)) {
+    // An administrator has changed the role since the sign-in, so the page can't name it.
+    return currentSession() ? 'Your role does not allow this action.' : 'Sign in to continue.';
+  }
   if (/restore already in progress/i.test(said) || (/restore/i.test(action) && /busy/i.test(said))) {
     return 'Restore is already in progress. Wait for it to finish, then try again.';
   }

@@ -23,7 +23,6 @@ export const qelRoleActions = Object.freeze({
     gateWhatAppears();
   },
   can,
-  message,
   /** Returns whether the role suffices, and tells the user if it doesn't. `action`: "add files". */
   require(minimum: Role, action?: string): boolean {
     if (can(minimum)) return true;

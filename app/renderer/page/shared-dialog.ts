@@ -1,3 +1,4 @@
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { icon, make } from './elements.ts';
 import { createEvent } from './event.ts';
 import { hasTypedText, qelModalAccessibility } from './modal-accessibility.ts';
@@ -160,12 +161,12 @@ function boxOf(dialog: DbModal): HTMLElement {
       'div',
       { class: `modal-header tone-${tone}` },
       ...ICONS[tone].map(icon),
-      make('h2', { class: 'modal-title', id: 'db-modal-title' }, title),
+      make('h2', { class: 'modal-title', id: 'db-modal-title' }, showHiddenControls(title)),
     ),
     make(
       'div',
       { class: 'modal-body', id: 'db-modal-body' },
-      ...(typeof body === 'string' ? [make('p', {}, body)] : body),
+      ...(typeof body === 'string' ? [make('p', {}, showHiddenControls(body))] : body),
     ),
     make('div', { class: 'db-modal-footer' }, cancel, confirm),
   );

@@ -44,8 +44,19 @@ export function showDraftOf(item: EvidenceItem | undefined): void {
   if (isShown) return;
   if (formItem?.id !== item?.id) persistSelectedIntakeDraft();
   formItem = item;
-  if (item) fillNamingForm(drafts.get(item.id) ?? derivedDraft(item), settings);
+  fillNamingForm(item ? (drafts.get(item.id) ?? derivedDraft(item)) : withoutFile(), settings);
 }
+
+/** What the form holds when the search hides every file: nothing of the last one. */
+const withoutFile = (): IntakeConfig => ({
+  ...getIntakeConfigFromForm(),
+  location: '',
+  desc: '',
+  date: '',
+  time: '',
+  priority: '',
+  classification: '',
+});
 
 /** Offers the changed lists. What the user has entered stays, except that new default initials replace the old. */
 function followSettings(before: PageState['settings'], settings: PageState['settings']): void {

@@ -1,4 +1,5 @@
 import type { Point } from '../../../src/shared/graph/geometry.ts';
+import { isolateDirection } from '../../../src/shared/reports/html.ts';
 import { LOOKS } from '../node-looks.ts';
 import { type Caption, type OnCanvas, SMALLEST_TEXT, textLines } from './captions.ts';
 import { circle, fontOf, type Stage } from './stage.ts';
@@ -86,8 +87,7 @@ export function drawCaption({ painter, palette }: Stage, caption: Caption): void
   for (const { text, size, baseline, isDetail } of textLines(caption)) {
     painter.font = fontOf(size, caption.isBold && !isDetail);
     painter.fillStyle = isDetail ? palette.quietText : palette.text;
-    // Isolated, a text that runs from right to left has its "…" at its own end.
-    const isolated = `\u2068${text}\u2069`;
+    const isolated = isolateDirection(text);
     painter.strokeText(isolated, caption.at.x, baseline);
     painter.fillText(isolated, caption.at.x, baseline);
   }

@@ -1,6 +1,7 @@
 import type { PageContext } from '../context.ts';
 import { el, icon, make } from '../elements.ts';
 import { onMarkup } from '../markup.ts';
+import { onListUnsaved } from '../pending-edits.ts';
 import { currentSession, onOtherUser, onSessionEnd, onSessionStart } from '../session.ts';
 import { drawOperations } from './operation-drawer.ts';
 import { createOperations } from './operations.ts';
@@ -25,12 +26,12 @@ export const qelOperations = Object.freeze({
   complete,
   fail,
   cancel,
-  listActive,
 
   init(context: Pick<PageContext, 'api'>): void {
     api = context.api;
     el('topbar-global-actions').append(activityButton());
     api.onFileJobProgress(operations.onFileJobProgress);
+    onListUnsaved(() => listActive().join(', ')); // Work that runs ends with the page.
     onOtherUser(operations.forgetAll);
     onSessionStart(operations.showAfterReturn);
     onSessionEnd(operations.refresh);

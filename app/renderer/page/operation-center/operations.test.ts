@@ -152,6 +152,12 @@ describe('operations', () => {
     assert.deepEqual(titles(), ['a', 'b', 'c']);
   });
 
+  test('a file name in a failure can not turn the rest of its text around', () => {
+    const { begin, fail, shown } = startOperations();
+    fail(begin(), new Error('Import failed: photo\u202egpj.exe'));
+    assert.equal(shown().selected?.currentStep, 'Import failed: photo[U+202E]gpj.exe');
+  });
+
   test('what ends while nobody is signed in waits for the user, who closes it', () => {
     const { begin, complete, fail, close, shown, titles, listActive, signIn, signOut } = startOperations();
     const ids = ['a', 'b', 'c', 'd', 'e'].map((title) => begin({ title }));

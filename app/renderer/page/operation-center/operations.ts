@@ -1,4 +1,5 @@
 import type { FileJobProgressEvent } from '../../../src/shared/channels/events.ts';
+import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import { readText } from '../../../src/shared/values/read.ts';
 import { hostMessageOf } from '../host-message.ts';
 import { labelForFileJob, percentOfFileJob } from './file-job-label.ts';
@@ -51,7 +52,7 @@ export function createOperations({ draw, isWatched, cancelFileJob }: Surrounding
   const visible = (): readonly Operation[] => all().filter(({ isVisible }) => isVisible && isWatched());
 
   function update(): void {
-    const shown = visible();
+    const shown = visible().map(withVisibleControls);
     const selected = shown.find(({ id }) => id === selectedId) ?? shown.at(-1);
     selectedId = selected?.id;
     if (shown.some(({ status }) => status === 'active')) {
@@ -258,6 +259,13 @@ export function createOperations({ draw, isWatched, cancelFileJob }: Surrounding
     },
   };
 }
+
+/** Its texts may quote file names. */
+const withVisibleControls = (operation: Operation): Operation => ({
+  ...operation,
+  title: showHiddenControls(operation.title),
+  currentStep: showHiddenControls(operation.currentStep),
+});
 
 const needsAttention = ({ status, isUnseen }: Operation): boolean =>
   status === 'active' || status === 'error' || isUnseen;

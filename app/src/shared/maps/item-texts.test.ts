@@ -20,6 +20,10 @@ test('an item is told in one line', () => {
     'Gate - radius 13 m',
   );
   assert.equal(getMapItemSummary(asMapItem({ lat: 49.2827, lng: -123 })), 'Pin - 49.28270, -123.00000');
+  assert.equal(
+    getMapItemSummary(asMapItem({ label: 'كاميرا ٢', lat: 49.2827, lng: -123 })),
+    '\u2068كاميرا ٢\u2069 - 49.28270, -123.00000',
+  );
 });
 
 test('labels make room for those that say more', () => {

@@ -1,4 +1,5 @@
 import type { MapItem, MapPoint } from '../cases/map-records.ts';
+import { isolateDirection, showHiddenControls } from '../reports/html.ts';
 import { countOf } from '../text.ts';
 import type { MapItemType } from './map-items.ts';
 import { getMarker } from './markers.ts';
@@ -29,9 +30,10 @@ const formatMapCoord = (degrees: number): string => degrees.toFixed(5);
 export const formatMapPoint = ({ lat, lng }: MapPoint): string =>
   `${formatMapCoord(lat)}, ${formatMapCoord(lng)}`;
 
-/** The selected item in one line. */
+/** The selected item in one line. An Arabic label doesn't reorder the coordinates after it. */
 export function getMapItemSummary(item: MapItem): string {
-  return `${item.label || getIncidentMapItemTypeLabel(item.type)} - ${measureOf(item)}`;
+  const label = item.label || getIncidentMapItemTypeLabel(item.type);
+  return `${isolateDirection(showHiddenControls(label))} - ${measureOf(item)}`;
 }
 
 function measureOf(item: MapItem): string {

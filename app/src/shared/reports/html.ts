@@ -113,14 +113,14 @@ const markupOf = (content: Content): string => html`${content}`.toString();
 
 function escapeValue(value: Content): string {
   const text = String(value === false ? '' : (value ?? ''));
-  return NEEDS_CARE.test(text) ? isolate(showHiddenControls(escapeHtml(text))) : text;
+  return NEEDS_CARE.test(text) ? isolateDirection(showHiddenControls(escapeHtml(text))) : text;
 }
 
 /**
  * Keeps an Arabic name from reordering the date after it. Isolate characters, unlike `<bdi>`, also work in SVG and
  * in titles. A line break ends an isolate, so each line gets its own.
  */
-function isolate(text: string): string {
+export function isolateDirection(text: string): string {
   if (!RIGHT_TO_LEFT.test(text)) return text;
   return text.replace(/[^\r\n]+/g, (line) => {
     const start = FILE_NAME.test(line) ? LEFT_TO_RIGHT_ISOLATE : FIRST_STRONG_ISOLATE;

@@ -149,13 +149,17 @@ test('files that are too large or missing are left out, also when they become so
   assert.deepEqual([ok, reason], [false, 'source_unavailable']);
 });
 
-test('a name or a content that the case has already is imported only on request', async () => {
+test('content that the case has already is imported only on request, another file of the same name unless declined', async () => {
   const cases: readonly [answers: string[], added: string[], skipped: string[], reason?: string][] = [
     [['Cancel'], [], [], 'cancelled'],
-    [['Skip Duplicates', 'Skip'], ['new'], ['OLD', 'twin', 'NEW']],
-    [['Import Anyway', 'Import Anyway'], ['OLD', 'twin', 'new'], ['NEW']],
-    [['Skip', 'Skip'], ['new'], ['OLD', 'twin', 'NEW']],
-    [['Skip All'], ['new'], ['OLD', 'twin', 'NEW']],
+    [
+      ['Skip Duplicates', 'Skip'],
+      ['new', 'NEW'],
+      ['OLD', 'twin'],
+    ],
+    [['Import Anyway', 'Import Anyway'], ['OLD', 'twin', 'new', 'NEW'], []],
+    [['Skip', 'Skip'], ['OLD', 'new', 'NEW'], ['twin']],
+    [['Skip All'], ['OLD', 'new', 'NEW'], ['twin']],
   ];
   for (const [answers, added, skipped, reason] of cases) {
     const { source, run, imported } = openCase({}, ...answers);

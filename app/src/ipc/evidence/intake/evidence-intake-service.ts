@@ -47,7 +47,7 @@ interface Needs {
 export interface ImportOptions {
   readonly filePaths: readonly PickedPath[];
   readonly actor?: string;
-  /** Without it, a file whose name the case already has is skipped. */
+  /** Asks before it takes in files whose names the case already has. Cameras often use the same names. */
   readonly promptOnDuplicateNames?: boolean;
   readonly showBlockedDialog?: boolean;
   /** Registers items of the chain of custody instead of ordinary files. */
@@ -142,7 +142,6 @@ async function beginImport(needs: Needs, db: QelDb, caseId: number, options: Imp
     original: lowerCased(existing.map(({ originalName }) => originalName)),
     stored: lowerCased(existing.map(({ storedName }) => storedName)),
     paths: lowerCased(existing.map(({ path }) => path)),
-    imported: new Set<string>(),
   };
   return { ...needs, options, target, fileNaming, allowed, tally, names, trace, recheck };
 }
@@ -151,8 +150,8 @@ async function beginImport(needs: Needs, db: QelDb, caseId: number, options: Imp
 async function withoutDuplicateNames({ allowed, names, options, prompts, tally, recheck }: ImportRun) {
   const isDuplicate = ({ originalName }: SelectedFile) => names.original.has(originalName.toLowerCase());
   const duplicates = allowed.filter(isDuplicate).map(({ originalName }) => originalName);
-  if (!duplicates.length) return allowed;
-  const choice = options.promptOnDuplicateNames ? await prompts.askAboutDuplicateNames(duplicates) : 'skip';
+  if (!duplicates.length || !options.promptOnDuplicateNames) return allowed;
+  const choice = await prompts.askAboutDuplicateNames(duplicates);
   await recheck();
   if (choice === 'cancel') return null;
   if (choice === 'import') return allowed;
@@ -199,7 +198,6 @@ async function importFile(
   const { asEvidence = false, signal, operationId, reportProgress } = options;
   const { originalName } = file;
   if (!existsSync(file.path)) return void tally.unavailable.push(file);
-  if (names.imported.has(originalName.toLowerCase())) return void tally.skipped.push(originalName);
 
   const eventAt = isoNow();
   const isLocking = fileNaming.lockAfterIntake;
@@ -239,7 +237,6 @@ async function importFile(
 
   const { result, original } = outcome;
   tally.added.push(result);
-  names.imported.add(originalName.toLowerCase());
   names.stored.add(result.storedName.toLowerCase());
   const { sizeBytes } = original;
   return {

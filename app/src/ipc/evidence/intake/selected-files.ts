@@ -1,5 +1,5 @@
 /** What can be told about the selected files before any of them is copied. */
-import { stat } from 'node:fs/promises';
+import { open, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { BlockedImport } from '../../../shared/evidence/import-result.ts';
 import { parseMaxFileSizeToBytes, type StorageSettings } from '../../../shared/settings/storage-settings.ts';
@@ -66,10 +66,17 @@ export async function collectBlockedImports(paths: readonly PickedPath[], rules:
   const unavailable: SelectedFile[] = [];
   for (const [index, path] of paths.entries()) {
     const file = { path, originalName: basename(path), selectionIndex: index + 1 };
-    const stats = await stat(path).catch(() => null);
+    const stats = await readableStats(path).catch(() => null);
     const oversized = stats && blockedBySize(file, stats.size, rules);
     if (oversized) blocked.push(oversized);
     else (stats ? allowed : unavailable).push(file);
   }
   return { allowed, blocked, unavailable };
+}
+
+/** A file that can't be opened would end the import at its turn, with all later files left out. */
+async function readableStats(path: string) {
+  const stats = await stat(path);
+  if (stats.isFile()) await (await open(path)).close();
+  return stats;
 }
