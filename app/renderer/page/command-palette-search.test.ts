@@ -59,3 +59,8 @@ test('the search finds what the user may mean', () => {
     [],
   );
 });
+
+test('a found item opens itself, not the one that was selected last', () => {
+  const [item] = searchPalette('cam-3', state).flatMap(({ items }) => items);
+  assert.deepEqual(item?.action, { kind: 'open-evidence', caseId: 1, evidenceId: 12 });
+});

@@ -7,6 +7,7 @@ import type { ViewName } from './view-table.ts';
 
 export type PaletteAction =
   | { readonly kind: 'open-case'; readonly caseId: number }
+  | { readonly kind: 'open-evidence'; readonly caseId: number; readonly evidenceId: number }
   | { readonly kind: 'show-view'; readonly view: ViewName }
   | { readonly kind: 'show-tasks' }
   | { readonly kind: 'new-case' };
@@ -73,7 +74,7 @@ export function searchPalette(
       icon: 'file',
       title: joined(getEvidenceCode(one), one.storedName || one.originalName || 'Evidence item'),
       detail: one.docType,
-      action: showView('intake'),
+      action: { kind: 'open-evidence', caseId: bundle?.case.id ?? 0, evidenceId: one.id } as const,
     }));
   const foundTasks = searchTasks(bundle?.tasks ?? [], typed)
     .slice(0, MOST_PER_SECTION)

@@ -126,7 +126,9 @@ function choose(place: number): void {
   if (!action) return;
   closeCmdPalette();
   if (action.kind === 'open-case') perform('setActiveCase', action.caseId);
-  else if (action.kind === 'new-case') perform('openNewCaseWizard');
+  else if (action.kind === 'open-evidence') {
+    perform('viewImportedEvidenceItem', action.caseId, action.evidenceId);
+  } else if (action.kind === 'new-case') perform('openNewCaseWizard');
   else if (action.kind === 'show-tasks') perform('switchWorkstreamTab', 'tasks');
   else context.switchView(action.view);
 }
