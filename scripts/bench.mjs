@@ -5,7 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { prepare } from './prepare.mjs';
 
-const runtime = await prepare({ forTests: true });
+const { runtime, programs } = await prepare({ forTests: true });
+await programs;
 const { buildProject } = await import('./build.mjs');
 for (const bundle of await buildProject('bench', process.argv.slice(2))) {
   const temporary = realpathSync(mkdtempSync(join(tmpdir(), 'kestrune-bench-')));

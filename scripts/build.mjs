@@ -43,6 +43,8 @@ const host = {
   // Becomes part of the worker that uses it, unlike the packages that are loaded as they are.
   alias: { 'pdf-lib': './node_modules/pdf-lib/dist/pdf-lib.esm.min.js' },
   sourcemap: true,
+  // Each test and each of its workers reads its map at start. The sources are in the checkout.
+  sourcesContent: false,
 };
 const page = { ...common, platform: 'browser', target: 'chrome120' };
 

@@ -101,12 +101,15 @@ export async function installPackagesFor(system) {
   return join(folder, 'node_modules');
 }
 
-/** Returns the path of the Node.js that runs the application. */
+/**
+ * Returns the path of the Node.js that runs the application, and a promise that waits for the system's programs:
+ * building and checking need only the npm packages.
+ */
 export async function prepare({ forTests = false } = {}) {
   if (Number.parseInt(process.versions.node, 10) < 20) fail('Kestrune needs Node.js 20 or later.');
+  const programs = installPrograms(forTests ? { ...TO_RUN, ...TO_TEST } : TO_RUN);
   await installPackages();
   const runtime = findRuntime();
   if (!runtime) fail('On this platform Kestrune needs Node.js 22.17 or a later 22, or 24.13.1 or later.');
-  await installPrograms(forTests ? { ...TO_RUN, ...TO_TEST } : TO_RUN);
-  return runtime;
+  return { runtime, programs };
 }

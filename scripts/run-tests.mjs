@@ -18,10 +18,14 @@ const durationsFile = join(folder, underWine ? 'windows-test-durations.json' : '
 /** Milliseconds by bundle name, from earlier runs. */
 const durations = existsSync(durationsFile) ? JSON.parse(readFileSync(durationsFile, 'utf8')) : {};
 
-/** The longest tests kill a process at each of its steps in turn. In a fresh checkout, only the names tell which they are. */
+/**
+ * In a fresh checkout, only the names tell which tests take longest. Most of those kill a process at each of its steps
+ * in turn.
+ */
 const GUESSES = [
-  [/^tests-backup-interrupted-restore/, 180_000],
+  [/^tests-(backup-interrupted-restore|recon-interrupted-videos|maps-interrupted-intake)/, 180_000],
   [/^tests-.*(interrupted|killed|full-disk)/, 60_000],
+  [/^ipc-recon/, 40_000],
   [/^tests-/, 20_000],
   [/./, 10_000],
 ];

@@ -7,7 +7,8 @@ import { join } from 'node:path';
 import { prepare } from './prepare.mjs';
 import { provideFfmpeg } from './provide-ffmpeg.mjs';
 
-const runtime = await prepare();
+const { runtime, programs } = await prepare();
+await programs;
 const { buildFolder, buildProject } = await import('./build.mjs');
 if (process.platform === 'win32') provideFfmpeg(buildFolder);
 await buildProject();

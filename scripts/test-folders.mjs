@@ -11,3 +11,8 @@ if (runFolder) {
   const folder = mkdtempSync(runFolder + sep); // A short name, because the path of a socket has a limit.
   for (const name of ['TMPDIR', 'TEMP', 'TMP', 'XDG_CONFIG_HOME', 'LOCALAPPDATA']) process.env[name] = folder;
 }
+
+// The SQLite driver asks for a report to learn the C library. Taken later, the report's own stack trace would decode the
+// bundle's whole source map, in every thread.
+const report = process.report.getReport();
+process.report.getReport = () => report;

@@ -13,13 +13,13 @@ import { fileURLToPath } from 'node:url';
 import { prepare } from './prepare.mjs';
 import { checkInstalledStart, prepareWindows, runsOnWindows } from './windows.mjs';
 
-const runtime = await prepare({ forTests: true });
+const { runtime, programs } = await prepare({ forTests: true });
 const { buildProject } = await import('./build.mjs');
 const { checkProject } = await import('./check.mjs');
 
 const onWindows = process.argv[2] === '--windows';
 const wanted = process.argv.slice(onWindows ? 3 : 2);
-if (onWindows) await prepareWindows();
+if (onWindows) await programs.then(prepareWindows);
 const checking = wanted.length || (onWindows ? checkInstalledStart() : checkProject());
 const built = await buildProject('tests', wanted);
 const bundles = onWindows ? built.filter(runsOnWindows) : built;
@@ -28,6 +28,7 @@ if (!bundles.length) {
   process.exit(1);
 }
 
+await programs;
 // A folder without links in its path: the application refuses redirected folders.
 const temporary = await realpath(await mkdtemp(join(tmpdir(), 'kestrune-')));
 const environment = {
