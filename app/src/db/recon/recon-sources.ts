@@ -41,6 +41,7 @@ export interface ParsedLog {
   readonly eventCount: number;
   /** How many rows have a time that can't be read. */
   readonly parseFailures: number;
+  readonly firstFailure: string;
   readonly warnings: readonly string[];
 }
 

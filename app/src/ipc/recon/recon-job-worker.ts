@@ -65,9 +65,10 @@ answerJobs<ReconJobs>({
         // Without an order, a date is read day first unless it can't be.
         if (parsed.dateOrderInference === 'mdy') parsed = read('mdy');
       }
-      const { eventCount, failures } = parsed;
+      const { eventCount, failures, firstFailure } = parsed;
       const warning = `${failures} row(s) had unparseable timestamps and will appear without a timeline position.`;
-      return { eventCount, parseFailures: failures, warnings: failures ? [warning] : [] };
+      const warnings = failures ? [`${warning} ${firstFailure}`] : [];
+      return { eventCount, parseFailures: failures, firstFailure, warnings };
     };
     const newMapping = isNewMapping ? mapping : undefined;
     return openDb(file).bulkInsertReconEvents(sessionId, sourceId, readLog, actor, newMapping);

@@ -118,6 +118,8 @@ export interface ReconSourcePreview extends MappedPreview {
 export interface ReconParseResult extends ReconDone {
   readonly eventCount: number;
   readonly parseFailures: number;
+  /** Tells where the first time stands that can't be read; empty without one. */
+  readonly firstFailure: string;
   readonly warnings: readonly string[];
 }
 
