@@ -176,6 +176,15 @@ test('a correction is kept from a new parse', async () => {
   assert.equal(workspace.db.listReconEvents(1)[0]?.device, 'Dock');
 });
 
+test('a change of a log that another user has removed is refused', async () => {
+  const { sourceId } = await addLog('Time,Door\n2024-01-15 14:30,Lobby\n');
+  await workspace.ask('sourceRemove', { sourceId });
+  for (const patch of [{ timeOffsetSeconds: 5 }, { sourcePrecedence: 1 }]) {
+    const answer = await workspace.ask('sourceUpdate', { sourceId, patch });
+    assert.deepEqual(answer, { ok: false, reason: 'Source not found' });
+  }
+});
+
 test('a log whose copy was changed is neither shown nor parsed', async () => {
   const { sourceId } = await addLog('Time,Door\n2024-01-15 14:30,Lobby\n');
   const [source] = workspace.db.listReconSources(1);
