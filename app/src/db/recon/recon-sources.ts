@@ -41,7 +41,6 @@ export interface ParsedLog {
   readonly eventCount: number;
   /** How many rows have a time that can't be read. */
   readonly parseFailures: number;
-  readonly firstFailure: string;
   readonly warnings: readonly string[];
 }
 

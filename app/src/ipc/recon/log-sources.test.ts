@@ -33,7 +33,7 @@ test('a log of an access system becomes events on one clock', async () => {
     ok: true,
     eventCount: 4,
     parseFailures: 1,
-    firstFailure: 'The first is in line 5: "soon".',
+    notice: '⚠ 1 rows had unreadable timestamps. The first is in line 5: "soon".',
     warnings: [
       '1 row(s) had unparseable timestamps and will appear without a timeline position. The first is in line 5: "soon".',
     ],
@@ -75,6 +75,15 @@ test('events are listed as records, in columns, or one alone with its row of the
   assert.deepEqual(await rowsOf({}), ['Lobby', 'Dock']);
   assert.deepEqual(await rowsOf({ includeExcluded: true, sourceId: 1 }), ['Gate', 'Lobby', 'Dock']);
   assert.deepEqual(await rowsOf({ includeExcluded: true, sourceId: 2 }), []);
+});
+
+test('the user is told which values of a log have no column', async () => {
+  const { parsed } = await parse(
+    'Time,Note\n2024-01-15 14:30,ok,\n2024-01-15 14:31,Gate open, two persons\n',
+  );
+  const cut =
+    '1 row(s) have more values than the log has columns, and lost the last ones. The first is line 3.';
+  assert.deepEqual([parsed.warnings, parsed.notice], [[cut], `⚠ ${cut}`]);
 });
 
 test('a log in UTF-16 is read like any other', async () => {

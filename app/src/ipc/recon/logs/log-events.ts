@@ -41,6 +41,8 @@ export function readLogEvents(
   const inference = createDateOrderInference();
   let failures = 0;
   let firstFailure = '';
+  let cutRows = 0;
+  let firstCutLine = 0;
   let lastTime = { text: '', parsed: '' };
 
   function readTime(text: string, line: number): string {
@@ -57,6 +59,11 @@ export function readLogEvents(
   }
 
   function toEvent({ line, cells }: CsvRow): ReconLogEvent {
+    // A comma in a text that isn't quoted begins another cell, for which there is no column.
+    if (cells.length > headers.length && cells.some((cell, column) => cell && column >= headers.length)) {
+      cutRows++;
+      firstCutLine ||= line;
+    }
     const cellAt = (column: number) => cells[column] ?? '';
     const date = cellAt(dateColumn);
     inference.add(date);
@@ -79,9 +86,21 @@ export function readLogEvents(
     }
   }
 
+  /** What the user should know of the events so far: `notice` at once, `warnings` also later. */
+  function describeFaults() {
+    const unread = `${failures} row(s) had unparseable timestamps and will appear without a timeline position.`;
+    const cut = `${cutRows} row(s) have more values than the log has columns, and lost the last ones. The first is line ${firstCutLine}.`;
+    const warnings = [...(failures ? [`${unread} ${firstFailure}`] : []), ...(cutRows ? [cut] : [])];
+    const notices = [
+      ...(failures ? [`${failures} rows had unreadable timestamps. ${firstFailure}`] : []),
+      ...(cutRows ? [cut] : []),
+    ];
+    return { warnings, notice: notices.length ? `⚠ ${notices.join(' ')}` : '' };
+  }
+
   return {
     events: readEvents(),
-    /** Of the events so far: how many have a time that can't be read, which is the first, and what their dates prove. */
-    summary: () => ({ failures, firstFailure, dateOrderInference: inference.result() }),
+    /** Of the events so far: how many have a time that can't be read, what else is wrong, and what their dates prove. */
+    summary: () => ({ failures, ...describeFaults(), dateOrderInference: inference.result() }),
   };
 }
