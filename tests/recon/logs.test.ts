@@ -42,7 +42,7 @@ test('logs and their sessions', async (t) => {
   await t.test('a wrong clock is put right, but not by what the host refuses', async () => {
     await press('#recon-tab-align');
     await type(OFFSET, '300');
-    await page.keyboard.press('Enter');
+    await page.keyboard.press('Tab');
     await settled(page);
     assert.match(await textOf('#recon-align-list > :last-child'), /22:11:02[\s\S]+22:16:02/);
     assert.equal(await textOf('#recon-stat-conflicts'), '2 conflicts');

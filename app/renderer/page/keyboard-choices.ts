@@ -40,6 +40,7 @@ function handleKey(event: KeyboardEvent): void {
   step = undefined;
   if (key === 'Tab' && target instanceof HTMLOptionElement) chooseOption(target);
   if (!(target instanceof Element) || !target.matches(SAVES_ON_CHANGE)) return;
+  if (key === 'Tab') return; // Its `change` comes from leaving the field, and is final.
   if (key !== 'Enter' && key !== 'Escape') {
     const field = target as Choice['field'];
     const thisStep = { field, valueBefore: field.value };

@@ -52,40 +52,59 @@ function applyFilters(): void {
   showEvents(shown);
 }
 
-/** The events keep their order. One without a time is never trimmed. */
+/** The arrays of the last filter, which the next one fills again: fresh memory would take longer than the filter. */
+const arrays = new WeakMap<ReconEventColumns, ReturnType<typeof makeArrays>>();
+
+const makeArrays = ({ count, texts }: ReconEventColumns) => ({
+  rows: new Uint32Array(count),
+  times: new Float64Array(count),
+  isShown: new Uint8Array(count),
+  found: new Uint8Array(count),
+  lowerCased: texts.map((text) => text.toLowerCase()),
+});
+
+function arraysFor(events: ReconEventColumns): ReturnType<typeof makeArrays> {
+  const made = arrays.get(events) ?? makeArrays(events);
+  arrays.set(events, made);
+  return made;
+}
+
+/**
+ * The events keep their order. One without a time is never trimmed. The result holds until the same events are filtered
+ * again.
+ */
 export function filterEvents(
   events: ReconEventColumns,
   { session, sources, categories, query }: EventFilter,
 ): ShownEvents & { readonly trimmedCount: number } {
   const { count, texts, time, sourceId, category } = events;
+  const { rows, times, isShown } = arraysFor(events);
   const incident = windowOf(session?.incidentStart, session?.incidentEnd);
-  const windows = new Map(
-    sources.map(({ id, activeStart, activeEnd }) => {
-      const { start, end } = windowOf(activeStart, activeEnd);
-      return [id, { start: Math.max(start, incident.start), end: Math.min(end, incident.end) }];
-    }),
-  );
-  const shownCategories = new Set(Array.from(categories, (one) => texts.indexOf(one)));
-  const found = query ? searchEvents(events, query) : null;
+  const starts: number[] = [];
+  const ends: number[] = [];
+  for (const { id, activeStart, activeEnd } of sources) {
+    const { start, end } = windowOf(activeStart, activeEnd);
+    starts[id] = Math.max(start, incident.start);
+    ends[id] = Math.min(end, incident.end);
+  }
+  const isWanted = new Uint8Array(texts.length);
+  for (const one of categories) isWanted[texts.indexOf(one)] = 1;
+  markEvents(isShown.fill(0), category, isWanted);
+  const found = query ? searchEvents(events, query) : isShown;
 
-  const rows = new Uint32Array(count);
-  const times = new Float64Array(count);
   let shownCount = 0;
   let trimmedCount = 0;
   for (let row = 0; row < count; row += 1) {
-    const at = time[row] ?? Number.NaN;
-    const { start, end } = windows.get(sourceId[row] ?? 0) ?? incident;
-    if (at < start || at > end) {
-      trimmedCount += 1;
-      continue;
+    const at = time[row] as number;
+    const source = sourceId[row] as number;
+    if (at < (starts[source] ?? incident.start) || at > (ends[source] ?? incident.end)) trimmedCount += 1;
+    else if (isShown[row] && found[row]) {
+      rows[shownCount] = row;
+      times[shownCount] = Number.isNaN(at) ? Number.NEGATIVE_INFINITY : at;
+      shownCount += 1;
     }
-    if (!shownCategories.has(category[row] ?? -1)) continue;
-    if (found && !found[row]) continue;
-    rows[shownCount] = row;
-    times[shownCount] = Number.isNaN(at) ? Number.NEGATIVE_INFINITY : at;
-    shownCount += 1;
   }
-  return { rows: rows.slice(0, shownCount), times: times.slice(0, shownCount), trimmedCount };
+  return { rows: rows.subarray(0, shownCount), times: times.subarray(0, shownCount), trimmedCount };
 }
 
 const windowOf = (start: string | null | undefined, end: string | null | undefined) => ({
@@ -95,32 +114,37 @@ const windowOf = (start: string | null | undefined, end: string | null | undefin
 
 const SEARCHED = ['title', 'description', 'device', 'person', 'location', 'eventType'] as const;
 
-const lowerCased = new WeakMap<ReconEventColumns, readonly string[]>();
+/** What a text can be of a match: all of it, or its beginning, which the event's next field continues. */
+const [WHOLE, BEGINNING] = [1, 2];
 
 /**
  * Marks each event whose fields, joined by blanks, hold the query. Each distinct text is searched once: joining the
  * fields of every event would take a second.
  */
 function searchEvents(events: ReconEventColumns, query: string): Uint8Array {
-  const texts = lowerCased.get(events) ?? events.texts.map((text) => text.toLowerCase());
-  lowerCased.set(events, texts);
-  const found = markEvents(events, (place) => texts[place]?.includes(query));
+  const { lowerCased, found } = arraysFor(events);
   // A match that begins in one field and ends in another has a blank where the first one ends.
   const beginnings = Array.from(query.matchAll(/ /g), ({ index }) => query.slice(0, index));
+  const matches = new Uint8Array(lowerCased.length);
+  // `entries` would take longer than the search.
+  for (let place = 0; place < matches.length; place += 1) {
+    const text = lowerCased[place] as string;
+    if (text.includes(query)) matches[place] = WHOLE;
+    else if (beginnings.some((one) => text.endsWith(one))) matches[place] = BEGINNING;
+  }
+  found.fill(0);
+  for (const name of SEARCHED) markEvents(found, events[name], matches);
   if (!beginnings.length) return found;
-  const mayBegin = markEvents(events, (place) => beginnings.some((one) => texts[place]?.endsWith(one)));
-  const textOf = (row: number) => SEARCHED.map((name) => texts[events[name][row] ?? 0]).join(' ');
-  return found.map((isFound, row) => isFound || Number(mayBegin[row] && textOf(row).includes(query)));
+  const textOf = (row: number) => SEARCHED.map((name) => lowerCased[events[name][row] ?? 0]).join(' ');
+  for (let row = found.indexOf(BEGINNING); row >= 0; row = found.indexOf(BEGINNING, row + 1)) {
+    found[row] = Number(textOf(row).includes(query));
+  }
+  return found;
 }
 
-/** Marks each event that has a wanted text in a field. */
-function markEvents(events: ReconEventColumns, isWanted: (place: number) => boolean | undefined): Uint8Array {
-  const wanted = new Uint8Array(events.texts.length);
-  for (let place = 0; place < wanted.length; place += 1) wanted[place] = Number(isWanted(place));
-  const marks = new Uint8Array(events.count);
-  for (const name of SEARCHED) {
-    const column = events[name];
-    for (let row = 0; row < events.count; row += 1) marks[row] ||= wanted[column[row] ?? 0] ?? 0;
+/** Adds to each event's marks those of its text in the column. */
+function markEvents(marks: Uint8Array, column: Uint32Array, marksOfTexts: Uint8Array): void {
+  for (let row = 0; row < marks.length; row += 1) {
+    (marks[row] as number) |= marksOfTexts[column[row] as number] as number;
   }
-  return marks;
 }

@@ -18,17 +18,23 @@ export const qelReconStats = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onReconChanged(draw);
-    onEventsShown(draw);
+    onEventsShown(drawEventCount);
     onMarkup('data-qel-action', { 'recon-export-pdf': (button) => runOnce(button, exportPdf) });
   },
 });
 
-function draw(): void {
-  const { events, shown, sources, conflicts, mapClips } = recon;
-  const total = countOf(events.count, 'event').replace(/^\d+/, events.count.toLocaleString());
-  const shownCount = shown.rows.length;
+/** Runs at each keystroke of a search, and therefore counts nothing. */
+function drawEventCount(): void {
+  const { count } = recon.events;
+  const total = countOf(count, 'event').replace(/^\d+/, count.toLocaleString());
+  const shownCount = recon.shown.rows.length;
   el('recon-stat-events').textContent =
-    shownCount < events.count ? `${shownCount.toLocaleString()} / ${total}` : total;
+    shownCount < count ? `${shownCount.toLocaleString()} / ${total}` : total;
+}
+
+function draw(): void {
+  const { events, sources, conflicts, mapClips } = recon;
+  drawEventCount();
 
   const parsedCount = sources.filter(({ eventCount }) => eventCount > 0).length;
   el('recon-stat-sources').textContent = sources.length

@@ -3,6 +3,7 @@ import { onMarkup } from '../../page/markup.ts';
 import { type Gesture, listenToGestures, type Point } from '../../page/pointer-gestures.ts';
 import { placeChildren } from '../../page/windowed-list.ts';
 import { firstTimedEventIndex, nearestEventIndex } from '../event-search.ts';
+import { onClockSwitched } from '../playback/clock.ts';
 import { moveTime, onEventsShown, onTabShown, onTimeMoved, recon, seekTo, type TimeMove } from '../state.ts';
 import { createFeedRow, type FeedRow } from './feed-row.ts';
 import {
@@ -46,7 +47,10 @@ export const qelReconFeed = Object.freeze({
     content = make('div', {}, list);
     empty = make('p', { class: 'empty' });
     feed().append(empty, content);
-    feed().addEventListener('scroll', redraw, { passive: true });
+    feed().addEventListener('scroll', () => (recon.isPlaying && !isDragged ? scrollToActive() : redraw()), {
+      passive: true,
+    });
+    onClockSwitched(() => recon.isPlaying && scrollToActive());
     new ResizeObserver(([entry]) => {
       const wasHidden = !height;
       height = entry?.contentRect.height ?? 0;
@@ -108,7 +112,7 @@ function followPlayhead(move: TimeMove): void {
     recon.activeIndex = index;
     arrived = move === 'drag' ? -1 : index;
     scrollToActive(move === 'jump' ? 'auto' : 'instant');
-  } else if (move === 'play') scrollToActive();
+  }
 }
 
 function sizeOfFeed(): FeedSize {

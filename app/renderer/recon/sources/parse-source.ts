@@ -35,9 +35,8 @@ export async function parseSource(
     return false;
   }
   await reloadSource(sourceId);
-  const { eventCount, parseFailures } = answer;
-  const failures = `⚠ ${parseFailures} rows had unreadable timestamps.`;
-  if (parseFailures) showStatus(`${before}Parsed ${eventCount} events. ${failures}`, 'warning', 5000);
+  const { eventCount, notice } = answer;
+  if (notice) showStatus(`${before}Parsed ${eventCount} events. ${notice}`, 'warning', 5000);
   else showStatus(`${before}Parsed ${eventCount} events successfully.`, 'success', 3000);
   return true;
 }

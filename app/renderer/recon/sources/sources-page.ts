@@ -90,7 +90,7 @@ function sourceRow(source: ReconSource): HTMLElement {
 function healthOf({ eventCount, parseWarnings, mappingConfidence }: ReconSource) {
   if (eventCount) {
     return parseWarnings.length
-      ? (['warning', 'triangle-exclamation', parseWarnings[0] || 'Parsed with warnings'] as const)
+      ? (['warning', 'triangle-exclamation', parseWarnings.join(' ') || 'Parsed with warnings'] as const)
       : (['success', 'circle-check', 'Parsed clean'] as const);
   }
   return mappingConfidence

@@ -7,14 +7,18 @@ import { type DraggedClip, placeClipBars } from './clip-bars.ts';
 import { drawEventLane, type LaneColours, type TimelineView } from './lane.ts';
 import { drawRuler, formatPlayheadTime, type RulerLook } from './ruler.ts';
 
+/** In pixels. Nobody sees the timeline move less, and drawing a crowd of events takes a quarter of a frame. */
+const SMALLEST_MOVE = 1 / 8;
+
 let ruler: CanvasSurface;
 let lane: CanvasSurface;
+/** Writing into a text is far quicker than replacing it, after which the browser looks through its rules again. */
+const playheadTime = document.createTextNode('');
+let drawnPlayheadMs = 0;
 let dragged: DraggedClip | null = null;
 let look: (RulerLook & { readonly colours: LaneColours }) | undefined;
 
 export function openTimeline(): void {
-  // Writing into a text is far quicker than replacing it, after which the browser looks through its rules again.
-  const playheadTime = document.createTextNode('');
   el('recon-playhead-time').append(playheadTime);
   ruler = createCanvasSurface(el<HTMLCanvasElement>('recon-ruler'), {
     draw(painter) {
@@ -22,7 +26,8 @@ export function openTimeline(): void {
       drawRuler(painter, view, readLook());
       lane.drawNow();
       placeClipBars(view, dragged);
-      playheadTime.data = formatPlayheadTime(recon.playheadMs);
+      drawnPlayheadMs = recon.playheadMs;
+      showPlayheadTime();
       return false;
     },
   });
@@ -36,6 +41,18 @@ export function openTimeline(): void {
 }
 
 export const redrawTimeline = (): void => ruler.redraw();
+
+function showPlayheadTime(): void {
+  playheadTime.data = formatPlayheadTime(recon.playheadMs);
+}
+
+/** To be called in each frame of playback. */
+export function followClock(): void {
+  const { playheadMs, spanMs } = recon;
+  const distance = (Math.abs(playheadMs - drawnPlayheadMs) / spanMs) * ruler.width;
+  if (distance < SMALLEST_MOVE) showPlayheadTime();
+  else redrawTimeline();
+}
 
 /** The clip that stands elsewhere than its record says; null when it is stored, or back in its place. */
 export function showDragged(clip: DraggedClip | null): void {

@@ -8,7 +8,7 @@ import {
   onTimeMoved,
   recon,
 } from '../state.ts';
-import { describeLane, openTimeline, redrawTimeline } from './canvas.ts';
+import { describeLane, followClock, openTimeline, redrawTimeline } from './canvas.ts';
 import { drawClipBars } from './clip-bars.ts';
 import { listenToTimeline } from './pointer.ts';
 import { fitTimeline, prepareInitialPlaybackView, updateViewport } from './viewport.ts';
@@ -23,7 +23,7 @@ export const qelReconTimeline = Object.freeze({
     listenToTimeline();
     onMarkup('data-qel-action', { 'recon-fit': () => fitTimeline() });
     onMarkup('data-qel-change', { 'recon-fit': () => fitTimeline() });
-    onTimeMoved(redrawTimeline);
+    onTimeMoved((move) => (move === 'play' ? followClock() : redrawTimeline()));
     onEventsShown(() => {
       describeLane();
       redrawTimeline();

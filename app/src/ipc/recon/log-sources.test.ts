@@ -33,7 +33,10 @@ test('a log of an access system becomes events on one clock', async () => {
     ok: true,
     eventCount: 4,
     parseFailures: 1,
-    warnings: ['1 row(s) had unparseable timestamps and will appear without a timeline position.'],
+    notice: '⚠ 1 rows had unreadable timestamps. The first is in line 5: "soon".',
+    warnings: [
+      '1 row(s) had unparseable timestamps and will appear without a timeline position. The first is in line 5: "soon".',
+    ],
   });
   assert.deepEqual(
     events.map(({ originalTs, reconTs, device }) => [originalTs, reconTs, device]),
@@ -74,9 +77,24 @@ test('events are listed as records, in columns, or one alone with its row of the
   assert.deepEqual(await rowsOf({ includeExcluded: true, sourceId: 2 }), []);
 });
 
-test('a log that is parted by semicolons has one column, and no event a time', async () => {
-  const { parsed, events } = await parse('Event Time;Door\n2024-01-15 14:30;Lobby\n');
-  assert.deepEqual([parsed.parseFailures, events[0]?.reconTs], [1, '']);
+test('the user is told which values of a log have no column', async () => {
+  const { parsed } = await parse(
+    'Time,Note\n2024-01-15 14:30,ok,\n2024-01-15 14:31,Gate open, two persons\n',
+  );
+  const cut =
+    '1 row(s) have more values than the log has columns, and lost the last ones. The first is line 3.';
+  assert.deepEqual([parsed.warnings, parsed.notice], [[cut], `⚠ ${cut}`]);
+});
+
+test('a log in UTF-16 is read like any other', async () => {
+  const log = '\ufeffEvent Time,Person\r\n2024-01-15 14:30,Çelik\r\n';
+  const utf16 = Buffer.from(log, 'utf16le');
+  for (const content of [utf16, Buffer.from(utf16).swap16()]) {
+    const { sourceId, headers } = await addLog(content);
+    await workspace.ask('parseSource', { sourceId });
+    assert.deepEqual(headers, ['Event Time', 'Person']);
+    assert.equal((await workspace.db.listReconEvents(1, true)).at(-1)?.person, 'Çelik');
+  }
 });
 
 describe('dates that can be read in two ways', () => {
@@ -111,6 +129,9 @@ describe('a log is refused, and nothing of it stays', () => {
   const wide = `${'a,'.repeat(20_000)}\n`;
   const rows: [what: string, content: string | Uint8Array, reason: RegExp][] = [
     ['without rows', ' \n', /^File appears to be empty\.$/],
+    ['with semicolons', 'Time;Door\n1;Lobby\n', /separated by semicolons\. .* See line 1\.$/],
+    ['below a title', 'Doors,\n\nTime,Door\n', /name all columns, but has only "Doors"\. .* See line 3\.$/],
+    ['that is a workbook', Buffer.from('PK\u0003\u0004\u0014\0'), /no text file/],
     ['with an open quote', 'Time,Door\n1,"Lobby', /^Could not parse CSV: CSV contains an unterminated/],
     ['with too many columns', wide, /too many columns/],
   ];
@@ -162,6 +183,15 @@ test('a correction is kept from a new parse', async () => {
   const { reason } = await workspace.ask('parseSource', { sourceId });
   assert.match(reason, /blocked because this source contains analyst work/);
   assert.equal(workspace.db.listReconEvents(1)[0]?.device, 'Dock');
+});
+
+test('a change of a log that another user has removed is refused', async () => {
+  const { sourceId } = await addLog('Time,Door\n2024-01-15 14:30,Lobby\n');
+  await workspace.ask('sourceRemove', { sourceId });
+  for (const patch of [{ timeOffsetSeconds: 5 }, { sourcePrecedence: 1 }]) {
+    const answer = await workspace.ask('sourceUpdate', { sourceId, patch });
+    assert.deepEqual(answer, { ok: false, reason: 'Source not found' });
+  }
 });
 
 test('a log whose copy was changed is neither shown nor parsed', async () => {

@@ -17,7 +17,7 @@ import { assertLocalReconPath, plainReconFileFailure, reconAuthority } from './r
 
 type SourceRow = NonNullable<ReturnType<ReturnType<LogContext['caseDb']['ensureDb']>['getReconSourceRow']>>;
 
-const NOT_FOUND = refusalOf('Source not found');
+export const SOURCE_NOT_FOUND = refusalOf('Source not found');
 /** What must not change of a source while its log is parsed. Its clock offset may. */
 const IDENTITY = [
   'session_id',
@@ -53,7 +53,7 @@ export async function previewReconSource(
   sourceId: number,
 ): Promise<ReconSourcePreview | ReconRefusal> {
   const row = caseDb.ensureDb().getReconSourceRow(sourceId);
-  if (!row) return NOT_FOUND;
+  if (!row) return SOURCE_NOT_FOUND;
   const stored: MappedHeaders = JSON.parse(row.mapped_headers_json || '{}');
   const dateOrder = normalizeDateOrder(row.date_order);
   try {
@@ -93,7 +93,7 @@ export async function parseReconSource(
   const authority = reconAuthority(context, call, sessionId);
   const { db } = authority;
   const row = db.getReconSourceRow(sourceId);
-  if (!row) return NOT_FOUND;
+  if (!row) return SOURCE_NOT_FOUND;
   if (row.session_id !== sessionId) {
     return refusalOf('Source does not belong to the active reconstruction session.');
   }

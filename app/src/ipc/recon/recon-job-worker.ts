@@ -53,6 +53,7 @@ answerJobs<ReconJobs>({
 
   parseLog({ path, sha256, sessionId, sourceId, actor, mapping, isNewMapping, ...file }, job) {
     const { mappedHeaders, dateOrder } = mapping;
+    let notice = '';
     const readLog: Parameters<QelDb['bulkInsertReconEvents']>[2] = (replaceEvents) => {
       function read(order: DateOrder) {
         const log = readLogEvents({ path, sha256 }, mappedHeaders, order, job.throwIfCancelled);
@@ -65,12 +66,12 @@ answerJobs<ReconJobs>({
         // Without an order, a date is read day first unless it can't be.
         if (parsed.dateOrderInference === 'mdy') parsed = read('mdy');
       }
-      const { eventCount, failures } = parsed;
-      const warning = `${failures} row(s) had unparseable timestamps and will appear without a timeline position.`;
-      return { eventCount, parseFailures: failures, warnings: failures ? [warning] : [] };
+      notice = parsed.notice;
+      return { eventCount: parsed.eventCount, parseFailures: parsed.failures, warnings: parsed.warnings };
     };
     const newMapping = isNewMapping ? mapping : undefined;
-    return openDb(file).bulkInsertReconEvents(sessionId, sourceId, readLog, actor, newMapping);
+    const stored = openDb(file).bulkInsertReconEvents(sessionId, sourceId, readLog, actor, newMapping);
+    return { ...stored, notice };
   },
 
   updateSource({ sourceId, patch, actor, ...file }) {

@@ -1,9 +1,8 @@
 import type { DatabaseFile } from '../../db/backup/database-jobs.ts';
 import type { PackOptions } from '../../db/recon/event-lists.ts';
 import type { EventsCsvRequest, ReconEventSummary, WrittenEventsCsv } from '../../db/recon/event-reports.ts';
-import type { ParsedLog } from '../../db/recon/recon-sources.ts';
 import type { PackedReconEvents } from '../../shared/recon/event-columns.ts';
-import type { ReconCandidateMapping } from '../../shared/recon/recon-answers.ts';
+import type { ReconCandidateMapping, ReconParseResult } from '../../shared/recon/recon-answers.ts';
 import type { MappedHeaders, ReconEvent, ReconMappingTemplate } from '../../shared/recon/recon-records.ts';
 import type { LogFile } from './logs/read-log.ts';
 import type { LogSurvey } from './logs/survey-log.ts';
@@ -40,7 +39,7 @@ export interface ReconJobs {
         /** Whether the mapping is new, and becomes the source's. */
         readonly isNewMapping: boolean;
       };
-    readonly result: ParsedLog;
+    readonly result: Omit<ReconParseResult, 'ok'>;
   };
   readonly updateSource: {
     readonly payload: DatabaseFile & {

@@ -6,7 +6,7 @@ import { readId, readRecord } from '../../shared/values/read.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { exportReconSummary } from './export-summary.ts';
 import { importReconSource, type LogContext, refusalOf } from './import-log.ts';
-import { parseReconSource, previewReconSource } from './parse-log.ts';
+import { parseReconSource, previewReconSource, SOURCE_NOT_FOUND } from './parse-log.ts';
 import { reconLogger } from './recon-log.ts';
 
 const DONE = { ok: true } as const;
@@ -42,6 +42,7 @@ export function registerReconSourceHandlers(
     'recon:sourceUpdate': async (payload, { actor }) => {
       const sourceId = readId(payload.sourceId);
       const patch = readRecord(payload.patch);
+      if (!ensureDb().getReconSourceRow(sourceId)) return SOURCE_NOT_FOUND;
       try {
         // A new clock offset moves every event of the log.
         if ('timeOffsetSeconds' in patch) await workers.write('updateSource', { sourceId, patch, actor });

@@ -118,6 +118,8 @@ export interface ReconSourcePreview extends MappedPreview {
 export interface ReconParseResult extends ReconDone {
   readonly eventCount: number;
   readonly parseFailures: number;
+  /** What of the log couldn't be read, and where, for the user; empty if all was. */
+  readonly notice: string;
   readonly warnings: readonly string[];
 }
 

@@ -20,19 +20,26 @@ const LOGS: readonly (readonly [what: string, text: string, rows: readonly (read
 
 test('a log is read alike in one piece and letter by letter', () => {
   for (const [what, text, rows] of LOGS) {
-    assert.deepEqual([...parseCsv([text])], rows, what);
-    assert.deepEqual([...parseCsv(text)], rows, what);
+    for (const pieces of [[text], text]) {
+      assert.deepEqual(
+        Array.from(parseCsv(pieces), ({ cells }) => cells),
+        rows,
+        what,
+      );
+    }
   }
 });
 
-test('a faulty log is refused at its first fault', () => {
+test('a faulty log is refused at its first fault, and the user is told its line', () => {
   const faults: readonly (readonly [text: string, fault: RegExp])[] = [
-    ['a "b"', /an unexpected quote in an unquoted field/],
-    ['"a" b', /characters after a closing quote/],
-    ['"a" "b"', /characters after a closing quote/],
+    ['a "b"', /an unexpected quote in an unquoted field\. See line 1\.$/],
+    ['a\r\n\r\n"b\r\nc",\r\n"d" e', /characters after a closing quote\. See line 5\.$/],
+    ['a\r"b\rc"\r"d" "e"', /characters after a closing quote\. See line 4\.$/],
     ['"a";"b"', /characters after a closing quote/],
-    ['a,"b\nc', /an unterminated quoted field/],
+    ['a\nb,"c\nd', /an unterminated quoted field\. See line 2\.$/],
     [','.repeat(20_000), /too many columns/],
   ];
-  for (const [text, fault] of faults) assert.throws(() => [...parseCsv(text)], fault, text);
+  for (const [text, fault] of faults) {
+    for (const pieces of [[text], text]) assert.throws(() => [...parseCsv(pieces)], fault, text);
+  }
 });

@@ -1,6 +1,7 @@
 import type { ReconLogEvent } from '../../../db/recon/source-events.ts';
 import type { DateOrder, MappedHeaders } from '../../../shared/recon/recon-records.ts';
 import { columnOf, type ReconFieldName } from './column-mapping.ts';
+import type { CsvRow } from './csv-parser.ts';
 import { type LogFile, readLogRows } from './read-log.ts';
 import { createDateOrderInference, parseTimestamp } from './timestamps.ts';
 
@@ -17,6 +18,8 @@ const TEXT_FIELDS: readonly ReconFieldName[] = [
 ];
 
 const ROWS_BETWEEN_CHECKS = 1000;
+/** Of an unreadable time. */
+const LONGEST_EXAMPLE = 60;
 
 /** Turns the rows of a log into events, without those of empty cells. */
 export function readLogEvents(
@@ -26,7 +29,7 @@ export function readLogEvents(
   throwIfCancelled: () => void,
 ) {
   const rows = readLogRows(file);
-  const headers = rows.next().value ?? [];
+  const headers = rows.next().value?.cells ?? [];
   const dateColumn = columnOf('timestamp', headers, mapping);
   const timeColumn = columnOf('_time_part', headers, mapping);
   const textColumns = TEXT_FIELDS.map((field) => columnOf(field, headers, mapping));
@@ -37,18 +40,30 @@ export function readLogEvents(
   }));
   const inference = createDateOrderInference();
   let failures = 0;
+  let firstFailure = '';
+  let cutRows = 0;
+  let firstCutLine = 0;
   let lastTime = { text: '', parsed: '' };
 
-  function readTime(text: string): string {
+  function readTime(text: string, line: number): string {
     if (text !== lastTime.text) {
       const instant = parseTimestamp(text, dateOrder);
       lastTime = { text, parsed: instant === null ? '' : new Date(instant).toISOString() };
     }
-    if (text && !lastTime.parsed) failures++; // A row without a time is no failure.
+    // A row without a time is no failure.
+    if (text && !lastTime.parsed) {
+      failures++;
+      firstFailure ||= `The first is in line ${line}: "${text.slice(0, LONGEST_EXAMPLE)}".`;
+    }
     return lastTime.parsed;
   }
 
-  function toEvent(cells: readonly string[]): ReconLogEvent {
+  function toEvent({ line, cells }: CsvRow): ReconLogEvent {
+    // A comma in a text that isn't quoted begins another cell, for which there is no column.
+    if (cells.length > headers.length && cells.some((cell, column) => cell && column >= headers.length)) {
+      cutRows++;
+      firstCutLine ||= line;
+    }
     const cellAt = (column: number) => cells[column] ?? '';
     const date = cellAt(dateColumn);
     inference.add(date);
@@ -57,7 +72,7 @@ export function readLogEvents(
     const payload = payloadColumns.map(({ name, column }) => name + JSON.stringify(cellAt(column)));
     return [
       originalTs,
-      readTime(originalTs),
+      readTime(originalTs, line),
       ...textColumns.map(cellAt),
       `{${payload.join()}}`,
     ] as unknown as ReconLogEvent;
@@ -65,15 +80,27 @@ export function readLogEvents(
 
   function* readEvents(): Generator<ReconLogEvent, void> {
     let count = 0;
-    for (const cells of rows) {
+    for (const row of rows) {
       if (count++ % ROWS_BETWEEN_CHECKS === 0) throwIfCancelled();
-      if (cells.some(Boolean)) yield toEvent(cells);
+      if (row.cells.some(Boolean)) yield toEvent(row);
     }
+  }
+
+  /** What the user should know of the events so far: `notice` at once, `warnings` also later. */
+  function describeFaults() {
+    const unread = `${failures} row(s) had unparseable timestamps and will appear without a timeline position.`;
+    const cut = `${cutRows} row(s) have more values than the log has columns, and lost the last ones. The first is line ${firstCutLine}.`;
+    const warnings = [...(failures ? [`${unread} ${firstFailure}`] : []), ...(cutRows ? [cut] : [])];
+    const notices = [
+      ...(failures ? [`${failures} rows had unreadable timestamps. ${firstFailure}`] : []),
+      ...(cutRows ? [cut] : []),
+    ];
+    return { warnings, notice: notices.length ? `⚠ ${notices.join(' ')}` : '' };
   }
 
   return {
     events: readEvents(),
-    /** Of the events so far: how many have a time that can't be read, and what their dates prove. */
-    summary: () => ({ failures, dateOrderInference: inference.result() }),
+    /** Of the events so far: how many have a time that can't be read, what else is wrong, and what their dates prove. */
+    summary: () => ({ failures, ...describeFaults(), dateOrderInference: inference.result() }),
   };
 }

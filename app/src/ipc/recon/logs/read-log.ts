@@ -1,13 +1,16 @@
 /** Reads a log file row by row. Held in memory as a whole, a valid one could end the process. */
 import { createHash, type Hash } from 'node:crypto';
 import { closeSync, openSync, readSync, statSync } from 'node:fs';
+import { TextDecoder } from 'node:util';
 import { hashFilePath } from '../../../utils/files/index.ts';
-import { parseCsv } from './csv-parser.ts';
+import { type CsvRow, parseCsv } from './csv-parser.ts';
 import { logRefused } from './log-refusal.ts';
 
 export const RECON_SOURCE_MAX_BYTES = 256 * 1024 ** 2;
 /** Larger pieces are decoded several times slower. */
 const PIECE_BYTES = 64 * 1024;
+/** Other files than text have a zero among their first bytes. */
+const TEXT_BYTES = 32;
 
 export interface LogFile {
   readonly path: string;
@@ -21,12 +24,14 @@ export function assertLogSize(path: string): void {
 }
 
 /** Reads the rows with trimmed cells, headers first. Throws after the last one if the file has another hash. */
-export function* readLogRows({ path, sha256 }: LogFile): Generator<string[], void> {
+export function* readLogRows({ path, sha256 }: LogFile): Generator<CsvRow, void> {
   assertLogSize(path);
   const hash = createHash('sha256');
   let fault: unknown;
   try {
-    for (const row of parseCsv(readPieces(path, hash))) yield row.map((cell) => cell.trim());
+    for (const { line, cells } of parseCsv(readPieces(path, hash))) {
+      yield { line, cells: cells.map((cell) => cell.trim()) };
+    }
   } catch (error) {
     fault = error;
   }
@@ -40,17 +45,27 @@ export function* readLogRows({ path, sha256 }: LogFile): Generator<string[], voi
 }
 
 function* readPieces(path: string, hash: Hash): Generator<string> {
-  const decoder = new TextDecoder();
+  let decoder: TextDecoder | undefined;
   const piece = Buffer.allocUnsafe(PIECE_BYTES);
   const file = openSync(path, 'r');
   try {
     for (let length = readSync(file, piece); length > 0; length = readSync(file, piece)) {
       const bytes = piece.subarray(0, length);
       hash.update(bytes);
+      decoder ??= new TextDecoder(encodingOf(bytes));
       yield decoder.decode(bytes, { stream: true });
     }
-    yield decoder.decode();
+    if (decoder) yield decoder.decode();
   } finally {
     closeSync(file);
   }
+}
+
+/** Some Windows programs write UTF-16, which begins with a byte order mark. Throws for a workbook, say. */
+function encodingOf(start: Uint8Array): string {
+  const [first, second] = start;
+  if (first === 0xff && second === 0xfe) return 'utf-16le';
+  if (first === 0xfe && second === 0xff) return 'utf-16be';
+  if (!start.subarray(0, TEXT_BYTES).includes(0)) return 'utf-8';
+  throw logRefused('Could not parse CSV: This is no text file. Export the log again, as CSV (UTF-8).');
 }

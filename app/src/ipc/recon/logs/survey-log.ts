@@ -1,6 +1,7 @@
 import type { DateOrderInference } from '../../../shared/recon/recon-answers.ts';
 import type { MappedHeaders } from '../../../shared/recon/recon-records.ts';
 import { columnOf } from './column-mapping.ts';
+import { type CsvRow, faulty } from './csv-parser.ts';
 import { type LogFile, readLogRows } from './read-log.ts';
 import { createDateOrderInference } from './timestamps.ts';
 
@@ -25,15 +26,37 @@ export function surveyLog<Mapping extends { readonly mappedHeaders: MappedHeader
   const preview: Record<string, string>[] = [];
   const inference = createDateOrderInference();
   const rows = readLogRows(file);
-  const headers = rows.next().value ?? [];
+  const first = rows.next().value;
+  const headers = first?.cells ?? [];
   const mapping = mapColumns(headers);
   const timeColumn = columnOf('timestamp', headers, mapping.mappedHeaders);
+  const hasOneColumn = headers.filter(Boolean).length < 2;
   let rowCount = 0;
-  for (const cells of rows) {
+  /** The first row with several columns in a log that names only one. */
+  let wideRow: CsvRow | undefined;
+  for (const row of rows) {
+    const { cells } = row;
+    if (hasOneColumn && !wideRow && cells.filter(Boolean).length > 1) wideRow = row;
     inference.add(cells[timeColumn] ?? '');
     if (++rowCount > PREVIEW_ROWS) continue;
     // `fromEntries` keeps a header such as "__proto__", and the rightmost of repeated ones.
     preview.push(Object.fromEntries(headers.map((header, column) => [header, cells[column] ?? ''])));
   }
+  if (first && hasOneColumn) assertColumns(first, wideRow);
   return { headers, preview, rowCount, mapping, dateOrderInference: inference.result() };
+}
+
+const SEPARATORS = { ';': 'semicolons', '\t': 'tabs', '|': 'vertical bars' };
+
+/** Says why a log seems to have one column, if that can't be true: nothing of its events could be read. */
+function assertColumns({ line, cells }: CsvRow, wideRow: CsvRow | undefined): void {
+  const name = cells.find(Boolean) ?? '';
+  const separator = Object.entries(SEPARATORS).find(([sign]) => name.includes(sign))?.[1];
+  if (separator) {
+    throw faulty(`The columns are separated by ${separator}. Export the log again, with commas.`, line);
+  }
+  // Many programs write a title above the names.
+  const found = name ? `only "${name}"` : 'no names';
+  const fault = `The first line must name all columns, but has ${found}. Delete what stands above the names.`;
+  if (wideRow) throw faulty(fault, wideRow.line);
 }
