@@ -30,9 +30,9 @@ export const qelIntakeController = Object.freeze({
       keyOf: ({ id }) => id,
       drawRow: (item) => intakeRow(item, listedNameOf(item), context.state),
     });
-    provideView('intake', { needsCase: true, enter: enterIntake });
+    provideView('intake', { needsCase: true }); // Whose load draws the view.
     onCaseLoaded(() => {
-      if (getCurrentView() === 'intake') renderIntakeView();
+      if (getCurrentView() === 'intake') showIntake();
     });
     onCaseLeft(() => {
       search().value = '';
@@ -56,22 +56,26 @@ export const qelIntakeController = Object.freeze({
 
 const search = () => el<HTMLInputElement>('intake-search');
 
-function isFound({ originalName, storedName }: EvidenceItem): boolean {
-  return `${originalName} ${storedName}`.toLowerCase().includes(search().value.trim().toLowerCase());
+function findFiles(files: readonly EvidenceItem[]): readonly EvidenceItem[] {
+  const wanted = search().value.trim().toLowerCase();
+  if (!wanted) return files;
+  return files.filter(({ originalName, storedName }) =>
+    `${originalName} ${storedName}`.toLowerCase().includes(wanted),
+  );
 }
 
 /** Another view may have opened a file here that the last search would hide. */
-function enterIntake(): void {
+function showIntake(): void {
   const { state } = context;
-  const opened = activeCaseFiles(state).find(({ id }) => id === state.intake.selectedEvidenceId);
-  if (opened && !isFound(opened)) search().value = '';
+  const opened = activeCaseFiles(state).filter(({ id }) => id === state.intake.selectedEvidenceId);
+  if (opened.length > findFiles(opened).length) search().value = '';
   renderIntakeView();
 }
 
 function renderIntakeView(): void {
   const { state } = context;
   const files = activeCaseFiles(state);
-  const listed = files.filter(isFound);
+  const listed = findFiles(files);
   // Never a file that the search hides: notes and names would go to it unseen.
   const selected = listed.find(({ id }) => id === state.intake.selectedEvidenceId) ?? listed[0];
   state.intake.selectedEvidenceId = selected?.id ?? null;
