@@ -1,6 +1,6 @@
 import { QelError } from '../src/shared/errors.ts';
 import type { HostLink } from '../src/shared/host-meta.ts';
-import { unpackRows } from '../src/shared/packed-rows.ts';
+import { createAnswerReader } from '../src/shared/packed-rows.ts';
 import type { PageMessage, ShellMessage, SpellingSuggestions } from '../src/shared/page-messages.ts';
 import './host-constants.ts';
 
@@ -15,6 +15,7 @@ type Question =
 interface PendingQuestion {
   readonly resolve: (answer: unknown) => void;
   readonly reject: (refusal: Error) => void;
+  readonly reader: ReturnType<typeof createAnswerReader>;
   readonly file?: unknown;
 }
 
@@ -48,8 +49,12 @@ export function openHostLink(): ShellLink {
 
   function settle(reply: Exclude<ShellMessage, { kind: 'notice' }>): void {
     const question = pending.get(reply.id);
+    if (reply.kind === 'answer' && 'rows' in reply) {
+      question?.reader.add(reply);
+      return;
+    }
     pending.delete(reply.id);
-    if (reply.kind === 'answer') question?.resolve(unpackRows(reply));
+    if (reply.kind === 'answer') question?.resolve(question.reader.finish(reply));
     else question?.reject(reply.code ? new QelError(reply.code, reply.message) : new Error(reply.message));
   }
 
@@ -67,7 +72,7 @@ export function openHostLink(): ShellLink {
     return new Promise((resolve, reject) => {
       const id = ++lastId;
       void sendInParts(id, JSON.stringify({ ...question, id }));
-      pending.set(id, { resolve, reject, file });
+      pending.set(id, { resolve, reject, reader: createAnswerReader(), file });
     });
   }
 

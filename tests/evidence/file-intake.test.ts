@@ -183,7 +183,9 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     await clearNotices();
     await press(page, '#drawer-toggle-lock-btn');
     assert.equal(await textOf(page, '#drawer-toggle-lock-btn'), 'Lock Filename');
-    await press(page, '#drawer-open-intake-btn');
+    await press(page, '#nav-intake');
+    await page.type('#intake-search', 'north'); // It must not hide the file that is opened next.
+    await press(page, '#nav-case', '#drawer-open-intake-btn');
     assert.match(await preview(), /_plan_EVD\.pdf$/);
     assert.ok(await page.$('#view-intake.active #in-desc:enabled'));
   });

@@ -20,6 +20,7 @@ import { switchView } from '../../app/renderer/page/switch-view.ts';
 import { qelTagChipsUi } from '../../app/renderer/page/tag-chips.ts';
 import { qelThemeUi } from '../../app/renderer/page/theme.ts';
 import { showToast } from '../../app/renderer/page/toasts.ts';
+import { qelWorkspaceState } from '../../app/renderer/page/workspace.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import type { FileJobProgressEvent } from '../../app/src/shared/channels/events.ts';
 import { signInAs } from './sign-in-as.ts';
@@ -42,6 +43,7 @@ qelModalAccessibility.init({ confirmDiscard });
 const modules = [
   qelRoleActions,
   qelNavigationUi,
+  qelWorkspaceState,
   qelOpenCase,
   qelCaseChanges,
   qelAllCasesUi,

@@ -8,7 +8,7 @@ import { createNewestAnswer } from '../page/newest-answer.ts';
 import { createRowSearch } from '../page/row-search.ts';
 import { followSession, onSessionEnd } from '../page/session.ts';
 import { provideView } from '../page/view-work.ts';
-import { onStateLoaded } from '../page/workspace.ts';
+import { onStateLoaded, readCases } from '../page/workspace.ts';
 import {
   asChoice,
   getAssignableUserOptions,
@@ -69,7 +69,7 @@ async function renderAllCasesView(): Promise<void> {
   hasFailed = false;
   if (!listed) showMessage('Loading cases…');
   const request = Promise.all([
-    api.casesList({ includeArchived }),
+    includeArchived ? api.casesList({ includeArchived }) : readCases(),
     api.caseCountArchived().catch(() => state.archivedCount),
   ]);
   await newestList.draw(

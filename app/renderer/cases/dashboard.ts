@@ -47,9 +47,12 @@ function enter({ isCurrent }: ViewEntry): void {
   const drawn = { ...state }; // The overdue badge reloads its lists too, and may store them first.
   void readLists().then((lists) => {
     if (!isCurrent()) return;
-    const known = JSON.stringify(Object.keys(lists).map((list) => drawn[list as keyof typeof lists]));
     Object.assign(state, lists);
-    if (known !== JSON.stringify(Object.values(lists))) renderDashboard();
+    const hasChanged = Object.entries(lists).some(([name, list]) => {
+      const old = drawn[name as keyof typeof lists];
+      return list !== old && JSON.stringify(list) !== JSON.stringify(old);
+    });
+    if (hasChanged) renderDashboard();
   });
 }
 

@@ -3,7 +3,7 @@ import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { onCaseLeft, onCaseLoaded, setActiveCase } from '../page/open-case.ts';
+import { onCaseLeft, onCaseSections, setActiveCase } from '../page/open-case.ts';
 import { perform, provide } from '../page/operations.ts';
 import { getCurrentUser, onOtherUser } from '../page/session.ts';
 import { createWindowedList, type WindowedList } from '../page/windowed-list.ts';
@@ -52,7 +52,7 @@ export const qelFilesListUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     provide({ renderEvidencePanel, viewImportedEvidenceItem });
-    onCaseLoaded(renderEvidencePanel);
+    onCaseSections(({ evidence, case: record }) => [evidence, record], renderEvidencePanel);
     onCaseLeft(() => {
       list = undefined;
       revealedId = undefined;

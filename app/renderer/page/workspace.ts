@@ -2,7 +2,7 @@ import type { BootstrapResult } from '../../src/shared/channels/workspace.ts';
 import type { PageContext } from './context.ts';
 import { createEvent } from './event.ts';
 import { associateInitialSetupInvestigator } from './first-administrator.ts';
-import { followSession } from './session.ts';
+import { followSession, onSessionEnd } from './session.ts';
 import type { PageState } from './state.ts';
 import { redrawView } from './switch-view.ts';
 
@@ -85,13 +85,26 @@ export function adoptSettings(stored: PageState['settings']): void {
   stateLoaded.emit();
 }
 
+/** The newest list of the cases, and the host's change stamp from before it was read. */
+let newestCases: { readonly stamp: string; readonly cases: PageState['cases'] } | undefined;
+
+/** The cases that aren't archived. The host lists them again only if its database has changed. */
+export async function readCases(): Promise<PageState['cases']> {
+  const isSameSession = followSession();
+  const stamp = await context.api.caseGetChangeStamp();
+  if (newestCases?.stamp === stamp) return newestCases.cases;
+  const cases = await context.api.casesList();
+  if (isSameSession()) newestCases = { stamp, cases };
+  return cases;
+}
+
 type Lists = Pick<PageState, 'cases' | 'archivedCount' | 'overdue' | 'overdueCount'>;
 
 /** Reads the case lists. A list that fails to load keeps its current value. */
 export async function readLists(): Promise<Partial<Lists>> {
   const { api } = context;
   const requests: { readonly [List in keyof Lists]: Promise<Lists[List]> } = {
-    cases: api.casesList(),
+    cases: readCases(),
     archivedCount: api.caseCountArchived(),
     overdue: api.tasksOverdue(25),
     overdueCount: api.tasksOverdueCount(),
@@ -105,5 +118,8 @@ export async function readLists(): Promise<Partial<Lists>> {
 export const qelWorkspaceState = Object.freeze({
   init(given: typeof context): void {
     context = given;
+    onSessionEnd(() => {
+      newestCases = undefined;
+    });
   },
 });

@@ -5,6 +5,7 @@ import { createNewestAnswer } from '../page/newest-answer.ts';
 import { followSession, onSessionEnd } from '../page/session.ts';
 import type { PageState } from '../page/state.ts';
 import { getCurrentView } from '../page/switch-view.ts';
+import { readCases } from '../page/workspace.ts';
 import { asChoice, setSelectWithBlank } from '../settings/settings-options.ts';
 import { drawCards, drawTimeChart, periodText, type Report } from './cards.ts';
 import { closeMiniHeatMap, showMiniHeatMap } from './mini-heat-map.ts';
@@ -78,7 +79,7 @@ export function choosePeriod(preset: ReportPreset): void {
 export async function refreshReportCases(): Promise<void> {
   const isSameSession = followSession();
   let awaited: typeof newestCases;
-  newestCases = context.api.casesList();
+  newestCases = readCases();
   do {
     awaited = newestCases;
     const cases = await awaited;

@@ -1,25 +1,34 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { packRows, unpackRows } from './packed-rows.ts';
+import { type ListStretch, packAnswer, unpackList } from './packed-rows.ts';
+import { readAnswer } from './test-answer.ts';
 
 const throughJson = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value));
 const rows = Array.from({ length: 300 }, (_, id) => ({ id, name: `file ${id}`, flags: ['a'], hash: null }));
 
-test('a packed answer arrives exactly as plain JSON would', () => {
+test('an answer with long lists arrives exactly as plain JSON would', () => {
   const cases = [
-    ['equal rows', {}, true],
-    ['members in another order', { last: { hash: null, flags: [], name: '', id: 1 } }, true],
-    ['one member more', { last: { ...rows[0], extra: 1 } }, false],
-    ['another member', { last: { id: 1, name: '', flags: [], other: null } }, false],
-    ['an undefined member', { last: { ...rows[0], hash: undefined } }, false],
-    ['no record', { last: null }, false],
+    ['equal members', {}],
+    ['members in another order', { last: { hash: null, flags: [], name: '', id: 1 } }],
+    ['one member more', { last: { ...rows[0], extra: 1 } }],
+    ['another member', { last: { id: 1, name: '', flags: [], other: null } }],
+    ['an undefined member', { last: { ...rows[0], hash: undefined } }],
+    ['no record', { last: null }],
   ] as const;
-  for (const [name, change, isPacked] of cases) {
-    const answer = { title: 'Case', tags: ['a'], evidence: [...rows, ...Object.values(change)] };
-    const packed = throughJson(packRows(answer));
-    assert.equal(packed.columns !== undefined, isPacked, name);
-    assert.deepEqual(unpackRows(packed), throughJson(answer), name);
+  for (const [name, change] of cases) {
+    const list = [...rows, ...Object.values(change)];
+    for (const answer of [list, { title: 'Case', tags: ['a'], evidence: list, tasks: rows }]) {
+      assert.deepEqual(readAnswer(answer), throughJson(answer), name);
+    }
   }
+  for (const answer of [undefined, null, 'text', [], rows.slice(0, 2), rows.map(({ id }) => id)]) {
+    assert.deepEqual(readAnswer(answer), answer);
+  }
+});
+
+test('names and repeated values travel once in each stretch of a list', () => {
+  const [stretch] = packAnswer(rows);
+  assert.deepEqual((stretch as ListStretch).names, ['id', 'name', 'flags']);
 });
 
 test('what the records of a list share travels once', () => {
@@ -36,7 +45,7 @@ test('what the records of a list share travels once', () => {
       [8, 'C-8'],
     ],
   };
-  assert.deepEqual(unpackRows({ list }), [
+  assert.deepEqual(unpackList(list), [
     { caseId: 7, caseNo: 'C-7', id: 1, label: 'Door' },
     { caseId: 8, caseNo: 'C-8', id: 2, label: null },
     { caseId: 7, caseNo: 'C-7', id: 3, label: '' },

@@ -1,13 +1,24 @@
-/**
- * The link to the page costs time for every character, and in a long list of records more than half of the characters
- * are repeated member names. Such a list therefore travels as a table: the names once, then the values of each row.
- */
+/** The last message of an answer to the page. */
 export interface PackedAnswer {
+  /** Its long lists are empty: they have gone before, as `ListStretch`es. */
   readonly answer?: unknown;
-  /** The members of `answer` whose records were replaced by lists of values, with the names of those values. */
-  readonly columns?: Readonly<Record<string, readonly string[]>>;
   /** Takes the place of `answer`. */
   readonly list?: GroupedList;
+}
+
+/**
+ * A hundred records of a long list. The link to the page costs time for every character, and whoever writes or reads a
+ * long text answers nobody meanwhile. So a long list travels in stretches, between which other messages can pass, and
+ * names and repeated values travel once in each.
+ */
+export interface ListStretch {
+  /** The member of the answer that holds the list, or null if the answer is the list. */
+  readonly member: string | null;
+  /** The first record. Each row holds only the values of `names`, in which the records differ. */
+  readonly first?: Row;
+  readonly names?: readonly string[];
+  /** Whole records, if there is no `first`. */
+  readonly rows: readonly unknown[];
 }
 
 /**
@@ -26,7 +37,7 @@ export interface GroupedList {
 }
 
 /** A `PackedAnswer` that a worker has written as JSON, so that the host only passes it on. */
-export class WrittenAnswer {
+class WrittenAnswer {
   readonly json: string;
 
   constructor(json: string) {
@@ -37,55 +48,106 @@ export class WrittenAnswer {
 /** For a handler, whose channel names the type that the page gets. */
 export const writtenAnswer = <Answer>(json: string): Answer => new WrittenAnswer(json) as Answer;
 
+/** The `ListStretch`es of a member of an answer, written as JSON by a worker. */
+class WrittenList {
+  readonly stretches: readonly string[];
+
+  constructor(stretches: readonly string[]) {
+    this.stretches = stretches;
+  }
+}
+
+/** For a handler, whose channel names the type that the page gets. */
+export const writtenList = <Item>(stretches: readonly string[]): readonly Item[] =>
+  new WrittenList(stretches) as unknown as readonly Item[];
+
 type Row = Readonly<Record<string, unknown>>;
 
 const MIN_ROWS = 200;
+/** Most lists then have stretches of 10,000 to 30,000 characters, which a pipe takes in at once. */
+const STRETCH_ROWS = 100;
 
 const isPlainRecord = (value: unknown): value is Row =>
   typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype;
+
+const isLongList = (value: unknown): value is readonly unknown[] | WrittenList =>
+  value instanceof WrittenList ||
+  (Array.isArray(value) && value.length >= MIN_ROWS && isPlainRecord(value[0]));
+
+/**
+ * The parts in which an answer travels: its long lists in stretches, then the rest. Each is made when it is asked for.
+ * Texts are the JSON that a worker has written.
+ */
+export function* packAnswer(answer: unknown): Generator<ListStretch | PackedAnswer | string> {
+  if (answer instanceof WrittenAnswer) {
+    yield answer.json;
+  } else if (isLongList(answer)) {
+    yield* packList(null, answer);
+    yield { answer: [] };
+  } else if (isPlainRecord(answer)) {
+    const rest = { ...answer };
+    for (const [member, value] of Object.entries(answer)) {
+      if (!isLongList(value)) continue;
+      yield* packList(member, value);
+      rest[member] = [];
+    }
+    yield { answer: rest };
+  } else {
+    yield { answer };
+  }
+}
+
+function* packList(member: ListStretch['member'], list: readonly unknown[] | WrittenList) {
+  if (list instanceof WrittenList) return yield* list.stretches;
+  for (let start = 0; start < list.length; start += STRETCH_ROWS) {
+    const stretch: ListStretch = { member, ...tableOf(list.slice(start, start + STRETCH_ROWS)) };
+    yield stretch;
+  }
+}
+
+/** For a worker: the list as `writtenList` takes it. */
+export const writeList = (member: string, list: readonly unknown[]): string[] =>
+  Array.from(packList(member, list), (stretch) => JSON.stringify(stretch));
+
+function tableOf(records: readonly unknown[]): Omit<ListStretch, 'member'> {
+  if (!haveSameMembers(records)) return { rows: records };
+  const [first = {}] = records;
+  const names = Object.keys(first).filter((name) => records.some((row) => row[name] !== first[name]));
+  return { first, names, rows: records.map((row) => names.map((name) => row[name])) };
+}
+
+function haveSameMembers(records: readonly unknown[]): records is readonly Row[] {
+  const [first] = records;
+  if (!isPlainRecord(first)) return false;
+  const names = Object.keys(first);
+  const fits = (row: unknown) =>
+    isPlainRecord(row) &&
+    Object.keys(row).length === names.length &&
+    names.every((name) => isJsonValue(row[name]));
+  return !names.includes('__proto__') && records.every(fits);
+}
 
 /** JSON leaves the other values out of a record, but writes null for them in a list. */
 const isJsonValue = (value: unknown): boolean =>
   value !== undefined && typeof value !== 'function' && typeof value !== 'symbol';
 
-/** Returns undefined unless the value is a long list of records that all have the same members. */
-function columnsOf(value: unknown): string[] | undefined {
-  if (!Array.isArray(value) || value.length < MIN_ROWS || !isPlainRecord(value[0])) return undefined;
-  const names = Object.keys(value[0]);
-  const fits = (row: unknown) =>
-    isPlainRecord(row) &&
-    Object.keys(row).length === names.length &&
-    names.every((name) => Object.hasOwn(row, name) && isJsonValue(row[name]));
-  return !names.includes('__proto__') && value.every(fits) ? names : undefined;
+/** Puts one answer together again from the parts that `packAnswer` has made. */
+export function createAnswerReader() {
+  const lists = new Map<ListStretch['member'], unknown[]>();
+  return {
+    add({ member, first, names, rows }: ListStretch): void {
+      const list = lists.get(member) ?? [];
+      lists.set(member, list);
+      for (const row of rows) list.push(first && names ? fill(first, names, row as unknown[]) : row);
+    },
+    finish({ answer, list }: PackedAnswer): unknown {
+      if (list) return unpackList(list);
+      return lists.get(null) ?? (lists.size ? { ...(answer as Row), ...Object.fromEntries(lists) } : answer);
+    },
+  };
 }
 
-/** Packs the long lists among the answer's own members. */
-export function packRows(answer: unknown): PackedAnswer {
-  if (!isPlainRecord(answer)) return { answer };
-  const tables = Object.entries(answer).flatMap(([member, value]) => {
-    const names = columnsOf(value);
-    return names ? [[member, names] as const] : [];
-  });
-  if (!tables.length) return { answer };
-  const packed = { ...answer };
-  for (const [member, names] of tables) {
-    packed[member] = (answer[member] as Row[]).map((row) => names.map((name) => row[name]));
-  }
-  return { answer: packed, columns: Object.fromEntries(tables) };
-}
-
-export function unpackRows({ answer, columns, list }: PackedAnswer): unknown {
-  if (list) return unpackList(list);
-  if (!columns) return answer;
-  const unpacked = { ...(answer as Row) };
-  for (const [member, names] of Object.entries(columns)) {
-    const blank = blankRecord(names);
-    unpacked[member] = (unpacked[member] as unknown[][]).map((values) => fill(blank, names, values));
-  }
-  return unpacked;
-}
-
-function unpackList({ names, rows, groupNames, groups }: GroupedList): Row[] {
+export function unpackList({ names, rows, groupNames, groups }: GroupedList): unknown[] {
   const blank = blankRecord([...groupNames, ...names]);
   const records = new Map(groups.map((facts) => [facts[0], fill(blank, groupNames, facts)]));
   return rows.map(([key, ...values]) => fill(records.get(key) ?? blank, names, values));

@@ -326,6 +326,20 @@ test('requests, refusals and notices cross whole and in order, each to the docum
   assert.deepEqual(await run('heard'), [1, long.length, 2]);
 });
 
+test('a short answer does not wait for a long list', async (t) => {
+  const { channels, run } = await showWindow(t);
+  const cases = Array.from({ length: 5000 }, (_, id) => ({ id, title: `Case ${id}` }));
+  channels.handle('cases:list', () => cases);
+  channels.handle('case:countArchived', () => 7);
+  const answers = await run(`(async () => {
+    const answers = [];
+    const keep = (answer) => answers.push(answer);
+    await Promise.all([qelApi.casesList().then(keep), qelApi.caseCountArchived().then(keep)]);
+    return answers;
+  })()`);
+  assert.deepEqual(answers, [7, cases]);
+});
+
 test('an answer for a document that has gone does not reach the next one', async (t) => {
   const { channels, run, loaded } = await showWindow(t);
   const answers: ((answer: string) => void)[] = [];

@@ -172,18 +172,18 @@ export async function openWindow(
     switch (message.kind) {
       case 'request': {
         const { id, channel, payload } = message;
-        void channels.answer(id, channel, payload, { window, frame: targetId, url }).then(reply);
+        reply(channels.answer(id, channel, payload, { window, frame: targetId, url }));
         break;
       }
       case 'path':
         // A file that was made in the page has no path.
-        void replyWith(message.id, message.kind, () => pathOfFile(message.id).catch(() => '')).then(reply);
+        reply(replyWith(message.id, message.kind, () => pathOfFile(message.id).catch(() => '')));
         break;
       case 'spelling':
-        void replyWith(message.id, message.kind, () => spellChecker.check(message.word)).then(reply);
+        reply(replyWith(message.id, message.kind, () => spellChecker.check(message.word)));
         break;
       case 'add-word':
-        void replyWith(message.id, message.kind, () => spellChecker.add(message.word)).then(reply);
+        reply(replyWith(message.id, message.kind, () => spellChecker.add(message.word)));
         break;
       case 'paste':
         paste(page, message.isPlainText).catch(() => {}); // The window has closed.

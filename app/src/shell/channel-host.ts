@@ -1,11 +1,11 @@
 import { codeOf, messageOf, QelError } from '../shared/errors.ts';
-import { packRows, WrittenAnswer } from '../shared/packed-rows.ts';
+import { packAnswer } from '../shared/packed-rows.ts';
 import type { ShellMessage } from '../shared/page-messages.ts';
 import type { Answerer, ChannelHost, PageRequest } from './shell.ts';
 
 export interface Channels extends ChannelHost {
-  /** Runs the channel's handler and returns the reply for the page, as JSON. Never rejects. */
-  answer(id: number, channel: string, payload: unknown, request: PageRequest): Promise<string>;
+  /** Runs the channel's handler and writes the reply for the page, as JSON messages. Never throws. */
+  answer(id: number, channel: string, payload: unknown, request: PageRequest): AsyncIterable<string>;
 }
 
 export function createChannels(): Channels {
@@ -26,16 +26,17 @@ export function createChannels(): Channels {
   };
 }
 
-/** Runs the work and returns the reply for the page, as JSON: its result, or its error. Never rejects. */
-export async function replyWith(id: number, method: string, work: () => unknown): Promise<string> {
+/** Runs the work and writes the reply for the page, as JSON messages: its result, or its error. Never throws. */
+export async function* replyWith(id: number, method: string, work: () => unknown): AsyncGenerator<string> {
   try {
-    const answer = await work();
-    if (answer instanceof WrittenAnswer) return `{"kind":"answer","id":${id},${answer.json.slice(1)}`;
-    return toJson({ kind: 'answer', id, ...packRows(answer) });
+    for (const part of packAnswer(await work())) {
+      if (typeof part === 'string') yield `{"kind":"answer","id":${id},${part.slice(1)}`;
+      else yield toJson({ kind: 'answer', id, ...part });
+    }
   } catch (error) {
     // Only the code and the message leave the host: other fields and the stack can hold private paths.
     const message = `Error invoking remote method '${method}': Error: ${messageOf(error)}`;
-    return toJson({ kind: 'refusal', id, code: codeOf(error), message });
+    yield toJson({ kind: 'refusal', id, code: codeOf(error), message });
   }
 }
 

@@ -14,10 +14,13 @@ interface ConsoleCall {
   readonly args: readonly { readonly value?: unknown; readonly objectId?: string }[];
 }
 
-/** A message of the window's document. The reply is dropped if another document has loaded meanwhile. */
+/**
+ * A message of the window's document. Other messages may reach the document between those of the reply, which is dropped
+ * if another document has loaded meanwhile.
+ */
 export interface IncomingMessage {
   readonly message: PageMessage;
-  readonly reply: (text: string) => void;
+  readonly reply: (messages: AsyncIterable<string>) => void;
   /** The local path of the `File` that the document holds under this id. Rejects if the file isn't on disk. */
   readonly pathOfFile: (id: number) => Promise<string>;
 }
@@ -36,8 +39,8 @@ export interface PageLink {
 /** Marks the console call with which a document hands over its port object: a binding carries only text. */
 export const PORT_MARK = 'kestrune-port';
 
-/** A long text arrives in less than half the time when it is sent in parts. */
-const PART_LENGTH = 64_000;
+/** A long text arrives in a quarter of the time when it is sent in parts, each of which fits into the pipe. */
+const PART_LENGTH = 30_000;
 /** Far above any real request, and below the length at which joining strings throws. */
 const MAX_BUFFERED_LENGTH = 400_000_000;
 
@@ -75,7 +78,7 @@ export function openPageLink(
     if (!message) return;
     onMessage({
       message,
-      reply: (text) => deliver(sender, text),
+      reply: (messages) => void deliverEach(sender, messages),
       pathOfFile: (id) => pathOfFile(sender, id),
     });
   });
@@ -106,7 +109,12 @@ export function openPageLink(
     return result.objectId;
   }
 
-  async function deliver(to: Promise<string>, text: string): Promise<void> {
+  async function deliverEach(to: Promise<string>, messages: AsyncIterable<string>): Promise<void> {
+    for await (const message of messages) if (!(await deliver(to, message))) return;
+  }
+
+  /** Resolves once the document has taken the text in: false if it has been replaced. */
+  async function deliver(to: Promise<string>, text: string): Promise<boolean> {
     try {
       const objectId = await to;
       const parts: Promise<unknown>[] = [];
@@ -116,8 +124,9 @@ export function openPageLink(
         parts.push(callOn(objectId, receive, text.slice(start, end), end >= text.length));
       }
       await Promise.all(parts);
+      return true;
     } catch {
-      // The document has been replaced, so nothing waits for this text.
+      return false;
     }
   }
 

@@ -141,6 +141,7 @@ export function startJobWorker<Table extends JobTable<Table>>(
   let previous: Promise<unknown> = Promise.resolve();
   let ending: Promise<boolean> | undefined;
   let crash: unknown;
+  worker.unref();
   worker.on('error', (error) => {
     crash = error;
   });

@@ -31,9 +31,9 @@ export const qelIntakeController = Object.freeze({
       keyOf: ({ id }) => id,
       drawRow: (item) => intakeRow(item, listedNameOf(item), context.state),
     });
-    provideView('intake', { needsCase: true, enter: enterIntake });
+    provideView('intake', { needsCase: true }); // Whose load draws the view.
     onCaseLoaded(() => {
-      if (getCurrentView() === 'intake') renderIntakeView();
+      if (getCurrentView() === 'intake') showIntake();
     });
     onCaseLeft(() => {
       search().value = '';
@@ -63,7 +63,7 @@ const searchNames = createRowSearch(
 const findFiles = (files: readonly EvidenceItem[]) => searchNames(files, search().value);
 
 /** Another view may have opened a file here that the last search would hide. */
-function enterIntake(): void {
+function showIntake(): void {
   const { state } = context;
   const opened = activeCaseFiles(state).filter(({ id }) => id === state.intake.selectedEvidenceId);
   if (opened.length > findFiles(opened).length) search().value = '';

@@ -1,5 +1,4 @@
 import { searchForm } from '../../../src/shared/text.ts';
-import { toLocalParts } from '../../../src/shared/values/local-date.ts';
 import { readText } from '../../../src/shared/values/read.ts';
 import type { SystemLogFilters, SystemLogRow } from '../../../src/shared/workstream/system-log.ts';
 import { buildSystemLogSearchText } from '../../../src/shared/workstream/system-log-search.ts';
@@ -18,7 +17,6 @@ const LEADING_CHOICES: Readonly<Record<ChoiceFilter, readonly string[]>> = {
 
 export function buildSysLogViewModel(raw: SystemLogRow) {
   return {
-    ...toLocalParts(raw.ts),
     level: readText(raw.level) || 'Info',
     category: readText(raw.category),
     user: readText(raw.actor) || 'System',
@@ -46,7 +44,11 @@ export function filterSysLogRows(
 
 /** The choices of one filter, each in the spelling of its newest row. */
 export function uniqueSortedLogValues(rows: readonly SysLogViewModel[], filter: ChoiceFilter): string[] {
-  const values = new Map(rows.toReversed().map((row) => [choiceKey(filter, row[filter]), row[filter]]));
+  const values = new Map<string, string>();
+  for (const row of rows) {
+    const key = choiceKey(filter, row[filter]);
+    if (!values.has(key)) values.set(key, row[filter]);
+  }
   const leading = LEADING_CHOICES[filter];
   const rankOf = (value: string) => leading.indexOf(value.toLowerCase()) + 1 || leading.length + 1;
   const { compare } = new Intl.Collator(undefined, { sensitivity: 'base' });

@@ -1,4 +1,4 @@
-import { formatLocalDateLabel } from '../../../src/shared/values/local-date.ts';
+import { formatLocalDateLabel, toLocalParts } from '../../../src/shared/values/local-date.ts';
 import { el, icon, make } from '../../page/elements.ts';
 import { type ListRow, showRows } from '../../page/growing-list.ts';
 import { getLogDisplayMessage, getLogSecondaryDetail } from '../log-message.ts';
@@ -18,19 +18,22 @@ export const pageCountOf = (rowCount: number): number => Math.max(1, Math.ceil(r
 /** The rows, with a divider before each local day. More of them are drawn as the user scrolls. */
 export function buildLogStream(rows: readonly SysLogViewModel[]): HTMLElement {
   const stream = make('div');
-  const lines = rows.flatMap((row, index): ListRow[] => {
-    const line = { key: row.raw.id, draw: () => logRow(row) };
-    const isSameDay = row.date === rows[index - 1]?.date;
-    return isSameDay ? [line] : [{ key: `before ${row.raw.id}`, draw: () => divider(row) }, line];
+  let day: string | undefined;
+  const lines = rows.flatMap((row): ListRow[] => {
+    const { date, time } = toLocalParts(row.raw.ts);
+    const line = { key: row.raw.id, draw: () => logRow(row, time) };
+    const isSameDay = date === day;
+    day = date;
+    return isSameDay ? [line] : [{ key: `before ${row.raw.id}`, draw: () => divider(row, date) }, line];
   });
   showRows(stream, lines);
   return stream;
 }
 
-const divider = ({ date, raw }: SysLogViewModel): HTMLElement =>
+const divider = ({ raw }: SysLogViewModel, date: string): HTMLElement =>
   make('h2', { class: 'sl-divider' }, formatLocalDateLabel(date, LONG_DATE) || raw.ts);
 
-function logRow({ time, level, category, user, raw }: SysLogViewModel): HTMLElement {
+function logRow({ level, category, user, raw }: SysLogViewModel, time: string): HTMLElement {
   const message = getLogDisplayMessage(raw);
   const detail = getLogSecondaryDetail(raw, message);
   return make(

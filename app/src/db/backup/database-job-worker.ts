@@ -1,7 +1,5 @@
 import { existsSync } from 'node:fs';
-import { packRows } from '../../shared/packed-rows.ts';
 import { answerJobs } from '../../utils/job-worker.ts';
-import { createEvidenceList } from '../evidence/evidence-list.ts';
 import { provePassphrase } from '../first-page.ts';
 import { listHeatItems } from '../maps/heat-items.ts';
 import { readHeatMap } from '../maps/heat-map.ts';
@@ -41,14 +39,5 @@ answerJobs<DatabaseJobs>({
     withDatabase(file, (db) => checkReadiness({ db, evidenceRoot, dataRoot }), true),
   readHeatMap: ({ dbPath, key, ...request }) =>
     withDatabase({ dbPath, key }, (db) => readHeatMap(db, request), true),
-  addEvidence: ({ bundle, ...file }) =>
-    withDatabase(
-      file,
-      (db) => {
-        const evidence = createEvidenceList({ db })(bundle.case.id);
-        return JSON.stringify(packRows({ ...bundle, evidence }));
-      },
-      true,
-    ),
   listHeatItems: (file) => withDatabase(file, (db) => JSON.stringify({ list: listHeatItems(db) }), true),
 });

@@ -3,7 +3,6 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { unpackRows } from '../../shared/packed-rows.ts';
 import { openQelDb } from '../qel-db.ts';
 import { openSqliteDatabase } from '../sqlite-driver.ts';
 import { runDatabaseJob } from './database-jobs.ts';
@@ -25,19 +24,4 @@ test('a database is copied while it is in use, and rekeyed once nobody uses it',
   const copy = openSqliteDatabase(destination, { readonly: true });
   assert.equal(copy.prepare('SELECT case_no FROM cases').pluck().get(), 'CASE-1');
   copy.close();
-});
-
-test('a bundle whose evidence a worker has added is the one that the host would read', async () => {
-  const dbPath = join(mkdtempSync(join(tmpdir(), 'jobs-')), 'qel.sqlite');
-  const live = openQelDb({ dbPath });
-  const caseId = live.createCase({ caseNo: 'CASE-1' });
-  const add = live.db.prepare(
-    "INSERT INTO evidence (case_id, item_type, original_name) VALUES (?, 'file', ?)",
-  );
-  for (let number = 0; number < 250; number += 1) add.run(caseId, `camera-${number}.jpg`);
-  const bundle = live.getCaseBundle(caseId, { includeEvidence: false });
-  assert.deepEqual(bundle?.evidence, []);
-  const written = await runDatabaseJob('addEvidence', { dbPath, key: null, bundle });
-  assert.deepEqual(unpackRows(JSON.parse(written)), live.getCaseBundle(caseId));
-  live.db.close();
 });

@@ -1,4 +1,3 @@
-import type { CaseBundle } from '../../shared/cases/case-bundle.ts';
 import { jobRunner } from '../../utils/job-worker.ts';
 import type { HeatMapContent, HeatMapRequest } from '../maps/heat-map.ts';
 import type { SqliteSnapshotResult } from '../sqlite-snapshot.ts';
@@ -28,11 +27,6 @@ export interface DatabaseJobs {
   readonly checkReadiness: {
     readonly payload: DatabaseFile & { readonly evidenceRoot: string; readonly dataRoot: string };
     readonly result: Readiness;
-  };
-  /** The bundle with the evidence of its case, as the JSON of a `PackedAnswer`. */
-  readonly addEvidence: {
-    readonly payload: DatabaseFile & { readonly bundle: CaseBundle };
-    readonly result: string;
   };
   /** The map items of all cases, as the JSON of a `PackedAnswer`. */
   readonly listHeatItems: { readonly payload: DatabaseFile; readonly result: string };

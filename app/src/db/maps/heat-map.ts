@@ -10,7 +10,7 @@ import { type HeatOptions, type HeatPicture, paintHeat } from '../../shared/maps
 import type { HeatPin } from '../../shared/maps/heat-snapshot.ts';
 import type { LockedMapView } from '../../shared/maps/locked-view.ts';
 import { frameProjection } from '../../shared/maps/projection.ts';
-import { unpackRows } from '../../shared/packed-rows.ts';
+import { unpackList } from '../../shared/packed-rows.ts';
 import { listHeatItems } from './heat-items.ts';
 
 export interface HeatMapRequest {
@@ -35,7 +35,7 @@ const MOST_PINS = 2000;
 
 /** For a worker: there can be 100,000 points. Null if no point passes the filters. */
 export function readHeatMap(db: Database, { filters, view, heat }: HeatMapRequest): HeatMapContent | null {
-  const all = unpackRows({ list: listHeatItems(db) }) as GlobalHeatMapItem[];
+  const all = unpackList(listHeatItems(db)) as GlobalHeatMapItem[];
   const points = filterGlobalHeatItems(all, filters).map((item) => ({
     ...item,
     weight: getGlobalHeatWeight(item),

@@ -5,6 +5,7 @@ import { LIBRARY_INDEX_COLUMNS } from '../evidence/library-terms.ts';
 export const INDEXES = {
   idx_cases_closed_at: 'cases (closed_at)',
   idx_logs_case_ts: 'logs (case_id, ts)',
+  idx_logs_case: 'logs (case_id)',
   idx_logs_ts: 'logs (ts)',
   idx_tasks_case_due: 'tasks (case_id, due_date)',
   idx_findings_case: 'findings (case_id, status)',

@@ -6,6 +6,7 @@ import {
   type AuditTimelineRow,
   type AuditTimelineWindow,
   auditTimelineTypeOf,
+  type DateSpan,
   type LogRow,
 } from '../../shared/workstream/audit-timeline.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
@@ -60,20 +61,17 @@ export function createCaseTimeline({ db, statements }: CaseUnit): CaseTimeline {
   db.function('qel_timeline_type', { deterministic: true }, (level, category, message) =>
     auditTimelineTypeOf(String(level), String(category), String(message ?? '')),
   );
+  // The plus keeps SQLite from its index of times, which it would have to read whole.
   const latestId = db
-    .prepare<[caseId: number, end: string], number | null>(
-      'SELECT max(id) FROM logs WHERE case_id = ? AND ts <= ?',
+    .prepare<[caseId: number, end: string], number>(
+      'SELECT id FROM logs WHERE case_id = ? AND +ts <= ? ORDER BY id DESC LIMIT 1',
     )
     .pluck();
   const firstDate = db
     .prepare<[Domain], string | null>(`SELECT date(min(ts), 'localtime') FROM logs WHERE ${DOMAIN}`)
     .pluck();
-  const countsByDate = db.prepare<
-    [Feed],
-    { readonly day: string; readonly count: number; readonly shown: number }
-  >(`
-    SELECT date(ts, 'localtime') AS day, count(*) AS count, sum(ts BETWEEN :from AND :to) AS shown
-    FROM logs WHERE ${FILTERED} GROUP BY day`);
+  const countRows = db.prepare<[Feed], { readonly count: number; readonly shown: number }>(`
+    SELECT count(*) AS count, total(ts BETWEEN :from AND :to) AS shown FROM logs WHERE ${FILTERED}`);
   const pageRows = db.prepare<[Feed & { readonly offset: number }], AuditTimelineRow>(`
     SELECT *, qel_timeline_type(level, category, message) AS timeline_type
     FROM logs WHERE ${FILTERED} AND ts BETWEEN :from AND :to
@@ -93,7 +91,7 @@ export function createCaseTimeline({ db, statements }: CaseUnit): CaseTimeline {
     const span = { startDate, endDate };
 
     const feed = { ...domain, filter, ...boundsOf(window, query.end) };
-    const counts = countsByDate.all(feed);
+    const counts = countByDate(feed, span, query.end);
     const total = counts.reduce((sum, { shown }) => sum + shown, 0);
     const pageCount = Math.max(1, Math.ceil(total / AUDIT_TIMELINE_PAGE_SIZE));
     if (page > pageCount) throw new Error('Audit timeline page is out of range.');
@@ -112,6 +110,17 @@ export function createCaseTimeline({ db, statements }: CaseUnit): CaseTimeline {
       window,
       activity: buildAuditActivityBuckets(counts, startDate, endDate),
     };
+  }
+
+  /** Counts day by day: SQLite takes ten times as long to tell the local date of each row. */
+  function countByDate(feed: Feed, { startDate, endDate }: DateSpan, lastMoment: Date) {
+    const counts: { day: string; count: number; shown: number }[] = [];
+    for (let days = 0; ; days += 1) {
+      const day = localDateOf(startOfLocalDate(startDate, days));
+      if (day > endDate) return counts;
+      const { from: start, to: end } = boundsOf({ fromDate: day, toDate: day }, lastMoment);
+      counts.push({ day, count: 0, shown: 0, ...countRows.get({ ...feed, start, end }) });
+    }
   }
 
   function getAuditTimelineExportBundle(caseId: number): AuditTimelineExportBundle | null {

@@ -1,8 +1,9 @@
-import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
 import { withoutPhoto } from '../../db/cases/case-bundle.ts';
+import { listEvidenceInWorker, startEvidenceWorker } from '../../db/evidence/evidence-jobs.ts';
+import type { EvidenceItem } from '../../shared/cases/evidence-item.ts';
 import { caseChannels } from '../../shared/channels/cases.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
-import { writtenAnswer } from '../../shared/packed-rows.ts';
+import { writtenList } from '../../shared/packed-rows.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { readId, readText } from '../../shared/values/read.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
@@ -21,7 +22,11 @@ export function registerCaseHandlers(
   const { attach, caseDb, settings } = context;
 
   attach(caseChannels, {
-    'cases:list': (options) => caseDb.ensureDb().listCases(options),
+    'cases:list': (options) => {
+      const cases = caseDb.ensureDb().listCases(options);
+      if (cases.some(({ evidenceCount }) => evidenceCount > MAX_EVIDENCE_READ_HERE)) startEvidenceWorker();
+      return cases;
+    },
 
     'case:create': (given, { actor }) => {
       const created = createCaseWithGeneratedNumberRetry(
@@ -56,15 +61,17 @@ export function registerCaseHandlers(
     'case:getBundle': async (given) => {
       const db = caseDb.ensureDb();
       const caseId = readId(given.caseId);
-      const includeEvidence = db.countEvidence(caseId) <= MAX_EVIDENCE_READ_HERE;
-      const bundle = db.getCaseBundle(caseId, {
-        mapWorkspaceId: readText(given.mapWorkspaceId) || null,
-        includeEntityPhotos: false,
-        includeEvidence,
-      });
-      if (!bundle || includeEvidence) return bundle;
+      const isReadHere = db.countEvidence(caseId) <= MAX_EVIDENCE_READ_HERE;
+      const readBundle = async () =>
+        db.getCaseBundle(caseId, {
+          mapWorkspaceId: readText(given.mapWorkspaceId) || null,
+          includeEntityPhotos: false,
+          includeEvidence: isReadHere,
+        });
+      if (isReadHere) return readBundle();
       const file = { dbPath: db.dbPath, key: getRuntimeCaseDbPassphrase() };
-      return writtenAnswer(await runDatabaseJob('addEvidence', { ...file, bundle }));
+      const [evidence, bundle] = await Promise.all([listEvidenceInWorker(file, caseId), readBundle()]);
+      return bundle && { ...bundle, evidence: writtenList<EvidenceItem>(evidence) };
     },
 
     'case:update': (given, { actor }) => {

@@ -144,6 +144,15 @@ test('an unknown case, a full drive and a cancelled dialog print nothing', async
   assert.deepEqual(answer, { ...answer, ok: false, canceled: true, reason: 'cancelled' });
 });
 
+test('a case with too many items is refused before a file is chosen', async (t) => {
+  const { exportPdf, db, dialogs } = openChannel(t);
+  db.db.exec(`
+    WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n <= 50000)
+    INSERT INTO evidence (case_id, original_name) SELECT 1, 'a' FROM numbers`);
+  await assert.rejects(exportPdf(), { code: 'QEL_EXPORT_CAPACITY', message: /50,001, of which 50,000 fit/ });
+  assert.deepEqual(dialogs, []);
+});
+
 test('a batch holds 32 files or 256 MiB, and a larger file stands alone', () => {
   const lengths = (mebibytes: number[]) =>
     formBatches(mebibytes, (size) => size * 1024 ** 2).map(({ length }) => length);

@@ -1,6 +1,7 @@
 /** Saves the report of one case. An original that fails its check doesn't stop the report; it is listed as unverified. */
 import { constants } from 'node:buffer';
 import { dirname, join } from 'node:path';
+import type { CaseBundleOptions } from '../../../db/cases/case-bundle.ts';
 import { sha256 } from '../../../db/cases/embedded-records.ts';
 import type { OriginalSelection } from '../../../db/outputs/original-selection.ts';
 import type { CaseBundle } from '../../../shared/cases/case-bundle.ts';
@@ -8,6 +9,7 @@ import { reportChannels } from '../../../shared/channels/reports.ts';
 import { QelError } from '../../../shared/errors.ts';
 import { filterReportFileEntriesForFeatures } from '../../../shared/evidence/item-types.ts';
 import { mutationResult } from '../../../shared/mutation-result.ts';
+import { exportCapacityError, MAX_EXPORT_ORIGINALS } from '../../../shared/outputs/export-capacity.ts';
 import { REFRESH_HINTS } from '../../../shared/refresh-hints.ts';
 import type { SavedCaseReport } from '../../../shared/reports/case-report-answer.ts';
 import { safeName } from '../../../shared/safe-name.ts';
@@ -68,10 +70,11 @@ export function registerCaseReportExportHandler(context: Context): void {
   context.attach(reportChannels, {
     'case:exportReportPdf'({ caseId, signoff }, call) {
       async function askAndSave(guard: ExportGuard) {
-        const name = safeName(`${readBundle(guard, caseId).case.caseNo}_Incident_Report.pdf`);
+        const { caseNo } = readBundle(guard, caseId, { includeEvidence: false }).case;
+        assertFitsReport(guard, caseId);
         const destination = await showApprovedExportSaveDialogForEvent(context, call, {
           title: 'Save case report PDF',
-          defaultPath: name,
+          defaultPath: safeName(`${caseNo}_Incident_Report.pdf`),
           filters: [{ name: 'PDF', extensions: ['pdf'] }],
         });
         if (!destination) {
@@ -84,17 +87,24 @@ export function registerCaseReportExportHandler(context: Context): void {
         }
         await guard.revalidate();
         // Read again: the case may have been edited while the dialog was open.
-        return saveReport(context, { ...destination, guard, signoff, bundle: readBundle(guard, caseId) });
+        const bundle = readBundle(guard, caseId, { fullHistory: true });
+        return saveReport(context, { ...destination, guard, signoff, bundle });
       }
       return guardExport(context, call, askAndSave, contextChanged);
     },
   });
 }
 
-function readBundle({ db }: ExportGuard, caseId: unknown): CaseBundle {
-  const bundle = db.getCaseBundle(readId(caseId), { fullHistory: true, includeEntityPhotos: false });
+function readBundle({ db }: ExportGuard, caseId: unknown, options: CaseBundleOptions): CaseBundle {
+  const bundle = db.getCaseBundle(readId(caseId), { ...options, includeEntityPhotos: false });
   if (!bundle) throw new Error('Case not found');
   return bundle;
+}
+
+/** Refuses a case that is certainly too large, before the user chooses a file and the originals are read. */
+function assertFitsReport({ db }: ExportGuard, caseId: unknown): void {
+  const count = db.countEvidence(readId(caseId));
+  if (count > MAX_EXPORT_ORIGINALS) throw exportCapacityError(count, MAX_EXPORT_ORIGINALS);
 }
 
 /** Named one by one, so that an item which a colleague adds meanwhile doesn't stop the report. */
