@@ -6,7 +6,7 @@ import { el, setSwitch } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { loadActiveCaseBundle, onCaseLeft, onCaseLoaded } from '../../page/open-case.ts';
 import { perform } from '../../page/operations.ts';
-import { getCurrentView } from '../../page/switch-view.ts';
+import { afterSwitchView, getCurrentView } from '../../page/switch-view.ts';
 import { provideView } from '../../page/view-work.ts';
 import { createWindowedList, type WindowedList } from '../../page/windowed-list.ts';
 import { activeCaseFiles } from '../case-files.ts';
@@ -30,7 +30,11 @@ export const qelIntakeController = Object.freeze({
       keyOf: ({ id }) => id,
       drawRow: (item) => intakeRow(item, listedNameOf(item), context.state),
     });
-    provideView('intake', { needsCase: true, enter: enterIntake });
+    provideView('intake', { needsCase: true });
+    // At once, from what the page knows. If the case has changed meanwhile, `onCaseLoaded` draws it again.
+    afterSwitchView((view) => {
+      if (view === 'intake' && context.state.bundle) enterIntake();
+    });
     onCaseLoaded(() => {
       if (getCurrentView() === 'intake') renderIntakeView();
     });

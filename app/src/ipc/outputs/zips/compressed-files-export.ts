@@ -18,9 +18,11 @@ import { checkEachInChunks } from '../../../utils/bounded-work.ts';
 import {
   type CopyRequest,
   copyJobsWithFallback,
+  type FileOperation,
   flagsOf,
   markFailure,
   reserveUniquePath,
+  runAbortableFileOperation,
   runFileJob,
   toSafeFailure,
 } from '../../../utils/files/index.ts';
@@ -44,15 +46,19 @@ import { describeSelectedEvidenceIds, MAX_AUDITED_IDS } from './selected-evidenc
 import { CANCELLED, ZIP_FILTERS } from './zip-destination.ts';
 import { BUILD_NAMES, openZipStaging } from './zip-staging.ts';
 
-type Request = Untrusted<Record<'caseId' | 'evidenceIds' | 'name', unknown>>;
+type Request = Untrusted<Record<'caseId' | 'evidenceIds' | 'name' | 'operationId', unknown>>;
 
 interface Selection {
   readonly items: readonly EvidenceAccessRow[];
   readonly evidenceIds: readonly number[];
   readonly caseIds: readonly number[];
+  /** The page's own id for the export, under which it shows the progress. */
+  readonly operationId: string;
 }
 
 const log = logFor('outputs');
+/** The check of a ZIP reports its progress once for so many files. */
+const REPORTED_ENTRIES = 100;
 
 export const exportCompressedFiles = (
   context: ExportContext,
@@ -81,7 +87,8 @@ function readSelection({ db }: ExportGuard, request: Request): Selection {
   const caseId = toNumber(request.caseId);
   const evidenceIds = [...new Set(readList(request.evidenceIds).map(toNumber))].filter(Boolean);
   if (!evidenceIds.length) throw new Error('No files selected');
-  if (evidenceIds.length > MAX_EXPORT_ORIGINALS) throw exportCapacityError();
+  if (evidenceIds.length > MAX_EXPORT_ORIGINALS)
+    throw exportCapacityError(evidenceIds.length, MAX_EXPORT_ORIGINALS);
   const items = db.listSelectedEvidence(evidenceIds, caseId);
   if (items.length < evidenceIds.length)
     throw new Error(`${SELECTION_NOT_FOUND}${caseId ? ' in that case' : ''}`);
@@ -97,7 +104,8 @@ function readSelection({ db }: ExportGuard, request: Request): Selection {
       `${subject} no stored file to compress: ${names}. Remove ${object} from the selection and try again.`,
     );
   }
-  return { items, evidenceIds, caseIds: [...new Set(items.map((item) => item.case_id))] };
+  const caseIds = [...new Set(items.map((item) => item.case_id))];
+  return { items, evidenceIds, caseIds, operationId: readText(request.operationId) };
 }
 
 async function saveAndRecord(
@@ -160,13 +168,9 @@ async function buildAndPublish(
   selection: Selection,
   { filePath, destinationApproval }: ApprovedDestination,
 ): Promise<number> {
-  const { signal, assertCurrent } = guard;
+  const { signal } = guard;
+  const job = { signal, operationId: selection.operationId };
   const made: BuildResources = {};
-  function beforePublish(): void {
-    assertCurrent();
-    assertDestinationUnchanged(destinationApproval);
-  }
-
   let sizeBytes: number;
   try {
     // The copies stay on this computer: the destination needs room only for the ZIP.
@@ -176,12 +180,16 @@ async function buildAndPublish(
     const stagedZip = join(buildFolder, BUILD_NAMES.archive);
     const entries = planEntries(selection, stagingFolder);
     const copies = entries.map(({ srcPath, destPath }) => ({ srcPath, destPath }));
-    const { copiedCount } = await copyJobsWithFallback(copies, { requireAllSources: true, signal });
+    const { copiedCount } = await copyJobsWithFallback(copies, { ...job, requireAllSources: true });
     if (copiedCount !== entries.length)
       throw new Error('Evidence package staging did not copy every requested file.');
-    await runFileJob('zipDirectory', { sourceDir: stagingFolder, destZipPath: stagedZip }, { signal });
+    await runFileJob('zipDirectory', { sourceDir: stagingFolder, destZipPath: stagedZip }, job);
     sizeBytes = statSync(stagedZip).size;
-    await verifyAndPublishZipEntries(stagedZip, filePath, entries, { signal, assertCurrent, beforePublish });
+    await verifyAndPublish(guard, stagedZip, entries, {
+      filePath,
+      destinationApproval,
+      operationId: job.operationId,
+    });
   } catch (error) {
     const isClean = await disposeOfBuild(made, flagsOf(error).workerDrainIncomplete);
     if (failedAfterPublishing(error)) throw error;
@@ -191,6 +199,38 @@ async function buildAndPublish(
   }
   await disposeOfBuild(made); // The ZIP has left its folder. What can't be removed is logged and left to the sweep.
   return sizeBytes;
+}
+
+/** A cancel that comes after the ZIP has its final name is ignored. */
+async function verifyAndPublish(
+  guard: ExportGuard,
+  stagedZip: string,
+  entries: readonly ExpectedEntry[],
+  { filePath, destinationApproval, operationId }: ApprovedDestination & Pick<Selection, 'operationId'>,
+): Promise<void> {
+  const { signal, assertCurrent } = guard;
+  let isPublished = false;
+  const check = async (running: FileOperation) => {
+    guard.cancelOn(running.signal);
+    await verifyAndPublishZipEntries(stagedZip, filePath, entries, {
+      signal,
+      assertCurrent,
+      onEntryVerified({ index }) {
+        if (index % REPORTED_ENTRIES) return;
+        const progress = Math.floor((100 * index) / entries.length);
+        running.reportProgress({ fileIndex: index + 1, fileCount: entries.length, progress });
+      },
+      beforePublish() {
+        assertCurrent();
+        assertDestinationUnchanged(destinationApproval);
+      },
+    });
+    isPublished = true;
+    return {};
+  };
+  await runAbortableFileOperation('zipCheck', check, { operationId }).catch((error) => {
+    if (!isPublished) throw error;
+  });
 }
 
 /** Refuses the whole selection before any byte is copied. */

@@ -180,7 +180,8 @@ export type FileOperationType =
   | 'custodyFileIntake'
   | 'entityPhotoIntake'
   | 'fullCaseExport'
-  | 'selectedEvidenceExport';
+  | 'selectedEvidenceExport'
+  | 'zipCheck';
 
 export interface TimeLimitOptions {
   /** Overrides the job type's default limit. */
