@@ -152,15 +152,24 @@ test('files that are too large or missing are left out, also when they become so
 test('a name or a content that the case has already is imported only on request', async () => {
   const cases: readonly [answers: string[], added: string[], skipped: string[], reason?: string][] = [
     [['Cancel'], [], [], 'cancelled'],
-    [['Skip Duplicates', 'Skip'], ['new'], ['OLD', 'twin', 'NEW']],
-    [['Import Anyway', 'Import Anyway'], ['OLD', 'twin', 'new'], ['NEW']],
-    [['Skip', 'Skip'], ['new'], ['OLD', 'twin', 'NEW']],
-    [['Skip All'], ['new'], ['OLD', 'twin', 'NEW']],
+    [
+      ['Skip Duplicates', 'Skip'],
+      ['new', 'NEW'],
+      ['OLD', 'twin', 'new'],
+    ],
+    [['Import Anyway', 'Import Anyway'], ['OLD', 'twin', 'new', 'NEW'], ['new']],
+    [
+      ['Skip', 'Skip'],
+      ['new', 'NEW'],
+      ['OLD', 'twin', 'new'],
+    ],
+    [['Skip All'], ['new', 'NEW'], ['OLD', 'twin', 'new']],
   ];
   for (const [answers, added, skipped, reason] of cases) {
     const { source, run, imported } = openCase({}, ...answers);
     await run([source('old')]);
-    const paths = [source('b/OLD'), source('twin', 'old'), source('new'), source('b/NEW')];
+    // The last two: an equal name from another folder is another file, and the same file twice is one.
+    const paths = [source('b/OLD'), source('twin', 'old'), source('new'), source('b/NEW'), source('new')];
     const result = await run(paths, {
       promptOnDuplicateNames: !answers[0]?.startsWith('Skip') || answers[0] === 'Skip Duplicates',
     });

@@ -142,9 +142,19 @@ async function beginImport(needs: Needs, db: QelDb, caseId: number, options: Imp
     original: lowerCased(existing.map(({ originalName }) => originalName)),
     stored: lowerCased(existing.map(({ storedName }) => storedName)),
     paths: lowerCased(existing.map(({ path }) => path)),
-    imported: new Set<string>(),
   };
-  return { ...needs, options, target, fileNaming, allowed, tally, names, trace, recheck };
+  return {
+    ...needs,
+    options,
+    target,
+    fileNaming,
+    allowed,
+    tally,
+    names,
+    done: new Set<string>(),
+    trace,
+    recheck,
+  };
 }
 
 /** Returns the files to import, or null if the user cancels. */
@@ -195,11 +205,12 @@ async function importFile(
   file: SelectedFile,
   place: { readonly fileIndex: number; readonly fileCount: number },
 ): Promise<object | undefined> {
-  const { dataDir, options, target, fileNaming, tally, names } = run;
+  const { dataDir, options, target, fileNaming, tally, names, done } = run;
   const { asEvidence = false, signal, operationId, reportProgress } = options;
   const { originalName } = file;
   if (!existsSync(file.path)) return void tally.unavailable.push(file);
-  if (names.imported.has(originalName.toLowerCase())) return void tally.skipped.push(originalName);
+  // Only the same file twice. Cameras and computers repeat names, and another folder's file is another original.
+  if (done.has(file.path)) return void tally.skipped.push(originalName);
 
   const eventAt = isoNow();
   const isLocking = fileNaming.lockAfterIntake;
@@ -239,7 +250,7 @@ async function importFile(
 
   const { result, original } = outcome;
   tally.added.push(result);
-  names.imported.add(originalName.toLowerCase());
+  done.add(file.path);
   names.stored.add(result.storedName.toLowerCase());
   const { sizeBytes } = original;
   return {
