@@ -10,7 +10,7 @@ import { listedFiles } from './files-list.ts';
 
 const ACTION = 'Changing export selection';
 /** One request for each file would take minutes in a large case, one for all would keep the host from answering. */
-const TICKS_AT_ONCE = 100;
+const TICKS_AT_ONCE = 50;
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles' | 'operations'>;
 

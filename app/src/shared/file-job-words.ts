@@ -20,6 +20,6 @@ export const FILE_JOB_WORDS = {
   entityPhotoIntake: 'Saving the reference photo',
   fullCaseExport: 'Exporting the case package',
   selectedEvidenceExport: 'Exporting selected files',
-  zipCheck: 'Checking files in the ZIP',
+  compressedFilesExport: 'Compressing files',
   'database backup': 'Creating the backup',
 } as const;

@@ -79,7 +79,7 @@ export const exportCompressedFiles = (
       buttonLabel: 'Save ZIP',
       filters: ZIP_FILTERS,
     });
-    return destination ? saveAndRecord(guard, selection, destination) : CANCELLED;
+    return destination ? saveUntilCancelled(guard, selection, destination) : CANCELLED;
   });
 
 function readSelection({ db }: ExportGuard, request: Request): Selection {
@@ -108,10 +108,34 @@ function readSelection({ db }: ExportGuard, request: Request): Selection {
   return { items, evidenceIds, caseIds, operationId: readText(request.operationId) };
 }
 
+/** A cancel that comes after the ZIP has its final name is ignored. */
+async function saveUntilCancelled(
+  guard: ExportGuard,
+  selection: Selection,
+  destination: ApprovedDestination,
+): Promise<CompressedFiles> {
+  const saved: { answer?: CompressedFiles } = {};
+  async function save({ signal, reportProgress }: FileOperation) {
+    guard.cancelOn(signal);
+    reportProgress({});
+    saved.answer = await saveAndRecord(guard, selection, destination, reportProgress);
+    return saved.answer;
+  }
+  const { operationId } = selection;
+  return runAbortableFileOperation('compressedFilesExport', save, {
+    operationId,
+    noOverallDeadline: true,
+  }).catch((error) => {
+    if (saved.answer) return saved.answer;
+    throw error;
+  });
+}
+
 async function saveAndRecord(
   guard: ExportGuard,
   selection: Selection,
   destination: ApprovedDestination,
+  reportProgress: FileOperation['reportProgress'],
 ): Promise<CompressedFiles> {
   const { evidenceIds, caseIds } = selection;
   const { filePath: zipPath } = destination;
@@ -135,7 +159,7 @@ async function saveAndRecord(
   audit('export started', { action: 'evidence_package_export_started', requestedFileCount: fileCount });
   let sizeBytes: number;
   try {
-    sizeBytes = await buildAndPublish(guard, selection, destination);
+    sizeBytes = await buildAndPublish(guard, selection, destination, reportProgress);
   } catch (error) {
     if (!failedAfterPublishing(error)) throw error;
     logFailure('Evidence package was saved but could not be verified after saving.', error);
@@ -167,8 +191,9 @@ async function buildAndPublish(
   guard: ExportGuard,
   selection: Selection,
   { filePath, destinationApproval }: ApprovedDestination,
+  reportProgress: FileOperation['reportProgress'],
 ): Promise<number> {
-  const { signal } = guard;
+  const { signal, assertCurrent } = guard;
   const job = { signal, operationId: selection.operationId };
   const made: BuildResources = {};
   let sizeBytes: number;
@@ -185,10 +210,19 @@ async function buildAndPublish(
       throw new Error('Evidence package staging did not copy every requested file.');
     await runFileJob('zipDirectory', { sourceDir: stagingFolder, destZipPath: stagedZip }, job);
     sizeBytes = statSync(stagedZip).size;
-    await verifyAndPublish(guard, stagedZip, entries, {
-      filePath,
-      destinationApproval,
-      operationId: job.operationId,
+    await verifyAndPublishZipEntries(stagedZip, filePath, entries, {
+      signal,
+      assertCurrent,
+      onEntryVerified({ index }) {
+        if (index % REPORTED_ENTRIES) return;
+        const progress = Math.floor((100 * index) / entries.length);
+        const currentStep = `Checking files in the ZIP: ${index + 1} of ${entries.length}`;
+        reportProgress({ currentStep, progress });
+      },
+      beforePublish() {
+        assertCurrent();
+        assertDestinationUnchanged(destinationApproval);
+      },
     });
   } catch (error) {
     const isClean = await disposeOfBuild(made, flagsOf(error).workerDrainIncomplete);
@@ -199,38 +233,6 @@ async function buildAndPublish(
   }
   await disposeOfBuild(made); // The ZIP has left its folder. What can't be removed is logged and left to the sweep.
   return sizeBytes;
-}
-
-/** A cancel that comes after the ZIP has its final name is ignored. */
-async function verifyAndPublish(
-  guard: ExportGuard,
-  stagedZip: string,
-  entries: readonly ExpectedEntry[],
-  { filePath, destinationApproval, operationId }: ApprovedDestination & Pick<Selection, 'operationId'>,
-): Promise<void> {
-  const { signal, assertCurrent } = guard;
-  let isPublished = false;
-  const check = async (running: FileOperation) => {
-    guard.cancelOn(running.signal);
-    await verifyAndPublishZipEntries(stagedZip, filePath, entries, {
-      signal,
-      assertCurrent,
-      onEntryVerified({ index }) {
-        if (index % REPORTED_ENTRIES) return;
-        const progress = Math.floor((100 * index) / entries.length);
-        running.reportProgress({ fileIndex: index + 1, fileCount: entries.length, progress });
-      },
-      beforePublish() {
-        assertCurrent();
-        assertDestinationUnchanged(destinationApproval);
-      },
-    });
-    isPublished = true;
-    return {};
-  };
-  await runAbortableFileOperation('zipCheck', check, { operationId }).catch((error) => {
-    if (!isPublished) throw error;
-  });
 }
 
 /** Refuses the whole selection before any byte is copied. */

@@ -181,7 +181,7 @@ export type FileOperationType =
   | 'entityPhotoIntake'
   | 'fullCaseExport'
   | 'selectedEvidenceExport'
-  | 'zipCheck';
+  | 'compressedFilesExport';
 
 export interface TimeLimitOptions {
   /** Overrides the job type's default limit. */

@@ -29,7 +29,7 @@ const LIMITS: Readonly<Record<FileJobType | FileOperationType, TimeLimit>> = {
   entityPhotoIntake: { ms: 20 * MINUTE, renews: true },
   fullCaseExport: { ms: 20 * MINUTE, renews: false },
   selectedEvidenceExport: { ms: 20 * MINUTE, renews: false },
-  zipCheck: { ms: 30 * MINUTE, renews: true },
+  compressedFilesExport: { ms: 20 * MINUTE, renews: false },
 };
 
 /** Returns null for work without a time limit. */
