@@ -21,5 +21,6 @@ export const FILE_JOB_WORDS = {
   fullCaseExport: 'Exporting the case package',
   selectedEvidenceExport: 'Exporting selected files',
   compressedFilesExport: 'Compressing files',
+  pdfPrint: 'Printing a PDF',
   'database backup': 'Creating the backup',
 } as const;

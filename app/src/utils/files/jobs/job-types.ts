@@ -181,7 +181,8 @@ export type FileOperationType =
   | 'entityPhotoIntake'
   | 'fullCaseExport'
   | 'selectedEvidenceExport'
-  | 'compressedFilesExport';
+  | 'compressedFilesExport'
+  | 'pdfPrint';
 
 export interface TimeLimitOptions {
   /** Overrides the job type's default limit. */

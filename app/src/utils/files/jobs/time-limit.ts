@@ -30,6 +30,7 @@ const LIMITS: Readonly<Record<FileJobType | FileOperationType, TimeLimit>> = {
   fullCaseExport: { ms: 20 * MINUTE, renews: false },
   selectedEvidenceExport: { ms: 20 * MINUTE, renews: false },
   compressedFilesExport: { ms: 20 * MINUTE, renews: false },
+  pdfPrint: { ms: 20 * MINUTE, renews: true },
 };
 
 /** Returns null for work without a time limit. */
