@@ -1,7 +1,6 @@
 import type { SignedIn } from '../../src/shared/channels/access.ts';
 import type { Outcome } from '../../src/shared/channels/outcome.ts';
 import type { PageContext } from '../page/context.ts';
-import { confirmAsync } from '../page/dialogs.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { perform } from '../page/operations.ts';
 import { listUnsaved, settleEdits } from '../page/pending-edits.ts';
@@ -175,13 +174,20 @@ export function createSessionLife({ api, showToast, operations }: Context, start
     const consequence = `The app will reopen to a clean login screen.${lost}`;
     const running = operations.listActive().map((title) => `• ${title}`);
     const stopped = running.length ? `\n\nThis stops:\n${running.join('\n')}` : '';
-    if (!(await confirmAsync('Sign out of QEL?', `${consequence}${stopped}`))) return;
-    const error = await returnToSignIn();
-    if (error) showToast(error, 'error', 12_000);
-    else {
-      allowUnload();
-      await api.appReloadRenderer();
-    }
+    showDbModal({
+      title: 'Sign out of QEL?',
+      body: `${consequence}${stopped}`,
+      tone: 'warning',
+      confirmLabel: 'Confirm',
+      // The dialog stays, and shows that it works, while the host stops what is running.
+      async onConfirm() {
+        const error = await returnToSignIn();
+        hideDbModal('confirmed');
+        if (error) return showToast(error, 'error', 12_000);
+        allowUnload();
+        await api.appReloadRenderer();
+      },
+    });
   }
 
   return {

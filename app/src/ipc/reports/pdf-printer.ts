@@ -32,8 +32,11 @@ export interface PdfRenderOptions {
   readonly picture?: string | undefined;
 }
 
-/** `isStretch`: the document is a part of a longer one, which gets its header and footer later. */
-type PrintJob = PdfRenderOptions & { readonly isStretch?: boolean };
+type PrintJob = PdfRenderOptions & {
+  /** The document is a part of a longer one, which gets its header and footer later. */
+  readonly isStretch?: boolean;
+  readonly signal?: AbortSignal | undefined;
+};
 type Print = (htmlPath: string, job?: PrintJob) => Promise<Buffer>;
 
 /** Prints A4 PDFs. A print is refused, also afterwards, if the request that asked for it has lost its authority. */
@@ -104,14 +107,18 @@ export function createPdfPrinter(
     printHtml: fromMemory(generatePdf, runWatched),
     createPdfRenderSession() {
       const session = openSession(shell);
-      return { ...session, printHtml: fromMemory(session.generatePdf, (work) => work(() => {})) };
+      return { ...session, printHtml: fromMemory(session.generatePdf, (work) => work({ onStretch() {} })) };
     },
     warmUp: () => shell.preparePrinting(),
   };
 }
 
-/** Runs a print that takes long. `onStretch` is called with the pages so far, and throws to stop the print. */
-type RunLongPrint = (work: (onStretch: (pageCount: number) => void) => Promise<Buffer>) => Promise<Buffer>;
+interface LongPrint {
+  /** Called with the pages so far. Throws if the print has been cancelled. */
+  readonly onStretch: (pageCount: number) => void;
+  readonly signal?: AbortSignal;
+}
+type RunLongPrint = (work: (running: LongPrint) => Promise<Buffer>) => Promise<Buffer>;
 
 /** Shows the print in the operation centre, where the user can cancel it. */
 const runWatched: RunLongPrint = async (work) => {
@@ -120,7 +127,7 @@ const runWatched: RunLongPrint = async (work) => {
       reportProgress({ currentStep: `Printing: ${countOf(pageCount, 'page')} so far` });
       signal.throwIfAborted();
     };
-    return { pdf: await work(onStretch) };
+    return { pdf: await work({ onStretch, signal }) };
   };
   try {
     return (await runAbortableFileOperation('pdfPrint', print, { noOverallDeadline: true })).pdf;
@@ -146,12 +153,12 @@ async function printLongDocument(
   stretch = stretches.next();
   if (stretch.done) return print();
 
-  return run(async (onStretch) => {
+  return run(async ({ onStretch, signal }) => {
     const joined = openJoinedPdf();
     let pageCount = 0;
     async function append(): Promise<void> {
       onStretch(pageCount);
-      pageCount = await joined.run('appendPages', { pdf: await print({ isStretch: true }) });
+      pageCount = await joined.run('appendPages', { pdf: await print({ isStretch: true, signal }) });
     }
     try {
       await append();
@@ -161,7 +168,7 @@ async function printLongDocument(
       }
       onStretch(pageCount);
       await write('<div style="break-before:page">&nbsp;</div>'.repeat(pageCount));
-      return Buffer.from(await joined.run('finishWith', { pdf: await print() }));
+      return Buffer.from(await joined.run('finishWith', { pdf: await print({ signal }) }));
     } finally {
       await joined.close();
     }
@@ -200,6 +207,8 @@ function openSession(
     assertOpen();
     await checkAuthority(authority);
     assertOpen();
+    const stop = () => void closeWindow(); // The running print fails at once.
+    options.signal?.addEventListener('abort', stop);
     try {
       if (window?.isClosed || options.isStretch) await closeWindow();
       window ??= await shell.openPrintWindow();
@@ -209,6 +218,8 @@ function openSession(
     } catch (error) {
       await closeWindow();
       throw error;
+    } finally {
+      options.signal?.removeEventListener('abort', stop);
     }
   }
 
