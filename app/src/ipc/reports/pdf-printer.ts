@@ -54,7 +54,8 @@ export interface PdfRenderSession extends PdfRenderer {
 
 /** Each print has a window of its own. For many documents, use a session. */
 export interface PdfPrinter extends PdfRenderer {
-  createPdfRenderSession(): PdfRenderSession;
+  /** `onStretch` gets the number of printed pages while a long document is printed. */
+  createPdfRenderSession(onStretch?: LongPrint['onStretch']): PdfRenderSession;
   /** Starts the browser in the background, so that the first print doesn't wait for it. */
   warmUp(): void;
 }
@@ -105,9 +106,9 @@ export function createPdfPrinter(
   return {
     generatePdf,
     printHtml: fromMemory(generatePdf, runWatched),
-    createPdfRenderSession() {
+    createPdfRenderSession(onStretch = () => {}) {
       const session = openSession(shell);
-      return { ...session, printHtml: fromMemory(session.generatePdf, (work) => work({ onStretch() {} })) };
+      return { ...session, printHtml: fromMemory(session.generatePdf, (work) => work({ onStretch })) };
     },
     warmUp: () => shell.preparePrinting(),
   };
