@@ -70,8 +70,13 @@ test('Compress Files', async (t) => {
     assert.equal(await text('#pkg-count'), '1');
     assert.deepEqual(await findFlaws(page), []);
     answerDialogs(zipPath);
-    assert.equal(await compress('#pkg-btn'), 'ZIP exported.');
+    await press('#pkg-btn');
+    const rows = await page.$$eval('.operation-row', (all) => all.map((row) => row.textContent?.trim()));
+    assert.match(rows.at(-1) ?? '', /^Compressing files\s*ZIP exported\./);
+    assert.ok(!rows.some((row) => row?.includes('Processing files'))); // The export's file jobs have no rows of their own.
+    assert.equal(await text('#toast-container'), 'ZIP exported.');
     assert.deepEqual(entries(), ['van.mp4']);
+    await passTime(page, 20_000);
   });
 
   await t.test('the plan preview tells whether a package gets a manifest', async () => {

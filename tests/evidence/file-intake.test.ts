@@ -51,7 +51,12 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
   const preview = () => textOf(page, '#intake-preview-val');
   const clearNotices = () => passTime(page, 30_000);
   await openCase(page, 'Forklift');
-  await press(page, '#nav-intake');
+  const shownAtOnce = await page.evaluate(() => {
+    document.querySelector<HTMLElement>('#nav-intake')?.click();
+    return document.querySelector('#intake-list-empty')?.textContent;
+  });
+  assert.equal(shownAtOnce, 'No files in intake. Click the drop zone to add.');
+  await settled(page);
 
   await t.test('only the picker brings files in', async () => {
     assert.equal(await dropOn(page, '#intake-drop-zone'), true);

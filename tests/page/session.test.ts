@@ -211,3 +211,18 @@ test('a password that can no longer be changed leads back to the sign-in', async
   await page.waitForSelector('#auth-screen-login:not([hidden])');
   assert.equal(await messageOn(page), INACTIVE);
 });
+
+test('a password that is typed before the page is ready does not go on in the visible field', async (t) => {
+  const { page } = await openPageWith(t, openWorkspace());
+  await page.evaluateOnNewDocument(() => {
+    new MutationObserver((_changes, observer) => {
+      const password = document.getElementById('auth-login-pass');
+      if (!password) return;
+      observer.disconnect();
+      password.focus();
+    }).observe(document, { childList: true, subtree: true });
+  });
+  await page.reload();
+  await settled(page);
+  assert.equal(await page.evaluate(() => document.activeElement?.id), 'auth-login-pass');
+});

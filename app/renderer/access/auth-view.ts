@@ -27,8 +27,8 @@ let slowness: ReturnType<typeof setTimeout> | undefined;
 export function showScreen(name: ScreenName): void {
   clearTimeout(leaving);
   const overlay = el('auth-overlay');
-  // Someone may type before the page is ready. To select that text would lose it at the next key.
-  const isInUse = document.activeElement === el(FIRST_FIELDS[name]);
+  // Someone may type before the page is ready. A new focus would lose text, or show the rest of a password.
+  const isInUse = el(`auth-screen-${name}`).contains(document.activeElement);
   overlay.classList.remove('is-leaving');
   overlay.inert = false;
   for (const one of SCREEN_NAMES) el(`auth-screen-${one}`).hidden = one !== name;

@@ -1,7 +1,6 @@
 import type { SignedIn } from '../../src/shared/channels/access.ts';
 import type { Outcome } from '../../src/shared/channels/outcome.ts';
 import type { PageContext } from '../page/context.ts';
-import { confirmAsync } from '../page/dialogs.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { perform } from '../page/operations.ts';
 import { listUnsaved, settleEdits } from '../page/pending-edits.ts';
@@ -173,13 +172,20 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
     const unsaved = listUnsaved();
     const lost = unsaved.length ? ` These are not saved and will be lost: ${unsaved.join(', ')}.` : '';
     const consequence = `The app will reopen to a clean login screen.${lost}`;
-    if (!(await confirmAsync('Sign out of QEL?', consequence))) return;
-    const error = await returnToSignIn();
-    if (error) showToast(error, 'error', 12_000);
-    else {
-      allowUnload();
-      await api.appReloadRenderer();
-    }
+    showDbModal({
+      title: 'Sign out of QEL?',
+      body: consequence,
+      tone: 'warning',
+      confirmLabel: 'Confirm',
+      // The dialog stays, and shows that it works, while the host stops what is running.
+      async onConfirm() {
+        const error = await returnToSignIn();
+        hideDbModal('confirmed');
+        if (error) return showToast(error, 'error', 12_000);
+        allowUnload();
+        await api.appReloadRenderer();
+      },
+    });
   }
 
   return {

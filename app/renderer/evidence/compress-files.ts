@@ -1,11 +1,13 @@
-import { messageOf } from '../../src/shared/errors.ts';
+import { codeOf, messageOf } from '../../src/shared/errors.ts';
 import { SELECTION_NOT_FOUND } from '../../src/shared/outputs/zip-exports.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { qelRevealPathUi } from '../page/reveal-path.ts';
 import { getCurrentUser } from '../page/session.ts';
 
-export type CompressContext = Pick<PageContext, 'api' | 'showToast' | 'roles'>;
+export type CompressContext = Pick<PageContext, 'api' | 'showToast' | 'roles' | 'operations'>;
+
+const CANCELLED = 'ZIP export cancelled.';
 
 interface CompressRequest {
   /** Null for a selection from any cases. */
@@ -23,16 +25,26 @@ export async function compressFiles(
   button: HTMLElement,
   request: CompressRequest,
 ): Promise<'saved' | 'stale' | 'incomplete'> {
-  const { showToast, roles } = context;
+  const { showToast, roles, operations } = context;
   if (button.ariaBusy || !roles.require('investigator', 'compress files')) return 'incomplete';
   if (!request.ids.length) {
     showToast('Select files to compress.', 'warning');
     return 'incomplete';
   }
   button.ariaBusy = 'true';
+  const operationId = operations.beginDeferred({
+    kind: 'compress-files',
+    title: 'Compressing files',
+    waitForResult: true,
+  });
   try {
-    return (await saveZip(context, request)) ? 'saved' : 'incomplete';
+    return (await saveZip(context, request, operationId)) ? 'saved' : 'incomplete';
   } catch (error) {
+    if (codeOf(error) === 'FILE_JOB_CANCELED') {
+      operations.cancel(operationId, CANCELLED);
+      return 'incomplete';
+    }
+    operations.fail(operationId, error);
     showToast(formatActionError('Compressing files', error), 'error');
     return messageOf(error).includes(SELECTION_NOT_FOUND) ? 'stale' : 'incomplete';
   } finally {
@@ -41,19 +53,26 @@ export async function compressFiles(
 }
 
 async function saveZip(
-  { api, showToast }: CompressContext,
+  { api, showToast, operations }: CompressContext,
   { caseId, ids, successMessage }: CompressRequest,
+  operationId: string,
 ): Promise<boolean> {
-  const answer = await api.evidencePackage(caseId, ids, undefined, getCurrentUser());
+  const answer = await api.evidencePackage(caseId, ids, undefined, getCurrentUser(), { operationId });
   if (answer.reason === 'cancelled') {
-    showToast('ZIP export cancelled.', 'warning');
+    operations.cancel(operationId, CANCELLED);
+    showToast(CANCELLED, 'warning');
   } else if (answer.reason === 'output_unverified') {
+    operations.fail(operationId, answer.warning);
     showToast(answer.warning, 'error', 12_000);
     qelRevealPathUi.offerRevealPromptForPath(answer.zipPath, 'Unverified ZIP saved. Reveal in folder?');
   } else if (answer.ok) {
-    showToast(successMessage(answer.fileCount), 'success');
+    const message = successMessage(answer.fileCount);
+    operations.complete(operationId, message);
+    showToast(message, 'success');
   } else {
-    showToast(answer.error ?? 'ZIP created, but its completion audit failed.', 'error', 10_000);
+    const message = answer.error ?? 'ZIP created, but its completion audit failed.';
+    operations.fail(operationId, message);
+    showToast(message, 'error', 10_000);
   }
   return answer.ok;
 }

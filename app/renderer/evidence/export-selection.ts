@@ -9,8 +9,10 @@ import { compressFiles } from './compress-files.ts';
 import { listedFiles } from './files-list.ts';
 
 const ACTION = 'Changing export selection';
+/** One request for each file would take minutes in a large case, one for all would keep the host from answering. */
+const TICKS_AT_ONCE = 50;
 
-let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles'>;
+let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles' | 'operations'>;
 
 /** The ticks of the Files tab. They are stored with the files, and show only once the host has stored them. */
 export const qelExportSelectionUi = Object.freeze({
@@ -28,8 +30,8 @@ export const qelExportSelectionUi = Object.freeze({
 
 const mayChangeSelection = (): boolean => context.roles.require('officer', 'change export selection');
 
-async function storeTick(caseId: number, id: number, exportSelected: number) {
-  const answer = await context.api.evidenceUpdate(caseId, id, { export_selected: exportSelected });
+async function storeTicks(caseId: number, ids: readonly number[], exportSelected: number) {
+  const answer = await context.api.evidenceUpdate(caseId, ids, { export_selected: exportSelected });
   if (!answer.ok) throw new Error(answer.reason ?? 'The selection could not be changed.');
   return answer;
 }
@@ -42,7 +44,11 @@ async function toggleFile(id: number): Promise<void> {
   const exportSelected = item.exportSelected === 1 ? 0 : 1;
   const isCurrent = followCase();
   try {
-    await storeInCase(caseId, storeTick(caseId, id, exportSelected), withEvidence([id], { exportSelected }));
+    await storeInCase(
+      caseId,
+      storeTicks(caseId, [id], exportSelected),
+      withEvidence([id], { exportSelected }),
+    );
     if (!isCurrent()) return;
     state.caseWorkspace.selectedEvidenceId = id;
     state.intake.selectedEvidenceId = id;
@@ -67,11 +73,10 @@ async function toggleFilesSelectAll(): Promise<void> {
   button.ariaBusy = 'true';
   let changed = 0;
   try {
-    for (const { id } of planned) {
-      if (!isCurrent()) break;
+    while (changed < planned.length && isCurrent()) {
       button.dataset.progress = `${Math.floor((100 * changed) / planned.length)}%`;
-      await storeTick(caseId, id, wanted);
-      changed += 1;
+      const next = planned.slice(changed, changed + TICKS_AT_ONCE).map(({ id }) => id);
+      changed += (await storeTicks(caseId, next, wanted)).updated.length;
     }
   } catch (error) {
     const progress = `${changed} of ${planned.length} ${planned.length === 1 ? 'file' : 'files'} changed.`;

@@ -45,7 +45,11 @@ export function importNoticesOf(result: EvidenceImportResult, maxFileSizeLabel: 
     notices.push([text, 'warning', 7000]);
   }
   if (skipped.length) {
-    const text = `${filesWere(skipped)} skipped because it already exists or duplicates existing evidence.`;
+    const reason =
+      skipped.length === 1
+        ? 'skipped because it already exists or duplicates existing evidence.'
+        : 'skipped because they already exist or duplicate existing evidence.';
+    const text = `${filesWere(skipped)} ${reason}`;
     notices.push([text, 'info', 5500]);
   }
   if (unavailable) notices.push([unavailable, 'warning', 7000]);

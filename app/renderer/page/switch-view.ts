@@ -131,7 +131,7 @@ function topbarButton(button: TopbarButton): HTMLElement {
   const { label, id, look, channel, view, title } = button;
   const attributes = {
     type: 'button',
-    class: `btn btn-sm ${look ? `btn-${look}` : ''}`.trim(),
+    class: `btn btn-sm shows-busy ${look ? `btn-${look}` : ''}`.trim(),
     id,
     title,
     'data-qel-action': actionOf(button),

@@ -158,7 +158,9 @@ export function drawStatusDonut(statuses: readonly Category[]): SVGElement {
 
 /** Bars that are named only by their rank: the names stand in the list beside the chart. */
 export function drawInvestigatorChart(investigators: readonly Category[]): SVGElement {
-  const axis = { maximum: maximumOf(investigators), left: 30, right: 276, baseline: 110, height: 86 };
+  const maximum = maximumOf(investigators);
+  const left = Math.max(30, 9 + 7 * String(maximum).length); // Room for the largest value beside the plot.
+  const axis = { maximum, left, right: 276, baseline: 110, height: 86 };
   const slot = (axis.right - axis.left) / Math.max(1, investigators.length);
   const barWidth = Math.min(24, Math.max(18, slot * 0.44));
   return chart(

@@ -20,5 +20,7 @@ export const FILE_JOB_WORDS = {
   entityPhotoIntake: 'Saving the reference photo',
   fullCaseExport: 'Exporting the case package',
   selectedEvidenceExport: 'Exporting selected files',
+  compressedFilesExport: 'Compressing files',
+  pdfPrint: 'Printing a PDF',
   'database backup': 'Creating the backup',
 } as const;

@@ -1,3 +1,4 @@
+import type { CaseBundle } from '../../../src/shared/cases/case-bundle.ts';
 import type { EvidenceItem } from '../../../src/shared/cases/evidence-item.ts';
 import { assertCaseEditable } from '../../cases/case-changes.ts';
 import type { PageContext } from '../../page/context.ts';
@@ -7,7 +8,7 @@ import { onMarkup } from '../../page/markup.ts';
 import { loadActiveCaseBundle, onCaseLeft, onCaseLoaded } from '../../page/open-case.ts';
 import { perform } from '../../page/operations.ts';
 import { createRowSearch } from '../../page/row-search.ts';
-import { getCurrentView } from '../../page/switch-view.ts';
+import { afterSwitchView, getCurrentView } from '../../page/switch-view.ts';
 import { provideView } from '../../page/view-work.ts';
 import { createWindowedList, type WindowedList } from '../../page/windowed-list.ts';
 import { activeCaseFiles } from '../case-files.ts';
@@ -22,6 +23,8 @@ let list: WindowedList<EvidenceItem>;
 let listedNameOf: (item: EvidenceItem) => string;
 /** The selection that the list was last scrolled to. */
 let revealedId: number | null = null;
+/** What the view has shown at once. The load that follows draws it again only if the case has changed. */
+let drawnOnEntry: CaseBundle | null = null;
 
 /** File Intake: the naming form with its preview, beside the files of the open case. */
 export const qelIntakeController = Object.freeze({
@@ -31,9 +34,15 @@ export const qelIntakeController = Object.freeze({
       keyOf: ({ id }) => id,
       drawRow: (item) => intakeRow(item, listedNameOf(item), context.state),
     });
-    provideView('intake', { needsCase: true }); // Whose load draws the view.
-    onCaseLoaded(() => {
-      if (getCurrentView() === 'intake') showIntake();
+    provideView('intake', { needsCase: true });
+    afterSwitchView((view) => {
+      if (view !== 'intake' || !context.state.bundle) return;
+      showIntake();
+      drawnOnEntry = context.state.bundle;
+    });
+    onCaseLoaded((bundle) => {
+      if (getCurrentView() === 'intake' && bundle !== drawnOnEntry) showIntake();
+      drawnOnEntry = null;
     });
     onCaseLeft(() => {
       search().value = '';

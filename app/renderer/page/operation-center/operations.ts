@@ -1,4 +1,5 @@
 import type { FileJobProgressEvent } from '../../../src/shared/channels/events.ts';
+import { FILE_JOB_WORDS } from '../../../src/shared/file-job-words.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import { readText } from '../../../src/shared/values/read.ts';
 import { hostMessageOf } from '../host-message.ts';
@@ -209,13 +210,14 @@ export function createOperations({ draw, isWatched, cancelFileJob }: Surrounding
     }
   }
 
-  function operationOf({ operationId, jobId, kind }: FileJobProgressEvent): Operation | undefined {
+  function operationOf({ operationId, jobId, kind, type }: FileJobProgressEvent): Operation | undefined {
     if (operationId) return operations.get(operationId);
     const operation = all().find(({ jobIds }) => jobIds.includes(jobId));
     // A cancel is reported twice, and the user may have closed the row in between.
     if (operation || !jobId || kind === 'cancelled' || !isWatched()) return operation;
     const selectedBefore = selectedId;
-    const id = begin({ kind: 'file-job', title: 'Processing files', quiet: true });
+    const title = type === 'pdfPrint' ? FILE_JOB_WORDS[type] : 'Processing files';
+    const id = begin({ kind: 'file-job', title, quiet: true });
     if (selectedBefore) select(selectedBefore); // A job that no page action started doesn't take over the selection.
     return operations.get(id);
   }

@@ -91,7 +91,9 @@ function showStep({ operationId, type, kind }: FileJobProgressEvent): void {
 
 async function showDone(button: HTMLElement): Promise<void> {
   const label = button.textContent;
+  button.classList.remove('shows-busy'); // It is, until the label is back.
   button.replaceChildren(icon('check'), 'Done');
   await new Promise((resolve) => setTimeout(resolve, DONE_MS));
   button.replaceChildren(label);
+  button.classList.add('shows-busy');
 }

@@ -18,10 +18,17 @@ type Outcome = 'relaunching' | 'cancelled' | 'failed';
 
 let context: Pick<PageContext, 'api' | 'showToast' | 'operations'>;
 let restoreUiInFlight = false;
+/** The operation of the running restore, or of the last one. */
+let runningId = '';
 
 export const qelRestoreUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
+    // After the operation centre, which would go on showing the extraction as the current step.
+    given.api.onFileJobProgress(({ operationId, kind }) => {
+      if (kind !== 'done' || !operationId || operationId !== runningId) return;
+      given.operations.step(operationId, { currentStep: 'Checking and replacing the workspace' });
+    });
     onMarkup('data-qel-action', { 'db-restore': dbRestore });
   },
 });
@@ -86,6 +93,7 @@ async function runRestoreFlow(restoreAuthDb: boolean): Promise<Outcome> {
     steps: [{ label: 'Opening backup', state: 'done' }, 'Restoring database files', 'Restarting QEL'],
     waitForResult: true,
   });
+  runningId = operationId;
   showToast('Restoring backup...', 'info', 8000);
   function cancelled(): Outcome {
     operations.cancel(operationId, 'Restore cancelled.');

@@ -3,7 +3,7 @@ import type { EvidenceKey } from '../../db/evidence/evidence-lookups.ts';
 import type { Untrusted } from '../../shared/channels/define.ts';
 import { evidenceChannels } from '../../shared/channels/evidence.ts';
 import type { EvidenceLibraryItem, LocatedLibraryItem } from '../../shared/evidence/library.ts';
-import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
+import { type EntityRef, entityRef, mutationResult } from '../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { readId, readText } from '../../shared/values/read.ts';
 import { hashFileWithWorker } from '../../utils/files/index.ts';
@@ -47,9 +47,19 @@ export function registerEvidenceHandlers(
 
     'evidence:update': (given, { actor }) => {
       const patch = sanitizeEvidencePatchForRenderer(given.patch);
-      const key = readKey(given);
-      caseDb.ensureDb().editEvidenceMetadata(key, patch, actor);
-      return updated(key, Object.keys(patch));
+      const db = caseDb.ensureDb();
+      const changed: EntityRef[] = [];
+      for (const evidenceId of [given.evidenceId].flat()) {
+        const key = readKey({ ...given, evidenceId });
+        try {
+          db.editEvidenceMetadata(key, patch, actor);
+        } catch (error) {
+          if (changed.length) break;
+          throw error;
+        }
+        changed.push(refTo(key, Object.keys(patch)));
+      }
+      return mutationResult({ updated: changed, refreshHints });
     },
 
     'evidence:noteSet': (given, { actor }) => {
@@ -118,8 +128,11 @@ const readKey = ({ caseId, evidenceId }: Untrusted<EvidenceKey>): EvidenceKey =>
 export const readNumericKey = (given: Untrusted<EvidenceKey>): EvidenceKey =>
   readKey(typeof given.caseId === 'number' && typeof given.evidenceId === 'number' ? given : {});
 
-const updated = ({ caseId, evidenceId }: EvidenceKey, fields: readonly string[]) =>
-  mutationResult({ updated: [entityRef('evidence', evidenceId, { caseId, fields })], refreshHints });
+const refTo = ({ caseId, evidenceId }: EvidenceKey, fields: readonly string[]): EntityRef =>
+  entityRef('evidence', evidenceId, { caseId, fields });
+
+const updated = (key: EvidenceKey, fields: readonly string[]) =>
+  mutationResult({ updated: [refTo(key, fields)], refreshHints });
 
 /** Synchronous: a page's 250 checks take about a millisecond, and many times that through the thread pool. */
 function locate(item: EvidenceLibraryItem): LocatedLibraryItem {

@@ -4,8 +4,14 @@ import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { html, longList } from '../../shared/reports/html.ts';
 import type { PrintSettings } from '../../shell/shell.ts';
-import { type FileJobAuthority, runWithFileJobAuthority } from '../../utils/files/index.ts';
+import {
+  cancelFileJob,
+  type FileJobAuthority,
+  onFileJobEvent,
+  runWithFileJobAuthority,
+} from '../../utils/files/index.ts';
 import { createPdfPrinter } from './pdf-printer.ts';
 
 /** A printer whose windows record what happens. The document "slow" waits for `finish`, "bad" fails. */
@@ -90,4 +96,16 @@ test('no document stays on disk, not even one left by a crash', async () => {
   const { printer, steps } = openFakePrinter(local);
   await printer.printHtml('<p>case data</p>');
   assert.deepEqual([readdirSync(folder), steps.at(-1)], [[], 'close']);
+});
+
+test('a long document tells how far it is printed, and a cancel ends it before its next stretch', async () => {
+  const told: unknown[] = [];
+  onFileJobEvent(({ kind, currentStep, jobId }) => {
+    if (kind === 'progress') told.push(currentStep, cancelFileJob(jobId));
+  });
+  const { printer, steps } = openFakePrinter();
+  const list = longList(Array(200).fill('x'.repeat(10_000)), (text) => html`<p>${text}</p>`);
+  const printing = printer.printHtml(html`<body>${list}</body>`, { isTagged: false });
+  await assert.rejects(printing, { message: 'Printing was cancelled. Nothing was saved.' });
+  assert.deepEqual([told, steps], [['Printing: 0 pages so far', true], []]);
 });

@@ -1,16 +1,19 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { messageOf, QelError } from '../../shared/errors.ts';
+import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
 import type { Html } from '../../shared/reports/html.ts';
+import { countOf } from '../../shared/text.ts';
 import type { PrintSettings, PrintWindow, Shell } from '../../shell/shell.ts';
 import {
   assertFileJobAuthority,
   type FileJobAuthority,
+  type FileOperation,
   getFileJobAuthority,
   removeFile,
   removeTree,
   revalidateFileJobAuthority,
+  runAbortableFileOperation,
 } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import { cutDocument } from './cut-document.ts';
@@ -29,8 +32,11 @@ export interface PdfRenderOptions {
   readonly picture?: string | undefined;
 }
 
-/** `isStretch`: the document is a part of a longer one, which gets its header and footer later. */
-type PrintJob = PdfRenderOptions & { readonly isStretch?: boolean };
+type PrintJob = PdfRenderOptions & {
+  /** The document is a part of a longer one, which gets its header and footer later. */
+  readonly isStretch?: boolean;
+  readonly signal?: AbortSignal | undefined;
+};
 type Print = (htmlPath: string, job?: PrintJob) => Promise<Buffer>;
 
 /** Prints A4 PDFs. A print is refused, also afterwards, if the request that asked for it has lost its authority. */
@@ -48,7 +54,8 @@ export interface PdfRenderSession extends PdfRenderer {
 
 /** Each print has a window of its own. For many documents, use a session. */
 export interface PdfPrinter extends PdfRenderer {
-  createPdfRenderSession(): PdfRenderSession;
+  /** `onStretch` gets the number of printed pages while a long document is printed. */
+  createPdfRenderSession(onStretch?: LongPrint['onStretch']): PdfRenderSession;
   /** Starts the browser in the background, so that the first print doesn't wait for it. */
   warmUp(): void;
 }
@@ -72,7 +79,7 @@ export function createPdfPrinter(
   const cleared = removeTree(folder).catch(warn);
 
   const fromMemory =
-    (print: Print): PdfRenderer['printHtml'] =>
+    (print: Print, run: RunLongPrint): PdfRenderer['printHtml'] =>
     async (document, options = {}) => {
       const path = join(folder, `${randomUUID()}.html`);
       await cleared;
@@ -80,7 +87,7 @@ export function createPdfPrinter(
       const write = (text: string | Iterable<string>) => writeFile(path, text, { mode: 0o600 });
       try {
         if (typeof document !== 'string' && options.isTagged === false) {
-          return await printLongDocument(document, write, (job) => print(path, { ...options, ...job }));
+          return await printLongDocument(document, write, run, (job) => print(path, { ...options, ...job }));
         }
         await write(typeof document === 'string' ? document : inChunks(document.pieces()));
         return await print(path, options);
@@ -98,14 +105,38 @@ export function createPdfPrinter(
 
   return {
     generatePdf,
-    printHtml: fromMemory(generatePdf),
-    createPdfRenderSession() {
+    printHtml: fromMemory(generatePdf, runWatched),
+    createPdfRenderSession(onStretch = () => {}) {
       const session = openSession(shell);
-      return { ...session, printHtml: fromMemory(session.generatePdf) };
+      return { ...session, printHtml: fromMemory(session.generatePdf, (work) => work({ onStretch })) };
     },
     warmUp: () => shell.preparePrinting(),
   };
 }
+
+interface LongPrint {
+  /** Called with the pages so far. Throws if the print has been cancelled. */
+  readonly onStretch: (pageCount: number) => void;
+  readonly signal?: AbortSignal;
+}
+type RunLongPrint = (work: (running: LongPrint) => Promise<Buffer>) => Promise<Buffer>;
+
+/** Shows the print in the operation centre, where the user can cancel it. */
+const runWatched: RunLongPrint = async (work) => {
+  const print = async ({ signal, reportProgress }: FileOperation) => {
+    const onStretch = (pageCount: number) => {
+      reportProgress({ currentStep: `Printing: ${countOf(pageCount, 'page')} so far` });
+      signal.throwIfAborted();
+    };
+    return { pdf: await work({ onStretch, signal }) };
+  };
+  try {
+    return (await runAbortableFileOperation('pdfPrint', print, { noOverallDeadline: true })).pdf;
+  } catch (error) {
+    if (codeOf(error) !== 'FILE_JOB_CANCELED') throw error;
+    throw new QelError('FILE_JOB_CANCELED', 'Printing was cancelled. Nothing was saved.', { cause: error });
+  }
+};
 
 /**
  * Prints a long document in stretches, each in a new window, since a renderer needs ever more memory for each page.
@@ -114,6 +145,7 @@ export function createPdfPrinter(
 async function printLongDocument(
   document: Html,
   write: (text: string | Iterable<string>) => Promise<void>,
+  run: RunLongPrint,
   print: (job?: PrintJob) => Promise<Buffer>,
 ): Promise<Buffer> {
   const stretches = cutDocument(document);
@@ -122,19 +154,26 @@ async function printLongDocument(
   stretch = stretches.next();
   if (stretch.done) return print();
 
-  const joined = openJoinedPdf();
-  const append = async () => joined.run('appendPages', { pdf: await print({ isStretch: true }) });
-  try {
-    let pageCount = await append();
-    for (; !stretch.done; stretch = stretches.next()) {
-      await write(inChunks(stretch.value));
-      pageCount = await append();
+  return run(async ({ onStretch, signal }) => {
+    const joined = openJoinedPdf();
+    let pageCount = 0;
+    async function append(): Promise<void> {
+      onStretch(pageCount);
+      pageCount = await joined.run('appendPages', { pdf: await print({ isStretch: true, signal }) });
     }
-    await write('<div style="break-before:page">&nbsp;</div>'.repeat(pageCount));
-    return Buffer.from(await joined.run('finishWith', { pdf: await print() }));
-  } finally {
-    await joined.close();
-  }
+    try {
+      await append();
+      for (; !stretch.done; stretch = stretches.next()) {
+        await write(inChunks(stretch.value));
+        await append();
+      }
+      onStretch(pageCount);
+      await write('<div style="break-before:page">&nbsp;</div>'.repeat(pageCount));
+      return Buffer.from(await joined.run('finishWith', { pdf: await print({ signal }) }));
+    } finally {
+      await joined.close();
+    }
+  });
 }
 
 function* inChunks(pieces: Iterable<string>): Generator<string> {
@@ -169,6 +208,8 @@ function openSession(
     assertOpen();
     await checkAuthority(authority);
     assertOpen();
+    const stop = () => void closeWindow(); // The running print fails at once.
+    options.signal?.addEventListener('abort', stop);
     try {
       if (window?.isClosed || options.isStretch) await closeWindow();
       window ??= await shell.openPrintWindow();
@@ -178,6 +219,8 @@ function openSession(
     } catch (error) {
       await closeWindow();
       throw error;
+    } finally {
+      options.signal?.removeEventListener('abort', stop);
     }
   }
 

@@ -124,7 +124,12 @@ export const evidenceChannels = {
   evidenceUpdate: channel(
     'evidence:update',
     'officer',
-    (caseId: number, evidenceId: number, patch: object) => ({ caseId, evidenceId, patch }),
+    // A list of ids stops at its first failure. The answer names the items before it; without any, it is thrown.
+    (caseId: number, evidenceId: number | readonly number[], patch: object) => ({
+      caseId,
+      evidenceId,
+      patch,
+    }),
     answers<MutationResult>(),
   ),
   evidenceRename: channel(
@@ -177,12 +182,13 @@ export const evidenceChannels = {
   evidencePackage: channel(
     'evidence:package',
     'investigator',
-    (caseId: number | null, evidenceIds: readonly number[], name?: string, actor?: string) => ({
-      caseId,
-      evidenceIds,
-      name,
-      actor,
-    }),
+    (
+      caseId: number | null,
+      evidenceIds: readonly number[],
+      name?: string,
+      actor?: string,
+      options?: { readonly operationId?: string },
+    ) => ({ caseId, evidenceIds, name, actor, operationId: options?.operationId }),
     answers<CompressedFiles | CancelledExport>(),
   ),
   evidenceSaveAs: channel(

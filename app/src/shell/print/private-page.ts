@@ -57,6 +57,7 @@ export async function openPrivatePage(
     async close() {
       isClosed = true;
       browser.off('Target.targetCrashed', onCrash);
+      for (const fail of failures) fail('closed'); // The browser doesn't answer for a page that has gone.
       // A browser that can't close a page is ended; the next one to need it starts a new one.
       await withTimeout(browser.send('Target.disposeBrowserContext', context), CLOSE_LIMIT_MS).catch(() =>
         connection.close(),

@@ -124,7 +124,7 @@ export async function captureExportOriginals(
 }
 
 function acceptDescriptors(given: readonly ExportOriginalDescriptor[]): ExportOriginalDescriptor[] {
-  if (given.length > MAX_EXPORT_ORIGINALS) throw exportCapacityError();
+  if (given.length > MAX_EXPORT_ORIGINALS) throw exportCapacityError(given.length, MAX_EXPORT_ORIGINALS);
   if (new Set(given.map(({ artifactId }) => artifactId)).size < given.length) {
     throw new TypeError('Export artifact identities must be unique.');
   }

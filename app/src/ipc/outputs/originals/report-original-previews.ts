@@ -13,7 +13,7 @@ import {
 import { forEachBounded } from '../../../utils/bounded-work.ts';
 import { flagsOf, isFileJobAuthorityRefusal, throwIfAborted } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
-import type { ExportOriginalCapture, ExportOriginalDescriptor, OriginalSnapshot } from './capture-types.ts';
+import type { ExportOriginalCapture, ExportOriginalDescriptor } from './capture-types.ts';
 import { faultOf, listRefused } from './original-checks.ts';
 import {
   type InventoryEntry,
@@ -33,6 +33,8 @@ export interface PreviewRequest {
   readonly captures: Pick<ExportOriginalCapture, 'results' | 'use' | 'operation'>;
   readonly policy: ReportPolicy;
   readonly convert?: typeof createPdfImageDataUri;
+  /** Called after each picture. */
+  readonly onRendered?: (done: number, total: number) => void;
 }
 
 export interface ReportOriginalPreviews {
@@ -80,7 +82,7 @@ export function baselineOriginQualifications(checks: readonly ExportOriginalChec
 export async function prepareReportOriginalPreviews(
   request: PreviewRequest,
 ): Promise<ReportOriginalPreviews> {
-  const { inventory, captures, policy, convert = createPdfImageDataUri } = request;
+  const { inventory, captures, policy, convert = createPdfImageDataUri, onRendered } = request;
   inventory.assertCurrent();
   const found = joinChecks(request);
   const previews = new Map<ArtifactId, string>();
@@ -93,10 +95,9 @@ export async function prepareReportOriginalPreviews(
   if (!found.every(ADMITS[policy])) throw integrityRefusal(policy, checks());
 
   async function render(
-    { artifactId, privatePath, result }: OriginalSnapshot,
+    { artifactId, privatePath }: { readonly artifactId: ArtifactId; readonly privatePath: string },
     signal: AbortSignal | undefined,
   ) {
-    if (!privatePath || !isRendered(policy, result.role, privatePath)) return;
     const assertWanted = () => {
       inventory.assertCurrent();
       throwIfAborted(signal, 'The export was canceled.');
@@ -127,9 +128,18 @@ export async function prepareReportOriginalPreviews(
   const selections = found
     .filter(isMatch)
     .map(({ artifactId }) => ({ artifactId, policy: 'strict_match' as const }));
-  await captures.use({ selections }, ({ snapshots, signal }) =>
-    forEachBounded(snapshots, (snapshot) => render(snapshot, signal), { concurrency: PARALLEL_CONVERSIONS }),
-  );
+  await captures.use({ selections }, async ({ snapshots, signal }) => {
+    const pictures = snapshots.flatMap(({ artifactId, privatePath, result: { role } }) =>
+      privatePath && isRendered(policy, role, privatePath) ? { artifactId, privatePath } : [],
+    );
+    let done = 0;
+    async function renderNext(picture: (typeof pictures)[number]): Promise<void> {
+      await render(picture, signal);
+      done += 1;
+      onRendered?.(done, pictures.length);
+    }
+    await forEachBounded(pictures, renderNext, { concurrency: PARALLEL_CONVERSIONS });
+  });
   inventory.assertCurrent();
   if (found.some(({ artifactId, role }) => undecodable.has(artifactId) && needsPicture(policy, role))) {
     throw integrityRefusal(policy, checks());

@@ -18,9 +18,11 @@ import { checkEachInChunks } from '../../../utils/bounded-work.ts';
 import {
   type CopyRequest,
   copyJobsWithFallback,
+  type FileOperation,
   flagsOf,
   markFailure,
   reserveUniquePath,
+  runAbortableFileOperation,
   runFileJob,
   toSafeFailure,
 } from '../../../utils/files/index.ts';
@@ -44,15 +46,19 @@ import { describeSelectedEvidenceIds, MAX_AUDITED_IDS } from './selected-evidenc
 import { CANCELLED, ZIP_FILTERS } from './zip-destination.ts';
 import { BUILD_NAMES, openZipStaging } from './zip-staging.ts';
 
-type Request = Untrusted<Record<'caseId' | 'evidenceIds' | 'name', unknown>>;
+type Request = Untrusted<Record<'caseId' | 'evidenceIds' | 'name' | 'operationId', unknown>>;
 
 interface Selection {
   readonly items: readonly EvidenceAccessRow[];
   readonly evidenceIds: readonly number[];
   readonly caseIds: readonly number[];
+  /** The page's own id for the export, under which it shows the progress. */
+  readonly operationId: string;
 }
 
 const log = logFor('outputs');
+/** The check of a ZIP reports its progress once for so many files. */
+const REPORTED_ENTRIES = 100;
 
 export const exportCompressedFiles = (
   context: ExportContext,
@@ -73,7 +79,7 @@ export const exportCompressedFiles = (
       buttonLabel: 'Save ZIP',
       filters: ZIP_FILTERS,
     });
-    return destination ? saveAndRecord(guard, selection, destination) : CANCELLED;
+    return destination ? saveUntilCancelled(guard, selection, destination) : CANCELLED;
   });
 
 function readSelection({ db }: ExportGuard, request: Request): Selection {
@@ -81,7 +87,8 @@ function readSelection({ db }: ExportGuard, request: Request): Selection {
   const caseId = toNumber(request.caseId);
   const evidenceIds = [...new Set(readList(request.evidenceIds).map(toNumber))].filter(Boolean);
   if (!evidenceIds.length) throw new Error('No files selected');
-  if (evidenceIds.length > MAX_EXPORT_ORIGINALS) throw exportCapacityError();
+  if (evidenceIds.length > MAX_EXPORT_ORIGINALS)
+    throw exportCapacityError(evidenceIds.length, MAX_EXPORT_ORIGINALS);
   const items = db.listSelectedEvidence(evidenceIds, caseId);
   if (items.length < evidenceIds.length)
     throw new Error(`${SELECTION_NOT_FOUND}${caseId ? ' in that case' : ''}`);
@@ -97,13 +104,38 @@ function readSelection({ db }: ExportGuard, request: Request): Selection {
       `${subject} no stored file to compress: ${names}. Remove ${object} from the selection and try again.`,
     );
   }
-  return { items, evidenceIds, caseIds: [...new Set(items.map((item) => item.case_id))] };
+  const caseIds = [...new Set(items.map((item) => item.case_id))];
+  return { items, evidenceIds, caseIds, operationId: readText(request.operationId) };
+}
+
+/** A cancel that comes after the ZIP has its final name is ignored. */
+async function saveUntilCancelled(
+  guard: ExportGuard,
+  selection: Selection,
+  destination: ApprovedDestination,
+): Promise<CompressedFiles> {
+  const saved: { answer?: CompressedFiles } = {};
+  async function save({ signal, reportProgress }: FileOperation) {
+    guard.cancelOn(signal);
+    reportProgress({});
+    saved.answer = await saveAndRecord(guard, selection, destination, reportProgress);
+    return saved.answer;
+  }
+  const { operationId } = selection;
+  return runAbortableFileOperation('compressedFilesExport', save, {
+    operationId,
+    noOverallDeadline: true,
+  }).catch((error) => {
+    if (saved.answer) return saved.answer;
+    throw error;
+  });
 }
 
 async function saveAndRecord(
   guard: ExportGuard,
   selection: Selection,
   destination: ApprovedDestination,
+  reportProgress: FileOperation['reportProgress'],
 ): Promise<CompressedFiles> {
   const { evidenceIds, caseIds } = selection;
   const { filePath: zipPath } = destination;
@@ -127,7 +159,7 @@ async function saveAndRecord(
   audit('export started', { action: 'evidence_package_export_started', requestedFileCount: fileCount });
   let sizeBytes: number;
   try {
-    sizeBytes = await buildAndPublish(guard, selection, destination);
+    sizeBytes = await buildAndPublish(guard, selection, destination, reportProgress);
   } catch (error) {
     if (!failedAfterPublishing(error)) throw error;
     logFailure('Evidence package was saved but could not be verified after saving.', error);
@@ -159,14 +191,11 @@ async function buildAndPublish(
   guard: ExportGuard,
   selection: Selection,
   { filePath, destinationApproval }: ApprovedDestination,
+  reportProgress: FileOperation['reportProgress'],
 ): Promise<number> {
   const { signal, assertCurrent } = guard;
+  const job = { signal, operationId: selection.operationId };
   const made: BuildResources = {};
-  function beforePublish(): void {
-    assertCurrent();
-    assertDestinationUnchanged(destinationApproval);
-  }
-
   let sizeBytes: number;
   try {
     // The copies stay on this computer: the destination needs room only for the ZIP.
@@ -176,12 +205,25 @@ async function buildAndPublish(
     const stagedZip = join(buildFolder, BUILD_NAMES.archive);
     const entries = planEntries(selection, stagingFolder);
     const copies = entries.map(({ srcPath, destPath }) => ({ srcPath, destPath }));
-    const { copiedCount } = await copyJobsWithFallback(copies, { requireAllSources: true, signal });
+    const { copiedCount } = await copyJobsWithFallback(copies, { ...job, requireAllSources: true });
     if (copiedCount !== entries.length)
       throw new Error('Evidence package staging did not copy every requested file.');
-    await runFileJob('zipDirectory', { sourceDir: stagingFolder, destZipPath: stagedZip }, { signal });
+    await runFileJob('zipDirectory', { sourceDir: stagingFolder, destZipPath: stagedZip }, job);
     sizeBytes = statSync(stagedZip).size;
-    await verifyAndPublishZipEntries(stagedZip, filePath, entries, { signal, assertCurrent, beforePublish });
+    await verifyAndPublishZipEntries(stagedZip, filePath, entries, {
+      signal,
+      assertCurrent,
+      onEntryVerified({ index }) {
+        if (index % REPORTED_ENTRIES) return;
+        const progress = Math.floor((100 * index) / entries.length);
+        const currentStep = `Checking files in the ZIP: ${index + 1} of ${entries.length}`;
+        reportProgress({ currentStep, progress });
+      },
+      beforePublish() {
+        assertCurrent();
+        assertDestinationUnchanged(destinationApproval);
+      },
+    });
   } catch (error) {
     const isClean = await disposeOfBuild(made, flagsOf(error).workerDrainIncomplete);
     if (failedAfterPublishing(error)) throw error;

@@ -96,7 +96,7 @@ export function readEvidenceSelection(
   const ids = [...new Set(readList(request.evidenceIds).map(readId))].sort((one, other) => one - other);
   if (!caseId || !ids.length || ids.includes(0))
     throw new Error('Select evidence files in a case before exporting.');
-  if (ids.length > MAX_EXPORT_ORIGINALS) throw exportCapacityError();
+  if (ids.length > MAX_EXPORT_ORIGINALS) throw exportCapacityError(ids.length, MAX_EXPORT_ORIGINALS);
 
   function read() {
     const rows = db.listSelectedEvidence(ids, caseId).map(toSelectedRow);

@@ -104,6 +104,7 @@ for (const [name, run] of [
         /1 requested file is missing: a\.txt|stored file of a\.txt was not found/,
       ],
       ['the window closes', () => (onProgress = workspace.closeWindow), /cancel/],
+      ['the user cancels', () => (onProgress = (_step, jobId) => cancelFileJob(jobId)), /was canceled/],
       [
         'the user signs out',
         () => (onProgress = () => (workspace.state.isSignedIn = false)),

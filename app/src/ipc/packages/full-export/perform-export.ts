@@ -15,6 +15,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { CancelledPackage, SavedPackage } from '../../../shared/packages/full-export.ts';
 import { safeName } from '../../../shared/safe-name.ts';
+import { countOf } from '../../../shared/text.ts';
 import { formatLocalDateTimeInput } from '../../../shared/values/local-date.ts';
 import { markFailure, toSafeFailure } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
@@ -120,8 +121,16 @@ async function buildAndPublish(
   if (acknowledgment === 'declined') return CANCELLED;
 
   const payload = openPayload(workspace.payloadDir, captured, drain);
+  let step = '';
+  const emitProgress: PreparedExport['emitProgress'] = (...progress) => {
+    step = progress[0];
+    captured.emitProgress(...progress);
+  };
+  const printing = printer.createPdfRenderSession((pageCount) =>
+    captured.emitProgress(`${step}: ${countOf(pageCount, 'page')} so far`),
+  );
   const sealed = await timeStage(times, 'reportStageElapsedMs', () =>
-    buildPayload({ ...captured, acknowledgment, payload }, printer.createPdfRenderSession()).catch(
+    buildPayload({ ...captured, emitProgress, acknowledgment, payload }, printing).catch(
       captured.originals.completeRefusal,
     ),
   );

@@ -180,7 +180,9 @@ export type FileOperationType =
   | 'custodyFileIntake'
   | 'entityPhotoIntake'
   | 'fullCaseExport'
-  | 'selectedEvidenceExport';
+  | 'selectedEvidenceExport'
+  | 'compressedFilesExport'
+  | 'pdfPrint';
 
 export interface TimeLimitOptions {
   /** Overrides the job type's default limit. */

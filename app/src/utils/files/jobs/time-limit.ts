@@ -29,6 +29,8 @@ const LIMITS: Readonly<Record<FileJobType | FileOperationType, TimeLimit>> = {
   entityPhotoIntake: { ms: 20 * MINUTE, renews: true },
   fullCaseExport: { ms: 20 * MINUTE, renews: false },
   selectedEvidenceExport: { ms: 20 * MINUTE, renews: false },
+  compressedFilesExport: { ms: 20 * MINUTE, renews: false },
+  pdfPrint: { ms: 20 * MINUTE, renews: true },
 };
 
 /** Returns null for work without a time limit. */

@@ -31,7 +31,7 @@ export function normalizeExpectedZipEntries(expected: readonly ExpectedEntry[]):
   readonly lowerCasePaths: ReadonlySet<string>;
 } {
   if (!expected.length) throw new Error('Package verification requires at least one expected file.');
-  if (expected.length > MAX_PACKAGE_ENTRIES) throw exportCapacityError();
+  if (expected.length > MAX_PACKAGE_ENTRIES) throw exportCapacityError(expected.length, MAX_PACKAGE_ENTRIES);
   const entries = expected.map(({ sizeBytes, ...entry }) => {
     const relativePath = normalizeAndValidateEntryName(entry.relativePath);
     const sha256 = normalizeSha256(entry.sha256);

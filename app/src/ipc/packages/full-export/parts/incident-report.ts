@@ -21,7 +21,12 @@ export const incidentReport: PackagePart = {
     build.emitProgress('Preparing report thumbnails');
     const { inventory } = originals;
     const captures = scopedPackageCaptures(originals.captures, inventory);
-    const checked = await prepareReportOriginalPreviews({ inventory, captures, policy: POLICY });
+    const checked = await prepareReportOriginalPreviews({
+      inventory,
+      captures,
+      policy: POLICY,
+      onRendered: (done, total) => build.emitProgress(`Preparing report thumbnails: ${done} of ${total}`),
+    });
     contents.reportChecks = checked.checks;
     const document = buildDocument(build, checked);
 
