@@ -2,6 +2,7 @@ import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import { caseNotFound, codeOf } from '../../src/shared/errors.ts';
 import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import type { PageContext } from './context.ts';
+import { make } from './elements.ts';
 import { createEvent } from './event.ts';
 import { keepUnchanged } from './keep-unchanged.ts';
 import { provide } from './operations.ts';
@@ -54,6 +55,9 @@ let loadedAt = 0;
 let newestLoad: Promise<CaseBundle | null> = Promise.resolve(null);
 /** Counts the changes that the host has stored. */
 let changes = 0;
+/** The cases that are being opened, and the sign that tells so if it takes a while. */
+let openings = 0;
+let openingSign: HTMLElement;
 /** The host's change stamps from before the reads of the open case and of the case lists. */
 let bundleStamp = '';
 let listsStamp = '';
@@ -63,6 +67,13 @@ const mapWorkspaces = new Map<number, string>();
 export const qelOpenCase = Object.freeze({
   init(given: typeof context): void {
     context = given;
+    openingSign = make(
+      'p',
+      { id: 'opening-case', role: 'status', hidden: true },
+      make('span', { class: 'spinner' }),
+      'Opening case...',
+    );
+    document.body.append(openingSign);
     provide({ setActiveCase, loadActiveCaseBundle });
     onSessionEnd(forgetCase);
   },
@@ -80,6 +91,8 @@ export function followCase(): () => boolean {
  * another was chosen meanwhile.
  */
 export async function setActiveCase(caseId: number): Promise<boolean> {
+  openings += 1;
+  openingSign.hidden = false;
   try {
     return await openCase(caseId);
   } catch (error) {
@@ -88,6 +101,9 @@ export async function setActiveCase(caseId: number): Promise<boolean> {
     else if (currentSession())
       context.showToast('Could not open the case. Your current view has been kept.', 'error');
     return false;
+  } finally {
+    openings -= 1;
+    openingSign.hidden = openings === 0;
   }
 }
 
