@@ -31,7 +31,9 @@ export async function readBrowserPolicies(
   const { registry, folder } = placesOf(browser);
   if (platform !== 'win32') return readPolicyFolder(folder);
   const [ofUser, ofComputer] = await Promise.all(
-    ['HKCU', 'HKLM'].map((hive) => readRegistry(`${hive}\\SOFTWARE\\Policies\\${registry}`, run)),
+    ['HKCU', 'HKLM'].map((hive) =>
+      readRegistry(`${hive}\\SOFTWARE\\Policies\\${registry}`, run).catch(() => ({})),
+    ),
   );
   return { ...ofUser, ...ofComputer }; // The computer's policies outrank the user's.
 }
@@ -55,7 +57,7 @@ export interface BrowserState {
 export function explainPolicies(policies: BrowserPolicies, state: BrowserState): string | undefined {
   const allowed = readList(policies.DeveloperToolsAvailabilityAllowlist).map(String);
   const isAllowed = ['file:', 'about:'].every((kind) => allowed.some((entry) => entry.startsWith(kind)));
-  if (policies.DeveloperToolsAvailability === 2 && !isAllowed) {
+  if (Number(policies.DeveloperToolsAvailability) === 2 && !isAllowed) {
     return `${refusal('DeveloperToolsAvailability')} to add "file://*" and "about:*" to the policy DeveloperToolsAvailabilityAllowlist.`;
   }
   const rules: readonly [name: string, value: number, applies: boolean][] = [
