@@ -1,6 +1,8 @@
 /** Reads a log file row by row. Held in memory as a whole, a valid one could end the process. */
+import { isAscii } from 'node:buffer';
 import { createHash, type Hash } from 'node:crypto';
 import { closeSync, openSync, readSync, statSync } from 'node:fs';
+import { TextDecoder } from 'node:util';
 import { hashFilePath } from '../../../utils/files/index.ts';
 import { parseCsv } from './csv-parser.ts';
 import { logRefused } from './log-refusal.ts';
@@ -40,17 +42,26 @@ export function* readLogRows({ path, sha256 }: LogFile): Generator<string[], voi
 }
 
 function* readPieces(path: string, hash: Hash): Generator<string> {
-  const decoder = new TextDecoder();
+  /** Chosen at the first letter that isn't ASCII. */
+  let decoder: TextDecoder | undefined;
   const piece = Buffer.allocUnsafe(PIECE_BYTES);
   const file = openSync(path, 'r');
   try {
     for (let length = readSync(file, piece); length > 0; length = readSync(file, piece)) {
       const bytes = piece.subarray(0, length);
       hash.update(bytes);
-      yield decoder.decode(bytes, { stream: true });
+      if (!isAscii(bytes)) decoder ??= new TextDecoder(encodingOf(bytes));
+      yield decoder ? decoder.decode(bytes, { stream: true }) : bytes.toString('latin1');
     }
-    yield decoder.decode();
+    if (decoder) yield decoder.decode();
   } finally {
     closeSync(file);
   }
+}
+
+/** Excel and other Windows programs save CSV files in Windows' own encoding, too, which is rarely valid UTF-8. */
+function encodingOf(bytes: Buffer): string {
+  const text = new TextDecoder().decode(bytes, { stream: true });
+  const isDamaged = text.includes('\ufffd');
+  return isDamaged && !/[\u0080-\ufffc]/.test(text) ? 'windows-1252' : 'utf-8';
 }
