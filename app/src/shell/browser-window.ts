@@ -110,7 +110,7 @@ export async function openWindow(
     // Offered files arrive as messages; a download would land in a folder of the browser's choice.
     connection.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
     closeOtherWindows(browser, (denied) => emit('denied', { kind: 'new-window', url: denied })),
-    setUpWindowFrame(browser, address),
+    setUpWindowFrame(browser, documentPath),
     provideBridge(),
   ];
 

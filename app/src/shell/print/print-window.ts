@@ -19,12 +19,14 @@ export async function openPrintWindow(connection: BrowserConnection, limitMs: nu
   const { page, frame } = window;
 
   let wantedPath: string | undefined;
-  let pictureUrl: string | undefined;
+  let picturePath: string | undefined;
   page.on('Fetch.requestPaused', ({ requestId, frameId, resourceType, request }) => {
     const isDocument = resourceType === 'Document' && frameId === frame;
     const isWanted = isDocument && wantedPath && isAllowedMainNavigation(request.url, wantedPath);
     if (isWanted) wantedPath = undefined;
-    const passes = isWanted || (resourceType === 'Image' && request.url === pictureUrl);
+    const isPicture =
+      resourceType === 'Image' && picturePath && isAllowedMainNavigation(request.url, picturePath);
+    const passes = isWanted || isPicture;
     const answer = passes
       ? page.send('Fetch.continueRequest', { requestId })
       : page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
@@ -39,7 +41,7 @@ export async function openPrintWindow(connection: BrowserConnection, limitMs: nu
       page.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
     ]);
     wantedPath = htmlPath;
-    pictureUrl = settings.picture && pathToFileURL(settings.picture).href;
+    picturePath = settings.picture;
     const problem = await loadDocument(page, pathToFileURL(htmlPath).href);
     if (problem) {
       throw new QelError(
