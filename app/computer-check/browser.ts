@@ -52,7 +52,9 @@ export async function checkBrowser(
     return result.value;
   };
   await step('Its window', async () => {
-    await running().page.send('Page.navigate', { url: pathToFileURL(document).href });
+    const address = { url: pathToFileURL(document).href };
+    const { errorText } = await running().page.send<{ errorText?: string }>('Page.navigate', address);
+    if (errorText) throw new Error(errorText);
     return ask(DESCRIBE_PAGE);
   });
   await step('What it can show', () => ask(DESCRIBE_MEDIA));

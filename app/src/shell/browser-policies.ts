@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { APP_PRODUCT_NAME } from '../shared/app-meta.ts';
+import { QelError } from '../shared/errors.ts';
 import { readList } from '../shared/values/read.ts';
 import { readRegistry } from './registry.ts';
 import { type RunProgram, runProgram } from './run-program.ts';
@@ -74,6 +75,16 @@ export function explainPolicies(policies: BrowserPolicies, state: BrowserState):
     `${refusal(found[0])} to change it, or to install another browser based on Chromium and to name its program in the environment variable KESTRUNE_BROWSER.`
   );
 }
+
+/** What the browser answers for an address that a policy blocks. */
+export const ADDRESS_BLOCKED = 'net::ERR_BLOCKED_BY_ADMINISTRATOR';
+
+/** The browser shows and prints files. */
+export const filesBlocked = (): QelError =>
+  new QelError(
+    'QEL_BROWSER_FORBIDDEN',
+    `${refusal('URLBlocklist')} to add "file://*" to the policy URLAllowlist.`,
+  );
 
 const refusal = (name: string) =>
   `The policy ${name} of this computer keeps ${APP_PRODUCT_NAME} from using the browser. Ask your administrator`;
