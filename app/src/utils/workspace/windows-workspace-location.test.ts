@@ -102,8 +102,10 @@ test('a development build asks neither marker nor registry', () => {
   assert.equal(resolveWindowsWorkspaceRoot({ isPackaged: false }), ROOT);
 });
 
-test('where a policy forbids reg.exe, PowerShell tells the place', { skip: onWindows }, (t) => {
-  // Here, both paths are names that are looked up in PATH.
+test('where a policy forbids reg.exe, PowerShell tells the place', {
+  skip: onWindows && 'the PowerShell is a shell script',
+}, (t) => {
+  // On other systems a Windows path is a plain name, which is looked up in PATH.
   const folder = mkdtempSync(join(tmpdir(), 'system-'));
   const powershell = join(folder, 'C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe');
   writeFileSync(powershell, '#!/bin/sh\necho "ProgramData REG_SZ $SYSTEMDRIVE\\\\Data"\n', { mode: 0o755 });
