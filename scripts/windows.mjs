@@ -1,6 +1,8 @@
 /**
  * Windows' own Node.js under Wine, for `./test --windows`. Wine brings Windows paths, names without regard to case,
- * refusals for open files, hard links and named pipes. It lacks symbolic links, PowerShell and read-only files.
+ * refusals for open files, hard links and named pipes. It lacks symbolic links, PowerShell (which also tells when a
+ * process started) and read-only files, and nobody installs FFmpeg or archive programs there. The tests that need one of
+ * these are skipped, and say why.
  */
 import { execFileSync, spawnSync } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';

@@ -17,6 +17,15 @@ const DESCRIBE_PAGE = `new Promise((resolve) => requestAnimationFrame(() => requ
   'painted ' + Math.round(performance.now()) + ' ms after its start, ' + innerWidth + ' x ' + innerHeight +
   ' at a scale of ' + devicePixelRatio + ', ' + (document.hasFocus() ? 'with' : 'WITHOUT') + ' the keyboard'))))`;
 
+/** Maps need WebGL, and most videos of cameras hold H.264. */
+const DESCRIBE_MEDIA = `(() => {
+  const gl = document.createElement('canvas').getContext('webgl2');
+  const names = gl?.getExtension('WEBGL_debug_renderer_info');
+  const painter = gl ? gl.getParameter(names ? names.UNMASKED_RENDERER_WEBGL : gl.RENDERER) : 'NOTHING';
+  const plays = document.createElement('video').canPlayType('video/mp4; codecs="avc1.640028, mp4a.40.2"');
+  return 'maps with ' + painter + '; H.264 ' + (plays ? 'plays' : 'DOES NOT PLAY');
+})()`;
+
 export async function checkBrowser(
   { heading, step }: Report,
   folder: string,
@@ -37,15 +46,18 @@ export async function checkBrowser(
     if (!browser) throw new Error('The browser is not running.');
     return browser;
   };
-  await step('Its window', async () => {
-    const { page } = running();
-    await page.send('Page.navigate', { url: pathToFileURL(document).href });
-    const { result } = await page.send<{ result: { value: string } }>('Runtime.evaluate', {
-      expression: DESCRIBE_PAGE,
-      awaitPromise: true,
-    });
+  const ask = async (expression: string) => {
+    const question = { expression, awaitPromise: true };
+    const { result } = await running().page.send<{ result: { value: string } }>('Runtime.evaluate', question);
     return result.value;
+  };
+  await step('Its window', async () => {
+    const address = { url: pathToFileURL(document).href };
+    const { errorText } = await running().page.send<{ errorText?: string }>('Page.navigate', address);
+    if (errorText) throw new Error(errorText);
+    return ask(DESCRIBE_PAGE);
   });
+  await step('What it can show', () => ask(DESCRIBE_MEDIA));
   const listPages = async () => {
     const { targetInfos } = await running().connection.browser.send<Targets>('Target.getTargets');
     return targetInfos

@@ -12,6 +12,7 @@ import {
 import { dirname, join } from 'node:path';
 import { openSqliteDatabase } from '../src/db/sqlite-driver.ts';
 import { createAuthCryptoService } from '../src/ipc/access/auth-crypto-service.ts';
+import { runMediaProgram } from '../src/media/run-media-program.ts';
 import { codeOf } from '../src/shared/errors.ts';
 import { openSecretStore } from '../src/shell/secret-store.ts';
 import { removeFileSync, renamePathSync, supportsHardLinks } from '../src/utils/files/index.ts';
@@ -32,7 +33,7 @@ function attempt(work: () => unknown): string {
 export async function checkFiles({ heading, step }: Report, folder: string): Promise<void> {
   const database = join(folder, 'cases.sqlite');
 
-  heading('Native modules and secrets');
+  heading('Native modules, secrets and programs');
   await step('An encrypted database', () => {
     const db = openSqliteDatabase(database, { key: 'right' });
     db.exec('CREATE TABLE item (name TEXT); INSERT INTO item VALUES (1)');
@@ -57,6 +58,13 @@ export async function checkFiles({ heading, step }: Report, folder: string): Pro
     const isSame = (await store.unprotect(await store.protect('päss'))) === 'päss';
     if (!isSame) throw new Error('The secret came back changed.');
     return 'comes back as it was';
+  });
+
+  await step('FFmpeg', async () => {
+    const versions = (['FFmpeg', 'ffprobe'] as const).map((name) =>
+      runMediaProgram(name, ['-version'], { timeoutMs: 20_000 }),
+    );
+    return (await Promise.all(versions)).map((text) => text.split(' Copyright')[0]).join(', ');
   });
 
   heading('Files');

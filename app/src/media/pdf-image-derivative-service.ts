@@ -7,7 +7,7 @@ import { removeTree } from '../utils/files/index.ts';
 import { getQelTempRoot } from '../utils/qel-temp-root.ts';
 import { logFor } from '../utils/rolling-log.ts';
 import { readFirstWebpFrame } from './animated-webp.ts';
-import { getFfmpegPath } from './ffmpeg-path.ts';
+import { FFMPEG_BLOCKED, getFfmpegPath, isStartRefused } from './ffmpeg-path.ts';
 
 export interface ImageProfile {
   /** In pixels; a smaller image keeps its size. */
@@ -164,6 +164,7 @@ async function runFfmpeg(
     );
   } catch (error) {
     signal?.throwIfAborted();
+    if (isStartRefused(error)) throw new QelError('FFMPEG_BLOCKED', FFMPEG_BLOCKED, { cause: error });
     const { stderr } = error as { readonly stderr?: string };
     const complaint = (stderr?.trim() || messageOf(error)).slice(-600).trim();
     throw new Error(`${UNPREPARED} ${complaint || 'FFmpeg failed'}`, { cause: error });

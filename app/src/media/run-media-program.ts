@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { QelError } from '../shared/errors.ts';
-import { getFfmpegPath, getFfprobePath } from './ffmpeg-path.ts';
+import { FFMPEG_BLOCKED, getFfmpegPath, getFfprobePath, isStartRefused } from './ffmpeg-path.ts';
 
 export interface MediaRun {
   /** Ends the program at once; the run then rejects with the signal's reason. */
@@ -38,7 +38,12 @@ const MAX_COMPLAINT_LENGTH = 600;
 const ENDS_WITH_HOST = process.platform === 'linux' ? ['/usr/bin/setpriv', '--pdeathsig', 'KILL', '--'] : [];
 
 /** Runs FFmpeg or ffprobe. Settles only once the program has ended, so that none of its files is open any more. */
-export async function runMediaProgram(
+export const runMediaProgram: typeof runToEnd = (name, args, options) =>
+  runToEnd(name, args, options).catch((cause) => {
+    throw isStartRefused(cause) ? new QelError(MEDIA_PROGRAM_FAILED, FFMPEG_BLOCKED, { cause }) : cause;
+  });
+
+async function runToEnd(
   name: keyof typeof PROGRAMS,
   args: readonly string[],
   { signal, timeoutMs, onOutput }: MediaRun,

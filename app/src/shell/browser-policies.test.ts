@@ -20,6 +20,7 @@ const registry = (values: string, allowed: readonly string[] = []) =>
 async function explain(output: string, { isHeadless = false, isWithoutPage = false } = {}) {
   const run: RunProgram = async (program, [, key = '']) => {
     assert.match(program, /System32\\reg\.exe$/);
+    if (key === 'HKCU\\Environment') return { code: 0, output: '', complaint: '' };
     const isThere = key === 'HKLM\\SOFTWARE\\Policies\\Microsoft\\Edge';
     return { code: isThere ? 0 : 1, output: isThere ? output : '', complaint: '' };
   };
@@ -49,6 +50,19 @@ test('the policy that stops the browser is named, and no other', async () => {
   const recommended = `\r\n${KEY}\\Recommended\r\n${noDebugging}`;
   assert.equal(await explain(registry('') + recommended), undefined);
   assert.equal(await explain(''), undefined);
+});
+
+test('where a policy forbids reg.exe, PowerShell reads the policies', async () => {
+  const run: RunProgram = async (program, _args, needs) => {
+    const isThere = needs?.environment?.KESTRUNE_KEY === 'HKLM:\\SOFTWARE\\Policies\\Microsoft\\Edge';
+    const output = `${KEY}\r\n    DeveloperToolsAvailability    REG_SZ    2\r\n`;
+    return /powershell/.test(program) && isThere
+      ? { code: 0, output, complaint: '' }
+      : { code: 1, output: '', complaint: '' };
+  };
+  const policies = await readBrowserPolicies('C:\\Edge\\msedge.exe', 'win32', run);
+  const state = { isHeadless: false, isWithoutPage: false };
+  assert.match(explainPolicies(policies, state) ?? '', /DeveloperToolsAvailability/);
 });
 
 test("Chromium isn't bound by Chrome's policies, though its program has the same name on Windows", async () => {

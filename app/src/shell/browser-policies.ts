@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { APP_PRODUCT_NAME } from '../shared/app-meta.ts';
+import { QelError } from '../shared/errors.ts';
 import { readList } from '../shared/values/read.ts';
 import { readRegistry } from './registry.ts';
 import { type RunProgram, runProgram } from './run-program.ts';
@@ -31,7 +32,9 @@ export async function readBrowserPolicies(
   const { registry, folder } = placesOf(browser);
   if (platform !== 'win32') return readPolicyFolder(folder);
   const [ofUser, ofComputer] = await Promise.all(
-    ['HKCU', 'HKLM'].map((hive) => readRegistry(`${hive}\\SOFTWARE\\Policies\\${registry}`, run)),
+    ['HKCU', 'HKLM'].map((hive) =>
+      readRegistry(`${hive}\\SOFTWARE\\Policies\\${registry}`, run).catch(() => ({})),
+    ),
   );
   return { ...ofUser, ...ofComputer }; // The computer's policies outrank the user's.
 }
@@ -55,7 +58,7 @@ export interface BrowserState {
 export function explainPolicies(policies: BrowserPolicies, state: BrowserState): string | undefined {
   const allowed = readList(policies.DeveloperToolsAvailabilityAllowlist).map(String);
   const isAllowed = ['file:', 'about:'].every((kind) => allowed.some((entry) => entry.startsWith(kind)));
-  if (policies.DeveloperToolsAvailability === 2 && !isAllowed) {
+  if (Number(policies.DeveloperToolsAvailability) === 2 && !isAllowed) {
     return `${refusal('DeveloperToolsAvailability')} to add "file://*" and "about:*" to the policy DeveloperToolsAvailabilityAllowlist.`;
   }
   const rules: readonly [name: string, value: number, applies: boolean][] = [
@@ -72,6 +75,16 @@ export function explainPolicies(policies: BrowserPolicies, state: BrowserState):
     `${refusal(found[0])} to change it, or to install another browser based on Chromium and to name its program in the environment variable KESTRUNE_BROWSER.`
   );
 }
+
+/** What the browser answers for an address that a policy blocks. */
+export const ADDRESS_BLOCKED = 'net::ERR_BLOCKED_BY_ADMINISTRATOR';
+
+/** The browser shows and prints files. */
+export const filesBlocked = (): QelError =>
+  new QelError(
+    'QEL_BROWSER_FORBIDDEN',
+    `${refusal('URLBlocklist')} to add "file://*" to the policy URLAllowlist.`,
+  );
 
 const refusal = (name: string) =>
   `The policy ${name} of this computer keeps ${APP_PRODUCT_NAME} from using the browser. Ask your administrator`;

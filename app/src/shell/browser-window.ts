@@ -1,9 +1,9 @@
 import { EventEmitter } from 'node:events';
 import { pathToFileURL } from 'node:url';
-import { APP_PRODUCT_NAME } from '../shared/app-meta.ts';
-import { messageOf, QelError } from '../shared/errors.ts';
+import { messageOf } from '../shared/errors.ts';
 import { targetPathKey } from '../utils/files/paths.ts';
 import type { BrowserSession } from './browser-connection.ts';
+import { ADDRESS_BLOCKED, filesBlocked } from './browser-policies.ts';
 import { type Channels, replyWith, toJson } from './channel-host.ts';
 import { watchConsole } from './console-notices.ts';
 import { bringToFront } from './foreground.ts';
@@ -70,11 +70,7 @@ export async function openWindow(
     },
     async assertAllowed() {
       await loading;
-      if (!isForbidden) return;
-      throw new QelError(
-        'QEL_BROWSER_FORBIDDEN',
-        `A policy of this computer keeps the browser from showing the window of ${APP_PRODUCT_NAME}. Ask your administrator to allow the browser to open ${documentPath}.`,
-      );
+      if (isForbidden) throw filesBlocked();
     },
     reload: load,
     async close() {
@@ -110,7 +106,7 @@ export async function openWindow(
     // Offered files arrive as messages; a download would land in a folder of the browser's choice.
     connection.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
     closeOtherWindows(browser, (denied) => emit('denied', { kind: 'new-window', url: denied })),
-    setUpWindowFrame(browser, address),
+    setUpWindowFrame(browser, documentPath),
     provideBridge(),
   ];
 
@@ -156,7 +152,7 @@ export async function openWindow(
     try {
       await bridge;
       const { errorText } = await page.send<{ errorText?: string }>('Page.navigate', { url: address });
-      isForbidden = errorText === 'net::ERR_BLOCKED_BY_ADMINISTRATOR';
+      isForbidden = errorText === ADDRESS_BLOCKED;
       // ERR_ABORTED means that the page's wall refused the document, and the wall has reported that.
       if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(errorText);
     } catch (error) {

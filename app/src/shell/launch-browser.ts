@@ -29,7 +29,7 @@ export type LaunchedBrowser = BrowserPage & BrowserOptions;
 
 /** While the browser shows no page, its policies are read this often: one may be the reason. */
 const POLICY_CHECK_MS = 3000;
-/** A browser that doesn't reply for this long has remote debugging forbidden by a policy that we can't read. */
+/** A browser that doesn't reply for this long is probably kept from it by a policy that we can't read. */
 const REPLY_TIMEOUT_MS = 30_000;
 /** After a host crash, its browser keeps the profile locked for a moment. */
 const PROFILE_WAIT_MS = 5000;
@@ -131,7 +131,7 @@ export async function reachPage(connection: BrowserConnection): Promise<BrowserP
     throw new QelError(
       'QEL_BROWSER_FORBIDDEN',
       explanation ??
-        `A policy of this computer keeps ${APP_PRODUCT_NAME} from using the browser for its window. Ask your administrator to allow the browser's developer tools and remote debugging.`,
+        `The browser does not show the window of ${APP_PRODUCT_NAME}. A policy of this computer may forbid it; the browser lists its policies at the address about:policy. Ask your administrator to allow developer tools and remote debugging.`,
       { cause },
     );
   } finally {

@@ -1,4 +1,5 @@
 import type { LaunchedBrowser } from './launch-browser.ts';
+import { isAllowedMainNavigation } from './page-wall.ts';
 import { WINDOW_LOOK } from './window-look.ts';
 
 interface Target {
@@ -7,10 +8,10 @@ interface Target {
   readonly url: string;
 }
 
-/** Sets the window's background and size, and maximises it once the document at `address` has painted. */
+/** Sets the window's background and size, and maximises it once the document has painted. */
 export async function setUpWindowFrame(
   { connection, page, targetId }: LaunchedBrowser,
-  address: string,
+  documentPath: string,
 ): Promise<void> {
   const { width, height, backgroundColor } = WINDOW_LOOK;
   const found = connection.browser.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId });
@@ -30,7 +31,7 @@ export async function setUpWindowFrame(
     void reshape({ windowState: 'maximized' });
   };
   const onNavigated = ({ frame }: { frame: { url: string } }) => {
-    if (frame.url !== address) return; // The blank start page may still be loading.
+    if (!isAllowedMainNavigation(frame.url, documentPath)) return; // The blank start page may still be loading.
     page.off('Page.frameNavigated', onNavigated);
     page.on('Page.lifecycleEvent', onLifecycle);
   };

@@ -27,6 +27,6 @@ export const POWERSHELL_ARGS = ['-NoLogo', '-NoProfile', '-NonInteractive', '-Co
  * every program that it starts, and Windows' PowerShell can't load them. Of several spellings of a name, Node passes on
  * the upper-case one.
  */
-export const powerShellEnvironment = () => ({
-  PSMODULEPATH: win32.join(getWindowsSystemBinary('powershell'), '..', 'Modules'),
+export const powerShellEnvironment = (environment?: NodeJS.ProcessEnv) => ({
+  PSMODULEPATH: win32.join(getWindowsSystemBinary('powershell', environment), '..', 'Modules'),
 });

@@ -24,6 +24,7 @@ import { readText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import {
   assertFileIdentity,
+  BLOCKED_FILE,
   type FileIdentityRecord,
   type FileJobOptions,
   flagsOf,
@@ -233,7 +234,7 @@ function whyNotOwned(claim: Parameters<typeof classifyManagedEvidencePath>[0]): 
 }
 
 const GONE = ['ENOENT', 'ENOTDIR'];
-const UNREADABLE = ['EACCES', 'EPERM', 'EBUSY', 'EIO'];
+const UNREADABLE = ['EACCES', 'EPERM', 'EBUSY', 'EIO', BLOCKED_FILE];
 /** A link, a junction or a file where a folder should be. */
 const UNSAFE_PATH = 'QEL_CASE_PURGE_ARTIFACT_FAILED';
 const CHANGED = [...GONE, UNSAFE_PATH, 'FILE_JOB_IDENTITY_CHANGED', 'FILE_JOB_SOURCE_INVALID'];

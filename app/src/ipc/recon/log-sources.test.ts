@@ -18,7 +18,7 @@ async function addLog(content: string | Uint8Array, name = 'doors.csv') {
   return workspace.ask('sourceAdd', { category: 'access' });
 }
 
-async function parse(content: string, candidateMapping?: object) {
+async function parse(content: string | Uint8Array, candidateMapping?: object) {
   const { sourceId } = await addLog(content);
   const parsed = await workspace.ask('parseSource', { sourceId, candidateMapping });
   const events = await workspace.db.listReconEvents(1, true);
@@ -77,13 +77,22 @@ test('events are listed as records, in columns, or one alone with its row of the
   assert.deepEqual(await rowsOf({ includeExcluded: true, sourceId: 2 }), []);
 });
 
-test('the user is told which values of a log have no column', async () => {
-  const { parsed } = await parse(
-    'Time,Note\n2024-01-15 14:30,ok,\n2024-01-15 14:31,Gate open, two persons\n',
-  );
-  const cut =
-    '1 row(s) have more values than the log has columns, and lost the last ones. The first is line 3.';
-  assert.deepEqual([parsed.warnings, parsed.notice], [[cut], `⚠ ${cut}`]);
+test('the user is told which rows of a log could not be taken over as they are', async () => {
+  const faults = [
+    [
+      'Time,Note\n2024-01-15 14:30,ok,\n2024-01-15 14:31,Gate open, two persons\n',
+      'have more values than the log has columns, and lost the last ones.',
+    ],
+    [
+      Buffer.from('Time,Note\n2024-01-15 14:30,ok\n2024-01-15 14:31,Müller\n', 'latin1'),
+      "have letters that can't be read, because the log isn't in UTF-8.",
+    ],
+  ] as const;
+  for (const [log, fault] of faults) {
+    const { parsed } = await parse(log);
+    const told = `1 row(s) ${fault} The first is line 3.`;
+    assert.deepEqual([parsed.warnings, parsed.notice], [[told], `⚠ ${told}`]);
+  }
 });
 
 test('a log in UTF-16 is read like any other', async () => {

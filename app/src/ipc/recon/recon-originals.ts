@@ -7,7 +7,12 @@ import { type ReconAssetType, unsupportedReconType } from '../../media/recon-fil
 import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
 import { withoutTrailingDots } from '../../shared/safe-name.ts';
 import { readRecord } from '../../shared/values/read.ts';
-import { assertArtifactPathIdentity, captureArtifactPathIdentity } from '../../utils/files/index.ts';
+import {
+  assertArtifactPathIdentity,
+  BLOCKED_FILE,
+  BLOCKED_FILE_TEXT,
+  captureArtifactPathIdentity,
+} from '../../utils/files/index.ts';
 import {
   buildManagedReconCaseDirectory,
   ensureManagedDirectory,
@@ -123,6 +128,7 @@ const PLAIN_FAILURES: Readonly<Record<string, string>> = {
   EBUSY: 'The file is open in another program. Close it and try again.',
   EACCES: 'Access to the selected file was denied.',
   EPERM: 'Access to the selected file was denied.',
+  [BLOCKED_FILE]: `${BLOCKED_FILE_TEXT}.`,
   ENOSPC: 'There is not enough free space on the QEL data drive to keep a copy of this file.',
 };
 

@@ -2,6 +2,7 @@ import { pathToFileURL } from 'node:url';
 import { QelError } from '../../shared/errors.ts';
 import { withTimeout } from '../../utils/flow.ts';
 import type { BrowserConnection, BrowserSession } from '../browser-connection.ts';
+import { ADDRESS_BLOCKED, filesBlocked } from '../browser-policies.ts';
 import { isAllowedMainNavigation } from '../page-wall.ts';
 import type { PrintSettings, PrintWindow } from '../shell.ts';
 import { loadDocument, openPrivatePage } from './private-page.ts';
@@ -19,12 +20,14 @@ export async function openPrintWindow(connection: BrowserConnection, limitMs: nu
   const { page, frame } = window;
 
   let wantedPath: string | undefined;
-  let pictureUrl: string | undefined;
+  let picturePath: string | undefined;
   page.on('Fetch.requestPaused', ({ requestId, frameId, resourceType, request }) => {
     const isDocument = resourceType === 'Document' && frameId === frame;
     const isWanted = isDocument && wantedPath && isAllowedMainNavigation(request.url, wantedPath);
     if (isWanted) wantedPath = undefined;
-    const passes = isWanted || (resourceType === 'Image' && request.url === pictureUrl);
+    const isPicture =
+      resourceType === 'Image' && picturePath && isAllowedMainNavigation(request.url, picturePath);
+    const passes = isWanted || isPicture;
     const answer = passes
       ? page.send('Fetch.continueRequest', { requestId })
       : page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
@@ -39,8 +42,9 @@ export async function openPrintWindow(connection: BrowserConnection, limitMs: nu
       page.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
     ]);
     wantedPath = htmlPath;
-    pictureUrl = settings.picture && pathToFileURL(settings.picture).href;
+    picturePath = settings.picture;
     const problem = await loadDocument(page, pathToFileURL(htmlPath).href);
+    if (problem === ADDRESS_BLOCKED) throw filesBlocked();
     if (problem) {
       throw new QelError(
         'QEL_PDF_LOAD_FAILED',

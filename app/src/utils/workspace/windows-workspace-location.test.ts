@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { describe, test } from 'node:test';
+import { onWindows } from '../../../../tests/lacking.ts';
 import { QelError } from '../../shared/errors.ts';
-import { resolveWindowsWorkspaceRoot } from './windows-workspace-location.ts';
+import { resolveRegistryProgramDataRoot, resolveWindowsWorkspaceRoot } from './windows-workspace-location.ts';
 
 const ROOT = 'C:\\ProgramData\\Kestrune';
 const MARKER = 'C:\\Program Files\\Kestrune\\qel-workspace-root.txt';
@@ -96,4 +100,17 @@ describe('the workspace root of an installed build', () => {
 
 test('a development build asks neither marker nor registry', () => {
   assert.equal(resolveWindowsWorkspaceRoot({ isPackaged: false }), ROOT);
+});
+
+test('where a policy forbids reg.exe, PowerShell tells the place', {
+  skip: onWindows && 'the PowerShell is a shell script',
+}, (t) => {
+  // On other systems a Windows path is a plain name, which is looked up in PATH.
+  const folder = mkdtempSync(join(tmpdir(), 'system-'));
+  const powershell = join(folder, 'C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe');
+  writeFileSync(powershell, '#!/bin/sh\necho "ProgramData REG_SZ $SYSTEMDRIVE\\\\Data"\n', { mode: 0o755 });
+  const { PATH } = process.env;
+  t.after(() => Object.assign(process.env, { PATH }));
+  process.env.PATH = `${folder}:${PATH}`;
+  assert.equal(resolveRegistryProgramDataRoot(), 'C:\\Data');
 });

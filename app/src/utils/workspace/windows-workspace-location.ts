@@ -4,6 +4,7 @@ import { win32 } from 'node:path';
 import { APP_DATA_FOLDER_NAME } from '../../shared/app-meta.ts';
 import { codeOf } from '../../shared/errors.ts';
 import { targetPathKey } from '../files/paths.ts';
+import { getWindowsSystemBinary, POWERSHELL_ARGS, powerShellEnvironment } from '../windows-system.ts';
 import { workspaceError } from './workspace-error.ts';
 
 /** Written by the installer beside the executable; its text is the workspace root. */
@@ -109,12 +110,26 @@ export function resolveRegistryProgramDataRoot(queryRegistry: () => string = que
   return root;
 }
 
-const queryProgramData = (): string =>
-  execFileSync(
-    win32.join(DEFAULT_WINDOWS_ROOT, 'System32', 'reg.exe'),
-    ['query', PROFILE_LIST_KEY, '/v', 'ProgramData', '/reg:64'],
-    { encoding: 'utf8', windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'], timeout: 10_000 },
-  );
+function queryProgramData(): string {
+  const system = { SystemRoot: DEFAULT_WINDOWS_ROOT };
+  const run = (program: string, args: readonly string[], environment = {}) =>
+    execFileSync(getWindowsSystemBinary(program, system), args, {
+      env: { ...process.env, ...environment },
+      encoding: 'utf8',
+      windowsHide: true,
+      stdio: ['ignore', 'pipe', 'ignore'],
+      timeout: 10_000,
+    });
+  try {
+    return run('reg', ['query', PROFILE_LIST_KEY, '/v', 'ProgramData', '/reg:64']);
+  } catch {
+    // A common policy forbids reg.exe to ordinary users. PowerShell puts the system's drive into the value.
+    const key = PROFILE_LIST_KEY.replace('\\', ':\\');
+    const command = `'ProgramData REG_SZ ' + (Get-ItemProperty '${key}').ProgramData`;
+    const environment = { ...powerShellEnvironment(system), SYSTEMDRIVE: DEFAULT_WINDOWS_ROOT.slice(0, 2) };
+    return run('powershell', [...POWERSHELL_ARGS, command], environment);
+  }
+}
 
 /** A redirected root would let whoever made the link choose where evidence is kept. */
 export function assertNonReparseWorkspaceRoot(root: string, files: LocationFiles = disk): void {

@@ -3,7 +3,7 @@ import { codeOf, QelError } from '../../../shared/errors.ts';
 import type { NotImportedFile } from '../../../shared/evidence/import-result.ts';
 import { type MutationWarning, mutationWarning } from '../../../shared/mutation-result.ts';
 import { readRecord } from '../../../shared/values/read.ts';
-import { flagsOf, toSafeFailure } from '../../../utils/files/index.ts';
+import { BLOCKED_FILE, BLOCKED_FILE_TEXT, flagsOf, toSafeFailure } from '../../../utils/files/index.ts';
 import type { SelectedFile } from './selected-files.ts';
 
 /** How many files a message, a warning or a trace row names. */
@@ -48,10 +48,7 @@ const CAUSES: Readonly<Record<string, Cause>> = {
   EBUSY: { cause: 'file_in_use', label: 'File in use' },
   ENOSPC: { cause: 'storage_full', label: 'Storage full' },
   EIO: { cause: 'io_error', label: 'File read or write failed' },
-  UNKNOWN: {
-    cause: 'import_failed',
-    label: 'Windows refused to open the file; a virus scanner may have blocked it',
-  },
+  [BLOCKED_FILE]: { cause: 'import_failed', label: BLOCKED_FILE_TEXT },
 };
 
 /** For errors whose own message names an internal check; the path check even speaks of a purge. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { describe, test } from 'node:test';
+import { pathToFileURL } from 'node:url';
 import { openMapWorkspace, pngOf, VIEW } from '../test-map-workspace.ts';
 
 async function openLockedMap(items: readonly object[] = [{ label: 'Door' }]) {
@@ -30,7 +31,8 @@ test('prints the locked picture with every item, and records the output', async 
   ]) {
     assert.ok(text.includes(part), part);
   }
-  assert.ok(text.includes(String(printed[0]?.picture)), 'the document shows the picture that may be loaded');
+  const picture = pathToFileURL(String(printed[0]?.picture)).href;
+  assert.ok(text.includes(picture), 'the document shows the picture that may be loaded');
   const [row] = auditRows();
   assert.equal(row?.message, 'Incident map PDF exported: Yard');
   assert.equal(row?.meta.mapArtifactSha256, db.getMapState(1).currentArtifact?.pngSha256);

@@ -22,8 +22,10 @@ const observe = (row: Partial<EvidenceRow>, hashFile = async () => HASH) =>
     hashFile,
   );
 
-const failWith = (code: string) => () =>
-  Promise.reject(new QelError(code, code, { cause: new QelError('EBUSY', '') }));
+const failWith =
+  (code: string, cause = 'EBUSY') =>
+  () =>
+    Promise.reject(new QelError(code, code, { cause: new QelError(cause, '') }));
 
 test('what a check finds is recorded, and warned about unless all is in order', async () => {
   const path = newFile();
@@ -32,6 +34,7 @@ test('what a check finds is recorded, and warned about unless all is in order', 
     [[{ path, sha256_hash: null }], 'primary_baseline_absent', 'baseline absent'],
     [[{ path: `${path}.gone` }], 'primary_missing', 'missing'],
     [[{ path }, failWith('FILE_JOB_FAILED')], 'primary_unreadable', 'unreadable'],
+    [[{ path }, failWith('FILE_JOB_FAILED', 'UNKNOWN')], 'primary_unreadable', 'unreadable'],
     [[{}], 'primary_path_missing', 'missing'],
     [[{ item_type: 'physical' }], 'no_primary_file'],
     [[{ item_type: 'physical', image_path: path }], 'no_primary_file', 'not applicable'],

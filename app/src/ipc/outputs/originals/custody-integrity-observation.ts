@@ -13,7 +13,7 @@ import { codeOf, QelError } from '../../../shared/errors.ts';
 import { normalizeSha256 } from '../../../shared/values/hash.ts';
 import { readRecord } from '../../../shared/values/read.ts';
 import { isoNow } from '../../../shared/values/time.ts';
-import { stampOf } from '../../../utils/files/index.ts';
+import { BLOCKED_FILE, stampOf } from '../../../utils/files/index.ts';
 
 const ASSOCIATED_COLUMNS = [
   'id',
@@ -137,7 +137,7 @@ const identityChanged = (cause?: unknown): QelError =>
   );
 
 const MISSING = ['ENOENT', 'ENOTDIR'];
-const UNREADABLE = ['EACCES', 'EPERM', 'EIO', 'EBUSY'];
+const UNREADABLE = ['EACCES', 'EPERM', 'EIO', 'EBUSY', BLOCKED_FILE];
 /** These end the whole check and say nothing about the file. */
 const INTERRUPTED = [
   'ABORT_ERR',

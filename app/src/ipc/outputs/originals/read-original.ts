@@ -5,6 +5,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { codeOf, QelError } from '../../../shared/errors.ts';
 import {
   assertFileIdentity,
+  BLOCKED_FILE,
   type FileIdentityRecord,
   type FileJobOptions,
   flagsOf,
@@ -35,7 +36,7 @@ export interface ReadOptions {
 }
 
 const ANY_LINK_COUNT = { allowHardLinks: true };
-const DENIED = ['EACCES', 'EPERM', 'EBUSY'];
+const DENIED = ['EACCES', 'EPERM', 'EBUSY', BLOCKED_FILE];
 const CHANGED = ['ENOENT', 'FILE_JOB_IDENTITY_CHANGED', 'FILE_READ_LEASE_LOST'];
 
 const invalidCapture = (message: string) => new QelError('EXPORT_ORIGINAL_CAPTURE_INVALID', message);

@@ -114,8 +114,8 @@ export async function prepareReportOriginalPreviews(
       const { cleanupIncomplete, workerDrainIncomplete } = flagsOf(error);
       if (cleanupIncomplete || workerDrainIncomplete || isFileJobAuthorityRefusal(error)) throw error;
       assertWanted();
-      // A missing program says nothing about the originals.
-      if (policy !== 'warning_report' && codeOf(error) === 'FFMPEG_MISSING') throw error;
+      // A missing or blocked program says nothing about the originals.
+      if (policy !== 'warning_report' && codeOf(error).startsWith('FFMPEG_')) throw error;
       logFor('outputs').warn('A photo could not be converted for a report.', {
         artifactId,
         error: messageOf(error),

@@ -41,8 +41,8 @@ export function readLogEvents(
   const inference = createDateOrderInference();
   let failures = 0;
   let firstFailure = '';
-  let cutRows = 0;
-  let firstCutLine = 0;
+  const cut = createRowTally('have more values than the log has columns, and lost the last ones.');
+  const unreadable = createRowTally("have letters that can't be read, because the log isn't in UTF-8.");
   let lastTime = { text: '', parsed: '' };
 
   function readTime(text: string, line: number): string {
@@ -61,20 +61,20 @@ export function readLogEvents(
   function toEvent({ line, cells }: CsvRow): ReconLogEvent {
     // A comma in a text that isn't quoted begins another cell, for which there is no column.
     if (cells.length > headers.length && cells.some((cell, column) => cell && column >= headers.length)) {
-      cutRows++;
-      firstCutLine ||= line;
+      cut.add(line);
     }
     const cellAt = (column: number) => cells[column] ?? '';
     const date = cellAt(dateColumn);
     inference.add(date);
     const time = date && cellAt(timeColumn);
     const originalTs = time ? `${date} ${time}` : date;
-    const payload = payloadColumns.map(({ name, column }) => name + JSON.stringify(cellAt(column)));
+    const payload = payloadColumns.map(({ name, column }) => name + JSON.stringify(cellAt(column))).join();
+    if (payload.includes('\ufffd')) unreadable.add(line);
     return [
       originalTs,
       readTime(originalTs, line),
       ...textColumns.map(cellAt),
-      `{${payload.join()}}`,
+      `{${payload}}`,
     ] as unknown as ReconLogEvent;
   }
 
@@ -89,11 +89,11 @@ export function readLogEvents(
   /** What the user should know of the events so far: `notice` at once, `warnings` also later. */
   function describeFaults() {
     const unread = `${failures} row(s) had unparseable timestamps and will appear without a timeline position.`;
-    const cut = `${cutRows} row(s) have more values than the log has columns, and lost the last ones. The first is line ${firstCutLine}.`;
-    const warnings = [...(failures ? [`${unread} ${firstFailure}`] : []), ...(cutRows ? [cut] : [])];
+    const others = [...cut.describe(), ...unreadable.describe()];
+    const warnings = [...(failures ? [`${unread} ${firstFailure}`] : []), ...others];
     const notices = [
       ...(failures ? [`${failures} rows had unreadable timestamps. ${firstFailure}`] : []),
-      ...(cutRows ? [cut] : []),
+      ...others,
     ];
     return { warnings, notice: notices.length ? `⚠ ${notices.join(' ')}` : '' };
   }
@@ -102,5 +102,18 @@ export function readLogEvents(
     events: readEvents(),
     /** Of the events so far: how many have a time that can't be read, what else is wrong, and what their dates prove. */
     summary: () => ({ failures, ...describeFaults(), dateOrderInference: inference.result() }),
+  };
+}
+
+/** Counts the rows that have a fault, and remembers where the first of them is. */
+function createRowTally(fault: string) {
+  let count = 0;
+  let firstLine = 0;
+  return {
+    add(line: number): void {
+      count++;
+      firstLine ||= line;
+    },
+    describe: () => (count ? [`${count} row(s) ${fault} The first is line ${firstLine}.`] : []),
   };
 }

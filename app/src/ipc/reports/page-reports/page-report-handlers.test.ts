@@ -88,7 +88,7 @@ test('a report of several cases carries their marking, which only the host write
   });
   assert.equal(answer.ok, true, JSON.stringify(answer));
   assert.match(String(outputs().saved), /^<header><div class="hdr-classification">MULTIPLE CLASSIFICATIONS</);
-  assert.match(dialogs[0]?.defaultPath ?? '', /(^|\/)Mine\.pdf$/);
+  assert.match(dialogs[0]?.defaultPath ?? '', /(^|[\\/])Mine\.pdf$/);
   assert.match(prints[0]?.footerTemplate ?? '', /Reports &amp; Analytics.*MULTIPLE CLASSIFICATIONS/s);
   assert.deepEqual(prints[0]?.margins, { top: 0.22, bottom: 0.4, sides: 0.24 });
 

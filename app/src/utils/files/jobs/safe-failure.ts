@@ -1,6 +1,10 @@
 import { codeOf, QelError } from '../../../shared/errors.ts';
 import { flagsOf, markPublication, publicationOf } from '../failure-flags.ts';
 
+/** The code of a file that a virus scanner blocks on Windows: Node.js has no name of its own for it. */
+export const BLOCKED_FILE = 'UNKNOWN';
+export const BLOCKED_FILE_TEXT = 'Windows refused to open the file; a virus scanner may have blocked it';
+
 const SENTENCES: Readonly<Record<string, string>> = {
   ENOENT: 'The source file was not found.',
   EACCES: 'File access was denied.',
@@ -10,8 +14,7 @@ const SENTENCES: Readonly<Record<string, string>> = {
   EROFS: 'The destination drive is read-only.',
   EIO: 'The file could not be read or written.',
   EISDIR: 'The destination is the name of a folder. Choose another name.',
-  // Node.js has no name for what Windows says about a file with malware.
-  UNKNOWN: 'Windows refused to open the file; a virus scanner may have blocked it.',
+  [BLOCKED_FILE]: `${BLOCKED_FILE_TEXT}.`,
   EXDEV: 'The capture and destination must use the same storage volume.',
   EEXIST: 'The destination already exists. Its original bytes were preserved.',
   ENAMETOOLONG: 'The selected file path is too long.',
