@@ -266,6 +266,13 @@ describe('the workspace is as it was when a restore is refused', () => {
     await assertRefused(/end-of-directory metadata was not found/, path);
   });
 
+  test('for an archive with a damaged file', async () => {
+    const archive = readFileSync(zipPath);
+    archive.write('X', archive.indexOf('I saw a van.'));
+    const path = writeFile(join(newFolder('archive'), 'damaged.zip'), archive);
+    await assertRefused(/^Error: The backup file is damaged\. No live data was changed\./, path);
+  });
+
   test('while a second user is at work', async () => {
     const leave = new WorkspaceMaintenanceCoordinator().registerInstance(host.dataDir, { version: '' });
     await assertRefused(/^Error: Close QEL for every other Windows user/);
