@@ -117,6 +117,7 @@ test('a restart waits until the page has shown what the restore found', async ()
   const { authDbRestored, warnings } = await host.ask('db:restore', { restoreAuthDb: true });
   assert.ok(authDbRestored);
   assert.equal(warnings[1], 'Row-count note: comments: expected 1, got 0');
+  assert.match(warnings.at(-2), /^Account note: .* sign in with a user name and password from the backup\./);
   assert.deepEqual(host.restarts, []);
   await host.ask('app:relaunch');
   await waitFor('the restart', () => host.restarts.includes('quit'));
