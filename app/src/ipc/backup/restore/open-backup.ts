@@ -85,9 +85,12 @@ async function extract(zipPath: string, tempDir: string, operationId: string) {
   await allEnded(jobs).catch((error) => {
     const fault = messageOf(error);
     if (!/^Archive entry\b/.test(fault)) throw error;
-    throw new Error(`The backup file is damaged. No live data was changed. Choose another backup. (${fault})`, {
-      cause: error,
-    });
+    throw new Error(
+      `The backup file is damaged. No live data was changed. Choose another backup. (${fault})`,
+      {
+        cause: error,
+      },
+    );
   });
   return { folder, hashesPaths };
 }
