@@ -4,6 +4,7 @@ import { openApp } from '../open-app.ts';
 import { askHost, askOne, setUp } from './ask-host.ts';
 
 const BOB = { username: 'bob', displayName: 'Bob Ray', password: 'battery staple' };
+const NEW_BOB = { ...BOB, password: 'paper clip' };
 
 test('two users share a workspace, and what one host changes holds in the other at its next request', async (t) => {
   const here = await openApp(t);
@@ -11,9 +12,10 @@ test('two users share a workspace, and what one host changes holds in the other 
   const token = await setUp(here.page);
   const { userId } = await askOne(here.page, 'auth:createUser', { token, ...BOB, role: 'officer' });
 
-  const signIn = async ({ page }: typeof here) => (await askOne(page, 'auth:login', BOB)).token;
-  const changePassword = async ({ page }: typeof here, bob: unknown) => {
-    const change = { token: bob, oldPassword: BOB.password, newPassword: BOB.password };
+  const signIn = async ({ page }: typeof here, bob = NEW_BOB) =>
+    (await askOne(page, 'auth:login', bob)).token;
+  const changePassword = async ({ page }: typeof here, bob: unknown, oldPassword = NEW_BOB.password) => {
+    const change = { token: bob, oldPassword, newPassword: NEW_BOB.password };
     assert.deepEqual(await askOne(page, 'auth:changePassword', change), { ok: true });
   };
   /** Sends a request that needs an officer. Returns the refusal, if any. */
@@ -23,8 +25,8 @@ test('two users share a workspace, and what one host changes holds in the other 
     return outcome?.refusal;
   };
 
-  const first = await signIn(there);
-  await changePassword(there, first);
+  const first = await signIn(there, BOB);
+  await changePassword(there, first, BOB.password);
   assert.equal(await refusalFor(first), undefined);
   const cases = (await askOne(here.page, 'cases:list', { token })) as unknown as { title: string }[];
   assert.deepEqual(

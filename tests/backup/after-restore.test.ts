@@ -6,6 +6,7 @@ import Database from 'better-sqlite3-multiple-ciphers';
 import { readRecord } from '../../app/src/shared/values/read.ts';
 import { listTree } from '../list-tree.ts';
 import { newFolder } from '../open-app.ts';
+import { ADMIN } from '../signed-in.ts';
 import { waitFor } from '../wait-for.ts';
 import { backUp, fillWorkspace, openRestoreHost, type RestoreHost, writeFile } from './restore-host.ts';
 import { readWorkspace } from './workspace-state.ts';
@@ -115,6 +116,16 @@ test('users keep their own names, unless the accounts are restored too', async (
     assert.equal((await next.ask('settings:get'))[LINKS][1].displayName, name);
     await next.close();
   }
+});
+
+test('a workspace that was emptied gets its investigators back from its own backup', async () => {
+  const emptied = await openRestoreHost(newFolder('emptied'));
+  await linkAccount(emptied, ADMIN.displayName);
+  const own = await backUp(emptied);
+  await emptied.ask('settings:set', { key: LINKS, value: {} });
+  const { host } = await restore(emptied, own);
+  assert.equal((await host.ask('settings:get'))[LINKS][1]?.displayName, ADMIN.displayName);
+  await host.close();
 });
 
 /** A rename that only an administrator could settle. */

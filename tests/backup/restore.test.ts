@@ -117,6 +117,7 @@ test('a restart waits until the page has shown what the restore found', async ()
   const { authDbRestored, warnings } = await host.ask('db:restore', { restoreAuthDb: true });
   assert.ok(authDbRestored);
   assert.equal(warnings[1], 'Row-count note: comments: expected 1, got 0');
+  assert.match(warnings.at(-2), /^Account note: .* sign in with a user name and password from the backup\./);
   assert.deepEqual(host.restarts, []);
   await host.ask('app:relaunch');
   await waitFor('the restart', () => host.restarts.includes('quit'));
@@ -264,6 +265,13 @@ describe('the workspace is as it was when a restore is refused', () => {
     const path = writeFile(join(newFolder('archive'), 'short.zip'), readFileSync(zipPath));
     truncateSync(path, 5000);
     await assertRefused(/end-of-directory metadata was not found/, path);
+  });
+
+  test('for an archive with a damaged file', async () => {
+    const archive = readFileSync(zipPath);
+    archive.write('X', archive.indexOf('I saw a van.'));
+    const path = writeFile(join(newFolder('archive'), 'damaged.zip'), archive);
+    await assertRefused(/^Error: The backup file is damaged\. No live data was changed\./, path);
   });
 
   test('while a second user is at work', async () => {

@@ -18,7 +18,7 @@ import { initUnlockScreen, showUnlockScreen } from './unlock-screen.ts';
 type Context = Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView' | 'operations'>;
 
 const ADVICE =
-  'Restart QEL. If that does not help, contact support with the application diagnostic log (app.log).';
+  'Cases and evidence are stored separately. Restart QEL. If that does not help, contact support with the application diagnostic log (app.log).';
 
 /** Initialises the sign-in screens and shows the first one. */
 export function startSignIn(context: Context): void {

@@ -27,10 +27,10 @@ export interface IpcHandlerContext {
   readonly sessionHooks: SessionHooks;
   readonly caseDb: CaseDatabase;
   readonly longWrites: LongWrites;
-  /** The file of the user database, for work that copies or replaces it. */
+  /** The user database, for work that copies or replaces its file. */
   readonly authDb: Pick<
     AuthDb,
-    'getStoredAuthDbPath' | 'createAuthDbSnapshot' | 'closeAuthDb' | 'keepSessionAwake'
+    'getStoredAuthDbPath' | 'createAuthDbSnapshot' | 'closeAuthDb' | 'keepSessionAwake' | 'listUsers'
   >;
   readonly runBootstrapOnce: ReturnType<typeof createWorkspaceBootstrap>;
   readonly damagedWorkspace: DamagedWorkspace;

@@ -187,7 +187,7 @@ function showNotes({ warnings, cleanupIncomplete }: DbRestoreResult): Promise<un
   const notes = warnings.filter(
     (warning, place) => /^[\w-]+ note: /.test(warning) || (cleanupIncomplete && place === 0),
   );
-  const isAllWell = notes.every((note) => note.startsWith('Safety note: '));
+  const isAllWell = notes.every((note) => /^(Account|Safety) note: /.test(note));
   return ask(
     {
       title: isAllWell ? 'Restore complete' : 'Restore completed with warnings',

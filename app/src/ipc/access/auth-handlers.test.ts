@@ -290,6 +290,10 @@ describe('a session that is held', () => {
     const newPassword = 'a new password';
     const wrongOld = await ask('auth:changePassword', { token, newPassword, oldPassword: 'x' });
     assert.deepEqual(wrongOld, refused('Current password is incorrect.'));
+    assert.deepEqual(
+      await ask('auth:changePassword', { token, newPassword: PASSWORD }),
+      refused('Choose a password that differs from the current one.'),
+    );
     assert.deepEqual(await ask('auth:changePassword', { token, newPassword }), { ok: true });
     assert.deepEqual(await openTo(ask, token, 'RECOVERY_RENEWAL_REQUIRED'), [...OWN, ...RENEWAL].sort());
 
@@ -313,13 +317,13 @@ describe('a session that is held', () => {
     let token = '';
     const use = async (code: string) => {
       token = (await ask('auth:verifyRecovery', { username: 'ada', code })).token;
-      await ask('auth:changePassword', { token, newPassword: PASSWORD });
+      await ask('auth:changePassword', { token, newPassword: code });
     };
     for (const code of recoveryCodes.slice(0, 4)) await ask('auth:verifyRecovery', { username: 'ada', code });
     await use(recoveryCodes[4] as string);
     const { codes, generation } = await ask('auth:generateRecoveryCodes', {
       token,
-      currentPassword: PASSWORD,
+      currentPassword: recoveryCodes[4],
     });
     await use(codes[0]);
     const answer = await ask('auth:acknowledgeRecovery', { token, generation });

@@ -44,6 +44,13 @@ export function attachOwnAccountHandlers(
         throw refusal('Passwords do not match.');
       }
       await checkCurrentPassword(session, payload.oldPassword);
+      // Whoever set a temporary password would otherwise still know it.
+      if (
+        session.requirePasswordChange &&
+        (await authDb.verifyPasswordOnlyForUser(session.userId, password))
+      ) {
+        throw refusal('Choose a password that differs from the current one.');
+      }
       await authDb.changePassword(token, password);
       const { userId, username } = session;
       const cancelled = await cancelPendingIntegrityChecks(pendingChecks, (registry) =>

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PassphraseRefusal } from '../../../shared/channels/backup.ts';
-import { codeOf } from '../../../shared/errors.ts';
+import { codeOf, messageOf } from '../../../shared/errors.ts';
 import { assertFileJobAuthority, type PickedPath, runFileJob } from '../../../utils/files/index.ts';
 import { allEnded } from '../../../utils/flow.ts';
 import { getRuntimeCaseDbPassphrase } from '../../workspace/encryption/runtime-passphrase.ts';
@@ -82,7 +82,16 @@ async function extract(zipPath: string, tempDir: string, operationId: string) {
     return runFileJob('extractArchive', payload, options);
   });
   for (const job of jobs) job.catch((error) => failure.abort(error));
-  await allEnded(jobs);
+  await allEnded(jobs).catch((error) => {
+    const fault = messageOf(error);
+    if (!/^Archive entry\b/.test(fault)) throw error;
+    throw new Error(
+      `The backup file is damaged. No live data was changed. Choose another backup. (${fault})`,
+      {
+        cause: error,
+      },
+    );
+  });
   return { folder, hashesPaths };
 }
 

@@ -80,7 +80,16 @@ export async function replaceWorkspace(
 ): Promise<ReplacedWorkspace> {
   const { dataDir, caseDb, authDb, settings } = context;
   const db = caseDb.ensureDb();
-  const investigatorLinks = restoreAuthDb ? null : readRecord(db.getSetting('user_investigator_links'));
+  const keptAccounts = restoreAuthDb
+    ? null
+    : {
+        displayNames: Object.fromEntries(
+          authDb
+            .listUsers()
+            .flatMap(({ id, displayName, isActive }) => (isActive ? [[id, displayName]] : [])),
+        ),
+        investigatorLinks: readRecord(db.getSetting('user_investigator_links')),
+      };
   // Once the marker exists, the settings can't be read.
   const roots: WorkspaceRoots = { dataDir, evidenceRoot: settings.getSafeDeleteEvidenceRoot() };
   const wasEncrypted = readCaseDbSecurityConfig(dataDir).enabled;
@@ -126,7 +135,7 @@ export async function replaceWorkspace(
           expectedCounts,
           sourcePassphrase: passphrase,
           requester,
-          investigatorLinks,
+          keptAccounts,
         });
         await copyFileStrict(dbPath, join(dataDir, CASE_DB), 'Restored database');
         adoptEncryption(dataDir, backup);

@@ -8,6 +8,13 @@ import { jobRunner } from '../../../utils/job-worker.ts';
 import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
 import type { CheckedArchive } from '../parts/backup-part.ts';
 
+/** The active accounts of the workspace, by id. */
+export interface KeptAccounts {
+  readonly displayNames: Readonly<Record<string, string>>;
+  /** The setting `user_investigator_links`. */
+  readonly investigatorLinks: object;
+}
+
 /** The database work of a restore. It takes as long as the database is large, so it never runs on the host's thread. */
 export interface RestoreDatabaseJobs {
   /**
@@ -35,8 +42,8 @@ export interface RestoreDatabaseJobs {
       readonly sourcePassphrase: string | null;
       /** Who restores it. */
       readonly requester: string;
-      /** The live workspace's investigators by account, or null if the backup's accounts are restored too. */
-      readonly investigatorLinks: object | null;
+      /** Null if the backup's accounts are restored too. */
+      readonly keptAccounts: KeptAccounts | null;
     };
     readonly result: RestoredDatabaseCheck & {
       /** The numbers of the cases that would be purged now. */

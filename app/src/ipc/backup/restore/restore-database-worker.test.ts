@@ -47,7 +47,7 @@ function prepareRestore(
       expectedCounts: COUNTS,
       sourcePassphrase,
       requester: 'ann',
-      investigatorLinks: null,
+      keptAccounts: null,
     });
   return { dbPath, adapt };
 }

@@ -19,7 +19,7 @@ import { verifyRestoredEntityPhotos } from '../../custody/restored-entity-photos
 import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
 import type { InstalledBackup } from '../parts/backup-part.ts';
 import { BACKUP_PARTS } from '../parts/backup-parts.ts';
-import type { RestoreDatabaseJobs } from './restore-database-jobs.ts';
+import type { KeptAccounts, RestoreDatabaseJobs } from './restore-database-jobs.ts';
 
 answerJobs<RestoreDatabaseJobs>({
   rebuildBackupDatabase: validateAndNormalizeBackupDatabase,
@@ -38,15 +38,14 @@ async function adaptRestoredDatabase({
   expectedCounts,
   sourcePassphrase,
   requester,
-  investigatorLinks,
+  keptAccounts,
   ...roots
 }: AdaptRestored['payload']): Promise<AdaptRestored['result']> {
   const db = openQelDb({ dbPath: destDb });
   let dueCases: readonly string[];
   try {
     await adoptInstalledFiles({ db, archive, ...roots });
-    // By account id: with the backup's own, users of this workspace would bear other people's names.
-    if (investigatorLinks) db.storeSharedSetting('user_investigator_links', investigatorLinks);
+    if (keptAccounts) keepInvestigators(db, keptAccounts);
     dueCases = db.pausePurgingAfterRestore(requester);
     forceDeleteJournalMode(db.db); // The file is copied without a journal.
   } finally {
@@ -62,6 +61,19 @@ async function adaptRestoredDatabase({
     plain.close();
   }
   return { ...verifyLiveRestoredDatabase({ destDb, expectedCounts, sourcePassphrase }), dueCases };
+}
+
+/**
+ * The links are stored by account id, so those of another workspace would give users other people's names. The
+ * backup's links of the same people are kept: a workspace that was emptied before the restore has none of its own.
+ */
+function keepInvestigators(db: QelDb, { displayNames, investigatorLinks }: KeptAccounts): void {
+  const restored = Object.entries(readRecord(db.getSetting('user_investigator_links')));
+  const samePeople = restored.filter(
+    ([id, link]) => readRecord(link).displayName === (displayNames[id] ?? null),
+  );
+  const links = { ...Object.fromEntries(samePeople), ...investigatorLinks };
+  db.storeSharedSetting('user_investigator_links', links);
 }
 
 async function adoptInstalledFiles(backup: InstalledBackup): Promise<void> {

@@ -178,6 +178,7 @@ async function replaceAndReopen(
       ...(lostEncryption ? [ENCRYPTION_LOST] : []),
       ...(dueCases.length ? [purgeNote(dueCases)] : []),
       ...(hasAuthDb ? [restoreAuthDb ? ACCOUNTS_RESTORED : ACCOUNTS_LEFT_OUT] : []),
+      ...(restoreAuthDb ? [SIGN_IN_NOTE] : []),
       `Safety note: The replaced workspace (${fmtBytes(snapshot.sizeBytes)}) is kept in ${snapshot.folder}. The first restore after ${SNAPSHOT_DAYS} days deletes it.`,
     ],
   };
@@ -189,6 +190,8 @@ const ENCRYPTION_LOST =
   'Encryption note: The backup was not encrypted, so the case database is no longer encrypted. After the restart, enable encryption again in the Database settings.';
 const ACCOUNTS_RESTORED =
   'User accounts and roles were restored from qel-auth.sqlite. QEL will restart so the restored accounts take effect.';
+const SIGN_IN_NOTE =
+  'Account note: After the restart, sign in with a user name and password from the backup. The accounts that were on this computer no longer work.';
 const ACCOUNTS_LEFT_OUT =
   'This backup included user account data, but it was not restored because the restore-auth option was left off.';
 

@@ -15,7 +15,7 @@ export async function describeReadableCopies(dataDir: string): Promise<string | 
     if (await holdsReadableCopy(folder)) found.push(folder);
   }
   return found.length
-    ? `Readable copies of the case database from before its encryption remain in ${found.join(' and ')}. Delete them if they are no longer needed.`
+    ? `Readable copies of the case database from before its encryption remain in ${found.join(' and ')}. Before you delete them, make sure that any evidence files beside them are no longer needed.`
     : null;
 }
 
