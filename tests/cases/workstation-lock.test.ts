@@ -38,6 +38,7 @@ test('what is being written when the workstation locks can be finished afterward
   await openWizard();
   assert.equal(await textIn('#ncw-desc'), 'Fire in');
   await page.keyboard.press('Escape');
+  await page.click('#db-modal-confirm');
   await openWizard();
   assert.equal(await textIn('#ncw-desc'), '');
   await page.keyboard.press('Escape');
