@@ -69,6 +69,7 @@ test('the header of a case', async (t) => {
       refs: { police: 'P-26-118204, P-26-118377, P-9, P-10', legal: '', complaint: '', other: '' },
     });
     await page.waitForSelector('#refs-saved:not([hidden])');
+    await hasFocus(page, '#ref-complaint-add');
   });
 
   await t.test('a time that makes no sense is not stored, and stays to be corrected', async () => {

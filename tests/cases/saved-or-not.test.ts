@@ -102,6 +102,20 @@ test('a case page saves what its user asks for, and says what is not saved', asy
     assert.deepEqual([await isShown('#notes-not-saved'), await isShown('#not-saved')], [false, false]);
   });
 
+  await t.test('text in an open dialog holds the window, and stays there', async () => {
+    await page.click('[data-qel-action="open-edit-case-details"]');
+    await page.type('#ecd-desc', ' (night)');
+    await page.close({ runBeforeUnload: true });
+    const dialog = await page.waitForSelector('#db-modal');
+    assert.match(
+      String(await dialog?.evaluate(({ textContent }) => textContent)),
+      /typed in the open dialog/,
+    );
+    await page.click('#db-modal .btn-ghost');
+    assert.match(await page.$eval('input#ecd-desc', ({ value }) => value), /\(night\)/);
+    await page.click('[data-qel-action="ecd-close"]');
+  });
+
   await t.test('a finding that was not added is lost with a reload only after a question', async () => {
     await page.click('#nav-findings');
     await page.click('#finding-compose-toggle');

@@ -264,12 +264,14 @@ describe('the Incident Map', () => {
     await page.focus('#maps-item-list .list-row');
     await page.keyboard.press('Delete');
     await page.keyboard.press('Delete'); // Behind the question, the key has no meaning.
-    await page.click('#db-modal-confirm');
+    await page.focus('#db-modal-confirm');
+    await page.keyboard.press('Enter');
     await settled(page);
     assert.deepEqual(
       items().map(({ label }) => label),
       ['Door'],
     );
+    assert.match(await page.evaluate(() => document.activeElement?.textContent ?? ''), /^Door/);
 
     await map.choose('path');
     for (const corner of [

@@ -62,6 +62,7 @@ test('the views and the way to them', async (t) => {
         tabs.flatMap(({ id, tabIndex, ariaSelected }) => (tabIndex === 0 ? `${id} ${ariaSelected}` : [])),
       );
     await page.focus('#ntab-intake');
+    assert.deepEqual(await stops(), ['ntab-intake true']);
     for (const [key, shown] of [
       ['ArrowRight', 'investigation'],
       ['End', 'statements'],

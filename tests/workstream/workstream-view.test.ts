@@ -88,6 +88,10 @@ test('the Workstream view', async (t) => {
     await press(action('delete-task'));
     await press('#db-modal-confirm');
     assert.equal((await stored()).tasks.length, 3);
+    assert.equal(
+      await page.evaluate(() => document.activeElement?.closest('.wkst-task')?.matches(':last-child')),
+      true,
+    );
     assert.deepEqual(await takeToasts(), ['Task updated', 'Task deleted']);
   });
 

@@ -22,8 +22,10 @@ export const qelCaseReferencesUi = Object.freeze({
     onCaseLoaded(draw);
     onSettleEdits(qelTagChipsUi.flush);
     onMarkup('data-qel-action', {
-      'remove-ref': ({ dataset: { refField, ref = '' } }) =>
-        saveReferences(refField as Field, { remove: [ref] }),
+      'remove-ref'({ dataset: { refField, ref = '' } }) {
+        el(`ref-${refField}-add`).focus();
+        return saveReferences(refField as Field, { remove: [ref] });
+      },
     });
     onMarkup('data-qel-keydown', { 'ref-input': handleRefKey });
     onMarkup('data-qel-blur', { 'add-ref': addReference });

@@ -75,7 +75,7 @@ function draw(): void {
   if (parties.length) fillTable(list, [...parties.entries()], rowOf);
   else list.replaceChildren(emptyMessage());
   if (focused < 0) return;
-  focusInstead(list.children[Math.min(focused, parties.length - 1)] as HTMLElement | undefined, list);
+  focusInstead([list.children[Math.min(focused, parties.length - 1)] as HTMLElement | undefined], list);
 }
 
 const emptyMessage = (): HTMLElement =>

@@ -2,6 +2,7 @@ import type { CaseSummary } from '../../src/shared/cases/case-summary.ts';
 import { GRAPH_NODE_TYPES } from '../../src/shared/graph/graph-data.ts';
 import { readText } from '../../src/shared/values/read.ts';
 import { el, icon, make } from '../page/elements.ts';
+import { placeRows } from '../page/windowed-list.ts';
 import { caseNodeId } from './network.ts';
 import { LOOKS } from './node-looks.ts';
 import { graph, nodeById } from './state.ts';
@@ -55,7 +56,7 @@ export function drawCases(cases: readonly CaseSummary[]): void {
     };
     return make('span', { class: 'tag-chip', title }, caseNo, make('button', remove, icon('xmark')));
   });
-  el('graph-case-chips').replaceChildren(...(chips.length ? chips : ['No cases selected yet.']));
+  placeRows(el('graph-case-chips'), chips.length ? chips : [make('span', {}, 'No cases selected yet.')]);
 }
 
 /** Says what the network is showing, or what the user has to do next. */

@@ -20,6 +20,7 @@ import { discardMapDraft, draftDetails } from './drafts.ts';
 import { PATH } from './drawing/colors.ts';
 import { mapItems, selectedMapItem } from './items.ts';
 import { stopMapMotion } from './playback.ts';
+import { closePopover, mapRowOf } from './popovers/popover.ts';
 import { type DrawingMode, drawMap, isLocked, type MapMode, maps } from './state.ts';
 import { changeItem, shownMap, storeInMap } from './store.ts';
 
@@ -284,9 +285,13 @@ export async function removeSelectedMapItem(): Promise<void> {
   const [place, item] = [shownMap(), selectedMapItem()];
   if (!place || !item) return context.showToast('Select a map item first', 'info');
   if (!mayEditMap()) return;
+  const { id } = item;
+  const isByKeyboard = document.activeElement?.matches(':focus-visible') === true;
+  closePopover();
   const question = `Remove ${item.label || getMapDisplayTypeLabel(item)}?`;
   if (!(await confirmIrreversible(question, '', 'Remove Item'))) return;
-  const { id } = item;
+  // What was pressed goes with the item; from its row, the focus moves on to the neighbour.
+  if (isByKeyboard) mapRowOf(id)?.focus({ preventScroll: true });
   try {
     await storeInMap(
       place,

@@ -75,8 +75,13 @@ function createGrowingList(body: HTMLElement, { fromEnd, onDrawn }: ListOptions)
       const target = focused.isConnected ? focused : counterpartOf(focused, oldRow, newRow);
       target.focus({ preventScroll: true });
     } else {
-      const place = [...previous.keys()].indexOf(key);
-      focusInstead([...drawn.values()][Math.min(place, drawn.size - 1)], body);
+      const keys = [...previous.keys()];
+      const place = keys.indexOf(key);
+      const nearest = [...keys.slice(place + 1), ...keys.slice(0, place).reverse()];
+      focusInstead(
+        nearest.map((one) => drawn.get(one)),
+        body,
+      );
     }
   }
 

@@ -1,4 +1,5 @@
 import { onMarkup } from './markup.ts';
+import { onListUnsaved } from './pending-edits.ts';
 import { onSessionEnd } from './session.ts';
 
 interface ModalOptions {
@@ -52,6 +53,11 @@ export const qelModalAccessibility = Object.freeze({
       for (const { modal } of openModals.toReversed()) {
         closeModal(modal, { reason: 'session-end', restoreFocus: false });
       }
+    });
+    onListUnsaved(() => {
+      const top = openModals.at(-1);
+      // The question about the loss would take the place of the shared dialog, which has its own `onEscape`.
+      return top !== undefined && !top.onEscape && isEdited(top) && 'what you typed in the open dialog';
     });
     document.addEventListener('focusin', ({ target }) => {
       const texts = openModals.at(-1)?.textsBefore;
@@ -149,6 +155,8 @@ export const hasTypedText = (): boolean =>
     ([field, before]) => field.isConnected && !field.readOnly && field.value.trim() !== before.trim(),
   );
 
+const isEdited = (top: OpenModal): boolean => (top.isEdited ?? hasTypedText)();
+
 /**
  * Escape, or a press beside the dialog, often happens by mistake, so it drops typed text only after a question. Cancel
  * drops it at once.
@@ -157,8 +165,7 @@ async function leaveTopModal(): Promise<void> {
   const top = openModals.at(-1);
   if (!top || top.staysOpen?.()) return;
   if (top.onEscape) return top.onEscape();
-  const { isEdited = hasTypedText } = top;
-  if (isEdited() && !(await confirmDiscard())) return;
+  if (isEdited(top) && !(await confirmDiscard())) return;
   if (openModals.at(-1) === top) closeModal(top.modal, { reason: 'escape' });
 }
 

@@ -21,9 +21,6 @@ const NOTES_TABS = ['intake', 'investigation', 'conclusion', 'statements'];
 export const qelPanesUi = Object.freeze({
   init(): void {
     provide({ centerTab, notesTab, drawerTab });
-    for (const tab of document.querySelectorAll<HTMLElement>('[role="tab"][aria-selected="false"]')) {
-      tab.tabIndex = -1;
-    }
     document.addEventListener('keydown', moveToTab);
     onMarkup('data-qel-action', {
       'center-tab': ({ dataset }) => perform('centerTab', dataset.centerTab ?? 'notes'),

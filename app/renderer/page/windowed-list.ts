@@ -133,7 +133,7 @@ export function createWindowedList<Item>(
       update(); // The first rows give the row height; a shorter list has moved the scroll position.
       if (place < 0 || focused === document.activeElement || focusedIndex() >= 0) return;
       const neighbour = items[Math.min(place, items.length - 1)];
-      focusInstead(neighbour && reveal(keyOf(neighbour)), body);
+      focusInstead([neighbour && reveal(keyOf(neighbour))], body);
     },
     reveal,
   };
@@ -148,13 +148,20 @@ export function counterpartOf(control: HTMLElement, oldRow: HTMLElement, newRow:
   return (control !== oldRow && same) || newRow;
 }
 
-/** After the row with the focus was removed: focuses its neighbour or, where that can't take it, the list. */
-export function focusInstead(neighbour: HTMLElement | undefined, list: HTMLElement): void {
-  const control = neighbour?.matches('[tabindex]')
-    ? neighbour
-    : neighbour?.querySelector<HTMLElement>(CONTROLS);
-  if (!control) list.tabIndex = -1;
-  (control ?? list).focus({ preventScroll: true });
+/**
+ * After the row with the focus was removed: focuses the nearest row that can take it, else the list, or what surrounds
+ * a list that is hidden while it is empty.
+ */
+export function focusInstead(nearest: readonly (HTMLElement | undefined)[], list: HTMLElement): void {
+  const controlIn = (row?: HTMLElement) =>
+    row?.matches(CONTROLS) ? row : row?.querySelector<HTMLElement>(CONTROLS);
+  let target = nearest.map(controlIn).find(Boolean);
+  if (!target) {
+    target = list;
+    while (!target.checkVisibility() && target.parentElement) target = target.parentElement;
+    target.tabIndex = -1;
+  }
+  target.focus({ preventScroll: true });
 }
 
 /** Places the rows of a short list. If that takes the row with the focus away, the one in its place gets the focus. */
@@ -162,7 +169,7 @@ export function placeRows(list: HTMLElement, rows: readonly HTMLElement[]): void
   const before = [...list.children];
   const place = before.findIndex((row) => row.contains(document.activeElement));
   placeChildren(list, rows);
-  if (place >= 0 && !before[place]?.isConnected) focusInstead(rows[Math.min(place, rows.length - 1)], list);
+  if (place >= 0 && !before[place]?.isConnected) focusInstead([rows[Math.min(place, rows.length - 1)]], list);
 }
 
 /** Leaves the children that stay in their place: moving one would lose a press that has begun on it. */

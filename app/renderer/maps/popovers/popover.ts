@@ -36,7 +36,7 @@ export const shownItem = (): MapItem | undefined => mapItems().find(({ id }) => 
 export function openPopover(id: string, item: MapItem, at: PixelPoint = overMap()): void {
   closePopover();
   const popover = el(id);
-  const isFromList = document.activeElement === rowOf(item.id);
+  const isFromList = document.activeElement === mapRowOf(item.id);
   shown = { popover, itemId: item.id, isLocked: isLocked(), isFromList };
   popover.showPopover();
   const within = (place: number, size: number, room: number) =>
@@ -55,7 +55,8 @@ export function openPopover(id: string, item: MapItem, at: PixelPoint = overMap(
   addEventListener('keydown', closeOnEscape, options);
 }
 
-const rowOf = (itemId: number): HTMLElement | null =>
+/** The item's row in the list of all items, if it is drawn. */
+export const mapRowOf = (itemId: number): HTMLElement | null =>
   el('maps-item-list').querySelector(`:scope > [data-item-id="${itemId}"]`);
 
 /** Beside the middle, where an item stands that was chosen in the list. */
@@ -77,5 +78,5 @@ export function closePopover(): void {
   if (!closed) return;
   const hadFocus = closed.popover.contains(document.activeElement);
   closed.popover.hidePopover();
-  if (hadFocus && closed.isFromList) rowOf(closed.itemId)?.focus({ preventScroll: true });
+  if (hadFocus && closed.isFromList) mapRowOf(closed.itemId)?.focus({ preventScroll: true });
 }

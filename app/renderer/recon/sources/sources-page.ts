@@ -14,12 +14,12 @@ export const qelReconSourcesPage = Object.freeze({
   init(): void {
     onReconChanged(() => {
       const { sources } = recon;
+      el('recon-source-list').hidden = !sources.length;
+      el('recon-no-sources').hidden = sources.length > 0;
       showRows(
         el('recon-source-list'),
         sources.map((source) => ({ key: source.id, draw: () => sourceRow(source) })),
       );
-      el('recon-source-list').hidden = !sources.length;
-      el('recon-no-sources').hidden = sources.length > 0;
       el('recon-source-count').textContent = String(sources.length);
       drawSteps();
     });

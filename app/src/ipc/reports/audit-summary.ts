@@ -44,9 +44,9 @@ function describeChange(change: Metadata): string {
 
 function describeFile({ fileName, filename, originalName, storedName, sizeBytes }: Metadata): string {
   const name = formatSummaryValue(fileName || filename || originalName || storedName || '');
-  const bytes = sizeBytes && typeof sizeBytes === 'object' ? Number.NaN : Number(sizeBytes);
+  const bytes = typeof sizeBytes === 'object' ? Number.NaN : Number(sizeBytes);
   if (!name || !Number.isFinite(bytes) || bytes < 0) return name;
-  return `${name} (${Math.max(1, Math.round(bytes / 1024))} KB)`;
+  return `${name} (${bytes && Math.max(1, Math.round(bytes / 1024))} KB)`; // Only an empty file has 0 KB.
 }
 
 function describeEntries(meta: Metadata): string {

@@ -9,6 +9,7 @@ test('every value is escaped and isolated, unless the template made it', () => {
     [{ toString: () => '<b>' } as never, '&lt;b&gt;'],
     ['a\u202eb\u2069\u0000\tc', 'a[U+202E]b[U+2069][U+0000]\tc'],
     ['علي 2.txt', '\u2066علي 2.txt\u2069'],
+    ['علي.txt (1 KB)', '\u2066علي.txt (1 KB)\u2069'],
     ['علي\nשלום', '\u2068علي\u2069\n\u2068שלום\u2069'],
     [joinHtml(['علي', '', null, '2031'], ' & '), '\u2068علي\u2069 &amp; 2031'],
   ];

@@ -36,8 +36,11 @@ const NEEDS_CARE = /[^\t\n\r !#-%(-;=?-~]/;
 /** The Unicode blocks of right-to-left scripts, and the right-to-left mark. */
 const RIGHT_TO_LEFT =
   /[\u0590-\u08ff\u200f\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
-/** Such a name reads from the left even if it begins in Arabic: its number stays first, and its extension last. */
-const FILE_NAME = /\.[a-z0-9]{1,8}$/i;
+/**
+ * Such a name, also with its size behind it, reads from the left even if it begins in Arabic: its number stays first, and
+ * its extension last.
+ */
+const FILE_NAME = /\.[a-z0-9]{1,8}(?: \([\d.]+ [KMGT]?B\))?$/i;
 const LEFT_TO_RIGHT_ISOLATE = '\u2066';
 const FIRST_STRONG_ISOLATE = '\u2068';
 const POP_DIRECTIONAL_ISOLATE = '\u2069';
