@@ -55,6 +55,9 @@ test('draws the view that is asked for, and follows a change of the source', asy
   await page.evaluate(() => mapTools.map.setView({ lat: 30, lng: 10, zoom: 3 }));
   assert.deepEqual(await outcome(page), ['ready']);
   assert.deepEqual(datasets(), ['overview']);
+  await page.evaluate((town) => mapTools.map.setView(town), TOWN);
+  assert.deepEqual(await outcome(page), ['ready']);
+  assert.ok(datasets().includes('europe'), 'The town is drawn again, although its archive is known.');
 
   await page.evaluate(() => mapTools.changeSource({ enabled: true }));
   assert.deepEqual(await outcome(page), ['ready']);
