@@ -134,6 +134,8 @@ function createIn(container: HTMLElement, options: BasemapOptions, runtime: Base
     zoom: appZoomToRendererZoom(view.zoom),
     minZoom: appZoomToRendererZoom(minZoom),
     maxZoom: appZoomToRendererZoom(maxZoom),
+    // By default, the renderer moves a view that shows more than the world, and the pins no longer match the ground.
+    transformConstrain: (center, zoom) => ({ center, zoom }),
     interactive: false,
     attributionControl: false,
     canvasContextAttributes: { preserveDrawingBuffer },
