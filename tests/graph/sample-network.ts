@@ -32,12 +32,14 @@ const MIX: readonly GraphNodeType[] = [
   'asset',
 ];
 
+const LONG_TITLE = 'Burglary of the warehouse beside the old harbour station';
+
 const pick = <Item>(list: readonly Item[], index: number): Item => list[index % list.length] as Item;
 
 export const linkedCase = (id: number): GraphLinkedCase => ({
   id,
   caseNo: `HO-2026-${String(140 + id).padStart(4, '0')}`,
-  title: pick(['Warehouse burglary', 'Stolen delivery van', 'Forklift accident', 'Card fraud'], id),
+  title: pick([LONG_TITLE, 'Stolen delivery van', 'Forklift accident', 'Card fraud'], id),
   status: pick(['Active', 'In Review', 'Closed'], id),
 });
 

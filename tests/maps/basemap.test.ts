@@ -52,9 +52,14 @@ test('draws the view that is asked for, and follows a change of the source', asy
   await assertLinesUp(page, TOWN);
   assert.equal(await notice(page), null);
 
-  await page.evaluate(() => mapTools.map.setView({ lat: 30, lng: 10, zoom: 3 }));
+  const far = { lat: 80, lng: 10, zoom: 3 }; // The pole is in sight.
+  await page.evaluate((north) => mapTools.map.setView(north), far);
   assert.deepEqual(await outcome(page), ['ready']);
+  await assertLinesUp(page, far);
   assert.deepEqual(datasets(), ['overview']);
+  await page.evaluate((town) => mapTools.map.setView(town), TOWN);
+  assert.deepEqual(await outcome(page), ['ready']);
+  assert.ok(datasets().includes('europe'), 'The town is drawn again, although its archive is known.');
 
   await page.evaluate(() => mapTools.changeSource({ enabled: true }));
   assert.deepEqual(await outcome(page), ['ready']);

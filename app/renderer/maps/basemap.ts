@@ -124,6 +124,7 @@ function createIn(container: HTMLElement, options: BasemapOptions, runtime: Base
   let data = options.data ?? currentData(view);
   let isReadyPending = true;
   let hasFailed = false;
+  let hasOldTiles = false;
   let isDestroyed = false;
 
   const map = new runtime.RendererMap({
@@ -133,6 +134,8 @@ function createIn(container: HTMLElement, options: BasemapOptions, runtime: Base
     zoom: appZoomToRendererZoom(view.zoom),
     minZoom: appZoomToRendererZoom(minZoom),
     maxZoom: appZoomToRendererZoom(maxZoom),
+    // By default, the renderer moves a view that shows more than the world, and the pins no longer match the ground.
+    transformConstrain: (center, zoom) => ({ center, zoom }),
     interactive: false,
     attributionControl: false,
     canvasContextAttributes: { preserveDrawingBuffer },
@@ -152,6 +155,12 @@ function createIn(container: HTMLElement, options: BasemapOptions, runtime: Base
     options.onError?.(error ?? fail('QEL_MAP_RENDER_ERROR'));
   });
   map.on('idle', () => {
+    if (hasOldTiles) {
+      hasOldTiles = false;
+      map.refreshTiles(runtime.SOURCE);
+      map.triggerRepaint(); // Without any tile in view, no other frame would follow.
+      return;
+    }
     if (!hasFailed && isReadyPending) {
       isReadyPending = false;
       options.onReady?.();
@@ -184,8 +193,10 @@ function createIn(container: HTMLElement, options: BasemapOptions, runtime: Base
     const hasNoSource = [data.datasetId, wanted.datasetId].includes(OUTSIDE_COVERAGE);
     if (!source && !hasNoSource) return;
     startAnew(wanted);
-    if (hasNoSource) map.setStyle(buildStyle(data, options));
-    else source?.setUrl(`pmtiles://${data.archiveUrl}`);
+    if (hasNoSource) return void map.setStyle(buildStyle(data, options));
+    source?.setUrl(`pmtiles://${data.archiveUrl}`);
+    // The renderer asks the old archive for this view's tiles until it has read the new one's header, and keeps them.
+    hasOldTiles = true;
   }
 
   function restyle(): void {
@@ -198,6 +209,7 @@ function createIn(container: HTMLElement, options: BasemapOptions, runtime: Base
     data = { ...data, ...next };
     hasFailed = false;
     isReadyPending = true;
+    hasOldTiles = false;
   }
 
   function resize(): void {

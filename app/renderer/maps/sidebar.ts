@@ -136,7 +136,7 @@ function drawFailedDraft(draft: FailedDraft | undefined): void {
   const { reason, isSaving } = draft;
   el('maps-draft-recovery-message').textContent = isSaving
     ? `${describe(draft)}: Retrying this save. Your edits remain protected while it finishes.`
-    : `${describe(draft)}: Save failed: ${reason} Your edits are still here.`;
+    : `${describe(draft)}: Save failed: ${reason.replace(/\.?$/, '.')} Your edits are still here.`;
 }
 
 function describe({ itemId, caseId, workspaceId, details, label }: FailedDraft): string {
