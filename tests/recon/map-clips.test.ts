@@ -68,6 +68,7 @@ test('a locked map is placed on the timeline, and its markers follow the playhea
   await page.evaluate(() => qelApi.reconMapClipUpdate(1, { clipStartAt: '2026-03-04T22:14:55.500Z' }));
   await press(page, '[data-qel-action="recon-pin-map-clip"][data-map-clip-id="1"]');
   await press(page, '[title="Open map clip at 03/04 22:14:55"]');
+  await press(page, '#db-modal-confirm'); // Drops the refused map.
   await page.type('#recon-map-clip-label', '(van)');
   await press(page, SAVE);
   const clips = await page.evaluate(() => qelApi.reconMapClipList(1));

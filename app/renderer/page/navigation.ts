@@ -1,7 +1,7 @@
 import type { PageContext } from './context.ts';
 import { el } from './elements.ts';
 import { onMarkup } from './markup.ts';
-import { onCaseLeft, onCaseLoaded } from './open-case.ts';
+import { onCaseLeft, onCaseLoaded, onCaseOpening } from './open-case.ts';
 import { afterSwitchView, getCurrentView, moveHighlight } from './switch-view.ts';
 import { VIEWS } from './view-table.ts';
 
@@ -19,6 +19,9 @@ export const qelNavigationUi = Object.freeze({
     afterSwitchView(showNumber);
     onCaseLoaded(showNumber);
     onCaseLeft(showNumber);
+    onCaseOpening((isOpening) => {
+      el('opening-case').hidden = !isOpening;
+    });
   },
 });
 

@@ -2,7 +2,6 @@ import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import { caseNotFound, codeOf } from '../../src/shared/errors.ts';
 import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import type { PageContext } from './context.ts';
-import { make } from './elements.ts';
 import { createEvent } from './event.ts';
 import { keepUnchanged } from './keep-unchanged.ts';
 import { provide } from './operations.ts';
@@ -12,11 +11,14 @@ import { readLists } from './workspace.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 
+const opening = createEvent<[isOpening: boolean]>();
 const opened = createEvent<[caseId: number]>();
 const left = createEvent();
 const gone = createEvent<[caseId: number]>();
 const loaded = createEvent<[bundle: CaseBundle]>();
 
+/** Runs when a case begins to open, and when that has ended. */
+export const onCaseOpening = opening.on;
 /** Runs when the user has opened a case. */
 export const onCaseOpened = opened.on;
 /** Runs before another case is drawn, and when none is open any more. */
@@ -55,9 +57,8 @@ let loadedAt = 0;
 let newestLoad: Promise<CaseBundle | null> = Promise.resolve(null);
 /** Counts the changes that the host has stored. */
 let changes = 0;
-/** The cases that are being opened, and the sign that tells so if it takes a while. */
+/** How many cases are being opened. */
 let openings = 0;
-let openingSign: HTMLElement;
 /** The host's change stamps from before the reads of the open case and of the case lists. */
 let bundleStamp = '';
 let listsStamp = '';
@@ -67,13 +68,6 @@ const mapWorkspaces = new Map<number, string>();
 export const qelOpenCase = Object.freeze({
   init(given: typeof context): void {
     context = given;
-    openingSign = make(
-      'p',
-      { id: 'opening-case', role: 'status', hidden: true },
-      make('span', { class: 'spinner' }),
-      'Opening case...',
-    );
-    document.body.append(openingSign);
     provide({ setActiveCase, loadActiveCaseBundle });
     onSessionEnd(forgetCase);
   },
@@ -92,7 +86,7 @@ export function followCase(): () => boolean {
  */
 export async function setActiveCase(caseId: number): Promise<boolean> {
   openings += 1;
-  openingSign.hidden = false;
+  opening.emit(true);
   try {
     return await openCase(caseId);
   } catch (error) {
@@ -103,7 +97,7 @@ export async function setActiveCase(caseId: number): Promise<boolean> {
     return false;
   } finally {
     openings -= 1;
-    openingSign.hidden = openings === 0;
+    opening.emit(openings > 0);
   }
 }
 
