@@ -114,8 +114,8 @@ const windowOf = (start: string | null | undefined, end: string | null | undefin
 
 const SEARCHED = ['title', 'description', 'device', 'person', 'location', 'eventType'] as const;
 
-/** What a text can be of a match: all of it, or its beginning, which the event's next field continues. */
-const [WHOLE, BEGINNING] = [1, 2];
+/** What a text can hold of a match: all of it, or its beginning or end, where the match spans several fields. */
+const [WHOLE, BEGINNING, END] = [1, 2, 4];
 
 /**
  * Marks each event whose fields, joined by blanks, hold the query. Each distinct text is searched once: joining the
@@ -124,20 +124,28 @@ const [WHOLE, BEGINNING] = [1, 2];
 function searchEvents(events: ReconEventColumns, query: string): Uint8Array {
   const { lowerCased, found } = arraysFor(events);
   // A match that begins in one field and ends in another has a blank where the first one ends.
-  const beginnings = Array.from(query.matchAll(/ /g), ({ index }) => query.slice(0, index));
+  const blanks = Array.from(query.matchAll(/ /g), ({ index }) => index);
+  const beginnings = blanks.map((index) => query.slice(0, index));
+  const ends = blanks.map((index) => query.slice(index + 1));
   const matches = new Uint8Array(lowerCased.length);
   // `entries` would take longer than the search.
   for (let place = 0; place < matches.length; place += 1) {
     const text = lowerCased[place] as string;
     if (text.includes(query)) matches[place] = WHOLE;
-    else if (beginnings.some((one) => text.endsWith(one))) matches[place] = BEGINNING;
+    else if (blanks.length) {
+      const isBeginning = beginnings.some((one) => text.endsWith(one));
+      const isEnd = ends.some((one) => text.startsWith(one));
+      matches[place] = (isBeginning ? BEGINNING : 0) | (isEnd ? END : 0);
+    }
   }
   found.fill(0);
   for (const name of SEARCHED) markEvents(found, events[name], matches);
-  if (!beginnings.length) return found;
+  if (!blanks.length) return found;
   const textOf = (row: number) => SEARCHED.map((name) => lowerCased[events[name][row] ?? 0]).join(' ');
-  for (let row = found.indexOf(BEGINNING); row >= 0; row = found.indexOf(BEGINNING, row + 1)) {
-    found[row] = Number(textOf(row).includes(query));
+  for (let row = 0; row < found.length; row += 1) {
+    const marks = found[row] as number;
+    if (marks & WHOLE) continue;
+    found[row] = marks === (BEGINNING | END) ? Number(textOf(row).includes(query)) : 0;
   }
   return found;
 }
