@@ -1,6 +1,6 @@
 /**
- * Runs jobs in worker threads, with progress and cancel. `jobRunner` is for jobs that stand alone; `startJobWorker` keeps
- * one thread that remembers what it has read or opened. `answerJobs` is the worker's side.
+ * Runs jobs in worker threads, with progress and cancel. `jobRunner` starts a worker for each job; `startJobWorker` keeps
+ * one that does many jobs and remembers what it has read or opened. `answerJobs` is the worker's side.
  */
 import { AsyncResource } from 'node:async_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -10,8 +10,6 @@ import { builtFile } from './build-folder.ts';
 import { abortReason, canceled } from './files/cancellation.ts';
 import { flagsOf, markFailure } from './files/failure-flags.ts';
 
-/** How long the worker of a `jobRunner` waits for the next step of the same operation. */
-const PAUSE_BETWEEN_JOBS_MS = 5000;
 /** How long a job may take to stop and clean up after a cancel, and how long its thread may take to end. */
 const GRACE_MS = 5000;
 
@@ -81,56 +79,17 @@ interface SentError {
   readonly cause: SentError | undefined;
 }
 
-export interface WorkerPool<Table extends JobTable<Table>> {
-  /** Lends a worker to `work`. It is kept for later work after a success, and ended after a failure. */
-  use<Result>(work: (worker: JobWorker<Table>) => Promise<Result>): Promise<Result>;
-}
-
-/** Keeps idle workers of one file for a while, because starting a thread takes longer than most jobs. */
-export function createWorkerPool<Table extends JobTable<Table>>(
-  fileName: `${string}-worker.js`,
-  { maxIdle, idleMs }: { readonly maxIdle: number; readonly idleMs: number },
-): WorkerPool<Table> {
-  /** Each idle worker, with the timer that ends it. */
-  const idle = new Map<JobWorker<Table>, NodeJS.Timeout>();
-
-  function take(): JobWorker<Table> {
-    const worker = [...idle.keys()].findLast((one) => !one.hasEnded());
-    if (!worker) return startJobWorker<Table>(fileName);
-    clearTimeout(idle.get(worker));
-    idle.delete(worker);
-    return worker;
-  }
-
-  function keep(worker: JobWorker<Table>): void {
-    if (idle.size >= maxIdle) return void worker.close();
-    const end = () => {
-      idle.delete(worker);
-      void worker.close();
-    };
-    idle.set(worker, setTimeout(end, idleMs).unref());
-  }
-
-  return {
-    async use(work) {
-      const worker = take();
-      try {
-        const result = await work(worker);
-        keep(worker);
-        return result;
-      } catch (failure) {
-        if (await worker.close()) throw failure;
-        throw markFailure(failure, { cleanupIncomplete: true, workerDrainIncomplete: true });
-      }
-    },
+/** For a worker file and the table of its jobs: returns the function that runs one in a worker of its own. */
+export const jobRunner =
+  <Table extends JobTable<Table>>(fileName: `${string}-worker.js`): RunJob<Table> =>
+  async (type, payload, options) => {
+    const worker = startJobWorker<Table>(fileName);
+    try {
+      return await worker.run(type, payload, options);
+    } finally {
+      await worker.close();
+    }
   };
-}
-
-/** For a worker file and the table of its jobs: returns the function that runs one. Jobs must close what they open. */
-export function jobRunner<Table extends JobTable<Table>>(fileName: `${string}-worker.js`): RunJob<Table> {
-  const pool = createWorkerPool<Table>(fileName, { maxIdle: 1, idleMs: PAUSE_BETWEEN_JOBS_MS });
-  return (type, payload, options) => pool.use((worker) => worker.run(type, payload, options));
-}
 
 /** Starts a worker for many jobs. It keeps the process alive only while it works. */
 export function startJobWorker<Table extends JobTable<Table>>(
