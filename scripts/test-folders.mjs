@@ -31,6 +31,8 @@ function withLongerSize(message) {
 }
 
 // The SQLite driver asks for a report to learn the C library. Taken later, the report's own stack trace would decode the
-// bundle's whole source map, in every thread.
-const report = process.report.getReport();
-process.report.getReport = () => report;
+// bundle's whole source map, in every thread. On Windows, a report from a thread can end the process.
+if (process.platform !== 'win32') {
+  const report = process.report.getReport();
+  process.report.getReport = () => report;
+}
