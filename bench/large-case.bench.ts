@@ -16,6 +16,13 @@ const VIEWS = {
   evidence: '#view-library.active',
   cases: '#allcases-tbody [data-case-id]',
   syslogs: '.sl-row',
+  maps: '#view-maps.active:not(.qel-view-is-loading)',
+  recon: '#view-recon.active:not(.qel-view-is-loading)',
+  'global-heatmap': '#view-global-heatmap.active:not(.qel-view-is-loading)',
+  'global-search': '#view-global-search.active:not(.qel-view-is-loading)',
+  reports: '#view-reports.active:not(.qel-view-is-loading)',
+  settings: '#view-settings.active:not(.qel-view-is-loading)',
+  graph: '#view-graph.active:not(.qel-view-is-loading)',
 } as const;
 
 const ends: (() => unknown)[] = [];
