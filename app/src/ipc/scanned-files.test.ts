@@ -115,7 +115,7 @@ describe('while a virus scanner holds each file for a moment,', {
   for (const [name, left] of [
     [
       'purge',
-      'evidence evidence/CASE-2 evidence/CASE-2/report.pdf evidence/_physical exports map-snapshots statements',
+      'evidence evidence/CASE-2 evidence/CASE-2/report.pdf evidence/_physical exports map-plans map-snapshots statements',
     ],
     ['reset', 'evidence'],
   ] as const) {
