@@ -54,7 +54,7 @@ export function registerEvidenceHandlers(
         try {
           db.editEvidenceMetadata(key, patch, actor);
         } catch (error) {
-          if (changed.length) break;
+          if (changed.length) break; // The page asks again for the rest, and is then told the reason.
           throw error;
         }
         changed.push(refTo(key, Object.keys(patch)));
