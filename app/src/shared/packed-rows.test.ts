@@ -4,15 +4,26 @@ import { type ListStretch, packAnswer, unpackList } from './packed-rows.ts';
 import { readAnswer } from './test-answer.ts';
 
 const throughJson = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value));
-const rows = Array.from({ length: 300 }, (_, id) => ({ id, name: `file ${id}`, flags: ['a'], hash: null }));
+const rows = Array.from({ length: 300 }, (_, id) => ({
+  id,
+  name: `file ${id}`,
+  flags: ['a'],
+  hash: null,
+  data: { id, type: 'file', place: { row: id } },
+}));
 
 test('an answer with long lists arrives exactly as plain JSON would', () => {
   const cases = [
     ['equal members', {}],
-    ['members in another order', { last: { hash: null, flags: [], name: '', id: 1 } }],
+    ['members in another order', { last: { data: rows[0]?.data, hash: null, flags: [], name: '', id: 1 } }],
     ['one member more', { last: { ...rows[0], extra: 1 } }],
     ['another member', { last: { id: 1, name: '', flags: [], other: null } }],
     ['an undefined member', { last: { ...rows[0], hash: undefined } }],
+    [
+      'another member deeper inside',
+      { last: { ...rows[0], data: { id: 1, type: 'file', place: { x: 1 } } } },
+    ],
+    ['no record inside', { last: { ...rows[0], data: null } }],
     ['no record', { last: null }],
   ] as const;
   for (const [name, change] of cases) {
@@ -28,7 +39,9 @@ test('an answer with long lists arrives exactly as plain JSON would', () => {
 
 test('names and repeated values travel once in each stretch of a list', () => {
   const [stretch] = packAnswer(rows);
-  assert.deepEqual((stretch as ListStretch).names, ['id', 'name', 'flags']);
+  const place = { name: 'place', columns: ['row'] };
+  const data = { name: 'data', columns: ['id', place] };
+  assert.deepEqual((stretch as ListStretch).columns, ['id', 'name', 'flags', data]);
 });
 
 test('what the records of a list share travels once', () => {

@@ -7,19 +7,22 @@ export interface PackedAnswer {
 }
 
 /**
- * A hundred records of a long list. The link to the page costs time for every character, and whoever writes or reads a
- * long text answers nobody meanwhile. So a long list travels in stretches, between which other messages can pass, and
- * names and repeated values travel once in each.
+ * Some records of a long list. The link to the page costs time for every character, and whoever writes or reads a long
+ * text answers nobody meanwhile. So a long list travels in stretches, between which other messages can pass, and names
+ * and repeated values travel once in each.
  */
 export interface ListStretch {
   /** The member of the answer that holds the list, or null if the answer is the list. */
   readonly member: string | null;
-  /** The first record. Each row holds only the values of `names`, in which the records differ. */
+  /** The first record. Each row holds only the values of `columns`, in which the records differ. */
   readonly first?: Row;
-  readonly names?: readonly string[];
+  readonly columns?: readonly Column[];
   /** Whole records, if there is no `first`. */
   readonly rows: readonly unknown[];
 }
+
+/** The name of a member. Where its values are records of one kind, they are rows of their own `columns`. */
+type Column = string | { readonly name: string; readonly columns: readonly Column[] };
 
 /**
  * An answer that is one long list, whose records come in groups with facts in common, such as the map items of all
@@ -66,6 +69,7 @@ type Row = Readonly<Record<string, unknown>>;
 const MIN_ROWS = 200;
 /** Most lists then have stretches of 10,000 to 30,000 characters, which a pipe takes in at once. */
 const STRETCH_ROWS = 100;
+const STRETCH_VALUES = 800;
 
 const isPlainRecord = (value: unknown): value is Row =>
   typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype;
@@ -99,11 +103,18 @@ export function* packAnswer(answer: unknown): Generator<ListStretch | PackedAnsw
 
 function* packList(member: ListStretch['member'], list: readonly unknown[] | WrittenList) {
   if (list instanceof WrittenList) return yield* list.stretches;
-  for (let start = 0; start < list.length; start += STRETCH_ROWS) {
-    const stretch: ListStretch = { member, ...tableOf(list.slice(start, start + STRETCH_ROWS)) };
+  let length = STRETCH_ROWS;
+  for (let start = 0; start < list.length; ) {
+    const stretch: ListStretch = { member, ...tableOf(list.slice(start, start + length)) };
     yield stretch;
+    start += length;
+    // Short rows come in longer stretches, since each stretch takes time of its own.
+    length = Math.max(STRETCH_ROWS, Math.floor(STRETCH_VALUES / countValues(stretch.columns)));
   }
 }
+
+const countValues = (columns: readonly Column[] = []): number =>
+  columns.reduce((sum, column) => sum + (typeof column === 'string' ? 1 : countValues(column.columns)), 0);
 
 /** For a worker: the list as `writtenList` takes it. */
 export const writeList = (member: string, list: readonly unknown[]): string[] =>
@@ -111,10 +122,23 @@ export const writeList = (member: string, list: readonly unknown[]): string[] =>
 
 function tableOf(records: readonly unknown[]): Omit<ListStretch, 'member'> {
   if (!haveSameMembers(records)) return { rows: records };
-  const [first = {}] = records;
-  const names = Object.keys(first).filter((name) => records.some((row) => row[name] !== first[name]));
-  return { first, names, rows: records.map((row) => names.map((name) => row[name])) };
+  const columns = columnsOf(records);
+  return { first: records[0] as Row, columns, rows: records.map((row) => valuesOf(row, columns)) };
 }
+
+/** The members in which the records differ. */
+function columnsOf(records: readonly Row[]): Column[] {
+  return Object.keys(records[0] ?? {}).flatMap((name): Column[] => {
+    const values = records.map((row) => row[name]);
+    if (values.every((value) => value === values[0])) return [];
+    return [haveSameMembers(values) ? { name, columns: columnsOf(values) } : name];
+  });
+}
+
+const valuesOf = (record: Row, columns: readonly Column[]): unknown[] =>
+  columns.map((column) =>
+    typeof column === 'string' ? record[column] : valuesOf(record[column.name] as Row, column.columns),
+  );
 
 function haveSameMembers(records: readonly unknown[]): records is readonly Row[] {
   const [first] = records;
@@ -135,10 +159,10 @@ const isJsonValue = (value: unknown): boolean =>
 export function createAnswerReader() {
   const lists = new Map<ListStretch['member'], unknown[]>();
   return {
-    add({ member, first, names, rows }: ListStretch): void {
+    add({ member, first, columns, rows }: ListStretch): void {
       const list = lists.get(member) ?? [];
       lists.set(member, list);
-      for (const row of rows) list.push(first && names ? fill(first, names, row as unknown[]) : row);
+      for (const row of rows) list.push(first && columns ? fill(first, columns, row as unknown[]) : row);
     },
     finish({ answer, list }: PackedAnswer): unknown {
       if (list) return unpackList(list);
@@ -157,10 +181,12 @@ export function unpackList({ names, rows, groupNames, groups }: GroupedList): un
 const blankRecord = (names: readonly string[]): Row =>
   JSON.parse(JSON.stringify(Object.fromEntries(names.map((name) => [name, null]))));
 
-function fill(record: Row, names: readonly string[], values: readonly unknown[]): Row {
+function fill(record: Row, columns: readonly Column[], values: readonly unknown[]): Row {
   const filled: Record<string, unknown> = { ...record };
-  names.forEach((name, index) => {
-    filled[name] = values[index];
+  columns.forEach((column, index) => {
+    const value = values[index];
+    if (typeof column === 'string') filled[column] = value;
+    else filled[column.name] = fill(record[column.name] as Row, column.columns, value as unknown[]);
   });
   return filled;
 }

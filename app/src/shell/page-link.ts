@@ -41,6 +41,8 @@ export const PORT_MARK = 'kestrune-port';
 
 /** A long text arrives in a quarter of the time when it is sent in parts, each of which fits into the pipe. */
 const PART_LENGTH = 30_000;
+/** The messages of a long reply that may be on their way at once. What the page is sent meanwhile waits behind them. */
+const MAX_ON_THE_WAY = 4;
 /** Far above any real request, and below the length at which joining strings throws. */
 const MAX_BUFFERED_LENGTH = 400_000_000;
 
@@ -110,7 +112,11 @@ export function openPageLink(
   }
 
   async function deliverEach(to: Promise<string>, messages: AsyncIterable<string>): Promise<void> {
-    for await (const message of messages) if (!(await deliver(to, message))) return;
+    const onTheWay: Promise<boolean>[] = [];
+    for await (const message of messages) {
+      onTheWay.push(deliver(to, message));
+      if (onTheWay.length === MAX_ON_THE_WAY && !(await onTheWay.shift())) return;
+    }
   }
 
   /** Resolves once the document has taken the text in: false if it has been replaced. */
