@@ -59,9 +59,11 @@ function addLosses(db: Database, caseIds: readonly number[]): LossImpactTotals {
   if (!caseIds.length) return totals;
   const rows = db
     .prepare<[string], { readonly stored: string | null; readonly assets: number }>(`
-      SELECT loss_impact_json AS stored,
-        (SELECT total(value) FROM case_assets WHERE case_id = cases.id) AS assets
-      FROM cases WHERE archived = 0 AND id IN (SELECT value FROM json_each(?))`)
+      SELECT * FROM (
+        SELECT loss_impact_json AS stored,
+          (SELECT total(value) FROM case_assets WHERE case_id = cases.id) AS assets
+        FROM cases WHERE archived = 0 AND id IN (SELECT value FROM json_each(?)))
+      WHERE stored IS NOT NULL OR assets > 0`)
     .iterate(JSON.stringify(caseIds));
   for (const { stored, assets } of rows) {
     const { gross, net, recovered } = sumLossImpact(
