@@ -1,3 +1,4 @@
+import { discBox } from '../../src/shared/graph/geometry.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { type CanvasSurface, createCanvasSurface } from '../page/canvas-surface.ts';
 import { el } from '../page/elements.ts';
@@ -6,7 +7,7 @@ import { drawMarks } from './drawing/marks.ts';
 import { drawPicture, type MovedPicture, servesView, takePicture } from './drawing/moved-picture.ts';
 import { currentPalette } from './drawing/palette.ts';
 import { drawGrid, drawScene, sceneBox } from './drawing/scene.ts';
-import { CAPTION_SCALE, discBox, forgetWidths, isInView, measureText, type Stage } from './drawing/stage.ts';
+import { CAPTION_SCALE, forgetWidths, isInView, measureText, type Stage } from './drawing/stage.ts';
 import { layOutAll, looksHealthy } from './layout/layout.ts';
 import { jumpTo, motion, moveView, settleFurther, stopMotion } from './motion.ts';
 import type { NetworkNode } from './network.ts';

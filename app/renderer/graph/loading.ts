@@ -68,7 +68,10 @@ export async function loadNetwork({ keepsPlaces = false, anchorId = '' }: Load =
     const data = await request();
     if (!isCurrent()) return false;
     console.info('[graph] Loaded data:', data.nodes.length, data.edges.length);
-    adopt(buildNetwork(data), { keepsPlaces, anchorId });
+    const network = buildNetwork(data);
+    await new Promise((resolve) => setTimeout(resolve)); // A large network would keep the page from answering the user.
+    if (!isCurrent()) return false;
+    adopt(network, { keepsPlaces, anchorId });
     showMessage(data.nodes.length ? '' : 'No entities found');
     return true;
   } catch (error) {

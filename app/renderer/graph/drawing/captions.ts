@@ -1,5 +1,5 @@
 import { cutText, wrapCaption } from '../../../src/shared/graph/captions.ts';
-import type { Box, Point } from '../../../src/shared/graph/geometry.ts';
+import { type Box, discBox, type Point } from '../../../src/shared/graph/geometry.ts';
 import { GRAPH_NODE_TYPES } from '../../../src/shared/graph/graph-data.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import type { TakenRoom } from '../../../src/shared/taken-room.ts';
@@ -90,7 +90,9 @@ const CASES = -1000;
 
 export interface OnCanvas {
   readonly node: NetworkNode;
-  readonly disc: Box;
+  readonly at: Point;
+  /** As it is drawn, in pixels. */
+  readonly radius: number;
   /** The selected and the focused node stand out most, then what belongs to them. */
   readonly emphasis: 'strong' | 'light' | null;
 }
@@ -121,13 +123,16 @@ export function fitCaptions<Node extends OnCanvas>(
 ): readonly Caption[] {
   const groups = Map.groupBy(nodes, rankOf);
   let areAllTaken = false;
+  function takeDiscs(taken: readonly Node[]): void {
+    for (const { at, radius } of taken) room.take(discBox(at, radius));
+  }
   return [...groups]
     .sort(([one], [other]) => one - other)
     .flatMap(([rank, group]) => {
-      if (!areAllTaken) for (const { disc } of isSmall && rank > CASES ? nodes : group) room.take(disc);
+      if (!areAllTaken) takeDiscs(isSmall && rank > CASES ? nodes : group);
       areAllTaken ||= isSmall && rank > CASES;
       return group.flatMap((node) => {
-        if (rank !== ALWAYS && !room.isFree(underneath(node.disc))) return [];
+        if (rank !== ALWAYS && !room.isFree(underneath(discBox(node.at, node.radius)))) return [];
         const caption = write(node);
         if (rank !== ALWAYS && !room.isFree(caption.box)) return [];
         room.take(caption.box);

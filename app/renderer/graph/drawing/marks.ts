@@ -5,7 +5,7 @@ import { toScreen } from '../viewport.ts';
 import { captionOf } from './captions.ts';
 import { drawCaption, drawNode } from './nodes.ts';
 import { drawDragged } from './scene.ts';
-import { circle, discBox, measureText, radiusOf, type Stage } from './stage.ts';
+import { circle, measureText, radiusOf, type Stage } from './stage.ts';
 
 const PULSE_MS = 1800;
 const RIPPLE_MS = 200;
@@ -63,7 +63,7 @@ function drawHovered(stage: Stage, now: number): boolean {
   const radius = radiusOf(node, stage.view);
   const share = Math.min(1, (now - hovered.since) / HOVER_MS);
   const grown = radius * (1 + HOVER_GROWTH * share);
-  const drawn = { node, at, radius: grown, disc: discBox(at, grown), growth: 1, emphasis: null };
+  const drawn = { node, at, radius: grown, growth: 1, emphasis: null };
   drawNode(stage, drawn, graph.hasTypeLetters);
   const isBold = node.id === graph.selectedId;
   const caption = captionOf(node, { at, radius, scale: stage.view.scale, isBold }, measureText);

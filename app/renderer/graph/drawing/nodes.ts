@@ -1,4 +1,3 @@
-import type { Point } from '../../../src/shared/graph/geometry.ts';
 import { isolateDirection } from '../../../src/shared/reports/html.ts';
 import { LOOKS } from '../node-looks.ts';
 import { type Caption, type OnCanvas, SMALLEST_TEXT, textLines } from './captions.ts';
@@ -10,9 +9,6 @@ const FAINT = 0.08;
 const SMALLEST_DETAILED = 6;
 
 export interface DrawnNode extends OnCanvas {
-  readonly at: Point;
-  /** In pixels. */
-  readonly radius: number;
   /** From 0 to 1 while a new node appears. */
   readonly growth: number;
 }

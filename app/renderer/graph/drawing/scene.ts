@@ -8,7 +8,7 @@ import { asBox, joinBoxes, toScreen, type Viewport } from '../viewport.ts';
 import { type Caption, captionOf, fitCaptions } from './captions.ts';
 import { drawEdgeLabels, drawEdges } from './edges.ts';
 import { type DrawnNode, drawCaption, drawNode } from './nodes.ts';
-import { CAPTION_SCALE, discBox, growthOf, isInView, measureText, radiusOf, type Stage } from './stage.ts';
+import { CAPTION_SCALE, growthOf, isInView, measureText, radiusOf, type Stage } from './stage.ts';
 
 const GRID = 28;
 /** What belongs to a node that lies just outside: its marks and its caption. */
@@ -33,10 +33,11 @@ export function drawScene(stage: Stage, march: number): void {
   const edges = graph.network.edges.filter(
     ({ source, target }) => isDrawnHere(source) && isDrawnHere(target),
   );
-  const drawn = graph.network.nodes.flatMap((node) => {
-    if (!isDrawnHere(node) || !isInView(toScreen(stage.view, node), stage.size, OUTSKIRTS)) return [];
-    return [onCanvas(stage, node, highlight)];
-  });
+  const drawn: DrawnNode[] = [];
+  for (const node of graph.network.nodes) {
+    const isSeen = isDrawnHere(node) && isInView(toScreen(stage.view, node), stage.size, OUTSKIRTS);
+    if (isSeen) drawn.push(onCanvas(stage, node, highlight));
+  }
   drawEdges(stage, edges, highlight, march);
   for (const one of drawn) drawNode(stage, one, graph.hasTypeLetters);
 
@@ -60,7 +61,7 @@ function onCanvas({ view }: Stage, node: NetworkNode, highlight: Highlight): Dra
   const at = toScreen(view, node);
   const radius = radiusOf(node, view);
   const growth = growthOf(node, performance.now());
-  return { node, at, radius, disc: discBox(at, radius), growth, emphasis: emphasisOf(node, highlight) };
+  return { node, at, radius, growth, emphasis: emphasisOf(node, highlight) };
 }
 
 function emphasisOf(node: NetworkNode, { nodes }: Highlight): DrawnNode['emphasis'] {

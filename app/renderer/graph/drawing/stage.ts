@@ -1,4 +1,4 @@
-import type { Box, Point } from '../../../src/shared/graph/geometry.ts';
+import type { Point } from '../../../src/shared/graph/geometry.ts';
 import type { NetworkNode } from '../network.ts';
 import { type Size, toScreen, type Viewport } from '../viewport.ts';
 import type { MeasureText } from './captions.ts';
@@ -29,13 +29,6 @@ export const radiusOf = ({ radius }: NetworkNode, { scale }: Viewport): number =
 /** How far a new node has grown, from 0 to 1. */
 export const growthOf = ({ placedAt }: NetworkNode, now: number): number =>
   Math.min(1, (now - placedAt) / GROWTH_MS);
-
-export const discBox = ({ x, y }: Point, radius: number): Box => ({
-  left: x - radius,
-  right: x + radius,
-  top: y - radius,
-  bottom: y + radius,
-});
 
 export function circle(painter: Stage['painter'], { x, y }: Point, radius: number): void {
   painter.beginPath();

@@ -22,9 +22,8 @@ test('captions never cover each other, and the important ones come first', () =>
   const shown = (ids: string, distance: number, { strong = '', light = '', isSmall = false } = {}) => {
     const drawn = networkOf(ids).nodes.map((node, index) => {
       const at = { x: 0, y: index * distance };
-      const disc = { left: -5, right: 5, top: at.y - 5, bottom: at.y + 5 };
       const emphasis = node.id === strong ? 'strong' : node.id === light ? 'light' : null;
-      return { node, at, disc, emphasis } as const;
+      return { node, at, radius: 5, emphasis } as const;
     });
     const write = ({ node, at }: (typeof drawn)[number]) =>
       captionOf(node, { at, radius: 5, scale: 1, isBold: false }, measure);

@@ -24,6 +24,7 @@ export function separate(
   const moving = nodes.filter(({ isPinned }) => !isPinned);
   const obstaclesNear = findNearby(obstacles, REACH);
   let coincidences = 0;
+  let hasOverlaps = true;
 
   /** How far the node must move to be clear of the other; null when it is. */
   function wayOut(node: NetworkNode, other: NetworkNode): Point | null {
@@ -39,9 +40,11 @@ export function separate(
   }
   function shift(node: NetworkNode, way: Point | null, share: number): void {
     if (way) moveTo(node, node.x + way.x * share, node.y + way.y * share);
+    hasOverlaps ||= way !== null;
   }
 
-  for (let pass = 0; pass < passes; pass++) {
+  for (let pass = 0; pass < passes && hasOverlaps; pass++) {
+    hasOverlaps = false;
     forNearPairs(moving, REACH, (one, other) => {
       const way = wayOut(one, other);
       shift(one, way, 0.5);

@@ -19,9 +19,9 @@ import { publishGeneratedExport } from '../outputs/generated-export-publication.
 import { auditExport } from '../outputs/saved-output-answer.ts';
 import { getClassificationDisplay } from '../reports/report-export-primitives.ts';
 import { resolveCaseScopeClassification } from '../reports/report-scope-classification.ts';
-import { findCaseConnections } from './case-connections.ts';
 import { readGraphScope } from './graph-scope.ts';
 import { type LinkAnalysisPdfInput, printLinkAnalysisPdf } from './pdf/link-analysis-pdf.ts';
+import { findCaseConnections } from './read-graph.ts';
 
 type Context = ExportContext & Pick<IpcHandlerContext, 'printer'>;
 

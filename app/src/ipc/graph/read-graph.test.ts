@@ -3,18 +3,25 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { endGraphWorker } from '../../db/graph/graph-jobs.ts';
 import { openQelDb } from '../../db/qel-db.ts';
-import { findCaseConnections } from './case-connections.ts';
+import { readAnswer } from '../../shared/test-answer.ts';
+import { findCaseConnections, readCaseGraph, readCrossCaseGraph } from './read-graph.ts';
 
-test('what connects the cases is found once, and anew after any change', async () => {
+test('the page gets the graph that the host would read, with what connects the cases now', async (t) => {
   const db = openQelDb({ dbPath: join(mkdtempSync(join(tmpdir(), 'graph-')), 'qel.sqlite') });
-  const addPerson = () => db.db.exec("INSERT INTO case_people (case_id, phone) VALUES (1, '555 0101')");
-  db.db.exec("INSERT INTO cases (id, case_no) VALUES (1, 'C-1')");
-  addPerson();
-  const sharing = async () => (await findCaseConnections(db)).people.get('phone_5550101');
-  assert.equal(await sharing(), undefined);
-  addPerson();
-  assert.deepEqual(await sharing(), [1, 2]);
-  assert.equal(findCaseConnections(db), findCaseConnections(db));
-  db.db.close();
+  t.after(() => db.db.close());
+  t.after(endGraphWorker);
+  const addPerson = (caseId: number) =>
+    db.db.prepare("INSERT INTO case_people (case_id, phone) VALUES (?, '555 0101')").run(caseId);
+  db.db.exec("INSERT INTO cases (id, case_no) VALUES (1, 'C-1'), (2, 'C-2')");
+  const scope = { caseIds: [1, 2], expandedCaseIds: [1] };
+  for (const caseId of [1, 2]) {
+    addPerson(caseId);
+    const connections = await findCaseConnections(db);
+    assert.deepEqual(connections.casesOf.get('phone_5550101'), caseId === 1 ? undefined : [1, 2]);
+    assert.deepEqual(readAnswer(await readCaseGraph(db, 1)), db.getCaseGraph(1, connections));
+    const acrossCases = readAnswer(await readCrossCaseGraph(db, scope));
+    assert.deepEqual(acrossCases, db.getCrossCaseGraph(scope, connections));
+  }
 });

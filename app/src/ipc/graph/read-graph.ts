@@ -1,23 +1,30 @@
-import { findConnectionsInWorker } from '../../db/graph/connection-jobs.ts';
 import type { Connections } from '../../db/graph/connections.ts';
+import { type GraphSource, startGraphWorker, type WrittenGraph } from '../../db/graph/graph-jobs.ts';
+import type { GraphScope } from '../../db/graph/graph-repository.ts';
 import type { QelDb } from '../../db/qel-db.ts';
+import type { GraphData } from '../../shared/graph/graph-data.ts';
+import { writtenList } from '../../shared/packed-rows.ts';
 import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
 
-interface Found {
-  readonly stamp: string;
-  readonly connections: Promise<Connections>;
-}
-
-/** Forgotten with their database. */
-const foundIn = new WeakMap<QelDb, Found>();
+const sourceOf = (db: QelDb): GraphSource => ({
+  dbPath: db.dbPath,
+  key: getRuntimeCaseDbPassphrase(),
+  stamp: db.getChangeStamp(),
+});
 
 /** What connects the cases, with every change that was made before this call. */
-export function findCaseConnections(db: QelDb): Promise<Connections> {
-  const stamp = db.getChangeStamp();
-  const known = foundIn.get(db);
-  if (known?.stamp === stamp) return known.connections;
-  const connections = findConnectionsInWorker({ dbPath: db.dbPath, key: getRuntimeCaseDbPassphrase() });
-  foundIn.set(db, { stamp, connections });
-  connections.catch(() => foundIn.delete(db)); // The next request tries again.
-  return connections;
-}
+export const findCaseConnections = (db: QelDb): Promise<Connections> =>
+  startGraphWorker().run('findConnections', sourceOf(db));
+
+/** For the page. A large graph would keep the host from answering others. */
+export const readCaseGraph = async (db: QelDb, caseId: number): Promise<GraphData> =>
+  asAnswer(await startGraphWorker().run('writeCaseGraph', { ...sourceOf(db), caseId }));
+
+/** For the page, too. */
+export const readCrossCaseGraph = async (db: QelDb, scope: GraphScope): Promise<GraphData> =>
+  asAnswer(await startGraphWorker().run('writeCrossCaseGraph', { ...sourceOf(db), scope }));
+
+const asAnswer = ({ nodes, edges }: WrittenGraph): GraphData => ({
+  nodes: writtenList(nodes),
+  edges: writtenList(edges),
+});

@@ -14,3 +14,10 @@ export interface Box {
 /** Boxes that only touch don't overlap. */
 export const boxesOverlap = (one: Box, other: Box): boolean =>
   one.left < other.right && one.right > other.left && one.top < other.bottom && one.bottom > other.top;
+
+export const discBox = ({ x, y }: Point, radius: number): Box => ({
+  left: x - radius,
+  right: x + radius,
+  top: y - radius,
+  bottom: y + radius,
+});
