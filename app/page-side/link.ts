@@ -49,13 +49,14 @@ export function openHostLink(): ShellLink {
 
   function settle(reply: Exclude<ShellMessage, { kind: 'notice' }>): void {
     const question = pending.get(reply.id);
-    if (reply.kind === 'answer' && 'rows' in reply) {
-      question?.reader.add(reply);
-      return;
-    }
-    pending.delete(reply.id);
-    if (reply.kind === 'answer') question?.resolve(question.reader.finish(reply));
-    else question?.reject(reply.code ? new QelError(reply.code, reply.message) : new Error(reply.message));
+    if (!question) return;
+    const { resolve, reject, reader } = question;
+    const forget = () => pending.delete(reply.id);
+    if (reply.kind === 'refusal') {
+      forget();
+      reject(reply.code ? new QelError(reply.code, reply.message) : new Error(reply.message));
+    } else if ('stretch' in reply) reader.add(reply);
+    else void reader.finish(reply).then(resolve, reject).finally(forget);
   }
 
   function notify(event: string, data: unknown): void {

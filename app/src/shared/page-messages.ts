@@ -1,4 +1,4 @@
-import type { ListStretch, PackedAnswer } from './packed-rows.ts';
+import type { PackedAnswer, PackedStretch } from './packed-rows.ts';
 import { readRecord } from './values/read.ts';
 
 /** A text that the page asks the user to save. */
@@ -34,7 +34,7 @@ export type SpellingSuggestions = readonly string[] | null;
 
 /** What the shell sends to the page. */
 export type ShellMessage =
-  | ({ readonly kind: 'answer'; readonly id: number } & (ListStretch | PackedAnswer))
+  | ({ readonly kind: 'answer'; readonly id: number } & (PackedStretch | PackedAnswer))
   /** `code` is '' for an error that has none. */
   | { readonly kind: 'refusal'; readonly id: number; readonly code: string; readonly message: string }
   | { readonly kind: 'notice'; readonly event: string; readonly data?: unknown };

@@ -1,6 +1,6 @@
 import { codeOf, messageOf, QelError } from '../shared/errors.ts';
-import { packAnswer } from '../shared/packed-rows.ts';
 import type { ShellMessage } from '../shared/page-messages.ts';
+import { packAnswer } from '../utils/pack-answer.ts';
 import type { Answerer, ChannelHost, PageRequest } from './shell.ts';
 
 export interface Channels extends ChannelHost {

@@ -3,13 +3,13 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { writtenList } from '../../shared/packed-rows.ts';
-import { readAnswer } from '../../shared/test-answer.ts';
+import { writtenList } from '../../utils/pack-answer.ts';
+import { readAnswer } from '../../utils/test-answer.ts';
 import { openQelDb } from '../qel-db.ts';
-import { endEvidenceWorker, listEvidenceInWorker } from './evidence-jobs.ts';
+import { evidenceReader } from './evidence-jobs.ts';
 
 test('a bundle with the evidence that a worker has listed is the one that the host would read', async (t) => {
-  t.after(endEvidenceWorker);
+  t.after(evidenceReader.end);
   const dbPath = join(mkdtempSync(join(tmpdir(), 'evidence-')), 'qel.sqlite');
   const live = openQelDb({ dbPath });
   t.after(() => live.db.close());
@@ -20,6 +20,6 @@ test('a bundle with the evidence that a worker has listed is the one that the ho
   for (let number = 0; number < 250; number += 1) add.run(caseId, `camera-${number}.jpg`);
   const bundle = live.getCaseBundle(caseId, { includeEvidence: false });
   assert.deepEqual(bundle?.evidence, []);
-  const evidence = writtenList(await listEvidenceInWorker({ dbPath, key: null }, caseId));
-  assert.deepEqual(readAnswer({ ...bundle, evidence }), live.getCaseBundle(caseId));
+  const evidence = writtenList(await evidenceReader.run('listEvidence', { dbPath, key: null, caseId }));
+  assert.deepEqual(await readAnswer({ ...bundle, evidence }), live.getCaseBundle(caseId));
 });

@@ -1,14 +1,14 @@
-import { type JobWorker, startJobWorker } from '../../utils/job-worker.ts';
 import type { DatabaseFile } from '../backup/database-jobs.ts';
+import { createDatabaseReader } from '../database-reader.ts';
 import type { Connections } from './connections.ts';
 import type { GraphScope } from './graph-repository.ts';
 
 export interface GraphSource extends DatabaseFile {
-  /** The database's change stamp. The worker keeps what connects the cases until it changes. */
+  /** The database's change stamp. What the worker has found counts until it changes. */
   readonly stamp: string;
 }
 
-/** The lists of a `GraphData`, in the JSON of `ListStretch`es. */
+/** The lists of a `GraphData`, packed for `writtenList`. */
 export interface WrittenGraph {
   readonly nodes: readonly string[];
   readonly edges: readonly string[];
@@ -26,16 +26,19 @@ export interface GraphJobs {
   };
 }
 
-/** Kept, since its first job takes several times as long as the next ones. */
-let worker: JobWorker<GraphJobs> | undefined;
+export const graphReader = createDatabaseReader<GraphJobs>('graph-worker.js');
 
-export function startGraphWorker(): JobWorker<GraphJobs> {
-  if (!worker || worker.hasEnded()) worker = startJobWorker<GraphJobs>('graph-worker.js');
-  return worker;
+let preparedCaseId = 0;
+
+/** Writes the graph of a large case before the user asks for it, once for each case that is opened. */
+export function prepareCaseGraph(job: GraphJobs['writeCaseGraph']['payload']): void {
+  if (job.caseId === preparedCaseId) return;
+  preparedCaseId = job.caseId;
+  // If it fails, so will the user's own request, and say why.
+  graphReader.run('writeCaseGraph', job).catch(() => {});
 }
 
-/** Ends the worker, and with it whatever it still holds of the database. */
-export function endGraphWorker(): void {
-  void worker?.close();
-  worker = undefined;
+export function endGraphReader(): void {
+  preparedCaseId = 0;
+  graphReader.end();
 }

@@ -1,43 +1,42 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { GraphData } from '../../shared/graph/graph-data.ts';
-import { writeList } from '../../shared/packed-rows.ts';
-import { answerJobs } from '../../utils/job-worker.ts';
-import { openSqliteDatabase } from '../sqlite-driver.ts';
+import { writeList } from '../../utils/pack-answer.ts';
+import { answerReadingJobs } from '../database-reader.ts';
 import { type Connections, findConnections } from './connections.ts';
 import type { GraphJobs, GraphSource, WrittenGraph } from './graph-jobs.ts';
 import { createGraphRepository, type GraphRepository } from './graph-repository.ts';
 
 let known: { readonly stamp: string; readonly connections: Connections } | undefined;
+let lastCase: { readonly stamp: string; readonly caseId: number; readonly graph: WrittenGraph } | undefined;
 
-/** Reads everything as of one moment, while others go on writing. */
-function read<Result>(
-  { dbPath, key, stamp }: GraphSource,
-  work: (db: Database, connections: Connections) => Result,
-): Result {
-  const db = openSqliteDatabase(dbPath, { readonly: true, fileMustExist: true, key });
-  try {
-    return db.transaction(() => {
-      if (known?.stamp !== stamp) known = { stamp, connections: findConnections(db) };
-      return work(db, known.connections);
-    })();
-  } finally {
-    db.close();
-  }
+function connectionsOf(db: Database, { stamp }: GraphSource): Connections {
+  if (known?.stamp !== stamp) known = { stamp, connections: findConnections(db) };
+  return known.connections;
 }
 
+/** Reads everything as of one moment, while others go on writing. */
 const writeGraph = (
+  db: Database,
   source: GraphSource,
   readGraph: (repository: GraphRepository, connections: Connections) => GraphData,
 ): WrittenGraph =>
-  read(source, (db, connections) => {
-    const { nodes, edges } = readGraph(createGraphRepository({ db }), connections);
+  db.transaction(() => {
+    const { nodes, edges } = readGraph(createGraphRepository({ db }), connectionsOf(db, source));
     return { nodes: writeList('nodes', nodes), edges: writeList('edges', edges) };
-  });
+  })();
 
-answerJobs<GraphJobs>({
-  findConnections: (source) => read(source, (_, connections) => connections),
-  writeCaseGraph: (job) =>
-    writeGraph(job, (graph, connections) => graph.getCaseGraph(job.caseId, connections)),
-  writeCrossCaseGraph: (job) =>
-    writeGraph(job, (graph, connections) => graph.getCrossCaseGraph(job.scope, connections)),
+answerReadingJobs<GraphJobs>({
+  findConnections: connectionsOf,
+  writeCaseGraph(db, job) {
+    const { stamp, caseId } = job;
+    if (lastCase?.stamp !== stamp || lastCase.caseId !== caseId) {
+      const graph = writeGraph(db, job, (repository, connections) =>
+        repository.getCaseGraph(caseId, connections),
+      );
+      lastCase = { stamp, caseId, graph };
+    }
+    return lastCase.graph;
+  },
+  writeCrossCaseGraph: (db, job) =>
+    writeGraph(db, job, (repository, connections) => repository.getCrossCaseGraph(job.scope, connections)),
 });

@@ -1,4 +1,3 @@
-import { deflateRawSync } from 'node:zlib';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import {
   joinEventColumns,
@@ -6,6 +5,7 @@ import {
   type ReconEventValues,
 } from '../../shared/recon/event-columns.ts';
 import type { ReconEvent } from '../../shared/recon/recon-records.ts';
+import { deflate } from '../../utils/deflate.ts';
 import { mapEvent } from './recon-rows.ts';
 import { type ListedEventRow, prepareEventLists, TIMELINE_ORDER } from './recon-statements.ts';
 
@@ -74,9 +74,7 @@ export function createEventLists(db: Database, lists = prepareEventLists(db)): R
       const wanted = { sessionId, includeExcluded: includeExcluded ? 1 : 0, sourceId } as const;
       // In one transaction, so that the count is right.
       const joined = db.transaction(() => joinEventColumns(countDrawn.get(wanted) ?? 0, readDrawn(wanted)))();
-      // The lowest level takes a quarter of the time, and the result is hardly longer.
-      const packed = deflateRawSync(joined, { level: 1 });
-      return { packed: packed.toString('base64') };
+      return { packed: deflate(joined) };
     },
   };
 }

@@ -1,11 +1,12 @@
 import { withoutPhoto } from '../../db/cases/case-bundle.ts';
-import { listEvidenceInWorker, startEvidenceWorker } from '../../db/evidence/evidence-jobs.ts';
+import { evidenceReader } from '../../db/evidence/evidence-jobs.ts';
+import { prepareCaseGraph } from '../../db/graph/graph-jobs.ts';
 import type { EvidenceItem } from '../../shared/cases/evidence-item.ts';
 import { caseChannels } from '../../shared/channels/cases.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
-import { writtenList } from '../../shared/packed-rows.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { readId, readText } from '../../shared/values/read.ts';
+import { writtenList } from '../../utils/pack-answer.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
 import { createCaseWithGeneratedNumberRetry } from './create-numbered-case.ts';
@@ -24,7 +25,7 @@ export function registerCaseHandlers(
   attach(caseChannels, {
     'cases:list': (options) => {
       const cases = caseDb.ensureDb().listCases(options);
-      if (cases.some(({ evidenceCount }) => evidenceCount > MAX_EVIDENCE_READ_HERE)) startEvidenceWorker();
+      if (cases.some(({ evidenceCount }) => evidenceCount > MAX_EVIDENCE_READ_HERE)) evidenceReader.start();
       return cases;
     },
 
@@ -69,8 +70,14 @@ export function registerCaseHandlers(
           includeEvidence: isReadHere,
         });
       if (isReadHere) return readBundle();
-      const file = { dbPath: db.dbPath, key: getRuntimeCaseDbPassphrase() };
-      const [evidence, bundle] = await Promise.all([listEvidenceInWorker(file, caseId), readBundle()]);
+      const job = {
+        dbPath: db.dbPath,
+        key: getRuntimeCaseDbPassphrase(),
+        caseId,
+        stamp: db.getChangeStamp(),
+      };
+      const [evidence, bundle] = await Promise.all([evidenceReader.run('listEvidence', job), readBundle()]);
+      prepareCaseGraph(job);
       return bundle && { ...bundle, evidence: writtenList<EvidenceItem>(evidence) };
     },
 

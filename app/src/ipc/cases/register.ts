@@ -1,4 +1,4 @@
-import { endEvidenceWorker } from '../../db/evidence/evidence-jobs.ts';
+import { evidenceReader } from '../../db/evidence/evidence-jobs.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { registerCaseHandlers } from './case-handlers.ts';
 import { registerCaseLifecycleHandlers } from './case-lifecycle-handlers.ts';
@@ -10,5 +10,6 @@ export function registerCaseArea(context: IpcHandlerContext): void {
   registerPartyHandlers(context);
   registerEntityPhotoHandlers(context);
   registerCaseLifecycleHandlers(context);
-  context.sessionHooks.onSignedOut(endEvidenceWorker);
+  context.sessionHooks.onSignedOut(evidenceReader.end);
+  context.caseDb.beforeClose(evidenceReader.end);
 }

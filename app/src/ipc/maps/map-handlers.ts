@@ -1,9 +1,9 @@
 import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
 import { mapChannels } from '../../shared/channels/maps.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
-import { writtenAnswer } from '../../shared/packed-rows.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { readId, readRecord, readText } from '../../shared/values/read.ts';
+import { writtenAnswer } from '../../utils/pack-answer.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
 

@@ -1,7 +1,7 @@
 import { endSearch, readSearchTexts, searchInWorker } from '../../db/search/search-jobs.ts';
 import { searchChannels } from '../../shared/channels/search.ts';
-import { writtenAnswer } from '../../shared/packed-rows.ts';
 import { readText } from '../../shared/values/read.ts';
+import { writtenAnswer } from '../../utils/pack-answer.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import type { CaseDatabase } from '../workspace/case-database.ts';

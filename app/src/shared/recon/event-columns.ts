@@ -2,6 +2,7 @@
  * The events of a large log as the page draws them: a column for each field instead of a record for each event. The link
  * to the page would take minutes for as many records.
  */
+import { inflate } from '../inflate.ts';
 
 const NUMBERS = ['id', 'sourceId', 'time', 'manualOrder'] as const;
 const TEXTS = ['category', 'eventType', 'title', 'description', 'device', 'person', 'location'] as const;
@@ -75,12 +76,7 @@ export function joinEventColumns(count: number, events: Iterable<ReconEventValue
 }
 
 export async function unpackReconEvents({ packed }: PackedReconEvents): Promise<ReconEventColumns> {
-  const characters = atob(packed);
-  const compressed = new Uint8Array(characters.length);
-  // `Uint8Array.from` would take a second for a large log.
-  for (let place = 0; place < compressed.length; place++) compressed[place] = characters.charCodeAt(place);
-  const joined = new Blob([compressed]).stream().pipeThrough(new DecompressionStream('deflate-raw'));
-  return splitEventColumns(await new Response(joined).arrayBuffer());
+  return splitEventColumns(await inflate(packed).arrayBuffer());
 }
 
 /** Undoes `joinEventColumns`. */

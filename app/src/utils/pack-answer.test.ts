@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type ListStretch, packAnswer, unpackList } from './packed-rows.ts';
+import { inflate } from '../shared/inflate.ts';
+import { type PackedStretch, unpackList } from '../shared/packed-rows.ts';
+import { packAnswer } from './pack-answer.ts';
 import { readAnswer } from './test-answer.ts';
 
 const throughJson = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value));
@@ -12,7 +14,7 @@ const rows = Array.from({ length: 300 }, (_, id) => ({
   data: { id, type: 'file', place: { row: id } },
 }));
 
-test('an answer with long lists arrives exactly as plain JSON would', () => {
+test('an answer with long lists arrives exactly as plain JSON would', async () => {
   const cases = [
     ['equal members', {}],
     ['members in another order', { last: { data: rows[0]?.data, hash: null, flags: [], name: '', id: 1 } }],
@@ -29,19 +31,20 @@ test('an answer with long lists arrives exactly as plain JSON would', () => {
   for (const [name, change] of cases) {
     const list = [...rows, ...Object.values(change)];
     for (const answer of [list, { title: 'Case', tags: ['a'], evidence: list, tasks: rows }]) {
-      assert.deepEqual(readAnswer(answer), throughJson(answer), name);
+      assert.deepEqual(await readAnswer(answer), throughJson(answer), name);
     }
   }
   for (const answer of [undefined, null, 'text', [], rows.slice(0, 2), rows.map(({ id }) => id)]) {
-    assert.deepEqual(readAnswer(answer), answer);
+    assert.deepEqual(await readAnswer(answer), answer);
   }
 });
 
-test('names and repeated values travel once in each stretch of a list', () => {
-  const [stretch] = packAnswer(rows);
+test('names and repeated values travel once in each stretch of a list', async () => {
+  const [packed] = packAnswer(rows);
+  const stretch = await inflate((packed as PackedStretch).stretch).json();
   const place = { name: 'place', columns: ['row'] };
   const data = { name: 'data', columns: ['id', place] };
-  assert.deepEqual((stretch as ListStretch).columns, ['id', 'name', 'flags', data]);
+  assert.deepEqual(stretch.columns, ['id', 'name', 'flags', data]);
 });
 
 test('what the records of a list share travels once', () => {
