@@ -106,6 +106,9 @@ test('what is typed into a note is stored, and in the case in which it was typed
     assert.equal((await storedNotes(page, accident))?.intake, '<div>Three!</div>');
     await page.keyboard.type('!');
     assert.equal(await isShown(page, sign), false);
+    await pause(page);
+    await page.$eval(sign, (one) => one.getAnimations()[0]?.finish());
+    await page.waitForSelector(sign, { hidden: true });
   });
 
   await t.test('together with what another user has written there meanwhile', async () => {

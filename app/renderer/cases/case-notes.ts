@@ -131,7 +131,14 @@ async function saveNotes(caseId: number, draft: Draft): Promise<void> {
   const changed = edited.filter(({ note, expected }) => asShown(note) !== asShown(expected));
   if (changed.length) await storeNotes(caseId, changed);
   const isNewest = autosave.draftOf(caseId) === draft;
-  for (const { editor } of edited) savedSignOf(editor).hidden = !isNewest;
+  for (const { editor } of edited) {
+    const sign = savedSignOf(editor);
+    sign.hidden = !isNewest;
+    // Otherwise it would show again whenever its note does.
+    sign.onanimationend = () => {
+      sign.hidden = true;
+    };
+  }
   if (draft.conclusion?.isConnected)
     renderConclusionValidationState(storedNotes.get(draft.conclusion) ?? '', { editing: true });
 }
