@@ -4,6 +4,7 @@ import type { GlobalHeatMapItem } from '../cases/map-records.ts';
 import {
   describeGlobalHeatFilters,
   filterGlobalHeatItems,
+  formatGlobalHeatWeight,
   type GlobalHeatFilters,
   getGlobalHeatWeight,
 } from './heat-filter.ts';
@@ -87,4 +88,12 @@ test('a choice of pins reads the same on every computer', () => {
 test('a pin weighs what it was given, or as its marker does', () => {
   const weights = [0, 2.5, null].map((weight) => getGlobalHeatWeight({ ...PIN, weight }));
   assert.deepEqual(weights, [0, 2.5, 1.35]);
+});
+
+test('a sum reads the same whether or not each case was added up first', () => {
+  const sum = (weights: readonly number[]) => weights.reduce((total, weight) => total + weight, 0);
+  const ofCase = Array(3).fill([1.35, 1.8, 0.9, 0.8]).flat();
+  const [atOnce, byCase] = [sum([ofCase, ofCase, ofCase].flat()), sum(Array(3).fill(sum(ofCase)))];
+  assert.notEqual(atOnce.toFixed(1), byCase.toFixed(1));
+  assert.deepEqual([atOnce, byCase, 43.64, 0].map(formatGlobalHeatWeight), ['43.7', '43.7', '43.6', '0.0']);
 });

@@ -25,6 +25,9 @@ export function getGlobalHeatWeight({
   return weight ?? getMarker(iconKey).heatWeight;
 }
 
+/** A sum to one decimal, the same in whichever order the weights were added up. */
+export const formatGlobalHeatWeight = (sum: number): string => (Math.round(sum * 10 + 1e-6) / 10).toFixed(1);
+
 /** What a pin is called among those of all cases: "C-1 · Broken window". */
 export const getGlobalHeatPinTitle = ({
   caseNo,
