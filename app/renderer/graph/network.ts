@@ -41,18 +41,30 @@ export interface Network {
 export const WORLD_CENTRE: Point = { x: 0, y: 0 };
 
 export function buildNetwork({ nodes: given, edges: links }: GraphData): Network {
-  const nodes = given.map((node): NetworkNode => {
-    const look = { color: colorOf(node), radius: LOOKS[node.type].radius };
-    const place = { x: Number.NaN, y: Number.NaN, vx: 0, vy: 0, placedAt: Number.NEGATIVE_INFINITY };
-    const label = showHiddenControls(node.label);
-    return { ...node, label, ...look, ...place, home: WORLD_CENTRE, isPinned: false, isHidden: false };
-  });
+  // Written out: further spreads would take several times as long for a large network.
+  const nodes = given.map(
+    (node): NetworkNode => ({
+      ...node,
+      label: showHiddenControls(node.label),
+      color: colorOf(node),
+      radius: LOOKS[node.type].radius,
+      x: Number.NaN,
+      y: Number.NaN,
+      vx: 0,
+      vy: 0,
+      placedAt: Number.NEGATIVE_INFINITY,
+      home: WORLD_CENTRE,
+      isPinned: false,
+      isHidden: false,
+    }),
+  );
   const nodeById = new Map(nodes.map((node) => [node.id, node]));
   const edgesAt = new Map<NetworkNode, NetworkEdge[]>(nodes.map((node) => [node, []]));
-  const edges = links.flatMap((link): NetworkEdge[] => {
+  const edges: NetworkEdge[] = [];
+  for (const link of links) {
     const [source, target] = [nodeById.get(link.source), nodeById.get(link.target)];
-    return source && target ? [{ ...link, source, target }] : [];
-  });
+    if (source && target) edges.push({ ...link, source, target });
+  }
   for (const edge of edges) {
     edgesAt.get(edge.source)?.push(edge);
     if (edge.target !== edge.source) edgesAt.get(edge.target)?.push(edge);

@@ -26,7 +26,8 @@ export function settle({ nodes, edges, degreeOf }: Forces, strength: number): vo
   const springLength = 210 + Math.min(90, 8 * caseCount);
 
   forNearPairs(nodes, REACH, (one, other) => {
-    const [across, down] = [other.x - one.x, other.y - one.y];
+    const across = other.x - one.x;
+    const down = other.y - one.y;
     const square = across * across + down * down;
     if (square > REACH * REACH || square === 0) return;
     const force = (repulsion * (one.radius + other.radius)) / 24 / square;
@@ -34,7 +35,8 @@ export function settle({ nodes, edges, degreeOf }: Forces, strength: number): vo
   });
   for (const edge of edges) {
     const { source, target } = edge;
-    const [across, down] = [target.x - source.x, target.y - source.y];
+    const across = target.x - source.x;
+    const down = target.y - source.y;
     const length = Math.hypot(across, down) || 1;
     const extension = Math.min(LONGEST_EXTENSION, 12 * Math.max(degreeOf(source), degreeOf(target)));
     const force = STIFFNESS * (length - springLength - extension);

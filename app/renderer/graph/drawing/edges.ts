@@ -76,8 +76,10 @@ function strokeLines({ painter, size, view }: Stage, edges: readonly NetworkEdge
   const { x, y, scale } = view;
   painter.beginPath();
   for (const { source, target } of edges) {
-    const [fromX, fromY] = [source.x * scale + x, source.y * scale + y];
-    const [toX, toY] = [target.x * scale + x, target.y * scale + y];
+    const fromX = source.x * scale + x;
+    const fromY = source.y * scale + y;
+    const toX = target.x * scale + x;
+    const toY = target.y * scale + y;
     if (Math.max(fromX, toX) < 0 || Math.min(fromX, toX) > size.width) continue;
     if (Math.max(fromY, toY) < 0 || Math.min(fromY, toY) > size.height) continue;
     painter.moveTo(fromX, fromY);

@@ -29,9 +29,10 @@ export function separate(
   /** How far the node must move to be clear of the other; null when it is. */
   function wayOut(node: NetworkNode, other: NetworkNode): Point | null {
     const needed = node.radius + other.radius + 2 * MARGIN + padding;
-    const [x, y] = [node.x - other.x, node.y - other.y];
+    const x = node.x - other.x;
+    const y = node.y - other.y;
+    if (x * x + y * y >= needed * needed) return null; // So it is for most pairs.
     const distance = Math.hypot(x, y);
-    if (distance >= needed) return null;
     if (distance >= 0.01)
       return { x: (x / distance) * (needed - distance), y: (y / distance) * (needed - distance) };
     coincidences += 1;

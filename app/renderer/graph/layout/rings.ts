@@ -65,7 +65,9 @@ interface Placing {
 export const isPlaced = ({ x, y }: Point): boolean => Number.isFinite(x) && Number.isFinite(y);
 
 export function moveTo(node: NetworkNode, x: number, y: number): void {
-  Object.assign(node, { x, y, vx: 0, vy: 0 });
+  node.x = x;
+  node.y = y;
+  node.vx = node.vy = 0;
 }
 
 /** Places the nodes on rings around the centre. One that has a place takes its slot, but stays where it is. */

@@ -28,17 +28,8 @@ export interface GraphJobs {
 
 export const graphReader = createDatabaseReader<GraphJobs>('graph-worker.js');
 
-let preparedCaseId = 0;
-
-/** Writes the graph of a large case before the user asks for it, once for each case that is opened. */
+/** Writes the graph of a large case before the user asks for it. */
 export function prepareCaseGraph(job: GraphJobs['writeCaseGraph']['payload']): void {
-  if (job.caseId === preparedCaseId) return;
-  preparedCaseId = job.caseId;
   // If it fails, so will the user's own request, and say why.
   graphReader.run('writeCaseGraph', job).catch(() => {});
-}
-
-export function endGraphReader(): void {
-  preparedCaseId = 0;
-  graphReader.end();
 }

@@ -1,6 +1,7 @@
 import { withoutPhoto } from '../../db/cases/case-bundle.ts';
 import { evidenceReader } from '../../db/evidence/evidence-jobs.ts';
 import { prepareCaseGraph } from '../../db/graph/graph-jobs.ts';
+import type { QelDb } from '../../db/qel-db.ts';
 import type { EvidenceItem } from '../../shared/cases/evidence-item.ts';
 import { caseChannels } from '../../shared/channels/cases.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
@@ -15,6 +16,8 @@ import { readPatch } from './record-handlers.ts';
 
 /** Longer lists are read in a worker, while the host answers other requests. */
 const MAX_EVIDENCE_READ_HERE = 1000;
+
+const fileOf = ({ dbPath }: QelDb) => ({ dbPath, key: getRuntimeCaseDbPassphrase() });
 
 /** Listing, creating, opening and updating cases. */
 export function registerCaseHandlers(
@@ -50,6 +53,9 @@ export function registerCaseHandlers(
         db.setActiveCase(caseId);
         return [before, db.getChangeStamp()] as const;
       });
+      if (caseId && db.countEvidence(caseId) > MAX_EVIDENCE_READ_HERE) {
+        prepareCaseGraph({ ...fileOf(db), caseId, stamp: changeStamps[1] });
+      }
       return mutationResult({
         updated: [entityRef('activeCase', caseId)],
         refreshHints: REFRESH_HINTS.activeCase,
@@ -70,14 +76,8 @@ export function registerCaseHandlers(
           includeEvidence: isReadHere,
         });
       if (isReadHere) return readBundle();
-      const job = {
-        dbPath: db.dbPath,
-        key: getRuntimeCaseDbPassphrase(),
-        caseId,
-        stamp: db.getChangeStamp(),
-      };
+      const job = { ...fileOf(db), caseId };
       const [evidence, bundle] = await Promise.all([evidenceReader.run('listEvidence', job), readBundle()]);
-      prepareCaseGraph(job);
       return bundle && { ...bundle, evidence: writtenList<EvidenceItem>(evidence) };
     },
 

@@ -20,7 +20,8 @@ function openChannel(t: TestContext) {
   const printHtml = async (document: unknown) =>
     Buffer.from(String(document).replace(/<style>.*<\/style>/s, ''));
   const sessionHooks = { onSignedOut() {} };
-  registerGraphArea({ ...workspace.context, attach, sessionHooks, printer: { printHtml } } as never);
+  const caseDb = { ...workspace.context.caseDb, beforeClose() {} };
+  registerGraphArea({ ...workspace.context, caseDb, attach, sessionHooks, printer: { printHtml } } as never);
   const ask = (request: object) => handlers['graph:exportPdf']?.({ caseId: 1, ...request }, workspace.call);
   return { ...workspace, ask, printed: () => String(workspace.outputs().saved) };
 }
