@@ -1,6 +1,6 @@
 import { type createAutosave, hasRefusedEdits, onRefusalsChanged } from './autosave.ts';
 import type { PageContext } from './context.ts';
-import { confirmAsync } from './dialogs.ts';
+import { confirmAsync, confirmMeanwhile } from './dialogs.ts';
 import { el, icon, make } from './elements.ts';
 import { onMarkup } from './markup.ts';
 import { redrawCase, refreshCase } from './open-case.ts';
@@ -53,7 +53,7 @@ const isReloadKey = ({ ctrlKey, shiftKey, keyCode }: KeyboardEvent): boolean =>
 async function mayLose(action: 'close' | 'reload'): Promise<boolean> {
   const title = action === 'close' ? 'Close QEL?' : 'Reload QEL?';
   const lost = listUnsaved().join(', ') || 'your last changes';
-  const isSure = await confirmAsync(title, `Not saved yet, and lost if you ${action} now: ${lost}.`);
+  const isSure = await confirmMeanwhile(title, `Not saved yet, and lost if you ${action} now: ${lost}.`);
   if (isSure) allowUnload();
   return isSure;
 }

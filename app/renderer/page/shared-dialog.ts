@@ -37,6 +37,8 @@ const ICONS = {
 } as const;
 
 let shown: DbModal | null = null;
+/** The last question that `interjectDbModal` asked. */
+let interjected: DbModal | null = null;
 const waitingForHidden: (() => void)[] = [];
 const hidden = createEvent<[reason: string]>();
 
@@ -112,21 +114,38 @@ function leave(): void {
     dismiss();
     return;
   }
+  interjectDbModal({ ...DISCARD_QUESTION, onConfirm: () => hideDbModal() });
+}
+
+/** Asks a question in place of the open dialog, if there is one, which returns as it was unless the user confirms. */
+export function interjectDbModal(question: DbModal): void {
+  if (shown && shown === interjected) dismiss(); // Only the newest question counts.
+  const overlay = document.getElementById('db-modal');
   const kept = shown;
+  if (!overlay || !kept) {
+    interjected = question;
+    showDbModal(question);
+    return;
+  }
   const box = [...overlay.children];
   const focused = document.activeElement as HTMLElement;
-  shown = {
-    ...kept,
-    ...DISCARD_QUESTION,
-    onConfirm: () => hideDbModal(),
+  interjected = {
+    restoreFocus: kept.restoreFocus !== false,
+    ...question,
+    onHidden() {
+      question.onHidden?.();
+      kept.onHidden?.();
+    },
     onDismiss() {
       shown = kept;
       overlay.replaceChildren(...box);
       focused.focus();
+      question.onHidden?.();
     },
   };
-  overlay.replaceChildren(boxOf(shown));
-  overlay.querySelector<HTMLElement>(firstButton(shown))?.focus();
+  shown = interjected;
+  overlay.replaceChildren(boxOf(interjected));
+  overlay.querySelector<HTMLElement>(firstButton(interjected))?.focus();
 }
 
 function addOverlay(): HTMLElement {
