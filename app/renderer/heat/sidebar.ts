@@ -1,5 +1,5 @@
 import type { GlobalHeatMapItem } from '../../src/shared/cases/map-records.ts';
-import { getGlobalHeatWeight } from '../../src/shared/maps/heat-filter.ts';
+import { formatHeatWeight, getGlobalHeatWeight } from '../../src/shared/maps/heat-filter.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { QelTimeFormat } from '../../src/shared/time-format.ts';
 import type { PageContext } from '../page/context.ts';
@@ -115,7 +115,7 @@ function drawFindings(): void {
   const cases = [...shares.values()];
   write('ghm-cases', cases.length);
   write('ghm-points', items.length);
-  write('ghm-weight', cases.reduce((total, { weight }) => total + weight, 0).toFixed(1));
+  write('ghm-weight', formatHeatWeight(cases.reduce((total, { weight }) => total + weight, 0)));
   if (!items.length) write('ghm-hotspots', 0);
   const summary = `${countOf(items.length, 'plotted point')} from ${countOf(cases.length, 'case')}.`;
   write('ghm-summary', summary + getGlobalHeatMarkerDisclosure(items.length));
@@ -136,7 +136,7 @@ function caseRow({ first, points, weight }: CaseShare): HTMLElement {
     caseType || 'No type',
     casePriority || 'No priority',
     countOf(points, 'point'),
-    `weight ${weight.toFixed(1)}`,
+    `weight ${formatHeatWeight(weight)}`,
   ];
   return make(
     'li',

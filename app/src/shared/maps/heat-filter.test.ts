@@ -4,6 +4,7 @@ import type { GlobalHeatMapItem } from '../cases/map-records.ts';
 import {
   describeGlobalHeatFilters,
   filterGlobalHeatItems,
+  formatHeatWeight,
   type GlobalHeatFilters,
   getGlobalHeatWeight,
 } from './heat-filter.ts';
@@ -87,4 +88,5 @@ test('a choice of pins reads the same on every computer', () => {
 test('a pin weighs what it was given, or as its marker does', () => {
   const weights = [0, 2.5, null].map((weight) => getGlobalHeatWeight({ ...PIN, weight }));
   assert.deepEqual(weights, [0, 2.5, 1.35]);
+  assert.deepEqual([1.35 + 0.8 + 1.8 + 0.9, 0.9 + 1.8 + 0.8 + 1.35].map(formatHeatWeight), ['4.9', '4.9']);
 });

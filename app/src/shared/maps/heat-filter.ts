@@ -25,6 +25,9 @@ export function getGlobalHeatWeight({
   return weight ?? getMarker(iconKey).heatWeight;
 }
 
+/** A sum of weights, the same in whichever order they were added: 4.85 may have come out as 4.8499999. */
+export const formatHeatWeight = (sum: number): string => (Math.round(10 * sum + 1e-6) / 10).toFixed(1);
+
 /** What a pin is called among those of all cases: "C-1 · Broken window". */
 export const getGlobalHeatPinTitle = ({
   caseNo,

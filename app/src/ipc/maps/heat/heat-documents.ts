@@ -1,5 +1,6 @@
 import type { HeatMapContent } from '../../../db/maps/heat-map.ts';
 import { APP_PRODUCT_NAME } from '../../../shared/app-meta.ts';
+import { formatHeatWeight } from '../../../shared/maps/heat-filter.ts';
 import { HEAT_SNAPSHOT_OPTIONS_ID, type HeatSnapshotOptions } from '../../../shared/maps/heat-snapshot.ts';
 import { formatMapPoint } from '../../../shared/maps/item-texts.ts';
 import type { LockedMapView } from '../../../shared/maps/locked-view.ts';
@@ -72,7 +73,7 @@ export function buildGlobalHeatPdfHtml(given: HeatMapExport, picturePath: string
     ${buildExportStatsGridHtml([
       { label: 'Cases Represented', value: String(content.caseIds.length) },
       { label: 'Plotted Points', value: String(content.plottedPoints) },
-      { label: 'Weighted Total', value: content.weightedTotal.toFixed(1) },
+      { label: 'Weighted Total', value: formatHeatWeight(content.weightedTotal) },
       { label: 'Pins', value: shown(showPins) },
       { label: 'Labels', value: shown(showLabels) },
     ])}
