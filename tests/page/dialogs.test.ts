@@ -86,9 +86,11 @@ test('dialogs', async (t) => {
         assert.equal(await title(), 'Create Link');
         assert.equal(await page.$eval('#db-modal textarea:focus', ({ value }) => value), 'Seen');
       }
-      for (const key of ['Control', 'Shift', 'R'] as const) await page.keyboard.down(key);
-      for (const key of ['R', 'Shift', 'Control'] as const) await page.keyboard.up(key);
-      assert.equal(await title(), 'Reload QEL?');
+      for (const _press of ['first', 'second']) {
+        for (const key of ['Control', 'Shift', 'R'] as const) await page.keyboard.down(key);
+        for (const key of ['R', 'Shift', 'Control'] as const) await page.keyboard.up(key);
+        assert.equal(await title(), 'Reload QEL?');
+      }
       await page.keyboard.press('Escape');
       assert.equal(await page.$eval('#db-modal textarea:focus', ({ value }) => value), 'Seen');
       await page.keyboard.press('Escape');

@@ -37,8 +37,6 @@ const ICONS = {
 } as const;
 
 let shown: DbModal | null = null;
-/** The last question that `interjectDbModal` asked. */
-let interjected: DbModal | null = null;
 const waitingForHidden: (() => void)[] = [];
 const hidden = createEvent<[reason: string]>();
 
@@ -119,17 +117,15 @@ function leave(): void {
 
 /** Asks a question in place of the open dialog, if there is one, which returns as it was unless the user confirms. */
 export function interjectDbModal(question: DbModal): void {
-  if (shown && shown === interjected) dismiss(); // Only the newest question counts.
   const overlay = document.getElementById('db-modal');
   const kept = shown;
   if (!overlay || !kept) {
-    interjected = question;
     showDbModal(question);
     return;
   }
   const box = [...overlay.children];
   const focused = document.activeElement as HTMLElement;
-  interjected = {
+  shown = {
     restoreFocus: kept.restoreFocus !== false,
     ...question,
     onHidden() {
@@ -143,9 +139,8 @@ export function interjectDbModal(question: DbModal): void {
       question.onHidden?.();
     },
   };
-  shown = interjected;
-  overlay.replaceChildren(boxOf(interjected));
-  overlay.querySelector<HTMLElement>(firstButton(interjected))?.focus();
+  overlay.replaceChildren(boxOf(shown));
+  overlay.querySelector<HTMLElement>(firstButton(shown))?.focus();
 }
 
 function addOverlay(): HTMLElement {
