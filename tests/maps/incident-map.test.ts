@@ -113,6 +113,29 @@ describe('the Incident Map', () => {
     assert.deepEqual(items(), [moved]);
   });
 
+  test('Escape during a drag puts back what was dragged, and stores nothing', async (t) => {
+    const { lat, lng } = MAP_DEFAULT_VIEW;
+    const map = await openIncidentMap(t, {
+      prepare: (db) => db.addMapItem(1, { label: 'Door', iconKey: 'theft', lat, lng }, 'Ada'),
+    });
+    const { page, items, choose } = map;
+    const before = items();
+    const { width, height } = await page.$eval('#maps-items', (one) => one.getBoundingClientRect().toJSON());
+    const door: Place = [width / 2, height / 2];
+    const away: Place = [width / 2 + 90, height / 2 + 60];
+    const drags: [mode: string, from: Place][] = [
+      ['select', door],
+      ['pan', [80, 200]],
+      ['rect', [80, 200]],
+    ];
+    for (const [mode, from] of drags) {
+      await choose(mode);
+      await map.drag(from, away, { isCancelled: true });
+      assert.deepEqual([await map.labelAt(door), await map.labelAt(away)], ['Door', ''], mode);
+    }
+    assert.deepEqual(items(), before);
+  });
+
   test('nothing lands in another case, and nothing typed is lost, however late the host answers', async (t) => {
     const map = await openIncidentMap(t);
     const { page, items, host, choose } = map;
@@ -352,6 +375,8 @@ describe('the Incident Map', () => {
     assert.equal(items().length, 1);
     assert.match(await status(), /Saved$/);
     await map.choose('select');
+    await map.drag([200, 350], [230, 350], { isCancelled: true });
+    assert.match(await status(), /Saved$/);
     await map.drag([200, 350], [230, 350]);
     assert.match(await status(), /Unsaved changes$/);
   });

@@ -92,10 +92,12 @@ export async function openIncidentMap(
       await page.mouse.click(...inWindow(place));
       await settled(page);
     },
-    async drag(from: Place, to: Place): Promise<void> {
+    /** With `isCancelled`, Escape is pressed before the release. */
+    async drag(from: Place, to: Place, { isCancelled = false } = {}): Promise<void> {
       await page.mouse.move(...inWindow(from));
       await page.mouse.down();
       await page.mouse.move(...inWindow(to), { steps: 3 });
+      if (isCancelled) await page.keyboard.press('Escape');
       await page.mouse.up();
       await settled(page);
     },

@@ -70,24 +70,34 @@ test('dialogs', async (t) => {
     },
   );
 
-  await t.test('Escape, or a press beside the dialog, drops a note only after a question', async () => {
-    await page.evaluate(() => {
-      const body = [document.createElement('textarea')];
-      pageModules.showDbModal({ title: 'Create Link', body, confirmLabel: 'Create', onConfirm() {} });
-    });
-    await page.keyboard.type('Seen');
-    const title = () => page.$eval('#db-modal-title', ({ textContent }) => textContent);
-    for (const leave of [() => page.keyboard.press('Escape'), () => page.mouse.click(5, 5)]) {
-      await leave();
-      assert.equal(await title(), 'Discard what you typed?');
-      await leave();
-      assert.equal(await title(), 'Create Link');
+  await t.test(
+    'a note in a dialog is dropped only after a question, whichever way the user leaves',
+    async () => {
+      await page.evaluate(() => {
+        const body = [document.createElement('textarea')];
+        pageModules.showDbModal({ title: 'Create Link', body, confirmLabel: 'Create', onConfirm() {} });
+      });
+      await page.keyboard.type('Seen');
+      const title = () => page.$eval('#db-modal-title', ({ textContent }) => textContent);
+      for (const leave of [() => page.keyboard.press('Escape'), () => page.mouse.click(5, 5)]) {
+        await leave();
+        assert.equal(await title(), 'Discard what you typed?');
+        await leave();
+        assert.equal(await title(), 'Create Link');
+        assert.equal(await page.$eval('#db-modal textarea:focus', ({ value }) => value), 'Seen');
+      }
+      for (const _press of ['first', 'second']) {
+        for (const key of ['Control', 'Shift', 'R'] as const) await page.keyboard.down(key);
+        for (const key of ['R', 'Shift', 'Control'] as const) await page.keyboard.up(key);
+        assert.equal(await title(), 'Reload QEL?');
+      }
+      await page.keyboard.press('Escape');
       assert.equal(await page.$eval('#db-modal textarea:focus', ({ value }) => value), 'Seen');
-    }
-    await page.keyboard.press('Escape');
-    await page.click('#db-modal-confirm');
-    assert.equal(await isDialogOpen(page), false);
-  });
+      await page.keyboard.press('Escape');
+      await page.click('#db-modal-confirm');
+      assert.equal(await isDialogOpen(page), false);
+    },
+  );
 
   await t.test('the question about a saved file waits until the user has finished typing', async () => {
     await signInAs('admin');

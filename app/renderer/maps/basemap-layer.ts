@@ -27,7 +27,7 @@ export interface BasemapLayer {
   close(): void;
   /** To be called in each frame, just before the view draws on its canvas. */
   move(view: MapView): void;
-  /** The map follows the pointer until its release. */
+  /** The map follows the pointer until its release, and returns if that doesn't come. */
   drag(start: PixelPoint, view: () => MapView, setView: (view: MapView) => void): Gesture;
   /** Whether some of the map's data couldn't be loaded or drawn. */
   hasFailed(): boolean;
@@ -88,11 +88,14 @@ export function createBasemapLayer({ container, name, changed }: BasemapLayerOpt
     },
     drag(start, view, setView) {
       const layers = el(container).parentElement as HTMLElement;
+      const before = view();
+      let shown = before;
       /** Where the pointer was when the map was drawn last, and where it is now. */
       let [drawn, now] = [start, start];
       function show(): void {
         layers.style.translate = '';
-        setView(moveView(view(), { x: now.x - drawn.x, y: now.y - drawn.y }));
+        shown = moveView(view(), { x: now.x - drawn.x, y: now.y - drawn.y });
+        setView(shown);
         drawn = now;
       }
       return {
@@ -103,7 +106,12 @@ export function createBasemapLayer({ container, name, changed }: BasemapLayerOpt
           // whole until the release.
           layers.style.translate = `${Math.round(at.x - drawn.x)}px ${Math.round(at.y - drawn.y)}px`;
         },
-        end: show,
+        end(at) {
+          // Back to where it was, unless another map or the wheel has changed the view meanwhile.
+          if (at || view() !== shown) return show();
+          layers.style.translate = '';
+          setView(before);
+        },
       };
     },
     hasFailed: () => hasFailed,

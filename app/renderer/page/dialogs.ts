@@ -1,13 +1,20 @@
 import { el, make } from './elements.ts';
-import { type DbModal, DISCARD_QUESTION, hideDbModal, showDbModal } from './shared-dialog.ts';
+import {
+  type DbModal,
+  DISCARD_QUESTION,
+  hideDbModal,
+  interjectDbModal,
+  showDbModal,
+} from './shared-dialog.ts';
 
 /** Shows the dialog and resolves to the confirmed value, or to null if it is dismissed. */
 export const ask = <Answer>(
   dialog: Omit<DbModal, 'onConfirm' | 'onHidden'>,
   readAnswer: () => Answer,
+  show = showDbModal,
 ): Promise<Answer | null> =>
   new Promise((resolve) => {
-    showDbModal({
+    show({
       ...dialog,
       onConfirm() {
         resolve(readAnswer());
@@ -20,6 +27,14 @@ export const ask = <Answer>(
 /** Asks for confirmation. Resolves to true only on Confirm. */
 export const confirmAsync = async (title: string, detail = ''): Promise<boolean> =>
   (await ask({ title, body: detail, tone: 'warning', confirmLabel: 'Confirm' }, () => true)) ?? false;
+
+/** Like `confirmAsync`, but a shared dialog that is open returns, with what was typed, unless the user confirms. */
+export const confirmMeanwhile = async (title: string, detail: string): Promise<boolean> =>
+  (await ask(
+    { title, body: detail, tone: 'warning', confirmLabel: 'Confirm' },
+    () => true,
+    interjectDbModal,
+  )) ?? false;
 
 /** Asks before a permanent deletion. */
 export const confirmIrreversible = async (

@@ -56,8 +56,7 @@ export const qelModalAccessibility = Object.freeze({
     });
     onListUnsaved(() => {
       const top = openModals.at(-1);
-      // The question about the loss would take the place of the shared dialog, which has its own `onEscape`.
-      return top !== undefined && !top.onEscape && isEdited(top) && 'what you typed in the open dialog';
+      return top !== undefined && isEdited(top) && 'what you typed in the open dialog';
     });
     document.addEventListener('focusin', ({ target }) => {
       const texts = openModals.at(-1)?.textsBefore;

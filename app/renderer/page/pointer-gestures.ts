@@ -7,7 +7,7 @@ export interface Point {
 /** What follows the pointer from a press to its release, wherever it goes meanwhile. */
 export interface Gesture {
   move?(at: Point): void;
-  /** Without `at`, the pointer was taken away before its release. */
+  /** Without `at`, it doesn't count: Escape was pressed, or the pointer was taken away before its release. */
   end?(at?: Point): void;
 }
 
@@ -52,6 +52,16 @@ export function listenToGestures(element: HTMLElement, { press, hover, wheel }: 
   element.addEventListener('pointerup', (event) => event.isPrimary && finish(pointOf(event)));
   element.addEventListener('lostpointercapture', () => finish());
   element.addEventListener('pointerleave', () => hover?.(null));
+  document.addEventListener(
+    'keydown',
+    (event) => {
+      if (!gesture || event.key !== 'Escape') return;
+      event.preventDefault();
+      event.stopImmediatePropagation(); // The view's own answer to Escape isn't meant.
+      finish();
+    },
+    { capture: true },
+  );
   if (!wheel) return;
   element.addEventListener(
     'wheel',

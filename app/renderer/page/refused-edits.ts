@@ -1,6 +1,6 @@
 import { type createAutosave, hasRefusedEdits, onRefusalsChanged } from './autosave.ts';
 import type { PageContext } from './context.ts';
-import { confirmAsync } from './dialogs.ts';
+import { confirmAsync, confirmMeanwhile } from './dialogs.ts';
 import { el, icon, make } from './elements.ts';
 import { onMarkup } from './markup.ts';
 import { redrawCase, refreshCase } from './open-case.ts';
@@ -39,8 +39,11 @@ export const qelRefusedEditsUi = Object.freeze({
   },
 });
 
+/** Whether the user is being asked about the loss. */
+let isAsking = false;
+
 /** A pending autosave is still sent while the page closes. */
-const wouldLoseText = (): boolean => hasRefusedEdits() || listUnsaved().length > 0;
+const wouldLoseText = (): boolean => isAsking || hasRefusedEdits() || listUnsaved().length > 0;
 
 function holdUnsaved(event: BeforeUnloadEvent): void {
   if (wouldLoseText()) event.preventDefault();
@@ -51,9 +54,12 @@ const isReloadKey = ({ ctrlKey, shiftKey, keyCode }: KeyboardEvent): boolean =>
   ctrlKey && shiftKey && keyCode === 'R'.charCodeAt(0);
 
 async function mayLose(action: 'close' | 'reload'): Promise<boolean> {
+  if (isAsking) return false; // A second press is no answer.
   const title = action === 'close' ? 'Close QEL?' : 'Reload QEL?';
   const lost = listUnsaved().join(', ') || 'your last changes';
-  const isSure = await confirmAsync(title, `Not saved yet, and lost if you ${action} now: ${lost}.`);
+  isAsking = true;
+  const isSure = await confirmMeanwhile(title, `Not saved yet, and lost if you ${action} now: ${lost}.`);
+  isAsking = false;
   if (isSure) allowUnload();
   return isSure;
 }

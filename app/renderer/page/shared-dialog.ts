@@ -112,17 +112,31 @@ function leave(): void {
     dismiss();
     return;
   }
+  interjectDbModal({ ...DISCARD_QUESTION, onConfirm: () => hideDbModal() });
+}
+
+/** Asks a question in place of the open dialog, if there is one, which returns as it was unless the user confirms. */
+export function interjectDbModal(question: DbModal): void {
+  const overlay = document.getElementById('db-modal');
   const kept = shown;
+  if (!overlay || !kept) {
+    showDbModal(question);
+    return;
+  }
   const box = [...overlay.children];
   const focused = document.activeElement as HTMLElement;
   shown = {
-    ...kept,
-    ...DISCARD_QUESTION,
-    onConfirm: () => hideDbModal(),
+    restoreFocus: kept.restoreFocus !== false,
+    ...question,
+    onHidden() {
+      question.onHidden?.();
+      kept.onHidden?.();
+    },
     onDismiss() {
       shown = kept;
       overlay.replaceChildren(...box);
       focused.focus();
+      question.onHidden?.();
     },
   };
   overlay.replaceChildren(boxOf(shown));

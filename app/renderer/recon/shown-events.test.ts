@@ -18,7 +18,7 @@ const event = (id: number, minute: number, given: Partial<ReconEventValues> = {}
   title: 'Door open',
   description: 'Door open',
   device: 'Lobby',
-  person: 'Çelik',
+  person: 'Çelik'.normalize('NFD'),
   location: '',
   isExcluded: false,
   ...given,

@@ -1,7 +1,7 @@
 import type { ReconEventColumns } from '../../src/shared/recon/event-columns.ts';
 import type { ReconSession, ReconSource } from '../../src/shared/recon/recon-records.ts';
 import type { ReconSourceCategory } from '../../src/shared/recon/source-categories.ts';
-import { countOf } from '../../src/shared/text.ts';
+import { countOf, searchForm } from '../../src/shared/text.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onReconChanged, recon, type ShownEvents, showEvents, timeOf } from './state.ts';
@@ -10,7 +10,7 @@ interface EventFilter {
   readonly session: Pick<ReconSession, 'incidentStart' | 'incidentEnd'> | null;
   readonly sources: readonly Pick<ReconSource, 'id' | 'activeStart' | 'activeEnd'>[];
   readonly categories: Iterable<ReconSourceCategory>;
-  /** In small letters. */
+  /** In its search form. */
   readonly query: string;
 }
 
@@ -28,7 +28,7 @@ export const qelReconShownEvents = Object.freeze({
     });
     onMarkup('data-qel-input', {
       'recon-search'({ value }: HTMLInputElement) {
-        query = value.toLowerCase();
+        query = searchForm(value);
         applyFilters();
       },
     });
@@ -60,7 +60,7 @@ const makeArrays = ({ count, texts }: ReconEventColumns) => ({
   times: new Float64Array(count),
   isShown: new Uint8Array(count),
   found: new Uint8Array(count),
-  lowerCased: texts.map((text) => text.toLowerCase()),
+  searched: texts.map(searchForm),
 });
 
 function arraysFor(events: ReconEventColumns): ReturnType<typeof makeArrays> {
@@ -122,15 +122,15 @@ const [WHOLE, BEGINNING, END] = [1, 2, 4];
  * fields of every event would take a second.
  */
 function searchEvents(events: ReconEventColumns, query: string): Uint8Array {
-  const { lowerCased, found } = arraysFor(events);
+  const { searched, found } = arraysFor(events);
   // A match that begins in one field and ends in another has a blank where the first one ends.
   const blanks = Array.from(query.matchAll(/ /g), ({ index }) => index);
   const beginnings = blanks.map((index) => query.slice(0, index));
   const ends = blanks.map((index) => query.slice(index + 1));
-  const matches = new Uint8Array(lowerCased.length);
+  const matches = new Uint8Array(searched.length);
   // `entries` would take longer than the search.
   for (let place = 0; place < matches.length; place += 1) {
-    const text = lowerCased[place] as string;
+    const text = searched[place] as string;
     if (text.includes(query)) matches[place] = WHOLE;
     else if (blanks.length) {
       const isBeginning = beginnings.some((one) => text.endsWith(one));
@@ -141,7 +141,7 @@ function searchEvents(events: ReconEventColumns, query: string): Uint8Array {
   found.fill(0);
   for (const name of SEARCHED) markEvents(found, events[name], matches);
   if (!blanks.length) return found;
-  const textOf = (row: number) => SEARCHED.map((name) => lowerCased[events[name][row] ?? 0]).join(' ');
+  const textOf = (row: number) => SEARCHED.map((name) => searched[events[name][row] ?? 0]).join(' ');
   for (let row = 0; row < found.length; row += 1) {
     const marks = found[row] as number;
     if (marks & WHOLE) continue;

@@ -85,7 +85,7 @@ export const HIT_KINDS: { readonly [Section in SearchSection]: HitKind<SearchHit
       ['Type', type],
       ['Year', year],
     ],
-    identityOf: ({ plate, make, model, year }) => [plate, make, model, year],
+    identityOf: ({ name, plate, make, model, year }) => [name, plate, make, model, year],
     photoOf: (hit) => qelEntityPhotos.reference(hit.caseId, 'vehicle', hit),
   },
   orgs: {

@@ -71,6 +71,8 @@ export function dragPlan(start: PixelPoint): Gesture | undefined {
 
   // A plan that is shown upright turns the map with it, but is moved along the map as it lies.
   const lying = createMapFrame(frame.view, frame);
+  const before = maps.planDraft;
+  let dragged = before;
   const [lyingCentre, lyingEdge] = [lying.toScreen(centreOf(plan)), lying.toScreen(edgeOf(plan))];
   return {
     move({ x, y }) {
@@ -80,6 +82,12 @@ export function dragPlan(start: PixelPoint): Gesture | undefined {
       const to = isEdge ? frame.toMap(moved(handles.edge)) : lying.toMap(moved(lyingEdge));
       const centre = isEdge ? centreOf(plan) : lying.toMap(moved(lyingCentre));
       changePlanDraft({ centerLat: centre.lat, centerLng: centre.lng, edgeLat: to.lat, edgeLng: to.lng });
+      dragged = maps.planDraft;
+    },
+    end(released) {
+      if (released || maps.planDraft !== dragged) return;
+      maps.planDraft = before;
+      drawMap();
     },
   };
 }

@@ -274,6 +274,7 @@ const vehicleTexts = (vehicle: EmbeddedRecord) => [
 
 const vehicleHit = (vehicle: EmbeddedRecord): Omit<SearchHits['vehicles'], keyof SearchHit> => ({
   _qelEntityId: readText(vehicle._qelEntityId),
+  name: readText(vehicle.name),
   make: readText(vehicle.make),
   model: readText(vehicle.model),
   plate: readText(vehicle.plate) || readText(vehicle.reg),

@@ -185,6 +185,7 @@ test('a query is plain text but for its wildcards, and never runs from one text 
     assert.deepEqual([found, counts.total], [expected, expected.length], query.slice(0, 20));
   }
   assert.deepEqual(search(' ').counts, { total: 0 });
+  assert.equal(search('old').vehicles[0]?.name, 'old');
 });
 
 test('a section returns its newest hundred and counts all; a note is quoted around the hit', () => {

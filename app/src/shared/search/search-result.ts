@@ -45,6 +45,8 @@ export interface SearchHits {
   readonly vehicles: SearchHit & {
     /** Under this identity the case lists the vehicle and knows its photo. */
     readonly _qelEntityId: string;
+    /** Only vehicles of the oldest cases have one, and nothing else. */
+    readonly name: string;
     readonly make: string;
     readonly model: string;
     readonly plate: string;
