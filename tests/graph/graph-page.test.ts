@@ -64,10 +64,15 @@ test('Link Analysis, with a host whose networks the test chooses', async (t) => 
     await page.mouse.click(x, y, options);
     await rest();
   }
-  async function drag(from: { readonly x: number; readonly y: number }, across: number): Promise<void> {
+  async function drag(
+    from: { readonly x: number; readonly y: number },
+    across: number,
+    { isCancelled = false } = {},
+  ): Promise<void> {
     await page.mouse.move(from.x, from.y);
     await page.mouse.down();
     await page.mouse.move(from.x + across, from.y + 20, { steps: 4 });
+    if (isCancelled) await page.keyboard.press('Escape');
     await page.mouse.up();
     await rest();
   }
@@ -81,6 +86,10 @@ test('Link Analysis, with a host whose networks the test chooses', async (t) => 
     await drag(before, 60);
     const dragged = await placeOf(OTHER);
     assert.deepEqual([Math.round(dragged.x - before.x), Math.round(dragged.y - before.y)], [60, 20]);
+    for (const place of [dragged, { x: 300, y: 800 }]) {
+      await drag(place, 60, { isCancelled: true });
+      assert.deepEqual(await placeOf(OTHER), dragged);
+    }
     assert.equal((await look()).selectedId, PERSON);
 
     await drag({ x: 300, y: 800 }, 50);

@@ -58,7 +58,7 @@ const FIELDS: Readonly<Record<GraphNodeType, (read: Read, label: string) => read
   organization: (read, label) => [
     ['Name', read('name') || label],
     ['Type', read('org_type', 'type')],
-    ['Contact', read('contact_name', 'contact')],
+    ['Contact', read('contacts', 'contact_name', 'contact')],
     ['Phone', read('phone')],
     ['Address', read('address')],
   ],

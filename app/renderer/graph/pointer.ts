@@ -74,6 +74,7 @@ export function listenToCanvas(): void {
 function dragNode(node: NetworkNode, start: Point): Gesture {
   const grip = toWorld(motion.view, start);
   const offset = { x: node.x - grip.x, y: node.y - grip.y };
+  const { x, y, isPinned } = node;
   return {
     move(at) {
       if (!graph.draggedId && distance(at, start) >= DRAG_START) {
@@ -90,6 +91,10 @@ function dragNode(node: NetworkNode, start: Point): Gesture {
       canvas().classList.remove('dragging');
       if (graph.draggedId) {
         graph.draggedId = '';
+        if (!at) {
+          moveTo(node, x, y);
+          node.isPinned = isPinned;
+        }
         return redraw();
       }
       if (!at) return;
@@ -100,6 +105,7 @@ function dragNode(node: NetworkNode, start: Point): Gesture {
 }
 
 function dragView(start: Point): Gesture {
+  const { view: before } = motion;
   let last = start;
   let step = { x: 0, y: 0 };
   let movedAt = 0;
@@ -116,7 +122,10 @@ function dragView(start: Point): Gesture {
     },
     end(at) {
       canvas().classList.remove('dragging');
-      if (!at) return;
+      if (!at) {
+        jumpTo(before);
+        return drawMovedView();
+      }
       if (!hasMoved && !graph.linkSourceId) selectNothing();
       if (hasMoved && performance.now() - movedAt < REST_MS) throwView(step);
       drawMovedView();

@@ -69,9 +69,9 @@ const SHOW = {
 
 /** The same for the entries of a list inside the case's row. */
 const SHOW_LISTED = {
-  vehicles_json: ({ make, model, plate }, number) => [
+  vehicles_json: ({ make, model, plate, name }, number) => [
     'vehicle',
-    joined(' ', make, model, plate) || `Vehicle ${number}`,
+    firstOf(joined(' ', make, model, plate), name, `Vehicle ${number}`),
     'case-vehicle',
     'vehicle',
   ],

@@ -23,7 +23,7 @@ test('the graph of a case has all its records, named as people know them', () =>
   const { db, caseGraph, edgesOf } = openGraph({
     case_no: 'C-1',
     loss_impact_json: '{}',
-    vehicles_json: '[{"make":"Saab","plate":"AB 1","photo":"data:"},null,{"_qelEntityId":"v-1"}]',
+    vehicles_json: '[{"make":"Saab","plate":"AB 1","photo":"data:"},null,{"_qelEntityId":"v-1"},"Van"]',
     orgs_json: '["Bank",{}]',
   });
   db.exec(`
@@ -61,6 +61,7 @@ test('the graph of a case has all its records, named as people know them', () =>
       'tag_1: Fraud',
       'vehicle_1_0: Saab AB 1',
       'vehicle_1_v-1: Vehicle 3',
+      'vehicle_1_3: Van',
       'organization_1_0: Bank',
       'organization_1_1: Org 2',
     ],
