@@ -158,6 +158,12 @@ describe('a log is refused, and nothing of it stays', () => {
     assert.equal(reason, 'Could not read file: Reconstruction CSV exceeds the 256 MB import limit.');
   });
 
+  test('of an archived case', async () => {
+    workspace.db.db.exec("UPDATE cases SET archived = 1, status = 'Archived'");
+    await assert.rejects(addLog('Time\n1'), /Archived cases are read-only/);
+    assert.deepEqual(workspace.originals(), []);
+  });
+
   test('that is no CSV file', async () => {
     await assert.rejects(addLog('Time\n1', 'doors.txt'), /Unsupported reconstruction source type \.txt/);
   });
