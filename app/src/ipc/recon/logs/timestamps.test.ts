@@ -58,6 +58,7 @@ const TIMES: readonly (readonly [raw: string, instant: string, order?: DateOrder
   ['May 5', ''],
   ['15 Foo 2024', ''],
   ['Logged out', ''],
+  [`Mon${' '.repeat(1_000_000)}x`, ''],
   ['', ''],
 ];
 
@@ -70,7 +71,7 @@ test('a time is read as its device wrote it', (t) => {
   process.env.TZ = 'Europe/Berlin';
   for (const [raw, instant, order = 'auto'] of TIMES) {
     const found = parseTimestamp(raw, order);
-    assert.equal(found === null ? '' : new Date(found).toISOString(), instant, raw);
+    assert.equal(found === null ? '' : new Date(found).toISOString(), instant, raw.slice(0, 50));
   }
 });
 

@@ -17,6 +17,8 @@ const COMMA_OR_GAP = String.raw`(?:\s*,\s*|${GAP})`;
 
 const ZONE = /\s*(?:(Z|UTC?|GMT)|([ECMP][SD]T)|(?:UTC|GMT)?([+-])(\d{2})(:?)(\d{2})?)$/i;
 const HALF_DAY = new RegExp(String.raw`^(.*?)${TIME}\s*([AP])\.?M\.?$`, 'is');
+/** No time is longer. A hostile log could otherwise keep the patterns busy for hours. */
+const MAX_LENGTH = 100;
 const EPOCH = /^\d{9,13}$/;
 const NUMERIC_DATE = new RegExp(String.raw`^${WEEKDAY}(\d{1,2})[/-](\d{1,2})[/-]\d{2,4}(?!\d)`, 'i');
 const MONTH_WORD =
@@ -59,6 +61,7 @@ function form(date: string): RegExp {
 /** Returns the instant in milliseconds, or null for a text that is no time. */
 export function parseTimestamp(raw: string, dateOrder: DateOrder): number | null {
   const whole = raw.trim();
+  if (whole.length > MAX_LENGTH) return null;
   const zone = readZone(whole);
   if (!zone) return null;
   const text = to24Hours(zone.rest);
