@@ -211,6 +211,20 @@ describe('the Incident Map', () => {
       'Door B',
     );
 
+    let refuse = () => {};
+    const answer = new Promise((_, reject) => {
+      refuse = () => reject(new Error('The database is busy.'));
+    });
+    host.hold = () => answer;
+    await page.click('#maps-draft-retry');
+    assert.match(await banner(), /Retrying this save\./);
+    const isDimmed = () => page.$eval('#maps-draft-discard', ({ ariaDisabled }) => ariaDisabled);
+    assert.equal(await isDimmed(), 'true');
+    refuse();
+    await settled(page);
+    assert.match(await banner(), /The database is busy\./);
+    assert.equal(await isDimmed(), null);
+
     await page.click('#maps-draft-discard');
     await page.click('#db-modal-confirm');
     await settled(page);

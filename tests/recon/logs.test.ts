@@ -106,13 +106,16 @@ test('logs and their sessions', async (t) => {
     'a lock of the workstation hides the session, and loses nothing that was being typed',
     async () => {
       await press('#recon-tab-sources');
-      await page.type('#recon-session-notes', 'Till clock is 5 min slow');
       choose('till.csv', TILL);
       await press('.recon-tile[data-cat="pos"]');
+      await page.type('#recon-session-notes', 'Till clock is slow');
       await page.type('#recon-tpl-name', 'Tills');
+      await settled(page);
+      assert.equal(db.getReconSession(2)?.notes, 'Till clock is slow');
+      await page.type('#recon-session-notes', ' by 5 min');
       await notify('auth:workstationLocked', undefined);
       await page.waitForSelector('#auth-error:not([hidden])');
-      assert.equal(db.getReconSession(2)?.notes, 'Till clock is 5 min slow');
+      assert.equal(db.getReconSession(2)?.notes, 'Till clock is slow by 5 min');
       assert.equal(await isShown('#recon-workspace'), false);
       assert.doesNotMatch(await textOf('#view-recon'), /Second look|till\.csv/);
       await signIn(page, ADMIN);

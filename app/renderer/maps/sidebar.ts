@@ -134,6 +134,8 @@ function drawFailedDraft(draft: FailedDraft | undefined): void {
   el('maps-draft-recovery').hidden = !draft;
   if (!draft) return;
   const { reason, isSaving } = draft;
+  for (const button of ['maps-draft-retry', 'maps-draft-discard'])
+    el(button).ariaDisabled = isSaving ? 'true' : null;
   el('maps-draft-recovery-message').textContent = isSaving
     ? `${describe(draft)}: Retrying this save. Your edits remain protected while it finishes.`
     : `${describe(draft)}: Save failed: ${reason.replace(/\.?$/, '.')} Your edits are still here.`;

@@ -27,6 +27,8 @@ export function registerReconClipHandlers(
   const cache = createPlaybackCache();
   const preparation = createClipPreparation(cache, work);
 
+  /** For the log; null if there is no such session. */
+  const caseOf = (sessionId: number) => ensureDb().getReconSession(sessionId)?.caseId ?? null;
   const openVideo = (clipId: unknown) => openClipVideo(caseDb, readId(clipId));
 
   /** Lets the page load the file, and returns its address. */
@@ -39,7 +41,8 @@ export function registerReconClipHandlers(
     'recon:clipList': (payload) => {
       const sessionId = readId(payload.sessionId);
       const clips = ensureDb().listReconClips(sessionId).map(markUnsupported);
-      reconLogger.info('Listed reconstruction clips', { sessionId, count: clips.length });
+      const caseId = caseOf(sessionId);
+      reconLogger.info('Listed reconstruction clips', { sessionId, caseId, count: clips.length });
       return clips;
     },
 
@@ -58,7 +61,10 @@ export function registerReconClipHandlers(
     'recon:clipRemove': async (payload, { actor }) => {
       const clipId = readId(payload.clipId);
       const db = ensureDb();
-      reconLogger.info('Removing reconstruction clip', { clipId });
+      reconLogger.info('Removing reconstruction clip', {
+        clipId,
+        caseId: caseOf(db.getReconClip(clipId)?.sessionId ?? 0),
+      });
       const unneeded = db.listVideosOnlyIn({ clipId });
       db.removeReconClip(clipId, actor);
       await cache.removeCopiesOf(unneeded);

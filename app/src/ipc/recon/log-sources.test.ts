@@ -138,7 +138,7 @@ describe('a log is refused, and nothing of it stays', () => {
   const wide = `${'a,'.repeat(20_000)}\n`;
   const rows: [what: string, content: string | Uint8Array, reason: RegExp][] = [
     ['without rows', ' \n', /^File appears to be empty\.$/],
-    ['with semicolons', 'Time;Door\n1;Lobby\n', /separated by semicolons\. .* See line 1\.$/],
+    ['with semicolons', 'Time;Door\n1;"Lobby"\n', /separated by semicolons\. .* See line 1\.$/],
     ['below a title', 'Doors,\n\nTime,Door\n', /name all columns, but has only "Doors"\. .* See line 3\.$/],
     ['that is a workbook', Buffer.from('PK\u0003\u0004\u0014\0'), /no text file/],
     ['with an open quote', 'Time,Door\n1,"Lobby', /^Could not parse CSV: CSV contains an unterminated/],
@@ -156,6 +156,12 @@ describe('a log is refused, and nothing of it stays', () => {
     fs.truncateSync(path, 256 * 1024 ** 2 + 1);
     const { reason } = await workspace.ask('sourceAdd', {});
     assert.equal(reason, 'Could not read file: Reconstruction CSV exceeds the 256 MB import limit.');
+  });
+
+  test('of an archived case', async () => {
+    workspace.db.db.exec("UPDATE cases SET archived = 1, status = 'Archived'");
+    await assert.rejects(addLog('Time\n1'), /Archived cases are read-only/);
+    assert.deepEqual(workspace.originals(), []);
   });
 
   test('that is no CSV file', async () => {

@@ -89,6 +89,7 @@ export function reconAuthority(
   const db = caseDb.ensureDb();
   const caseId = db.getReconSession(sessionId)?.caseId;
   if (!caseId) throw new Error('Reconstruction session not found.');
+  db.assertCaseMutable(caseId); // Or large files would be copied for nothing.
   let assertFolder = () => {};
 
   function assertCurrent() {

@@ -28,9 +28,11 @@ export function surveyLog<Mapping extends { readonly mappedHeaders: MappedHeader
   const rows = readLogRows(file);
   const first = rows.next().value;
   const headers = first?.cells ?? [];
+  const hasOneColumn = headers.filter(Boolean).length < 2;
+  // Before the other rows, whose quotes would be out of place.
+  if (first && hasOneColumn) assertSeparator(first);
   const mapping = mapColumns(headers);
   const timeColumn = columnOf('timestamp', headers, mapping.mappedHeaders);
-  const hasOneColumn = headers.filter(Boolean).length < 2;
   let rowCount = 0;
   /** The first row with several columns in a log that names only one. */
   let wideRow: CsvRow | undefined;
@@ -42,21 +44,27 @@ export function surveyLog<Mapping extends { readonly mappedHeaders: MappedHeader
     // `fromEntries` keeps a header such as "__proto__", and the rightmost of repeated ones.
     preview.push(Object.fromEntries(headers.map((header, column) => [header, cells[column] ?? ''])));
   }
-  if (first && hasOneColumn) assertColumns(first, wideRow);
+  if (first && wideRow) throw titleFault(first, wideRow);
   return { headers, preview, rowCount, mapping, dateOrderInference: inference.result() };
 }
 
 const SEPARATORS = { ';': 'semicolons', '\t': 'tabs', '|': 'vertical bars' };
 
-/** Says why a log seems to have one column, if that can't be true: nothing of its events could be read. */
-function assertColumns({ line, cells }: CsvRow, wideRow: CsvRow | undefined): void {
-  const name = cells.find(Boolean) ?? '';
-  const separator = Object.entries(SEPARATORS).find(([sign]) => name.includes(sign))?.[1];
+function assertSeparator({ line, cells }: CsvRow): void {
+  const separator = Object.entries(SEPARATORS).find(([sign]) =>
+    cells.some((cell) => cell.includes(sign)),
+  )?.[1];
   if (separator) {
     throw faulty(`The columns are separated by ${separator}. Export the log again, with commas.`, line);
   }
-  // Many programs write a title above the names.
+}
+
+/** Many programs write a title above the names. */
+function titleFault({ cells }: CsvRow, { line }: CsvRow): Error {
+  const name = cells.find(Boolean);
   const found = name ? `only "${name}"` : 'no names';
-  const fault = `The first line must name all columns, but has ${found}. Delete what stands above the names.`;
-  if (wideRow) throw faulty(fault, wideRow.line);
+  return faulty(
+    `The first line must name all columns, but has ${found}. Delete what stands above the names.`,
+    line,
+  );
 }

@@ -13,6 +13,7 @@ const TIMES: readonly (readonly [raw: string, instant: string, order?: DateOrder
   ['2024-01-15T14:30:00+0530', '2024-01-15T09:00:00.000Z'],
   ['2024-01-15T14:30:00+14:00', '2024-01-15T00:30:00.000Z'],
   ['2024-01-15T14:30:00+1500', ''],
+  ['2024-01-15 14:30:00 GMT+0100', '2024-01-15T13:30:00.000Z'],
   ['2024-01-15 14:30:00.123456+01', '2024-01-15T13:30:00.123Z'],
   // Unix time
   ['1705329000', '2024-01-15T14:30:00.000Z'],
@@ -37,6 +38,10 @@ const TIMES: readonly (readonly [raw: string, instant: string, order?: DateOrder
   ['Jan. 15, 2024', '2024-01-14T23:00:00.000Z'],
   ['2024 Jan 15', '2024-01-14T23:00:00.000Z'],
   ['Mon 15 Jan 2024 14:30:00', '2024-01-15T13:30:00.000Z'],
+  ['1/15/2024, 2:30:00\u202fPM', '2024-01-15T13:30:00.000Z'],
+  ['03/04/2024, 14:30', '2024-03-04T13:30:00.000Z', 'mdy'],
+  ['Mon 01/15/2024 14:30', '2024-01-15T13:30:00.000Z'],
+  ['2024.01.15  14:30:00', '2024-01-15T13:30:00.000Z'],
   ['2024-01-15T14:30:00.123456', '2024-01-15T13:30:00.123Z'],
   ['2024-01-15 14:30:00.1234567', '2024-01-15T13:30:00.123Z'],
   // What neither the calendar nor the clock has
@@ -53,6 +58,7 @@ const TIMES: readonly (readonly [raw: string, instant: string, order?: DateOrder
   ['May 5', ''],
   ['15 Foo 2024', ''],
   ['Logged out', ''],
+  [`Mon${' '.repeat(1_000_000)}x`, ''],
   ['', ''],
 ];
 
@@ -65,7 +71,7 @@ test('a time is read as its device wrote it', (t) => {
   process.env.TZ = 'Europe/Berlin';
   for (const [raw, instant, order = 'auto'] of TIMES) {
     const found = parseTimestamp(raw, order);
-    assert.equal(found === null ? '' : new Date(found).toISOString(), instant, raw);
+    assert.equal(found === null ? '' : new Date(found).toISOString(), instant, raw.slice(0, 50));
   }
 });
 
@@ -73,6 +79,7 @@ test('the order of day and month is taken from the dates that prove it', () => {
   const cases: readonly (readonly [dates: string, order: string])[] = [
     ['15/01/2024 03/04/2024', 'dmy'],
     ['01/15/2024T10:00', 'mdy'],
+    ['Mon,\u00a001/15/2024', 'mdy'],
     ['01/15/2024 15/01/2024', 'conflict'],
     ['03/04/2024', 'ambiguous'],
     ['2024-01-15 1705329000', 'none'],

@@ -8,16 +8,19 @@ const FIRST_MILLISECONDS = 10 ** 11;
 
 /** Databases write more than milliseconds. */
 const TIME = String.raw`(\d{1,2}):(\d{2})(?::(\d{2})(?:[.,](\d{1,3})\d*)?)?`;
-const AND_TIME = `(?:[T ]${TIME})?`;
+/** Web pages put a comma between date and time. */
+const AND_TIME = String.raw`(?:(?:T|\s*,\s*|\s+)${TIME})?`;
 const MONTH = String.raw`([a-z]{3,9})\.?`;
 const WEEKDAY = String.raw`(?:[a-z]{3,9},?\s+)?`;
 const GAP = String.raw`[\s/-]+`;
 const COMMA_OR_GAP = String.raw`(?:\s*,\s*|${GAP})`;
 
-const ZONE = /\s*(?:(Z|UTC?|GMT)|([ECMP][SD]T)|([+-])(\d{2})(:?)(\d{2})?)$/i;
+const ZONE = /\s*(?:(Z|UTC?|GMT)|([ECMP][SD]T)|(?:UTC|GMT)?([+-])(\d{2})(:?)(\d{2})?)$/i;
 const HALF_DAY = new RegExp(String.raw`^(.*?)${TIME}\s*([AP])\.?M\.?$`, 'is');
+/** No time is longer. A hostile log could otherwise keep the patterns busy for hours. */
+const MAX_LENGTH = 100;
 const EPOCH = /^\d{9,13}$/;
-const NUMERIC_DATE = /^(\d{1,2})[/-](\d{1,2})[/-]\d{2,4}(?!\d)/;
+const NUMERIC_DATE = new RegExp(String.raw`^${WEEKDAY}(\d{1,2})[/-](\d{1,2})[/-]\d{2,4}(?!\d)`, 'i');
 const MONTH_WORD =
   /\b(jan(uary)?|feb(ruary)?|mar(ch)?|apr(il)?|may|june?|july?|aug(ust)?|sep(tember)?|oct(ober)?|nov(ember)?|dec(ember)?)\b/i;
 /** What `Date.parse` reads alike everywhere; it takes "Door 5" for a day in May. */
@@ -41,8 +44,8 @@ type Parts = readonly (string | undefined)[];
 
 /** The forms of a date, each with the order of its parts. The first one that matches the whole text is read. */
 const FORMS: readonly (readonly [pattern: RegExp, order: readonly Part[] | 'numeric'])[] = [
-  [new RegExp(String.raw`^(\d{4})[/-](\d{1,2})[/-](\d{1,2})${AND_TIME}$`), ['year', 'month', 'day']],
-  [new RegExp(String.raw`^(\d{1,2})[/-](\d{1,2})[/-](\d{2,4})${AND_TIME}$`), 'numeric'],
+  [form(String.raw`(\d{4})[/.-](\d{1,2})[/.-](\d{1,2})`), ['year', 'month', 'day']],
+  [form(String.raw`(\d{1,2})[/-](\d{1,2})[/-](\d{2,4})`), 'numeric'],
   [form(String.raw`(\d{1,2})${GAP}${MONTH}${COMMA_OR_GAP}(\d{2,4})`), ['day', 'month', 'year']],
   [form(String.raw`${MONTH}${GAP}(\d{1,2})${COMMA_OR_GAP}(\d{2,4})`), ['month', 'day', 'year']],
   [
@@ -58,6 +61,7 @@ function form(date: string): RegExp {
 /** Returns the instant in milliseconds, or null for a text that is no time. */
 export function parseTimestamp(raw: string, dateOrder: DateOrder): number | null {
   const whole = raw.trim();
+  if (whole.length > MAX_LENGTH) return null;
   const zone = readZone(whole);
   if (!zone) return null;
   const text = to24Hours(zone.rest);
