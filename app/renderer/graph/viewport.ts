@@ -61,7 +61,7 @@ export function fitAll<Node extends Point>(
 ): Viewport {
   const drawnAt = (scale: number): Box =>
     joinBoxes(nodes.map((node) => boxOf(node, { x: node.x * scale, y: node.y * scale }, scale)));
-  const places = joinBoxes(nodes.map(asBox));
+  const places = boxAround(nodes);
   let scale = Math.min(shareOf(places, width - 2 * INSET, height - 2 * INSET), LARGEST_FITTED_SCALE);
   if (nodes.length === 1) scale = 1;
   let drawn = drawnAt(scale);
@@ -83,15 +83,26 @@ export function fitAll<Node extends Point>(
 const shareOf = ({ left, right, top, bottom }: Box, width: number, height: number): number =>
   Math.max(1e-3, Math.min(width / (right - left), height / (bottom - top)));
 
-export const asBox = ({ x, y }: Point): Box => ({ left: x, right: x, top: y, bottom: y });
+const NOWHERE: Box = { left: Infinity, right: -Infinity, top: Infinity, bottom: -Infinity };
 
-export function joinBoxes(boxes: readonly Box[]): Box {
-  const joined = { left: Infinity, right: -Infinity, top: Infinity, bottom: -Infinity };
-  for (const { left, right, top, bottom } of boxes) {
-    joined.left = Math.min(joined.left, left);
-    joined.right = Math.max(joined.right, right);
-    joined.top = Math.min(joined.top, top);
-    joined.bottom = Math.max(joined.bottom, bottom);
+export function boxAround(places: readonly Point[]): Box {
+  let { left, right, top, bottom } = NOWHERE;
+  for (const { x, y } of places) {
+    left = Math.min(left, x);
+    right = Math.max(right, x);
+    top = Math.min(top, y);
+    bottom = Math.max(bottom, y);
   }
-  return joined;
+  return { left, right, top, bottom };
+}
+
+function joinBoxes(boxes: readonly Box[]): Box {
+  let { left, right, top, bottom } = NOWHERE;
+  for (const box of boxes) {
+    left = Math.min(left, box.left);
+    right = Math.max(right, box.right);
+    top = Math.min(top, box.top);
+    bottom = Math.max(bottom, box.bottom);
+  }
+  return { left, right, top, bottom };
 }

@@ -4,7 +4,7 @@ import { findHighlight, type Highlight } from '../highlight.ts';
 import { motion } from '../motion.ts';
 import { type NetworkNode, otherEnd } from '../network.ts';
 import { graph, homeNode, isShown, nodeById, selectedNode, shownNodes } from '../state.ts';
-import { asBox, joinBoxes, toScreen, type Viewport } from '../viewport.ts';
+import { boxAround, toScreen, type Viewport } from '../viewport.ts';
 import { type Caption, captionOf, fitCaptions } from './captions.ts';
 import { drawEdgeLabels, drawEdges } from './edges.ts';
 import { type DrawnNode, drawCaption, drawNode } from './nodes.ts';
@@ -16,7 +16,7 @@ const OUTSKIRTS = 90;
 
 /** Where the network is on the canvas, with everything that belongs to its nodes. */
 export function sceneBox(view: Viewport): Box {
-  const { left, right, top, bottom } = joinBoxes(shownNodes().map((node) => asBox(toScreen(view, node))));
+  const { left, right, top, bottom } = boxAround(shownNodes().map((node) => toScreen(view, node)));
   return {
     left: left - OUTSKIRTS,
     right: right + OUTSKIRTS,

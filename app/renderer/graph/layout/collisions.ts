@@ -6,7 +6,7 @@ import { moveTo } from './rings.ts';
 /** What a node needs around its disc. */
 const MARGIN = 22;
 /** More than two nodes need, since they move while the pairs are visited. */
-const REACH = 250;
+const REACH = 150;
 /** Spreads the directions in which nodes at the same place are pushed apart. */
 const GOLDEN_ANGLE = Math.PI * (3 - Math.sqrt(5));
 

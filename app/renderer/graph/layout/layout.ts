@@ -1,7 +1,7 @@
 import type { Point } from '../../../src/shared/graph/geometry.ts';
 import type { GraphNode } from '../../../src/shared/graph/graph-data.ts';
 import { type Network, type NetworkNode, otherEnd, WORLD_CENTRE } from '../network.ts';
-import { asBox, joinBoxes } from '../viewport.ts';
+import { boxAround } from '../viewport.ts';
 import { separate } from './collisions.ts';
 import { CASE_RINGS, clusterRadius, isPlaced, moveTo, placeOnRings, RECORD_RINGS, UPWARDS } from './rings.ts';
 
@@ -137,7 +137,7 @@ function placeBeside(settled: readonly NetworkNode[], anchor: Point, clusters: r
 
 function middleOf(nodes: readonly Point[]): Point | null {
   if (!nodes.length) return null;
-  const { left, right, top, bottom } = joinBoxes(nodes.map(asBox));
+  const { left, right, top, bottom } = boxAround(nodes);
   return { x: (left + right) / 2, y: (top + bottom) / 2 };
 }
 
@@ -145,7 +145,7 @@ function middleOf(nodes: readonly Point[]): Point | null {
 export function looksHealthy(nodes: readonly Point[]): boolean {
   if (!nodes.every(isPlaced)) return false;
   if (nodes.length < 3) return true;
-  const { left, right, top, bottom } = joinBoxes(nodes.map(asBox));
+  const { left, right, top, bottom } = boxAround(nodes);
   const [shorter = 0, longer = 0] = [right - left, bottom - top].sort((one, other) => one - other);
   return shorter >= Math.min(150, 55 + 7 * nodes.length) && shorter >= 0.12 * longer;
 }
