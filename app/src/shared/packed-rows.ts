@@ -16,13 +16,20 @@ export interface PackedStretch {
 
 /**
  * Some records of a long list. Whoever writes or reads a long text answers nobody meanwhile, so a long list travels in
- * stretches, between which other messages can pass.
+ * stretches, between which other messages can pass. Names and repeated values travel once in each.
  */
 export interface ListStretch {
   /** The member of the answer that holds the list, or null if the answer is the list. */
   readonly member: string | null;
+  /** The first record. Each row holds only the values of `columns`, in which the records differ. */
+  readonly first?: Row;
+  readonly columns?: readonly Column[];
+  /** Whole records, if there is no `first`. */
   readonly rows: readonly unknown[];
 }
+
+/** The name of a member. Where its values are records of one kind, they are rows of their own `columns`. */
+export type Column = string | { readonly name: string; readonly columns: readonly Column[] };
 
 export type Row = Readonly<Record<string, unknown>>;
 
@@ -46,10 +53,10 @@ export function createAnswerReader() {
   const lists = new Map<ListStretch['member'], unknown[]>();
   let reading: Promise<unknown> = Promise.resolve();
 
-  function append({ member, rows }: ListStretch): void {
+  function append({ member, first, columns, rows }: ListStretch): void {
     const list = lists.get(member) ?? [];
     lists.set(member, list);
-    for (const row of rows) list.push(row);
+    for (const row of rows) list.push(first && columns ? fill(first, columns, row as unknown[]) : row);
   }
   return {
     add({ stretch }: PackedStretch): void {
@@ -73,10 +80,12 @@ export function unpackList({ names, rows, groupNames, groups }: GroupedList): un
 const blankRecord = (names: readonly string[]): Row =>
   JSON.parse(JSON.stringify(Object.fromEntries(names.map((name) => [name, null]))));
 
-function fill(record: Row, names: readonly string[], values: readonly unknown[]): Row {
+function fill(record: Row, columns: readonly Column[], values: readonly unknown[]): Row {
   const filled: Record<string, unknown> = { ...record };
-  names.forEach((name, index) => {
-    filled[name] = values[index];
+  columns.forEach((column, index) => {
+    const value = values[index];
+    if (typeof column === 'string') filled[column] = value;
+    else filled[column.name] = fill(record[column.name] as Row, column.columns, value as unknown[]);
   });
   return filled;
 }

@@ -1,21 +1,50 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { unpackList } from '../shared/packed-rows.ts';
+import { inflate } from '../shared/inflate.ts';
+import { type PackedStretch, unpackList } from '../shared/packed-rows.ts';
 import { packAnswer } from './pack-answer.ts';
 import { readAnswer } from './test-answer.ts';
 
 const throughJson = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value));
-const rows = Array.from({ length: 5000 }, (_, id) => ({ id, name: `Frank Müller ${id}`, place: { x: id } }));
+const rows = Array.from({ length: 300 }, (_, id) => ({
+  id,
+  name: `file ${id}`,
+  flags: ['a'],
+  hash: null,
+  data: { id, type: 'file', place: { row: id } },
+}));
 
-test('an answer with long lists arrives in parts, and exactly as plain JSON would', async () => {
-  const list = [...rows, { id: undefined, name: '' }, null];
-  for (const answer of [list, { title: 'Case', tags: ['a'], evidence: list, tasks: rows }]) {
-    assert.ok([...packAnswer(answer)].length > 2);
-    assert.deepEqual(await readAnswer(answer), throughJson(answer));
+test('an answer with long lists arrives exactly as plain JSON would', async () => {
+  const cases = [
+    ['equal members', {}],
+    ['members in another order', { last: { data: rows[0]?.data, hash: null, flags: [], name: '', id: 1 } }],
+    ['one member more', { last: { ...rows[0], extra: 1 } }],
+    ['another member', { last: { id: 1, name: '', flags: [], other: null } }],
+    ['an undefined member', { last: { ...rows[0], hash: undefined } }],
+    [
+      'another member deeper inside',
+      { last: { ...rows[0], data: { id: 1, type: 'file', place: { x: 1 } } } },
+    ],
+    ['no record inside', { last: { ...rows[0], data: null } }],
+    ['no record', { last: null }],
+  ] as const;
+  for (const [name, change] of cases) {
+    const list = [...rows, ...Object.values(change)];
+    for (const answer of [list, { title: 'Case', tags: ['a'], evidence: list, tasks: rows }]) {
+      assert.deepEqual(await readAnswer(answer), throughJson(answer), name);
+    }
   }
-  for (const answer of [undefined, null, 'text', [], rows.slice(0, 2), { tasks: [] }]) {
+  for (const answer of [undefined, null, 'text', [], rows.slice(0, 2), rows.map(({ id }) => id)]) {
     assert.deepEqual(await readAnswer(answer), answer);
   }
+});
+
+test('names and repeated values travel once in each stretch of a list', async () => {
+  const [packed] = packAnswer(rows);
+  const stretch = await inflate((packed as PackedStretch).stretch).json();
+  const place = { name: 'place', columns: ['row'] };
+  const data = { name: 'data', columns: ['id', place] };
+  assert.deepEqual(stretch.columns, ['id', 'name', 'flags', data]);
 });
 
 test('what the records of a list share travels once', () => {

@@ -1,4 +1,4 @@
-import type { ListStretch, PackedAnswer, PackedStretch, Row } from '../shared/packed-rows.ts';
+import type { Column, ListStretch, PackedAnswer, PackedStretch, Row } from '../shared/packed-rows.ts';
 import { deflate } from './deflate.ts';
 
 /** A `PackedAnswer` that a worker has written as JSON, so that the host only passes it on. */
@@ -28,13 +28,14 @@ export const writtenList = <Item>(stretches: readonly string[]): readonly Item[]
 
 const MIN_ROWS = 200;
 /** In characters. To write or read so many takes a few milliseconds. */
-const STRETCH_LENGTH = 500_000;
+const STRETCH_LENGTH = 250_000;
 
 const isPlainRecord = (value: unknown): value is Row =>
   typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype;
 
 const isLongList = (value: unknown): value is readonly unknown[] | WrittenList =>
-  value instanceof WrittenList || (Array.isArray(value) && value.length >= MIN_ROWS);
+  value instanceof WrittenList ||
+  (Array.isArray(value) && value.length >= MIN_ROWS && isPlainRecord(value[0]));
 
 /**
  * The parts in which an answer travels: its long lists in stretches, then the rest. Each is made when it is asked for.
@@ -76,9 +77,45 @@ function* writeStretches(member: ListStretch['member'], list: readonly unknown[]
   let count = MIN_ROWS;
   for (let start = 0; start < list.length; ) {
     const rows = list.slice(start, start + count);
-    const json = JSON.stringify({ member, rows } satisfies ListStretch);
+    const stretch: ListStretch = { member, ...tableOf(rows) };
+    const json = JSON.stringify(stretch);
     yield deflate(json);
     start += rows.length;
     count = Math.ceil((rows.length * STRETCH_LENGTH) / json.length);
   }
 }
+
+function tableOf(records: readonly unknown[]): Omit<ListStretch, 'member'> {
+  if (!haveSameMembers(records)) return { rows: records };
+  const columns = columnsOf(records);
+  return { first: records[0] as Row, columns, rows: records.map((row) => valuesOf(row, columns)) };
+}
+
+/** The members in which the records differ. */
+function columnsOf(records: readonly Row[]): Column[] {
+  return Object.keys(records[0] ?? {}).flatMap((name): Column[] => {
+    const values = records.map((row) => row[name]);
+    if (values.every((value) => value === values[0])) return [];
+    return [haveSameMembers(values) ? { name, columns: columnsOf(values) } : name];
+  });
+}
+
+const valuesOf = (record: Row, columns: readonly Column[]): unknown[] =>
+  columns.map((column) =>
+    typeof column === 'string' ? record[column] : valuesOf(record[column.name] as Row, column.columns),
+  );
+
+function haveSameMembers(records: readonly unknown[]): records is readonly Row[] {
+  const [first] = records;
+  if (!isPlainRecord(first)) return false;
+  const names = Object.keys(first);
+  const fits = (row: unknown) =>
+    isPlainRecord(row) &&
+    Object.keys(row).length === names.length &&
+    names.every((name) => isJsonValue(row[name]));
+  return !names.includes('__proto__') && records.every(fits);
+}
+
+/** JSON leaves the other values out of a record, but writes null for them in a list. */
+const isJsonValue = (value: unknown): boolean =>
+  value !== undefined && typeof value !== 'function' && typeof value !== 'symbol';
