@@ -58,19 +58,29 @@ async function timeClick(
   report(`${name}, the host`, hostStill, 50, 'ms without an answer to the page, at worst');
 }
 
-/** Runs in the page. */
+/** Runs in the page. While the page itself stands still, it can't notice an answer: that time isn't the host's. */
 async function measureClick(control: string, shown: string) {
-  let [pageStill, hostStill] = [0, 0];
+  interface Period {
+    readonly start: number;
+    readonly end: number;
+  }
+  const lengthOf = ({ start, end }: Period) => Math.max(0, end - start);
+  const overlap = (one: Period, other: Period) =>
+    lengthOf({ start: Math.max(one.start, other.start), end: Math.min(one.end, other.end) });
+  const stills: Period[] = [];
+  const questions: Period[] = [];
   const observer = new PerformanceObserver((list) => {
-    pageStill = Math.max(pageStill, ...list.getEntries().map(({ duration }) => duration));
+    for (const { startTime, duration } of list.getEntries()) {
+      stills.push({ start: startTime, end: startTime + duration });
+    }
   });
   observer.observe({ type: 'longtask' });
   let isOver = false;
   async function askHost(): Promise<void> {
     while (!isOver) {
-      const asked = performance.now();
+      const start = performance.now();
       await qelApi.cancelFileJob('none');
-      hostStill = Math.max(hostStill, performance.now() - asked);
+      questions.push({ start, end: performance.now() });
       await new Promise((resolve) => setTimeout(resolve, 10));
     }
   }
@@ -85,5 +95,8 @@ async function measureClick(control: string, shown: string) {
   isOver = true;
   await asking;
   observer.disconnect();
-  return { time, pageStill, hostStill };
+  const waits = questions.map((question) =>
+    stills.reduce((wait, still) => wait - overlap(question, still), lengthOf(question)),
+  );
+  return { time, pageStill: Math.max(0, ...stills.map(lengthOf)), hostStill: Math.max(0, ...waits) };
 }
