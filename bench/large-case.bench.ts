@@ -58,7 +58,7 @@ async function timeClick(
   report(`${name}, the host`, hostStill, 50, 'ms without an answer to the page, at worst');
 }
 
-/** Runs in the page. While the page itself stands still, it can't notice an answer: that time isn't the host's. */
+/** Runs in the page. While the page itself is busy, it can't notice an answer: that time isn't the host's. */
 async function measureClick(control: string, shown: string) {
   interface Period {
     readonly start: number;
@@ -67,14 +67,19 @@ async function measureClick(control: string, shown: string) {
   const lengthOf = ({ start, end }: Period) => Math.max(0, end - start);
   const overlap = (one: Period, other: Period) =>
     lengthOf({ start: Math.max(one.start, other.start), end: Math.min(one.end, other.end) });
-  const stills: Period[] = [];
   const questions: Period[] = [];
+  const busy: Period[] = [];
+  let pageStill = 0;
   const observer = new PerformanceObserver((list) => {
-    for (const { startTime, duration } of list.getEntries()) {
-      stills.push({ start: startTime, end: startTime + duration });
-    }
+    pageStill = Math.max(pageStill, ...list.getEntries().map(({ duration }) => duration));
   });
   observer.observe({ type: 'longtask' });
+  let lastTick = performance.now();
+  const ticking = setInterval(() => {
+    const now = performance.now();
+    if (now - lastTick > 10) busy.push({ start: lastTick, end: now });
+    lastTick = now;
+  }, 4);
   let isOver = false;
   async function askHost(): Promise<void> {
     while (!isOver) {
@@ -95,8 +100,9 @@ async function measureClick(control: string, shown: string) {
   isOver = true;
   await asking;
   observer.disconnect();
+  clearInterval(ticking);
   const waits = questions.map((question) =>
-    stills.reduce((wait, still) => wait - overlap(question, still), lengthOf(question)),
+    busy.reduce((wait, period) => wait - overlap(question, period), lengthOf(question)),
   );
-  return { time, pageStill: Math.max(0, ...stills.map(lengthOf)), hostStill: Math.max(0, ...waits) };
+  return { time, pageStill, hostStill: Math.max(0, ...waits) };
 }
