@@ -1,6 +1,7 @@
 import { createFieldDrafts } from '../cases/field-drafts.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
+import { revealRow } from '../page/growing-list.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, onCaseSections } from '../page/open-case.ts';
 import { onListUnsaved } from '../page/pending-edits.ts';
@@ -46,13 +47,13 @@ const FORMS: Readonly<Record<string, ComposeForm>> = {
     add: (values) => addFinding(findingOf(values), { failurePrefix: 'Failed to add finding: ' }),
     emptied: ['title', 'description'],
     required: 'Finding title is required',
-    afterAdd: (form) => showForm(form, false),
+    afterAdd: (form) => showAdded(form, 'findings'),
   },
   'task-compose': {
     add: (values) => addTask(taskOf(values), { failurePrefix: 'Failed to add task: ' }),
     emptied: ['title', 'dueDate', 'assignee'],
     required: 'Task title is required',
-    afterAdd: (form) => showForm(form, false),
+    afterAdd: (form) => showAdded(form, 'tasks'),
   },
   'comment-compose': {
     ...COMMENT,
@@ -116,6 +117,13 @@ function showForm(form: HTMLElement, isShown: boolean): void {
   form.hidden = !isShown;
   opener.ariaExpanded = String(isShown);
   if (isShown) fieldsOf(form)[0]?.focus();
+}
+
+/** A new task stands behind all older ones, perhaps far below. */
+function showAdded(form: HTMLElement, tab: 'findings' | 'tasks'): void {
+  showForm(form, false);
+  const ids = context.state.bundle?.[tab].map(({ id }) => id) ?? [];
+  revealRow(el(`wkst-${tab}`), Math.max(...ids))?.classList.add('active');
 }
 
 async function submit(form: HTMLElement): Promise<void> {
