@@ -1,5 +1,6 @@
 /** Accepts or refuses a request before the user is asked for a destination. Writes no file. */
 import { existsSync } from 'node:fs';
+import type { CaseBundleOptions } from '../../../db/cases/case-bundle.ts';
 import type { QelDb } from '../../../db/qel-db.ts';
 import type { CaseBundle } from '../../../shared/cases/case-bundle.ts';
 import { isStandardFileExportItem } from '../../../shared/evidence/item-types.ts';
@@ -26,8 +27,9 @@ export function readCase(
   { exportPlanning }: Pick<FullExportContext, 'exportPlanning'>,
   db: QelDb,
   caseId: number,
+  options?: CaseBundleOptions,
 ): Pick<PreparedExport, 'bundle' | 'folderRules' | 'plan' | 'classificationLabel'> {
-  const bundle = db.getCaseBundle(caseId, { fullHistory: true });
+  const bundle = db.getCaseBundle(caseId, options);
   if (!bundle) throw new Error('Case not found');
   const { caseNo, classificationCode } = bundle.case;
   const folderRules = exportPlanning.getExportFolderRulesSafe();

@@ -31,7 +31,7 @@ export async function readExportedCase(
     const guard = prepared.guard.withCheck(() => {
       if (db.readCaseIdentity(caseId) !== identity) throw caseChanged();
     });
-    const read = readCase(context, db, caseId);
+    const read = readCase(context, db, caseId, { fullHistory: true });
     const custodyItems = requested.evidenceCoc ? read.bundle.evidence.filter(isChainOfCustodyEvidence) : [];
     const scope = { db, caseId, dataRoot: dataDir };
     const areas = retainedAreas(scope, requested);
