@@ -165,11 +165,10 @@ async function loadCase(caseId: number): Promise<CaseBundle | null> {
     readAfter = changes;
     const newStamp = await context.api.caseGetChangeStamp();
     const isCaseRead = newStamp === bundleStamp && isCurrent();
-    const reads = [
-      isCaseRead ? state.bundle : readBundle(caseId),
-      newStamp === listsStamp ? {} : readLists(),
-    ] as const;
-    return [newStamp, ...(await Promise.all(reads))] as const;
+    const newBundle = isCaseRead ? state.bundle : await readBundle(caseId);
+    // One after the other, so that the host can answer the user between the two.
+    const newLists = newStamp === listsStamp ? {} : await readLists();
+    return [newStamp, newBundle, newLists] as const;
   });
   if (!isCurrent()) return null;
   if (changes !== readAfter) return loadCase(caseId); // Someone has joined just after the read had ended.
