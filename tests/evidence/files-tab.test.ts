@@ -136,7 +136,7 @@ test('the Files tab and its drawer', async (t) => {
     await press(`${row(old)} [title="Remove"]`);
     await press('#db-modal-confirm');
     assert.deepEqual([await names(), existsSync(path)], [['clip.mp4', '<b>[U+202E]log.csv'], false]);
-    assert.equal(await text('#drawer-filename'), 'HO_clip.mp4');
+    assert.equal(await text('#drawer-filename'), 'log.csv');
   });
 
   await t.test('the filter outlasts the case, the selection does not', async () => {
@@ -189,14 +189,17 @@ test('the Files tab and its drawer', async (t) => {
     },
   );
 
-  await t.test('a file that another user has removed leaves the list at the first refusal', async () => {
-    const id = photos.at(-2) as number;
-    await press(row(id));
-    await page.evaluate((...key) => qelApi.evidenceRemove(...key), fraud, id);
-    await page.type('#drawer-note', 'Blurred');
-    await passTime(page, 350);
-    assert.equal(await page.$(row(id)), null);
-  });
+  await t.test(
+    'a file that another user has removed gives way to the next at the first refusal',
+    async () => {
+      const id = photos.at(-2) as number;
+      await press(row(id));
+      await page.evaluate((...key) => qelApi.evidenceRemove(...key), fraud, id);
+      await page.type('#drawer-note', 'Blurred');
+      await passTime(page, 350);
+      assert.deepEqual([await page.$(row(id)), await text('#drawer-filename')], [null, 'HO_photo-58.jpg']);
+    },
+  );
 
   await t.test('an added file is shown, unlocked, checked and handed to File Intake', async () => {
     const source = join(newFolder('source'), 'receipt.txt');

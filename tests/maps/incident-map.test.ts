@@ -6,7 +6,7 @@ import { metersBetweenLatLng } from '../../app/src/shared/maps/projection.ts';
 import { passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { takePictures } from '../pictures.ts';
-import { fill, newestToast, textsOf } from '../settings/open-settings.ts';
+import { fill, newestToast, press, textsOf } from '../settings/open-settings.ts';
 import { type IncidentMap, openIncidentMap, type Place } from './open-incident-map.ts';
 
 /** Rounded to centimetres, which is finer than a pixel. */
@@ -271,6 +271,26 @@ describe('the Incident Map', () => {
     await settled(page);
     assert.equal(items()[1]?.motionDelayMs, 300_000);
     assert.deepEqual(await openPopovers(map), []);
+  });
+
+  test('a pin finds its record among many', async (t) => {
+    const map = await openIncidentMap(t, {
+      prepare(db) {
+        db.addMapItem(1, { label: 'Door', lat: 49.28, lng: -123.12 }, 'Ada');
+        for (let number = 1; number <= 150; number++) {
+          db.addCasePerson(1, { firstName: 'Ana', lastName: `Witness ${number}` }, 'Ada');
+        }
+      },
+    });
+    const { page, items } = map;
+    await page.focus('#maps-item-list .list-row');
+    await page.keyboard.press('Enter');
+    const offered = await textsOf(page, '#maps-link-record-select option');
+    assert.deepEqual([offered.length, offered.at(-1)], [102, '50 more: use the search']);
+    await page.type('#maps-link-search', 'witness 149');
+    await press(page, '#maps-link-save');
+    assert.equal(items()[0]?.linkedEntityLabel, 'WITNESS 149 Ana');
+    assert.deepEqual(await textsOf(page, '#maps-link-record-select :checked'), ['WITNESS 149 Ana']);
   });
 
   test('the list, the editors and the keys work without a mouse, and only on the map', async (t) => {

@@ -95,6 +95,25 @@ test('the Workstream view', async (t) => {
     assert.deepEqual(await takeToasts(), ['Task updated', 'Task deleted']);
   });
 
+  await t.test(
+    'an added task comes into view behind many older ones, which are drawn as they scroll',
+    async () => {
+      const old = Array(120).fill(`(${burglary}, 'Old', '2020-01-01')`);
+      sql(`INSERT INTO tasks (case_id, title, created_at) VALUES ${old}`);
+      await press('#nav-tasks');
+      await press('#task-compose-toggle');
+      await page.keyboard.type('Call the lab');
+      await press('#task-compose button.btn-primary');
+      assert.ok(await (await page.$('.wkst-task ::-p-text(Call the lab)'))?.isIntersectingViewport());
+      assert.ok((await texts('.wkst-task')).length < 120);
+      await page.waitForFunction(() => {
+        document.getElementById('wkst-tasks')?.scrollBy(0, -10_000);
+        return document.querySelectorAll('.wkst-task').length > 120;
+      });
+      sql("DELETE FROM tasks WHERE title IN ('Old', 'Call the lab')");
+    },
+  );
+
   await t.test("a finding's notes outlast a redraw and a refusal, and overwrite nothing", async () => {
     sql("UPDATE findings SET severity = 'Med', status = 'In Review' WHERE title LIKE 'Footwear%'");
     await press('#nav-findings');

@@ -16,6 +16,21 @@ export const activeCaseFiles = ({ bundle }: OpenCase): EvidenceItem[] =>
 export const activeCaseFilesItem = ({ bundle }: OpenCase, id: number | null): EvidenceItem | undefined =>
   bundle?.evidence.find((item) => item.id === id && isFileItem(item));
 
+/**
+ * The file that a list selects: the given one or, once it has been removed, the one in its place, so that the user stays
+ * there in a long list. A file that only the filter hides gives way to the first one.
+ */
+export function fileToSelect(
+  state: OpenCase,
+  id: number | null,
+  { listed, before }: { readonly listed: readonly EvidenceItem[]; readonly before: readonly EvidenceItem[] },
+): EvidenceItem | undefined {
+  const chosen = listed.find((item) => item.id === id);
+  if (chosen || activeCaseFilesItem(state, id)) return chosen ?? listed[0];
+  const place = before.findIndex((item) => item.id === id);
+  return listed[Math.max(0, Math.min(place, listed.length - 1))];
+}
+
 /** The files that are ticked for export, in list order. */
 export const getEvidenceSelectionIds = (state: OpenCase): number[] =>
   activeCaseFiles(state)

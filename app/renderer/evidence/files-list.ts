@@ -7,7 +7,7 @@ import { onCaseLeft, onCaseSections, setActiveCase } from '../page/open-case.ts'
 import { perform, provide } from '../page/operations.ts';
 import { getCurrentUser, onOtherUser } from '../page/session.ts';
 import { createWindowedList, type WindowedList } from '../page/windowed-list.ts';
-import { activeCaseFiles, activeCaseFilesItem, getEvidenceSelectionIds } from './case-files.ts';
+import { activeCaseFiles, activeCaseFilesItem, fileToSelect, getEvidenceSelectionIds } from './case-files.ts';
 import { openEvDetailPopup } from './detail-popup.ts';
 import { openEvidenceDrawer } from './file-drawer.ts';
 import { buildEvidenceRow } from './file-row.ts';
@@ -46,6 +46,7 @@ let filter: FileFilter = 'all';
 /** Made anew for each case, as the workspace's markup is. */
 let list: WindowedList<EvidenceItem> | undefined;
 let revealedId: number | undefined;
+let drawnFiles: readonly EvidenceItem[] = [];
 
 /** The Files tab: the ordinary files of the open case, with the selected one in the drawer. */
 export const qelFilesListUi = Object.freeze({
@@ -82,7 +83,11 @@ function renderEvidencePanel(): void {
   if (!state.bundle) return;
   const files = activeCaseFiles(state);
   const listed = listedFiles();
-  const selected = listed.find(({ id }) => id === state.caseWorkspace.selectedEvidenceId) ?? listed[0];
+  const selected = fileToSelect(state, state.caseWorkspace.selectedEvidenceId, {
+    listed,
+    before: drawnFiles,
+  });
+  drawnFiles = listed;
   state.caseWorkspace.selectedEvidenceId = selected?.id ?? null;
   if (!files.length) state.intake.selectedEvidenceId = null;
 

@@ -64,6 +64,7 @@ const qelMapsViewUi = Object.freeze({
       drawMap();
       for (const id of FILLED_WHEN_OPENED) el(id).replaceChildren();
       el('maps-items').title = '';
+      el<HTMLInputElement>('maps-link-search').value = '';
     });
   },
 });

@@ -33,19 +33,27 @@ export function showRows(body: HTMLElement, rows: readonly ListRow[], options: L
   list.show(rows);
 }
 
-/** Scrolls a row of a list filled by `showRows` into view, and returns it. The row may not be drawn yet. */
+/**
+ * Scrolls a row of a list filled by `showRows` into view, and returns it. A row far from those that are drawn is drawn
+ * with its neighbours only, and the list then grows in both directions.
+ */
 export const revealRow = (body: HTMLElement, key: ListRow['key']): HTMLElement | undefined =>
   lists.get(body)?.reveal(key);
 
 function createGrowingList(body: HTMLElement, { fromEnd, onDrawn }: ListOptions): GrowingList {
   let rows: readonly ListRow[] = [];
   let drawn = new Map<ListRow['key'], HTMLElement>();
-  let limit = BATCH;
-  const edge = make('div', { 'aria-hidden': 'true' });
+  // The drawn rows are counted from the list's first row, or with `fromEnd` from its last: from `near` up to `far`.
+  let near = 0;
+  let far = BATCH;
+  const nearEdge = make('div', { 'aria-hidden': 'true' });
+  const farEdge = make('div', { 'aria-hidden': 'true' });
   const observer = new IntersectionObserver(
     (entries) => {
-      if (!entries.at(-1)?.isIntersecting) return;
-      limit += BATCH;
+      const inView = new Map(entries.map(({ target, isIntersecting }) => [target, isIntersecting]));
+      if (![...inView.values()].includes(true)) return;
+      if (inView.get(nearEdge)) near = Math.max(0, near - BATCH);
+      if (inView.get(farEdge)) far += BATCH;
       draw(false);
     },
     { scrollMargin: '600px' } as IntersectionObserverInit,
@@ -56,16 +64,18 @@ function createGrowingList(body: HTMLElement, { fromEnd, onDrawn }: ListOptions)
     const focusedRow = [...drawn].find(([, row]) => row.contains(focused));
     const previous = drawn;
     drawn = new Map();
-    for (const row of fromEnd ? rows.slice(-limit) : rows.slice(0, limit)) {
+    const end = rows.length;
+    for (const row of fromEnd ? rows.slice(Math.max(0, end - far), end - near) : rows.slice(near, far)) {
       const shown = previous.get(row.key);
       const fresh = shown && !haveRowsChanged ? shown : row.draw();
       drawn.set(row.key, shown?.isEqualNode(fresh) ? shown : fresh);
     }
-    const edges = rows.length > limit ? [edge] : [];
-    placeChildren(body, fromEnd ? [...edges, ...drawn.values()] : [...drawn.values(), ...edges]);
-    // Observing anew reports the edge again if it is still in view.
+    const edges = [near > 0 ? [nearEdge] : [], end > far ? [farEdge] : []];
+    const [above = [], below = []] = fromEnd ? edges.reverse() : edges;
+    placeChildren(body, [...above, ...drawn.values(), ...below]);
+    // Observing anew reports an edge again if it is still in view.
     observer.disconnect();
-    if (edges.length) observer.observe(edge);
+    for (const edge of [...above, ...below]) observer.observe(edge);
     onDrawn?.();
 
     if (!focusedRow || focused === document.activeElement) return;
@@ -88,13 +98,15 @@ function createGrowingList(body: HTMLElement, { fromEnd, onDrawn }: ListOptions)
   return {
     show(given) {
       rows = given;
-      if (rows.length <= BATCH) limit = BATCH;
+      if (rows.length <= Math.max(BATCH, near)) [near, far] = [0, BATCH];
       draw(true);
     },
     reveal(key) {
       const place = rows.findIndex((row) => row.key === key);
       if (place < 0) return undefined;
-      limit = Math.max(limit, fromEnd ? rows.length - place : place + 1);
+      const rank = fromEnd ? rows.length - 1 - place : place;
+      if (rank < near - BATCH || rank >= far + BATCH) [near, far] = [Math.max(0, rank - BATCH), rank + BATCH];
+      else [near, far] = [Math.min(near, rank), Math.max(far, rank + 1)];
       draw(false);
       const row = drawn.get(key);
       row?.scrollIntoView({ block: 'nearest' });

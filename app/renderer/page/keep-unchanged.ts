@@ -17,9 +17,23 @@ export function keepUnchanged<Value>(previous: unknown, next: Value): Value {
 function keepItems(previous: readonly unknown[], next: readonly unknown[]): readonly unknown[] {
   const keyOf = (item: unknown, index: number) => (isObject(item) && item.id != null ? item.id : `#${index}`);
   const counterparts = new Map(previous.map((item, index) => [keyOf(item, index), item]));
-  const items = next.map((item, index) => keepUnchanged(counterparts.get(keyOf(item, index)), item));
+  const items = next.map((item, index) => {
+    const counterpart = counterparts.get(keyOf(item, index));
+    // Nearly all rows of a long list are equal, and comparing one costs far less than copying it.
+    return isEqual(counterpart, item) ? counterpart : keepUnchanged(counterpart, item);
+  });
   const isSame = items.length === previous.length && items.every((item, index) => item === previous[index]);
   return isSame ? previous : items;
+}
+
+function isEqual(one: unknown, other: unknown): boolean {
+  if (one === other) return true;
+  if (!isObject(one) || !isObject(other) || Array.isArray(one) !== Array.isArray(other)) return false;
+  const names = Object.keys(other);
+  return (
+    names.length === Object.keys(one).length &&
+    names.every((name) => isEqual(one[name], other[name]) && (one[name] !== undefined || name in one))
+  );
 }
 
 function keepMembers(previous: Readonly<Record<string, unknown>>, next: Readonly<Record<string, unknown>>) {

@@ -166,15 +166,15 @@ test('a case is read again only after a change in the database', async () => {
   stamp = null;
 });
 
-test('who asked first gets what is newest', async () => {
-  const loads = [loadActiveCaseBundle(), loadActiveCaseBundle()];
-  const [old, newest] = [await nextRequest(), await nextRequest()];
-  newest.answer('Newest');
-  old.answer('Old');
+test('all who ask during a load get what one further read brings', async () => {
+  const loads = [loadActiveCaseBundle(), loadActiveCaseBundle(), loadActiveCaseBundle()];
+  (await nextRequest()).refuse();
+  (await nextRequest()).answer('Newest');
   assert.deepEqual(
     (await Promise.all(loads)).map((bundle) => bundle?.case.title),
-    ['Newest', 'Newest'],
+    ['Newest', 'Newest', 'Newest'],
   );
+  assert.deepEqual(requests, []);
 });
 
 test('a map sheet that another user has deleted does not keep the case closed', async () => {

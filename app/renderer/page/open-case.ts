@@ -54,8 +54,8 @@ export function onCaseSections(
 let visit = 0;
 let newestOpening = 0;
 let loadedAt = 0;
-let newestLoad: Promise<CaseBundle | null> = Promise.resolve(null);
-/** Counts the changes that the host has stored. */
+let runningLoad: { readonly isCurrent: () => boolean; readonly load: Promise<CaseBundle | null> } | undefined;
+/** Counts the changes that the host has stored, and the calls for a fresh read. */
 let changes = 0;
 /** How many cases are being opened. */
 let openings = 0;
@@ -139,33 +139,45 @@ export async function leaveCase(): Promise<void> {
 }
 
 /**
- * Reloads the open case and the case lists, unless nothing has changed in the database. A call superseded by a newer
- * one resolves with that one. Returns null if no case is open, or another case by now.
+ * Reloads the open case and the case lists, unless nothing has changed in the database. A call during a load makes it
+ * read once more, and shares its result: several changes in a row would otherwise read a large case many times over.
+ * Returns null if no case is open, or another case by now.
  */
 export async function loadActiveCaseBundle(): Promise<CaseBundle | null> {
-  const { state } = context;
-  const caseId = state.activeCaseId;
+  const caseId = context.state.activeCaseId;
   if (caseId === null) return null;
-  const isCurrent = followCase();
-  const load = readUntilCurrent(async () => {
-    const stamp = await context.api.caseGetChangeStamp();
-    const isCaseRead = stamp === bundleStamp && isCurrent();
-    const reads = [
-      isCaseRead ? state.bundle : readBundle(caseId),
-      stamp === listsStamp ? {} : readLists(),
-    ] as const;
-    return [stamp, ...(await Promise.all(reads))] as const;
-  }).then(([stamp, bundle, lists]): CaseBundle | null | typeof newestLoad => {
-    if (load !== newestLoad) return newestLoad;
-    if (!isCurrent()) return null;
-    Object.assign(state, lists);
-    listsStamp = stamp;
-    if (bundle) holdCase(bundle, stamp);
-    else dropPurgedCase(caseId);
-    return state.bundle;
+  if (runningLoad?.isCurrent()) {
+    changes += 1;
+    return runningLoad.load;
+  }
+  const load = loadCase(caseId).finally(() => {
+    if (runningLoad?.load === load) runningLoad = undefined;
   });
-  newestLoad = load;
+  runningLoad = { isCurrent: followCase(), load };
   return load;
+}
+
+async function loadCase(caseId: number): Promise<CaseBundle | null> {
+  const { state } = context;
+  const isCurrent = followCase();
+  let readAfter = changes;
+  const [stamp, bundle, lists] = await readUntilCurrent(async () => {
+    readAfter = changes;
+    const newStamp = await context.api.caseGetChangeStamp();
+    const isCaseRead = newStamp === bundleStamp && isCurrent();
+    const newBundle = isCaseRead ? state.bundle : await readBundle(caseId);
+    // One after the other, so that the host can answer the user between the two.
+    const newLists = newStamp === listsStamp ? {} : await readLists();
+    return [newStamp, newBundle, newLists] as const;
+  });
+  if (!isCurrent()) return null;
+  if (changes !== readAfter) return loadCase(caseId); // Someone has joined just after the read had ended.
+  runningLoad = undefined; // Whoever asks from now on needs a read of their own.
+  Object.assign(state, lists);
+  listsStamp = stamp;
+  if (bundle) holdCase(bundle, stamp);
+  else dropPurgedCase(caseId);
+  return state.bundle;
 }
 
 /** Reloads the open case in the background. If that fails, the page keeps the bundle it has. */
@@ -196,7 +208,8 @@ export async function storeInCase<Answer extends MutationResult>(
 /** Repeats the read if a change was stored meanwhile, so that the page never shows an older state. */
 async function readUntilCurrent<Read>(read: () => Promise<Read>): Promise<Read> {
   const before = changes;
-  const answer = await read();
+  const answer = read();
+  await answer.catch(() => undefined);
   return changes === before ? answer : readUntilCurrent(read);
 }
 

@@ -1,12 +1,14 @@
 import { createFieldDrafts } from '../cases/field-drafts.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
+import { revealRow } from '../page/growing-list.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, onCaseSections } from '../page/open-case.ts';
 import { onListUnsaved } from '../page/pending-edits.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { type Field, fieldsOf, readForm, type Values } from './entry-forms.ts';
 import { addComment, addFinding, addTask } from './workstream-changes.ts';
+import type { WorkstreamTab } from './workstream-filters.ts';
 
 interface ComposeForm {
   add(values: Values): Promise<boolean>;
@@ -46,17 +48,23 @@ const FORMS: Readonly<Record<string, ComposeForm>> = {
     add: (values) => addFinding(findingOf(values), { failurePrefix: 'Failed to add finding: ' }),
     emptied: ['title', 'description'],
     required: 'Finding title is required',
-    afterAdd: (form) => showForm(form, false),
+    afterAdd(form) {
+      showForm(form, false);
+      revealAdded('findings');
+    },
   },
   'task-compose': {
     add: (values) => addTask(taskOf(values), { failurePrefix: 'Failed to add task: ' }),
     emptied: ['title', 'dueDate', 'assignee'],
     required: 'Task title is required',
-    afterAdd: (form) => showForm(form, false),
+    afterAdd(form) {
+      showForm(form, false);
+      revealAdded('tasks');
+    },
   },
   'comment-compose': {
     ...COMMENT,
-    afterAdd: () => el('wkst-comments').lastElementChild?.scrollIntoView({ block: 'nearest' }),
+    afterAdd: () => revealAdded('comments'),
   },
 };
 
@@ -116,6 +124,12 @@ function showForm(form: HTMLElement, isShown: boolean): void {
   form.hidden = !isShown;
   opener.ariaExpanded = String(isShown);
   if (isShown) fieldsOf(form)[0]?.focus();
+}
+
+/** A new task or comment stands behind all older ones, perhaps far below. */
+function revealAdded(tab: WorkstreamTab): void {
+  const ids = context.state.bundle?.[tab].map(({ id }) => id) ?? [];
+  revealRow(el(`wkst-${tab}`), Math.max(...ids))?.classList.add('active');
 }
 
 async function submit(form: HTMLElement): Promise<void> {

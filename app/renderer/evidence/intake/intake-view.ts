@@ -11,7 +11,7 @@ import { createRowSearch } from '../../page/row-search.ts';
 import { afterSwitchView, getCurrentView } from '../../page/switch-view.ts';
 import { provideView } from '../../page/view-work.ts';
 import { createWindowedList, type WindowedList } from '../../page/windowed-list.ts';
-import { activeCaseFiles } from '../case-files.ts';
+import { activeCaseFiles, fileToSelect } from '../case-files.ts';
 import { addEvidenceFromCaseWorkspace } from '../file-import.ts';
 import { renderIntakeDetail } from './intake-detail.ts';
 import { intakeRow } from './intake-row.ts';
@@ -23,6 +23,7 @@ let list: WindowedList<EvidenceItem>;
 let listedNameOf: (item: EvidenceItem) => string;
 /** The selection that the list was last scrolled to. */
 let revealedId: number | null = null;
+let drawnFiles: readonly EvidenceItem[] = [];
 /** What the view has shown at once. The load that follows draws it again only if the case has changed. */
 let drawnOnEntry: CaseBundle | null = null;
 
@@ -84,7 +85,8 @@ function renderIntakeView(): void {
   const files = activeCaseFiles(state);
   const listed = findFiles(files);
   // Never a file that the search hides: notes and names would go to it unseen.
-  const selected = listed.find(({ id }) => id === state.intake.selectedEvidenceId) ?? listed[0];
+  const selected = fileToSelect(state, state.intake.selectedEvidenceId, { listed, before: drawnFiles });
+  drawnFiles = listed;
   state.intake.selectedEvidenceId = selected?.id ?? null;
   if (state.bundle) showDraftOf(selected);
   setNamingFormLocked(selected ? selected.lockedAt !== null : files.length > 0);

@@ -37,6 +37,10 @@ export function createEvidenceLookups({ db }: Pick<CaseUnit, 'db'>): EvidenceLoo
   const byId = db.prepare<[id: number], EvidenceAccessRow>(`
     SELECT evidence.*, cases.case_no FROM evidence LEFT JOIN cases ON cases.id = evidence.case_id
     WHERE evidence.id = ?`);
+  const byIds = db.prepare<[idList: string], EvidenceAccessRow>(`
+    SELECT evidence.*, cases.case_no FROM json_each(?) AS wanted
+    CROSS JOIN evidence ON evidence.id = wanted.value LEFT JOIN cases ON cases.id = evidence.case_id
+    ORDER BY wanted.key`);
   const similarPaths = db
     .prepare<[path: string], (string | null)[]>(`
       SELECT path, image_path, attachment_path FROM evidence
@@ -70,7 +74,7 @@ export function createEvidenceLookups({ db }: Pick<CaseUnit, 'db'>): EvidenceLoo
     getCustodyEvidenceRow,
     getEvidenceAccessRow,
     listSelectedEvidence: (evidenceIds, caseId) =>
-      evidenceIds.flatMap((id) => byId.get(id) ?? []).filter((row) => !caseId || row.case_id === caseId),
+      byIds.all(JSON.stringify(evidenceIds)).filter((row) => !caseId || row.case_id === caseId),
 
     requireEvidence(key) {
       const row = getEvidenceAccessRow(key);

@@ -91,6 +91,33 @@ export function buildExportDirMap(
   return folders;
 }
 
+interface RankedRules {
+  /** The document types that some rule names. */
+  readonly codes: ReadonlySet<string>;
+  readonly specific: readonly ExportFolderRule[];
+  /** Those for unmatched files, then those for all. */
+  readonly general: readonly ExportFolderRule[];
+}
+
+/** A plan routes thousands of files by the same rules. */
+const rankedRules = new WeakMap<readonly ExportFolderRule[], RankedRules>();
+
+function rankRules(rules: readonly ExportFolderRule[]): RankedRules {
+  const known = rankedRules.get(rules);
+  if (known) return known;
+  const deepest = deepestFirst(rules);
+  const holding = (word: FolderFilter) =>
+    deepest.filter(({ accepts }) => normAccepts(accepts).includes(word));
+  const general = [...holding('unmatched'), ...holding('all')];
+  const ranked = {
+    codes: new Set(rules.flatMap(({ accepts }) => accepts.map(codeOfFilter))),
+    specific: deepest.filter((rule) => !general.includes(rule)),
+    general,
+  };
+  rankedRules.set(rules, ranked);
+  return ranked;
+}
+
 /** The deepest rule that names the file's kind wins, then one for unmatched files, then a catch-all. */
 export function routeEvidenceFile(
   item: RoutedEvidence,
@@ -98,18 +125,12 @@ export function routeEvidenceFile(
   folderMap: ReadonlyMap<string, string>,
   fallbackFolder: string,
 ): string {
+  const { codes, specific, general } = rankRules(rules);
   const ownCode = codeOfEvidence(item);
-  const isNamed = rules.some(({ accepts }) => accepts.some((word) => codeOfFilter(word) === ownCode));
-  const routed = { ...item, docType: isNamed ? ownCode : resolveDocumentTypeRouteCode(ownCode) };
-  const placed = deepestFirst(rules).filter(({ id }) => folderMap.has(id));
-  const holds = (word: FolderFilter, { accepts }: ExportFolderRule) => normAccepts(accepts).includes(word);
+  const routed = { ...item, docType: codes.has(ownCode) ? ownCode : resolveDocumentTypeRouteCode(ownCode) };
   const chosen =
-    placed.find(
-      (rule) =>
-        !holds('all', rule) && !holds('unmatched', rule) && matchesAcceptsFilter(rule.accepts, routed),
-    ) ??
-    placed.find((rule) => holds('unmatched', rule)) ??
-    placed.find((rule) => holds('all', rule));
+    specific.find(({ id, accepts }) => folderMap.has(id) && matchesAcceptsFilter(accepts, routed)) ??
+    general.find(({ id }) => folderMap.has(id));
   return (chosen && folderMap.get(chosen.id)) ?? fallbackFolder;
 }
 

@@ -54,8 +54,8 @@ export interface PdfRenderSession extends PdfRenderer {
 
 /** Each print has a window of its own. For many documents, use a session. */
 export interface PdfPrinter extends PdfRenderer {
-  /** `onStretch` gets the number of printed pages while a long document is printed. */
-  createPdfRenderSession(onStretch?: LongPrint['onStretch']): PdfRenderSession;
+  /** `onProgress` is told how far a long document is, such as "120 pages so far". */
+  createPdfRenderSession(onProgress?: LongPrint['onProgress']): PdfRenderSession;
   /** Starts the browser in the background, so that the first print doesn't wait for it. */
   warmUp(): void;
 }
@@ -106,17 +106,17 @@ export function createPdfPrinter(
   return {
     generatePdf,
     printHtml: fromMemory(generatePdf, runWatched),
-    createPdfRenderSession(onStretch = () => {}) {
+    createPdfRenderSession(onProgress = () => {}) {
       const session = openSession(shell);
-      return { ...session, printHtml: fromMemory(session.generatePdf, (work) => work({ onStretch })) };
+      return { ...session, printHtml: fromMemory(session.generatePdf, (work) => work({ onProgress })) };
     },
     warmUp: () => shell.preparePrinting(),
   };
 }
 
 interface LongPrint {
-  /** Called with the pages so far. Throws if the print has been cancelled. */
-  readonly onStretch: (pageCount: number) => void;
+  /** Throws if the print has been cancelled. */
+  readonly onProgress: (progress: string) => void;
   readonly signal?: AbortSignal;
 }
 type RunLongPrint = (work: (running: LongPrint) => Promise<Buffer>) => Promise<Buffer>;
@@ -124,11 +124,11 @@ type RunLongPrint = (work: (running: LongPrint) => Promise<Buffer>) => Promise<B
 /** Shows the print in the operation centre, where the user can cancel it. */
 const runWatched: RunLongPrint = async (work) => {
   const print = async ({ signal, reportProgress }: FileOperation) => {
-    const onStretch = (pageCount: number) => {
-      reportProgress({ currentStep: `Printing: ${countOf(pageCount, 'page')} so far` });
+    const onProgress = (progress: string) => {
+      reportProgress({ currentStep: `Printing: ${progress}` });
       signal.throwIfAborted();
     };
-    return { pdf: await work({ onStretch, signal }) };
+    return { pdf: await work({ onProgress, signal }) };
   };
   try {
     return (await runAbortableFileOperation('pdfPrint', print, { noOverallDeadline: true })).pdf;
@@ -154,11 +154,11 @@ async function printLongDocument(
   stretch = stretches.next();
   if (stretch.done) return print();
 
-  return run(async ({ onStretch, signal }) => {
+  return run(async ({ onProgress, signal }) => {
     const joined = openJoinedPdf();
     let pageCount = 0;
     async function append(): Promise<void> {
-      onStretch(pageCount);
+      onProgress(`${countOf(pageCount, 'page')} so far`);
       pageCount = await joined.run('appendPages', { pdf: await print({ isStretch: true, signal }) });
     }
     try {
@@ -167,7 +167,7 @@ async function printLongDocument(
         await write(inChunks(stretch.value));
         await append();
       }
-      onStretch(pageCount);
+      onProgress(`numbering ${countOf(pageCount, 'page')}`);
       await write('<div style="break-before:page">&nbsp;</div>'.repeat(pageCount));
       return Buffer.from(await joined.run('finishWith', { pdf: await print({ signal }) }));
     } finally {

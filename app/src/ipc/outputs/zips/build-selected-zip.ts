@@ -37,7 +37,17 @@ export async function buildSelectedZip(
     destPath: join(sourceDir, relativePath),
   }));
   const beforePublish = async () => void (await revalidate());
-  const { results } = await runFileJob('copyFilesAndHash', { files }, { ...job, beforePublish });
+  const { results } = await runFileJob(
+    'copyFilesAndHash',
+    { files },
+    {
+      ...job,
+      beforePublish,
+      onProgress({ fileIndex, fileCount, phase }) {
+        if (fileIndex && !phase) reportStep(`Copying selected originals: ${fileIndex} of ${fileCount}`);
+      },
+    },
+  );
   if (results.length !== files.length)
     throw new Error('Selected evidence staging did not copy every requested file.');
   const changed = originals.find(

@@ -220,10 +220,10 @@ test('Compress Files reports a ZIP that changed as it got its name as saved but 
 
 test('the selected-files ZIP follows the folder rules or is flat, and is audited with its hash', async () => {
   add({ doc_type: 'PHO', original_name: 'a.jpg' }, { item_type: 'evidence_file', original_name: 'b.bin' });
-  const steps: string[] = [];
-  onProgress = (step) => steps.push(step.split(' ')[0] ?? '');
+  const steps = new Set<string | undefined>();
+  onProgress = (step) => steps.add(step.split(' ')[0]);
   await exportSelected([2, 2, 1]);
-  assert.deepEqual(steps, ['Checking', 'Copying', 'Building', 'Verifying', 'Saving']);
+  assert.deepEqual([...steps], ['Checking', 'Copying', 'Building', 'Verifying', 'Saving']);
   assert.deepEqual(entriesOfZip(), ['Files/Images/a.jpg', 'Files/Other/b.bin']);
   const { outputReceipt, evidenceIdListSha256 } = workspace.auditRows().at(-1)?.meta ?? {};
   assert.deepEqual(

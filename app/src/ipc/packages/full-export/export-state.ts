@@ -28,7 +28,7 @@ export type FullExportContext = ExportContext &
 /** The accepted request. The password is no part of the state: only the archive step gets it. */
 export interface PreparedExport {
   readonly guard: ExportGuard;
-  /** With the full history. */
+  /** Holds the full history once the destination has been chosen. */
   readonly bundle: CaseBundle;
   readonly requested: ExportSections;
   readonly encrypted: boolean;

@@ -64,9 +64,13 @@ export interface Payload extends PayloadPaths {
   ): Promise<PackageEntry & Written>;
   /** Copies an original, and refuses it unless the copy matches its baseline. */
   copyOriginal(copy: OriginalCopy): Promise<CopiedOriginal>;
-  /** The same for many, side by side; `sizeBytes` only groups them into jobs. Returns them in the order given. */
+  /**
+   * The same for many, side by side; `sizeBytes` only groups them into jobs. Returns them in the order given.
+   * `onCopied` gets the number of files copied so far.
+   */
   copyOriginals<Copy extends OriginalCopy & { readonly sizeBytes: number }>(
     copies: readonly Copy[],
+    onCopied?: (done: number) => void,
   ): Promise<(Copy & CopiedOriginal)[]>;
   /** The checked copy behind `copyOriginal`, with absolute paths, for a part that words its own failures. */
   copyFileAndHash(srcPath: string, destPath: string): Promise<CopiedFile>;
@@ -164,8 +168,12 @@ export function openPayload(
     copyOriginal: async (copy) =>
       confirm(copy, await copyRequiredExportArtifact({ ...artifactOf(copy), copyFileAndHash })),
 
-    async copyOriginals<Copy extends OriginalCopy & { readonly sizeBytes: number }>(copies: readonly Copy[]) {
+    async copyOriginals<Copy extends OriginalCopy & { readonly sizeBytes: number }>(
+      copies: readonly Copy[],
+      onCopied?: (done: number) => void,
+    ) {
       const copied: (Copy & CopiedOriginal)[][] = [];
+      let done = 0;
       await forEachBounded(
         splitIntoBatches(copies, ({ sizeBytes }) => sizeBytes),
         async ({ files }, batch) => {
@@ -177,6 +185,8 @@ export function openPayload(
             ...copy,
             ...confirm(copy, results[index] as CopiedFile),
           }));
+          done += files.length;
+          onCopied?.(done);
         },
         { weight: hashWeight },
       );

@@ -15,7 +15,6 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { CancelledPackage, SavedPackage } from '../../../shared/packages/full-export.ts';
 import { safeName } from '../../../shared/safe-name.ts';
-import { countOf } from '../../../shared/text.ts';
 import { formatLocalDateTimeInput } from '../../../shared/values/local-date.ts';
 import { markFailure, toSafeFailure } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
@@ -126,8 +125,8 @@ async function buildAndPublish(
     step = progress[0];
     captured.emitProgress(...progress);
   };
-  const printing = printer.createPdfRenderSession((pageCount) =>
-    captured.emitProgress(`${step}: ${countOf(pageCount, 'page')} so far`),
+  const printing = printer.createPdfRenderSession((progress) =>
+    captured.emitProgress(`${step}: ${progress}`),
   );
   const sealed = await timeStage(times, 'reportStageElapsedMs', () =>
     buildPayload({ ...captured, emitProgress, acknowledgment, payload }, printing).catch(

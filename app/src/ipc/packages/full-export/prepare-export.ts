@@ -1,10 +1,10 @@
 /** Accepts or refuses a request before the user is asked for a destination. Writes no file. */
 import { existsSync } from 'node:fs';
+import type { CaseBundleOptions } from '../../../db/cases/case-bundle.ts';
 import type { QelDb } from '../../../db/qel-db.ts';
 import type { CaseBundle } from '../../../shared/cases/case-bundle.ts';
 import { isStandardFileExportItem } from '../../../shared/evidence/item-types.ts';
 import { evidenceArtifactId } from '../../../shared/outputs/original-check.ts';
-import type { ExportPlan } from '../../../shared/packages/export-plan.ts';
 import type { ExportSections } from '../../../shared/packages/export-result.ts';
 import { checkEachInChunks } from '../../../utils/bounded-work.ts';
 import type { ExportGuard } from '../../outputs/export-guard.ts';
@@ -21,24 +21,27 @@ export interface ExportRequest extends Pick<PreparedExport, 'encrypted' | 'signo
 
 const TRACED_PATHS = 6;
 
-/** What a package says of its case, and where it puts the files. */
-export function readCase(
+export function readBundle(db: QelDb, caseId: number, options?: CaseBundleOptions): CaseBundle {
+  const bundle = db.getCaseBundle(caseId, options);
+  if (!bundle) throw new Error('Case not found');
+  return bundle;
+}
+
+/** Where a package puts the files of its case, and how it is marked. */
+export function planPackage(
   { exportPlanning }: Pick<FullExportContext, 'exportPlanning'>,
   db: QelDb,
-  caseId: number,
-): Pick<PreparedExport, 'bundle' | 'folderRules' | 'plan' | 'classificationLabel'> {
-  const bundle = db.getCaseBundle(caseId, { fullHistory: true });
-  if (!bundle) throw new Error('Case not found');
-  const { caseNo, classificationCode } = bundle.case;
+  { case: record, evidence }: CaseBundle,
+): Pick<PreparedExport, 'folderRules' | 'plan' | 'classificationLabel'> {
   const folderRules = exportPlanning.getExportFolderRulesSafe();
   const plan = exportPlanning.resolveExportPlan({
-    caseNo,
-    caseMeta: bundle.case,
-    evidence: bundle.evidence,
+    caseNo: record.caseNo,
+    caseMeta: record,
+    evidence,
     exportFolderRules: folderRules,
   });
-  const { label } = getClassificationDisplay(classificationCode, { settings: db.getSettings() });
-  return { bundle, folderRules, plan, classificationLabel: label };
+  const { label } = getClassificationDisplay(record.classificationCode, { settings: db.getSettings() });
+  return { folderRules, plan, classificationLabel: label };
 }
 
 export async function prepareExport(
@@ -46,10 +49,10 @@ export async function prepareExport(
   guard: ExportGuard,
   { caseId, operationId, options, ...request }: ExportRequest,
 ): Promise<PreparedExport> {
-  const read = readCase(context, guard.db, caseId);
-  const { bundle, plan } = read;
-  const requested = resolveSections(options, plan);
+  const bundle = readBundle(guard.db, caseId);
+  const requested = resolveSections(options, context.exportPlanning.shouldIncludeManifest());
   assertFitsPackage(bundle, requested);
+  const planned = planPackage(context, guard.db, bundle);
   if (requested.files) await assertFilesExist(bundle);
   if (request.encrypted) assertEncryptable(requested);
 
@@ -57,7 +60,7 @@ export async function prepareExport(
     const { actor } = guard.assertCurrent();
     context.results.writeTraceLog({ category: 'Export', caseId, actor, message, meta, throttleKey });
   };
-  const { includeManifest, useFolderStructure, manifestFiles, files } = plan;
+  const { includeManifest, useFolderStructure, manifestFiles, files } = planned.plan;
   trace(
     'Export options resolved',
     {
@@ -75,7 +78,8 @@ export async function prepareExport(
   const job = { signal: guard.signal, operationId, broadcast: false };
   return {
     ...request,
-    ...read,
+    ...planned,
+    bundle,
     guard,
     requested,
     linkAnalysisPositions: options.linkAnalysisPositions,
@@ -84,7 +88,7 @@ export async function prepareExport(
   };
 }
 
-function resolveSections(options: ExportRequest['options'], plan: ExportPlan): ExportSections {
+function resolveSections(options: ExportRequest['options'], includeManifest: boolean): ExportSections {
   return {
     files: options.includeFiles !== false,
     evidenceCoc: options.includeEvidenceCoc !== false,
@@ -94,7 +98,7 @@ function resolveSections(options: ExportRequest['options'], plan: ExportPlan): E
     recon: options.includeRecon === true,
     statements: true,
     incidentMap: options.includeIncidentMap !== false,
-    manifest: options.includeManifest !== false && plan.includeManifest,
+    manifest: options.includeManifest !== false && includeManifest,
     compressedPackage: options.compress !== false,
   };
 }

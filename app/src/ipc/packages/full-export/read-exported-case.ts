@@ -13,7 +13,7 @@ import {
   type PreparedExport,
 } from './export-state.ts';
 import { failLinkAnalysis } from './parts/link-analysis.ts';
-import { readCase } from './prepare-export.ts';
+import { planPackage, readBundle } from './prepare-export.ts';
 import { retainedAreas } from './retained-areas.ts';
 
 export async function readExportedCase(
@@ -31,14 +31,15 @@ export async function readExportedCase(
     const guard = prepared.guard.withCheck(() => {
       if (db.readCaseIdentity(caseId) !== identity) throw caseChanged();
     });
-    const read = readCase(context, db, caseId);
-    const custodyItems = requested.evidenceCoc ? read.bundle.evidence.filter(isChainOfCustodyEvidence) : [];
+    const bundle = readBundle(db, caseId, { fullHistory: true });
+    const custodyItems = requested.evidenceCoc ? bundle.evidence.filter(isChainOfCustodyEvidence) : [];
     const scope = { db, caseId, dataRoot: dataDir };
     const areas = retainedAreas(scope, requested);
     const retained = collectPackageRetainedOriginals({ ...scope, areas, assertCurrent: guard.assertCurrent });
     return {
       ...prepared,
-      ...read,
+      ...planPackage(context, db, bundle),
+      bundle,
       guard,
       readAt: new Date(),
       custody: new Map(custodyItems.map(({ id }) => [id, readCustody(db, caseId, id)])),
@@ -51,7 +52,7 @@ export async function readExportedCase(
         ...scope,
         assertOwner: retained.assertCurrent,
         selection: {
-          evidenceIds: read.bundle.evidence
+          evidenceIds: bundle.evidence
             .filter(coveredBy(requested))
             .map(({ id }) => id)
             .sort((one, other) => one - other),

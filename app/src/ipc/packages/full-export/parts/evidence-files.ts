@@ -32,7 +32,10 @@ export const evidenceFiles: PackagePart = {
         sizeBytes: item.sizeBytes,
       };
     });
-    for (const { item, entry, integrity } of await payload.copyOriginals(copies)) {
+    const copied = await payload.copyOriginals(copies, (done) =>
+      build.emitProgress(`Copying files: ${done} of ${copies.length}`),
+    );
+    for (const { item, entry, integrity } of copied) {
       contents.fileEntries.push({ ...evidenceFileEntry(item, entry), integrity });
     }
 
