@@ -18,6 +18,9 @@ interface Load {
   readonly anchorId?: string;
 }
 
+/** A step of more nodes takes several frames, and moves them by less than can be seen. */
+const MAX_ANIMATED = 5000;
+
 let context: Pick<PageContext, 'api' | 'state'>;
 let newestLoad = 0;
 
@@ -60,7 +63,7 @@ export async function loadNetwork({ keepsPlaces = false, anchorId = '' }: Load =
   drawToolbar();
   showLoading(graph.caseIds.length > 0);
   if (!graph.caseIds.length) {
-    adopt(NO_NETWORK, {});
+    replaceWith(NO_NETWORK);
     showMessage(graph.mode === 'case' ? 'Open a case to see its network' : 'No cases selected yet.');
     return false;
   }
@@ -69,16 +72,22 @@ export async function loadNetwork({ keepsPlaces = false, anchorId = '' }: Load =
     if (!isCurrent()) return false;
     console.info('[graph] Loaded data:', data.nodes.length, data.edges.length);
     const network = buildNetwork(data);
-    await new Promise((resolve) => setTimeout(resolve)); // A large network would keep the page from answering the user.
+    await answerUser();
     if (!isCurrent()) return false;
-    adopt(network, { keepsPlaces, anchorId });
+    if (keepsPlaces && graph.network.nodes.length) join(network, anchorId);
+    else {
+      layOutAll(network);
+      await answerUser();
+      if (!isCurrent()) return false;
+      replaceWith(network);
+    }
     showMessage(data.nodes.length ? '' : 'No entities found');
     return true;
   } catch (error) {
     if (!isCurrent()) return false;
     console.error('[graph] Load failed', error);
     // Another case's network must not stay under this one's name.
-    if (!keepsPlaces) adopt(NO_NETWORK, {});
+    if (!keepsPlaces) replaceWith(NO_NETWORK);
     showMessage('Error loading network data', true);
     return false;
   } finally {
@@ -92,27 +101,39 @@ function request(): Promise<GraphData> {
   return context.api.graphGetAllData({ caseIds, expandedCaseIds: caseIds, anchorNodeId: anchorId });
 }
 
-function adopt(network: Network, { keepsPlaces, anchorId = '' }: Load): void {
-  const old = graph.network;
+/** A large network takes long to build, to lay out and to draw. Between these, the page answers the user. */
+const answerUser = () => new Promise((resolve) => setTimeout(resolve));
+
+/** Shows a network that has been laid out. */
+function replaceWith(network: Network): void {
   graph.network = network;
-  graph.shownCaseId = graph.mode === 'case' ? graph.caseId : 0;
-  if (keepsPlaces && old.nodes.length) {
-    for (const node of network.nodes) {
-      const { x, y, home, isPinned, placedAt } = old.nodeById.get(node.id) ?? node;
-      Object.assign(node, { x, y, home, isPinned, placedAt });
-    }
-    const newcomers = network.nodes.filter((node) => !isPlaced(node));
-    stopMotion();
-    placeNewcomers(network, nodeById(anchorId) ?? WORLD_CENTRE, isShown);
-    startGrowth(newcomers);
-    showNewcomers(newcomers);
-  } else {
-    layOutAll(network);
+  fitView();
+  if (network.nodes.length <= MAX_ANIMATED) {
     startGrowth(network.nodes);
-    fitView();
     startSettling();
     fadeIn();
   }
+  drawLoaded();
+}
+
+/** What was there stays in its place; only newcomers get one, near the anchor. */
+function join(network: Network, anchorId: string): void {
+  const old = graph.network;
+  graph.network = network;
+  for (const node of network.nodes) {
+    const { x, y, home, isPinned, placedAt } = old.nodeById.get(node.id) ?? node;
+    Object.assign(node, { x, y, home, isPinned, placedAt });
+  }
+  const newcomers = network.nodes.filter((node) => !isPlaced(node));
+  stopMotion();
+  placeNewcomers(network, nodeById(anchorId) ?? WORLD_CENTRE, isShown);
+  startGrowth(newcomers);
+  showNewcomers(newcomers);
+  drawLoaded();
+}
+
+function drawLoaded(): void {
+  graph.shownCaseId = graph.mode === 'case' ? graph.caseId : 0;
   const selected = selectedNode();
   if (selected) showDetail(selected);
   else clearDetail();

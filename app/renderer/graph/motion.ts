@@ -93,6 +93,7 @@ export function moveView(): boolean {
 
 /** Lets these nodes grow to their size. */
 export function startGrowth(nodes: readonly NetworkNode[]): void {
+  if (!nodes.length) return;
   const now = performance.now();
   for (const node of nodes) node.placedAt = now;
   motion.growsUntil = now + GROWTH_MS;
