@@ -21,8 +21,6 @@ export const motion = {
   isFitting: false,
   /** How strongly the simulation moves the nodes; 0 while it rests. */
   strength: 0,
-  settlingMs: 0,
-  /** 0 until the first frame of the settling has been drawn. */
   settlesUntil: 0,
   /** New nodes grow until then. */
   growsUntil: 0,
@@ -49,18 +47,12 @@ export function stopMotion(): void {
 /** Lets the nodes find their places, for as long as `limit` or until the forces have faded. */
 export function startSettling(strength = SETTLING_STRENGTH, limit = SETTLING_MS): void {
   motion.strength = strength;
-  motion.settlingMs = limit;
-  motion.settlesUntil = 0;
+  motion.settlesUntil = performance.now() + limit;
 }
 
 /** Moves the nodes one step on. Returns whether they were still settling. */
 export function settleFurther(): boolean {
   if (!motion.strength) return false;
-  if (!motion.settlesUntil) {
-    // The first frame shows the nodes where they are: a step takes long among thousands.
-    motion.settlesUntil = performance.now() + motion.settlingMs;
-    return true;
-  }
   const { edges, edgesAt } = graph.network;
   const isOver = performance.now() >= motion.settlesUntil || motion.strength < WEAKEST;
   if (isOver) {

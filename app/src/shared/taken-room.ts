@@ -12,24 +12,27 @@ export interface TakenRoom {
 export function createTakenRoom(): TakenRoom {
   const cells = new Map<number, Box[]>();
 
-  /** The cells that a box touches. Returned as a list, which is far faster than a generator. */
-  function keysOf({ left, right, top, bottom }: Box): readonly number[] {
-    const keys: number[] = [];
-    for (let row = Math.floor(top / CELL); row <= bottom / CELL; row++) {
-      for (let column = Math.floor(left / CELL); column <= right / CELL; column++) {
-        keys.push(row * ROW + column);
+  /** Visits the cells that a box touches, until one is found. Thousands of boxes are small, and touch only one. */
+  function findCell({ left, right, top, bottom }: Box, isWanted: (key: number) => boolean): boolean {
+    const lastColumn = Math.floor(right / CELL);
+    const lastRow = Math.floor(bottom / CELL);
+    for (let row = Math.floor(top / CELL); row <= lastRow; row++) {
+      for (let column = Math.floor(left / CELL); column <= lastColumn; column++) {
+        if (isWanted(row * ROW + column)) return true;
       }
     }
-    return keys;
+    return false;
   }
   return {
-    isFree: (box) => !keysOf(box).some((key) => cells.get(key)?.some((taken) => boxesOverlap(taken, box))),
+    isFree: (box) =>
+      !findCell(box, (key) => cells.get(key)?.some((taken) => boxesOverlap(taken, box)) ?? false),
     take(box) {
-      for (const key of keysOf(box)) {
+      findCell(box, (key) => {
         const cell = cells.get(key);
         if (cell) cell.push(box);
         else cells.set(key, [box]);
-      }
+        return false;
+      });
     },
   };
 }
