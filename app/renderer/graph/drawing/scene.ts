@@ -25,6 +25,8 @@ export function sceneBox(view: Viewport): Box {
   };
 }
 
+const CROWDED = 5000;
+
 const isDrawnHere = (node: NetworkNode): boolean => isShown(node) && node.id !== graph.draggedId;
 
 /** Draws the network as it stands. What moves by itself or with the pointer is drawn above it, in `marks.ts`. */
@@ -43,8 +45,9 @@ export function drawScene(stage: Stage, march: number): void {
 
   const room = createTakenRoom();
   const isSmall = stage.view.scale <= CAPTION_SCALE;
-  // While a large network settles, its few captions would only flicker.
-  const named = isSmall && motion.strength ? drawn.filter(({ emphasis }) => emphasis) : drawn;
+  // Among thousands of dots, few others would find room; while a network settles, they would only flicker.
+  const isCrowded = isSmall && (motion.strength > 0 || drawn.length > CROWDED);
+  const named = isCrowded ? drawn.filter(({ node, emphasis }) => emphasis || node.type === 'case') : drawn;
   const captions = fitCaptions(named, isSmall, (one) => captionFor(stage, one), room);
   for (const caption of captions) drawCaption(stage, caption);
   drawEdgeLabels(stage, edges, highlight, room);

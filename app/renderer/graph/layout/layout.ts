@@ -37,9 +37,8 @@ export function layOutAll(network: Network): void {
   const [first] = cases;
   if (first && cases.length === 1) {
     moveTo(first, WORLD_CENTRE.x, WORLD_CENTRE.y);
-    const records = nodes.filter((node) => node !== first);
-    placeOnRings(WORLD_CENTRE, records, WIDE_RINGS);
-    separate(records, [first], { padding: 6, passes: 3 });
+    // These rings leave each record the room that it needs.
+    placeOnRings(WORLD_CENTRE, unplacedOf(nodes), WIDE_RINGS);
     return;
   }
   const clusters = gatherClusters(network, cases);

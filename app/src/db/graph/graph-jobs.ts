@@ -28,8 +28,25 @@ export interface GraphJobs {
 
 export const graphReader = createDatabaseReader<GraphJobs>('graph-worker.js');
 
-/** Writes the graph of a large case before the user asks for it. */
-export function prepareCaseGraph(job: GraphJobs['writeCaseGraph']['payload']): void {
-  // If it fails, so will the user's own request, and say why.
-  graphReader.run('writeCaseGraph', job).catch(() => {});
+/** The graph of a case that was asked for last. To write that of a large case takes long. */
+let last:
+  | { readonly stamp: string; readonly caseId: number; readonly graph: Promise<WrittenGraph> }
+  | undefined;
+
+/** Call it as soon as the user may soon ask for the graph of a large case. */
+export function writeCaseGraph(source: GraphSource, caseId: number): Promise<WrittenGraph> {
+  const { stamp } = source;
+  if (last?.stamp === stamp && last.caseId === caseId) return last.graph;
+  const graph = graphReader.run('writeCaseGraph', { ...source, caseId });
+  const asked = { stamp, caseId, graph };
+  last = asked;
+  graph.catch(() => {
+    if (last === asked) last = undefined; // The next request tries again.
+  });
+  return graph;
+}
+
+export function endGraphReader(): void {
+  last = undefined;
+  graphReader.end();
 }

@@ -7,7 +7,6 @@ import type { GraphJobs, GraphSource, WrittenGraph } from './graph-jobs.ts';
 import { createGraphRepository, type GraphRepository } from './graph-repository.ts';
 
 let known: { readonly stamp: string; readonly connections: Connections } | undefined;
-let lastCase: { readonly stamp: string; readonly caseId: number; readonly graph: WrittenGraph } | undefined;
 
 function connectionsOf(db: Database, { stamp }: GraphSource): Connections {
   if (known?.stamp !== stamp) known = { stamp, connections: findConnections(db) };
@@ -27,16 +26,8 @@ const writeGraph = (
 
 answerReadingJobs<GraphJobs>({
   findConnections: connectionsOf,
-  writeCaseGraph(db, job) {
-    const { stamp, caseId } = job;
-    if (lastCase?.stamp !== stamp || lastCase.caseId !== caseId) {
-      const graph = writeGraph(db, job, (repository, connections) =>
-        repository.getCaseGraph(caseId, connections),
-      );
-      lastCase = { stamp, caseId, graph };
-    }
-    return lastCase.graph;
-  },
+  writeCaseGraph: (db, job) =>
+    writeGraph(db, job, (repository, connections) => repository.getCaseGraph(job.caseId, connections)),
   writeCrossCaseGraph: (db, job) =>
     writeGraph(db, job, (repository, connections) => repository.getCrossCaseGraph(job.scope, connections)),
 });

@@ -1,6 +1,6 @@
 import { withoutPhoto } from '../../db/cases/case-bundle.ts';
 import { evidenceReader } from '../../db/evidence/evidence-jobs.ts';
-import { prepareCaseGraph } from '../../db/graph/graph-jobs.ts';
+import { writeCaseGraph } from '../../db/graph/graph-jobs.ts';
 import type { QelDb } from '../../db/qel-db.ts';
 import type { EvidenceItem } from '../../shared/cases/evidence-item.ts';
 import { caseChannels } from '../../shared/channels/cases.ts';
@@ -54,7 +54,8 @@ export function registerCaseHandlers(
         return [before, db.getChangeStamp()] as const;
       });
       if (caseId && db.countEvidence(caseId) > MAX_EVIDENCE_READ_HERE) {
-        prepareCaseGraph({ ...fileOf(db), caseId, stamp: changeStamps[1] });
+        // Link Analysis then needn't wait. A failure is told when it asks.
+        writeCaseGraph({ ...fileOf(db), stamp: changeStamps[1] }, caseId).catch(() => {});
       }
       return mutationResult({
         updated: [entityRef('activeCase', caseId)],

@@ -3,7 +3,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { graphReader } from '../../db/graph/graph-jobs.ts';
+import { endGraphReader } from '../../db/graph/graph-jobs.ts';
 import { openQelDb } from '../../db/qel-db.ts';
 import { readAnswer } from '../../utils/test-answer.ts';
 import { findCaseConnections, readCaseGraph, readCrossCaseGraph } from './read-graph.ts';
@@ -11,7 +11,7 @@ import { findCaseConnections, readCaseGraph, readCrossCaseGraph } from './read-g
 test('the page gets the graph that the host would read, with what connects the cases now', async (t) => {
   const db = openQelDb({ dbPath: join(mkdtempSync(join(tmpdir(), 'graph-')), 'qel.sqlite') });
   t.after(() => db.db.close());
-  t.after(graphReader.end);
+  t.after(endGraphReader);
   const addPerson = (caseId: number) =>
     db.db.prepare("INSERT INTO case_people (case_id, phone) VALUES (?, '555 0101')").run(caseId);
   db.db.exec("INSERT INTO cases (id, case_no) VALUES (1, 'C-1'), (2, 'C-2')");

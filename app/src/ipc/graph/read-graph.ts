@@ -1,5 +1,10 @@
 import type { Connections } from '../../db/graph/connections.ts';
-import { type GraphSource, graphReader, type WrittenGraph } from '../../db/graph/graph-jobs.ts';
+import {
+  type GraphSource,
+  graphReader,
+  type WrittenGraph,
+  writeCaseGraph,
+} from '../../db/graph/graph-jobs.ts';
 import type { GraphScope } from '../../db/graph/graph-repository.ts';
 import type { QelDb } from '../../db/qel-db.ts';
 import type { GraphData } from '../../shared/graph/graph-data.ts';
@@ -18,7 +23,7 @@ export const findCaseConnections = (db: QelDb): Promise<Connections> =>
 
 /** For the page. A large graph would keep the host from answering others. */
 export const readCaseGraph = async (db: QelDb, caseId: number): Promise<GraphData> =>
-  asAnswer(await graphReader.run('writeCaseGraph', { ...sourceOf(db), caseId }));
+  asAnswer(await writeCaseGraph(sourceOf(db), caseId));
 
 /** For the page, too. */
 export const readCrossCaseGraph = async (db: QelDb, scope: GraphScope): Promise<GraphData> =>

@@ -1,4 +1,4 @@
-import { graphReader } from '../../db/graph/graph-jobs.ts';
+import { endGraphReader } from '../../db/graph/graph-jobs.ts';
 import { graphChannels } from '../../shared/channels/graph.ts';
 import { readId, readText } from '../../shared/values/read.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
@@ -9,8 +9,8 @@ import { readCaseGraph, readCrossCaseGraph } from './read-graph.ts';
 
 export function registerGraphArea(context: IpcHandlerContext): void {
   const { ensureDb, beforeClose } = context.caseDb;
-  context.sessionHooks.onSignedOut(graphReader.end);
-  beforeClose(graphReader.end);
+  context.sessionHooks.onSignedOut(endGraphReader);
+  beforeClose(endGraphReader);
   context.attach(graphChannels, {
     'graph:getCaseData': ({ caseId }) => readCaseGraph(ensureDb(), readId(caseId)),
     'graph:getAllData': (request) =>
