@@ -27,8 +27,8 @@ export const writtenList = <Item>(stretches: readonly string[]): readonly Item[]
   new WrittenList(stretches) as unknown as readonly Item[];
 
 const MIN_ROWS = 200;
-/** In characters. To write or read so many takes a few milliseconds. */
-const STRETCH_LENGTH = 250_000;
+/** In characters. To write or read so many takes a millisecond or two. */
+const STRETCH_LENGTH = 120_000;
 
 const isPlainRecord = (value: unknown): value is Row =>
   typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype;
