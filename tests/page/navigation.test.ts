@@ -122,7 +122,8 @@ test('the views and the way to them', async (t) => {
     await goTo(page, 'dashboard');
     await page.focus('#nav-reports');
     await page.keyboard.press('Enter');
-    await page.waitForSelector('#view-reports.active');
+    // Once it is filled, a view takes the focus.
+    await page.waitForFunction(() => document.activeElement?.id === 'view-reports');
     await page.focus('#nav-settings');
     await page.keyboard.press('Space');
     await page.waitForSelector('#view-settings.active');
