@@ -74,7 +74,7 @@ export async function loadNetwork({ keepsPlaces = false, anchorId = '' }: Load =
     const network = buildNetwork(data);
     await answerUser();
     if (!isCurrent()) return false;
-    if (keepsPlaces && graph.network.nodes.length) join(network, anchorId);
+    if (keepsPlaces && graph.network.nodes.length) updateTo(network, anchorId);
     else {
       layOutAll(network);
       await answerUser();
@@ -113,11 +113,11 @@ function replaceWith(network: Network): void {
     startSettling();
     fadeIn();
   }
-  drawLoaded();
+  showLoaded();
 }
 
 /** What was there stays in its place; only newcomers get one, near the anchor. */
-function join(network: Network, anchorId: string): void {
+function updateTo(network: Network, anchorId: string): void {
   const old = graph.network;
   graph.network = network;
   for (const node of network.nodes) {
@@ -129,10 +129,10 @@ function join(network: Network, anchorId: string): void {
   placeNewcomers(network, nodeById(anchorId) ?? WORLD_CENTRE, isShown);
   startGrowth(newcomers);
   showNewcomers(newcomers);
-  drawLoaded();
+  showLoaded();
 }
 
-function drawLoaded(): void {
+function showLoaded(): void {
   graph.shownCaseId = graph.mode === 'case' ? graph.caseId : 0;
   const selected = selectedNode();
   if (selected) showDetail(selected);

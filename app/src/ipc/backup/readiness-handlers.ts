@@ -2,7 +2,7 @@ import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
 import { backupChannels } from '../../shared/channels/backup.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
-import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
+import { caseDatabaseFile } from '../workspace/encryption/case-db-security.ts';
 import { recordFirstObservedBaseline } from './first-observed-baseline.ts';
 
 /** Whether every original is ready for a backup, and a first baseline for those that never had one. */
@@ -14,10 +14,9 @@ export function registerBackupReadinessHandlers({
 }: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'dataDir' | 'settings'>): void {
   attach(backupChannels, {
     'db:backupReadiness': async () => {
-      const { dbPath } = ensureDb();
+      const file = caseDatabaseFile(ensureDb());
       const evidenceRoot = settings.getConfiguredEvidenceRoot();
-      const job = { dbPath, key: getRuntimeCaseDbPassphrase(), evidenceRoot, dataRoot };
-      const readiness = await runDatabaseJob('checkReadiness', job);
+      const readiness = await runDatabaseJob('checkReadiness', { ...file, evidenceRoot, dataRoot });
       return { ok: true, checkedAt: isoNow(), ...readiness };
     },
 

@@ -1,7 +1,6 @@
 import { withoutPhoto } from '../../db/cases/case-bundle.ts';
 import { evidenceReader } from '../../db/evidence/evidence-jobs.ts';
 import { writeCaseGraph } from '../../db/graph/graph-jobs.ts';
-import type { QelDb } from '../../db/qel-db.ts';
 import type { EvidenceItem } from '../../shared/cases/evidence-item.ts';
 import { caseChannels } from '../../shared/channels/cases.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
@@ -9,15 +8,13 @@ import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { readId, readText } from '../../shared/values/read.ts';
 import { writtenList } from '../../utils/pack-answer.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
-import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
+import { caseDatabaseFile } from '../workspace/encryption/case-db-security.ts';
 import { createCaseWithGeneratedNumberRetry } from './create-numbered-case.ts';
 import { removeManagedEntityPhoto } from './entity-photo-storage.ts';
 import { readPatch } from './record-handlers.ts';
 
 /** Longer lists are read in a worker, while the host answers other requests. */
 const MAX_EVIDENCE_READ_HERE = 1000;
-
-const fileOf = ({ dbPath }: QelDb) => ({ dbPath, key: getRuntimeCaseDbPassphrase() });
 
 /** Listing, creating, opening and updating cases. */
 export function registerCaseHandlers(
@@ -55,7 +52,7 @@ export function registerCaseHandlers(
       });
       if (caseId && db.countEvidence(caseId) > MAX_EVIDENCE_READ_HERE) {
         // Link Analysis then needn't wait. A failure is told when it asks.
-        writeCaseGraph({ ...fileOf(db), stamp: changeStamps[1] }, caseId).catch(() => {});
+        writeCaseGraph({ ...caseDatabaseFile(db), stamp: changeStamps[1] }, caseId).catch(() => {});
       }
       return mutationResult({
         updated: [entityRef('activeCase', caseId)],
@@ -77,7 +74,7 @@ export function registerCaseHandlers(
           includeEvidence: isReadHere,
         });
       if (isReadHere) return readBundle();
-      const job = { ...fileOf(db), caseId };
+      const job = { ...caseDatabaseFile(db), caseId };
       const [evidence, bundle] = await Promise.all([evidenceReader.run('listEvidence', job), readBundle()]);
       return bundle && { ...bundle, evidence: writtenList<EvidenceItem>(evidence) };
     },

@@ -9,11 +9,10 @@ import type { GraphScope } from '../../db/graph/graph-repository.ts';
 import type { QelDb } from '../../db/qel-db.ts';
 import type { GraphData } from '../../shared/graph/graph-data.ts';
 import { writtenList } from '../../utils/pack-answer.ts';
-import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
+import { caseDatabaseFile } from '../workspace/encryption/case-db-security.ts';
 
 const sourceOf = (db: QelDb): GraphSource => ({
-  dbPath: db.dbPath,
-  key: getRuntimeCaseDbPassphrase(),
+  ...caseDatabaseFile(db),
   stamp: db.getChangeStamp(),
 });
 

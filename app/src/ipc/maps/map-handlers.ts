@@ -5,7 +5,7 @@ import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { readId, readRecord, readText } from '../../shared/values/read.ts';
 import { writtenAnswer } from '../../utils/pack-answer.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
-import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
+import { caseDatabaseFile } from '../workspace/encryption/case-db-security.ts';
 
 /** The map workspaces of a case and what is drawn in them, and the items of all cases. */
 export function registerMapHandlers({ attach, caseDb }: Pick<IpcHandlerContext, 'attach' | 'caseDb'>): void {
@@ -57,11 +57,7 @@ export function registerMapHandlers({ attach, caseDb }: Pick<IpcHandlerContext, 
       return mutationResult({ removed: [entityRef('mapItem', itemId, { caseId })], refreshHints });
     },
 
-    'globalHeatMap:items': async () => {
-      const { dbPath } = caseDb.ensureDb();
-      return writtenAnswer(
-        await runDatabaseJob('listHeatItems', { dbPath, key: getRuntimeCaseDbPassphrase() }),
-      );
-    },
+    'globalHeatMap:items': async () =>
+      writtenAnswer(await runDatabaseJob('listHeatItems', caseDatabaseFile(caseDb.ensureDb()))),
   });
 }

@@ -1,7 +1,7 @@
 import type { DatabaseFile } from '../../db/backup/database-jobs.ts';
 import { type JobWorker, startJobWorker } from '../../utils/job-worker.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
-import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
+import { caseDatabaseFile } from '../workspace/encryption/case-db-security.ts';
 import { stopBeforeMaintenance } from '../workspace/workspace-maintenance-coordinator.ts';
 import type { ReconJobs } from './recon-jobs.ts';
 
@@ -38,7 +38,7 @@ export function createReconWorkers({
     const worker = startJobWorker<ReconJobs>('recon-job-worker.js');
     running.add(worker);
     try {
-      return await work(worker, { dbPath: caseDb.dbPath, key: getRuntimeCaseDbPassphrase() });
+      return await work(worker, caseDatabaseFile(caseDb));
     } finally {
       await worker.close();
       running.delete(worker);

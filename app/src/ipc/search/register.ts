@@ -5,13 +5,11 @@ import { writtenAnswer } from '../../utils/pack-answer.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import type { CaseDatabase } from '../workspace/case-database.ts';
-import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
-
-const fileOf = ({ dbPath }: CaseDatabase) => ({ dbPath, key: getRuntimeCaseDbPassphrase() });
+import { caseDatabaseFile } from '../workspace/encryption/case-db-security.ts';
 
 /** Reads what the search needs as soon as the workspace is open, so that the first search finds it in memory. */
 export function prepareSearch(caseDb: CaseDatabase): void {
-  readSearchTexts(fileOf(caseDb)).catch((error) =>
+  readSearchTexts(caseDatabaseFile(caseDb)).catch((error) =>
     logFor('ipc').info('The texts for the search were not read to the end.', error),
   );
 }
@@ -21,7 +19,7 @@ export function registerSearchArea({ attach, caseDb }: Pick<IpcHandlerContext, '
   attach(searchChannels, {
     'globalSearch:query': async ({ query }, { assertCurrent }) => {
       caseDb.ensureDb();
-      const found = await searchInWorker(fileOf(caseDb), readText(query));
+      const found = await searchInWorker(caseDatabaseFile(caseDb), readText(query));
       assertCurrent(); // The user may have signed out meanwhile.
       return writtenAnswer(found);
     },

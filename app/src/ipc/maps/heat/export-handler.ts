@@ -22,7 +22,7 @@ import { auditExport, saveThenDispose } from '../../outputs/saved-output-answer.
 import { buildStandardPdfFooterTemplate } from '../../reports/export-style.ts';
 import { getClassificationDisplay } from '../../reports/report-export-primitives.ts';
 import { resolveCaseScopeClassification } from '../../reports/report-scope-classification.ts';
-import { getRuntimeCaseDbPassphrase } from '../../workspace/encryption/case-db-security.ts';
+import { caseDatabaseFile } from '../../workspace/encryption/case-db-security.ts';
 import { getGlobalHeatExportView } from './export-view.ts';
 import { buildGlobalHeatPdfHtml, buildGlobalHeatSnapshotHtml } from './heat-documents.ts';
 
@@ -78,8 +78,7 @@ async function exportHeatMap(context: Context, call: Call, guard: ExportGuard, p
   const content = await runDatabaseJob(
     'readHeatMap',
     {
-      dbPath: db.dbPath,
-      key: getRuntimeCaseDbPassphrase(),
+      ...caseDatabaseFile(db),
       filters: pinFilters,
       view,
       heat: {

@@ -1,3 +1,5 @@
+import type { DatabaseFile } from '../../../db/backup/database-jobs.ts';
+
 /** The passphrase that unlocked this process. It is kept in memory only. */
 let runtimePassphrase: string | null = null;
 
@@ -12,3 +14,9 @@ export function setRuntimeCaseDbPassphrase(passphrase: string | null): void {
 export function lockCaseDatabaseSession(): void {
   runtimePassphrase = null;
 }
+
+/** The open case database, for a worker that opens it with a connection of its own. */
+export const caseDatabaseFile = ({ dbPath }: Pick<DatabaseFile, 'dbPath'>): DatabaseFile => ({
+  dbPath,
+  key: getRuntimeCaseDbPassphrase(),
+});

@@ -16,7 +16,7 @@ import {
   selectedNameOf,
 } from '../../../recon/session-metadata.ts';
 import { buildReconSessionSummaryHtml, type ReconSummary } from '../../../recon/session-summary.ts';
-import { getRuntimeCaseDbPassphrase } from '../../../workspace/encryption/case-db-security.ts';
+import { caseDatabaseFile } from '../../../workspace/encryption/case-db-security.ts';
 import { failDocument, printPackagePdf } from '../documents.ts';
 import { caseChanged, type PackageBuild, type PackagePart } from '../export-state.ts';
 import { createMapClipFiles, mapClipReserve } from './reconstruction-maps.ts';
@@ -122,7 +122,7 @@ async function readSession(build: PackageBuild, session: ReconSession): Promise<
   const name = fitPackageFolderName({ directory: FOLDER, prefix, name: title, reserve });
   const folder = payload.claimFolder(posix.join(FOLDER, name));
 
-  const request = { sessionId, dbPath: db.dbPath, key: getRuntimeCaseDbPassphrase() };
+  const request = { ...caseDatabaseFile(db), sessionId };
   const eventsCsv = await payload.writeBy(
     payload.claimFile(folder, eventsName),
     (path) => runReconJob('writeEventsCsv', { ...request, sources: logs.map(assetOf), path }, build.job),
