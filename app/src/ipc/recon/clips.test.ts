@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import fs from 'node:fs';
 import { dirname } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
@@ -99,6 +100,11 @@ describe('a playable copy', { skip: noFfmpeg }, () => {
         /^Reconstruction clip was removed while/,
       ],
       [
+        'when the session ends',
+        async () => workspace.db.db.close(),
+        /^Playback .* because the session has ended\.$/,
+      ],
+      [
         'at the end of the application',
         () => workspace.quit(),
         /^FFmpeg stopped because QEL is shutting down$/,
@@ -118,6 +124,13 @@ describe('a playable copy', { skip: noFfmpeg }, () => {
         assert.match((await preparing).reason, reason);
       });
     }
+  });
+
+  test('of a recording with pauses is silent in them', async () => {
+    const { outPath } = await workspace.ask('preparePlayback', { clipId: await addClip('motion.mts') });
+    const listen = ['-i', outPath, '-af', 'silencedetect=duration=11', '-f', 'null', '-'];
+    const { stderr } = spawnSync('ffmpeg', ['-nostdin', ...listen], { encoding: 'utf8' });
+    assert.match(stderr, /silence_duration: 1[12]\./); // Browsers would skip a gap.
   });
 
   test('of an HDR recording has the 8 bits that every decoder can read', async () => {
