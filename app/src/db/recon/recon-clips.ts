@@ -2,7 +2,14 @@ import type { ReconClip } from '../../shared/recon/recon-records.ts';
 import { sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { type PatchFields, readReconPatch, reconChanges, sentFlag, sentNumber } from './recon-changes.ts';
+import {
+  movedClip,
+  type PatchFields,
+  readReconPatch,
+  reconChanges,
+  sentFlag,
+  sentNumber,
+} from './recon-changes.ts';
 import { mapClip } from './recon-rows.ts';
 import type { ReconClipRow } from './recon-statements.ts';
 
@@ -95,7 +102,7 @@ export function createReconClips(unit: CaseUnit): ReconClips {
         const { case_id } = assertClipMutable(clipId);
         const row = getClip.get(clipId) as ReconClipRow;
         statements.stmtUpdateReconClip.run({ ...row, ...columns, updated_at: isoNow() });
-        const meta = { sessionId: row.session_id, clipId, changedFields };
+        const meta = { sessionId: row.session_id, clipId, changedFields, ...movedClip(row, columns) };
         if (changedFields.length) audit(case_id, actor, 'Reconstruction clip updated', meta);
       });
     },
