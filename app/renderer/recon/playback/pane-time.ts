@@ -1,0 +1,49 @@
+import { toLocalParts } from '../../../src/shared/values/local-date.ts';
+import { fmtTs } from '../time-text.ts';
+import type { ClipOnTimeline } from './active-clips.ts';
+
+type Span = NonNullable<ClipOnTimeline['span']>;
+
+/** "20:02:30", or with the date if that isn't the playhead's. */
+function clockText(ms: number, playheadMs: number): string {
+  const { date, time } = toLocalParts(ms);
+  return date === toLocalParts(playheadMs).date ? time : fmtTs(ms);
+}
+
+/** Hours, minutes and seconds; a long recording has more than 24 hours. */
+function elapsedText(ms: number): string {
+  const seconds = Math.floor(ms / 1000);
+  return [seconds / 3600, (seconds / 60) % 60, seconds % 60]
+    .map((part) => String(Math.floor(part)).padStart(2, '0'))
+    .join(':');
+}
+
+/** The picture may be so far from the playhead before the pane says so: some cameras take one a second. */
+const CLOSE_MS = 2000;
+
+/**
+ * What a pane says of its clip's time: how long it has run at the playhead, or a `notice` that the picture is one of
+ * another time. A pinned clip stays before its start and after its end, and a recording of motion has pauses.
+ * `pictureMs` is the time of the picture, NaN if that isn't known.
+ */
+export function describePaneTime({ start, end }: Span, playheadMs: number, pictureMs: number) {
+  if (playheadMs > end) return { notice: `Ended ${clockText(end, playheadMs)}` };
+  if (playheadMs < start) return { notice: `Starts ${clockText(start, playheadMs)}` };
+  const isClose = !(Math.abs(pictureMs - playheadMs) > CLOSE_MS);
+  return isClose
+    ? { elapsed: elapsedText(playheadMs - start) }
+    : { notice: `Picture of ${clockText(pictureMs, playheadMs)}` };
+}
+
+export function showPaneTime(
+  time: HTMLElement,
+  span: Span,
+  playheadMs: number,
+  pictureMs = Number.NaN,
+): void {
+  const { elapsed, notice } = describePaneTime(span, playheadMs, pictureMs);
+  const text = elapsed ?? notice;
+  if (time.textContent === text) return;
+  time.textContent = text;
+  time.parentElement?.classList.toggle('is-off', notice !== undefined);
+}
