@@ -200,7 +200,10 @@ test('the timeline, its list of events and the clips', async (t) => {
     assert.equal(Math.round((Date.parse(patch.clipStartAt) - START) / MINUTE), 70);
     assert.equal(Date.parse(patch.clipEndAt) - Date.parse(patch.clipStartAt), 10 * MINUTE);
     assert.equal(db.getReconClip(1)?.clipStartAt, patch.clipStartAt);
-    assert.match(String(await newestToast(page)), /^Gate <i> now begins at 03\/04 [\d:]{8}\.$/);
+    assert.match(
+      String(await newestToast(page)),
+      /^Clip repositioned: Gate <i> begins at 03\/04 [\d:]{8}\.$/,
+    );
     const [moved] = db.getCaseBundle(1)?.logs ?? [];
     const { clipStartAt } = JSON.parse(moved?.meta_json ?? '{}');
     assert.deepEqual(clipStartAt, { before: isoAt(50), after: patch.clipStartAt });

@@ -1,5 +1,5 @@
 import { confirmDiscard } from '../page/dialogs.ts';
-import { el, make } from '../page/elements.ts';
+import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { setPaneState } from '../page/panes.ts';
 import { onListUnsaved } from '../page/pending-edits.ts';

@@ -139,7 +139,7 @@ function drawBar(kind: ClipKind, clip: TimelineClip['clip']): HTMLElement {
   if (isPlaced) {
     return make(
       'div',
-      { ...look, title: `${name} - click to open, drag to reposition` },
+      { ...look, title: `${name} - drag to reposition, click to open` },
       icon('grip-vertical'),
       label,
     );

@@ -107,7 +107,12 @@ async function store({ kind, clip, startMs }: DraggedClip): Promise<boolean> {
 async function reload({ kind, clip, startMs }: DraggedClip): Promise<void> {
   try {
     await reloadRecon(kind === 'map' ? 'mapClips' : 'clips');
-    showStatus(`${barNameOf({ kind, clip })} now begins at ${fmtTs(startMs)}.`, 'info', 5000);
+    const what = kind === 'map' ? 'Map clip' : 'Clip';
+    showStatus(
+      `${what} repositioned: ${barNameOf({ kind, clip })} begins at ${fmtTs(startMs)}.`,
+      'info',
+      5000,
+    );
   } catch (error) {
     showToast(formatActionError('Reading the clips', error), 'error');
   }
