@@ -165,3 +165,13 @@ test('a clip has an end only after its start', async () => {
   const { clipStartAt, clipEndAt, filePath } = workspace.db.getReconClip(clipId ?? 0) ?? {};
   assert.deepEqual([clipStartAt, clipEndAt, filePath], ['2024-01-15T09:00:00.000Z', end, CLIP.filePath]);
 });
+
+test('notes that two people have written hold both texts', async () => {
+  const [clipId = 0] = workspace.db.addReconClips(1, [CLIP], 'Ana');
+  const write = (notes: string, before: string) =>
+    workspace.ask('clipUpdate', { clipId, patch: { notes, expected: { notes: before } } });
+  await write('Blue van', '');
+  await write('Blue van\nTwo men', 'Blue van');
+  await write('Driver limps\nBlue van', 'Blue van');
+  assert.equal(workspace.db.getReconClip(clipId)?.notes, 'Driver limps\nBlue van\nTwo men');
+});
