@@ -154,6 +154,10 @@ test('videos come in, play in step and say what is wrong with them', { skip: noF
       );
       if (where === 'playback') await press('.recon-fullscreen-btn');
     }
+    const [time, playhead] = await page.$$eval('#recon-fullscreen-time, #recon-playhead-time', (all) =>
+      all.map(({ textContent }) => textContent),
+    );
+    assert.equal(time, playhead);
     await page.keyboard.press('Escape');
   });
 

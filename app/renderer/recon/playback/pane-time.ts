@@ -23,16 +23,17 @@ const CLOSE_MS = 2000;
 
 /**
  * What a pane says of its clip's time: how long it has run at the playhead, or a `notice` that the picture is one of
- * another time. A pinned clip stays before its start and after its end, and a recording of motion has pauses.
+ * another time. A pinned clip stays before its start and after its end (`isOff`), and a recording of motion has pauses.
  * `pictureMs` is the time of the picture, NaN if that isn't known.
  */
 export function describePaneTime({ start, end }: Span, playheadMs: number, pictureMs: number) {
-  if (playheadMs > end) return { notice: `Ended ${clockText(end, playheadMs)}` };
-  if (playheadMs < start) return { notice: `Starts ${clockText(start, playheadMs)}` };
-  const isClose = !(Math.abs(pictureMs - playheadMs) > CLOSE_MS);
-  return isClose
-    ? { elapsed: elapsedText(playheadMs - start) }
-    : { notice: `Picture of ${clockText(pictureMs, playheadMs)}` };
+  const nameTime = (ms: number) => clockText(ms, playheadMs);
+  if (playheadMs > end) return { notice: `Ended ${nameTime(end)}`, isOff: true };
+  if (playheadMs < start) return { notice: `Starts ${nameTime(start)}`, isOff: true };
+  const isFar = Math.abs(pictureMs - playheadMs) > CLOSE_MS;
+  return isFar
+    ? { notice: `Picture of ${nameTime(pictureMs)}` }
+    : { elapsed: elapsedText(playheadMs - start) };
 }
 
 export function showPaneTime(
@@ -41,9 +42,10 @@ export function showPaneTime(
   playheadMs: number,
   pictureMs = Number.NaN,
 ): void {
-  const { elapsed, notice } = describePaneTime(span, playheadMs, pictureMs);
+  const { elapsed, notice, isOff = false } = describePaneTime(span, playheadMs, pictureMs);
   const text = elapsed ?? notice;
   if (time.textContent === text) return;
   time.textContent = text;
-  time.parentElement?.classList.toggle('is-off', notice !== undefined);
+  time.classList.toggle('is-notice', notice !== undefined);
+  time.parentElement?.classList.toggle('is-off', isOff);
 }

@@ -111,14 +111,19 @@ export function placeClipBars(view: TimelineView, dragged: DraggedClip | null): 
   placeStubs(after.toReversed(), (place) => view.width - NARROWEST - place);
 }
 
-/** The stubs of a row stand side by side, so that each can be seen and taken. */
 function placeStubs(stubs: readonly Bar[], leftOf: (place: number) => number): void {
+  const places = findStubPlaces(stubs.map(({ row }) => row));
+  for (const [index, { element }] of stubs.entries()) element.style.left = `${leftOf(places[index] ?? 0)}px`;
+}
+
+/** The stubs of a row stand side by side, so that each can be seen and taken. Returns their distances from the edge. */
+export function findStubPlaces(rows: readonly number[]): readonly number[] {
   const counts: number[] = [];
-  for (const { element, row } of stubs) {
+  return rows.map((row) => {
     const count = counts[row] ?? 0;
     counts[row] = count + 1;
-    element.style.left = `${leftOf(Math.min(count, MOST_STUBS - 1) * STUB_STEP)}px`;
-  }
+    return Math.min(count, MOST_STUBS - 1) * STUB_STEP;
+  });
 }
 
 /** The placed clip whose bar holds this element. */
