@@ -1,5 +1,6 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import { caseNotFound } from '../../src/shared/errors.ts';
+import { formatCurrency, sumLossImpact } from '../../src/shared/reports/loss-impact-summary.ts';
 import { readText } from '../../src/shared/values/read.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
@@ -9,7 +10,6 @@ import { onListUnsaved } from '../page/pending-edits.ts';
 import { amountText, NOT_AN_AMOUNT, readAmount } from './amounts.ts';
 import { saveToCase, withCase } from './case-changes.ts';
 import { createFieldDrafts } from './field-drafts.ts';
-import { formatAmount, type LossFigures, sumLoss } from './loss-sums.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 const drafts = createFieldDrafts();
@@ -58,17 +58,14 @@ function keepDraft(field: HTMLInputElement): void {
   draw(bundle);
 }
 
-const readFigures = (): LossFigures =>
-  Object.fromEntries(fields().map((field) => [keyOf(field), readAmount(field.value) ?? 0])) as LossFigures;
-
-function showSums(assetValue: number): void {
-  const figures = readFigures();
-  const { labor, gross, net } = sumLoss(figures, assetValue);
-  el('li-asset-calc').textContent = formatAmount(assetValue);
-  el('li-labor-cost').textContent = formatAmount(labor);
-  el('li-gross-loss').textContent = formatAmount(gross);
-  el('li-recovered-display').textContent = formatAmount(figures.recovered);
-  el('li-net-loss').textContent = formatAmount(net);
+function showSums(assetCalc: number): void {
+  const figures = fields().map((field) => [keyOf(field), readAmount(field.value) ?? 0]);
+  const { laborCost, gross, recovered, net } = sumLossImpact({ ...Object.fromEntries(figures), assetCalc });
+  el('li-asset-calc').textContent = formatCurrency(assetCalc);
+  el('li-labor-cost').textContent = formatCurrency(laborCost);
+  el('li-gross-loss').textContent = formatCurrency(gross);
+  el('li-recovered-display').textContent = formatCurrency(recovered);
+  el('li-net-loss').textContent = formatCurrency(net);
 }
 
 async function save(): Promise<void> {

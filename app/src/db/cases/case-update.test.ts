@@ -86,6 +86,7 @@ describe('a case update', () => {
     const rows: [given: Partial<CaseRow>, patch: object, refusal: string][] = [
       [{ status: 'Legal Hold' }, { lossImpact: null }, viewOnly],
       [{ status: 'In Review' }, { title: 'New', refs: {} }, viewOnly],
+      [{}, { lossImpact: { damage: -50 } }, "An amount can't be negative."],
       [{}, { status: 'archived' }, 'Cases must be archived through the controlled archive workflow.'],
       [
         {},

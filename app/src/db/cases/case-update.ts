@@ -16,7 +16,7 @@ import { CASE_DEFAULTS, refuseArchivedStatus, refuseReversedIncident, statusKey 
 import type { CaseRow } from './case-statements.ts';
 import { createEmbeddedLinks } from './embedded-links.ts';
 import { identityOf, nameOldTexts, revisionOf } from './embedded-records.ts';
-import { readCaseLossImpact } from './loss-impact.ts';
+import { readCaseLossImpact, refuseNegative } from './loss-impact.ts';
 import { assignOrganisationIdentities } from './organisation-identity.ts';
 import { reconcileVehiclePatch, type StoredVehicle } from './vehicle-identity.ts';
 
@@ -94,6 +94,7 @@ export function createCaseUpdate(
         vehicles: vehicles?.result.vehicles,
         orgs: orgs?.result.orgs,
       });
+      for (const { field, after } of changes) if (field.startsWith('lossImpact.')) refuseNegative(after);
       const columns = {
         ...columnsOf(CASE_PATCH_FIELDS, fields),
         ...columnsOf(CASE_PATCH_REFERENCES, refs),

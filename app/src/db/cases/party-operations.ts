@@ -22,7 +22,7 @@ export interface PartyKind<Row, Values> {
   };
   readonly toRecord: (row: Row) => object;
   readonly toValues: (given: Given) => Values;
-  /** Strips the members that a payload or patch may not set. */
+  /** Strips the members that a payload or patch may not set, or refuses it. */
   readonly accept?: (given: Given) => Given;
   readonly nameOf: (values: Values) => string;
   /** The name after an update. Defaults to `nameOf` the new values. */
