@@ -1,4 +1,5 @@
 import type { CaseBundle, CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
+import type { CaseTexts, UpdatedCase } from '../../src/shared/cases/case-changes.ts';
 import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
@@ -88,6 +89,35 @@ export async function saveToCase<Answer extends MutationResult>(
   } finally {
     runningSaves.delete(isStored);
   }
+}
+
+/** The texts that were sent and not yet answered, by case and field. The host handles requests in order. */
+const sentTexts = new Map<string, string>();
+
+/**
+ * Saves texts of the open case's own record. `shown` is what the page showed when the user began to change them: the
+ * host refuses to replace what a colleague has written since.
+ */
+export async function saveCaseTexts(
+  action: string,
+  changed: CaseTexts,
+  shown: CaseTexts,
+): Promise<UpdatedCase | undefined> {
+  const caseId = context.state.bundle?.case.id;
+  const texts = Object.entries(changed).map(([name, text]) => [`${caseId} ${name}`, name, text] as const);
+  const expected = Object.fromEntries(
+    texts.map(([key, name]) => [name, sentTexts.get(key) ?? shown[name as keyof CaseTexts]]),
+  );
+  return saveToCase({
+    action,
+    send(id) {
+      for (const [key, , text] of texts) sentTexts.set(key, text);
+      return context.api.caseUpdate(id, { ...changed, expected }).finally(() => {
+        for (const [key, , text] of texts) if (sentTexts.get(key) === text) sentTexts.delete(key);
+      });
+    },
+    adopt: withCase(changed),
+  });
 }
 
 /** Brings in what `adopt` can't know: audit rows, dates and counts that the host derives, other users' changes. */

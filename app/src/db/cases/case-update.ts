@@ -71,7 +71,10 @@ export function createCaseUpdate(
       refuseUnseen(row, readRecord(patch.expected));
       const vehicles = changeVehicles(row, patch);
       const orgs = changeOrganisations(row, patch);
-      const fields = sentTexts(CASE_PATCH_FIELDS, patch);
+      const sent = sentTexts(CASE_PATCH_FIELDS, patch);
+      // Most cases have one text for both, and the case report prints the description.
+      const isOneText = (row.description ?? '') === (row.title ?? '');
+      const fields = { ...sent, description: sent.description ?? (isOneText ? sent.title : null) };
       const mergedRefs = mergeReferences(row, readRecord(patch.refs));
       const refs = sentTexts(CASE_PATCH_REFERENCES, { ...readRecord(patch.refs), ...mergedRefs });
 

@@ -5,7 +5,7 @@ import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from './parties.ts';
 
 /** The payloads and results of case changes. */
 
-type CaseTexts = Partial<
+export type CaseTexts = Partial<
   Pick<
     CaseBundleCase,
     | 'title'
