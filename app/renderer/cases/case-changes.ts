@@ -38,6 +38,24 @@ export function assertCaseEditable({ allowInReview = false } = {}): boolean {
   return false;
 }
 
+/**
+ * Reads the open case before a question that can't be taken back, so that it names what is so now. Returns what `find`
+ * then finds in it; undefined, with a message, if another user has removed it.
+ */
+export async function findAfresh<Found>(find: () => Found | undefined): Promise<Found | undefined> {
+  const isCurrent = followCase();
+  try {
+    await loadActiveCaseBundle();
+  } catch (error) {
+    context.showToast(formatActionError('Reading the case', error), 'error', 7000);
+    return undefined;
+  }
+  if (!isCurrent()) return undefined;
+  const found = find();
+  if (!found) context.showToast('Another user has already removed this.', 'info');
+  return found;
+}
+
 interface CaseChange<Answer> {
   /** The subject of the error message: "Saving the title". */
   readonly action: string;

@@ -19,6 +19,7 @@ interface Details {
   /** The record and its field values when the dialog was opened or last saved. */
   party: Party;
   values: Party;
+  isRefused: boolean;
 }
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'modals' | 'operations'>;
@@ -74,7 +75,7 @@ function addDialog(kind: PartyKind, key: string, party: Party): Details {
     make('div', { class: 'modal-box' }, headerOf(kind, party), body, footer()),
   );
   document.body.append(dialog);
-  return { kind, key, dialog, body, photo, party, values: readFields(fields) };
+  return { kind, key, dialog, body, photo, party, values: readFields(fields), isRefused: false };
 }
 
 function photoOf(kind: PartyKind, key: string, party: Party): PhotoField | undefined {
@@ -157,16 +158,25 @@ async function saveFields(saved: Details): Promise<boolean> {
   const edits = editsIn(saved);
   if (!Object.keys(edits).length) return true;
   const party = findParty(kind, key);
-  if (!party || isOutdated(saved, party)) {
-    context.showToast('The selected record changed. Reopen its details before saving.', 'error');
+  if (!party) {
+    context.showToast('Another user has removed this record. Copy what you want to keep.', 'error');
     return false;
   }
-  if (!(await updateParty(kind, key, edits))) return false;
+  if (!(await updateParty(kind, key, edits, saved.isRefused ? seenIn(saved, party) : saved.party))) {
+    saved.isRefused = true;
+    return false;
+  }
   saved.values = { ...saved.values, ...edits };
   saved.party = findParty(kind, key) ?? party;
+  saved.isRefused = false;
   return true;
 }
 
-/** Vehicles and organisations are refused if they changed since the dialog opened; for other kinds the last save wins. */
-const isOutdated = ({ party: seen }: Details, party: Party): boolean =>
-  party.id === undefined && JSON.stringify(party) !== JSON.stringify(seen);
+/**
+ * A refusal has named the field that another user has changed, too, so a second Save is decided on that. Under another
+ * name, the record may be about somebody else: it has to be opened again.
+ */
+function seenIn({ kind, party: before }: Details, party: Party): Party {
+  const { titleOf } = PARTY_KINDS[kind];
+  return titleOf(party) === titleOf(before) ? { ...party, notes: before.notes } : before;
+}

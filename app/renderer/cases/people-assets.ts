@@ -125,10 +125,8 @@ function rowOf([index, party]: readonly [number, Party]): HTMLElement {
   );
 }
 
-async function removeItem({ dataset }: HTMLElement, { detail }: MouseEvent): Promise<void> {
-  // The second click of a double click may hit the next row's button.
-  if (detail <= 1) await removeParty(shownKind, dataset.paKey as string);
-}
+const removeItem = ({ dataset }: HTMLElement): Promise<void> =>
+  removeParty(shownKind, dataset.paKey as string);
 
 /** Focuses the first field at once, so that the next party can be typed during the save. */
 async function quickAdd(): Promise<void> {

@@ -1,7 +1,7 @@
 import type { CaseBundleCase, CaseOrganisation } from '../../shared/cases/case-bundle.ts';
 import { applyListChange, readListChange, splitReferences } from '../../shared/cases/list-change.ts';
 import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
-import { readList, readRecord, readText, sentText } from '../../shared/values/read.ts';
+import { isRecord, readList, readRecord, readText, sentText } from '../../shared/values/read.ts';
 import { targetPathKey } from '../../utils/files/index.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
@@ -14,11 +14,12 @@ import {
 import type { CaseLifecycle } from './case-lifecycle.ts';
 import { CASE_DEFAULTS, refuseArchivedStatus, refuseReversedIncident, statusKey } from './case-rules.ts';
 import type { CaseRow } from './case-statements.ts';
+import { applyEntryChange } from './embedded-changes.ts';
 import { createEmbeddedLinks } from './embedded-links.ts';
 import { identityOf, nameOldTexts, revisionOf } from './embedded-records.ts';
 import { readCaseLossImpact, refuseNegative } from './loss-impact.ts';
 import { assignOrganisationIdentities } from './organisation-identity.ts';
-import { reconcileVehiclePatch, type StoredVehicle } from './vehicle-identity.ts';
+import { normalizeVehicleIdentities, reconcileVehiclePatch, type StoredVehicle } from './vehicle-identity.ts';
 
 interface DroppedPhoto {
   readonly filePath: string;
@@ -39,7 +40,7 @@ export interface CaseUpdateResult {
 }
 
 export interface CaseUpdate {
-  /** Members that the patch lacks stay as they are; a list replaces the whole stored one. */
+  /** Members that the patch lacks stay as they are; a list replaces the whole stored one, an `EntryChange` one entry. */
   updateCase(caseId: number, patch: unknown): CaseUpdateResult;
 }
 
@@ -141,8 +142,19 @@ export function createCaseUpdate(
     }
   }
 
+  /** A patch with the change of one vehicle as the patch with the whole list that comes of it. */
+  function withAllVehicles(row: CaseRow, patch: Patch): Patch {
+    if (!isRecord(patch.vehicles)) return patch;
+    const stored = normalizeVehicleIdentities(readStoredVehicles(row));
+    const list = { caseId: row.id, column: 'vehicles_json', stored } as const;
+    const vehicles = applyEntryChange(list, patch.vehicles, changedMeanwhile);
+    const removedVehicleIds = stored.map(identityOf).filter((id) => !vehicles.map(identityOf).includes(id));
+    return { vehicles, removedVehicleIds, expectedVehiclesRevision: revisionOf(stored) };
+  }
+
   /** Returns the vehicles to store, and the step that moves their links along with them. */
-  function changeVehicles(row: CaseRow, patch: Patch) {
+  function changeVehicles(row: CaseRow, given: Patch) {
+    const patch = withAllVehicles(row, given);
     const stored = readStoredVehicles(row);
     if (patch.vehicles === undefined) {
       if (patch.expectedVehiclesRevision === undefined && patch.removedVehicleIds === undefined) return;
@@ -177,12 +189,14 @@ export function createCaseUpdate(
   }
 
   function changeOrganisations(row: CaseRow, patch: Patch) {
-    if (!Array.isArray(patch.orgs)) return;
     const stored = nameOldTexts(readJsonList(row.orgs_json));
+    const list = { caseId: row.id, column: 'orgs_json', stored: stored.map(readRecord) } as const;
+    const orgs = isRecord(patch.orgs) ? applyEntryChange(list, patch.orgs, changedMeanwhile) : patch.orgs;
+    if (!Array.isArray(orgs)) return;
     if (patch.expectedOrgsRevision !== undefined && patch.expectedOrgsRevision !== revisionOf(stored)) {
       throw new Error('Organisation details changed. Reload the case before saving.');
     }
-    const { values, storedIds, removedIds } = assignOrganisationIdentities(patch.orgs, stored);
+    const { values, storedIds, removedIds } = assignOrganisationIdentities(orgs, stored);
     return {
       moveLinks() {
         links.nameByIdentity('organisation', row.id, new Map(storedIds.entries()));
