@@ -24,7 +24,7 @@ async function type(page: Page, field: string, text: string) {
 }
 
 test('people and assets are added and removed beside the case', async (t) => {
-  const { page } = await openSignedIn(t, { role: 'investigator' });
+  const { page, process: app } = await openSignedIn(t, { role: 'investigator' });
   const { burglary } = await addSampleCases(page);
   await page.evaluate(() => localStorage.setItem('qel-right-panel-collapsed', '0'));
   await openCase(page, 'Warehouse');
@@ -53,12 +53,14 @@ test('people and assets are added and removed beside the case', async (t) => {
       await qelApi.caseUpdate(id, { orgs: { add: { name: 'Their insurer' } } });
     }, burglary);
     await page.click('#pa-tab-vehicles');
-    await type(page, 'plate', 'OURS\n');
+    app.kill('SIGSTOP');
+    await type(page, 'plate', 'OURS\nOURS 2\n'); // The second one while the host is still storing the first.
+    app.kill('SIGCONT');
     await page.click('#pa-tab-orgs');
     await type(page, 'name', 'Our insurer\n');
     await lists(page, ['Talvik Shipping AB', 'Their insurer', 'Our insurer']);
     await page.click('#pa-tab-vehicles');
-    await lists(page, ['Ford Transit', 'THEIRS', 'OURS']);
+    await lists(page, ['Ford Transit', 'THEIRS', 'OURS', 'OURS 2']);
   });
 
   await t.test('every kind is removed only after a question with its name', async () => {
