@@ -185,6 +185,10 @@ test('the Workstream view', async (t) => {
     await assertFlawless();
 
     await press(action('delete-comment'));
+    assert.match(
+      (await texts('#db-modal-body')).join(),
+      /Its 2 replies are deleted with it:.*: "And a spare\."/s,
+    );
     await press('#db-modal-confirm');
     assert.deepEqual(await texts('#wkst-comments'), ['No comments yet.']);
     await takeToasts();

@@ -89,10 +89,10 @@ export async function removeParty(kind: PartyKind, key: string): Promise<void> {
   const isCurrent = followCase();
   const party = await findAfresh(() => findParty(kind, key));
   if (!party) return;
-  const { titleOf, name } = PARTY_KINDS[kind];
+  const belongings = party.hasPhoto ? 'notes, links and photo' : 'notes and links';
   const isSure = await confirmIrreversible(
-    `Remove ${titleOf(party)}?`,
-    `${name} with all details, notes and links${party.hasPhoto ? ', and the photo' : ''}. This cannot be undone.`,
+    `Remove ${PARTY_KINDS[kind].titleOf(party)}?`,
+    `The record is removed with its ${belongings}. This cannot be undone.`,
     'Remove',
   );
   if (!isSure || !isCurrent()) return;

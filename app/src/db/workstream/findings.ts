@@ -2,6 +2,7 @@ import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { FindingRow } from '../../shared/workstream/case-work.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { refuseChangedEntry } from './changed-entry.ts';
 
 export interface Findings {
   addFinding(caseId: number, payload: unknown, actor: string): number;
@@ -12,12 +13,15 @@ export interface Findings {
   updateFinding(caseId: number, findingId: number, patch: unknown, actor: string): true;
   /** Newest first. */
   listFindings(caseId: number): FindingRow[];
-  deleteFinding(caseId: number, findingId: number, actor: string): true;
+  /** Throws if the finding isn't `expected` any more. */
+  deleteFinding(caseId: number, findingId: number, actor: string, expected?: unknown): true;
 }
 
 const NOT_FOUND = 'Finding not found in the requested case';
 
-export function createFindings({ db, statements, changeCase }: CaseUnit): Findings {
+export function createFindings(unit: CaseUnit): Findings {
+  const { db, statements, changeCase } = unit;
+  const refuseChanged = refuseChangedEntry(unit, 'findings', 'findingId');
   const remove = db.prepare<[id: number, caseId: number], Pick<FindingRow, 'title'>>(
     'DELETE FROM findings WHERE id = ? AND case_id = ? RETURNING title',
   );
@@ -78,8 +82,9 @@ export function createFindings({ db, statements, changeCase }: CaseUnit): Findin
 
     listFindings: (caseId) => statements.stmtListFindings.all(caseId),
 
-    deleteFinding: (caseId, findingId, actor) =>
+    deleteFinding: (caseId, findingId, actor, expected) =>
       changeCase(caseId, actor, { level: 'Info', category: 'Finding' }, () => {
+        refuseChanged(caseId, findingId, expected);
         const removed = remove.get(findingId, caseId);
         if (!removed) throw new Error(NOT_FOUND);
         return { result: true, message: `Finding deleted: ${removed.title ?? ''}`, meta: { findingId } };

@@ -2,6 +2,7 @@ import { QelTimeFormat } from '../../shared/time-format.ts';
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { OverdueTaskRow, TaskRow } from '../../shared/workstream/case-work.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { refuseChangedEntry } from './changed-entry.ts';
 
 export interface Tasks {
   addTask(caseId: number, payload: unknown, actor: string): number;
@@ -9,7 +10,8 @@ export interface Tasks {
   updateTask(caseId: number, taskId: number, patch: unknown, actor: string): true;
   /** Open tasks first, the earliest due date first. */
   listTasks(caseId: number): TaskRow[];
-  deleteTask(caseId: number, taskId: number, actor: string): true;
+  /** Throws if the task isn't `expected` any more. */
+  deleteTask(caseId: number, taskId: number, actor: string, expected?: unknown): true;
   /** Open tasks of all cases whose due date has passed, the longest overdue first; 25 without a limit. */
   listOverdueTasks(limit?: number): OverdueTaskRow[];
   countOverdueTasks(): number;
@@ -17,7 +19,9 @@ export interface Tasks {
 
 const NOT_FOUND = 'Task not found in the requested case';
 
-export function createTasks({ db, statements, changeCase }: CaseUnit): Tasks {
+export function createTasks(unit: CaseUnit): Tasks {
+  const { db, statements, changeCase } = unit;
+  const refuseChanged = refuseChangedEntry(unit, 'tasks', 'taskId');
   const clearDueDate = db.prepare<[id: number]>('UPDATE tasks SET due_date = NULL WHERE id = ?');
   const reopen = db.prepare<[id: number]>('UPDATE tasks SET completed_at = NULL WHERE id = ?');
   const remove = db.prepare<[id: number, caseId: number], Pick<TaskRow, 'title'>>(
@@ -75,8 +79,9 @@ export function createTasks({ db, statements, changeCase }: CaseUnit): Tasks {
 
     listTasks: (caseId) => statements.stmtListTasks.all(caseId),
 
-    deleteTask: (caseId, taskId, actor) =>
+    deleteTask: (caseId, taskId, actor, expected) =>
       changeCase(caseId, actor, { level: 'Info', category: 'Task' }, () => {
+        refuseChanged(caseId, taskId, expected);
         const removed = remove.get(taskId, caseId);
         if (!removed) throw new Error(NOT_FOUND);
         return { result: true, message: `Task deleted: ${removed.title ?? ''}`, meta: { taskId } };
