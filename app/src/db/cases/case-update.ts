@@ -3,6 +3,7 @@ import { applyListChange, readListChange, splitReferences } from '../../shared/c
 import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
 import { isRecord, readList, readRecord, readText, sentText } from '../../shared/values/read.ts';
 import { targetPathKey } from '../../utils/files/index.ts';
+import { reconcileEdits } from '../concurrent-edits.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import {
@@ -10,6 +11,7 @@ import {
   CASE_PATCH_FIELDS,
   CASE_PATCH_REFERENCES,
   collectCasePatchChanges,
+  LOSSES,
 } from './case-change-audit.ts';
 import type { CaseLifecycle } from './case-lifecycle.ts';
 import { CASE_DEFAULTS, refuseArchivedStatus, refuseReversedIncident, statusKey } from './case-rules.ts';
@@ -88,7 +90,8 @@ export function createCaseUpdate(
           fields.incidentEndAt ?? row.incident_end_at,
         );
       }
-      const lossImpact = patch.lossImpact == null ? null : readCaseLossImpact(db, caseId, patch.lossImpact);
+      const lossImpact =
+        patch.lossImpact == null ? null : readCaseLossImpact(db, caseId, changeLoss(row, patch));
 
       const before = { ...row, ...vehicles?.before, ...orgs?.before };
       const changes = collectCasePatchChanges(before, {
@@ -140,6 +143,27 @@ export function createCaseUpdate(
         }),
       );
     }
+  }
+
+  /** Returns the figures to store: the stored ones with those of the patch. */
+  function changeLoss(row: CaseRow, patch: Patch): Patch {
+    const stored = readRecord(JSON.parse(row.loss_impact_json || '{}'));
+    const edits = readRecord(patch.lossImpact);
+    const { lossImpact: shown } = readRecord(patch.expected);
+    if (!shown) return { ...stored, ...edits };
+    const refusal = (what: string, figure?: string) =>
+      changedMeanwhile(row.id, what, ({ meta }) =>
+        readList(meta.changes).some((change) => readRecord(change).field === `lossImpact.${figure}`),
+      );
+    const nameOf = () => 'Loss & Impact';
+    const figures = {
+      stored: asFigures(stored),
+      shown: asFigures(readRecord(shown)),
+      edits,
+      nameOf,
+      refusal,
+    };
+    return { ...stored, ...reconcileEdits(figures) };
   }
 
   /** A patch with the change of one vehicle as the patch with the whole list that comes of it. */
@@ -245,6 +269,10 @@ function readStoredVehicles({ vehicles_json }: CaseRow): readonly unknown[] {
 /** A null column stays as it is; an empty text equals a missing value. */
 const differs = (stored: Patch, columns: Readonly<Record<string, string | null>>): boolean =>
   Object.entries(columns).some(([column, value]) => value !== null && value !== (stored[column] ?? ''));
+
+/** A figure that was never entered is 0. */
+const asFigures = (record: Patch): Patch =>
+  Object.fromEntries(LOSSES.map((figure) => [figure, Number(record[figure]) || 0]));
 
 const photoKey = ({ photoOriginalPath }: StoredVehicle): string => targetPathKey(readText(photoOriginalPath));
 

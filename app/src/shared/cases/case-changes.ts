@@ -44,9 +44,10 @@ export type EntryChange<Entry> =
 /** Members that are left out stay as they are; a list replaces the whole stored one. */
 export interface CasePatch extends CaseTexts {
   /** What the page showed of the fields that it changes. If another user has changed one since, the host refuses. */
-  readonly expected?: CaseTexts;
+  readonly expected?: CaseTexts & Pick<CasePatch, 'lossImpact'>;
   /** A text replaces the field's references; a change is applied to the stored ones. */
   readonly refs?: { readonly [Field in keyof CaseBundleCase['refs']]?: string | ListChange };
+  /** Figures that are left out stay as they are. */
   readonly lossImpact?: Readonly<Record<string, unknown>>;
   /** New ones have no identity yet. */
   readonly vehicles?: readonly Partial<CaseVehicle>[] | EntryChange<CaseVehicle>;
