@@ -1,5 +1,6 @@
 import type { CaseBundle, CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
 import type { CaseTexts, UpdatedCase } from '../../src/shared/cases/case-changes.ts';
+import { MERGED_FIELDS } from '../../src/shared/cases/note-merge.ts';
 import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
@@ -160,6 +161,21 @@ export const changedMembers = <Members extends object>(now: Members, before: Mem
       ([name, value]) => JSON.stringify(value) !== JSON.stringify(before[name as keyof Members]),
     ),
   ) as Partial<Members>;
+
+/**
+ * What a user has seen of a record who saves it again after a refusal: that has named what another user has changed.
+ * Texts of several lines are still merged. Under another name, the record has to be opened again, since it may be about
+ * somebody else.
+ */
+export function seenAfterRefusal<Shown extends object>(
+  before: Shown,
+  now: Shown,
+  nameOf: (record: Shown) => string,
+): Shown {
+  if (nameOf(now) !== nameOf(before)) return before;
+  const merged = [...MERGED_FIELDS].map((name) => [name, before[name as keyof Shown]]);
+  return { ...now, ...Object.fromEntries(merged) };
+}
 
 /** For `adopt`: sets members of the bundle's case record. */
 export const withCase =

@@ -3,7 +3,7 @@ import { el, icon, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLeft } from '../page/open-case.ts';
 import { onOtherUser } from '../page/session.ts';
-import { changedMembers } from './case-changes.ts';
+import { changedMembers, seenAfterRefusal } from './case-changes.ts';
 import { findParty, PARTY_GATE, updateParty } from './party-changes.ts';
 import { fieldOf, readFields, reportInvalidField, showRoleDescription } from './party-fields.ts';
 import { PARTY_KINDS, type Party, type PartyKind } from './party-kinds.ts';
@@ -162,7 +162,9 @@ async function saveFields(saved: Details): Promise<boolean> {
     context.showToast('Another user has removed this record. Copy what you want to keep.', 'error');
     return false;
   }
-  if (!(await updateParty(kind, key, edits, saved.isRefused ? seenIn(saved, party) : saved.party))) {
+  const { titleOf } = PARTY_KINDS[kind];
+  const seen = saved.isRefused ? seenAfterRefusal(saved.party, party, titleOf) : saved.party;
+  if (!(await updateParty(kind, key, edits, seen))) {
     saved.isRefused = true;
     return false;
   }
@@ -170,13 +172,4 @@ async function saveFields(saved: Details): Promise<boolean> {
   saved.party = findParty(kind, key) ?? party;
   saved.isRefused = false;
   return true;
-}
-
-/**
- * A refusal has named the field that another user has changed, too, so a second Save is decided on that. Under another
- * name, the record may be about somebody else: it has to be opened again.
- */
-function seenIn({ kind, party: before }: Details, party: Party): Party {
-  const { titleOf } = PARTY_KINDS[kind];
-  return titleOf(party) === titleOf(before) ? { ...party, notes: before.notes } : before;
 }

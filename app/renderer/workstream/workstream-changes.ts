@@ -19,7 +19,7 @@ export const qelWorkstreamChanges = Object.freeze({
 
 export const openCaseId = (): number | null => context.state.activeCaseId;
 
-type Entry<Tab extends WorkstreamTab> = CaseBundle[Tab][number];
+export type Entry<Tab extends WorkstreamTab> = CaseBundle[Tab][number];
 
 /** The id that the control, or an element around it, carries in `data-task-id` or the like. */
 export function idAt(tab: WorkstreamTab, control: HTMLElement): number {
@@ -29,7 +29,7 @@ export function idAt(tab: WorkstreamTab, control: HTMLElement): number {
 
 /** The open case's entry with the id at the control. */
 export function entryAt<Tab extends WorkstreamTab>(tab: Tab, control: HTMLElement): Entry<Tab> | undefined {
-  return find(tab, idAt(tab, control));
+  return findEntry(tab, idAt(tab, control));
 }
 
 /** Tasks and comments are review work, which a case under review still accepts. */
@@ -66,7 +66,7 @@ async function announce(saving: Promise<unknown>, success?: string): Promise<boo
 }
 
 /** The open case's entry with this id. */
-const find = <Tab extends WorkstreamTab>(tab: Tab, id: number): Entry<Tab> | undefined =>
+export const findEntry = <Tab extends WorkstreamTab>(tab: Tab, id: number): Entry<Tab> | undefined =>
   context.state.bundle?.[tab].find((entry) => entry.id === id);
 
 async function confirmDelete(title: string, name: string, ...more: readonly string[]): Promise<boolean> {
@@ -93,13 +93,12 @@ export const addFinding = (finding: Required<FindingDetails>, wording: AddWordin
     wording.success,
   );
 
-/** `notesBefore` are the notes that the user has edited. The host merges in what others have changed since. */
-export const updateFinding = (id: number, patch: FindingDetails, notesBefore: string): Promise<boolean> =>
+/** `shown` is the finding that the user has edited. The host keeps what others have changed since. */
+export const updateFinding = (id: number, patch: FindingDetails, shown: object): Promise<boolean> =>
   announce(
     saveToCase({
       action: 'Saving the finding',
-      send: (caseId) =>
-        context.api.findingsUpdate(caseId, id, { ...patch, expected: { description: notesBefore } }),
+      send: (caseId) => context.api.findingsUpdate(caseId, id, { ...patch, expected: shown }),
       adopt: withPatch('findings', id, patch),
     }),
     'Finding updated',
@@ -107,7 +106,7 @@ export const updateFinding = (id: number, patch: FindingDetails, notesBefore: st
 
 export async function deleteFinding({ id }: CaseFinding): Promise<boolean> {
   if (!assertCaseEditable()) return false;
-  const finding = await findAfresh(() => find('findings', id));
+  const finding = await findAfresh(() => findEntry('findings', id));
   if (!finding || !(await confirmDelete('Delete finding?', finding.title))) return false;
   return announce(
     saveToCase({
@@ -137,16 +136,17 @@ export function addTask(
   );
 }
 
-const saveTask = (id: number, patch: TaskPatch) =>
+const saveTask = (id: number, patch: TaskPatch, shown?: object) =>
   saveToCase({
     action: 'Saving the task',
     isAllowed: allowsReviewWork,
-    send: (caseId) => context.api.tasksUpdate(caseId, id, patch),
+    send: (caseId) => context.api.tasksUpdate(caseId, id, { ...patch, ...(shown && { expected: shown }) }),
     adopt: withPatch('tasks', id, patch),
   });
 
-export const updateTask = (id: number, patch: TaskPatch): Promise<boolean> =>
-  announce(saveTask(id, patch), 'Task updated');
+/** As `updateFinding`. */
+export const updateTask = (id: number, patch: TaskPatch, shown: object): Promise<boolean> =>
+  announce(saveTask(id, patch, shown), 'Task updated');
 
 /** Completes an open task and reopens a completed one. */
 export async function toggleTaskComplete(task: CaseTask): Promise<void> {
@@ -162,7 +162,7 @@ export async function toggleTaskComplete(task: CaseTask): Promise<void> {
 
 export async function deleteTask({ id }: CaseTask): Promise<boolean> {
   if (!allowsReviewWork()) return false;
-  const task = await findAfresh(() => find('tasks', id));
+  const task = await findAfresh(() => findEntry('tasks', id));
   if (!task || !(await confirmDelete('Delete task?', task.title))) return false;
   return announce(
     saveToCase({
@@ -215,7 +215,7 @@ function describeReplies(replies: readonly CaseComment[]): readonly string[] {
 
 export async function deleteComment({ id }: CaseComment): Promise<boolean> {
   if (!allowsReviewWork()) return false;
-  const comment = await findAfresh(() => find('comments', id));
+  const comment = await findAfresh(() => findEntry('comments', id));
   if (!comment) return false;
   const replies = context.state.bundle?.comments.filter(({ replyTo }) => replyTo === id).toReversed() ?? [];
   if (!(await confirmDelete('Delete comment?', excerptOf(comment), ...describeReplies(replies))))

@@ -1,4 +1,4 @@
-import { mergeTexts } from '../shared/cases/note-merge.ts';
+import { MERGED_FIELDS, mergeTexts } from '../shared/cases/note-merge.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -32,7 +32,7 @@ export function reconcileEdits({ stored, shown, edits, nameOf, refusal }: Edited
   const reconciled = Object.entries(edits).map(([field, mine]) => {
     const [theirs, before] = [textOf(stored[field]), textOf(shown[field])];
     if (theirs === before || theirs === textOf(mine)) return [field, mine];
-    if (field === 'notes') return [field, mergeTexts(before, theirs, textOf(mine))];
+    if (MERGED_FIELDS.has(field)) return [field, mergeTexts(before, theirs, textOf(mine))];
     throw refusal(`${name}: ${wordsOf(field)} is now ${theirs ? `“${theirs}”` : 'empty'}`, field);
   });
   return Object.fromEntries(reconciled);

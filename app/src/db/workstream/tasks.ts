@@ -2,11 +2,15 @@ import { QelTimeFormat } from '../../shared/time-format.ts';
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { OverdueTaskRow, TaskRow } from '../../shared/workstream/case-work.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { refuseChangedEntry } from './changed-entry.ts';
+import { createChangedEntries } from './changed-entry.ts';
+import { taskRecord } from './entry-records.ts';
 
 export interface Tasks {
   addTask(caseId: number, payload: unknown, actor: string): number;
-  /** Members that the patch lacks stay as they are. An empty `dueDate` or a null `completedAt` clears its column. */
+  /**
+   * Members that the patch lacks stay as they are. An empty `dueDate` or a null `completedAt` clears its column. The
+   * patch's `expected` holds the task as the page had shown it, so that another user's changes are kept.
+   */
   updateTask(caseId: number, taskId: number, patch: unknown, actor: string): true;
   /** Open tasks first, the earliest due date first. */
   listTasks(caseId: number): TaskRow[];
@@ -21,7 +25,7 @@ const NOT_FOUND = 'Task not found in the requested case';
 
 export function createTasks(unit: CaseUnit): Tasks {
   const { db, statements, changeCase } = unit;
-  const refuseChanged = refuseChangedEntry(unit, 'tasks', 'taskId');
+  const { reconcile, refuseChanged } = createChangedEntries(unit, 'tasks', taskRecord);
   const clearDueDate = db.prepare<[id: number]>('UPDATE tasks SET due_date = NULL WHERE id = ?');
   const reopen = db.prepare<[id: number]>('UPDATE tasks SET completed_at = NULL WHERE id = ?');
   const remove = db.prepare<[id: number, caseId: number], Pick<TaskRow, 'title'>>(
@@ -58,7 +62,8 @@ export function createTasks(unit: CaseUnit): Tasks {
 
     updateTask: (caseId, taskId, given, actor) =>
       changeCase(caseId, actor, { category: 'Workstream' }, (now) => {
-        const patch = readRecord(given);
+        const { expected, ...edits } = readRecord(given);
+        const patch = reconcile(caseId, taskId, edits, expected);
         const dueDate = 'dueDate' in patch ? readDueDate(patch.dueDate) : null;
         const { changes } = statements.stmtUpdateTask.run({
           id: taskId,
