@@ -55,7 +55,7 @@ export const qelPeopleAssetsUi = Object.freeze({
     onMarkup('data-bridge-action', { 'pa-remove-item': removeItem });
     onMarkup('data-qel-keydown', {
       'pa-quick-add': (_field, event) => {
-        if (event.key !== 'Enter') return;
+        if (event.key !== 'Enter' || event.isComposing) return;
         event.preventDefault();
         return quickAdd();
       },

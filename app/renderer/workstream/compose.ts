@@ -113,14 +113,17 @@ function showDrafts(caseId: number): void {
   }
 }
 
-const toggleForm = (form: HTMLElement): void => showForm(form, Boolean(form.hidden));
+function toggleForm(form: HTMLElement): void {
+  const isOpening = Boolean(form.hidden);
+  showForm(form, isOpening);
+  if (isOpening) fieldsOf(form)[0]?.focus();
+}
 
 function showForm(form: HTMLElement, isShown: boolean): void {
   const opener = el(`${form.id}-toggle`);
   if (!isShown && form.contains(document.activeElement)) opener.focus();
   form.hidden = !isShown;
   opener.ariaExpanded = String(isShown);
-  if (isShown) fieldsOf(form)[0]?.focus();
 }
 
 /** A new task or comment stands behind all older ones, perhaps far below. */
@@ -147,5 +150,8 @@ async function submit(form: HTMLElement): Promise<void> {
   const isStored = await storing;
   if (!isCurrent()) return;
   if (isStored) afterAdd?.();
-  else if (isClosing) form.hidden = false;
+  else if (isClosing && form.hidden) {
+    showForm(form, true);
+    if (document.activeElement === el(`${form.id}-toggle`)) fields[0]?.focus(); // Nothing else was begun.
+  }
 }
