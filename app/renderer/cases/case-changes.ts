@@ -163,9 +163,9 @@ export const changedMembers = <Members extends object>(now: Members, before: Mem
   ) as Partial<Members>;
 
 /**
- * What a user has seen of a record who saves it again after a refusal: that has named what another user has changed.
- * Texts of several lines are still merged. Under another name, the record has to be opened again, since it may be about
- * somebody else.
+ * The record to send as `expected` when the user saves again after a refusal. The refusal has named what another user has
+ * changed, so it is the present record, but for texts of several lines, which are still merged. Under another name, the
+ * record may be about somebody else, and the host must refuse again.
  */
 export function seenAfterRefusal<Shown extends object>(
   before: Shown,

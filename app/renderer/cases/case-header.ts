@@ -1,5 +1,6 @@
 import type { CaseBundle, CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
 import { UNTITLED_CASE } from '../../src/shared/cases/case-title.ts';
+import { PRIORITIES } from '../../src/shared/cases/priorities.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
 import { isBeingChosen } from '../page/keyboard-choices.ts';
@@ -11,8 +12,9 @@ import {
   lookupLocationName,
   setSelectWithBlank,
 } from '../settings/settings-options.ts';
+
 import { assertCaseEditable, saveCaseTexts } from './case-changes.ts';
-import { PRIORITIES, priorityChipClass } from './case-state.ts';
+import { priorityChipClass } from './case-state.ts';
 import { formatDueDate } from './due-date.ts';
 
 let context: Pick<PageContext, 'state' | 'showToast'>;
