@@ -7,7 +7,7 @@ import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
 import { newFolder } from '../open-app.ts';
 import { openSignedIn } from '../signed-in.ts';
-import { BLUE, bytesOf } from './photos.ts';
+import { BLUE, bytesOf, RED } from './photos.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
 declare const qelApi: QelApi;
@@ -161,6 +161,27 @@ test('the details of people and assets', async (t) => {
     await isClosed(page);
     const [van] = (await record()).vehicles;
     assert.deepEqual([van?.year, van?.hasPhoto, van?.photoOriginalName], ['2020', true, 'van.png']);
+
+    await openDetails(page, 'vehicles', 'Transit');
+    await page.evaluate(
+      (caseId, entityKey, originalDataUrl) =>
+        qelApi.caseEntityPhotoSet({
+          caseId,
+          entityType: 'vehicle',
+          entityKey,
+          originalDataUrl,
+          originalName: 'a',
+        }),
+      burglary,
+      van?._qelEntityId ?? '',
+      RED,
+    );
+    await page.locator('#pa-detail ::-p-text(Remove)').click();
+    await save(page);
+    assert.equal(await takeError(page), 'The selected photo changed. Reopen its details before saving.');
+    await page.keyboard.press('Escape');
+    await page.click('#db-modal-confirm');
+    await isClosed(page);
 
     await openDetails(page, 'vehicles', 'Transit');
     await page.waitForSelector('.pa-photo img[src^="data:image/jpeg"]');

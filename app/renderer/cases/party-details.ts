@@ -1,9 +1,10 @@
+import { readText } from '../../src/shared/values/read.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLeft } from '../page/open-case.ts';
 import { onOtherUser } from '../page/session.ts';
-import { changedMembers, seenAfterRefusal } from './case-changes.ts';
+import { changedMembers, findAfresh, seenAfterRefusal } from './case-changes.ts';
 import { findParty, PARTY_GATE, updateParty } from './party-changes.ts';
 import { fieldOf, readFields, reportInvalidField, showRoleDescription } from './party-fields.ts';
 import { PARTY_KINDS, type Party, type PartyKind } from './party-kinds.ts';
@@ -146,7 +147,10 @@ async function saveDetails(button: HTMLElement): Promise<void> {
   button.prepend(spinner);
   button.ariaBusy = 'true';
   body.inert = true;
-  const isStored = (await saveFields(details)) && dialog.isConnected && (await (photo?.save() ?? true));
+  const isStored =
+    (await saveFields(details)) &&
+    dialog.isConnected &&
+    (!photo?.isChanged() || ((await isPhotoAsShown(details)) && (await photo.save())));
   if (isStored) context.modals.close(dialog);
   body.inert = false;
   button.ariaBusy = null;
@@ -172,4 +176,17 @@ async function saveFields(saved: Details): Promise<boolean> {
   saved.party = findParty(kind, key) ?? party;
   saved.isRefused = false;
   return true;
+}
+
+/** A new photo replaces the former one for good, so the case is read again first. */
+async function isPhotoAsShown({ kind, key, party: shown }: Details): Promise<boolean> {
+  const party = await findAfresh(() => findParty(kind, key));
+  if (!party) return false;
+  const { titleOf } = PARTY_KINDS[kind];
+  const isSameRecord = titleOf(party) === titleOf(shown);
+  const hashes = [party, shown].map(({ photoOriginalHash }) => readText(photoOriginalHash));
+  if (isSameRecord && hashes[0] === hashes[1]) return true;
+  const changed = isSameRecord ? 'photo' : 'record';
+  context.showToast(`The selected ${changed} changed. Reopen its details before saving.`, 'error');
+  return false;
 }
