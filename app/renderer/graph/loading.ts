@@ -8,6 +8,7 @@ import { layOutAll, placeNewcomers } from './layout/layout.ts';
 import { isPlaced } from './layout/rings.ts';
 import { startGrowth, startSettling, stopMotion } from './motion.ts';
 import { buildNetwork, type Network, NO_NETWORK, WORLD_CENTRE } from './network.ts';
+import { settlesAtOnce } from './simulation.ts';
 import { forgetGraph, graph, isShown, nodeById, selectedNode } from './state.ts';
 import { drawCases, drawFilters, drawMode, drawStatus } from './toolbar.ts';
 
@@ -110,7 +111,7 @@ function replaceWith(network: Network): void {
   fitView();
   if (network.nodes.length <= MAX_ANIMATED) {
     startGrowth(network.nodes);
-    startSettling();
+    if (!settlesAtOnce(network)) startSettling();
     fadeIn();
   }
   showLoaded();

@@ -4,6 +4,11 @@ export interface Point {
   readonly y: number;
 }
 
+export interface Line {
+  readonly from: Point;
+  readonly to: Point;
+}
+
 export interface Box {
   readonly left: number;
   readonly right: number;
@@ -14,6 +19,9 @@ export interface Box {
 /** Boxes that only touch don't overlap. */
 export const boxesOverlap = (one: Box, other: Box): boolean =>
   one.left < other.right && one.right > other.left && one.top < other.bottom && one.bottom > other.top;
+
+export const isInBox = ({ x, y }: Point, { left, right, top, bottom }: Box): boolean =>
+  x > left && x < right && y > top && y < bottom;
 
 export const discBox = ({ x, y }: Point, radius: number): Box => ({
   left: x - radius,
