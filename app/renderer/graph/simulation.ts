@@ -1,4 +1,4 @@
-import { clearLines } from './layout/lines.ts';
+import { clearLines, haveRoomForCaptions } from './layout/lines.ts';
 import { forNearPairs } from './layout/nearby.ts';
 import type { Network, NetworkEdge, NetworkNode } from './network.ts';
 import { LOOKS } from './node-looks.ts';
@@ -16,6 +16,7 @@ export const SETTLING_STRENGTH = 0.72;
 /** From one step to the next. */
 export const DECAY = 0.96;
 const STEPS = 54;
+const STRETCH = 1.4;
 /** Takes up to 100 ms. A larger network settles while it is shown. */
 const MOST_AT_ONCE = 400;
 
@@ -88,5 +89,7 @@ export function settleAtOnce(network: Network): void {
   for (let step = 0; step < STEPS; step++) {
     settle({ nodes, edges, degreeOf }, SETTLING_STRENGTH * DECAY ** step);
   }
+  // Captions are wide, and so are the canvas and the paper.
+  if (haveRoomForCaptions(nodes)) for (const node of nodes) node.x *= STRETCH;
   clearLines(nodes, edges);
 }

@@ -1,5 +1,5 @@
 import { arrowheadOn, labelWithArrow } from '../../../src/shared/graph/directions.ts';
-import { isInBox, type Line, type Point } from '../../../src/shared/graph/geometry.ts';
+import type { Line, Point } from '../../../src/shared/graph/geometry.ts';
 import { POSSIBLE_MATCHES } from '../../../src/shared/graph/graph-data.ts';
 import { isolateDirection } from '../../../src/shared/reports/html.ts';
 import type { TakenRoom } from '../../../src/shared/taken-room.ts';
@@ -114,11 +114,12 @@ export function drawArrowheads(
   for (const edge of added) {
     const line = lineOf(edge, view);
     if (!isNear(line, size)) continue;
-    const { target } = edge;
-    const [middle, radius, box] = [toScreen(view, target), radiusOf(target, view) + RING, boxes.get(target)];
-    const isCovered = (point: Point) =>
-      Math.hypot(point.x - middle.x, point.y - middle.y) < radius || Boolean(box && isInBox(point, box));
-    const corners = arrowheadOn((share) => pointOn(line, share), { size: ARROWHEAD, isCovered });
+    const target = {
+      middle: toScreen(view, edge.target),
+      radius: radiusOf(edge.target, view) + RING,
+      caption: boxes.get(edge.target),
+    };
+    const corners = arrowheadOn((share) => pointOn(line, share), target, ARROWHEAD);
     if (!corners) continue;
     painter.globalAlpha = isFaint(edge) ? FAINT : 1;
     painter.beginPath();
@@ -143,7 +144,7 @@ export function drawEdgeLabels(
     const line = lineOf(edge, view);
     if (!isNear(line, size)) return [];
     const { type, label, source, target } = edge;
-    const text = type === 'manual' ? labelWithArrow(label, line.from, line.to) : isolateDirection(label);
+    const text = isolateDirection(type === 'manual' ? labelWithArrow(label, line) : label);
     return { ...line, text, pair: [source.id, target.id].sort().join(' ') };
   });
   const labels = placeEdgeLabels(lines, (text) => measureText(text, SMALLEST_TEXT, false), room, size);

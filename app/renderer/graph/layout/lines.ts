@@ -1,16 +1,26 @@
 import type { Point } from '../../../src/shared/graph/geometry.ts';
 import type { NetworkEdge, NetworkNode } from '../network.ts';
-import { separate } from './collisions.ts';
+import { separate, separateCaptions } from './collisions.ts';
 import { moveTo } from './rings.ts';
 
-/** Between a node's disc and a line that isn't its own. */
-const GAP = 14;
-/** A node this near is clear of the line: each pass may bring it back a little. */
-const CLEAR = 10;
+/** What is kept clear of lines: a circle below the node's middle that is larger than its disc by a margin. */
+interface Room {
+  readonly below: number;
+  readonly margin: number;
+}
+const WITH_CAPTION: Room = { below: 15, margin: 46 };
+const DISC_ALONE: Room = { below: 0, margin: 14 };
+/** A larger network has no room for captions between its lines. */
+const MOST_WITH_CAPTIONS = 60;
+/** How much less is enough: each pass may bring a node back a little. */
+const SLACK = 4;
 /** Most networks need fewer than 30, one of 40 people up to 300. */
 const MOST_PASSES = 300;
 /** In a larger network, only lines between records are cleared: those to a case have no room beside each other. */
 const MOST_IN_STAR = 120;
+
+export const haveRoomForCaptions = ({ length }: readonly NetworkNode[]): boolean =>
+  length <= MOST_WITH_CAPTIONS;
 
 interface Options {
   /** The others stay where they are, as pinned nodes do. */
@@ -29,19 +39,22 @@ export function clearLines(
   const moving = new Set(movable.filter(({ isPinned }) => !isPinned));
   const resting = nodes.filter((node) => !moving.has(node));
   const lines = nodes.length > MOST_IN_STAR ? edges.filter((edge) => !isAtCase(edge)) : edges;
+  const hasCaptions = haveRoomForCaptions(nodes);
+  const room = hasCaptions ? WITH_CAPTION : DISC_ALONE;
   let isClear = false;
   for (let pass = 0; pass < passes && !isClear; pass++) {
     isClear = true;
     for (const line of lines) {
       const { source, target } = line;
       for (const node of moving.has(source) || moving.has(target) ? nodes : moving) {
-        const way = node === source || node === target ? null : wayOff(line, node);
+        const way = node === source || node === target ? null : wayOff(line, node, room);
         if (!way) continue;
-        isClear &&= way.distance > node.radius + CLEAR;
+        isClear &&= way.missing < SLACK;
         pushApart(line, node, way, moving);
       }
     }
-    if (!isClear) separate([...moving], resting, { padding: 0, passes: 1 });
+    if (hasCaptions) isClear = !separateCaptions(nodes, moving, SLACK) && isClear;
+    else if (!isClear) separate([...moving], resting, { padding: 0, passes: 1 });
   }
 }
 
@@ -49,27 +62,27 @@ const isAtCase = ({ source, target }: NetworkEdge): boolean =>
   source.type === 'case' || target.type === 'case';
 
 interface Way extends Point {
-  readonly distance: number;
+  readonly missing: number;
   /** Where the line passes the node, from 0 at its source to 1 at its target. */
   readonly share: number;
 }
 
 /** How far the node must move to be clear of the line; null when it is. */
-function wayOff({ source, target }: NetworkEdge, node: NetworkNode): Way | null {
+function wayOff({ source, target }: NetworkEdge, node: NetworkNode, { below, margin }: Room): Way | null {
   const across = target.x - source.x;
   const down = target.y - source.y;
   const x = node.x - source.x;
-  const y = node.y - source.y;
+  const y = node.y + below - source.y;
   const square = across * across + down * down;
   const aside = y * across - x * down;
-  const needed = node.radius + GAP;
+  const needed = node.radius + margin;
   if (aside * aside >= needed * needed * square) return null; // So it is for most nodes.
   const share = (x * across + y * down) / square;
   if (share <= 0 || share >= 1) return null;
   const length = Math.sqrt(square);
-  const distance = Math.abs(aside) / length;
-  const way = ((aside < 0 ? -1 : 1) * (needed - distance)) / length;
-  return { x: -down * way, y: across * way, distance, share };
+  const missing = needed - Math.abs(aside) / length;
+  const way = ((aside < 0 ? -1 : 1) * missing) / length;
+  return { x: -down * way, y: across * way, missing, share };
 }
 
 /** Moves the node one way and the line's ends the other way, each as far as it changes the distance. */

@@ -29,3 +29,18 @@ export const discBox = ({ x, y }: Point, radius: number): Box => ({
   top: y - radius,
   bottom: y + radius,
 });
+
+/** Grows to hold whatever is added to it. */
+export const NOWHERE: Box = { left: Infinity, right: -Infinity, top: Infinity, bottom: -Infinity };
+
+/** The smallest box that holds all of them. */
+export function joinBoxes(boxes: readonly Box[]): Box {
+  let { left, right, top, bottom } = NOWHERE;
+  for (const box of boxes) {
+    left = Math.min(left, box.left);
+    right = Math.max(right, box.right);
+    top = Math.min(top, box.top);
+    bottom = Math.max(bottom, box.bottom);
+  }
+  return { left, right, top, bottom };
+}

@@ -1,10 +1,11 @@
 import { cutText, wrapCaption } from '../../../shared/graph/captions.ts';
-import { type Box, boxesOverlap, type Point } from '../../../shared/graph/geometry.ts';
+import { arrowheadOn, labelWithArrow } from '../../../shared/graph/directions.ts';
+import { type Box, boxesOverlap, joinBoxes, type Point } from '../../../shared/graph/geometry.ts';
 import { type GraphEdge, type GraphNode, POSSIBLE_MATCHES } from '../../../shared/graph/graph-data.ts';
 import { type Html, html } from '../../../shared/reports/html.ts';
 import { type EdgeRoute, pointOnRoute, routeGraphEdges } from './edge-routing.ts';
 import { NODE_STYLES } from './node-styles.ts';
-import { layoutGraph, type ViewBox } from './print-layout.ts';
+import { layoutGraph, type ViewBox, widthOfLine } from './print-layout.ts';
 
 export interface Diagram {
   readonly nodes: readonly Pick<GraphNode, 'id' | 'type' | 'label'>[];
@@ -32,6 +33,7 @@ function edgeStyleOf({ type }: Pick<GraphEdge, 'type'>): EdgeStyle {
   return type === 'manual' ? EDGE_STYLES.added : EDGE_STYLES.recorded;
 }
 
+const ARROWHEAD = 13;
 const LONGEST_CAPTION = 30;
 /** Where a caption may stand on its edge, the best place first. */
 const CAPTION_PLACES = [0.5, 0.35, 0.65, 0.2, 0.8];
@@ -44,6 +46,7 @@ export function drawDiagram({ nodes, edges, nodePositions }: Diagram, onEdge = (
   const layout = layoutGraph(nodes, nodePositions);
   const { routes, viewBox } = routeGraphEdges(edges, layout, onEdge);
   const places = nodes.map(({ id }) => layout.positions.get(id) as Point);
+  const nodeAt = new Map(nodes.map((node) => [node.id, node]));
   const { x, y, width, height } = viewBox;
   // A PDF holds each dash by itself. Thousands of long lines with dashes too small to see take minutes and 40 MB.
   const dashScale = Math.max(1, width / PLAIN_SIZE.width, height / PLAIN_SIZE.height);
@@ -51,6 +54,7 @@ export function drawDiagram({ nodes, edges, nodePositions }: Diagram, onEdge = (
     ${routes.map((route, index) => drawLine(edgeStyleOf(edges[index] as GraphEdge), route, dashScale))}
     ${placeCaptions(edges, routes, places, viewBox)}
     ${nodes.map((node, index) => drawNode(node, places[index] as Point))}
+    ${edges.map((edge, index) => edge.type === 'manual' && drawArrowhead(routes[index] as EdgeRoute, nodeAt.get(edge.target)))}
   </svg>`.toString();
 }
 
@@ -67,17 +71,41 @@ function drawLine(
   return html`<path d="M${pointText(source)}${controls} ${pointText(target)}" fill="none" stroke="${colour}" stroke-width="${width}" ${pattern && html`stroke-dasharray="${pattern}"`}/>`;
 }
 
+const radiusOf = (type: GraphNode['type']): number => (type === 'case' ? 32 : 25);
+
+/** Each line of a node's caption, with its room. */
+const captionLines = (label: string, { x, y }: Point) =>
+  wrapCaption(label).map((text, index) => {
+    const halfWidth = widthOfLine(text) / 2;
+    const top = y + 36 + 14 * index;
+    return { text, box: { left: x - halfWidth, right: x + halfWidth, top, bottom: top + 14 } };
+  });
+
+/** Shows which end of an added link its caption is about. */
+function drawArrowhead(route: EdgeRoute, target: Diagram['nodes'][number] | undefined): Html | null {
+  if (!target) return null;
+  const { type, label } = target;
+  const drawn = {
+    middle: route.target,
+    radius: radiusOf(type) + 3,
+    caption: joinBoxes(captionLines(label, route.target).map(({ box }) => box)),
+  };
+  const corners = arrowheadOn((share) => pointOnRoute(route, share), drawn, ARROWHEAD);
+  return (
+    corners && html`<path d="M${corners.map(pointText).join('L')}Z" fill="${EDGE_STYLES.added.colour}"/>`
+  );
+}
+
 function drawNode({ type, label }: Pick<GraphNode, 'type' | 'label'>, { x, y }: Point): Html {
   const { marker, colour, fill } = NODE_STYLES[type];
-  const [radius, outline] = type === 'case' ? [32, 4] : [25, 2.5];
-  const captions = wrapCaption(label).map((line, index) => {
-    const baseline = y + 47 + 14 * index;
-    const width = Math.min(6.5 * line.length, 176);
-    // Covers the edges behind the caption. An outline around its letters would double the text for a search.
-    return html`<rect x="${short(x - width / 2)}" y="${short(baseline - 11)}" width="${short(width)}" height="14" fill="#ffffff"/>
-      <text class="caption" x="${short(x)}" y="${short(baseline)}">${line}</text>`;
-  });
-  return html`<circle cx="${short(x)}" cy="${short(y)}" r="${radius}" fill="${fill}" stroke="${colour}" stroke-width="${outline}"/>
+  const outline = type === 'case' ? 4 : 2.5;
+  // The box covers the edges behind the caption. An outline around its letters would double the text for a search.
+  const captions = captionLines(label, { x, y }).map(
+    ({ text, box }) =>
+      html`<rect x="${short(box.left)}" y="${short(box.top)}" width="${short(box.right - box.left)}" height="14" fill="#ffffff"/>
+      <text class="caption" x="${short(x)}" y="${short(box.top + 11)}">${text}</text>`,
+  );
+  return html`<circle cx="${short(x)}" cy="${short(y)}" r="${radiusOf(type)}" fill="${fill}" stroke="${colour}" stroke-width="${outline}"/>
     <text class="marker" x="${short(x)}" y="${short(y + 4)}" fill="${colour}">${marker}</text>${captions}`;
 }
 
@@ -100,16 +128,26 @@ function placeCaptions(
 
   return edges.flatMap((edge, index) => {
     const { colour } = edgeStyleOf(edge);
-    const text =
+    const label =
       edge.label.length > LONGEST_CAPTION ? `${cutText(edge.label, LONGEST_CAPTION - 1)}…` : edge.label;
-    if (!text || colour === EDGE_STYLES.recorded.colour) return [];
-    const width = Math.max(40, 6.5 * text.length + 12);
-    const box = CAPTION_PLACES.map((t) => pointOnRoute(routes[index] as EdgeRoute, t))
-      .map(({ x, y }): Box => ({ left: x - width / 2, right: x + width / 2, top: y - 10, bottom: y + 10 }))
-      .find((one) => isInside(one) && !taken.some((other) => boxesOverlap(one, other)));
-    if (!box) return [];
+    if (!label || colour === EDGE_STYLES.recorded.colour) return [];
+    const route = routes[index] as EdgeRoute;
+    const textAt = (t: number) =>
+      edge.type === 'manual'
+        ? labelWithArrow(label, { from: pointOnRoute(route, t - 0.05), to: pointOnRoute(route, t + 0.05) })
+        : label;
+    const width = Math.max(40, 6.5 * textAt(0.5).length + 12);
+    const boxAt = (t: number): Box => {
+      const { x, y } = pointOnRoute(route, t);
+      return { left: x - width / 2, right: x + width / 2, top: y - 10, bottom: y + 10 };
+    };
+    const place = CAPTION_PLACES.find(
+      (t) => isInside(boxAt(t)) && !taken.some((other) => boxesOverlap(boxAt(t), other)),
+    );
+    if (!place) return [];
+    const box = boxAt(place);
     taken.push(box);
     return html`<rect x="${short(box.left)}" y="${short(box.top)}" width="${short(width)}" height="20" rx="4" fill="#ffffff" stroke="${colour}" stroke-width="0.7"/>
-      <text class="relation" x="${short(box.left + width / 2)}" y="${short(box.top + 14)}" fill="${colour}">${text}</text>`;
+      <text class="relation" x="${short(box.left + width / 2)}" y="${short(box.top + 14)}" fill="${colour}">${textAt(place)}</text>`;
   });
 }
