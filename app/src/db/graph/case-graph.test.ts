@@ -159,6 +159,14 @@ test('a node lists the cases in which it is known, and the links that lead out o
   );
 });
 
+test('people of one case who have the same name are numbered', () => {
+  const { db, acrossCases } = openGraph({}, {});
+  db.exec(`INSERT INTO case_people (case_id, first_name, last_name)
+    VALUES (1, 'Unknown', 'Male'), (1, 'Ana', 'Lee'), (1, 'Unknown', 'Male'), (2, 'Ana', 'Lee')`);
+  const labels = acrossCases([1, 2], [1, 2]).nodes.map(({ label }) => label);
+  assert.deepEqual(labels.slice(2), ['Unknown Male (1)', 'Ana Lee', 'Unknown Male (2)', 'Ana Lee']);
+});
+
 test('only vehicles with the same plate are the same, in every script', () => {
   for (const [one, other, isSame] of [
     ['ab-123', 'AB 123', true],
