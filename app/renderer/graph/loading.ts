@@ -117,13 +117,13 @@ function replaceWith(network: Network): void {
   showLoaded();
 }
 
-/** What was there stays in its place; only newcomers get one, near the anchor. */
+/** What was there stays in its place, and hidden if it was; only newcomers get a place, near the anchor. */
 function updateTo(network: Network, anchorId: string): void {
   const old = graph.network;
   graph.network = network;
   for (const node of network.nodes) {
-    const { x, y, home, isPinned, placedAt } = old.nodeById.get(node.id) ?? node;
-    Object.assign(node, { x, y, home, isPinned, placedAt });
+    const { x, y, home, isPinned, isHidden, placedAt } = old.nodeById.get(node.id) ?? node;
+    Object.assign(node, { x, y, home, isPinned, isHidden, placedAt });
   }
   const newcomers = network.nodes.filter((node) => !isPlaced(node));
   stopMotion();
