@@ -1,8 +1,11 @@
 import type { Network, NetworkNode } from '../network.ts';
+import { settlesAtOnce } from '../simulation.ts';
 import { isPlaced, moveTo, UPWARDS } from './rings.ts';
 
 /** How much further out than its owner a phone or an e-mail address stands. */
 const FURTHER_OUT = 150;
+/** In a network whose rings stay as they are: between two of them. */
+const BETWEEN_RINGS = 70;
 /** Between the contacts of one person, as seen from them. */
 const FAN = 0.6;
 
@@ -18,6 +21,7 @@ export function placeContacts(network: Network, nodes: readonly NetworkNode[]): 
     nodes.filter((node) => !isPlaced(node)),
     (node) => ownerOf(network, node),
   );
+  const distance = settlesAtOnce(network) ? FURTHER_OUT : BETWEEN_RINGS;
   for (const [owner, contacts] of byOwner) {
     if (!owner) continue;
     const [across, down] = [owner.x - owner.home.x, owner.y - owner.home.y];
@@ -25,7 +29,7 @@ export function placeContacts(network: Network, nodes: readonly NetworkNode[]): 
     contacts.forEach((contact, index) => {
       // In the middle, then to both sides in turn.
       const angle = outwards + FAN * Math.ceil(index / 2) * (index % 2 ? 1 : -1);
-      moveTo(contact, owner.x + Math.cos(angle) * FURTHER_OUT, owner.y + Math.sin(angle) * FURTHER_OUT);
+      moveTo(contact, owner.x + Math.cos(angle) * distance, owner.y + Math.sin(angle) * distance);
     });
   }
 }

@@ -36,6 +36,13 @@ test('a record alone on the second ring stands opposite the first one', () => {
   );
 });
 
+test('in a large case, phones have room between the rings', () => {
+  const people = Array.from({ length: 300 }, (_, id) => `case_1 - person_${id}, person_${id} - phone_${id}`);
+  const network = networkOf(people.join());
+  layOutAll(network);
+  assert.deepEqual(overlaps(network), []);
+});
+
 test('records stand around their own case, and nothing overlaps', () => {
   const cases = [1, 2, 3, 4, 5];
   const network = networkOf(`${cases.map((id) => caseWith(20 * id, 'file', id)).join()}, tag_1`);
