@@ -4,6 +4,9 @@ import { readText } from '../../shared/values/read.ts';
 /** The shortest phone number that tells people apart. */
 const SHORTEST = 7;
 
+/** Anything but digits, blanks, brackets, dots and hyphens, behind the first character. */
+const SEVERAL_PARTS = /.[^\d\s().-]/s;
+
 interface Phone {
   readonly digits: string;
   /** As it was typed. */
@@ -16,7 +19,10 @@ interface Phone {
  */
 export function phonesIn(value: unknown): Phone[] {
   const text = readText(value);
-  const digitsOf = (part: string) => part.replace(/\D/g, '');
+  if (!SEVERAL_PARTS.test(text)) {
+    const digits = digitsOf(text);
+    return digits.length < SHORTEST ? [] : [{ digits, text }];
+  }
   // Behind an area code, a slash leads to the rest of the number, which begins with neither 0 nor +.
   const hasAreaCode = /^\D*(?:\+|0)/.test(text);
   const numbers = [''];
@@ -31,15 +37,16 @@ export function phonesIn(value: unknown): Phone[] {
     digits: digitsOf(number),
     text: isOne ? text : (/[+(]*\d.*\d/s.exec(number)?.[0] ?? number),
   }));
-  return phones.filter(
-    ({ digits }, place) =>
-      digits.length >= SHORTEST && phones.findIndex((one) => one.digits === digits) === place,
-  );
+  const unique = new Map(phones.map((phone) => [phone.digits, phone]));
+  return [...unique.values()].filter(({ digits }) => digits.length >= SHORTEST);
 }
+
+const digitsOf = (text: string): string => text.replace(/\D/g, '');
 
 /** The e-mail addresses in a field, in the form in which they are compared. */
 export function emailsIn(value: unknown): string[] {
   const text = searchForm(readText(value));
+  if (text.indexOf('@') === text.lastIndexOf('@')) return text.includes('@') ? [text] : [];
   const addresses = text.split(/[\s,;]+/).filter((part) => part.includes('@'));
-  return addresses.length > 1 ? [...new Set(addresses)] : [text].filter((one) => one.includes('@'));
+  return addresses.length > 1 ? [...new Set(addresses)] : [text];
 }

@@ -20,14 +20,15 @@ export interface Connections {
   readonly people: ReadonlyMap<string, readonly number[]>;
 }
 
-/** What a person may share with others. Phones and e-mail addresses are node ids. */
-export function contactsOf({ first_name, last_name, phone, email }: RecordRow) {
-  const [first, last] = [first_name, last_name].map((name) => searchForm(readText(name)));
-  return {
-    name: first && last ? [`name_${first} ${last}`] : [],
-    phone: phonesIn(phone).map(({ digits }) => `phone_${digits}`),
-    email: emailsIn(email).map((address) => `email_${address}`),
-  };
+/** What a person may share with others: their name, and the node ids of their phones and e-mail addresses. */
+export function contactsOf({ first_name, last_name, phone, email }: RecordRow): string[] {
+  const contacts: string[] = [];
+  const first = searchForm(readText(first_name));
+  const last = searchForm(readText(last_name));
+  if (first && last) contacts.push(`name_${first} ${last}`);
+  for (const { digits } of phonesIn(phone)) contacts.push(`phone_${digits}`);
+  for (const address of emailsIn(email)) contacts.push(`email_${address}`);
+  return contacts;
 }
 
 /** Reads all tables as of one moment, while others go on writing. */
@@ -55,7 +56,7 @@ function readConnections(db: Database): Connections {
         'SELECT id, case_id, first_name, last_name, phone, email FROM case_people ORDER BY id',
       )
       .iterate(),
-    (person) => Object.values(contactsOf(person)).flat(),
+    contactsOf,
   );
   for (const [contact, group] of people) addCases([contact], group);
   const tags = db.prepare<[], OfCase & { readonly tag_id: number }>('SELECT tag_id, case_id FROM case_tags');

@@ -70,7 +70,7 @@ export function createGraphRepository({ db }: Pick<CaseUnit, 'db'>): GraphReposi
     const people = inOrder(records, 'person');
     const { nodes } = buildGraph(records, connections);
     const neighbours = neighboursOf(links, (nodeId) => nodes.has(nodeId) || linked.has(nodeId));
-    const contacts = people.flatMap((person) => Object.values(contactsOf(person)).flat());
+    const contacts = people.flatMap(contactsOf);
     const wanted = [
       ...[...linked, ...neighbours].filter((nodeId) => !nodes.has(nodeId)),
       ...contacts.filter((contact) => connections.people.has(contact)),

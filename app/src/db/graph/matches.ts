@@ -18,7 +18,8 @@ const mayMatch = (contact: Contact, one: RecordRow, other: RecordRow): boolean =
 function groupByContact(people: readonly RecordRow[], contact: Contact): Map<string, RecordRow[]> {
   const groups = new Map<string, RecordRow[]>();
   for (const person of people) {
-    for (const key of contactsOf(person)[contact]) {
+    for (const key of contactsOf(person)) {
+      if (!key.startsWith(contact)) continue;
       const group = groups.get(key);
       if (group) group.push(person);
       else groups.set(key, [person]);
