@@ -39,10 +39,8 @@ export function linksOf({ edgesAt }: Network, node: NetworkNode): readonly LinkR
     };
   });
   const outside = (node.manualCrossCaseLinks ?? []).map((link): LinkRow => {
-    const [relationship, otherLabel] = [link.relationship, link.otherLabel].map(showHiddenControls) as [
-      string,
-      string,
-    ];
+    const relationship = showHiddenControls(link.relationship);
+    const otherLabel = showHiddenControls(link.otherLabel);
     const leadsHere = link.otherEnd === 'source';
     const [source, target] = leadsHere ? [otherLabel, node.label] : [node.label, otherLabel];
     const meta = [kindOf(link.otherType), link.otherCaseNo || link.otherCaseTitle];

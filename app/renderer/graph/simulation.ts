@@ -1,5 +1,6 @@
 import { clearLines, haveRoomForCaptions } from './layout/lines.ts';
 import { forNearPairs } from './layout/nearby.ts';
+import { moveTo } from './layout/rings.ts';
 import type { Network, NetworkEdge, NetworkNode } from './network.ts';
 import { LOOKS } from './node-looks.ts';
 
@@ -16,8 +17,9 @@ export const SETTLING_STRENGTH = 0.72;
 /** From one step to the next. */
 export const DECAY = 0.96;
 const STEPS = 54;
+/** Across: captions are wide, and so are the canvas and the paper. */
 const STRETCH = 1.4;
-/** Takes up to 100 ms. A larger network settles while it is shown. */
+/** So many take some 100 ms. A larger network settles while it is shown. */
 const MOST_AT_ONCE = 400;
 
 export interface Forces {
@@ -89,7 +91,11 @@ export function settleAtOnce(network: Network): void {
   for (let step = 0; step < STEPS; step++) {
     settle({ nodes, edges, degreeOf }, SETTLING_STRENGTH * DECAY ** step);
   }
-  // Captions are wide, and so are the canvas and the paper.
-  if (haveRoomForCaptions(nodes)) for (const node of nodes) node.x *= STRETCH;
+  if (haveRoomForCaptions(nodes)) {
+    for (const node of nodes) {
+      node.home = { x: node.home.x * STRETCH, y: node.home.y };
+      moveTo(node, node.x * STRETCH, node.y);
+    }
+  }
   clearLines(nodes, edges);
 }

@@ -84,7 +84,7 @@ const pointOn = ({ from, to }: Line, share: number): Point => ({
   y: from.y + (to.y - from.y) * share,
 });
 
-const isNear = ({ from, to }: Line, { width, height }: Size): boolean =>
+const isInSight = ({ from, to }: Line, { width, height }: Size): boolean =>
   Math.max(from.x, to.x) >= 0 &&
   Math.min(from.x, to.x) <= width &&
   Math.max(from.y, to.y) >= 0 &&
@@ -94,7 +94,7 @@ function strokeLines({ painter, size, view }: Stage, edges: readonly NetworkEdge
   painter.beginPath();
   for (const edge of edges) {
     const line = lineOf(edge, view);
-    if (!isNear(line, size)) continue;
+    if (!isInSight(line, size)) continue;
     painter.moveTo(line.from.x, line.from.y);
     painter.lineTo(line.to.x, line.to.y);
   }
@@ -113,7 +113,7 @@ export function drawArrowheads(
   painter.fillStyle = palette.accent;
   for (const edge of added) {
     const line = lineOf(edge, view);
-    if (!isNear(line, size)) continue;
+    if (!isInSight(line, size)) continue;
     const target = {
       middle: toScreen(view, edge.target),
       radius: radiusOf(edge.target, view) + RING,
@@ -142,7 +142,7 @@ export function drawEdgeLabels(
   named.sort((one, other) => Number(other.type === 'manual') - Number(one.type === 'manual'));
   const lines = named.flatMap((edge) => {
     const line = lineOf(edge, view);
-    if (!isNear(line, size)) return [];
+    if (!isInSight(line, size)) return [];
     const { type, label, source, target } = edge;
     const text = isolateDirection(type === 'manual' ? labelWithArrow(label, line) : label);
     return { ...line, text, pair: [source.id, target.id].sort().join(' ') };
