@@ -5,7 +5,7 @@ import { isolateDirection } from '../../../src/shared/reports/html.ts';
 import type { TakenRoom } from '../../../src/shared/taken-room.ts';
 import type { Highlight } from '../highlight.ts';
 import type { NetworkEdge } from '../network.ts';
-import { type Size, toScreen } from '../viewport.ts';
+import { boxAround, type Size, toScreen } from '../viewport.ts';
 import { type Caption, SMALLEST_TEXT } from './captions.ts';
 import { placeEdgeLabels } from './edge-labels.ts';
 import { lineOf } from './edge-lines.ts';
@@ -40,7 +40,7 @@ const FAINT = 0.08;
 const ARROWHEAD = 10;
 const RING = 4;
 /** Below this scale, labels of edges would cover everything. */
-const LABEL_SCALE = 0.7;
+const LABEL_SCALE = 0.5;
 
 function kindOf(edge: NetworkEdge, { edges }: Highlight): keyof typeof STYLES {
   if (POSSIBLE_MATCHES.has(edge.type)) return 'match';
@@ -101,11 +101,12 @@ function strokeLines({ painter, size, view }: Stage, edges: readonly NetworkEdge
   painter.stroke();
 }
 
-/** Shows which end of an added link its label is about. `captions` are those that are drawn. */
+/** Shows which way added links lead. `captions` are those that are drawn; labels will find no room on an arrowhead. */
 export function drawArrowheads(
   { painter, size, view, palette }: Stage,
   edges: readonly NetworkEdge[],
   captions: readonly Caption[],
+  room?: TakenRoom,
 ): void {
   const added = edges.filter(({ type }) => type === 'manual');
   if (!added.length) return;
@@ -121,6 +122,7 @@ export function drawArrowheads(
     };
     const corners = arrowheadOn((share) => pointOn(line, share), target, ARROWHEAD);
     if (!corners) continue;
+    room?.take(boxAround(corners));
     painter.globalAlpha = isFaint(edge) ? FAINT : 1;
     painter.beginPath();
     for (const { x, y } of corners) painter.lineTo(x, y);

@@ -50,7 +50,7 @@ export function drawScene(stage: Stage, march: number): void {
   const named = isCrowded ? drawn.filter(({ node, emphasis }) => emphasis || node.type === 'case') : drawn;
   const captions = fitCaptions(named, isSmall, (one) => captionFor(stage, one), room);
   for (const caption of captions) drawCaption(stage, caption);
-  drawArrowheads(stage, edges, captions);
+  drawArrowheads(stage, edges, captions, room);
   drawEdgeLabels(stage, edges, highlight, room);
 }
 

@@ -1,6 +1,6 @@
 import { cutText, wrapCaption } from '../../../shared/graph/captions.ts';
 import { arrowheadOn, labelWithArrow } from '../../../shared/graph/directions.ts';
-import { type Box, boxesOverlap, joinBoxes, type Point } from '../../../shared/graph/geometry.ts';
+import { type Box, boxesOverlap, discBox, joinBoxes, type Point } from '../../../shared/graph/geometry.ts';
 import { type GraphEdge, type GraphNode, POSSIBLE_MATCHES } from '../../../shared/graph/graph-data.ts';
 import { type Html, html } from '../../../shared/reports/html.ts';
 import { type EdgeRoute, pointOnRoute, routeGraphEdges } from './edge-routing.ts';
@@ -46,15 +46,15 @@ export function drawDiagram({ nodes, edges, nodePositions }: Diagram, onEdge = (
   const layout = layoutGraph(nodes, nodePositions);
   const { routes, viewBox } = routeGraphEdges(edges, layout, onEdge);
   const places = nodes.map(({ id }) => layout.positions.get(id) as Point);
-  const nodeAt = new Map(nodes.map((node) => [node.id, node]));
+  const arrowheads = findArrowheads(nodes, edges, routes);
   const { x, y, width, height } = viewBox;
   // A PDF holds each dash by itself. Thousands of long lines with dashes too small to see take minutes and 40 MB.
   const dashScale = Math.max(1, width / PLAIN_SIZE.width, height / PLAIN_SIZE.height);
   return html`<svg viewBox="${[x, y, width, height].map(short).join(' ')}" role="img" aria-label="Link Analysis relationship diagram">
     ${routes.map((route, index) => drawLine(edgeStyleOf(edges[index] as GraphEdge), route, dashScale))}
-    ${placeCaptions(edges, routes, places, viewBox)}
+    ${placeCaptions(edges, routes, [...roomOfNodes(places), ...arrowheads.map(boxOf)], viewBox)}
     ${nodes.map((node, index) => drawNode(node, places[index] as Point))}
-    ${edges.map((edge, index) => edge.type === 'manual' && drawArrowhead(routes[index] as EdgeRoute, nodeAt.get(edge.target)))}
+    ${arrowheads.map((corners) => html`<path d="M${corners.map(pointText).join('L')}Z" fill="${EDGE_STYLES.added.colour}"/>`)}
   </svg>`.toString();
 }
 
@@ -81,20 +81,34 @@ const captionLines = (label: string, { x, y }: Point) =>
     return { text, box: { left: x - halfWidth, right: x + halfWidth, top, bottom: top + 14 } };
   });
 
-/** Shows which end of an added link its caption is about. */
-function drawArrowhead(route: EdgeRoute, target: Diagram['nodes'][number] | undefined): Html | null {
-  if (!target) return null;
-  const { type, label } = target;
-  const drawn = {
-    middle: route.target,
-    radius: radiusOf(type) + 3,
-    caption: joinBoxes(captionLines(label, route.target).map(({ box }) => box)),
-  };
-  const corners = arrowheadOn((share) => pointOnRoute(route, share), drawn, ARROWHEAD);
-  return (
-    corners && html`<path d="M${corners.map(pointText).join('L')}Z" fill="${EDGE_STYLES.added.colour}"/>`
-  );
+/** The corners of the arrowheads, which show which way the added links lead. */
+function findArrowheads(
+  nodes: Diagram['nodes'],
+  edges: Diagram['edges'],
+  routes: readonly EdgeRoute[],
+): (readonly Point[])[] {
+  const byId = new Map(nodes.map((node) => [node.id, node]));
+  return edges.flatMap(({ type, target }, index) => {
+    const node = byId.get(target);
+    if (type !== 'manual' || !node) return [];
+    const route = routes[index] as EdgeRoute;
+    const drawn = {
+      middle: route.target,
+      radius: radiusOf(node.type) + 3,
+      caption: joinBoxes(captionLines(node.label, route.target).map(({ box }) => box)),
+    };
+    const corners = arrowheadOn((share) => pointOnRoute(route, share), drawn, ARROWHEAD);
+    return corners ? [corners] : [];
+  });
 }
+
+const boxOf = (corners: readonly Point[]): Box => joinBoxes(corners.map((corner) => discBox(corner, 0)));
+
+const roomOfNodes = (places: readonly Point[]): Box[] =>
+  places.flatMap(({ x, y }) => [
+    { left: x - 36, right: x + 36, top: y - 36, bottom: y + 36 },
+    { left: x - 86, right: x + 86, top: y + 35, bottom: y + 67 },
+  ]);
 
 function drawNode({ type, label }: Pick<GraphNode, 'type' | 'label'>, { x, y }: Point): Html {
   const { marker, colour, fill } = NODE_STYLES[type];
@@ -109,17 +123,14 @@ function drawNode({ type, label }: Pick<GraphNode, 'type' | 'label'>, { x, y }: 
     <text class="marker" x="${short(x)}" y="${short(y + 4)}" fill="${colour}">${marker}</text>${captions}`;
 }
 
-/** Names added links and possible matches, where a name covers no node and no other name. */
+/** Names added links and possible matches, where a name covers nothing of this room and no other name. */
 function placeCaptions(
   edges: Diagram['edges'],
   routes: readonly EdgeRoute[],
-  places: readonly Point[],
+  room: readonly Box[],
   viewBox: ViewBox,
 ): Html[] {
-  const taken: Box[] = places.flatMap(({ x, y }) => [
-    { left: x - 36, right: x + 36, top: y - 36, bottom: y + 36 },
-    { left: x - 86, right: x + 86, top: y + 35, bottom: y + 67 },
-  ]);
+  const taken = [...room];
   const isInside = ({ left, right, top, bottom }: Box) =>
     left >= viewBox.x &&
     right <= viewBox.x + viewBox.width &&
