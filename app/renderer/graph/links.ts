@@ -1,3 +1,4 @@
+import { isolateDirection } from '../../src/shared/reports/html.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmIrreversible } from '../page/dialogs.ts';
@@ -73,7 +74,7 @@ export function finishLink(target: NetworkNode): void {
   showDbModal({
     title: 'Create Link',
     body: [
-      make('p', {}, `${source.label}  →  ${target.label}`),
+      make('p', {}, [source, target].map(({ label }) => isolateDirection(label)).join('  →  ')),
       labelled(select.id, 'Relationship Type', select, custom),
       labelled(notes.id, 'Notes (optional)', notes),
     ],
