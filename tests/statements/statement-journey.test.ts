@@ -82,13 +82,20 @@ test('a statement is taken, finalized, signed on paper, amended and exported', a
   await act('amend');
   assert.deepEqual(await takeToasts(), ['Amendment draft created from the retained revision.']);
   await type('editor', ' It was grey, not white.');
+  await act('finalize');
+  assert.deepEqual(await takeToasts(), [
+    'Complete the date and time, signature disposition before finalizing.',
+  ]);
+  await page.select('#statement-signature-method', 'declined');
+  await type('taken-date', '05072024');
+  await type('taken-time', '16:30');
   await finalize();
   assert.match(readPdfText(await exportPdf('second.pdf')), /It was grey,\s+not white\./);
   await click('#statement-list > :last-child');
   assert.deepEqual(await exportPdf('first-again.pdf'), first);
   const [amendment] = await stored(burglary);
   assert.equal(amendment?.previousPdfSha256, createHash('sha256').update(first).digest('hex'));
-  assert.match(amendment.takenAt, /^2024-05-05T09:05:00[+-]/);
+  assert.match(amendment.takenAt, /^2024-05-07T16:30:00[+-]/);
 
   answerDialogs([scan]);
   await act('attach');

@@ -50,6 +50,7 @@ test('statements are finalized, signed on paper, amended and exported as the PDF
     const draft = await qelApi.statementCreateAmendment(id);
     const patch = {
       bodyHtml: 'The van was grey.',
+      takenAt: '2025-03-06T08:00-05:00',
       signatureMethod: 'typed_acknowledgment',
       signerName: 'M. Holt',
     };

@@ -1,4 +1,9 @@
-import type { StatementRecord, StoredStatement } from '../../src/shared/statements/statement-record.ts';
+import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
+import {
+  revisionLabel,
+  type StatementRecord,
+  type StoredStatement,
+} from '../../src/shared/statements/statement-record.ts';
 import { formatLocalDateTimeInput } from '../../src/shared/values/local-date.ts';
 import { assertCaseEditable } from '../cases/case-changes.ts';
 import { isSavedOutput, savedOutputFeedback } from '../outputs/saved-output-feedback.ts';
@@ -8,7 +13,7 @@ import { confirmAsync } from '../page/dialogs.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, onCaseLeft, refreshCase } from '../page/open-case.ts';
 import { currentSession } from '../page/session.ts';
-import { partOf, readTakenAt, type Sheet } from './statement-sheet.ts';
+import { readTakenAt, type Sheet } from './statement-sheet.ts';
 import {
   flushPendingSave,
   followSelection,
@@ -122,15 +127,15 @@ function attachWetCopy({ record }: Sheet): Promise<boolean> {
   return addRevision(() => context.api.statementAttachWetSignedCopy(record.id, signedAt));
 }
 
-function missingItems(sheet: Sheet): string[] {
-  const { providerName, statementForm, takenAt, signatureMethod, signerName, sourceKind } = sheet.record;
+function missingItems({ record }: Sheet): string[] {
+  const { providerName, statementForm, takenAt, signatureMethod, signerName, sourceKind, bodyHtml } = record;
   const isPresent = {
     provider: providerName,
     'Statement type': statementForm,
     'date and time': takenAt,
     'signature disposition': signatureMethod,
     'signer name': signatureMethod !== 'typed_acknowledgment' || signerName,
-    'Statement text': sourceKind !== 'authored' || partOf(sheet, 'editor').textContent?.trim(),
+    'Statement text': sourceKind !== 'authored' || QelNoteTemplateScaffold.hasSubstantiveConclusion(bodyHtml),
   };
   return Object.entries(isPresent).flatMap(([words, value]) => (value ? [] : [words]));
 }
@@ -160,7 +165,9 @@ function finalizeStatement(sheet: Sheet): Promise<void> {
 
 function voidStatement(sheet: Sheet): Promise<void> {
   return whileLocked(async (flush) => {
-    const question = 'Void this draft Statement? Its number will remain in the case record.';
+    const { statementLabel, revisionNumber } = sheet.record;
+    const name = `${statementLabel} ${revisionLabel(revisionNumber)}`;
+    const question = `Void the draft ${name}? Its number will remain in the case record.`;
     if (!(await flush()) || !(await isConfirmed(sheet, question))) return undefined;
     return context.api.statementVoid(sheet.record.id, { expectedEditVersion: sheet.record.editVersion });
   });
