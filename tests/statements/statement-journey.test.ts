@@ -73,11 +73,14 @@ test('a statement is taken, finalized, signed on paper, amended and exported', a
 
   const scan = join(folder, 'scan.pdf');
   copyFileSync(join(folder, 'first.pdf'), scan);
-  answerDialogs(null, [scan]);
+  answerDialogs(null, [scan], 'Attach');
   await act('attach-wet');
   assert.deepEqual([await text('status'), await takeToasts()], ['Pending Wet', []]);
   await act('attach-wet');
-  assert.deepEqual([await text('status'), await buttons()], ['Signed Wet', ['Amend', 'Export PDF']]);
+  assert.deepEqual(
+    [await text('status'), await buttons()],
+    ['Signed Wet', ['Open Signed Copy', 'Amend', 'Export PDF']],
+  );
 
   await act('amend');
   assert.deepEqual(await takeToasts(), ['Amendment draft created from the retained revision.']);
@@ -92,9 +95,16 @@ test('a statement is taken, finalized, signed on paper, amended and exported', a
   await finalize();
   assert.match(readPdfText(await exportPdf('second.pdf')), /It was grey,\s+not white\./);
   await click('#statement-list > :last-child');
-  assert.deepEqual(await exportPdf('first-again.pdf'), first);
+  // The copy of the paper is the PDF that was exported before.
+  const sha256 = createHash('sha256').update(first).digest('hex');
+  assert.match(
+    readPdfText(await exportPdf('signed.pdf')),
+    new RegExp(
+      `white van.*Signed copy attached.*Signed copy STM-001_R01_Signed\\.pdf SHA-256 ${sha256} PDF as finalized ${sha256}`,
+    ),
+  );
   const [amendment] = await stored(burglary);
-  assert.equal(amendment?.previousPdfSha256, createHash('sha256').update(first).digest('hex'));
+  assert.equal(amendment?.previousPdfSha256, sha256);
   assert.match(amendment.takenAt, /^2024-05-07T16:30:00[+-]/);
 
   answerDialogs([scan]);

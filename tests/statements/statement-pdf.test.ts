@@ -17,7 +17,7 @@ test('statements are finalized, signed on paper, amended and exported as the PDF
   const folder = newFolder('statements');
   const [scan, saved] = [join(folder, 'scan.pdf'), join(folder, 'saved.pdf')];
   writeFileSync(scan, 'x'.repeat(1536));
-  const app = await openSignedIn(t, { dialogs: [saved, scan, saved, scan, saved] });
+  const app = await openSignedIn(t, { dialogs: [saved, scan, 'Attach', saved, scan, saved] });
   const { page } = app;
   const { burglary: caseId } = await addSampleCases(page);
 

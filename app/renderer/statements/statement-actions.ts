@@ -1,6 +1,7 @@
 import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
 import {
-  revisionLabel,
+  revisionName,
+  type StatementFile,
   type StatementRecord,
   type StoredStatement,
 } from '../../src/shared/statements/statement-record.ts';
@@ -40,7 +41,11 @@ const ACTIONS: Readonly<Record<string, readonly [name: string, run: () => Promis
   amend: ['Create Statement amendment', onSelected(createAmendment)],
   'attach-wet': ['Attach signed Statement', onSelected(attachWetCopy)],
   export: ['Export Statement PDF', onSelected(exportPdf)],
+  'open-original': ['Open original', openFile('original')],
+  'open-signed-copy': ['Open signed copy', openFile('signedCopy')],
 };
+/** These also work in a case that can't be changed. */
+const READING_ACTIONS = ['export', 'open-original', 'open-signed-copy'];
 
 /** The buttons of the Statements pane. */
 export const qelStatementActions = Object.freeze({
@@ -59,7 +64,7 @@ async function handleAction(button: HTMLElement, { detail: clickCount }: MouseEv
   if (clickCount > 1) return;
   const kind = button.dataset.statementAction ?? '';
   const action = ACTIONS[kind];
-  if (!action || isRunning || (kind !== 'export' && !assertCaseEditable())) return;
+  if (!action || isRunning || (!READING_ACTIONS.includes(kind) && !assertCaseEditable())) return;
   const [name, run] = action;
   const isSameCase = followCase();
   isRunning = true;
@@ -84,6 +89,10 @@ function onSelected(run: (sheet: Sheet) => Promise<unknown>): () => Promise<unkn
     const sheet = selectedSheet();
     if (sheet) await run(sheet);
   };
+}
+
+function openFile(file: StatementFile): () => Promise<unknown> {
+  return onSelected(({ record }) => context.api.statementOpenFile(record.id, file));
 }
 
 /** Warns if temporary files remain, and returns the revision without that flag. */
@@ -165,9 +174,7 @@ function finalizeStatement(sheet: Sheet): Promise<void> {
 
 function voidStatement(sheet: Sheet): Promise<void> {
   return whileLocked(async (flush) => {
-    const { statementLabel, revisionNumber } = sheet.record;
-    const name = `${statementLabel} ${revisionLabel(revisionNumber)}`;
-    const question = `Void the draft ${name}? Its number will remain in the case record.`;
+    const question = `Void the draft ${revisionName(sheet.record)}? Its number will remain in the case record.`;
     if (!(await flush()) || !(await isConfirmed(sheet, question))) return undefined;
     return context.api.statementVoid(sheet.record.id, { expectedEditVersion: sheet.record.editVersion });
   });
