@@ -34,6 +34,19 @@ export function mismatchChip(item: EvidenceItem): HTMLElement[] {
     : [];
 }
 
+/** For an item under custody whose last check was recorded with a reason instead of a match. */
+export const exceptionChip = (reason: string | null | undefined): HTMLElement[] =>
+  reason
+    ? [
+        make(
+          'span',
+          { class: 'chip chip-plain tone-warning', title: reason },
+          icon('triangle-exclamation'),
+          'Check failed',
+        ),
+      ]
+    : [];
+
 /** One chip for each flag, in the flag's colour. */
 export const flagChips = (flags: EvidenceItem['flags'], look: 'chip' | 'chip chip-plain'): HTMLElement[] =>
   flags

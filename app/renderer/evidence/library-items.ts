@@ -5,7 +5,7 @@ import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { fmtBytes } from '../../src/shared/text.ts';
 import { icon, make } from '../page/elements.ts';
 import { gateOf } from '../page/role-gates.ts';
-import { flagChips } from './badges.ts';
+import { exceptionChip, flagChips } from './badges.ts';
 import { libraryIconOf, libraryItemDate } from './file-display.ts';
 
 const opensDetail = ({ id }: LocatedLibraryItem) => ({
@@ -77,6 +77,7 @@ export function libraryRow(item: LocatedLibraryItem, isSelected: boolean): HTMLE
       make(
         'span',
         { class: 'row-actions' },
+        ...exceptionChip(item.exceptionReason),
         isCustodyItem ? custodyButton(item) : '',
         item.flags.length ? button('flag', 'tone-warning', `Flagged: ${item.flags.join(', ')}`) : '',
         item.note.trim() && button('comment-dots', 'ev-note', 'Has note'),
@@ -105,6 +106,7 @@ export function libraryCard(item: LocatedLibraryItem): HTMLElement {
     make(
       'span',
       { class: 'line' },
+      ...exceptionChip(item.exceptionReason),
       ...flagChips(item.flags.slice(0, 1), 'chip'),
       note && make('span', { class: 'chip tone-neutral' }, icon('comment-dots'), 'Comment'),
     ),
