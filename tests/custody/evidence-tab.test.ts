@@ -112,7 +112,7 @@ test('a phone goes from seizure to its owner, and the page and the PDF tell the 
   assert.match(await press('#custody-integrity-confirm'), /acknowledged verification exception/);
   assert.match((await texts('#coc-det-integrity')).join(), /Photo original: differed/);
   assert.deepEqual(await stateCard(), ['In Custody', 'ada', 'Locker B-21']);
-  assert.deepEqual(await texts('.coc-list [title="The photo was overwritten."]'), ['Check failed']);
+  assert.ok(await page.$('.coc-list [title="Recorded with a failed check: The photo was overwritten."]'));
   assert.match(await press('#coc-pdf-btn', pdf), /requires matching originals/);
   assert.equal(existsSync(pdf), false);
 

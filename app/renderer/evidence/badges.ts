@@ -34,18 +34,15 @@ export function mismatchChip(item: EvidenceItem): HTMLElement[] {
     : [];
 }
 
-/** For an item under custody whose last check was recorded with a reason instead of a match. */
-export const exceptionChip = (reason: string | null | undefined): HTMLElement[] =>
+/** For an item under custody whose latest event was recorded with a reason, because its check did not pass. */
+export const exceptionMark = (reason: string | null | undefined): HTMLElement | '' =>
   reason
-    ? [
-        make(
-          'span',
-          { class: 'chip chip-plain tone-warning', title: reason },
-          icon('triangle-exclamation'),
-          'Check failed',
-        ),
-      ]
-    : [];
+    ? make('i', {
+        class: 'fa-solid fa-triangle-exclamation tone-warning tone-text',
+        role: 'img',
+        title: `Recorded with a failed check: ${reason}`,
+      })
+    : '';
 
 /** One chip for each flag, in the flag's colour. */
 export const flagChips = (flags: EvidenceItem['flags'], look: 'chip' | 'chip chip-plain'): HTMLElement[] =>

@@ -53,7 +53,7 @@ const addEvent = (db: QelDb, event: NewCustodyEvent) =>
   db.unaudited('test', () => db.addCustodyEvent(1, event));
 
 test('events are recorded with their check, and one that did not pass needs an acknowledged reason', async (t) => {
-  const { ask, prepare, paths, audited, context } = openCustody(t);
+  const { ask, prepare, paths, audited, context, set } = openCustody(t);
   const first = await prepare({ facts: { eventType: 'received', toLocation: 'Locker', notes: 'Sealed' } });
   assert.equal(first.requiresException, false);
   assert.ok(!JSON.stringify(first).includes(context.dataDir));
@@ -94,6 +94,9 @@ test('events are recorded with their check, and one that did not pass needs an a
   const [, { priorState, fromCustodian, fromLocation, integrityException, reason }] = audited();
   assert.deepEqual([priorState, fromCustodian, fromLocation], ['in_custody', 'Ana', 'Locker']);
   assert.deepEqual([integrityException.reason, integrityException.userId, reason], ['Altered', 7, 'Altered']);
+  set('attachment_hash', 'f'.repeat(64)); // Replaced since.
+  const [{ newerOriginals }] = await ask('List', { evidenceId: 1 });
+  assert.deepEqual(newerOriginals, ['attachment']);
   assert.deepEqual(await ask('States', { caseId: 1 }), {
     1: {
       resultingState: 'checked_out',

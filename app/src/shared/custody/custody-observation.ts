@@ -177,8 +177,8 @@ export const newerOriginals = (
 
 /** The words for what a version 2 check found for one original, and which one that was if it has been replaced. */
 export function rolePhrase(entry: RoleEntry, newer: readonly CustodyRole[] = []): string {
-  const isReplaced = entry.baselineHash && newer.some((role) => role === entry.role);
-  if (!isReplaced) return findingPhrase(entry);
+  if (!newer.some((role) => role === entry.role)) return findingPhrase(entry);
+  if (!entry.baselineHash) return 'not applicable; attached later';
   const kind = entry.role === 'photo' ? 'photo' : 'file';
   return `an earlier ${kind}, since replaced (SHA-256 ${entry.baselineHash.slice(0, 8)}…), ${findingPhrase(entry)}`;
 }
