@@ -41,7 +41,7 @@ test('statements are finalized, signed on paper, amended and exported as the PDF
   assert.match(pages[0] ?? '', /Taken at Mar 04, 2025, 09:15:00 UTC-05:00 .* What I saw/);
   assert.match(
     pages[4] ?? '',
-    /Wet signature pending .* Signer Mia Holt Signed at - Signature Date and time/,
+    /To be signed on paper .* Signer Mia Holt Signed at - Signature Date and time/,
   );
   assert.ok(pages.every((text) => text.includes('· STM-001 R1 CONFIDENTIAL')));
 

@@ -30,7 +30,8 @@ const STATUS_LABELS = new Map([
   ['none', 'No signature recorded'],
   ['acknowledged', 'Typed acknowledgment recorded'],
   ['signed_external', 'Externally signed original attached'],
-  ['pending_wet', 'Wet signature pending'],
+  // True on the sheet that is signed, too.
+  ['pending_wet', 'To be signed on paper'],
   ['signed_wet', 'Signed copy attached'],
   ['declined', 'Signature declined'],
   ['unavailable', 'Signature unavailable'],
@@ -183,10 +184,11 @@ function buildChain({ previousPdfSha256 }: StatementRecord): Content {
 function buildSignature(statement: StatementRecord): Content {
   const { signatureStatus: status, signedAt } = statement;
   const isCopyAttached = status === 'signed_wet';
+  const signs = status !== 'declined' && status !== 'unavailable' && statement.providerName;
   const rows = facts({
     Status: html`<b>${signatureStatusLabel(status)}</b>`,
     Method: signatureMethodLabel(statement.signatureMethod),
-    Signer: html`<b class="statement-signer">${statement.signerName || statement.providerName || '-'}</b>`,
+    Signer: html`<b class="statement-signer">${statement.signerName || signs || '-'}</b>`,
     // Nobody states when a paper was signed, only when its copy came in.
     [isCopyAttached ? 'Attached at' : 'Signed at']: isSignedAtFinalization(status)
       ? formatPdfLocalDateTime(signedAt)
