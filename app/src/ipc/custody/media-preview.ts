@@ -1,4 +1,4 @@
-/** On-screen previews of an item's photo. A preview is optional, so a failure is logged and never thrown. */
+/** Whether a file can be an item's photo, and its previews. Those are optional, so their failures are only logged. */
 import { statSync } from 'node:fs';
 import { basename } from 'node:path';
 import type { EvidenceAccessRow } from '../../db/evidence/evidence-lookups.ts';
