@@ -16,7 +16,7 @@ declare const qelApi: QelApi;
 test('statements are finalized, signed on paper, amended and exported as the PDFs that were retained', async (t) => {
   const folder = newFolder('statements');
   const [scan, saved] = [join(folder, 'scan.pdf'), join(folder, 'saved.pdf')];
-  writeFileSync(scan, 'x'.repeat(1536));
+  writeFileSync(scan, '%PDF-'.padEnd(1536, 'x'));
   const app = await openSignedIn(t, { dialogs: [saved, scan, 'Attach', saved, scan, saved] });
   const { page } = app;
   const { burglary: caseId } = await addSampleCases(page);

@@ -128,6 +128,7 @@ test('a revision takes one wet-signed copy, and a refused copy leaves no file', 
   await assert.rejects(ws.attachSigned(draft), /no longer eligible/);
   await ws.finalize(draft);
   await assert.rejects(ws.attachSigned(draft, 'scan.pdf.exe'), /must be a PDF/);
+  await assert.rejects(ws.attachSigned(draft, 'scan.pdf', undefined, 'a letter'), /must be a PDF/);
   await assert.rejects(ws.attachSigned(draft, 'scan.pdf', 'yesterday'), /signed_at must be/);
   ws.shown.button = 1;
   assert.deepEqual(await ws.attachSigned(draft, 'wrong.pdf'), CANCELED);
@@ -147,7 +148,7 @@ test('a retained file is opened as a private copy, if it is still what was recor
   await open('signedCopy');
   assert.deepEqual(
     ws.shown.files.map((path) => fs.readFileSync(path, 'utf8')),
-    ['original', 'signed'],
+    ['original', '%PDF-signed'],
   );
   assert.ok(ws.shown.files.every((path) => !path.startsWith(ws.context.dataDir)));
   fs.writeFileSync(ws.pathOf(signed.signedCopyRelativePath), 'forged');

@@ -65,8 +65,13 @@ export function openStatementWorkspace(root?: string) {
       choose(name, 'original');
       return ask('attachOriginal', { caseId: 1, payload: COMPLETE_DRAFT });
     },
-    attachSigned({ id }: StatementRecord, name = 'scan.PDF', signedAt = '2025-03-05T10:00+02:00') {
-      choose(name, 'signed');
+    attachSigned(
+      { id }: StatementRecord,
+      name = 'scan.PDF',
+      signedAt = '2025-03-05T10:00+02:00',
+      content = '%PDF-signed',
+    ) {
+      choose(name, content);
       return ask('attachWetSignedCopy', { statementId: id, signedAt });
     },
     /** Every file of the case's statements but the folder markers, hidden ones included. */
