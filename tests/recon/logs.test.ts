@@ -34,7 +34,10 @@ test('logs and their sessions', async (t) => {
     assert.equal(await page.evaluate(() => document.activeElement?.id), 'recon-date-order');
     await page.select('#recon-date-order', 'mdy');
     await press('#recon-drawer .btn-primary');
-    assert.match(String(await newestToast(page)), /Parsed 2 events. ⚠ 1 rows had unreadable timestamps./);
+    assert.match(
+      String(await newestToast(page)),
+      /Parsed 2 events, at Mar 04, 2026, 22:11:02 .+\. ⚠ 1 rows had unreadable timestamps./,
+    );
     assert.equal(await isShown('#recon-drawer'), false);
     assert.equal(await textOf('#recon-badge-sources'), '2/2');
   });

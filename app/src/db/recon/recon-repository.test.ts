@@ -2,9 +2,10 @@ import assert from 'node:assert/strict';
 import { beforeEach, describe, test } from 'node:test';
 import { openTestDatabase } from '../test-database.ts';
 import { createEventLists } from './event-lists.ts';
+import type { ReconLogEvent } from './parsed-log.ts';
 import { createReconRepository } from './recon-repository.ts';
 import type { NewReconSource } from './recon-sources.ts';
-import type { ReconLogEvent } from './source-events.ts';
+import { parsedLogOf } from './test-parsed-log.ts';
 
 const ANN = 'Ann';
 const LOG: NewReconSource = {
@@ -37,12 +38,8 @@ beforeEach(() => {
 const event = (parsedTs: string, device = 'Door'): ReconLogEvent =>
   ['', parsedTs, '', '', '', device, '', '', '', '', '{"__proto__":"x"}'] as unknown as ReconLogEvent;
 
-const logOf =
-  (events: readonly ReconLogEvent[]): Parameters<typeof recon.bulkInsertReconEvents>[2] =>
-  (replaceBy) => ({ eventCount: replaceBy(events), parseFailures: 0, warnings: [] });
-
 const replaceEvents = (source: number, events: readonly ReconLogEvent[]) =>
-  recon.bulkInsertReconEvents(sessionId, source, logOf(events), ANN).eventCount;
+  recon.bulkInsertReconEvents(sessionId, source, parsedLogOf(events), ANN);
 
 const times = () => recon.listReconEvents(sessionId, true).map(({ reconTs }) => reconTs);
 const conflicts = () => recon.listReconEvents(sessionId, true).map(({ conflictFlag }) => conflictFlag);
@@ -129,16 +126,15 @@ test('a failed replacement leaves events and mapping as they were', () => {
   replaceEvents(sourceId, [event(NOON)]);
   const other = recon.createReconSession(1, {}, ANN);
   const mapping = { mappedHeaders: {}, dateOrder: 'dmy' } as const;
-  const parse = (session: number, readLog = logOf([event(LATER)])) =>
-    recon.bulkInsertReconEvents(session, sourceId, readLog, ANN, mapping);
-  assert.throws(() => parse(other), /does not belong/);
-  const readChanged = (...given: Parameters<ReturnType<typeof logOf>>) => {
-    logOf([event(LATER)])(...given);
-    throw new Error('The log has changed.');
-  };
-  assert.throws(() => parse(sessionId, readChanged), /has changed/);
+  const parse = (session: number, ...events: readonly ReconLogEvent[]) =>
+    recon.bulkInsertReconEvents(session, sourceId, parsedLogOf(events), ANN, mapping);
+  assert.throws(() => parse(other, event(LATER)), /does not belong/);
+  recon.updateReconSource(sourceId, { timeOffsetSeconds: 1 }, ANN);
+  const lastTime = '+275760-09-13T00:00:00.000Z';
+  assert.throws(() => parse(sessionId, event(LATER), event(lastTime)), /offset exceeds/);
+  recon.updateReconSource(sourceId, { timeOffsetSeconds: 0 }, ANN);
   assert.deepEqual([times(), recon.listReconSources(sessionId)[0]?.dateOrder], [[NOON], 'auto']);
-  parse(sessionId);
+  parse(sessionId, event(LATER));
   assert.deepEqual([times(), recon.listReconSources(sessionId)[0]?.dateOrder], [[LATER], 'dmy']);
 });
 

@@ -71,7 +71,10 @@ export const reconChannels = {
   reconSourceGetPreview: channel(
     'recon:sourceGetPreview',
     'viewer',
-    ofSource,
+    (sourceId: number, candidateMapping?: ReconCandidateMapping) => ({
+      sourceId,
+      ...(candidateMapping && { candidateMapping }),
+    }),
     answers<ReconSourcePreview | ReconRefusal>(),
   ),
   reconSourceUpdate: channel(
