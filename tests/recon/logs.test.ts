@@ -32,7 +32,14 @@ test('logs and their sessions', async (t) => {
     await press('.recon-tile[data-cat="pos"]');
     await press('#recon-drawer .btn-primary');
     assert.equal(await page.evaluate(() => document.activeElement?.id), 'recon-date-order');
-    await page.select('#recon-date-order', 'mdy');
+    for (const [order, time] of [
+      ['dmy', 'Apr 03, 2026, 22:11:02 UTC'],
+      ['mdy', 'Mar 04, 2026, 22:11:02 UTC'],
+    ] as const) {
+      await page.select('#recon-date-order', order);
+      await settled(page);
+      assert.ok((await textOf('#recon-ts-preview')).includes(`Parsed:${time}`));
+    }
     await press('#recon-drawer .btn-primary');
     assert.match(
       String(await newestToast(page)),

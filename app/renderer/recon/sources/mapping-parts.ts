@@ -156,7 +156,11 @@ export function timestampPreview(mapping: Mapping): readonly HTMLElement[] {
   const rows =
     firstTime === null || typeof firstTime === 'string'
       ? [['Parsed:', firstTime ?? 'No time found. The events will have no place on the timeline.']]
-      : [['Raw:', firstTime.text], ['Parsed:', readingOf(firstTime, mapping)], ...zoneRow(firstTime)];
+      : [
+          ['Raw:', firstTime.text],
+          ['Parsed:', readingOf(firstTime, mapping)],
+          ...zoneRow(mapping, firstTime),
+        ];
   return rows.flatMap(([label = '', text = '']) => [
     make('dt', {}, label),
     make('dd', {}, make('bdi', {}, text)),
@@ -171,8 +175,11 @@ function readingOf({ readAs }: FirstLogTime, mapping: Mapping): string {
     : "QEL can't read this time. Check the columns and the date order.";
 }
 
-const zoneRow = ({ assumedTimeZone }: FirstLogTime): readonly (readonly string[])[] =>
-  assumedTimeZone ? [['Time zone:', `None in the log. Read as ${assumedTimeZone}.`]] : [];
+function zoneRow(mapping: Mapping, { assumedTimeZone }: FirstLogTime): readonly (readonly string[])[] {
+  if (!assumedTimeZone) return [];
+  const reading = needsTimeZone(mapping) ? 'Select it below.' : `Read as ${assumedTimeZone}.`;
+  return [['Time zone:', `None in the log. ${reading}`]];
+}
 
 export function previewTable({ headers, fields, preview }: Mapping): HTMLElement {
   const columns = headers.slice(0, PREVIEW_COLUMNS);
