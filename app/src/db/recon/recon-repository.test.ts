@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, describe, test } from 'node:test';
 import { openTestDatabase } from '../test-database.ts';
 import { createEventLists } from './event-lists.ts';
+import { fillLogValues } from './log-values.ts';
 import type { ReconLogEvent } from './parsed-log.ts';
 import { createReconRepository } from './recon-repository.ts';
 import type { NewReconSource } from './recon-sources.ts';
@@ -86,14 +87,7 @@ describe('a correction', () => {
     ['of nothing', '', {}, false],
     ['that repeats what is stored', `device = 'Door'`, { device: 'Door', reviewNote: '' }, false],
     ['of a text', '', { reviewNote: 'Checked' }, true],
-    [
-      'that reorders the corrected fields',
-      `corrected_fields_json = '{"a":1,"b":2}'`,
-      { correctedFields: { b: 2, a: 1 } },
-      false,
-    ],
-    ['of a field’s type', `corrected_fields_json = '{"a":1}'`, { correctedFields: { a: '1' } }, true],
-    ['over fields that can’t be read', `corrected_fields_json = '{'`, { correctedFields: {} }, true],
+    ['over fields that can’t be read', `corrected_fields_json = '{'`, { device: 'Gate' }, true],
     ['of a flag that was never set', 'is_excluded = NULL', { isExcluded: false }, true],
   ];
   for (const [what, stored, patch, isChange] of rows) {
@@ -107,6 +101,31 @@ describe('a correction', () => {
       assert.equal(recon.listReconEvents(sessionId)[0]?.editedBy, isChange ? ANN : null);
     });
   }
+});
+
+test('a correction keeps what the log says, until the event says it again', () => {
+  replaceEvents(sourceId, [event(NOON)]);
+  const eventId = firstEvent();
+  const keptAfter = (patch: object) => {
+    recon.updateReconEvent(eventId, patch, ANN);
+    return recon.getReconEvent(eventId)?.correctedFields;
+  };
+  assert.deepEqual(keptAfter({ reviewNote: 'Checked', isExcluded: true }), {});
+  assert.deepEqual(keptAfter({ device: 'Gate' }), { device: 'Door' });
+  assert.deepEqual(keptAfter({ device: 'Dock', person: 'Ann' }), { device: 'Door', person: '' });
+  assert.deepEqual(keptAfter({ device: 'Door' }), { person: '' });
+});
+
+test('what the log says is added to earlier corrections', () => {
+  recon.updateReconSource(sourceId, { mappedHeaders: { Door: 'device', Who: 'person' } }, ANN);
+  replaceEvents(sourceId, [event(NOON, 'Gate'), event(LATER, 'Gate')]);
+  database.db.exec(`
+    UPDATE recon_events SET edited_at = '${NOON}', raw_payload_json = '{"Door":"Dock","Who":""}';
+    UPDATE recon_events SET raw_payload_json = '{' WHERE parsed_ts = '${LATER}'`);
+  fillLogValues(database.db)?.();
+  const kept = database.db.prepare('SELECT corrected_fields_json FROM recon_events').pluck().all();
+  assert.deepEqual(kept, ['{"device":"Dock"}', '{}']);
+  assert.equal(fillLogValues(database.db), undefined);
 });
 
 test('analyst work freezes the mapping, but not the clock of a source', () => {

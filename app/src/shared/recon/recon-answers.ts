@@ -63,7 +63,6 @@ export type ReconEventPatch = Patch<
   | 'person'
   | 'location'
   | 'reviewNote'
-  | 'correctedFields'
   | 'isExcluded'
   | 'excludeReason'
   | 'manualOrderOverride'

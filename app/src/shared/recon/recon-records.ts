@@ -72,6 +72,7 @@ export interface ReconEvent {
   readonly rawPayload: Readonly<Record<string, string>>;
   readonly isExcluded: boolean;
   readonly excludeReason: string;
+  /** The log's own value of each text that was corrected. */
   readonly correctedFields: Readonly<Record<string, unknown>>;
   readonly reviewNote: string;
   readonly manualOrderOverride: number;
