@@ -64,6 +64,22 @@ test('a clock offset counts from the parsed times, and leaves events without a t
   assert.deepEqual(times(), [LATER], 'a new parse keeps the offset');
 });
 
+test('a colleague’s change is neither replaced nor lost', () => {
+  recon.updateReconSource(sourceId, { timeOffsetSeconds: 7 }, 'Ben');
+  const change = (seen: number) => ({ timeOffsetSeconds: 10, expected: { timeOffsetSeconds: seen } });
+  assert.throws(() => recon.updateReconSource(sourceId, change(0), ANN), {
+    code: 'QEL_CHANGED_MEANWHILE',
+    message: /^The clock offset of “doors\.csv” is now 7 seconds \(Ben, .*updated\)/,
+  });
+  recon.updateReconSource(sourceId, change(7), ANN);
+  assert.equal(recon.listReconSources(sessionId)[0]?.timeOffsetSeconds, 10);
+
+  recon.updateReconSession(sessionId, { notes: 'Gate open\nDog barks' }, 'Ben');
+  const patch = { notes: 'Gate shut', expected: { notes: 'Gate open' } };
+  const { notes } = recon.updateReconSession(sessionId, patch, ANN);
+  assert.deepEqual([notes, recon.getReconSession(sessionId)?.notes], Array(2).fill('Gate shut\nDog barks'));
+});
+
 test('events of several logs at one time conflict until one of them is excluded', () => {
   const other = recon.addReconSource(sessionId, LOG, ANN);
   replaceEvents(sourceId, [event(NOON), event(LATER), event('')]);

@@ -1,7 +1,7 @@
 import { normalizeDateOrder } from '../../shared/recon/date-order.ts';
 import type { ReconCandidateMapping } from '../../shared/recon/recon-answers.ts';
 import type { ReconSource } from '../../shared/recon/recon-records.ts';
-import { sentText } from '../../shared/values/read.ts';
+import { readRecord, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { type ParsedLogFile, withParsedLog } from './parsed-log.ts';
@@ -57,7 +57,8 @@ export interface ReconSources extends Pick<SourceEvents, 'assertSourceEventsRepl
   /** Returns the new source's id. */
   addReconSource(sessionId: number, source: NewReconSource, actor: string): number;
   /**
-   * Fields that the patch lacks stay as they are. A new clock offset moves all of the source's events, which takes long.
+   * Fields that the patch lacks stay as they are. A new clock offset moves all of the source's events, which takes long;
+   * it is refused if the stored one isn't that in `expected`.
    * Returns false for an unknown source.
    */
   updateReconSource(sourceId: number, patch: unknown, actor: string): boolean;
@@ -117,6 +118,13 @@ export function createReconSources(
     statements.stmtUpdateReconSource.run({ ...row, ...columns, updated_at: isoNow() });
   }
 
+  const offsetChanged = (caseId: number, { id, source_name, time_offset_seconds }: ReconSourceRow) =>
+    unit.changedMeanwhile(
+      caseId,
+      `The clock offset of “${source_name}” is now ${time_offset_seconds ?? 0} seconds`,
+      ({ meta }) => meta.sourceId === id && String(meta.changedFields).includes('timeOffsetSeconds'),
+    );
+
   return {
     assertSourceEventsReplaceable,
     listReconSources: (sessionId) => statements.stmtListReconSources.all(sessionId).map(mapSource),
@@ -163,6 +171,9 @@ export function createReconSources(
         const row = statements.stmtGetReconSource.get(sourceId);
         if (!row) return false;
         const { case_id } = assertSourceMutable(sourceId);
+        const { timeOffsetSeconds: shown } = readRecord(readRecord(patch).expected);
+        if (shown !== undefined && shown !== (row.time_offset_seconds ?? 0))
+          throw offsetChanged(case_id, row);
         applyPatch(row, columns);
         const { time_offset_seconds: offset } = columns;
         if (typeof offset === 'number') {

@@ -35,7 +35,15 @@ type Patch<Row, Fields extends keyof Row> = { readonly [Field in Fields]?: Row[F
 export type ReconSessionPatch = Patch<
   ReconSession,
   'title' | 'notes' | 'incidentStart' | 'incidentEnd' | 'viewStateJson'
->;
+> & {
+  /** The notes being replaced, so that another user's changes are merged in. */
+  readonly expected?: Pick<ReconSession, 'notes'> | undefined;
+};
+
+export interface ReconSessionUpdated extends ReconDone {
+  /** What is stored now, if the patch has notes. */
+  readonly notes?: string;
+}
 
 export type ReconSourcePatch = Patch<
   ReconSource,
@@ -51,7 +59,10 @@ export type ReconSourcePatch = Patch<
   | 'activeStart'
   | 'activeEnd'
   | 'sourcePrecedence'
->;
+> & {
+  /** The clock offset that the user saw. Another one is not replaced. */
+  readonly expected?: Pick<ReconSource, 'timeOffsetSeconds'> | undefined;
+};
 
 /** An analyst's correction. */
 export type ReconEventPatch = Patch<
