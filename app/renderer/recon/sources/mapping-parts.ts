@@ -178,7 +178,7 @@ function readingOf({ readAs }: FirstLogTime, mapping: Mapping): string {
 function zoneRow(mapping: Mapping, { assumedTimeZone }: FirstLogTime): readonly (readonly string[])[] {
   if (!assumedTimeZone) return [];
   const reading = needsTimeZone(mapping) ? 'Select it below.' : `Read as ${assumedTimeZone}.`;
-  return [['Time zone:', `None in the log. ${reading}`]];
+  return [['Time zone:', `The time names none. ${reading}`]];
 }
 
 export function previewTable({ headers, fields, preview }: Mapping): HTMLElement {

@@ -69,7 +69,7 @@ export function withParsedLog<Result>(
   { path, key }: ParsedLogFile,
   work: () => Result,
 ): Result {
-  // Without a key of its own, the file would get that of the case database, which the file has only if it is encrypted.
+  // A file that is attached without a key gets that of the case database. An empty one says that it isn't encrypted.
   const withKey = supportsEncryption ? `KEY ${escapePragmaString(key ?? '')}` : '';
   db.prepare(`ATTACH ? AS parsed_log ${withKey}`).run(path);
   try {

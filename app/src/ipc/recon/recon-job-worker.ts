@@ -66,14 +66,16 @@ answerJobs<ReconJobs>({
   readLog({ path, sha256, events: file, ...reading }, job): ReadLog {
     function read(dateOrder: DateOrder) {
       const log = readLogEvents({ path, sha256 }, { ...reading, dateOrder }, job.throwIfCancelled);
-      return { eventCount: writeParsedLog(file, log.events), ...log.summary() };
+      const eventCount = writeParsedLog(file, log.events);
+      const { dateOrderInference, ...summary } = log.summary();
+      return { log: { eventCount, ...summary }, dateOrderInference };
     }
-    const { dateOrderInference, ...log } = read(reading.dateOrder);
+    const { log, dateOrderInference } = read(reading.dateOrder);
     if (reading.dateOrder !== 'auto') return log;
     const question = ORDER_QUESTIONS[dateOrderInference];
     if (question) throw logRefused(question);
     // Without an order, a date is read day first unless it can't be.
-    return dateOrderInference === 'mdy' ? read('mdy') : log;
+    return dateOrderInference === 'mdy' ? read('mdy').log : log;
   },
 
   storeLog({ sessionId, sourceId, actor, log, mapping, ...file }) {

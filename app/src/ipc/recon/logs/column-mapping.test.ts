@@ -24,6 +24,8 @@ test('columns are guessed by their headers', () => {
     ['Sale Time,AM/PM,Sale Date', '_time_part .8,_half_day .8,timestamp .8'],
     ['Date (UTC),Time (UTC)', 'timestamp .8,_time_part .8'],
     ['Date,Time,Timestamp', ',,timestamp .95'],
+    ['Date,Time,Response Time', 'timestamp .8,_time_part .8,'],
+    ['Start Date,Start Time,End Date,End Time', 'timestamp .8,_time_part .8,,'],
     ['Level,TimeCreated,Column 3', 'location .95,timestamp .95,description .65'],
     ['TimeGenerated [UTC],Computer', 'timestamp .65,'],
   ];

@@ -119,22 +119,27 @@ const plainName = (header: string): string =>
     .replace(/\s*[([][^()[\]]*[)\]]$/, '')
     .replace(/\W+/g, '_');
 
-/** Two columns that hold a time together, such as "Sale Date" and "Sale Time". */
 interface SplitTime {
   readonly date: string;
   readonly time: string;
 }
 
-function findSplitTime(headers: readonly string[]): SplitTime | undefined {
-  const named = (pattern: RegExp) => headers.find((header) => pattern.test(plainName(header)));
-  for (const date of headers) {
+/** Finds the columns that only together hold a time, such as "Sale Date" and "Sale Time", and the pair to use. */
+function findSplitTimes(headers: readonly string[]) {
+  const pairs = headers.flatMap((date): readonly SplitTime[] => {
     const name = plainName(date);
     const timeName = name.replace(/^date|date$/, 'time');
     const time = headers.find((header) => timeName !== name && plainName(header) === timeName);
-    if (time !== undefined) return { date, time };
-  }
-  const [date, time] = [named(DATE_ONLY), named(TIME_ONLY)];
-  return date === undefined || time === undefined ? undefined : { date, time };
+    return time === undefined ? [] : [{ date, time }];
+  });
+  const [date, time] = [DATE_ONLY, TIME_ONLY].map((half) =>
+    headers.find((header) => half.test(plainName(header))),
+  );
+  if (date !== undefined && time !== undefined) pairs.push({ date, time });
+  return {
+    pair: pairs[0],
+    isHalf: (header: string) => pairs.some((pair) => pair.date === header || pair.time === header),
+  };
 }
 
 /** The headers are trimmed. */
@@ -148,22 +153,22 @@ export function guessMapping(headers: readonly string[]): ColumnMapping {
     confidence.set(header, certainty);
   }
 
-  const split = findSplitTime(headers);
-  const isHalf = (header: string) => header === split?.date || header === split?.time;
+  const { pair, isHalf } = findSplitTimes(headers);
   for (const tier of TIERS) {
     for (const [field, pattern] of tier.patterns) {
       if (hasField(field)) continue;
       const header = headers.find((one) => !fields.has(one) && !isHalf(one) && pattern.test(keyOf(one)));
       assign(header, field, tier.confidence);
     }
+    if (pair && !hasField('timestamp')) {
+      assign(pair.date, 'timestamp', 0.8);
+      assign(pair.time, '_time_part', 0.8);
+    }
   }
-  if (!hasField('timestamp')) {
-    const date = split?.date ?? headers.find((one) => !fields.has(one) && DATE_ONLY.test(plainName(one)));
-    assign(date, 'timestamp', split ? 0.8 : 0.7);
-    assign(split?.time, '_time_part', 0.8);
-  }
-  const halfDay = headers.find((one) => !fields.has(one) && HALF_DAY.test(plainName(one)));
-  if (hasField('timestamp')) assign(halfDay, '_half_day', 0.8);
+  const findFree = (pattern: RegExp) =>
+    headers.find((header) => !fields.has(header) && pattern.test(plainName(header)));
+  if (!hasField('timestamp')) assign(findFree(DATE_ONLY), 'timestamp', 0.7);
+  if (hasField('timestamp')) assign(findFree(HALF_DAY), '_half_day', 0.8);
   return { fields, confidence };
 }
 
