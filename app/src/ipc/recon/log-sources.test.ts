@@ -110,7 +110,7 @@ test('a log in UTF-16 is read like any other', async () => {
   }
 });
 
-describe('a log of a device whose times name no zone', () => {
+describe('a log whose times name no zone', () => {
   const LOG = 'Time,Door\n2024-01-15 14:30,Lobby\n';
   const asIn = (zone: string) => {
     process.env.TZ = zone;
@@ -158,6 +158,14 @@ describe('a log of a device whose times name no zone', () => {
     }
     const zoned = await parse('UtcTime,Door\n2024-01-15 14:30,Lobby\n');
     assert.deepEqual([zoned.parsed.firstTime, sources().at(-1)], ['2024-01-15T14:30:00.000Z', [null, 1]]);
+  });
+
+  test('says which times are in the hour that clocks repeat in autumn', async () => {
+    asIn('America/New_York');
+    const { parsed } = await parse('Time,Door\n2024-11-03 00:30,Lobby\n2024-11-03 01:30,Lobby\n');
+    assert.deepEqual(parsed.warnings, [
+      '1 row(s) are in the hour that clocks repeat in autumn, and were read as its first pass. The first is line 3.',
+    ]);
   });
 });
 
