@@ -32,8 +32,9 @@ export function createZoneClock(timeZone: string): ZoneClock {
   return {
     offsetAt,
     instantsOf(wallTime) {
-      const around = new Set([offsetAt(wallTime - DAY_MS), offsetAt(wallTime + DAY_MS)]);
-      return [...around]
+      const around = [offsetAt(wallTime - DAY_MS), offsetAt(wallTime + DAY_MS)] as const;
+      if (around[0] === around[1]) return [wallTime - around[0]];
+      return around
         .map((offset) => wallTime - offset)
         .filter((instant) => instant + offsetAt(instant) === wallTime)
         .sort((one, other) => one - other);
@@ -43,6 +44,7 @@ export function createZoneClock(timeZone: string): ZoneClock {
 
 /** Whether the clocks of both zones have shown the same time all year. */
 export function haveSameTime(one: string, other: string): boolean {
+  if (one === other) return true;
   const clocks = [one, other].map(createZoneClock);
   const now = Date.now();
   return Array.from({ length: 53 }, (_, week) => now - week * 7 * DAY_MS).every(
