@@ -3,6 +3,7 @@ import { reconChannels } from '../../../src/shared/channels/recon.ts';
 import type { ReconClipPatch } from '../../../src/shared/recon/recon-answers.ts';
 import type { ReconClip } from '../../../src/shared/recon/recon-records.ts';
 import { icon, make } from '../../page/elements.ts';
+import { replaceText } from '../../page/replace-text.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { fileNameOf } from '../clip-names.ts';
 import { lengthOf, startOf } from '../clip-times.ts';
@@ -112,7 +113,7 @@ export function makeClipForm(opened: ReconClip, place: HTMLElement): ClipForm {
       showStored(label, clip.label);
       const mine = mergeTexts(notes.defaultValue, clip.notes, notes.value); // Another user may have written, too.
       notes.defaultValue = clip.notes;
-      if (notes.value !== mine) notes.value = mine;
+      if (notes.value !== mine) replaceText(notes, mine);
       if (pin.checked === pin.defaultChecked) pin.checked = clip.isPinned;
       pin.defaultChecked = clip.isPinned;
       end.readOnly = clip.durationMs > 0;
