@@ -2,15 +2,19 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
-import { newFolder, passTime } from '../open-app.ts';
+import { newFolder, settled } from '../open-app.ts';
 import { newestToast, press } from '../settings/open-settings.ts';
 import { openForTwo } from '../signed-in.ts';
 
 declare const qelApi: QelApi;
 
-/** The page looks every five seconds, or after ten times as long as its last load took by the clock that tests move. */
-const HEARD_MS = 150_000;
+/** The page looks for changes every few seconds, and when it is shown again. */
+async function hear(page: Page): Promise<void> {
+  await page.evaluate(() => void document.dispatchEvent(new Event('visibilitychange')));
+  await settled(page);
+}
 
 test('an open reconstruction hears of what a colleague does', async (t) => {
   const log = join(newFolder('logs'), 'doors.csv');
@@ -31,7 +35,7 @@ test('an open reconstruction hears of what a colleague does', async (t) => {
   await t.test('while the user types', async () => {
     await page.type('#recon-session-notes', 'Seen at');
     await colleague.evaluate(() => qelApi.reconSessionUpdate(1, { title: 'Night of 4 March' }));
-    await passTime(page, HEARD_MS);
+    await hear(page);
     assert.equal(await textOf('#recon-session-title'), 'Night of 4 March');
     await page.keyboard.type(' noon');
     const notes = await page.$eval('#recon-session-notes', (box) => (box as HTMLTextAreaElement).value);
@@ -44,7 +48,7 @@ test('an open reconstruction hears of what a colleague does', async (t) => {
     const hour = async () => (await textOf('#recon-playhead-time'))?.slice(0, 2);
     const before = await hour();
     await colleague.evaluate(() => qelApi.reconSourceUpdate(1, { timeOffsetSeconds: 7200 }));
-    await passTime(page, HEARD_MS);
+    await hear(page);
     const corrected = new Date('2026-03-04T22:00:00Z').toTimeString().slice(0, 8);
     assert.ok((await textOf('#recon-feed'))?.includes(corrected));
     assert.equal(await page.$eval('#recon-play-btn', (button) => (button as HTMLElement).title), 'Pause');
@@ -55,7 +59,7 @@ test('an open reconstruction hears of what a colleague does', async (t) => {
     await press(page, '#recon-tab-sources');
     await page.type('#recon-session-notes', ', by two');
     await colleague.evaluate(() => qelApi.reconSessionDelete(1));
-    await passTime(page, HEARD_MS);
+    await hear(page);
     assert.equal(await textOf('#db-modal-title'), 'Another user has deleted this reconstruction.');
     assert.equal(await textOf('#db-modal-body textarea'), 'Seen at noon, by two');
     await press(page, '#db-modal-confirm');
