@@ -96,11 +96,28 @@ function openPlayer(
   pane.classList.add('is-waiting');
   const player: Player = { video, keepInStep: keepInStep(video), time, span: null, pictureMs: Number.NaN };
   players.set(clipId, player);
+  followPicture(player);
+}
+
+/** After a seek, the next picture comes within this time, unless the video shows the same one again. */
+const NEXT_PICTURE_MS = 200;
+
+/** Keeps the time of the shown picture, which in a pause of the recording isn't the time that was sought. */
+function followPicture(player: Player): void {
+  const { video } = player;
+  let before = Number.NaN;
   video.addEventListener('seeking', () => {
+    if (!Number.isNaN(player.pictureMs)) before = player.pictureMs;
     player.pictureMs = Number.NaN;
   });
-  video.requestVideoFrameCallback(function followPicture(_now, { mediaTime }) {
-    video.requestVideoFrameCallback(followPicture);
+  video.addEventListener('seeked', () =>
+    setTimeout(() => {
+      if (Number.isNaN(player.pictureMs) && !video.seeking) player.pictureMs = before;
+      drawTime(player);
+    }, NEXT_PICTURE_MS),
+  );
+  video.requestVideoFrameCallback(function show(_now, { mediaTime }) {
+    video.requestVideoFrameCallback(show);
     player.pictureMs = mediaTime * 1000;
     drawTime(player);
   });
