@@ -18,6 +18,7 @@ const pin = (given: Partial<GlobalHeatMapItem>): GlobalHeatMapItem => ({
   iconKey: 'theft',
   iconSize: 'medium',
   weight: null,
+  lockedWithoutMap: null,
   createdAt: '2026-01-05T10:00:00.000Z',
   updatedAt: '',
   caseId: 1,

@@ -18,7 +18,7 @@ import {
   type ItemDetails,
 } from './drafts.ts';
 import { mapItems, selectedMapItem } from './items.ts';
-import { drawMap, isLocked, type MapMode, maps, onMapChanged, openBundle } from './state.ts';
+import { drawMap, isLocked, isWithoutMap, type MapMode, maps, onMapChanged, openBundle } from './state.ts';
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
@@ -123,10 +123,11 @@ function drawLockStatus(): void {
   const { locked, lat, lng, zoom } = openBundle()?.mapState ?? {};
   const status = el('maps-lock-status');
   const hasFrame = typeof lat === 'number' && typeof lng === 'number';
-  const frame = hasFrame ? ` at ${formatMapPoint({ lat, lng })} @ zoom ${zoom}` : '';
+  const view = hasFrame ? ` at ${formatMapPoint({ lat, lng })} @ zoom ${zoom}` : '';
+  const place = isWithoutMap() ? '. Drawn without a map' : view;
   status.classList.toggle('tone-warning', locked === true);
   status.textContent = locked
-    ? `Locked for export${frame}. Unlock to edit pins, paths, links, or markup.`
+    ? `Locked for export${place}. Unlock to edit pins, paths, links, or markup.`
     : 'Map is not locked - it will not be included in export.';
 }
 

@@ -3,6 +3,7 @@ import type { MapItem, MapPlanPlacement, MapPoint } from '../../src/shared/cases
 import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
 import type { MotionPosition } from '../../src/shared/maps/motion.ts';
 import type { MapView } from '../../src/shared/maps/projection.ts';
+import { isDrawnWithoutMap } from '../../src/shared/maps/provider-policy.ts';
 import type { PageContext } from '../page/context.ts';
 import { createEvent } from '../page/event.ts';
 import { onOtherUser } from '../page/session.ts';
@@ -123,6 +124,12 @@ export const qelMapsState = Object.freeze({
 export const openBundle = (): CaseBundle | null => context.state.bundle;
 
 export const isLocked = (): boolean => openBundle()?.mapState.locked === true;
+
+/** Whether the coordinates of the shown map say nothing, since it was drawn on plain ground. */
+export const isWithoutMap = (): boolean => {
+  const bundle = openBundle();
+  return bundle !== null && isDrawnWithoutMap(bundle.mapState);
+};
 
 /** Whether this user may change the shown map now. The host checks again. */
 export const isEditable = (): boolean => !isLocked() && context.roles.can('investigator');

@@ -8,7 +8,7 @@ import { finishMapPath, setMapsMode } from './changes.ts';
 import { mapItems, selectedMapItem } from './items.ts';
 import { zoomMap } from './plan/plan-focus.ts';
 import { isPlanViewEnabled, renderedPlan } from './plan/shown-plan.ts';
-import { isEditable, type MapMode, maps, onMapChanged, openBundle } from './state.ts';
+import { isEditable, isWithoutMap, type MapMode, maps, onMapChanged, openBundle } from './state.ts';
 
 /** What the present tool does, for the line at the map's lower edge. */
 const STATUS: Readonly<Record<MapMode, string>> = {
@@ -55,7 +55,9 @@ function drawToolbar(): void {
 function summary(): string {
   if (maps.switchingTo) return `Loading ${maps.switchingTo.name}...`;
   const selected = selectedMapItem();
-  return selected ? getMapItemSummary(selected) : `${countOf(mapItems().length, 'item')} on map`;
+  return selected
+    ? getMapItemSummary(selected, isWithoutMap())
+    : `${countOf(mapItems().length, 'item')} on map`;
 }
 
 function drawWorkspaces(): void {

@@ -27,6 +27,8 @@ export interface PartyKind<Row, Values> {
   readonly nameOf: (values: Values) => string;
   /** The name after an update. Defaults to `nameOf` the new values. */
   readonly nameOfUpdated?: (values: Values, before: Values) => string;
+  /** Runs before a party is removed. */
+  readonly beforeRemoval: (caseId: number) => void;
   /** Runs within each change. */
   readonly afterChange?: (caseId: number) => void;
 }
@@ -52,6 +54,7 @@ export function createPartyOperations<Row, Values extends object>(
     accept = (given) => given,
     nameOf,
     nameOfUpdated = nameOf,
+    beforeRemoval,
     afterChange,
   }: PartyKind<Row, Values>,
 ): PartyOperations {
@@ -95,6 +98,7 @@ export function createPartyOperations<Row, Values extends object>(
       changeCase(caseId, actor, options, () => {
         const stored = statements.get.get(id, caseId);
         if (!stored) return { result: false };
+        beforeRemoval(caseId);
         statements.remove.run(id, caseId);
         const removedLinkCount = removeLinks.run({ type: linkType, id: String(id) }).changes;
         afterChange?.(caseId);

@@ -2,6 +2,7 @@ import { QelError } from '../../shared/errors.ts';
 import type { EvidenceItemType } from '../../shared/evidence/item-types.ts';
 import { readText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
+import { createMapLinks } from '../maps/map-links.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { EvidenceRow } from './evidence-statements.ts';
 
@@ -107,6 +108,7 @@ const ADDED_AS: Readonly<Record<EvidenceItemType, string>> = {
 export function createEvidenceRecords(unit: CaseUnit): EvidenceRecords {
   const { statements, addLog, assertCaseMutable, assertEvidenceMutable } = unit;
   const { runImmediateTransaction, assertInTransaction } = unit;
+  const { keepRecordNames } = createMapLinks(unit);
 
   function addEvidence(caseId: number, item: NewEvidence): number {
     const row = newRow(caseId, item);
@@ -222,6 +224,7 @@ export function createEvidenceRecords(unit: CaseUnit): EvidenceRecords {
     removeEvidenceWithAudit(caseId, evidenceId, { actor, originalName }) {
       unit.changeCase(caseId, actor || 'User', FILE_CHANGE, () => {
         assertNoCustodyHistory(evidenceId);
+        keepRecordNames(caseId);
         const { changes } = statements.stmtDeleteEvidence.run(evidenceId, caseId);
         if (changes !== 1) throw new Error('Evidence not found in the requested case');
         return { result: undefined, message: `Evidence removed: ${originalName || evidenceId}` };

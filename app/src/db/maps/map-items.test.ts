@@ -130,6 +130,30 @@ test('a pin stands for a record of its own case', () => {
   assert.deepEqual([item(pin).linkedEntityType, item(pin).linkedEntityId], ['', '']);
 });
 
+test('a pin bears the present name of its record, and the last one when that is gone', () => {
+  const { maps, caseId, add, item } = openMap();
+  const id = maps.addCasePerson(caseId, { firstName: 'Max', lastName: 'Roe' }, 'Ana');
+  const update = (patch: object) => maps.updateCase(caseId, { ...patch, actor: 'Ana' });
+  update({ vehicles: [{ plate: 'ABC' }] });
+  const record = () => maps.getCaseBundle(caseId)?.case ?? assert.fail();
+  const vehicleId = record().vehicles[0]?._qelEntityId;
+  const pins = [
+    add({ linkedEntity: { type: 'person', id } }),
+    add({ linkedEntity: { type: 'vehicle', id: vehicleId } }),
+  ];
+  const names = () => pins.map((pin) => item(pin).linkedEntityLabel);
+  assert.deepEqual(names(), ['ROE Max', 'ABC']);
+
+  maps.updateCasePerson(caseId, id, { firstName: 'Peter', lastName: 'Lund' }, 'Ben');
+  update({ vehicles: [{ _qelEntityId: vehicleId, plate: 'XYZ' }] });
+  assert.deepEqual(names(), ['LUND Peter', 'XYZ']);
+  maps.removeCasePerson(caseId, id, 'Ben');
+  const { vehiclesRevision: expectedVehiclesRevision } = record();
+  update({ vehicles: [], removedVehicleIds: [vehicleId], expectedVehiclesRevision });
+  assert.deepEqual(record().vehicles, []);
+  assert.deepEqual(names(), ['LUND Peter', 'XYZ']);
+});
+
 test('refuses what a type cannot hold, and writes nothing', () => {
   const { maps, caseId, add, update, audit } = openMap();
   const elsewhere = maps.createMapWorkspace(caseId, { name: 'Roof', actor: 'Ana' });

@@ -18,7 +18,7 @@ import type { ChangeMap, MapWorkspaces } from './map-workspaces.ts';
 
 /** Without a workspace id, each works on the case's first workspace. */
 export interface MapItems {
-  /** In the order in which they were drawn. */
+  /** In the order in which they were drawn, each with the present name of its record. */
   listMapItems(caseId: number, workspaceId?: string | null): MapItem[];
   /** `payload` is a `NewMapItem`. Returns the item's id. */
   addMapItem(caseId: number, payload: unknown, actor: string): number;
@@ -71,7 +71,7 @@ export function createMapItems(
   changeMap: ChangeMap,
 ): MapItems {
   const { statements } = unit;
-  const resolveMapLinkedEntity = createMapLinks(unit);
+  const { resolveMapLinkedEntity, readRecordNames } = createMapLinks(unit);
 
   const findItem = ({ id, caseId }: MapWorkspace, itemId: number): MapItemRow | undefined =>
     statements.stmtGetMapItemWorkspace.get(itemId, caseId, id);
@@ -104,7 +104,12 @@ export function createMapItems(
   return {
     listMapItems(caseId, workspaceId) {
       const { id } = requireMapWorkspace(caseId, workspaceId);
-      return statements.stmtListMapItemsWorkspace.all(caseId, id).map(mapItemRecord);
+      const nameOf = readRecordNames(caseId);
+      return statements.stmtListMapItemsWorkspace.all(caseId, id).map((row) => {
+        const item = mapItemRecord(row);
+        const name = nameOf(item.linkedEntityType, item.linkedEntityId);
+        return name === undefined ? item : { ...item, linkedEntityLabel: name };
+      });
     },
 
     addMapItem: (caseId, payload, actor) => {

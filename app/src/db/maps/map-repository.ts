@@ -11,11 +11,12 @@ export interface MapRepository extends MapWorkspaces, MapItems, MapPlans, MapSta
 export function createMapRepository(unit: CaseUnit): MapRepository {
   const workspaces = createMapWorkspaces(unit);
   const changeMap = createMapChange(unit, workspaces);
+  const items = createMapItems(unit, workspaces, changeMap);
   const plans = createMapPlans(unit, workspaces, changeMap);
-  const states = createMapStates(unit, plans);
+  const states = createMapStates(unit, { ...plans, ...items });
   return {
     ...workspaces,
-    ...createMapItems(unit, workspaces, changeMap),
+    ...items,
     ...plans,
     ...states,
     ...createMapLocks(unit, { ...workspaces, ...states }),

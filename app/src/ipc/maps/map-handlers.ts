@@ -36,7 +36,7 @@ export function registerMapHandlers({ attach, caseDb }: Pick<IpcHandlerContext, 
     },
 
     'caseMapItems:list': ({ caseId, workspaceId }) =>
-      caseDb.ensureDb().listMapItems(readId(caseId), readText(workspaceId)),
+      caseDb.ensureDb().readMap(readId(caseId), readText(workspaceId)).mapItems,
 
     'caseMapItems:add': (given, { actor }) => {
       const caseId = readId(given.caseId);

@@ -160,6 +160,8 @@ export interface MapState extends MapPlanState {
   readonly height: number | null;
   /** The snapshot of a locked map. */
   readonly currentArtifact: MapArtifact | null;
+  /** Whether there was no map data under the last lock; null for a map that was never locked. */
+  readonly lockedWithoutMap: boolean | null;
   readonly heatmapEnabled: boolean;
   readonly heatmapRadius: number | null;
   readonly heatmapBlur: number | null;
@@ -182,6 +184,8 @@ export interface GlobalHeatMapItem extends MapPoint {
   readonly iconSize: string;
   /** Null for the marker's own. */
   readonly weight: number | null;
+  /** Of its map, as `MapState` has it, with 1 for true. */
+  readonly lockedWithoutMap: 0 | 1 | null;
   readonly createdAt: string;
   readonly updatedAt: string;
   readonly caseId: number;

@@ -30,16 +30,20 @@ const formatMapCoord = (degrees: number): string => degrees.toFixed(5);
 export const formatMapPoint = ({ lat, lng }: MapPoint): string =>
   `${formatMapCoord(lat)}, ${formatMapCoord(lng)}`;
 
+/** Stands in place of coordinates and distances where there was no map that would give them a meaning. */
+export const DRAWN_WITHOUT_MAP = 'Drawn without a map';
+
 /** The selected item in one line. An Arabic label doesn't reorder the coordinates after it. */
-export function getMapItemSummary(item: MapItem): string {
+export function getMapItemSummary(item: MapItem, isWithoutMap = false): string {
   const label = item.label || getIncidentMapItemTypeLabel(item.type);
-  return `${isolateDirection(showHiddenControls(label))} - ${measureOf(item)}`;
+  return `${isolateDirection(showHiddenControls(label))} - ${measureOf(item, isWithoutMap)}`;
 }
 
-function measureOf(item: MapItem): string {
-  if (item.type === 'circle') return `radius ${Math.round(item.radiusM ?? 0)} m`;
+function measureOf(item: MapItem, isWithoutMap: boolean): string {
   if (item.type === 'fov') return `${Math.round(item.fovAngleDeg ?? 60)} degrees`;
   if (item.type === 'path') return countOf(item.pathPoints.length, 'point');
+  if (isWithoutMap) return DRAWN_WITHOUT_MAP;
+  if (item.type === 'circle') return `radius ${Math.round(item.radiusM ?? 0)} m`;
   return formatMapPoint(item);
 }
 

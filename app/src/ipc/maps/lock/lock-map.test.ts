@@ -8,8 +8,6 @@ import { getIntegrityStaging } from '../../../utils/files/index.ts';
 import { openMapWorkspace, pngOf, VIEW } from '../test-map-workspace.ts';
 import { verifyMapSnapshotArtifact } from './map-snapshot.ts';
 
-setOfflineState({ enabled: false, hasGateway: false });
-
 function openDrawnMap() {
   const workspace = openMapWorkspace();
   workspace.db.addMapItem(1, { lat: 49.28, lng: -123.12, label: 'Door' }, 'Ana');
@@ -18,6 +16,7 @@ function openDrawnMap() {
 
 test('a lock keeps a picture and tells what it shows', async () => {
   const { ask, context, db, lockMap, snapshotFiles } = openDrawnMap();
+  setOfflineState({ enabled: false, hasGateway: false });
   const answer = await lockMap({ zoom: 15.12345 });
   assert.doesNotMatch(JSON.stringify(answer), /Door/, 'The page has the items already.');
   const { locked, currentArtifact: artifact } = db.getMapState(1);
@@ -55,8 +54,13 @@ describe('while the picture is drawn,', () => {
   type Workspace = ReturnType<typeof openDrawnMap>;
   const refusals: readonly (readonly [what: string, act: (ws: Workspace) => unknown, refusal: object])[] = [
     [
-      'a colleague edits the case',
-      ({ db }) => db.addTask(1, { title: 'Call' }, 'Ben'),
+      'a colleague draws',
+      ({ db }) => db.addMapItem(1, { lat: 1, lng: 1 }, 'Ben'),
+      { code: 'QEL_MAP_LOCK_CONFLICT' },
+    ],
+    [
+      'a colleague renames the map',
+      ({ db }) => db.renameMapWorkspace(1, db.requireMapWorkspace(1).id, { name: 'Roof', actor: 'Ben' }),
       { code: 'QEL_MAP_LOCK_CONFLICT' },
     ],
     [
@@ -108,6 +112,28 @@ describe('while the picture is drawn,', () => {
       assert.deepEqual(fs.readdirSync(getIntegrityStaging().root), []);
     });
   }
+});
+
+test('a task, a comment or another map of the case leaves a lock alone', async () => {
+  const { browser, db, lockMap } = openDrawnMap();
+  browser.whileDrawing = () => {
+    db.addTask(1, { title: 'Call' }, 'Ben');
+    const { id } = db.createMapWorkspace(1, { name: 'Roof', actor: 'Ben' });
+    db.addMapItem(1, { workspaceId: id, lat: 1, lng: 1 }, 'Ben');
+  };
+  assert.equal((await lockMap()).mapState.locked, true);
+});
+
+test('a locked map goes on showing what it showed, and the next lock what is so now', async () => {
+  const { db, lockMap } = openMapWorkspace();
+  const id = db.addCasePerson(1, { firstName: 'Max', lastName: 'Roe' }, 'Ana');
+  db.addMapItem(1, { lat: 49.28, lng: -123.12, linkedEntity: { type: 'person', id } }, 'Ana');
+  const names = () => db.getCaseBundle(1)?.mapItems.map(({ linkedEntityLabel }) => linkedEntityLabel);
+  await lockMap();
+  db.updateCasePerson(1, id, { firstName: 'Peter', lastName: 'Lund' }, 'Ben');
+  assert.deepEqual(names(), ['ROE Max']);
+  await lockMap();
+  assert.deepEqual(names(), ['LUND Peter']);
 });
 
 test('a picture is used only while it is the one that was locked', async () => {

@@ -18,7 +18,7 @@ import {
   ensureManagedDirectory,
 } from '../../../utils/storage/managed-storage.ts';
 import type { ExportGuard } from '../../outputs/export-guard.ts';
-import { type MapSheet, readMapSheet } from '../map-sheet.ts';
+import { type MapSheet, readSheetToLock, watchMapSheet } from '../map-sheet.ts';
 import { verifyMapPlanArtifact } from '../plan-source.ts';
 import { buildLockedMapHtml } from './locked-map-page.ts';
 import { buildLockedMapExportPayload } from './locked-scene.ts';
@@ -40,7 +40,7 @@ const MAX_SCALE = 6;
 
 /**
  * Locks a workspace with a picture of what it shows. The picture comes in like every original: copied, hashed, read back
- * and recorded with the lock in one step. Any change of the case in the meantime refuses the lock.
+ * and recorded with the lock in one step. Any change of the map in the meantime refuses the lock.
  */
 export async function lockMap(
   guard: ExportGuard,
@@ -48,9 +48,15 @@ export async function lockMap(
   maps: Maps,
 ): Promise<MapState> {
   const { db, dataDir, signal } = guard;
-  const context = db.getMapLockContext(caseId, workspaceId);
-  const unchanged = guard.withCheck(() => db.assertMapLockContext(caseId, context));
-  const sheet = readMapSheet(db, caseId, context.workspaceId);
+  const { sheet, assertUnchanged } = watchMapSheet(db, caseId, workspaceId, {
+    read: readSheetToLock,
+    changed: mapChangedDuringLock,
+  });
+  const unchanged = guard.withCheck(() => {
+    db.assertCaseMutable(caseId);
+    assertUnchanged();
+  });
+  unchanged.assertCurrent();
   if (!sheet.mapItems.length && !sheet.mapState.planRevisions.length) {
     throw new Error('Add a map item or building plan before locking this Incident Map workspace.');
   }
@@ -109,7 +115,7 @@ export async function lockMap(
             createdAt: scene.generatedAt,
           },
           view,
-          context,
+          workspaceId: sheet.mapWorkspace.id,
           actor: unchanged.assertCurrent().actor,
         }),
       receiptId: () => `map-snapshot:${id}`,
@@ -131,6 +137,12 @@ export function getPlanCaptureScale({ mapState }: Pick<MapSheet, 'mapState'>, vi
   );
   return Math.max(1, Math.floor(scale * 8) / 8); // In eighths, the picture can be taken in strips.
 }
+
+const mapChangedDuringLock = () =>
+  new QelError(
+    'QEL_MAP_LOCK_CONFLICT',
+    'Incident Map changed before the retained snapshot could be published.',
+  );
 
 /** Without a usable basemap the user can still lock: on plain ground, once no map data is configured. */
 function explainFailure(cause: unknown): never {
