@@ -116,9 +116,16 @@ export const MAP_VECTOR_PROVIDER = Object.freeze({
   get spriteUrl(): string {
     return `${prefixOf(offlineState())}/sprites/v4/light`;
   },
-  attributionText: 'Protomaps · © OpenStreetMap contributors',
+  /** The credits that go with the map. */
+  get attributionText(): string {
+    const state = offlineState();
+    return (!isOnline(state) && state.map?.attribution) || 'Protomaps · © OpenStreetMap contributors';
+  },
   copyrightUrl: 'www.openstreetmap.org/copyright',
 });
+
+/** Whether an installed map is chosen that can't be used, for instance because its publisher's key is gone. */
+export const isMapUnusable = (): boolean => offlineState().code !== undefined;
 
 /** Whether there is any map to draw on. */
 export const hasMapData = (): boolean => datasetsOf(offlineState()).length > 0;

@@ -118,7 +118,7 @@ async function exportHeatMap(context: Context, call: Call, guard: ExportGuard, p
   const saved = await saveThenDispose(staging, GENERATED_EXPORT_WORDING, async () => {
     begin('snapshot');
     const { width, height } = view;
-    const takePicture = (isWithoutMap: boolean) =>
+    const takePicture = async (isWithoutMap: boolean) =>
       captureHtmlSnapshot(context.maps.openMapPage, {
         html: buildGlobalHeatSnapshotHtml({ ...heatMap, isWithoutMap }),
         width,

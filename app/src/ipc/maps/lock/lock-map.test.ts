@@ -50,6 +50,22 @@ test('refuses a lock that has nothing to show', async () => {
   await assert.rejects(lock(), /Not authenticated/);
 });
 
+test('a map that cannot be used is no plain ground, and an installed one has its own credits', async () => {
+  const { browser, lockMap } = openDrawnMap();
+  let drawn = '';
+  browser.whileDrawing = ({ html }) => {
+    drawn = String(html);
+  };
+  setOfflineState({ enabled: true, map: null, code: 'map_publisher_signature' });
+  await assert.rejects(lockMap(), /The map under the items could not be drawn/);
+  const map = { id: 'm', name: 'M', version: '1', dataDate: '2026-01-01', datasets: [], attribution: 'Town' };
+  const everywhere = { bounds: [-180, -85, 180, 85], minZoom: 0, maxZoom: 8 } as const;
+  const datasets = [{ id: 'world', role: 'overview', ...everywhere }] as const;
+  setOfflineState({ enabled: true, map: { ...map, datasets } });
+  await lockMap({ zoom: 5 });
+  assert.match(drawn, /class="credits">Town · Kestrune</);
+});
+
 describe('while the picture is drawn,', () => {
   type Workspace = ReturnType<typeof openDrawnMap>;
   const refusals: readonly (readonly [what: string, act: (ws: Workspace) => unknown, refusal: object])[] = [

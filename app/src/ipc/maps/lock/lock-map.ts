@@ -69,15 +69,17 @@ export async function lockMap(
   const staging = await getIntegrityStaging().begin({ estimatedBytes: MAX_SNAPSHOT_BYTES, signal });
   try {
     const { width, height } = view;
-    const picture = await captureHtmlSnapshot(maps.openMapPage, {
-      html: buildLockedMapHtml(scene, sheet.mapWorkspace.name),
-      planImage: planImage ?? undefined,
-      width,
-      height,
-      scale: getPlanCaptureScale(sheet, view),
-      path: join(staging.directory, 'snapshot.png'),
-      signal,
-    }).catch(explainFailure);
+    const takePicture = async () =>
+      captureHtmlSnapshot(maps.openMapPage, {
+        html: buildLockedMapHtml(scene, sheet.mapWorkspace.name),
+        planImage: planImage ?? undefined,
+        width,
+        height,
+        scale: getPlanCaptureScale(sheet, view),
+        path: join(staging.directory, 'snapshot.png'),
+        signal,
+      });
+    const picture = await takePicture().catch(explainFailure);
     const { supported, reason } = inspectRetainedGeometry(scene, await readPngDimensions(picture));
     if (!supported) throw new Error(reason);
     if (statSync(picture).size > MAX_SNAPSHOT_BYTES) {
