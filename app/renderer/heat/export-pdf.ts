@@ -40,9 +40,9 @@ async function exportGlobalHeatMapPdf(): Promise<void> {
     return showToast(leftOut || 'No heat-map points match the current filters.', 'warning');
   }
   const { view: _view, ...shown } = display;
-  const pinTypes = globalHeat.filters.pinTypes ?? [];
+  const { pinTypes } = globalHeat.filters;
   // The document names the chosen types, unless they are all that there are.
-  const hasAllTypes = [...globalHeat.presentTypes].every((type) => pinTypes.includes(type));
+  const hasAllTypes = [...globalHeat.presentTypes].every((type) => pinTypes?.includes(type) ?? true);
   const frame = currentFrame();
   const operationId = operations.beginDeferred({
     kind: 'global-heat-map-export',
@@ -60,7 +60,7 @@ async function exportGlobalHeatMapPdf(): Promise<void> {
   try {
     const answer = await api.globalHeatMapExportPdf({
       view: frame.view,
-      filters: { ...globalHeat.filters, pinTypes: hasAllTypes ? [] : pinTypes, ...shown },
+      filters: { ...globalHeat.filters, pinTypes: (!hasAllTypes && pinTypes) || [], ...shown },
       exportMeta: {
         label: 'Current Global Heat Map View',
         width: Math.max(1700, Math.round(1.18 * frame.width)),

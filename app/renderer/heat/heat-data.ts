@@ -26,7 +26,7 @@ interface GlobalHeatData {
 }
 
 interface HeatFilters extends Omit<GlobalHeatFilters, 'pinTypes'> {
-  /** The heat filter keys of the chosen markers; null until the first pins have loaded, which chooses all of theirs. */
+  /** The heat filter keys of the chosen markers; null until the user chooses some, so that new ones are shown, too. */
   readonly pinTypes: readonly string[] | null;
 }
 
@@ -90,7 +90,6 @@ function holdItems(items: readonly GlobalHeatMapItem[]): void {
   const pins = items.filter(({ type }) => type.toLowerCase() === 'pin');
   const presentTypes = new Set(pins.map(({ iconKey }) => getHeatFilterKey(iconKey)));
   Object.assign(globalHeat, { items, presentTypes, isLoaded: true, error: undefined });
-  if (!globalHeat.filters.pinTypes && pins.length) changeHeatFilters({ pinTypes: [...presentTypes] });
 }
 
 export function changeHeatFilters(change: Partial<HeatFilters>): void {

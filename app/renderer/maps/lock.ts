@@ -6,7 +6,7 @@ import { onMarkup } from '../page/markup.ts';
 import { refreshCase } from '../page/open-case.ts';
 import { currentFrame } from './canvas.ts';
 import { flushMapAutosave } from './drafts.ts';
-import { leavePlanFocus } from './plan/plan-focus.ts';
+import { leavePlanFocusHere } from './plan/plan-focus.ts';
 import { stopMapMotion } from './playback.ts';
 import { drawMap, isEditable, isLocked, maps, onMapChanged, openBundle } from './state.ts';
 import { isStillShown, type MapPlace, shownMap, storeMapState } from './store.ts';
@@ -39,6 +39,10 @@ async function persistMapLockState(locked: boolean): Promise<void> {
     );
     return;
   }
+  if (locked && maps.pathPoints.length && isEditable()) {
+    context.showToast('Finish or cancel the path before locking the Incident Map.', 'warning');
+    return;
+  }
   isBusy = true;
   stopMapMotion();
   drawMap();
@@ -59,7 +63,7 @@ async function lock(place: MapPlace): Promise<void> {
     title: 'Locking Incident Map',
     currentStep: 'Capturing and verifying the retained map snapshot',
   });
-  if (maps.planFocus) leavePlanFocus(); // The picture shows the map as it lies.
+  if (maps.planFocus) leavePlanFocusHere(); // The picture shows the map as it lies.
   const { view, width, height } = currentFrame();
   const reason = await storeLock(place, {
     ...view,
@@ -71,7 +75,7 @@ async function lock(place: MapPlace): Promise<void> {
     operations.fail(operation, reason || 'Unable to lock the Incident Map');
     return;
   }
-  if (isStillShown(place)) Object.assign(maps, { mode: 'select', drawing: null, pathPoints: [] });
+  if (isStillShown(place)) maps.mode = 'select';
   operations.complete(operation, 'Incident Map locked for export');
   showToast('Incident map export view locked', 'success');
 }

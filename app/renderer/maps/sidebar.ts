@@ -1,5 +1,5 @@
 import type { MapItem } from '../../src/shared/cases/map-records.ts';
-import { formatMapPoint } from '../../src/shared/maps/item-texts.ts';
+import { formatMapPoint, isAutomaticLabel } from '../../src/shared/maps/item-texts.ts';
 import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
 import { getMarker, MARKERS } from '../../src/shared/maps/markers.ts';
 import type { PageContext } from '../page/context.ts';
@@ -49,6 +49,12 @@ export const qelMapsSidebar = Object.freeze({
       'maps-label': ({ value }: HTMLInputElement) => change({ label: value }),
       'maps-note': ({ value }: HTMLTextAreaElement) => change({ note: value }),
     });
+    labelField().addEventListener('focus', () => isLabelAutomatic() && labelField().select());
+    labelField().addEventListener('mousedown', (event) => {
+      if (labelField() === document.activeElement || !isLabelAutomatic()) return;
+      event.preventDefault(); // It would put the caret into the selected label.
+      labelField().focus();
+    });
     onMarkup('data-qel-blur', { 'maps-details': flushMapAutosave });
     onMarkup('data-qel-change', {
       'maps-icon'({ value }: HTMLSelectElement) {
@@ -62,6 +68,10 @@ export const qelMapsSidebar = Object.freeze({
     });
   },
 });
+
+/** Whether the label's field shows one that nobody has typed, which the user will replace. */
+const isLabelAutomatic = (): boolean =>
+  isAutomaticLabel(selectedMapItem()?.type ?? maps.justDrawn?.type ?? maps.mode, labelField().value);
 
 /** Changes the selected item, or what the next one will be. */
 function change(details: ItemDetails): void {
@@ -107,9 +117,7 @@ function drawDetails(item: MapItem | undefined, locked: boolean): void {
     if (isSameSubject && (field === document.activeElement || isBeingChosen(field))) return;
     if (field.value !== value) field.value = value;
   };
-  // Until the host has answered, what the user types is meant for the item that was just drawn.
-  const [justDrawn] = [...maps.unstored].slice(-1);
-  const ownLabel = justDrawn?.label ?? (drawingMode ? automaticLabel(drawingMode) : '');
+  const ownLabel = maps.justDrawn?.label ?? (drawingMode ? automaticLabel(drawingMode) : '');
   fill(labelField(), item?.label ?? nextItem.label ?? ownLabel);
   fill(noteField(), item?.note ?? nextItem.note);
   const isPin = item ? item.type === 'pin' : mode === 'pin';

@@ -42,8 +42,12 @@ export interface MapsPageState {
   pathPoints: readonly MapPoint[];
   /** Finished items that the host has yet to store. */
   readonly unstored: Set<MapItem>;
+  /** The last of them, until the user turns to something else: what is typed meanwhile is meant for it. */
+  justDrawn: MapItem | null;
   /** New values of items that are being moved or changed, by their ids, until the host has answered. */
   readonly changing: Map<number, Partial<MapItem>>;
+  /** Where pins stood before this user let them follow a path, by their ids. */
+  readonly placesBeforePath: Map<number, MapPoint>;
   /** The last view of each map workspace, by its id. */
   readonly views: Map<string, MapView>;
   /** The workspace that is being loaded in place of the shown one. */
@@ -73,6 +77,7 @@ const freshContext = () =>
     drawing: null,
     pathPoints: [],
     unstored: new Set(),
+    justDrawn: null,
     changing: new Map(),
     playback: STOPPED,
     positions: new Map(),
@@ -83,6 +88,7 @@ const freshContext = () =>
 
 export const maps: MapsPageState = {
   ...freshContext(),
+  placesBeforePath: new Map(),
   views: new Map(),
   switchingTo: null,
   isLooping: false,

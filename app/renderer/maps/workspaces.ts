@@ -7,6 +7,7 @@ import { chooseMapWorkspace, followCase, loadActiveCaseBundle, storeInCase } fro
 import { dropDraftsOf, flushMapAutosave } from './drafts.ts';
 import { drawMap, isLocked, maps, openBundle } from './state.ts';
 import { isStillShown, shownMap } from './store.ts';
+import { mayDropMapWork } from './unfinished.ts';
 
 let context: Pick<PageContext, 'api' | 'showToast'>;
 
@@ -44,7 +45,7 @@ async function selectMapWorkspace(workspaceId: string, { silent = false } = {}):
   maps.switchingTo = { id: workspaceId, name };
   drawMap();
   try {
-    if (!(await flushMapAutosave())) return false;
+    if (!(await flushMapAutosave()) || !(await mayDropMapWork())) return false;
     if (!isSameCase()) return false;
     chooseMapWorkspace(caseId, workspaceId);
     const loaded = await loadActiveCaseBundle();

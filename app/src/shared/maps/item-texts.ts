@@ -47,19 +47,25 @@ function measureOf(item: MapItem, isWithoutMap: boolean): string {
   return formatMapPoint(item);
 }
 
+const automaticLabel = (type: string): RegExp =>
+  new RegExp(`^${getIncidentMapItemTypeLabel(type)}\\s+(\\d+)$`, 'i');
+
+/** Whether an item may have got this label by itself. */
+export const isAutomaticLabel = (type: string, label: string): boolean =>
+  automaticLabel(type).test(label.trim());
+
 /** The label of a new item, such as "Pin 5": one more than the highest number among the items of its type. */
 export function getNextMapAutoLabel(
   items: readonly Pick<MapItem, 'type' | 'label'>[],
   type: MapItemType,
 ): string {
-  const word = getIncidentMapItemTypeLabel(type);
-  const pattern = new RegExp(`^${word}\\s+(\\d+)$`, 'i');
+  const pattern = automaticLabel(type);
   let highest = 0;
   for (const item of items) {
     const number = item.type === type && pattern.exec(item.label.trim())?.[1];
     if (number) highest = Math.max(highest, Number(number));
   }
-  return `${word} ${highest + 1}`;
+  return `${getIncidentMapItemTypeLabel(type)} ${highest + 1}`;
 }
 
 const GENERIC_LABEL = /^(pin|incident pin|map note)(\s*#?\d+)?$/i;
