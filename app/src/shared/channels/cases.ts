@@ -50,6 +50,7 @@ export const caseChannels = {
   ),
   /** Answers the same text for as long as nothing in the database has changed. */
   caseGetChangeStamp: channel('case:getChangeStamp', 'viewer', nothing, answers<string>()),
+  caseGetNewestLogId: channel('case:getNewestLogId', 'viewer', ofCase, answers<number>()),
   caseGetBundle: channel(
     'case:getBundle',
     'viewer',
