@@ -1,4 +1,6 @@
 import type { MapLockRequest } from '../../src/shared/channels/maps.ts';
+import { codeOf } from '../../src/shared/errors.ts';
+import { seenMap } from '../../src/shared/maps/seen-map.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
@@ -65,17 +67,20 @@ async function lock(place: MapPlace): Promise<void> {
   });
   if (maps.planFocus) leavePlanFocusHere(); // The picture shows the map as it lies.
   const { view, width, height } = currentFrame();
+  const bundle = openBundle();
   const reason = await storeLock(place, {
     ...view,
     width: Math.max(320, Math.round(width)),
     height: Math.max(240, Math.round(height)),
     locked: true,
+    ...(bundle && { expected: seenMap(bundle) }),
   });
   if (reason !== null) {
     operations.fail(operation, reason || 'Unable to lock the Incident Map');
     return;
   }
   if (isStillShown(place)) maps.mode = 'select';
+  refreshCase(); // The names of its records may be newer than the page's.
   operations.complete(operation, 'Incident Map locked for export');
   showToast('Incident map export view locked', 'success');
 }
@@ -96,8 +101,9 @@ async function storeLock(
     return null;
   } catch (error) {
     const reason = hostMessageOf(error);
-    context.showToast(`Failed to update map lock state: ${reason}`, 'error', 7000);
-    refreshCase(); // Another user may have locked or unlocked it.
+    const isUnseen = codeOf(error) === 'QEL_CHANGED_MEANWHILE';
+    context.showToast(isUnseen ? reason : `Failed to update map lock state: ${reason}`, 'error', 12_000);
+    refreshCase(); // Another user may have drawn on it, or locked or unlocked it.
     return reason;
   }
 }

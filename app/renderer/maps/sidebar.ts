@@ -7,6 +7,7 @@ import { confirmAsync } from '../page/dialogs.ts';
 import { el, make } from '../page/elements.ts';
 import { isBeingChosen } from '../page/keyboard-choices.ts';
 import { onMarkup } from '../page/markup.ts';
+import { replaceText } from '../page/replace-text.ts';
 import { fitMapItems } from './canvas.ts';
 import { automaticLabel, detailsOfStyle, removeSelectedMapItem, setMapsMode } from './changes.ts';
 import {
@@ -114,8 +115,10 @@ function drawDetails(item: MapItem | undefined, locked: boolean): void {
   const isSameSubject = subject === `${item?.id ?? mode}`;
   subject = `${item?.id ?? mode}`;
   const fill = (field: Field, value: string) => {
-    if (isSameSubject && (field === document.activeElement || isBeingChosen(field))) return;
-    if (field.value !== value) field.value = value;
+    if (field.value === value || (isSameSubject && isBeingChosen(field))) return;
+    if (!isSameSubject || field !== document.activeElement) field.value = value;
+    // The host stores a text without the blanks around it. Any other difference is a colleague's.
+    else if (!(field instanceof HTMLSelectElement) && field.value.trim() !== value) replaceText(field, value);
   };
   const ownLabel = maps.justDrawn?.label ?? (drawingMode ? automaticLabel(drawingMode) : '');
   fill(labelField(), item?.label ?? nextItem.label ?? ownLabel);

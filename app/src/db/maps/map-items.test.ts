@@ -60,6 +60,9 @@ test('an update changes only what it names', () => {
   assert.equal(item(id).label, '');
   assert.equal(audit().at(-1), 'Map item updated: Exit', 'named as it was');
   assert.deepEqual([lastMeta().before.label, lastMeta().patch], ['Exit', { label: '' }]);
+  update(id, { note: 'n\ntheirs' });
+  update(id, { note: 'mine\nn', expectedNote: 'n' });
+  assert.equal(item(id).note, 'mine\nn\ntheirs');
 });
 
 test('a pin follows a path of its map until the path is gone', () => {

@@ -1,4 +1,5 @@
 import type { MapItem, MapPoint, MapWorkspace } from '../../shared/cases/map-records.ts';
+import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import { MAP_ITEM_COLOR } from '../../shared/maps/map-items.ts';
 import { readId, readNumber, readRecord, readText } from '../../shared/values/read.ts';
 import { readJsonList } from '../json-columns.ts';
@@ -22,8 +23,8 @@ export interface MapItems {
   listMapItems(caseId: number, workspaceId?: string | null): MapItem[];
   /** `payload` is a `NewMapItem`. Returns the item's id. */
   addMapItem(caseId: number, payload: unknown, actor: string): number;
-  /** `patch` is a `MapItemPatch`: members that it lacks stay as they are. */
-  updateMapItem(caseId: number, itemId: number, patch: unknown, actor: string): true;
+  /** `patch` is a `MapItemPatch`: members that it lacks stay as they are. Returns the stored note. */
+  updateMapItem(caseId: number, itemId: number, patch: unknown, actor: string): string;
   /** Returns false when the workspace has no such item. */
   removeMapItem(caseId: number, itemId: number, actor: string, workspaceId?: string | null): boolean;
 }
@@ -149,10 +150,11 @@ export function createMapItems(
     },
 
     updateMapItem: (caseId, itemId, patch, actor) => {
-      const given = readRecord(patch);
-      return changeMap(caseId, readText(given.workspaceId), actor, (workspace, now) => {
+      const { expectedNote, ...sent } = readRecord(patch);
+      return changeMap(caseId, readText(sent.workspaceId), actor, (workspace, now) => {
         const stored = findItem(workspace, itemId);
         if (!stored) throw new Error('Map item not found');
+        const given = withMergedNote(sent, readText(expectedNote ?? stored.note), stored);
         const type = normalizeMapItemType(given.type, stored.item_type);
         if ('pathPoints' in given && type !== 'path') throw new Error('Only map paths can store path points');
         if (readId(given.motionPathId)) {
@@ -168,7 +170,7 @@ export function createMapItems(
         });
         const isPathNoMore = stored.item_type === 'path' && type !== 'path';
         return {
-          result: true,
+          result: readText(given.note ?? stored.note),
           message: describe('Map item updated', readText(given.label) || stored.label),
           meta: {
             workspaceId: workspace.id,
@@ -195,6 +197,12 @@ export function createMapItems(
         };
       }),
   };
+}
+
+/** Keeps what another user has written into the note since this one began. */
+function withMergedNote(given: Given, before: string, stored: Values): Given {
+  if (!('note' in given)) return given;
+  return { ...given, note: mergeTexts(before, readText(stored.note), readText(given.note)) };
 }
 
 const describe = (event: string, label: string | null): string => (label ? `${event}: ${label}` : event);

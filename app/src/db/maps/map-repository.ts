@@ -4,9 +4,10 @@ import { createMapLocks, type MapLocks } from './map-locks.ts';
 import { createMapPlans, type MapPlans } from './map-plans.ts';
 import { createMapStates, type MapStates } from './map-state.ts';
 import { createMapChange, createMapWorkspaces, type MapWorkspaces } from './map-workspaces.ts';
+import { createSeenMaps, type SeenMaps } from './seen-maps.ts';
 
 /** The incident maps of a case: its workspaces, what is drawn in them, and their building plans. */
-export interface MapRepository extends MapWorkspaces, MapItems, MapPlans, MapStates, MapLocks {}
+export interface MapRepository extends MapWorkspaces, MapItems, MapPlans, MapStates, MapLocks, SeenMaps {}
 
 export function createMapRepository(unit: CaseUnit): MapRepository {
   const workspaces = createMapWorkspaces(unit);
@@ -19,6 +20,7 @@ export function createMapRepository(unit: CaseUnit): MapRepository {
     ...items,
     ...plans,
     ...states,
+    ...createSeenMaps(unit, states),
     ...createMapLocks(unit, { ...workspaces, ...states }),
   };
 }

@@ -85,7 +85,10 @@ export interface NewMapItem {
 }
 
 /** Fields that the patch lacks stay as they are. */
-export type MapItemPatch = NewMapItem;
+export interface MapItemPatch extends NewMapItem {
+  /** The note as it was when its user began, so that another user's words are merged in. */
+  readonly expectedNote?: string;
+}
 
 /** The retained snapshot of a locked map. */
 export interface MapArtifact {

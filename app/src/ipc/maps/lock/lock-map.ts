@@ -28,6 +28,8 @@ interface LockRequest {
   readonly caseId: number;
   readonly workspaceId: string;
   readonly view: LockedMapView;
+  /** The `SeenMap` on which the user has decided. */
+  readonly expected?: unknown;
 }
 
 type Maps = Pick<HostMaps, 'openMapPage'>;
@@ -44,7 +46,7 @@ const MAX_SCALE = 6;
  */
 export async function lockMap(
   guard: ExportGuard,
-  { caseId, workspaceId, view }: LockRequest,
+  { caseId, workspaceId, view, expected }: LockRequest,
   maps: Maps,
 ): Promise<MapState> {
   const { db, dataDir, signal } = guard;
@@ -57,6 +59,7 @@ export async function lockMap(
     assertUnchanged();
   });
   unchanged.assertCurrent();
+  if (expected) db.assertMapSeen(caseId, workspaceId, expected);
   if (!sheet.mapItems.length && !sheet.mapState.planRevisions.length) {
     throw new Error('Add a map item or building plan before locking this Incident Map workspace.');
   }
