@@ -71,6 +71,8 @@ export function closeMiniHeatMap(): void {
   items = [];
   drawHeat = () => {};
   surface.redraw();
+  Object.assign(note, { leftOut: '', missing: '' });
+  drawNote();
   stopWaiting();
 }
 
