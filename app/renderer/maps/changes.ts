@@ -279,7 +279,8 @@ export async function offerMapMotion(path: MapItem, pin: MapItem, motionSpeed: s
   const place = shownMap();
   const [pinName, pathName] = [pin, path].map((item) => item.label || getMapDisplayTypeLabel(item));
   const question = `Let ${pinName} follow ${pathName}?`;
-  const consequence = 'In playback it moves along this path. Until then it stands at the start of the path.';
+  const consequence =
+    'The pin then stands at the start of the path, and moves along it in playback. With Cancel, it stays where it is.';
   if (!(await confirmAsync(question, consequence)) || !place || !isStillShown(place)) return;
   await configureMapMotion(path, pin, motionSpeed);
 }
