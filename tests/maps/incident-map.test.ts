@@ -82,6 +82,20 @@ describe('the Incident Map', () => {
     await page.keyboard.type('Escape route');
     await passTime(page, 400);
     assert.equal(items().at(-1)?.label, 'Escape route');
+
+    await choose('path');
+    await page.$eval('#maps-items', (element) => {
+      element.setPointerCapture = () => {}; // The browser knows of no such pointer.
+      const { left, top } = element.getBoundingClientRect();
+      for (let point = 0; point <= 200; point++) {
+        const at = { clientX: left + 50 + point, clientY: top + 300 + (point % 2) };
+        element.dispatchEvent(new PointerEvent('pointerdown', { ...at, isPrimary: true, button: 0 }));
+      }
+    });
+    assert.match((await newestToast(page)) ?? '', /^A path has at most 200 points\./);
+    await page.click('#maps-finish-path');
+    await settled(page);
+    assert.equal(items().at(-1)?.pathPoints.length, 200);
   });
 
   test('an item is moved by as much as the pointer, and returns when the host refuses', async (t) => {
