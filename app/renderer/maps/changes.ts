@@ -298,10 +298,7 @@ export async function unlinkMapMotion(pin: MapItem): Promise<boolean> {
 }
 
 /** Lets a pin stand for a record of its case, or for none. */
-export async function configureMapEntityLink(
-  pin: MapItem,
-  link: (MapLink & { readonly label: string }) | null,
-): Promise<boolean> {
+export async function configureMapEntityLink(pin: MapItem, link: MapLink | null): Promise<boolean> {
   const place = shownMap();
   if (!place || !mayEditMap()) return false;
   const linkedEntity = link && { type: link.type, id: link.id };
@@ -310,11 +307,12 @@ export async function configureMapEntityLink(
       storeInMap(
         place,
         context.api.caseMapItemUpdate(place.caseId, pin.id, { linkedEntity, workspaceId: place.workspaceId }),
-        changeItem(pin.id, {
-          linkedEntityType: link?.type ?? '',
-          linkedEntityId: String(link?.id ?? ''),
-          linkedEntityLabel: link?.label ?? '',
-        }),
+        (items, { linkedEntityLabel }) =>
+          changeItem(pin.id, {
+            linkedEntityType: link?.type ?? '',
+            linkedEntityId: String(link?.id ?? ''),
+            linkedEntityLabel,
+          })(items),
       ),
     link ? 'Unable to link the case record.' : 'Unable to unlink the case record.',
   );

@@ -62,8 +62,9 @@ async function saveDetails(itemId: number, { caseId, workspaceId, details }: Dra
       context.api.caseMapItemUpdate(caseId, itemId, patch),
       (items, answer) => changeItem(itemId, { ...asStored(details), note: answer.note })(items),
     );
+    if (note === undefined) return;
     notesBefore.set(itemId, stored.note);
-    if (note !== undefined && stored.note !== note.trim()) showMerged(itemId, note, stored.note);
+    if (stored.note !== note.trim()) showMerged(itemId, note, stored.note);
   } catch (error) {
     if (before !== undefined) notesBefore.set(itemId, before);
     throw error;

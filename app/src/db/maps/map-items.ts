@@ -23,8 +23,13 @@ export interface MapItems {
   listMapItems(caseId: number, workspaceId?: string | null): MapItem[];
   /** `payload` is a `NewMapItem`. Returns the item's id. */
   addMapItem(caseId: number, payload: unknown, actor: string): number;
-  /** `patch` is a `MapItemPatch`: members that it lacks stay as they are. Returns the stored note. */
-  updateMapItem(caseId: number, itemId: number, patch: unknown, actor: string): string;
+  /** `patch` is a `MapItemPatch`: members that it lacks stay as they are. Returns the texts that the host may word. */
+  updateMapItem(
+    caseId: number,
+    itemId: number,
+    patch: unknown,
+    actor: string,
+  ): Pick<MapItem, 'note' | 'linkedEntityLabel'>;
   /** Returns false when the workspace has no such item. */
   removeMapItem(caseId: number, itemId: number, actor: string, workspaceId?: string | null): boolean;
 }
@@ -161,16 +166,15 @@ export function createMapItems(
           if (type !== 'pin') throw new Error('Only map pins can follow playback paths');
           assertFollowsPath(workspace, readId(given.motionPathId));
         }
-        statements.stmtUpdateMapItemWorkspace.run({
+        const values = {
           ...stored,
           ...drawnValues(given, stored, type),
           ...changedLink(caseId, given, stored, type),
-          workspace_id: workspace.id,
-          updated_at: now,
-        });
+        };
+        statements.stmtUpdateMapItemWorkspace.run({ ...values, workspace_id: workspace.id, updated_at: now });
         const isPathNoMore = stored.item_type === 'path' && type !== 'path';
         return {
-          result: readText(given.note ?? stored.note),
+          result: { note: values.note ?? '', linkedEntityLabel: values.linked_entity_label ?? '' },
           message: describe('Map item updated', readText(given.label) || stored.label),
           meta: {
             workspaceId: workspace.id,

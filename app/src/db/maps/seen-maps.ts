@@ -25,19 +25,28 @@ export const createSeenMaps = (
       }),
     );
     const { mapItems, mapState } = readMap(caseId, workspaceId);
-    const refuse = (item: Partial<MapItem>, whatIsSo: string) => {
-      const name = item.label || getMapDisplayTypeLabel({ type: 'pin', iconKey: '', ...item });
-      return changedMeanwhile(
+    const nameOf = (item: Partial<MapItem>) =>
+      item.label || getMapDisplayTypeLabel({ type: 'pin', iconKey: '', ...item });
+    const refuse = (item: Partial<MapItem>, whatIsSo: string) =>
+      changedMeanwhile(
         caseId,
-        `“${name}” ${whatIsSo}`,
+        `“${nameOf(item)}” ${whatIsSo}`,
         ({ category, meta }) => category === 'Maps' && meta.itemId === item.id,
       );
-    };
+    /** The pin is the same, but its record bears another name. */
+    const refuseName = (item: MapItem) =>
+      changedMeanwhile(
+        caseId,
+        `“${nameOf(item)}” stands for ${item.linkedEntityLabel} now`,
+        ({ meta }) => meta[`${item.linkedEntityType}Id`] === Number(item.linkedEntityId),
+      );
     for (const item of mapItems) {
       const before = seen.get(item.id);
       seen.delete(item.id);
       if (!before) throw refuse(item, 'is new on this map');
-      if (lookOf(before) !== lookOf(item)) throw refuse(item, 'has changed on this map');
+      if (lookOf(before) === lookOf(item)) continue;
+      const isRenamed = lookOf({ ...before, linkedEntityLabel: item.linkedEntityLabel }) === lookOf(item);
+      throw isRenamed ? refuseName(item) : refuse(item, 'has changed on this map');
     }
     for (const gone of seen.values()) throw refuse(gone, 'is no longer on this map');
     if (shownRevisionId(mapState) !== readRecord(expected).planRevisionId) {

@@ -49,14 +49,14 @@ export function registerMapHandlers({ attach, caseDb }: Pick<IpcHandlerContext, 
 
     'caseMapItems:update': (given, { actor }) => {
       const [caseId, itemId] = [readId(given.caseId), readId(given.itemId)];
-      const note = caseDb.ensureDb().updateMapItem(caseId, itemId, given.patch, actor);
+      const texts = caseDb.ensureDb().updateMapItem(caseId, itemId, given.patch, actor);
       const fields = Object.keys(readRecord(given.patch)).filter(
         (name) => !['actor', 'expectedNote'].includes(name),
       );
       return mutationResult({
         updated: [entityRef('mapItem', itemId, { caseId, fields })],
         refreshHints,
-        note,
+        ...texts,
       });
     },
 

@@ -43,10 +43,8 @@ export interface MapLockRequest {
   readonly expected?: SeenMap;
 }
 
-export interface ChangedMapItem extends MutationResult {
-  /** As it is stored now, which may include another user's words. */
-  readonly note: string;
-}
+/** With the texts as they are stored now: the note may include another user's words. */
+export type ChangedMapItem = MutationResult & Pick<MapItem, 'note' | 'linkedEntityLabel'>;
 
 export interface ChangedMapState extends MutationResult {
   readonly mapState: ShownMapState;

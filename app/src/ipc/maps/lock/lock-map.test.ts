@@ -4,6 +4,7 @@ import { describe, test } from 'node:test';
 import { QelError } from '../../../shared/errors.ts';
 import type { IncidentMapScene } from '../../../shared/maps/incident-map-scene.ts';
 import { setOfflineState } from '../../../shared/maps/provider-policy.ts';
+import { seenMap } from '../../../shared/maps/seen-map.ts';
 import { getIntegrityStaging } from '../../../utils/files/index.ts';
 import { openMapWorkspace, pngOf, VIEW } from '../test-map-workspace.ts';
 import { verifyMapSnapshotArtifact } from './map-snapshot.ts';
@@ -150,6 +151,29 @@ test('a locked map goes on showing what it showed, and the next lock what is so 
   assert.deepEqual(names(), ['ROE Max']);
   await lockMap();
   assert.deepEqual(names(), ['LUND Peter']);
+});
+
+test('a lock freezes only what its user has seen', async () => {
+  const { db, lockMap } = openMapWorkspace();
+  const id = db.addCasePerson(1, { firstName: 'Max', lastName: 'Roe' }, 'Ana');
+  const add = (item: object) => db.addMapItem(1, { lat: 49.28, lng: -123.12, ...item }, 'Ben');
+  const door = add({ label: 'Door', linkedEntity: { type: 'person', id } });
+  const seen = () => seenMap(db.getCaseBundle(1) ?? assert.fail());
+  const changes: readonly (readonly [change: () => unknown, refusal: RegExp])[] = [
+    [() => add({ label: 'Pin 9' }), /^“Pin 9” is new on this map \(Ben, .*: Map pin added: Pin 9\)\./],
+    [() => db.updateMapItem(1, door, { note: 'Open' }, 'Ben'), /^“Door” has changed on this map \(Ben, /],
+    [
+      () => db.updateCasePerson(1, id, { lastName: 'Lund' }, 'Eve'),
+      /^“Door” stands for LUND Max now \(Eve, .*: Person updated: Max Lund\)\./,
+    ],
+    [() => db.removeMapItem(1, door, 'Ben'), /^“Door” is no longer on this map \(Ben, .*removed: Door\)\./],
+  ];
+  for (const [change, message] of changes) {
+    const expected = seen();
+    change();
+    await assert.rejects(lockMap({ expected }), { code: 'QEL_CHANGED_MEANWHILE', message });
+  }
+  assert.equal((await lockMap({ expected: seen() })).mapState.locked, true);
 });
 
 test('a picture is used only while it is the one that was locked', async () => {
