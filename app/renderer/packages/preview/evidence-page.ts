@@ -26,8 +26,7 @@ const MAX_ROWS = 20;
 
 const isMismatch = ({ lastVerifyResult }: EvidenceItem): boolean =>
   lastVerifyResult?.toLowerCase() === 'mismatch';
-const collectedOn = ({ eventAt, createdAt }: EvidenceItem): string =>
-  formatLocalDateLabel(eventAt || createdAt) || '—';
+const addedOn = ({ createdAt }: EvidenceItem): string => formatLocalDateLabel(createdAt) || '—';
 
 /** The marking that a file bears beside its case's; '' for none. */
 type MarkingOf = (item: EvidenceItem) => string;
@@ -41,7 +40,7 @@ export function buildDigitalEvidence(evidence: readonly EvidenceItem[], markingO
       { symbol: 'file', title: 'Digital Evidence', count: files.length },
       integrityWarning(evidence.filter(isMismatch)),
       table(
-        ['Filename', 'Type', 'Size', 'Collected', 'SHA-256'],
+        ['Filename', 'Type', 'Size', 'Added', 'SHA-256'],
         files.slice(0, MAX_ROWS).map((file) => fileRow(file, markingOf(file))),
       ),
       !files.length && mutedLine('No digital evidence files added to this case.'),
@@ -103,7 +102,7 @@ function fileRow(item: EvidenceItem, marking: string): HTMLElement {
     ),
     cell('', toned(tone, label)),
     cell('', fmtBytes(item.sizeBytes)),
-    cell('', collectedOn(item)),
+    cell('', addedOn(item)),
     cell('', hash ? make('span', { class: 'hash', title: hash }, hash) : mutedLine('Hash pending')),
   );
 }
@@ -127,14 +126,14 @@ export function buildCustodyItems(
       cell('exp-wide', nameOf(item) || '—'),
       cell('', item.docType || '—'),
       cell('', state ? cocStatePill(state) : mutedLine(areComplete ? 'Not tracked' : '—')),
-      cell('', collectedOn(item)),
+      cell('', addedOn(item)),
     );
   }
   return (
     items.length > 0 &&
     section(
       { symbol: 'link', title: 'Chain of Custody Items', count: items.length },
-      table(['EV #', 'Description', 'Category', 'State', 'Collected'], items.slice(0, MAX_ROWS).map(row)),
+      table(['EV #', 'Description', 'Category', 'State', 'Added'], items.slice(0, MAX_ROWS).map(row)),
       moreLine(items, MAX_ROWS, 'items'),
     )
   );
