@@ -2,6 +2,7 @@ import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import type { EvidenceVerification } from '../../shared/evidence/evidence-results.ts';
 import { sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
+import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import {
   type EvidenceAccessRow,
@@ -32,6 +33,11 @@ export interface EvidenceEdits {
   editEvidenceLock(key: EvidenceKey, isLocked: boolean, actor: string): void;
   /** Points the row at the file's new name. The file itself is the caller's to rename. */
   recordEvidenceRename(key: EvidenceKey, rename: EvidenceRename, actor: string): void;
+  /**
+   * Deletes the row and its note; the files are the caller's to delete. Refused while the case or the item is on hold,
+   * and for an item with custody events.
+   */
+  removeEvidenceWithAudit(key: EvidenceKey, actor: string): void;
   /** Compares a file's hash with the baseline, or makes it the baseline. Also works in an archived case. */
   recordEvidenceHash(
     key: EvidenceKey,
@@ -42,6 +48,7 @@ export interface EvidenceEdits {
   recordEvidenceAccess(key: EvidenceKey, action: string, actor: string): number;
 }
 
+const LEGAL_HOLD = 'Legal Hold';
 const ACCESS_ACTIONS = ['view', 'preview', 'open'];
 
 export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & EvidenceLookups): EvidenceEdits {
@@ -153,7 +160,27 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
         if (rows.updateEvidence(caseId, evidenceId, columns) !== 1) {
           throw new Error('Evidence rename did not update exactly one evidence record.');
         }
-        return { result: undefined, message: `Evidence renamed: ${previousName} -> ${storedName}` };
+        return { result: undefined, message: `Evidence renamed from ${previousName} to ${storedName}` };
+      });
+    },
+
+    removeEvidenceWithAudit(key, actor) {
+      const options = { category: 'File', requireEditable: 'removing files' } as const;
+      changeCase(key.caseId, actor, options, () => {
+        const row = rows.requireEvidenceInCase(key);
+        if (readJsonList(row.flags_json).includes(LEGAL_HOLD)) {
+          throw new Error('The file has the flag "Legal Hold". Take the flag off before removing the file.');
+        }
+        rows.assertNoCustodyHistory(row.id);
+        unit.statements.stmtDeleteEvidence.run(row.id, key.caseId);
+        const meta = {
+          evidenceId: row.id,
+          originalName: row.original_name,
+          storedName: row.stored_name,
+          sizeBytes: row.size_bytes,
+          sha256: row.sha256_hash,
+        };
+        return { result: undefined, message: `Evidence removed: ${evidenceLabel(row)}`, meta };
       });
     },
 

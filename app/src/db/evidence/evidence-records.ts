@@ -67,7 +67,7 @@ export interface EvidenceMedia {
 }
 
 /**
- * The writes to evidence rows. Adding and removing write their own audit rows. Every other write is one
+ * The writes to evidence rows. Adding an item writes its own audit row. Every other write is one
  * statement, which the caller must put into one transaction with its audit row.
  */
 export interface EvidenceRecords {
@@ -88,12 +88,6 @@ export interface EvidenceRecords {
   setEvidenceNote(evidenceId: number, note: string): void;
   /** Refuses an item that has custody events: such an item lasts until its case is purged. */
   assertNoCustodyHistory(evidenceId: number): void;
-  /** Deletes the row and its note. The files are the caller's to delete. */
-  removeEvidenceWithAudit(
-    caseId: number,
-    evidenceId: number,
-    audit: { readonly actor?: string; readonly originalName?: string | null },
-  ): void;
 }
 
 const FILE_CHANGE = { level: 'Info', category: 'File' } as const;
@@ -217,15 +211,6 @@ export function createEvidenceRecords(unit: CaseUnit): EvidenceRecords {
       assertInTransaction();
       assertEvidenceMutable(evidenceId);
       statements.stmtUpsertEvidenceNote.run(evidenceId, note, isoNow());
-    },
-
-    removeEvidenceWithAudit(caseId, evidenceId, { actor, originalName }) {
-      unit.changeCase(caseId, actor || 'User', FILE_CHANGE, () => {
-        assertNoCustodyHistory(evidenceId);
-        const { changes } = statements.stmtDeleteEvidence.run(evidenceId, caseId);
-        if (changes !== 1) throw new Error('Evidence not found in the requested case');
-        return { result: undefined, message: `Evidence removed: ${originalName || evidenceId}` };
-      });
     },
   };
 }

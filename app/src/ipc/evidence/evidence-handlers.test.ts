@@ -37,12 +37,13 @@ test('each edit stores its value and writes its audit row', () => {
 });
 
 test('a refused request changes nothing', () => {
-  const { ask, addFile, archive, db, files, journals, write } = openEvidenceWorkspace();
+  const { ask, addFile, archive, db, files, journals, sql, write } = openEvidenceWorkspace();
   addFile('a.pdf');
   db().unaudited('test', () => db().lockEvidence(1, addFile('locked.pdf')));
   db().unaudited('test', () => db().addCustodyEvent(addFile('kept.pdf'), {}));
   db().addPhysicalEvidence(1, { originalName: 'Knife' });
   addFile('own.txt', { path: write('../../C1/own.txt') });
+  ask('setFlags', { evidenceId: addFile('held.pdf'), flags: ['Legal Hold'] });
   const state = () => [ask('list'), files(), journals(), db().db.prepare('SELECT * FROM logs').all()];
   function assertRefused(verb: string, payload: object, message: string | RegExp): void {
     const before = state();
@@ -79,8 +80,11 @@ test('a refused request changes nothing', () => {
     ['remove', { evidenceId: 2 }, 'File is locked. Unlock it before removing.'],
     ['remove', { evidenceId: 3 }, /^Evidence with Chain of Custody history cannot be removed/],
     ['remove', { caseId: 0 }, 'Case not found'],
+    ['remove', { evidenceId: 6 }, /^The file has the flag "Legal Hold"/],
   ];
   for (const row of rows) assertRefused(...row);
+  sql("UPDATE cases SET status = 'Legal Hold' WHERE id = 1");
+  assertRefused('remove', {}, /^The case has the status "Legal Hold"/);
 
   archive();
   for (const verb of ['update', 'noteSet', 'setFlags', 'lock', 'unlock', 'rename', 'remove']) {
@@ -103,7 +107,7 @@ test('a new name is one that Windows can store, is free, and keeps the extension
     const { storedName, path } = ask('rename', { newName });
     assert.deepEqual([storedName, files(), journals()], [stored, [`C1/${stored}`], []]);
     assert.deepEqual([ask('list')[0].storedName, ask('list')[0].path], [stored, path]);
-    assert.equal(lastAudit().text, `Audit File Ana: Evidence renamed: ${previous} -> ${stored}`);
+    assert.equal(lastAudit().text, `Audit File Ana: Evidence renamed from ${previous} to ${stored}`);
     previous = stored;
   }
 });

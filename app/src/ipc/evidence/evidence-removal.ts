@@ -60,7 +60,7 @@ export function removeEvidence(request: RemovalRequest): string | null {
   const journalPath = beginEvidenceRemovalCleanup(dataDir, row.case_id, plan);
   try {
     commitFileChange(db, row, 'removing', () =>
-      db.removeEvidenceWithAudit(caseId, evidenceId, { actor, originalName: row.original_name }),
+      db.removeEvidenceWithAudit({ caseId, evidenceId }, actor),
     );
   } catch (error) {
     // In doubt the journal stays: the next open sees whether the row is gone.
