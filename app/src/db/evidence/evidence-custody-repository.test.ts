@@ -56,7 +56,10 @@ test('a physical item keeps its note and the first condition that was recorded',
 test('an item is changed only through its own case, and its baseline never', () => {
   const { addEvidence, removeEvidenceWithAudit, updateEvidence, setEvidenceHash, unit } = openRepository();
   const id = addEvidence(1, { path: '/a.pdf', docType: 'EVD' });
-  assert.throws(() => removeEvidenceWithAudit({ caseId: 2, evidenceId: id }, 'Ana'), /not found in the requested case/);
+  assert.throws(
+    () => removeEvidenceWithAudit({ caseId: 2, evidenceId: id }, 'Ana'),
+    /not found in the requested case/,
+  );
   unit.unaudited('test', () => {
     assert.equal(updateEvidence(2, id, { doc_type: 'IMG' }), 0);
     setEvidenceHash(id, 'a'.repeat(64));

@@ -59,9 +59,7 @@ export function removeEvidence(request: RemovalRequest): string | null {
   const plan = planCleanup(row, request);
   const journalPath = beginEvidenceRemovalCleanup(dataDir, row.case_id, plan);
   try {
-    commitFileChange(db, row, 'removing', () =>
-      db.removeEvidenceWithAudit({ caseId, evidenceId }, actor),
-    );
+    commitFileChange(db, row, 'removing', () => db.removeEvidenceWithAudit({ caseId, evidenceId }, actor));
   } catch (error) {
     // In doubt the journal stays: the next open sees whether the row is gone.
     if (!mayHaveCommitted(error)) discardJournal(journalPath);
