@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
@@ -121,7 +121,12 @@ test('the Files tab and its drawer', async (t) => {
     assert.ok(await page.$(`#hash-btn-${log}.tone-danger`));
     assert.deepEqual(await findFlaws(page), []);
     rmSync(pathOf(log));
+    assert.equal(await reverify(), 'The last check did not find the original');
+    assert.equal(await text(`${row(log)} .chip.tone-danger`), 'Missing');
+    assert.deepEqual(await findFlaws(page), []);
+    mkdirSync(pathOf(log));
     assert.match((await reverify()) ?? '', /^Latest check could not be completed at /);
+    rmdirSync(pathOf(log));
     await press(row(old));
     assert.equal(await text('#drawer-ver-intake-hash'), 'Not yet computed');
     assert.equal(await reverify(), 'Baseline hash stored — re-verify later to compare');

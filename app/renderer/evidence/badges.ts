@@ -27,11 +27,11 @@ export function integrityShield(
 }
 
 /** For everyone who sees the item, also where the role can't start a check: its last one has failed. */
-export function mismatchChip(item: EvidenceItem): HTMLElement[] {
+export function failedCheckChip(item: EvidenceItem): HTMLElement[] {
   const { state, tone, title, icon: glyph } = integrityMarkOf(item, false);
-  return state === 'mismatch'
-    ? [make('span', { class: `chip chip-plain ${tone}`, title }, icon(glyph), 'Hash mismatch')]
-    : [];
+  if (state !== 'mismatch' && state !== 'missing') return [];
+  const text = state === 'missing' ? 'Missing' : 'Hash mismatch';
+  return [make('span', { class: `chip chip-plain ${tone}`, title }, icon(glyph), text)];
 }
 
 /** One chip for each flag, in the flag's colour. */

@@ -3,7 +3,7 @@ import { QelTimeFormat } from '../../src/shared/time-format.ts';
 
 /** How far an item is known to be what it was when it came in. */
 export interface IntegrityMark {
-  readonly state: 'pending' | 'mismatch' | 'verified' | 'baseline' | 'none';
+  readonly state: 'pending' | 'mismatch' | 'missing' | 'verified' | 'baseline' | 'none';
   readonly icon: string;
   /** The class that gives it its colour; '' for one that says nothing yet. */
   readonly tone: string;
@@ -29,6 +29,13 @@ export function integrityMarkOf(
         title: time
           ? `Hash mismatch detected on ${time}`
           : 'Hash mismatch detected — file may have been altered',
+      };
+    case 'missing':
+      return {
+        state: 'missing',
+        icon: 'triangle-exclamation',
+        tone: 'tone-danger',
+        title: time ? `Original not found on ${time}` : 'Original not found at the last check',
       };
     case 'match':
       return {

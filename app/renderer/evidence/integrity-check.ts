@@ -30,6 +30,11 @@ const VERDICTS = {
     text: 'The current file does not match its stored SHA-256 baseline. Review the file and its history before relying on it. The stored baseline was not changed.',
     tone: 'danger',
   },
+  missing: {
+    title: 'Original not found',
+    text: 'The stored file is no longer in the evidence folder. Find out who moved or deleted it, and restore it from a backup. The missing file is noted in the case log.',
+    tone: 'danger',
+  },
   failed: {
     title: 'Unable to verify file',
     text: 'QEL could not complete the integrity check. Check that the file is available and readable, then try the shield again. No match or mismatch was established.',

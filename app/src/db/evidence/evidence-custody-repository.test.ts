@@ -108,6 +108,18 @@ test('custody events of one moment are ordered by id, and an item in custody alw
   assert.equal(getLatestCustodyEvent(id)?.id, last);
 });
 
+test("a custody event's check of the file is the file's last check", () => {
+  const { addEvidence, addCustodyEvent, listEvidence } = openRepository();
+  const id = addEvidence(1, { path: '/a.pdf', itemType: 'evidence_file' });
+  const resultAfter = (integrity: object) => {
+    addCustodyEvent(id, { details: { integrity } });
+    return listEvidence(1)[0]?.lastVerifyResult;
+  };
+  assert.equal(resultAfter(sampleObservation(MISSING, true)), 'missing');
+  assert.equal(resultAfter(sampleObservation({ ...MISSING, readOutcome: 'unreadable' }, true)), 'missing');
+  assert.equal(resultAfter(sampleObservation()), 'match');
+});
+
 test("a custody event shows an observation only if the event's audit row confirms it", () => {
   const { addEvidence, addCustodyEvent, listCustodyEvents, getLatestCustodyEvent, unit } = openRepository();
   const matched = { integrity: sampleObservation() };

@@ -1,5 +1,5 @@
 import { mergeTexts } from '../../shared/cases/note-merge.ts';
-import type { EvidenceVerification } from '../../shared/evidence/evidence-results.ts';
+import type { CheckResult, EvidenceVerification } from '../../shared/evidence/evidence-results.ts';
 import { sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { readJsonList } from '../json-columns.ts';
@@ -44,11 +44,18 @@ export interface EvidenceEdits {
     file: { readonly path: string; readonly hash: string },
     actor: string,
   ): EvidenceVerification;
+  /** Records that a check didn't find the item's file. Also works in an archived case. */
+  recordMissingOriginal(key: EvidenceKey, path: string, actor: string): EvidenceVerification;
   /** Records that a user opened the item, and returns the item's case id. */
   recordEvidenceAccess(key: EvidenceKey, action: string, actor: string): number;
 }
 
 const LEGAL_HOLD = 'Legal Hold';
+const FINDINGS: Readonly<Record<CheckResult, string>> = {
+  match: 'Integrity verified',
+  mismatch: 'Hash mismatch detected',
+  missing: 'Original not found',
+};
 const ACCESS_ACTIONS = ['view', 'preview', 'open'];
 
 export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & EvidenceLookups): EvidenceEdits {
@@ -96,23 +103,31 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
     };
   }
 
-  function verify(
+  function recordCheck(
     row: EvidenceAccessRow,
-    storedHash: string,
-    hash: string,
+    verifyStatus: CheckResult,
+    hash: string | null,
     actor: string,
   ): EvidenceVerification {
-    const matched = hash === storedHash;
-    const verifyStatus = matched ? 'match' : 'mismatch';
+    const { sha256_hash: storedHash } = row;
     const verifiedAt = isoNow();
     rows.setEvidenceVerification(row.id, {
       verifiedAt,
       lastVerifiedHash: hash,
       lastVerifyResult: verifyStatus,
     });
-    const finding = matched ? 'Integrity verified' : 'Hash mismatch detected';
-    logIntegrity(row, actor, finding, { verifyStatus, verifiedAt, storedHash, currentHash: hash }, !matched);
+    const meta = { verifyStatus, verifiedAt, storedHash, currentHash: hash };
+    logIntegrity(row, actor, FINDINGS[verifyStatus], meta, verifyStatus !== 'match');
+    const matched = hash === null ? null : verifyStatus === 'match';
     return { hash, storedHash, matched, baselineCreated: false, verifyStatus, verifiedAt };
+  }
+
+  function requireCheckedItem(key: EvidenceKey, checkedPath: string): EvidenceAccessRow {
+    const row = rows.requireEvidence(key);
+    if (row.path?.trim() !== checkedPath) {
+      throw new Error('Evidence file changed during verification. Retry the integrity check.');
+    }
+    return row;
   }
 
   return {
@@ -186,12 +201,13 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
 
     recordEvidenceHash: (key, { path, hash }, actor) =>
       runImmediateTransaction(() => {
-        const row = rows.requireEvidence(key);
-        if (row.path?.trim() !== path) {
-          throw new Error('Evidence file changed during verification. Retry the integrity check.');
-        }
-        return row.sha256_hash ? verify(row, row.sha256_hash, hash, actor) : createBaseline(row, hash, actor);
+        const row = requireCheckedItem(key, path);
+        if (!row.sha256_hash) return createBaseline(row, hash, actor);
+        return recordCheck(row, hash === row.sha256_hash ? 'match' : 'mismatch', hash, actor);
       }),
+
+    recordMissingOriginal: (key, path, actor) =>
+      runImmediateTransaction(() => recordCheck(requireCheckedItem(key, path), 'missing', null, actor)),
 
     recordEvidenceAccess(key, action, actor) {
       if (!key.evidenceId) throw new Error('Evidence not found');

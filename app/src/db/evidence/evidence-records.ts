@@ -1,4 +1,5 @@
 import { QelError } from '../../shared/errors.ts';
+import type { CheckResult } from '../../shared/evidence/evidence-results.ts';
 import type { EvidenceItemType } from '../../shared/evidence/item-types.ts';
 import { readText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
@@ -55,8 +56,8 @@ export type EvidenceColumns = {
 
 export interface RecordedVerification {
   readonly verifiedAt?: string;
-  readonly lastVerifiedHash?: string;
-  readonly lastVerifyResult?: 'match' | 'mismatch';
+  readonly lastVerifiedHash?: string | null;
+  readonly lastVerifyResult?: CheckResult;
 }
 
 export interface EvidenceMedia {

@@ -6,7 +6,7 @@ import type { EvidenceLibraryItem, LocatedLibraryItem } from '../../shared/evide
 import { type EntityRef, entityRef, mutationResult } from '../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { readId, readText } from '../../shared/values/read.ts';
-import { hashFileWithWorker } from '../../utils/files/index.ts';
+import { hashFileWithWorker, isNameTaken } from '../../utils/files/index.ts';
 import { resolveEvidencePath } from '../../utils/storage/managed-storage.ts';
 import type { Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
@@ -107,10 +107,14 @@ export function registerEvidenceHandlers(
       const row = caseDb.ensureDb().getCustodyEvidenceRow(key);
       if (!row) throw new Error('Evidence not found');
       const path = resolveEvidencePath(row);
-      if (!existsSync(path)) throw new Error('File not found on disk');
-      const hash = await hashFileWithWorker(path);
+      if (!path) throw new Error('File not found on disk');
+      const hash = isNameTaken(path) ? await hashFileWithWorker(path) : null;
       const { actor } = call.assertCurrent();
-      const verification = caseDb.ensureDb().recordEvidenceHash(key, { path, hash }, actor);
+      const db = caseDb.ensureDb();
+      const verification =
+        hash === null
+          ? db.recordMissingOriginal(key, path, actor)
+          : db.recordEvidenceHash(key, { path, hash }, actor);
       const fields = verification.baselineCreated
         ? ['sha256_hash']
         : ['verified_at', 'last_verified_hash', 'last_verify_result'];
