@@ -40,7 +40,7 @@ test('Compress Files', async (t) => {
     await press('#lib-select-all');
     answerDialogs(null, zipPath);
     assert.equal(await compress('#lib-compress'), 'ZIP export cancelled.');
-    assert.equal(await compress('#lib-compress'), 'Exported 3 files to ZIP.');
+    assert.equal(await compress('#lib-compress'), 'Exported 3 files to ZIP.Show in folder');
     assert.deepEqual(
       [entries(), await text('#lib-selected')],
       [['door.jpg', 'log.txt', 'van.mp4'], '0 selected'],
@@ -74,7 +74,7 @@ test('Compress Files', async (t) => {
     const rows = await page.$$eval('.operation-row', (all) => all.map((row) => row.textContent?.trim()));
     assert.match(rows.at(-1) ?? '', /^Compressing files\s*ZIP exported\./);
     assert.ok(!rows.some((row) => row?.includes('Processing files'))); // The export's file jobs have no rows of their own.
-    assert.equal(await text('#toast-container'), 'ZIP exported.');
+    assert.equal(await text('#toast-container'), 'ZIP exported.Show in folder');
     assert.deepEqual(entries(), ['van.mp4']);
     await passTime(page, 20_000);
   });

@@ -156,7 +156,6 @@ test('Export Preview', async (t) => {
     await page.click('#intake-export-zip-btn');
     await settled(page);
     assert.equal(await newestToast(page), 'Exported 1 selected file.');
-    assert.equal(await text('#db-modal-title'), 'Selected files exported. Reveal in folder?');
     assert.match(
       execFileSync('unzip', ['-Z1', zipPath], { encoding: 'utf8' }),
       /^Files\/\w+\/.*letter.*\.txt$/m,

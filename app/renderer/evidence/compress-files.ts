@@ -2,10 +2,9 @@ import { codeOf, messageOf } from '../../src/shared/errors.ts';
 import { SELECTION_NOT_FOUND } from '../../src/shared/outputs/zip-exports.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
-import { qelRevealPathUi } from '../page/reveal-path.ts';
 import { getCurrentUser } from '../page/session.ts';
 
-export type CompressContext = Pick<PageContext, 'api' | 'showToast' | 'roles' | 'operations'>;
+export type CompressContext = Pick<PageContext, 'api' | 'showToast' | 'roles' | 'operations' | 'reveal'>;
 
 const CANCELLED = 'ZIP export cancelled.';
 
@@ -53,7 +52,7 @@ export async function compressFiles(
 }
 
 async function saveZip(
-  { api, showToast, operations }: CompressContext,
+  { api, showToast, operations, reveal }: CompressContext,
   { caseId, ids, successMessage }: CompressRequest,
   operationId: string,
 ): Promise<boolean> {
@@ -61,18 +60,20 @@ async function saveZip(
   if (answer.reason === 'cancelled') {
     operations.cancel(operationId, CANCELLED);
     showToast(CANCELLED, 'warning');
-  } else if (answer.reason === 'output_unverified') {
-    operations.fail(operationId, answer.warning);
-    showToast(answer.warning, 'error', 12_000);
-    qelRevealPathUi.offerRevealPromptForPath(answer.zipPath, 'Unverified ZIP saved. Reveal in folder?');
+    return false;
+  }
+  const action = reveal.folderButtonFor(answer.zipPath);
+  if (answer.reason === 'output_unverified') {
+    operations.fail(operationId, answer.warning, { action });
+    showToast(answer.warning, 'error', 12_000, action);
   } else if (answer.ok) {
     const message = successMessage(answer.fileCount);
-    operations.complete(operationId, message);
-    showToast(message, 'success');
+    operations.complete(operationId, message, { action });
+    showToast(message, 'success', 7000, action);
   } else {
     const message = answer.error ?? 'ZIP created, but its completion audit failed.';
-    operations.fail(operationId, message);
-    showToast(message, 'error', 10_000);
+    operations.fail(operationId, message, { action });
+    showToast(message, 'error', 10_000, action);
   }
   return answer.ok;
 }

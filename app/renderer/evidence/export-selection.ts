@@ -12,7 +12,7 @@ const ACTION = 'Changing export selection';
 /** One request for each file would take minutes in a large case, one for all would keep the host from answering. */
 const TICKS_AT_ONCE = 50;
 
-let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles' | 'operations'>;
+let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles' | 'operations' | 'reveal'>;
 
 /** The ticks of the Files tab. They are stored with the files, and show only once the host has stored them. */
 export const qelExportSelectionUi = Object.freeze({

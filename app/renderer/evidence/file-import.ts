@@ -87,10 +87,12 @@ async function importPickedFiles(caseId: number, asEvidence: boolean) {
     }
     const outcome = importOutcomeOf(result, 'File import cancelled.');
     if (latest && outcome.status === 'success') {
-      operations.complete(operationId, `${outcome.text} Added to ${asEvidence ? 'Evidence' : 'Files'}.`, {
+      const action = {
         label: result.added.length > 1 ? 'View latest item' : 'View item',
         run: () => perform('viewImportedEvidenceItem', caseId, latest.id),
-      });
+      };
+      const text = `${outcome.text} Added to ${asEvidence ? 'Evidence' : 'Files'}.`;
+      operations.complete(operationId, text, { action });
     } else {
       endOperation(operationId, outcome);
     }

@@ -20,7 +20,7 @@ import { openEvDetailPopup } from './detail-popup.ts';
 import { caseFilterItem, libraryCard, libraryRow } from './library-items.ts';
 import { createLibraryState, type FilterGroup, type LibraryFilters, libraryQuery } from './library-state.ts';
 
-let context: Pick<PageContext, 'api' | 'showToast' | 'roles' | 'operations'>;
+let context: Pick<PageContext, 'api' | 'showToast' | 'roles' | 'operations' | 'reveal'>;
 let library = createLibraryState();
 /** The page on screen. */
 let shown: EvidenceLibraryPage<LocatedLibraryItem> | undefined;

@@ -98,16 +98,17 @@ async function finishExport(
   const isSameSession = followSession();
   const [result] = await Promise.allSettled([request]);
   const answer = result.status === 'fulfilled' ? result.value : null;
-  const { end, summary, toast, omission, question } =
+  const { end, summary, toast, omission } =
     result.status === 'fulfilled'
       ? outcomeOf(result.value)
       : failureOutcome(hostMessageOf(result.reason), wording);
 
-  operations[end](operationId, summary);
+  const action = reveal.folderButtonFor(answer?.path ?? '');
+  if (end === 'cancel') operations.cancel(operationId, summary);
+  else operations[end](operationId, summary, { action });
   if (!isSameSession()) return; // The next user must not be offered this user's export.
-  if (toast) showToast(...toast);
+  if (toast) showToast(...toast, action);
   if (omission) showToast(...omission);
-  if (question) reveal.offerRevealPromptForPath(answer?.path ?? '', question);
   if (answer?.artifactCreated && state.activeCaseId === caseId) {
     loadActiveCaseBundle().catch((error) =>
       console.error('Saved packages could not be refreshed after the export.', error),
