@@ -225,20 +225,29 @@ test('the Files tab and its drawer', async (t) => {
     assert.equal(await text('#view-intake.active .intake-row.active .list-row-title'), 'receipt.txt');
   });
 
-  await t.test('a viewer reads the files and changes nothing', async () => {
-    const viewer = { ...ADMIN, username: 'vera', displayName: 'Vera', role: 'viewer' } as const;
-    await signOut(page);
-    await addUser(workspace, viewer);
-    await signIn(page, viewer);
-    await openCase(page, 'Warehouse');
-    await press('#ctab-evidence');
-    const offered = await page.$$eval(`${row(log)} button`, (all) =>
-      all.filter((one) => one.checkVisibility()).map(({ title }) => title),
-    );
-    assert.deepEqual(offered, ['View note']);
-    assert.ok(await page.$('#drawer-note[readonly]'));
-    assert.equal(await page.$eval('#ev-select-all', (button) => button.checkVisibility()), false);
-    await press(`${row(log)} [title="View note"]`);
-    assert.equal(await text('#ev-detail-note'), 'Gap at 22:00. Seen!\nDoor open');
-  });
+  await t.test(
+    'a viewer reads the files and changes nothing, and hears of an import that was cut off',
+    async () => {
+      const viewer = { ...ADMIN, username: 'vera', displayName: 'Vera', role: 'viewer' } as const;
+      await signOut(page);
+      await addUser(workspace, viewer);
+      const journals = join(workspace, 'qel-data', '.evidence-import-journal');
+      mkdirSync(journals, { recursive: true });
+      const cutOff = { caseId: burglary, importId: 'x', names: ['IMG_1.JPG'], pid: 99_999_999 };
+      writeFileSync(join(journals, 'x.json'), JSON.stringify(cutOff));
+      await signIn(page, viewer);
+      await settled(page);
+      assert.match((await text('.operation-row')) ?? '', /Cut off: 0 of 1 file came in\./);
+      await openCase(page, 'Warehouse');
+      await press('#ctab-evidence');
+      const offered = await page.$$eval(`${row(log)} button`, (all) =>
+        all.filter((one) => one.checkVisibility()).map(({ title }) => title),
+      );
+      assert.deepEqual(offered, ['View note']);
+      assert.ok(await page.$('#drawer-note[readonly]'));
+      assert.equal(await page.$eval('#ev-select-all', (button) => button.checkVisibility()), false);
+      await press(`${row(log)} [title="View note"]`);
+      assert.equal(await text('#ev-detail-note'), 'Gap at 22:00. Seen!\nDoor open');
+    },
+  );
 });

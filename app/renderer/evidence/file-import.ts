@@ -9,7 +9,7 @@ import { followCase, loadActiveCaseBundle } from '../page/open-case.ts';
 import { perform, provide } from '../page/operations.ts';
 import { followSession } from '../page/session.ts';
 import { selectEverywhere } from './case-files.ts';
-import { type ImportOutcome, importNoticesOf, importOutcomeOf } from './import-outcome.ts';
+import { type ImportOutcome, importNoticesOf, importOutcomeOf, leftOutLines } from './import-outcome.ts';
 
 type ImportRefusal =
   { readonly ok: false; readonly reason: 'role_denied' | 'in_progress' } | { readonly canceled: true };
@@ -92,9 +92,9 @@ async function importPickedFiles(caseId: number, asEvidence: boolean) {
         run: () => perform('viewImportedEvidenceItem', caseId, latest.id),
       };
       const text = `${outcome.text} Added to ${asEvidence ? 'Evidence' : 'Files'}.`;
-      operations.complete(operationId, text, { action });
+      operations.complete(operationId, text, { action, details: leftOutLines(result) });
     } else {
-      endOperation(operationId, outcome);
+      endOperation(operationId, outcome, result);
     }
     return result;
   } catch (error) {
@@ -129,7 +129,7 @@ async function importNewCaseFiles(caseId: number, paths: readonly string[]): Pro
         showToast('Files were added, but the evidence view needed an extra refresh.', 'warning'),
       );
     }
-    endOperation(operationId, importOutcomeOf(result, result.message || 'File import canceled.'));
+    endOperation(operationId, importOutcomeOf(result, result.message || 'File import canceled.'), result);
   } catch (error) {
     if (isCancel(error)) return operations.cancel(operationId, 'File import canceled.');
     console.error('The files of the new case could not be imported.', error);
@@ -141,9 +141,16 @@ async function importNewCaseFiles(caseId: number, paths: readonly string[]): Pro
 /** The host rejects an import that is cancelled during its first file, though nothing has gone wrong. */
 const isCancel = (error: unknown): boolean => codeOf(error) === 'FILE_JOB_CANCELED';
 
-function endOperation(operationId: string, { status, text }: ImportOutcome): void {
+function endOperation(
+  operationId: string,
+  { status, text }: ImportOutcome,
+  result: EvidenceImportResult,
+): void {
   const { cancel, fail, complete } = context.operations;
-  ({ cancelled: cancel, error: fail, success: complete })[status](operationId, text);
+  const details = leftOutLines(result);
+  if (status === 'cancelled') cancel(operationId, text);
+  else if (status === 'error') fail(operationId, text, { details });
+  else complete(operationId, text, { details });
 }
 
 /** Another selection would give the rest of the text to another file. */
