@@ -28,12 +28,16 @@ declare module '../page/operations.ts' {
 }
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles' | 'operations'>;
-let fileImportInFlight = false;
+/** The import whose files the user is choosing. From its first copy on, the next one may begin. */
+let choosing: string | undefined;
 
 /** Starts the host's imports, follows them in the operation centre and shows their files afterwards. */
 export const qelFileImport = Object.freeze({
   init(given: typeof context): void {
     context = given;
+    given.api.onFileJobProgress(({ operationId, fileIndex }) => {
+      if (fileIndex && operationId === choosing) choosing = undefined;
+    });
     provide({ addEvidenceFromCaseWorkspace, qelAddEvidenceClick, importNewCaseFiles });
     onMarkup('data-qel-action', { 'case-add-files': qelAddEvidenceClick });
   },
@@ -48,16 +52,14 @@ const qelAddEvidenceClick = () =>
 export async function addEvidenceFromCaseWorkspace({
   asEvidence = false,
 } = {}): Promise<EvidenceImportResult | ImportRefusal> {
-  const { state, roles } = context;
+  const { state, roles, showToast } = context;
   if (!roles.require('officer', 'add files')) return { ok: false, reason: 'role_denied' };
   if (!state.bundle) return { canceled: true };
-  if (fileImportInFlight) return { ok: false, reason: 'in_progress' };
-  fileImportInFlight = true;
-  try {
-    return await importPickedFiles(state.bundle.case.id, asEvidence);
-  } finally {
-    fileImportInFlight = false;
+  if (choosing) {
+    showToast('Choose the files in the dialog that is already open.', 'info');
+    return { ok: false, reason: 'in_progress' };
   }
+  return importPickedFiles(state.bundle.case.id, asEvidence);
 }
 
 async function importPickedFiles(caseId: number, asEvidence: boolean) {
@@ -75,6 +77,7 @@ async function importPickedFiles(caseId: number, asEvidence: boolean) {
     ],
     waitForResult: true,
   });
+  choosing = operationId;
   try {
     const result = await api.evidenceAdd(caseId, undefined, { asEvidence, operationId });
     const latest = result.added.at(-1);
@@ -104,6 +107,8 @@ async function importPickedFiles(caseId: number, asEvidence: boolean) {
     }
     operations.fail(operationId, formatActionError('Importing files', error));
     throw error;
+  } finally {
+    if (choosing === operationId) choosing = undefined;
   }
 }
 
