@@ -87,7 +87,7 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
 
   await t.test('a file keeps its naming values and its note while another is selected', async () => {
     await press(page, '#intakef-1', '#intake-unlock-btn');
-    assert.match(await preview(), /_North_Gate_EVD\.mp4$/);
+    assert.match(await preview(), /_North Gate_EVD\.mp4$/);
     await retype(page, '#in-desc', 'Loading Bay');
     await page.select('#in-location', 'WH');
     await page.select('#in-priority', 'HIGH');
@@ -146,6 +146,28 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     assert.deepEqual([item?.storedName, item?.namingLocationCode, item?.priorityTag], [name, 'WH', 'HIGH']);
     assert.equal(readFileSync(item?.path ?? '', 'utf8'), 'North Gate.MP4');
     assert.deepEqual(await textsOf(page, '.toast.error, #intakef-1 .intake-state'), ['Locked']);
+    await clearNotices();
+  });
+
+  await t.test('a name that is unlocked and locked again stays, but for what was changed', async () => {
+    const name = (await stored(1))?.storedName ?? '';
+    await openCase(page, 'Invoice'); // The form has to forget what was typed for the name.
+    await openCase(page, 'Forklift');
+    await press(page, '#nav-intake', '#intakef-1', '#intake-unlock-btn');
+    assert.equal(await preview(), name);
+    await press(page, '#intake-lock-btn');
+    assert.equal((await stored(1))?.storedName, name);
+
+    await press(page, '#intake-unlock-btn');
+    await page.select('#in-priority', '');
+    await page.evaluate((id) => qelApi.evidenceLock(id, 1), accident); // A colleague.
+    await press(page, '#intake-lock-btn');
+    assert.match(await textOf(page, '.toast.error'), /File is locked/);
+    assert.deepEqual([(await stored(1))?.storedName, (await stored(1))?.priorityTag], [name, 'HIGH']);
+    await press(page, '#intake-unlock-btn', '#intake-lock-btn');
+    const renamed = await stored(1);
+    assert.doesNotMatch(renamed?.storedName ?? '', /HIGH/);
+    assert.deepEqual([renamed?.priorityTag, renamed?.lockedAt !== null], ['', true]);
     await clearNotices();
   });
 

@@ -160,9 +160,13 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
     },
 
     editEvidenceLock(key, isLocked, actor) {
-      const row = rows.requireEvidence(key);
-      const write = isLocked ? rows.lockEvidence : rows.unlockEvidence;
-      edit(row, actor, isLocked ? 'locked' : 'unlocked', {}, () => write(key.caseId, row.id));
+      changeCase(key.caseId, actor, { category: 'Evidence' }, () => {
+        const row = rows.requireEvidence(key);
+        if ((row.locked_at !== null) === isLocked) return { result: undefined }; // A colleague was first.
+        (isLocked ? rows.lockEvidence : rows.unlockEvidence)(key.caseId, row.id);
+        const message = `Evidence ${isLocked ? 'locked' : 'unlocked'}: ${evidenceLabel(row)}`;
+        return { result: undefined, message, meta: { evidenceId: row.id } };
+      });
     },
 
     recordEvidenceRename(

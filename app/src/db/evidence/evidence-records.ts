@@ -167,7 +167,8 @@ export function createEvidenceRecords(unit: CaseUnit): EvidenceRecords {
     unlockEvidence(caseId, evidenceId) {
       assertInTransaction();
       assertCaseMutable(caseId);
-      statements.stmtUnlockEvidence.run(isoNow(), evidenceId, caseId);
+      const now = isoNow();
+      statements.stmtUnlockEvidence.run(now, now, evidenceId, caseId);
     },
 
     setEvidenceHash(evidenceId, hash) {

@@ -96,7 +96,6 @@ test('a new name is one that Windows can store, is free, and keeps the extension
   const { ask, addFile, files, journals, lastAudit } = openEvidenceWorkspace();
   addFile('scan.pdf');
   const rows = [
-    ['scan.pdf', 'scan_1.pdf'],
     [' report ', 'report.pdf'],
     ['a/b?.pdf', 'a_b_.pdf'],
     ['../up.txt', '.._up.txt'],
@@ -110,6 +109,9 @@ test('a new name is one that Windows can store, is free, and keeps the extension
     assert.equal(lastAudit().text, `Audit File Ana: Evidence renamed from ${previous} to ${stored}`);
     previous = stored;
   }
+  const audit = lastAudit();
+  assert.equal(ask('rename', { newName: previous }).storedName, previous); // Its own name isn't taken.
+  assert.deepEqual(lastAudit(), audit);
 });
 
 test('a rename does not take the name of an item whose file is missing', () => {
