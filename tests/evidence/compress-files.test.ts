@@ -22,6 +22,8 @@ test('Compress Files', async (t) => {
   const entries = () =>
     execFileSync('unzip', ['-Z1', zipPath], { encoding: 'utf8' }).trim().split('\n').sort();
   const text = (selector: string) => page.$eval(selector, (one) => one.textContent?.trim());
+  const names = (selector: string) =>
+    page.$$eval(selector, (all) => all.map((one) => one.textContent?.trim()));
   async function press(selector: string): Promise<void> {
     await page.click(selector);
     await settled(page);
@@ -62,6 +64,21 @@ test('Compress Files', async (t) => {
     assert.equal(await text('#lib-selected'), '0 selected');
   });
 
+  await t.test('files that the search hides are counted, and named before they are exported', async () => {
+    await press('#lib-select-all');
+    await page.type('#lib-search', 'van');
+    await passTime(page, 200);
+    assert.deepEqual(
+      [await names('#lib-tbody .list-row-title'), await text('#lib-selected')],
+      [['van.mp4'], '2 selected'],
+    );
+    await press('#lib-compress');
+    assert.match((await text('#db-modal')) ?? '', /^Export all 2 files\?.*not in the list.*log\.txt/s);
+    await press('#db-modal .btn-ghost');
+    await press('#lib-tbody .checkbox');
+    assert.equal(await text('#lib-selected'), '1 selected');
+  });
+
   await t.test('the Files tab counts and compresses the ticked files', async () => {
     await press('#nav-dashboard');
     await press(`[data-case-id="${burglary}"]`);
@@ -76,6 +93,27 @@ test('Compress Files', async (t) => {
     assert.ok(!rows.some((row) => row?.includes('Processing files'))); // The export's file jobs have no rows of their own.
     assert.equal(await text('#toast-container'), 'ZIP exported.Show in folder');
     assert.deepEqual(entries(), ['van.mp4']);
+    await passTime(page, 20_000);
+  });
+
+  await t.test("a colleague's files are named before they go out with the others", async () => {
+    storeItems(workspace, burglary, [
+      { original_name: 'secret-informant.txt', content: 'Q', export_selected: 1, imported_by: 'Bea' },
+    ]);
+    await press('#nav-dashboard');
+    await press('#nav-case');
+    assert.equal(await text('#pkg-count'), '2');
+    await press('#pkg-btn');
+    assert.match(
+      (await text('#db-modal')) ?? '',
+      /by a colleague since you opened the case:\n• secret-informant\.txt/,
+    );
+    assert.deepEqual(await findFlaws(page), []);
+    await press('#db-modal .btn-ghost');
+    answerDialogs(zipPath);
+    await press('#pkg-btn');
+    await press('#db-modal-confirm');
+    assert.deepEqual(entries(), ['secret-informant.txt', 'van.mp4']);
     await passTime(page, 20_000);
   });
 

@@ -1,8 +1,16 @@
 import { codeOf, messageOf } from '../../src/shared/errors.ts';
 import { SELECTION_NOT_FOUND } from '../../src/shared/outputs/zip-exports.ts';
+import { countOf } from '../../src/shared/text.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
+import { ask } from '../page/dialogs.ts';
 import { getCurrentUser } from '../page/session.ts';
+
+/** Files of a ZIP that its user may not know of, and why. */
+export interface UnseenFiles {
+  readonly why: string;
+  readonly names: readonly string[];
+}
 
 export type CompressContext = Pick<PageContext, 'api' | 'showToast' | 'roles' | 'operations' | 'reveal'>;
 
@@ -12,6 +20,7 @@ interface CompressRequest {
   /** Null for a selection from any cases. */
   readonly caseId: number | null;
   readonly ids: readonly number[];
+  readonly unseen: readonly UnseenFiles[];
   readonly successMessage: (fileCount: number) => string;
 }
 
@@ -30,6 +39,7 @@ export async function compressFiles(
     showToast('Select files to compress.', 'warning');
     return 'incomplete';
   }
+  if (!(await confirmUnseenFiles(request.ids.length, request.unseen))) return 'incomplete';
   button.ariaBusy = 'true';
   const operationId = operations.beginDeferred({
     kind: 'compress-files',
@@ -49,6 +59,20 @@ export async function compressFiles(
   } finally {
     button.ariaBusy = null;
   }
+}
+
+/** Names the files that the user may not know of, and asks whether the ZIP is to hold them. */
+export async function confirmUnseenFiles(count: number, groups: readonly UnseenFiles[]): Promise<boolean> {
+  const unseen = groups.filter(({ names }) => names.length);
+  if (!unseen.length) return true;
+  const lists = unseen.map(({ why, names }) => [why, ...names.map((name) => `• ${name}`)].join('\n'));
+  const question = {
+    title: `Export all ${countOf(count, 'file')}?`,
+    body: lists.join('\n\n'),
+    tone: 'warning',
+    confirmLabel: 'Export all',
+  } as const;
+  return (await ask(question, () => true)) ?? false;
 }
 
 async function saveZip(

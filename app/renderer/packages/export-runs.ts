@@ -1,6 +1,8 @@
 import type { ExportPackageOptions } from '../../src/shared/packages/full-export.ts';
 import { countOf } from '../../src/shared/text.ts';
-import { getEvidenceSelectionIds } from '../evidence/case-files.ts';
+import { getEvidenceSelectionIds, unseenTicksOf } from '../evidence/case-files.ts';
+import { confirmUnseenFiles } from '../evidence/compress-files.ts';
+import { listedInIntake } from '../evidence/intake/intake-view.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
@@ -68,6 +70,7 @@ async function handleIntakeExportSelected(context: ExportContext): Promise<void>
   const caseId = state.bundle.case.id;
   const ids = getEvidenceSelectionIds(state);
   if (!ids.length) return showToast('Select files to export.', 'warning');
+  if (!(await confirmUnseenFiles(ids.length, unseenTicksOf(state, listedInIntake())))) return;
   const operationId = operations.begin({
     kind: 'selected-evidence-export',
     title: 'Exporting selected files',

@@ -72,6 +72,9 @@ const searchNames = createRowSearch(
 );
 const findFiles = (files: readonly EvidenceItem[]) => searchNames(files, search().value);
 
+/** The files that the search leaves in the list. */
+export const listedInIntake = (): readonly EvidenceItem[] => findFiles(activeCaseFiles(context.state));
+
 /** Another view may have opened a file here that the last search would hide. */
 function showIntake(): void {
   const { state } = context;
