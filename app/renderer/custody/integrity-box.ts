@@ -60,11 +60,7 @@ function primaryFileLines(item: EvidenceItem): HTMLElement[] {
     make(
       'dl',
       { class: 'facts facts-stacked' },
-      ...fact(
-        'Primary Digital File',
-        make('bdi', {}, name),
-        item.sizeBytes ? ` · ${fmtBytes(item.sizeBytes)}` : '',
-      ),
+      ...fact('Primary Digital File', make('bdi', {}, name), ` · ${fmtBytes(item.sizeBytes)}`),
       ...fact('SHA-256 Integrity', hash),
     ),
     make(
