@@ -40,6 +40,14 @@ test('case updates and setting changes are rewritten; other messages stay', () =
     ],
     [setting({ canceled: true, key: 'users', value: ['Ana'] }), 'Setting update canceled: users (1 item)'],
     [setting({ key: 'theme', value: false }), 'Setting updated: theme (disabled)'],
+    [
+      row('Settings', 'Setting changed: retention', {
+        key: 'retention',
+        newValue: { closed_to_archive_days: null, archived_to_purge_days: 365 },
+        ok: true,
+      }),
+      'Setting updated: retention (archived to purge days=365)',
+    ],
     [row('Evidence', ' File added ', { key: 'theme' }), 'File added'],
   ] as const;
   for (const [log, message] of cases) assert.equal(getLogDisplayMessage(log), message);

@@ -86,11 +86,11 @@ function describeAmongOthers({ field, before, after }: Metadata): string {
   return `${humanizeLogField(field)} ${from} ${shortenLogValue(after)}`;
 }
 
-function deriveSettingsMessageFromMeta({ key, value, ok, canceled }: Metadata): string {
+function deriveSettingsMessageFromMeta({ key, value, newValue = value, ok, canceled }: Metadata): string {
   if (!readText(key)) return '';
   const outcome =
     ok === false ? 'Setting update failed' : canceled ? 'Setting update canceled' : 'Setting updated';
-  const detail = summarizeSettingLogValue(readText(key), value);
+  const detail = summarizeSettingLogValue(readText(key), newValue);
   return `${outcome}: ${humanizeLogField(key)}${detail && ` (${detail})`}`;
 }
 

@@ -50,6 +50,8 @@ type Needs = Pick<CaseEntities, 'listCaseAssets' | 'listCasePeople' | 'listCaseP
   LegacyEntities;
 
 const MONTH = 30 * 24 * 60 * 60 * 1000;
+/** After every stored time, as texts compare. */
+const END_OF_TIME = '9999';
 
 export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
   const { db, statements } = unit;
@@ -78,14 +80,15 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
       evidence: options.includeEvidence === false ? [] : listEvidence(caseId),
       packages: statements.stmtListPackages.all(caseId).map(packageRecord),
       logs: readLogs(caseId, options),
+      newestLogId: unit.getNewestLogId(caseId),
     };
   }
 
   function readLogs(caseId: number, { fullHistory, startIso, endIso, limit }: CaseBundleOptions): LogRow[] {
     if (fullHistory === true) return statements.stmtListLogsForCaseAll.all(caseId);
-    const end = endIso || isoNow();
-    const start = startIso || new Date(Date.parse(end) - MONTH).toISOString();
-    return statements.stmtListLogsForCase.all(caseId, start, end, limit || 300);
+    const start = startIso || new Date(Date.parse(endIso || isoNow()) - MONTH).toISOString();
+    // Without an end, rows from a computer whose clock runs ahead are listed, too.
+    return statements.stmtListLogsForCase.all(caseId, start, endIso || END_OF_TIME, limit || 300);
   }
 
   function readCase(

@@ -13,7 +13,7 @@ const STAGES: readonly (readonly Step[])[] = [
   [rebuildSettings],
   [addColumns, ...BACKFILLS],
   [createIndexes],
-  [seedSettings, renewTaxonomies, seedActiveCase],
+  [seedSettings, renewTaxonomies],
 ];
 
 /**
@@ -131,9 +131,4 @@ function parseList(json: string | null | undefined): readonly unknown[] | undefi
   } catch {
     return undefined;
   }
-}
-
-function seedActiveCase(db: Database) {
-  if (db.prepare("SELECT 1 FROM meta WHERE key = 'active_case'").get()) return;
-  return () => db.exec("INSERT INTO meta (key, value) VALUES ('active_case', '')");
 }

@@ -93,7 +93,7 @@ test('a value is stored by the rule of its key, and audited keys leave a row', (
   assert.deepEqual([channel, lastResultState], ['beta', 'idle']);
   assert.deepEqual(
     audit(),
-    ['locations', 'investigators', 'teams'].map((key) => `ann: Setting changed: ${key}`),
+    ['locations', 'investigators', 'teams', 'retention'].map((key) => `ann: Setting changed: ${key}`),
   );
 });
 
