@@ -195,14 +195,19 @@ test('the Files tab and its drawer', async (t) => {
   );
 
   await t.test(
-    'a file that another user has removed gives way to the next at the first refusal',
+    'a note for a file that another user has removed stays to be copied, until the next file is chosen',
     async () => {
       const id = photos.at(-2) as number;
       await press(row(id));
       await page.evaluate((...key) => qelApi.evidenceRemove(...key), fraud, id);
       await page.type('#drawer-note', 'Blurred');
       await passTime(page, 350);
-      assert.deepEqual([await page.$(row(id)), await text('#drawer-filename')], [null, 'HO_photo-58.jpg']);
+      await settled(page);
+      const shown = [await page.$(row(id)), await note(), await text('#drawer-lock-state')];
+      assert.deepEqual(shown, [null, 'Blurred', 'Removed by another user']);
+      assert.match((await text('#drawer-note-status')) ?? '', /^Another user has removed this file/);
+      await press('#ev-list > :first-child');
+      assert.deepEqual([await note(), await text('#drawer-note-status')], ['', '']);
     },
   );
 

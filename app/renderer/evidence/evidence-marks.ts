@@ -61,7 +61,4 @@ const FLAG_TONES: Readonly<Record<string, string>> = {
   Restricted: 'tone-disposal',
 };
 
-/** The flags that a file can carry, in the order in which they are offered and stored. */
-export const EVIDENCE_FLAGS = Object.keys(FLAG_TONES);
-
 export const evidenceFlagTone = (flag: string): string => FLAG_TONES[flag.trim()] ?? 'tone-neutral';

@@ -1,3 +1,4 @@
+import { QelError } from '../../shared/errors.ts';
 import { targetPathKey } from '../../utils/files/index.ts';
 import { PRIMARY_INTAKE_MESSAGE } from '../custody/baseline-records.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
@@ -95,7 +96,9 @@ export function createEvidenceLookups({ db }: Pick<CaseUnit, 'db'>): EvidenceLoo
 
     requireEvidenceInCase(key) {
       const row = getCustodyEvidenceRow(key);
-      if (!row) throw new Error('Evidence not found in the requested case.');
+      if (!row) {
+        throw new QelError('QEL_EVIDENCE_NOT_FOUND', 'Evidence not found in the requested case.');
+      }
       return row;
     },
 

@@ -3,6 +3,8 @@ import { rmSync } from 'node:fs';
 import { test } from 'node:test';
 import { openEvidenceWorkspace } from './test-workspace.ts';
 
+const FLAGS = { flags: ['Key'], changes: [{ label: 'Flags', before: '', after: 'Key' }] };
+
 test('each edit stores its value and writes its audit row', () => {
   const { ask, addFile, lastAudit } = openEvidenceWorkspace();
   addFile('a.pdf', { priorityTag: 'HIGH' });
@@ -14,13 +16,26 @@ test('each edit stores its value and writes its audit row', () => {
       { patch },
       { docType: 'IMG', priorityTag: 'HIGH', exportSelected: 0 },
       'metadata updated',
-      { fields: Object.keys(values), values },
+      {
+        fields: Object.keys(values),
+        values,
+        changes: [
+          { label: 'Document type', before: '', after: 'IMG' },
+          { label: 'Selected for export', before: 'Yes', after: 'No' },
+        ],
+      },
     ],
-    ['update', { patch: ['path'] }, { docType: 'IMG' }, 'metadata updated', { fields: [], values: {} }],
+    [
+      'update',
+      { patch: ['path'] },
+      { docType: 'IMG' },
+      'metadata updated',
+      { fields: [], values: {}, changes: [] },
+    ],
     ['noteSet', { note: ' seen ' }, { note: ' seen ' }, 'note updated', { noteLength: 6 }],
     ['noteSet', { note: 'mine', expected: '' }, { note: ' seen \nmine' }, 'note updated', { noteLength: 11 }],
     ['noteSet', { note: '   ' }, { note: '   ' }, 'note cleared', { noteLength: 3 }],
-    ['setFlags', { flags: ['Key'] }, { flags: ['Key'] }, 'flags updated', { flags: ['Key'] }],
+    ['setFlags', { flags: ['Key'] }, { flags: ['Key'] }, 'flags updated', FLAGS],
     ['lock', {}, { isLocked: true }, 'locked', {}],
     ['unlock', {}, { isLocked: false }, 'unlocked', {}],
   ];

@@ -71,8 +71,8 @@ export function registerEvidenceHandlers(
 
     'evidence:setFlags': (given, { actor }) => {
       const key = readNumericKey(given);
-      caseDb.ensureDb().editEvidenceFlags(key, given.flags, actor);
-      return updated(key, ['flags']);
+      const flags = caseDb.ensureDb().editEvidenceFlags(key, given.flags, actor);
+      return { ...updated(key, ['flags']), flags };
     },
 
     'evidence:lock': setLock(true),
@@ -97,7 +97,8 @@ export function registerEvidenceHandlers(
       const key = readKey(given);
       const db = caseDb.ensureDb();
       const { root, defaultRoot } = settings.getConfiguredEvidenceRootInfo();
-      const cleanupWarning = removeEvidence({ ...key, db, dataDir, root, defaultRoot, actor });
+      const { expected } = given;
+      const cleanupWarning = removeEvidence({ ...key, db, dataDir, root, defaultRoot, actor, expected });
       const removed = [entityRef('evidence', key.evidenceId, { caseId: key.caseId })];
       return mutationResult({ removed, refreshHints, cleanupWarning });
     },
