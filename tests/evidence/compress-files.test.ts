@@ -98,22 +98,24 @@ test('Compress Files', async (t) => {
 
   await t.test("a colleague's files are named before they go out with the others", async () => {
     storeItems(workspace, burglary, [
-      { original_name: 'secret-informant.txt', content: 'Q', export_selected: 1, imported_by: 'Bea' },
+      { original_name: 'secret-informant.txt', content: 'Q', export_selected: 1, imported_by: 'bea' },
+      { original_name: 'own.txt', content: 'O', export_selected: 1, imported_by: ADMIN.username },
     ]);
     await press('#nav-dashboard');
+    await passTime(page, 1000); // A case that was just loaded isn't loaded again.
     await press('#nav-case');
-    assert.equal(await text('#pkg-count'), '2');
+    assert.equal(await text('#pkg-count'), '3');
     await press('#pkg-btn');
     assert.match(
       (await text('#db-modal')) ?? '',
-      /by a colleague since you opened the case:\n• secret-informant\.txt/,
+      /by a colleague since you opened the case:\n• secret-informant\.txtCancel/,
     );
     assert.deepEqual(await findFlaws(page), []);
     await press('#db-modal .btn-ghost');
     answerDialogs(zipPath);
     await press('#pkg-btn');
     await press('#db-modal-confirm');
-    assert.deepEqual(entries(), ['secret-informant.txt', 'van.mp4']);
+    assert.deepEqual(entries(), ['own.txt', 'secret-informant.txt', 'van.mp4']);
     await passTime(page, 20_000);
   });
 

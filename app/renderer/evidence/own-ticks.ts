@@ -1,6 +1,6 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import { onCaseLeft, onCaseSections } from '../page/open-case.ts';
-import { getCurrentUser } from '../page/session.ts';
+import { currentSession } from '../page/session.ts';
 
 /** The files of the open case that have been listed since it was opened; undefined before that. */
 let listed: Set<number> | undefined;
@@ -24,10 +24,11 @@ export const qelOwnTicks = Object.freeze({
 function learnNewFiles({ evidence }: CaseBundle): void {
   const isFirstLoad = !listed;
   listed ??= new Set();
+  const user = currentSession()?.username;
   for (const { id, exportSelected, importedBy } of evidence) {
     if (listed.has(id)) continue;
     listed.add(id);
-    if (exportSelected === 1 && (isFirstLoad || importedBy === getCurrentUser())) ownTicks.add(id);
+    if (exportSelected === 1 && (isFirstLoad || importedBy === user)) ownTicks.add(id);
   }
 }
 

@@ -111,11 +111,13 @@ async function lockEvidenceWithCurrentNaming(caseId: number, item: EvidenceItem)
   changeDraft(item, cfg);
   const storedName = await rename(caseId, item, currentNameProposals().build(item, cfg, true), cfg);
   const metadata = {
-    doc_type: cfg.docType,
+    ...(cfg.docType !== item.docType && { doc_type: cfg.docType }),
     ...(priority !== undefined && { priority_tag: priority }),
     ...(classification !== undefined && { classification_code: classification }),
   };
-  await confirmed(api.evidenceUpdate(caseId, item.id, metadata), 'The file metadata could not be saved.');
+  if (Object.keys(metadata).length) {
+    await confirmed(api.evidenceUpdate(caseId, item.id, metadata), 'The file metadata could not be saved.');
+  }
   await lock(caseId, item);
   settleDraft(item);
   return storedName;

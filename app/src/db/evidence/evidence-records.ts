@@ -105,10 +105,11 @@ export function createEvidenceRecords(unit: CaseUnit): EvidenceRecords {
 
   function addEvidence(caseId: number, item: NewEvidence): number {
     const row = newRow(caseId, item);
-    return unit.changeCase(caseId, row.imported_by || 'User', FILE_CHANGE, () => ({
-      result: Number(statements.stmtInsertEvidence.run(row).lastInsertRowid),
-      message: `${ADDED_AS[row.item_type]} added: ${row.original_name}`,
-    }));
+    return unit.changeCase(caseId, row.imported_by || 'User', FILE_CHANGE, () => {
+      const evidenceId = Number(statements.stmtInsertEvidence.run(row).lastInsertRowid);
+      const message = `${ADDED_AS[row.item_type]} added: ${row.original_name}`;
+      return { result: evidenceId, message, meta: { evidenceId, storedName: row.stored_name } };
+    });
   }
 
   function addPhysicalEvidence(caseId: number, item: NewPhysicalEvidence): number {

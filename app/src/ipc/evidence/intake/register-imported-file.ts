@@ -43,7 +43,16 @@ export function registerImportedFile(
     caseId,
     actor,
     message: PRIMARY_INTAKE_MESSAGE,
-    meta: { evidenceId: id, filePath: path, sha256, sizeBytes, verifiedIntake, importId, importIndex },
+    meta: {
+      summary: `${storedName}, SHA-256 ${sha256}`, // The message is the same for every file.
+      evidenceId: id,
+      filePath: path,
+      sha256,
+      sizeBytes,
+      verifiedIntake,
+      importId,
+      importIndex,
+    },
   });
   return { id, originalName, storedName, path };
 }
