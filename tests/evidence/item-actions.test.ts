@@ -63,6 +63,20 @@ test('actions on items, with a host that refuses some', async (t) => {
     assert.ok(!requests.includes('hash 1'));
   });
 
+  await t.test('the verdict leaves the keyboard to a user who is typing', async () => {
+    await confirm();
+    await page.evaluate(() => {
+      document.body.appendChild(document.createElement('input')).focus();
+      void pageModules.perform('verifyEvidenceHash', 2);
+    });
+    await settled(page);
+    assert.equal(await page.$('#db-modal'), null);
+    assert.match(
+      (await page.$eval('.toast:last-child', (toast) => toast.textContent)) ?? '',
+      /^Unable to verify/,
+    );
+  });
+
   await t.test(
     'files can be added while others are being copied, but not chosen in two dialogs',
     async () => {
