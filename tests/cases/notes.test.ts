@@ -159,6 +159,7 @@ test('what is typed into a note is stored, and in the case in which it was typed
     await page.evaluate((id) => qelApi.caseRestore(id), fraud);
     await openCase(page, 'Forklift');
     await isStored(page, fraud, 'investigation', '<div>Ask the bank.</div>');
+    assert.ok(await page.$('.toast.success ::-p-text(What could not be saved before is saved now.)'));
   });
 
   await t.test('but a case that no longer exists keeps nobody from the others', async () => {

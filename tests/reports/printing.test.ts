@@ -38,6 +38,12 @@ test('a document prints on A4 in our fonts, with its footer on every page', asyn
   assert.match(inspect('pdffonts', pdf, '-'), /IBMPlexSans.*IBMPlexMono/s);
   assert.match(inspect('pdfinfo', pdf, '-'), /Tagged: +yes.*Page size: +59\d\S* x 84\d\S* pts \(A4\)/s);
 
+  assert.match(
+    inspect('pdftotext', pdf, '-f', '2', '-x', '0', '-y', '0', '-W', '612', '-H', '780', '-', '-'),
+    /Page 2 of 2/,
+    'The footer is cut off on Letter paper.',
+  );
+
   const plain = await printer.printHtml('<p>Only this</p>', { landscape: true, isTagged: false });
   assert.equal(readPdfText(plain), 'Only this');
   assert.match(inspect('pdfinfo', plain, '-'), /Tagged: +no.*Page size: +84\d\S* x 59\d/s);

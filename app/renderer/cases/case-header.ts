@@ -1,5 +1,6 @@
 import type { CaseBundle, CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
 import { UNTITLED_CASE } from '../../src/shared/cases/case-title.ts';
+import { PRIORITIES } from '../../src/shared/cases/priorities.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
 import { isBeingChosen } from '../page/keyboard-choices.ts';
@@ -12,7 +13,7 @@ import {
   setSelectWithBlank,
 } from '../settings/settings-options.ts';
 import { assertCaseEditable, saveToCase, withCase } from './case-changes.ts';
-import { PRIORITIES, priorityChipClass } from './case-state.ts';
+import { priorityChipClass } from './case-state.ts';
 import { formatDueDate } from './due-date.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;

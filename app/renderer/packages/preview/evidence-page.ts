@@ -50,7 +50,10 @@ const failedCheckOf = ({ lastVerifyResult }: EvidenceItem): FailedCheck | undefi
 const collectedOn = ({ eventAt, createdAt }: EvidenceItem): string =>
   formatLocalDateLabel(eventAt || createdAt) || '—';
 
-export function buildDigitalEvidence(evidence: readonly EvidenceItem[]): Part[] {
+/** The marking that a file bears beside its case's; '' for none. */
+type MarkingOf = (item: EvidenceItem) => string;
+
+export function buildDigitalEvidence(evidence: readonly EvidenceItem[], markingOf: MarkingOf): Part[] {
   const files = evidence.filter(isDigital);
   const size = fmtBytes(files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0));
   return [
@@ -59,7 +62,10 @@ export function buildDigitalEvidence(evidence: readonly EvidenceItem[]): Part[] 
       { symbol: 'file', title: 'Digital Evidence', count: files.length },
       integrityWarning(evidence, 'mismatch'),
       integrityWarning(evidence, 'missing'),
-      table(['Filename', 'Type', 'Size', 'Collected', 'SHA-256'], files.slice(0, MAX_ROWS).map(fileRow)),
+      table(
+        ['Filename', 'Type', 'Size', 'Collected', 'SHA-256'],
+        files.slice(0, MAX_ROWS).map((file) => fileRow(file, markingOf(file))),
+      ),
       !files.length && mutedLine('No digital evidence files added to this case.'),
       moreLine(files, MAX_ROWS, 'files'),
     ),
@@ -89,12 +95,16 @@ function integrityWarning(evidence: readonly EvidenceItem[], check: FailedCheck)
   );
 }
 
-function fileRow(item: EvidenceItem): HTMLElement {
+const markingChip = (marking: string): Part =>
+  marking && make('span', { class: 'chip tone-danger' }, marking);
+
+function fileRow(item: EvidenceItem, marking: string): HTMLElement {
   const { label, tone } = evTypeInfo(item);
   const hash = item.sha256Hash || item.lastVerifiedHash;
   const failed = failedCheckOf(item);
   const marks = present([
     failed && make('span', { class: 'chip' }, FAILED_CHECKS[failed].mark),
+    markingChip(marking),
     ...flagChips(item.flags.filter(Boolean), 'chip'),
   ]);
   return make(
@@ -155,7 +165,11 @@ export function buildCustodyItems(
 }
 
 /** `areGranted`: the host has allowed the page to load the images. Until then their frames stay empty. */
-export function buildNotesAndThumbnails(evidence: readonly EvidenceItem[], areGranted: boolean): Part[] {
+export function buildNotesAndThumbnails(
+  evidence: readonly EvidenceItem[],
+  areGranted: boolean,
+  markingOf: MarkingOf,
+): Part[] {
   const noted = evidence.filter(({ note }) => note.trim());
   const listed = noted.filter((item) => !hasThumbnail(item));
   const shownBelow = noted.length - listed.length;
@@ -173,12 +187,14 @@ export function buildNotesAndThumbnails(evidence: readonly EvidenceItem[], areGr
     images.length > 0 &&
       section(
         { symbol: 'images', title: 'Image Thumbnails', count: images.length },
-        growingList(make('div', { class: 'exp-thumbnails' }), images, (item) => thumbnail(item, areGranted)),
+        growingList(make('div', { class: 'exp-thumbnails' }), images, (item) =>
+          thumbnail(item, areGranted, markingOf(item)),
+        ),
       ),
   ];
 }
 
-function thumbnail(item: EvidenceItem, isGranted: boolean): HTMLElement {
+function thumbnail(item: EvidenceItem, isGranted: boolean, marking: string): HTMLElement {
   const image = {
     loading: 'lazy',
     decoding: 'async',
@@ -193,7 +209,7 @@ function thumbnail(item: EvidenceItem, isGranted: boolean): HTMLElement {
     make(
       'figcaption',
       {},
-      ...present([item.note.trim() && make('p', {}, item.note.trim())]),
+      ...present([markingChip(marking), item.note.trim() && make('p', {}, item.note.trim())]),
       make('p', { class: 'mono muted' }, nameOf(item)),
     ),
   );

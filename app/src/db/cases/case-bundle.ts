@@ -16,6 +16,7 @@ import type { MapRepository } from '../maps/map-repository.ts';
 import { withoutScene } from '../maps/map-state.ts';
 import { packageRecord } from '../packages/package-records.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { END_OF_LOG } from '../workstream/audit-log.ts';
 import type { CaseEntities } from './case-entities.ts';
 import { closingTime } from './case-rules.ts';
 import type { CaseRow } from './case-statements.ts';
@@ -50,8 +51,6 @@ type Needs = Pick<CaseEntities, 'listCaseAssets' | 'listCasePeople' | 'listCaseP
   LegacyEntities;
 
 const MONTH = 30 * 24 * 60 * 60 * 1000;
-/** After every stored time, as texts compare. */
-const END_OF_TIME = '9999';
 
 export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
   const { db, statements } = unit;
@@ -87,8 +86,7 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
   function readLogs(caseId: number, { fullHistory, startIso, endIso, limit }: CaseBundleOptions): LogRow[] {
     if (fullHistory === true) return statements.stmtListLogsForCaseAll.all(caseId);
     const start = startIso || new Date(Date.parse(endIso || isoNow()) - MONTH).toISOString();
-    // Without an end, rows from a computer whose clock runs ahead are listed, too.
-    return statements.stmtListLogsForCase.all(caseId, start, endIso || END_OF_TIME, limit || 300);
+    return statements.stmtListLogsForCase.all(caseId, start, endIso || END_OF_LOG, limit || 300);
   }
 
   function readCase(

@@ -66,6 +66,12 @@ export const MAX_TAGGED_ROWS = 500;
 /** Small enough to build in a few milliseconds, since the host answers only between two writes. */
 const WRITTEN_AT_ONCE = 16 * 1024;
 
+/**
+ * By how many inches a portrait A4 page is longer than a Letter sheet, on which many readers print. The last text, the
+ * page number and the marking stay above.
+ */
+const LONGER_THAN_LETTER = 0.72;
+
 const log = logFor('print');
 
 export function createPdfPrinter(
@@ -246,13 +252,15 @@ async function checkAuthority(authority: FileJobAuthority | null): Promise<void>
 
 function printSettingsOf({ isStretch, ...options }: PrintJob): PrintSettings {
   const { landscape = false, headerTemplate = '', footerTemplate = '', isTagged = true, picture } = options;
+  const lift = landscape || options.margins ? 0 : LONGER_THAN_LETTER;
   const usualMargins = {
     top: headerTemplate ? 0.82 : 0.5,
-    bottom: headerTemplate || footerTemplate ? 0.65 : 0.5,
+    bottom: headerTemplate || footerTemplate ? 0.65 + lift : 0.5,
     sides: 0.6,
   };
+  const lifted = footerTemplate && `<div style="width:100%;padding-bottom:${lift}in">${footerTemplate}</div>`;
   const templates = isStretch
     ? { headerTemplate: '', footerTemplate: '' }
-    : { headerTemplate, footerTemplate };
+    : { headerTemplate, footerTemplate: lifted };
   return { landscape, ...templates, isTagged, picture, margins: options.margins ?? usualMargins };
 }
