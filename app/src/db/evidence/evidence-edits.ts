@@ -197,7 +197,7 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
     editEvidenceLock(key, isLocked, actor) {
       changeCase(key.caseId, actor, { category: 'Evidence' }, () => {
         const row = rows.requireEvidence(key);
-        if ((row.locked_at !== null) === isLocked) return { result: undefined }; // A colleague was first.
+        if (Boolean(row.locked_at) === isLocked) return { result: undefined }; // A colleague was first.
         (isLocked ? rows.lockEvidence : rows.unlockEvidence)(key.caseId, row.id);
         const message = `Evidence ${isLocked ? 'locked' : 'unlocked'}: ${evidenceLabel(row)}`;
         return { result: undefined, message, meta: { evidenceId: row.id } };
