@@ -232,16 +232,21 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     },
   );
 
-  await t.test('a case on hold takes no file from here, and an archived one none at all', async () => {
-    const shown = app.shownDialogs().length;
-    await page.evaluate((id) => qelApi.caseUpdate(id, { status: 'Legal Hold' }), accident);
-    await press(page, '#intakef-1', '#intake-drop-zone');
-    assert.match(await textOf(page, '.toast.warning'), /Case is locked \(Legal Hold\)/);
-    inDatabase(app.workspace, (db) => db.exec("UPDATE cases SET archived = 1, status = 'Archived'"));
-    const archived = page.evaluate((id) => qelApi.evidenceAdd(id), accident);
-    await assert.rejects(archived, /Restore the case before adding evidence/);
-    assert.equal(app.shownDialogs().length, shown);
-  });
+  await t.test(
+    'a case on hold neither takes nor loses a file here, and an archived one takes none at all',
+    async () => {
+      const shown = app.shownDialogs().length;
+      await page.evaluate((id) => qelApi.caseUpdate(id, { status: 'Legal Hold' }), accident);
+      await press(page, '#intakef-1', '#intake-drop-zone');
+      assert.match(await textOf(page, '.toast.warning'), /Case is locked \(Legal Hold\)/);
+      await press(page, '#intakef-1 [title="Remove file"]');
+      assert.equal(await page.$('#db-modal'), null);
+      inDatabase(app.workspace, (db) => db.exec("UPDATE cases SET archived = 1, status = 'Archived'"));
+      const archived = page.evaluate((id) => qelApi.evidenceAdd(id), accident);
+      await assert.rejects(archived, /Restore the case before adding evidence/);
+      assert.equal(app.shownDialogs().length, shown);
+    },
+  );
 });
 
 test('the wizard imports its queued files into the new case', async (t) => {

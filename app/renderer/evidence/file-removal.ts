@@ -1,4 +1,5 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
+import { assertCaseEditable } from '../cases/case-changes.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
@@ -29,7 +30,7 @@ async function confirmRemoval(id: number, tellRefusal: TellRefusal): Promise<voi
   const { state, roles } = context;
   const removable = () =>
     (roles.require('investigator', 'remove files') && activeCaseFilesItem(state, id)) || null;
-  if (!removable()) return;
+  if (!removable() || !assertCaseEditable()) return;
   try {
     await saveNotes();
     await loadActiveCaseBundle(); // The user agrees to the removal of what the file is now.

@@ -6,6 +6,7 @@ import type { ImportTally } from './import-tally.ts';
 
 /** Keeps a row readable, and its metadata below the audit log's limit even with the longest names. */
 const NAMES_IN_A_ROW = 50;
+const SKIPPED = 'Already in the case.';
 
 export function leftOutOf({
   rules,
@@ -19,7 +20,7 @@ export function leftOutOf({
   return [
     ...blocked.map(({ originalName }) => ({ originalName, reason: tooLarge })),
     ...unavailable.map(({ originalName, reason }) => ({ originalName, reason })),
-    ...skipped.map((originalName) => ({ originalName, reason: 'Already in the case.' })),
+    ...skipped.map((originalName) => ({ originalName, reason: SKIPPED })),
     ...(interrupted && interruption
       ? [{ originalName: interrupted.originalName, reason: interruption.reason }]
       : []),
@@ -37,6 +38,7 @@ export const leftOutRows = (
         .slice(row * NAMES_IN_A_ROW, (row + 1) * NAMES_IN_A_ROW)
         .map(({ originalName }) => originalName);
       const message = `${countOf(names.length, 'file')} not imported: ${names.join(', ')}. ${reason}`;
-      return { level: 'Warning', category: 'Intake', message };
+      // The user has decided to skip a duplicate; nothing is wrong with that.
+      return { level: reason === SKIPPED ? 'Info' : 'Warning', category: 'Intake', message };
     }),
   );
