@@ -5,7 +5,7 @@ import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { fmtBytes } from '../../src/shared/text.ts';
 import { icon, make } from '../page/elements.ts';
 import { gateOf } from '../page/role-gates.ts';
-import { flagChips } from './badges.ts';
+import { exceptionMark, flagChips } from './badges.ts';
 import { libraryIconOf, libraryItemDate } from './file-display.ts';
 
 const opensDetail = ({ id }: LocatedLibraryItem) => ({
@@ -63,7 +63,13 @@ export function libraryRow(item: LocatedLibraryItem, isSelected: boolean): HTMLE
     'tr',
     { class: isSelected && 'active', ...ACTIVATABLE, ...opensDetail(item) },
     make('td', {}, checkbox),
-    make('td', { class: 'list-row-title', title: name }, isMissing ? missingMark() : '', name),
+    make(
+      'td',
+      { class: 'list-row-title', title: name },
+      isMissing ? missingMark() : '',
+      exceptionMark(item.exceptionReason),
+      name,
+    ),
     make('td', { title: caseName }, caseName),
     make('td', {}, item.docType),
     make(
@@ -102,6 +108,7 @@ export function libraryCard(item: LocatedLibraryItem): HTMLElement {
         'span',
         { class: 'list-row-title block truncate', title: name },
         isFileMissing(item) ? missingMark() : '',
+        exceptionMark(item.exceptionReason),
         name,
       ),
       meta(item.caseNo, item.docType || 'Unspecified'),

@@ -47,8 +47,7 @@ const failedCheckOf = ({ lastVerifyResult }: EvidenceItem): FailedCheck | undefi
   const result = lastVerifyResult?.toLowerCase();
   return result === 'mismatch' || result === 'missing' ? result : undefined;
 };
-const collectedOn = ({ eventAt, createdAt }: EvidenceItem): string =>
-  formatLocalDateLabel(eventAt || createdAt) || '—';
+const addedOn = ({ createdAt }: EvidenceItem): string => formatLocalDateLabel(createdAt) || '—';
 
 /** The marking that a file bears beside its case's; '' for none. */
 type MarkingOf = (item: EvidenceItem) => string;
@@ -63,7 +62,7 @@ export function buildDigitalEvidence(evidence: readonly EvidenceItem[], markingO
       integrityWarning(evidence, 'mismatch'),
       integrityWarning(evidence, 'missing'),
       table(
-        ['Filename', 'Type', 'Size', 'Collected', 'SHA-256'],
+        ['Filename', 'Type', 'Size', 'Added', 'SHA-256'],
         files.slice(0, MAX_ROWS).map((file) => fileRow(file, markingOf(file))),
       ),
       !files.length && mutedLine('No digital evidence files added to this case.'),
@@ -127,7 +126,7 @@ function fileRow(item: EvidenceItem, marking: string): HTMLElement {
     ),
     cell('', toned(tone, label)),
     cell('', fmtBytes(item.sizeBytes)),
-    cell('', collectedOn(item)),
+    cell('', addedOn(item)),
     cell('', hash ? make('span', { class: 'hash', title: hash }, hash) : mutedLine('Hash pending')),
   );
 }
@@ -151,14 +150,14 @@ export function buildCustodyItems(
       cell('exp-wide', nameOf(item) || '—'),
       cell('', item.docType || '—'),
       cell('', state ? cocStatePill(state) : mutedLine(areComplete ? 'Not tracked' : '—')),
-      cell('', collectedOn(item)),
+      cell('', addedOn(item)),
     );
   }
   return (
     items.length > 0 &&
     section(
       { symbol: 'link', title: 'Chain of Custody Items', count: items.length },
-      table(['EV #', 'Description', 'Category', 'State', 'Collected'], items.slice(0, MAX_ROWS).map(row)),
+      table(['EV #', 'Description', 'Category', 'State', 'Added'], items.slice(0, MAX_ROWS).map(row)),
       moreLine(items, MAX_ROWS, 'items'),
     )
   );

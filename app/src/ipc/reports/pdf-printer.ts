@@ -16,6 +16,7 @@ import {
   runAbortableFileOperation,
 } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
+import { type Bookmark, linkHeadings } from './bookmarks.ts';
 import { cutDocument } from './cut-document.ts';
 import { openJoinedPdf } from './joined-pdf.ts';
 
@@ -156,21 +157,29 @@ async function printLongDocument(
 ): Promise<Buffer> {
   const stretches = cutDocument(document);
   let stretch = stretches.next();
-  await write(inChunks(stretch.value ?? []));
+  let bookmarks: Bookmark[] = [];
+  const writeStretch = (pieces: Iterable<string> = []) => {
+    bookmarks = [];
+    return write(inChunks(linkHeadings(pieces, bookmarks)));
+  };
+  await writeStretch(stretch.value);
   stretch = stretches.next();
-  if (stretch.done) return print();
+  if (stretch.done) return withBookmarks(await print(), bookmarks);
 
   return run(async ({ onProgress, signal }) => {
     const joined = openJoinedPdf();
     let pageCount = 0;
     async function append(): Promise<void> {
       onProgress(`${countOf(pageCount, 'page')} so far`);
-      pageCount = await joined.run('appendPages', { pdf: await print({ isStretch: true, signal }) });
+      pageCount = await joined.run('appendPages', {
+        pdf: await print({ isStretch: true, signal }),
+        bookmarks,
+      });
     }
     try {
       await append();
       for (; !stretch.done; stretch = stretches.next()) {
-        await write(inChunks(stretch.value));
+        await writeStretch(stretch.value);
         await append();
       }
       onProgress(`numbering ${countOf(pageCount, 'page')}`);
@@ -180,6 +189,17 @@ async function printLongDocument(
       await joined.close();
     }
   });
+}
+
+async function withBookmarks(pdf: Buffer, bookmarks: readonly Bookmark[]): Promise<Buffer> {
+  if (!bookmarks.length) return pdf;
+  const joined = openJoinedPdf();
+  try {
+    await joined.run('appendPages', { pdf, bookmarks });
+    return Buffer.from(await joined.run('finishWith', {}));
+  } finally {
+    await joined.close();
+  }
 }
 
 function* inChunks(pieces: Iterable<string>): Generator<string> {

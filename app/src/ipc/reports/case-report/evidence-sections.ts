@@ -86,7 +86,7 @@ function formatSize(bytes: number): string {
 const buildFileTable = (files: readonly ReportedFile[]): Html => html`<table class="export-table files">
   <thead><tr>
     <th style="width:29%">Filename</th><th style="width:14%">Type</th><th style="width:9%">Size</th>
-    <th style="width:17%">Collected</th><th style="width:31%">SHA-256</th>
+    <th style="width:17%">Added</th><th style="width:31%">SHA-256</th>
   </tr></thead>
   ${files.length ? longList(files, buildFileRows) : html`<tr><td colspan="5" class="export-muted export-center">No evidence files in this export.</td></tr>`}
 </table>`;
@@ -154,7 +154,7 @@ function buildCustodyTable({ options }: Report, items: readonly EvidenceItem[]):
     { title: 'Description', width: 38, cell: describe },
     { title: 'Category', width: 19, cell: (item) => categoryOf(item) || '-' },
     { title: 'State', width: 15, cell: stateOf },
-    { title: 'Collected', width: 17, cell: ({ eventAt }) => fmtDateTime(eventAt) },
+    { title: 'Added', width: 17, cell: ({ createdAt }) => fmtDateTime(createdAt) },
   ];
   return html`<div class="striped">${buildPdfTable(columns, items, 'No chain of custody items recorded.')}</div>`;
 }
