@@ -164,14 +164,19 @@ function itemRow(item: EvidenceItem): HTMLElement {
         { class: 'list-row-meta line' },
         make('span', { class: 'dot' }),
         make('span', { class: 'mono' }, tag),
-        ...failedCheckChip(item),
         exceptionMark(custody.states?.[item.id]?.exceptionReason),
         item.imagePath ? badge('camera', 'Photo attached') : '',
         item.attachmentName ? badge('paperclip', 'File attached') : '',
         make('span', { class: 'spacer' }),
         make('span', { class: 'chip chip-plain on-wide' }, label),
       ),
-      make('span', { class: 'list-row-title truncate block on-wide' }, name),
+      make(
+        'span',
+        { class: 'line' },
+        make('span', { class: 'list-row-title truncate on-wide' }, name),
+        make('span', { class: 'spacer on-wide' }),
+        ...failedCheckChip(item),
+      ),
     ),
   );
 }

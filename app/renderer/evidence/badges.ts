@@ -30,7 +30,7 @@ export function integrityShield(
 export function failedCheckChip(item: EvidenceItem): HTMLElement[] {
   const { state, tone, title, icon: glyph } = integrityMarkOf(item, false);
   if (state !== 'mismatch' && state !== 'missing') return [];
-  const text = state === 'missing' ? 'Missing' : 'Hash mismatch';
+  const text = state === 'missing' ? 'Missing' : 'Mismatch';
   return [make('span', { class: `chip chip-plain ${tone}`, title }, icon(glyph), text)];
 }
 
