@@ -1,5 +1,5 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
-import { mergeTexts, sameEnds } from '../../src/shared/cases/note-merge.ts';
+import { mergeTexts } from '../../src/shared/cases/note-merge.ts';
 import { codeOf } from '../../src/shared/errors.ts';
 import { formatActionError } from '../page/action-error.ts';
 import { createAutosave, onRefusalsChanged } from '../page/autosave.ts';
@@ -9,6 +9,7 @@ import { onMarkup } from '../page/markup.ts';
 import { onCaseLeft, refreshCase, storeInCase } from '../page/open-case.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
 import { saveOrOfferToDiscard } from '../page/refused-edits.ts';
+import { replaceText } from '../page/replace-text.ts';
 import { onSessionEnd } from '../page/session.ts';
 import { withEvidence } from './case-files.ts';
 
@@ -139,12 +140,6 @@ function showMerged(id: number, sent: string, stored: string): void {
   if (draft && draft.note !== sent) autosave.queue(id, { ...draft, note: text });
   for (const box of noteBoxes()) if (Number(box.dataset.evidenceId) === id) replaceText(box, text);
   context.showToast('Another user has changed this note, too. It now holds both texts.', 'info', 7000);
-}
-
-/** Changes only the part that differs, so that the caret stays where it is in the text. */
-function replaceText(box: HTMLTextAreaElement, text: string): void {
-  const [start, end] = sameEnds(box.value.split(''), text.split(''), Object.is);
-  box.setRangeText(text.slice(start, text.length - end), start, box.value.length - end, 'preserve');
 }
 
 const noteBoxes = () => document.querySelectorAll<HTMLTextAreaElement>('[data-qel-input="evidence-note"]');

@@ -44,6 +44,7 @@ function draw(): void {
   badge.classList.toggle('tone-warning', parsedCount < sources.length);
 
   el('recon-stat-span').textContent = spanText(events.time);
+  el('recon-stat-offset').textContent = offsetText(events.time);
   const conflictCount = conflicts.reduce((sum, one) => sum + one, 0);
   el('recon-stat-conflicts').hidden = conflictCount === 0;
   el('recon-stat-conflicts').textContent = countOf(conflictCount, 'conflict');
@@ -60,6 +61,15 @@ function spanText(times: Float64Array): string {
   const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
   const span = hours ? `${hours}h ${minutes}m` : minutes ? `${minutes}m ${seconds % 60}s` : `${seconds}s`;
   return `${QelTimeFormat.formatLocalDateTime(start)} · ${span} span`;
+}
+
+/** Between the first and the last event, the clocks may have been changed. */
+function offsetText(times: Float64Array): string {
+  const ends = [times.find((time) => !Number.isNaN(time)), times.at(-1)];
+  const offsets = ends
+    .filter((time) => time && !Number.isNaN(time))
+    .map((time) => QelTimeFormat.formatUtcOffset(time));
+  return offsets.length ? `Times in ${[...new Set(offsets)].join(' and ')}` : '';
 }
 
 async function exportPdf(): Promise<void> {

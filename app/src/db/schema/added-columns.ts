@@ -191,7 +191,8 @@ export const ADDED_COLUMNS: { readonly [table in TableName]?: string } = {
 
   recon_sources: `
     original_name TEXT
-    date_order TEXT NOT NULL DEFAULT 'auto'`,
+    date_order TEXT NOT NULL DEFAULT 'auto'
+    time_zone TEXT`,
 
   recon_clips: `
     file_hash TEXT
