@@ -10,6 +10,7 @@ import {
   qelGetMergedFileNamingSettings,
   splitSourceName,
 } from '../../../src/shared/evidence/proposed-name.ts';
+import { changedMembers } from '../../cases/case-changes.ts';
 import type { PageContext } from '../../page/context.ts';
 import { onCaseLeft } from '../../page/open-case.ts';
 import type { PageState } from '../../page/state.ts';
@@ -19,6 +20,8 @@ import { defaultDocumentType, fillNamingForm, getIntakeConfigFromForm } from './
 
 let context: Pick<PageContext, 'state'>;
 const drafts = new Map<number, IntakeConfig>();
+/** What the form held when it first showed each file, or when the file was last locked. */
+const untouched = new Map<number, IntakeConfig>();
 /** The settings whose lists the form offers; undefined until the form is filled for this case. */
 let formSettings: PageState['settings'] | undefined;
 let formItem: EvidenceItem | undefined;
@@ -28,6 +31,7 @@ export const qelIntakeDrafts = Object.freeze({
     context = given;
     onCaseLeft(() => {
       drafts.clear();
+      untouched.clear();
       formSettings = undefined;
       formItem = undefined;
     });
@@ -45,6 +49,24 @@ export function showDraftOf(item: EvidenceItem | undefined): void {
   if (formItem?.id !== item?.id) persistSelectedIntakeDraft();
   formItem = item;
   fillNamingForm(item ? (drafts.get(item.id) ?? derivedDraft(item)) : withoutFile(), settings);
+  if (item && !untouched.has(item.id)) untouched.set(item.id, getIntakeConfigFromForm());
+}
+
+/** The members in which the user has changed a file's values, of those that the form has shown. */
+export function changesOf({ id }: Pick<EvidenceItem, 'id'>): Partial<IntakeConfig> {
+  const before = untouched.get(id);
+  const now = id === formItem?.id ? getIntakeConfigFromForm() : drafts.get(id);
+  return before && now ? changedMembers(now, before) : {};
+}
+
+/** Whether locking leaves the file's name alone: it was locked before, and nobody has changed its values since. */
+export const keepsName = (item: Pick<EvidenceItem, 'id' | 'unlockedAt'>): boolean =>
+  item.unlockedAt !== null && !Object.keys(changesOf(item)).length;
+
+/** From now on, the file's values count as unchanged. */
+export function settleDraft({ id }: EvidenceItem): void {
+  const draft = drafts.get(id);
+  if (draft) untouched.set(id, draft);
 }
 
 /** What the form holds when the search hides every file: nothing of the last one. */
@@ -62,7 +84,9 @@ const withoutFile = (): IntakeConfig => ({
 function followSettings(before: PageState['settings'], settings: PageState['settings']): void {
   const { defaultInitials: initials } = qelGetMergedFileNamingSettings(settings);
   const hasNewInitials = initials !== qelGetMergedFileNamingSettings(before).defaultInitials;
+  const wasUntouched = formItem && !Object.keys(changesOf(formItem)).length;
   fillNamingForm({ ...getIntakeConfigFromForm(), ...(hasNewInitials && { initials }) }, settings);
+  if (wasUntouched) untouched.set(formItem?.id ?? 0, getIntakeConfigFromForm());
 }
 
 /** Saves the form as the draft of the file whose values it holds. */
@@ -86,6 +110,7 @@ export const currentNameProposals = (): NameProposals =>
     form: getIntakeConfigFromForm(),
     formItemId: formItem?.id,
     drafts,
+    keepsName,
   });
 
 function caseDefaults(): IntakeConfig {

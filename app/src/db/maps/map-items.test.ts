@@ -134,27 +134,32 @@ test('a pin stands for a record of its own case', () => {
 });
 
 test('a pin bears the present name of its record, and the last one when that is gone', () => {
-  const { maps, caseId, add, item } = openMap();
+  const { db, maps, caseId, add, item } = openMap();
   const id = maps.addCasePerson(caseId, { firstName: 'Max', lastName: 'Roe' }, 'Ana');
   const update = (patch: object) => maps.updateCase(caseId, { ...patch, actor: 'Ana' });
   update({ vehicles: [{ plate: 'ABC' }] });
   const record = () => maps.getCaseBundle(caseId)?.case ?? assert.fail();
   const vehicleId = record().vehicles[0]?._qelEntityId;
+  const evidenceId = maps.addEvidence(caseId, { originalName: 'a.jpg' });
   const pins = [
     add({ linkedEntity: { type: 'person', id } }),
     add({ linkedEntity: { type: 'vehicle', id: vehicleId } }),
+    add({ linkedEntity: { type: 'evidence', id: evidenceId } }),
   ];
   const names = () => pins.map((pin) => item(pin).linkedEntityLabel);
-  assert.deepEqual(names(), ['ROE Max', 'ABC']);
+  assert.deepEqual(names(), ['ROE Max', 'ABC', `EV-${evidenceId} a.jpg`]);
 
   maps.updateCasePerson(caseId, id, { firstName: 'Peter', lastName: 'Lund' }, 'Ben');
   update({ vehicles: [{ _qelEntityId: vehicleId, plate: 'XYZ' }] });
-  assert.deepEqual(names(), ['LUND Peter', 'XYZ']);
+  db.exec("UPDATE evidence SET original_name = 'b.jpg'");
+  const last = ['LUND Peter', 'XYZ', `EV-${evidenceId} b.jpg`];
+  assert.deepEqual(names(), last);
+  maps.removeEvidenceWithAudit({ caseId, evidenceId }, 'Ben');
   maps.removeCasePerson(caseId, id, 'Ben');
   const { vehiclesRevision: expectedVehiclesRevision } = record();
   update({ vehicles: [], removedVehicleIds: [vehicleId], expectedVehiclesRevision });
   assert.deepEqual(record().vehicles, []);
-  assert.deepEqual(names(), ['LUND Peter', 'XYZ']);
+  assert.deepEqual(names(), last);
 });
 
 test('refuses what a type cannot hold, and writes nothing', () => {

@@ -68,7 +68,7 @@ test('a proposed name follows the saved template and the form', () => {
     [{ saved: { separator: '--', dateFormat: 'DDMMYYYY' } }, 'HO-C-1-03022026-1116-North Gate-EVD.mp4'],
     [{ includeTime: false, desc: '***' }, 'HO_C-1_20260203_EVD.mp4'],
     [{ time: '930' }, 'HO_C-1_20260203_0805_North Gate_EVD.mp4'],
-    [{ time: '9:30', desc: '', source: 'Café.jpg' }, 'HO_C-1_20260203_0930_Caf_EVD.jpg'],
+    [{ time: '9:30', desc: '', source: 'Café.jpg' }, 'HO_C-1_20260203_0930_Cafe_EVD.jpg'],
     [{ useFormDesc: false, source: 'archive.tar.gz' }, 'HO_C-1_20251221_0805_archive tar_IMG_LOW.gz'],
     [{ desc: '', source: '.gitignore' }, 'HO_C-1_20260203_1116_Description_EVD.gitignore'],
     [{ desc: '', source: 'README' }, 'HO_C-1_20260203_1116_README_EVD.dat'],
