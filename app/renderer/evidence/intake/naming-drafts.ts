@@ -3,7 +3,7 @@
  * values of one file, `formItem`; drafts last until the case is left.
  */
 import type { EvidenceItem } from '../../../src/shared/cases/evidence-item.ts';
-import { sanitizeToken } from '../../../src/shared/evidence/name-template.ts';
+import { initialsInNames, sanitizeToken } from '../../../src/shared/evidence/name-template.ts';
 import {
   deriveEvidenceDateTime,
   type IntakeConfig,
@@ -13,6 +13,7 @@ import {
 import { changedMembers } from '../../cases/case-changes.ts';
 import type { PageContext } from '../../page/context.ts';
 import { onCaseLeft } from '../../page/open-case.ts';
+import { getCurrentUser } from '../../page/session.ts';
 import type { PageState } from '../../page/state.ts';
 import { getNormalizedLocations, matchLocationEntry } from '../../settings/settings-options.ts';
 import { createNameProposals, type NameProposals } from './name-proposals.ts';
@@ -80,10 +81,13 @@ const withoutFile = (): IntakeConfig => ({
   classification: '',
 });
 
+const initialsUnder = (settings: PageState['settings']): string =>
+  initialsInNames(qelGetMergedFileNamingSettings(settings).defaultInitials, getCurrentUser());
+
 /** Offers the changed lists. What the user has entered stays, except that new default initials replace the old. */
 function followSettings(before: PageState['settings'], settings: PageState['settings']): void {
-  const { defaultInitials: initials } = qelGetMergedFileNamingSettings(settings);
-  const hasNewInitials = initials !== qelGetMergedFileNamingSettings(before).defaultInitials;
+  const initials = initialsUnder(settings);
+  const hasNewInitials = initials !== initialsUnder(before);
   const wasUntouched = formItem && !Object.keys(changesOf(formItem)).length;
   fillNamingForm({ ...getIntakeConfigFromForm(), ...(hasNewInitials && { initials }) }, settings);
   if (wasUntouched) untouched.set(formItem?.id ?? 0, getIntakeConfigFromForm());
@@ -115,8 +119,7 @@ export const currentNameProposals = (): NameProposals =>
 
 function caseDefaults(): IntakeConfig {
   const { settings, bundle } = context.state;
-  const { defaultInitials, includeTime, autoSequence, autoFolders } =
-    qelGetMergedFileNamingSettings(settings);
+  const { includeTime, autoSequence, autoFolders } = qelGetMergedFileNamingSettings(settings);
   return {
     location: '',
     caseFolder: bundle?.case.caseNo.trim() ?? '',
@@ -124,7 +127,7 @@ function caseDefaults(): IntakeConfig {
     date: '',
     time: '',
     docType: defaultDocumentType(settings),
-    initials: defaultInitials,
+    initials: initialsUnder(settings),
     priority: '',
     classification: '',
     includeTime,

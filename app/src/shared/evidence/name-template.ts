@@ -3,6 +3,7 @@
  * settings are all built from these pieces; they differ only in the values that they fill in.
  */
 import type { FileNameDateFormat, FileNamePart, FileNamingSettings } from '../settings/file-naming.ts';
+import { initials } from '../text.ts';
 import { localDateOf, startOfLocalDate } from '../values/local-date.ts';
 
 export type NameScheme = Pick<
@@ -67,6 +68,13 @@ export const sanitizeToken = (value = ''): string =>
   toAscii(value)
     .replace(/[^A-Za-z\d-]+/g, '_')
     .replace(/^_|_$/g, '');
+
+/**
+ * The initials in a file's name: those of whoever takes the file in. The default of the settings is for users whose name
+ * gives none, and without it names bear no initials at all.
+ */
+export const initialsInNames = (defaultInitials: string, displayName: string): string =>
+  defaultInitials && (sanitizeToken(initials(displayName)) || defaultInitials);
 
 /** In ASCII letters, digits, "_" and "-"; every run of other characters becomes one space. */
 export const sanitizeDescriptionToken = (value = ''): string =>

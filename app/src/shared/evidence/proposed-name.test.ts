@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { qelFormatFileNamingDateToken } from './name-template.ts';
+import { initialsInNames, qelFormatFileNamingDateToken } from './name-template.ts';
 import { buildTemplatedName, type IntakeConfig, qelGetMergedFileNamingSettings } from './proposed-name.ts';
 
 const FORM: IntakeConfig = {
@@ -98,5 +98,17 @@ test('a date token is the local day; an unreadable date gives today', (t) => {
   const days = { '20260203': '2026-02-03', '2026-02-31': '2026-03-03', '': '2026-07-09', x: '2026-07-09' };
   for (const [text, day] of Object.entries(days)) {
     assert.equal(qelFormatFileNamingDateToken(text, 'YYYY-MM-DD'), day);
+  }
+});
+
+test('a file bears the initials of whoever takes it in', () => {
+  const rows: [defaultInitials: string, displayName: string, expected: string][] = [
+    ['MK', 'Jonas Ödegaard', 'JO'],
+    ['MK', 'Ада Лавлейс', 'MK'],
+    ['MK', '', 'MK'],
+    ['', 'Jonas Ödegaard', ''],
+  ];
+  for (const [defaultInitials, displayName, expected] of rows) {
+    assert.equal(initialsInNames(defaultInitials, displayName), expected);
   }
 });

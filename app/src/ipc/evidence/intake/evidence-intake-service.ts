@@ -10,6 +10,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { QelDb } from '../../../db/qel-db.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { EvidenceImportResult } from '../../../shared/evidence/import-result.ts';
+import { initialsInNames } from '../../../shared/evidence/name-template.ts';
 import { countOf } from '../../../shared/text.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import { isDiskFull } from '../../../utils/disk-full.ts';
@@ -53,6 +54,8 @@ interface Needs {
 export interface ImportOptions {
   readonly filePaths: readonly PickedPath[];
   readonly actor?: string;
+  /** Of the same user: it gives the initials in the files' names. */
+  readonly displayName?: string;
   /** Asks before it takes in files whose names the case already has. Cameras often use the same names. */
   readonly promptOnDuplicateNames?: boolean;
   readonly showBlockedDialog?: boolean;
@@ -113,7 +116,9 @@ async function beginImport(needs: Needs, db: QelDb, caseId: number, options: Imp
   const { settings, results, prompts } = needs;
   const { filePaths, actor, promptOnDuplicateNames = false, showBlockedDialog = false, signal } = options;
   const target = pinImportTarget(db, caseId, actor || 'User', settings);
-  const fileNaming = settings.getFileNamingSettingsSafe();
+  const naming = settings.getFileNamingSettingsSafe();
+  const defaultInitials = initialsInNames(naming.defaultInitials, options.displayName ?? '');
+  const fileNaming = { ...naming, defaultInitials };
   const rules = resolveImportRules(settings.getStorageSettingsSafe());
   const { maxFileSizeLabel, maxFileSizeBytes } = rules;
   const trace = (level: 'Info' | 'Warning', message: string, meta: object) =>
