@@ -54,13 +54,13 @@ export const COLLEAGUE: TestUser = {
 export async function openForTwo(
   t: Lifetime,
   { dialogs = [] }: Pick<Options, 'dialogs'> = {},
-): Promise<{ readonly page: Page; readonly colleague: Page }> {
+): Promise<{ readonly page: Page; readonly colleague: Page; readonly workspace: string }> {
   const workspace = newFolder('workspace');
   await addUser(workspace, COLLEAGUE);
   const [here, there] = await Promise.all([openApp(t, { workspace, dialogs }), openApp(t, { workspace })]);
   await Promise.all([signIn(here.page, ADMIN), signIn(there.page, COLLEAGUE)]);
   await Promise.all([settled(here.page), settled(there.page)]);
-  return { page: here.page, colleague: there.page };
+  return { page: here.page, colleague: there.page, workspace };
 }
 
 /**

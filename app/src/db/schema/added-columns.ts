@@ -145,7 +145,8 @@ export const ADDED_COLUMNS: { readonly [table in TableName]?: string } = {
     intake_device TEXT
     parent_id INTEGER
     derived_method TEXT
-    item_type TEXT NOT NULL DEFAULT 'file'`,
+    item_type TEXT NOT NULL DEFAULT 'file'
+    unlocked_at TEXT`,
 
   evidence_notes: `
     note TEXT
