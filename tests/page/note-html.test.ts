@@ -54,7 +54,7 @@ test('a note is its text and its formatting', async (t) => {
       [
         'tracked changes',
         '<p class=MsoNormal><span class=msoDel><del cite="mailto:M" datetime="2024">a\nknife</del></span><span class=msoIns><ins>nothing</ins></span><o:p></o:p></p>',
-        '<p><s>a\nknife</s><u>nothing</u></p>',
+        '<p><s>a knife</s><u>nothing</u></p>',
       ],
       [
         'text struck out or raised by its style',
@@ -91,6 +91,7 @@ test('a note is its text and its formatting', async (t) => {
         '<form><section>a</section><section>b</section></form>\n<span style="color: red; display: block">c</span><b style="display: block">d</b>',
         '<div>a</div><div>b</div><div>c</div><div><b>d</b></div>',
       ],
+      ['capitals', 'I did <span style="text-transform: uppercase">not</span>', 'I did NOT'],
       ['a quote', 'He said <q>no</q>', 'He said “no”'],
       [
         'what others remarked on it',

@@ -11,7 +11,7 @@ const UNSEEN =
 
 /** Inline elements. A web page may show any of them as a line of its own. */
 const INLINE = 'a, b, em, font, i, label, small, span, strong, time, u';
-const SPACE_AROUND_BLOCKS = /\s*(<\/?(?:div|p|h[1-3]|ul|ol|li)\b[^>]*>)\s*/g;
+const SPACE_AROUND_BLOCKS = / ?(<\/?(?:div|p|h[1-3]|ul|ol|li)\b[^>]*>) ?/g;
 
 /** Looks that change what a text says, and the tags that say it in a note. */
 const TELLING_LOOKS = [
@@ -41,7 +41,10 @@ export function pastedNote(html: string): string {
   for (const item of pasted.querySelectorAll('li')) keepListType(item);
   for (const box of pasted.querySelectorAll('[aria-checked]')) showTick(box);
   for (const element of pasted.querySelectorAll(NOT_HELD)) element.replaceWith(wordsFor(element));
-  return noteIn(pasted).replace(SPACE_AROUND_BLOCKS, '$1');
+  // The source breaks its lines anywhere, which would become spaces and empty lines here.
+  return noteIn(pasted)
+    .replace(/[ \t\n\r\f]+/g, ' ')
+    .replace(SPACE_AROUND_BLOCKS, '$1');
 }
 
 export const isOnlyPicture = (note: string): boolean => parseHtml(note).textContent.trim() === PICTURE;
@@ -50,6 +53,9 @@ function readLooks(element: Element): void {
   const style = element.getAttribute('style') ?? '';
   if (/font-family:\s*["']?wingdings\b(?! \d)/i.test(style) || element.matches('[face="Wingdings" i]')) {
     for (const text of textsIn(element)) text.data = text.data.replace(/./gu, (letter) => signFor(letter));
+  }
+  if (/text-transform:\s*uppercase/i.test(style)) {
+    for (const text of textsIn(element)) text.data = text.data.toUpperCase();
   }
   if (/white-space[a-z-]*:\s*(pre|break-spaces)/i.test(style) || element.matches('pre')) {
     for (const text of textsIn(element)) text.replaceWith(...withLineBreaks(text.data));
