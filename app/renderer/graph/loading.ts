@@ -3,6 +3,7 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onSessionEnd } from '../page/session.ts';
 import { fadeIn, fitView, redraw, showNewcomers } from './canvas.ts';
+import { hideWithPeople } from './hiding.ts';
 import { clearDetail, showDetail } from './inspector.ts';
 import { layOutAll, placeNewcomers } from './layout/layout.ts';
 import { isPlaced } from './layout/rings.ts';
@@ -126,6 +127,10 @@ function updateTo(network: Network, anchorId: string): void {
     Object.assign(node, { x, y, home, isPinned, isHidden, placedAt });
   }
   const newcomers = network.nodes.filter((node) => !isPlaced(node));
+  hideWithPeople(
+    network,
+    newcomers.filter(({ type }) => type !== 'person'),
+  );
   stopMotion();
   placeNewcomers(network, nodeById(anchorId) ?? WORLD_CENTRE, isShown);
   startGrowth(newcomers);
