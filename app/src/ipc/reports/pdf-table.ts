@@ -26,8 +26,9 @@ export function buildPdfTable<Row>(
   return html`<table class="export-table"><thead><tr>${head}</tr></thead><tbody>${rows.length ? lines : empty}</tbody></table>`;
 }
 
+/** "-" for an unknown size. An empty file has "0 B", as on every page. */
 export function formatSize(bytes: number | null | undefined): string {
-  if (!bytes || bytes < 0) return '-';
+  if (typeof bytes !== 'number' || !(bytes >= 0)) return '-';
   if (bytes < 1024) return `${bytes} B`;
   return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }
