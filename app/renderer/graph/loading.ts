@@ -5,7 +5,7 @@ import { onSessionEnd } from '../page/session.ts';
 import { fadeIn, fitView, redraw, showNewcomers } from './canvas.ts';
 import { hideWithPeople } from './hiding.ts';
 import { clearDetail, showDetail } from './inspector.ts';
-import { layOutAll, placeNewcomers } from './layout/layout.ts';
+import { clearNewLinks, layOutAll, placeNewcomers } from './layout/layout.ts';
 import { isPlaced } from './layout/rings.ts';
 import { startGrowth, startSettling, stopMotion } from './motion.ts';
 import { buildNetwork, type Network, NO_NETWORK, WORLD_CENTRE } from './network.ts';
@@ -133,6 +133,7 @@ function updateTo(network: Network, anchorId: string): void {
   );
   stopMotion();
   placeNewcomers(network, nodeById(anchorId) ?? WORLD_CENTRE, isShown);
+  clearNewLinks(network, old);
   startGrowth(newcomers);
   showNewcomers(newcomers);
   showLoaded();
