@@ -60,16 +60,22 @@ export async function loadReconSession(sessionId: number): Promise<'shown' | 'la
   return 'shown';
 }
 
-/** Stores a change of a session, and shows it where the session is listed or open. */
+/**
+ * Stores a change of a session, and shows it where the session is listed or open. Returns the notes, if they were
+ * changed: they may hold another user's, too.
+ */
 export async function storeInSession(
   sessionId: number,
   patch: Partial<Pick<ReconSession, 'title' | 'notes' | 'incidentStart' | 'incidentEnd'>>,
-): Promise<void> {
-  await api.reconSessionUpdate(sessionId, patch);
-  const change = (one: ReconSession) => (one.id === sessionId ? { ...one, ...patch } : one);
+  expected?: Pick<ReconSession, 'notes'>,
+): Promise<string | undefined> {
+  const { notes } = await api.reconSessionUpdate(sessionId, { ...patch, ...(expected && { expected }) });
+  const stored = notes === undefined ? patch : { ...patch, notes };
+  const change = (one: ReconSession) => (one.id === sessionId ? { ...one, ...stored } : one);
   recon.sessions = recon.sessions.map(change);
   recon.session &&= change(recon.session);
   drawRecon();
+  return notes;
 }
 
 /** Reads parts of the shown session again, after a stored change, and draws them. */

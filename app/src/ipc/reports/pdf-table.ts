@@ -28,7 +28,7 @@ export function buildPdfTable<Row>(
 
 /** "-" for an unknown size. An empty file has "0 B", as on every page. */
 export function formatSize(bytes: number | null | undefined): string {
-  if (typeof bytes !== 'number' || !(bytes >= 0)) return '-';
+  if (bytes == null || bytes < 0) return '-';
   if (bytes < 1024) return `${bytes} B`;
   return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }

@@ -21,6 +21,7 @@ import type {
   ReconPurgeResult,
   ReconRefusal,
   ReconSessionPatch,
+  ReconSessionUpdated,
   ReconSourceImportResult,
   ReconSourcePatch,
   ReconSourcePreview,
@@ -57,7 +58,7 @@ export const reconChannels = {
     'recon:sessionUpdate',
     'investigator',
     (sessionId: number, patch: ReconSessionPatch) => ({ sessionId, patch }),
-    done,
+    answers<ReconSessionUpdated>(),
   ),
   reconSessionDelete: channel('recon:sessionDelete', 'investigator', ofSession, done),
 
@@ -71,7 +72,10 @@ export const reconChannels = {
   reconSourceGetPreview: channel(
     'recon:sourceGetPreview',
     'viewer',
-    ofSource,
+    (sourceId: number, candidateMapping?: ReconCandidateMapping) => ({
+      sourceId,
+      ...(candidateMapping && { candidateMapping }),
+    }),
     answers<ReconSourcePreview | ReconRefusal>(),
   ),
   reconSourceUpdate: channel(
