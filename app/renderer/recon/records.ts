@@ -6,7 +6,7 @@ import {
   splitEventColumns,
   unpackReconEvents,
 } from '../../src/shared/recon/event-columns.ts';
-import type { ReconEvent, ReconSession } from '../../src/shared/recon/recon-records.ts';
+import type { ReconEvent, ReconSession, ReconSource } from '../../src/shared/recon/recon-records.ts';
 import type { PageContext } from '../page/context.ts';
 import { drawRecon, holdEvents, leaveReconSession, onReconSessionLeft, recon, timeOf } from './state.ts';
 
@@ -87,6 +87,39 @@ export async function reloadRecon(...parts: readonly ReconPart[]): Promise<void>
   store();
   drawRecon();
 }
+
+/** Single events are read one by one; so many take longer than the whole list. */
+const MOST_SINGLE_EVENTS = 20;
+
+/**
+ * Shows what another user has changed of the session. Its events are read as a whole only if a log was: there may be a
+ * million. `eventIds` are those that were corrected.
+ */
+export async function showColleaguesChanges(
+  eventIds: readonly number[],
+): Promise<'shown' | 'late' | 'deleted'> {
+  if (!recon.session) return 'late';
+  const { id } = recon.session;
+  const isSame = followReconSession();
+  const [session, sources, store] = await Promise.all([
+    api.reconSessionGet(id),
+    api.reconSourceList(id),
+    readParts(id, ['sources', 'clips', 'mapClips']),
+  ]);
+  const areSingle = stateOf(sources) === stateOf(recon.sources) && eventIds.length <= MOST_SINGLE_EVENTS;
+  const storeEvents = areSingle ? () => {} : await readParts(id, ['events']);
+  if (!isSame()) return 'late';
+  if (!session) return 'deleted';
+  recon.session = session;
+  store();
+  storeEvents();
+  drawRecon('colleague');
+  if (areSingle) for (const eventId of eventIds) await reloadEvent(eventId);
+  return 'shown';
+}
+
+const stateOf = (sources: readonly ReconSource[]): string =>
+  sources.map(({ id, updatedAt }) => `${id} ${updatedAt}`).join();
 
 /** Reads one log again after a change of its clock, its order or its mapping: its row and its events. */
 export async function reloadSource(sourceId: number): Promise<void> {

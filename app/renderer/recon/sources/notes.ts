@@ -7,6 +7,7 @@ import { onMarkup } from '../../page/markup.ts';
 import { onSettleEdits } from '../../page/pending-edits.ts';
 import { saveOrOfferToDiscard } from '../../page/refused-edits.ts';
 import { replaceText } from '../../page/replace-text.ts';
+import { giveBack } from '../give-back.ts';
 import { storeInSession } from '../records.ts';
 import { onReconChanged, recon } from '../state.ts';
 
@@ -37,6 +38,12 @@ export const qelReconNotes = Object.freeze({
   },
 });
 
+/** Returns the notes that wait to be saved, and forgets them. */
+export function takeTypedNotes(sessionId: number): string {
+  const notes = autosave.draftOf(sessionId);
+  return autosave.discardDraft(sessionId) ? (notes ?? '') : '';
+}
+
 function queueNotes({ dataset, value }: HTMLTextAreaElement): void {
   autosave.queue(Number(dataset.sessionId), value);
 }
@@ -51,11 +58,7 @@ async function save(sessionId: number, notes: string): Promise<void> {
   } catch (error) {
     if (await context.api.reconSessionGet(sessionId)) throw error;
     // The host would refuse these notes for ever.
-    context.showToast(
-      'The reconstruction has been deleted, so its last notes were not saved.',
-      'warning',
-      7000,
-    );
+    void giveBack('Another user has deleted this reconstruction.', notes);
   } finally {
     sentNotes.delete(sessionId);
   }

@@ -138,7 +138,8 @@ export const reconChannels = {
   reconPreparePlayback: channel(
     'recon:preparePlayback',
     'viewer',
-    ofClip,
+    /** `isRefused`: the window can't play the file, or the copy that it was given. */
+    (clipId: number, isRefused = false) => ({ clipId, isRefused }),
     answers<ReconPreparedPlayback | ReconRefusal>(),
   ),
   reconPurgeProxyCache: channel(

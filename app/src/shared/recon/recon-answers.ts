@@ -82,7 +82,10 @@ export type ReconEventPatch = Patch<
 export type ReconClipPatch = Patch<
   ReconClip,
   'label' | 'durationMs' | 'clipStartAt' | 'clipEndAt' | 'trimInMs' | 'trimOutMs' | 'isPinned' | 'notes'
->;
+> & {
+  /** The notes that are being replaced. */
+  readonly expected?: Pick<ReconClip, 'notes'>;
+};
 
 export type ReconMapClipPatch = Patch<ReconMapClip, 'label' | 'clipStartAt' | 'isPinned'>;
 
