@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { before, test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
+import { PLACEMENT, pngOf, VIEW } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import { readRecord } from '../../app/src/shared/values/read.ts';
 import { listTree } from '../list-tree.ts';
 import { newFolder } from '../open-app.ts';
@@ -58,6 +59,39 @@ test('a second restore keeps what the first one has replaced, for thirty days', 
   assert.match(second.notes, /^Safety note: The replaced workspace \([\d.]+ [KM]B\) is kept in .*\.$/m);
   assert.ok(second.notes.includes(join(snapshots, kept[1] ?? '')));
   await second.host.close();
+});
+
+test('no number that stands on a paper or a bag is given again', async () => {
+  const passphrase = 'correct horse';
+  let host = await openRestoreHost(newFolder('numbers'));
+  await host.ask('db:enableEncryption', { passphrase });
+  const createCase = () => host.ask('case:create', { title: 'A case', autoCaseNumber: true });
+  async function giveNumbers() {
+    await createCase();
+    await host.ask('evidence:addPhysicalItem', { caseId: 1, description: 'Phone' });
+    host.choose(writeFile(join(newFolder('originals'), 'letter.txt'), 'I saw a van.'));
+    await host.ask('statement:attachOriginal', { caseId: 1, payload: {} });
+    await host.ask('caseMapState:set', { caseId: 1, payload: { ...VIEW, locked: true } });
+    const { rows } = readWorkspace(host.dataDir, passphrase);
+    const newest = (table: string, column: string) => readRecord(rows[table]?.at(-1))[column];
+    return [
+      `${newest('cases', 'case_no')}`.slice(-2),
+      newest('evidence', 'id'),
+      newest('case_statements', 'statement_number'),
+      newest('case_map_artifacts', 'lock_sequence'),
+    ];
+  }
+  await createCase();
+  host.choose(writeFile(join(newFolder('originals'), 'yard.png'), pngOf(30, 20)));
+  await host.ask('caseMapPlans:import', { caseId: 1, payload: PLACEMENT });
+  const early = await backUp(host);
+  await giveNumbers();
+  assert.deepEqual(await giveNumbers(), ['03', 2, 2, 2]);
+  ({ host } = await restore(host, early));
+  assert.deepEqual(await giveNumbers(), ['04', 3, 3, 3]);
+  ({ host } = await restore(host, early));
+  assert.deepEqual(await giveNumbers(), ['05', 4, 4, 4]);
+  await host.close();
 });
 
 test('a restored case that is due for purging is kept for seven days, and named', async () => {

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MapArtifact, MapState } from '../../shared/cases/map-records.ts';
 import { QelError } from '../../shared/errors.ts';
 import type { LockedMapView } from '../../shared/maps/locked-view.ts';
+import { createLastGivenNumber } from '../given-numbers.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { MapStates } from './map-state.ts';
 import type { MapWorkspaces } from './map-workspaces.ts';
@@ -52,6 +53,7 @@ export function createMapLocks(
   const caseUpdatedAt = db
     .prepare<[id: number], string | null>('SELECT updated_at FROM cases WHERE id = ?')
     .pluck();
+  const lastGiven = createLastGivenNumber(db);
 
   function getMapLockContext(caseId: number, workspaceId?: string | null): MapLockContext {
     assertCaseMutable(caseId);
@@ -80,7 +82,8 @@ export function createMapLocks(
       changeCase(caseId, actor, { category: 'Maps' }, (now) => {
         assertMapLockContext(caseId, context);
         const { workspaceId, workspaceName, latestArtifactId: predecessorId } = context;
-        const lockSequence = (statements.stmtGetLastMapLockSequence.get(caseId) ?? 0) + 1;
+        const lastLock = statements.stmtGetLastMapLockSequence.get(caseId) ?? 0;
+        const lockSequence = Math.max(lastLock, lastGiven(caseId, 'map lock')) + 1;
         const { id: artifactId, pngSha256, pngSizeBytes } = artifact;
         statements.stmtInsertMapWorkspaceArtifact.run({
           id: artifactId,

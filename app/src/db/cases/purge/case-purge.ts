@@ -12,6 +12,7 @@ import {
   buildManagedStatementCaseDirectory,
 } from '../../../utils/storage/managed-layout.ts';
 import { findManagedCaseIdentityCollision } from '../../../utils/storage/managed-names.ts';
+import { keepGivenNumbers } from '../../given-numbers.ts';
 import { readJsonList } from '../../json-columns.ts';
 import type { Settings } from '../../settings/settings.ts';
 import type { CaseUnit } from '../../unit-of-work.ts';
@@ -140,6 +141,7 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
       purgeCasePlaybackCache(caseId);
       runPurgeTransaction(() => {
         assertCasePurgeable(caseId);
+        keepGivenNumbers(db, { caseId });
         const removedGraphLinkCount = deleteCaseRecords(caseId);
         addLog({
           level: 'Audit',

@@ -99,12 +99,12 @@ export async function replaceWorkspace(
     const safetyDir = await takeSafetySnapshot({ ...roots, key, restoreAuthDb });
     assertRoomFor(laidOut, dataDir);
     caseDb.closeLiveCaseDb({ strict: true, resourceReplacement: true });
-    return await runWithFileJobRestoreRecovery({ dataDir }, replaceOrRollBack(safetyDir, laidOut));
+    return await runWithFileJobRestoreRecovery({ dataDir }, replaceOrRollBack(safetyDir, laidOut, key));
   } finally {
     await removeSharedSnapshots(dataDir);
   }
 
-  function replaceOrRollBack(safetyDir: string, laidOut: readonly LaidOutFile[]) {
+  function replaceOrRollBack(safetyDir: string, laidOut: readonly LaidOutFile[], key: string | null) {
     return async (declare: (record: RestoreRecord) => void): Promise<ReplacedWorkspace> => {
       let isAuthDbClosed = false;
       try {
@@ -132,6 +132,7 @@ export async function replaceWorkspace(
           ...roots,
           dbPath,
           archive: { folder, formatVersion },
+          replaced: { dbPath: join(safetyDir, CASE_DB), key },
           expectedCounts,
           sourcePassphrase: passphrase,
           requester,

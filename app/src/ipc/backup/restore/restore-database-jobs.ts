@@ -1,3 +1,4 @@
+import type { DatabaseFile } from '../../../db/backup/database-jobs.ts';
 import type { RestoredDatabaseCheck } from '../../../db/backup/rebuild/check-database.ts';
 import type {
   BackupDatabaseFiles,
@@ -38,6 +39,8 @@ export interface RestoreDatabaseJobs {
     readonly payload: WorkspaceRoots & {
       readonly dbPath: string;
       readonly archive: CheckedArchive;
+      /** The database whose place it takes, and whose numbers it must not give again. */
+      readonly replaced: DatabaseFile;
       readonly expectedCounts: BackupSourceCounts;
       readonly sourcePassphrase: string | null;
       /** Who restores it. */
