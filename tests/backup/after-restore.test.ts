@@ -115,7 +115,7 @@ test('a restored case that is due for purging is kept for seven days, and named'
   const { logs } = readWorkspace(host.dataDir).rows;
   const pause = logs
     ?.map(readRecord)
-    .find(({ message }) => /^Automatic purging is paused/.test(`${message}`));
+    .findLast(({ message }) => /^Automatic purging is paused/.test(`${message}`));
   assert.match(`${pause?.actor}: ${pause?.message}`, /^ada: .* 7 days: a backup was restored\.$/);
   await host.close();
 });

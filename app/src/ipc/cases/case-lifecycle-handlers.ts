@@ -1,3 +1,4 @@
+import { PURGE_PAUSE_DAYS } from '../../shared/cases/retention-sweep.ts';
 import { caseChannels } from '../../shared/channels/cases.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
@@ -83,6 +84,12 @@ export function registerCaseLifecycleHandlers({
     },
 
     'retention:sweep': () => retentionSweep.run(),
+
+    /** What the first sweep would purge, which waits for the end of the pause. */
+    'retention:casesToPurge': ({ days }) => {
+      const firstSweep = new Date(Date.now() + PURGE_PAUSE_DAYS * 86_400_000);
+      return caseDb.ensureDb().listCasesToPurge(readId(days), firstSweep);
+    },
 
     'case:countArchived': () => caseDb.ensureDb().countArchivedCases(),
   });

@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os';
 import { basename } from 'node:path';
-import { PAUSE_DAYS } from '../../../db/cases/sweep-clock.ts';
+import { PURGE_PAUSE_DAYS } from '../../../shared/cases/retention-sweep.ts';
 import {
   backupChannels,
   type DbRestoreRefusal,
@@ -10,7 +10,7 @@ import {
 import { codeOf, messageOf } from '../../../shared/errors.ts';
 import { entityRef, mutationResult } from '../../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../../shared/refresh-hints.ts';
-import { countOf, fmtBytes } from '../../../shared/text.ts';
+import { countOf, fmtBytes, listNames } from '../../../shared/text.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
 import { type PickedPath, revalidateFileJobAuthority } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
@@ -195,13 +195,9 @@ const SIGN_IN_NOTE =
 const ACCOUNTS_LEFT_OUT =
   'This backup included user account data, but it was not restored because the restore-auth option was left off.';
 
-const NAMED_CASES = 20;
-
 function purgeNote(dueCases: readonly string[]): string {
-  const more = dueCases.length - NAMED_CASES;
-  const names = dueCases.slice(0, NAMED_CASES).join(', ') + (more > 0 ? ` and ${more} more` : '');
   const are = dueCases.length === 1 ? 'is past its purge date' : 'are past their purge dates';
-  return `Purge note: ${countOf(dueCases.length, 'archived case')} ${are}: ${names}. Automatic purging is paused for ${PAUSE_DAYS} days; give the cases that must stay another status before then.`;
+  return `Purge note: ${countOf(dueCases.length, 'archived case')} ${are}: ${listNames(dueCases)}. Automatic purging is paused for ${PURGE_PAUSE_DAYS} days; give the cases that must stay another status before then.`;
 }
 
 /** Opens the restored workspace and counts its cases. Returns null if only the next start can open it. */
