@@ -9,6 +9,7 @@ import { isDiskFull } from '../../utils/disk-full.ts';
 import {
   type FileIdentityRecord,
   inspectFileIdentity,
+  RUNNING_BACKUP_PREFIX,
   removeTree,
   runFileJob,
 } from '../../utils/files/index.ts';
@@ -22,6 +23,7 @@ import {
   getCaseDbSecurityFilePath,
   getRuntimeCaseDbPassphrase,
 } from '../workspace/encryption/case-db-security.ts';
+import { createWorkFolder } from '../workspace/recovery/leftover-folders.ts';
 import { AUTH_DB, CASE_DB, SECURITY_CONFIG } from '../workspace/workspace-folders.ts';
 import { FORMAT_VERSION } from './backup-format.ts';
 import { type BackupFacts, runBackupJob, type StagedBackup } from './backup-jobs.ts';
@@ -41,10 +43,28 @@ export interface BackupArchive extends BackupFacts {
 /** How many workers read the archive back. They stay close together, as a hard disk needs it. */
 const READERS = 3;
 
+type Context = Pick<IpcHandlerContext, 'authDb'>;
+
 export async function buildBackupArchive(
-  { authDb }: Pick<IpcHandlerContext, 'authDb'>,
+  context: Context,
   guard: ExportGuard,
-  { capture, buildFolder }: Required<BuildResources>,
+  folders: Required<BuildResources>,
+  operationId: string,
+): Promise<BackupArchive> {
+  const vacated = createWorkFolder(guard.dataDir, RUNNING_BACKUP_PREFIX);
+  try {
+    return await build(context, guard, { ...folders, vacated }, operationId);
+  } finally {
+    await removeTree(vacated).catch((error) =>
+      logFor('ipc').warn('The folder of a backup could not be removed yet.', error),
+    );
+  }
+}
+
+async function build(
+  { authDb }: Context,
+  guard: ExportGuard,
+  { capture, buildFolder, vacated }: Required<BuildResources> & { readonly vacated: string },
   operationId: string,
 ): Promise<BackupArchive> {
   const staging = capture.operation.directory;
@@ -53,7 +73,7 @@ export async function buildBackupArchive(
   await guard.revalidate();
 
   const listPath = join(staging, 'packing-list.json');
-  const facts = await runBackupJob('listBackupFiles', { ...staged, listPath, topFiles, members });
+  const facts = await runBackupJob('listBackupFiles', { ...staged, listPath, vacated, topFiles, members });
 
   const archivePath = join(buildFolder, 'backup.zip');
   const inventoryPath = join(staging, 'inventory.json');

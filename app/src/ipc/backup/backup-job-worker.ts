@@ -22,7 +22,7 @@ function describeTopFile(staging: string, path: string): PackingList['files'][nu
 }
 
 answerJobs<BackupJobs>({
-  listBackupFiles: ({ listPath, topFiles, members, ...staged }) =>
+  listBackupFiles: ({ listPath, vacated, topFiles, members, ...staged }) =>
     withCopy(staged, async (backup) => {
       const contributions = [];
       for (const part of BACKUP_PARTS) contributions.push(await part.list(backup));
@@ -34,6 +34,7 @@ answerJobs<BackupJobs>({
           ...topFiles.map((name) => describeTopFile(staged.staging, name)),
           ...contributions.flatMap(({ files }) => files),
         ],
+        vacated,
         metadata: {
           path: 'backup_meta.json',
           members: { ...members, includes: [...topFiles, ...partFolders], ...facts },

@@ -22,6 +22,8 @@ export interface BackupJobs {
   readonly listBackupFiles: {
     readonly payload: StagedBackup & {
       readonly listPath: string;
+      /** Where files are left that lose their names from now on (`vacated-names.ts`). */
+      readonly vacated: string;
       /** The files of the private folder that go to the top of the archive. */
       readonly topFiles: readonly string[];
       /** The first members of `backup_meta.json`. */

@@ -3,10 +3,12 @@ import { createHash } from 'node:crypto';
 import { closeSync, fstatSync, lstatSync, openSync, readFileSync, writeFileSync } from 'node:fs';
 import { codeOf } from '../../../shared/errors.ts';
 import { type FileIdentities, recentIdentities } from '../capture/file-identity.ts';
-import { hashOpened } from '../capture/hash-opened.ts';
+import { hashKnown, hashOpened } from '../capture/hash-opened.ts';
 import { flagsOf, markFailure } from '../failure-flags.ts';
 import type { FileToPack, PackedFile, PackingList } from '../jobs/job-types.ts';
 import type { JobWork, ProgressTracker, WorkerJob } from '../jobs/worker-job.ts';
+import { isNameTaken } from '../set-aside.ts';
+import { findVacated } from '../vacated-names.ts';
 import { type BackgroundFlush, createBackgroundFlush } from './background-flush.ts';
 import { measureEntries, withOpenFile } from './create-archive.ts';
 import { storing } from './entry-encoders.ts';
@@ -21,12 +23,13 @@ interface Packing {
   readonly tracker: ProgressTracker;
   readonly flush: BackgroundFlush;
   readonly identities: () => FileIdentities;
+  readonly vacated: string;
 }
 
 const parseFile = (path: string): unknown => JSON.parse(readFileSync(path, 'utf8'));
 
 export const zipFiles: JobWork<'zipFiles'> = async ({ listPath, archivePath, inventoryPath }, job) => {
-  const { folders, files, metadata } = parseFile(listPath) as PackingList;
+  const { folders, files, vacated, metadata } = parseFile(listPath) as PackingList;
   const fileEntry = (name: string, size: number) => ({ name, isFolder: false, size, compressedSize: size });
   const totalBytes = measureEntries([
     ...folders.map((name) => ({ ...fileEntry(name, 0), isFolder: true })),
@@ -42,12 +45,15 @@ export const zipFiles: JobWork<'zipFiles'> = async ({ listPath, archivePath, inv
     tracker: job.trackProgress(totalBytes),
     flush,
     identities: recentIdentities(),
+    vacated,
   };
   try {
     const modified = new Date();
     for (const name of folders) packing.writer.addFolder({ name, modified });
     const inventory: PackedFile[] = [];
-    for (const file of files) inventory.push(await pack(file, packing));
+    for (const file of files) {
+      if (!file.mayBeGone || isNameTaken(file.source)) inventory.push(await pack(file, packing));
+    }
 
     const text = Buffer.from(JSON.stringify({ ...metadata.members, inventory }, null, 2));
     const entry = { name: metadata.path, modified, size: text.length };
@@ -57,7 +63,7 @@ export const zipFiles: JobWork<'zipFiles'> = async ({ listPath, archivePath, inv
     inventory.push({ path: metadata.path, sizeBytes: text.length, sha256 });
     writeFileSync(inventoryPath, JSON.stringify(inventory));
     packing.tracker.finish();
-    return { fileCount: files.length, sizeBytes: fstatSync(archive).size };
+    return { fileCount: inventory.length - 1, sizeBytes: fstatSync(archive).size };
   } finally {
     await flush.settle();
     closeSync(archive);
@@ -66,7 +72,7 @@ export const zipFiles: JobWork<'zipFiles'> = async ({ listPath, archivePath, inv
 
 async function pack(
   file: FileToPack,
-  { writer, job, tracker, flush, identities }: Packing,
+  { writer, job, tracker, flush, identities, vacated }: Packing,
 ): Promise<PackedFile> {
   const { path, source, sizeBytes, changed, unreadable } = file;
   let sha256 = '';
@@ -86,12 +92,19 @@ async function pack(
         }
       },
     };
-    const packed = await hashOpened(source, watch, identities).catch((error) => {
-      job.throwIfCancelled();
-      if (flagsOf(error).side === 'destination') throw error;
-      const hasChanged = codeOf(error) === 'FILE_JOB_IDENTITY_CHANGED';
-      throw new Error(hasChanged ? changed : unreadable, { cause: error });
-    });
+    const hash = (path: string) => (file.sha256 ? hashKnown : hashOpened)(path, watch, identities);
+    const packed = await hash(source)
+      .catch((error) => {
+        const left = codeOf(error) === 'ENOENT' && findVacated(vacated, source);
+        if (!left) throw error;
+        return hash(left);
+      })
+      .catch((error) => {
+        job.throwIfCancelled();
+        if (flagsOf(error).side === 'destination') throw error;
+        const hasChanged = codeOf(error) === 'FILE_JOB_IDENTITY_CHANGED';
+        throw new Error(hasChanged ? changed : unreadable, { cause: error });
+      });
     sha256 = packed.hash;
     if (packed.sizeBytes !== sizeBytes || sha256 !== (file.sha256 ?? sha256)) throw new Error(changed);
   }

@@ -43,6 +43,8 @@ export interface FileToPack {
   /** The messages when its size or hash differs, and when it can't be read. */
   readonly changed: string;
   readonly unreadable: string;
+  /** Leaves the file out if it has been removed since it was listed. */
+  readonly mayBeGone?: true;
 }
 
 /** A file of a packed archive. */
@@ -55,6 +57,8 @@ export interface PackingList {
   /** Folders that the archive names even if they are empty. */
   readonly folders: readonly string[];
   readonly files: readonly FileToPack[];
+  /** Where to look for files that have lost their names since they were listed (`vacated-names.ts`). */
+  readonly vacated: string;
   /** A JSON file that the archive ends with. `inventory`, the list of all files before it, is added to its members. */
   readonly metadata: { readonly path: string; readonly members: object };
 }
