@@ -3,6 +3,7 @@ import { mkdir, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
 import { APP_VERSION } from '../../shared/app-meta.ts';
+import { backupStopped, stoppingFilesOf } from '../../shared/backup/readiness.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { isDiskFull } from '../../utils/disk-full.ts';
@@ -69,16 +70,24 @@ async function build(
 ): Promise<BackupArchive> {
   const staging = capture.operation.directory;
   const job = { operationId, signal: guard.signal };
-  const { staged, topFiles, members } = await stageDatabases(guard, authDb.getStoredAuthDbPath(), staging);
-  await guard.revalidate();
-
   const listPath = join(staging, 'packing-list.json');
-  const facts = await runBackupJob('listBackupFiles', { ...staged, listPath, vacated, topFiles, members });
+  async function listFiles() {
+    const { staged, ...top } = await stageDatabases(guard, authDb.getStoredAuthDbPath(), staging);
+    await guard.revalidate();
+    const facts = await runBackupJob('listBackupFiles', { ...staged, ...top, listPath, vacated });
+    return { staged, facts };
+  }
+  // A file may have been renamed or removed between the copy of the database and the list: then look again.
+  const { staged, facts } = await listFiles().catch((error) => {
+    if (!stoppingFilesOf(error)) throw error;
+    return listFiles();
+  });
 
   const archivePath = join(buildFolder, 'backup.zip');
   const inventoryPath = join(staging, 'inventory.json');
   const packingAt = performance.now();
   const packed = await runFileJob('zipFiles', { listPath, archivePath, inventoryPath }, job);
+  if (packed.stopping.length) throw backupStopped(packed.stopping);
   const verifyingAt = performance.now();
   const identity = inspectFileIdentity(archivePath);
 

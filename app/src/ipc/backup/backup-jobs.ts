@@ -1,4 +1,5 @@
 import type { DatabaseFile } from '../../db/backup/database-jobs.ts';
+import type { StoppingFile } from '../../shared/backup/readiness.ts';
 import { jobRunner } from '../../utils/job-worker.ts';
 import type { WorkspaceRoots } from '../workspace/workspace-folders.ts';
 
@@ -18,7 +19,7 @@ export interface BackupFacts {
 
 /** What a backup has to know of its database copy. It takes as long as the workspace has files. */
 export interface BackupJobs {
-  /** Writes the list of everything that the archive will hold, or fails with the first reason against a backup. */
+  /** Writes the list of everything that the archive will hold, or fails with all files that stop the backup. */
   readonly listBackupFiles: {
     readonly payload: StagedBackup & {
       readonly listPath: string;
@@ -30,6 +31,11 @@ export interface BackupJobs {
       readonly members: object;
     };
     readonly result: BackupFacts;
+  };
+  /** What else than the evidence would stop a backup of the database, which may be in use. */
+  readonly findStoppingFiles: {
+    readonly payload: Omit<StagedBackup, 'staging'>;
+    readonly result: readonly StoppingFile[];
   };
   /** Compares what was packed with what the database names. */
   readonly checkPackedFiles: {
