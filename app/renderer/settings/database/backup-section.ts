@@ -3,20 +3,18 @@ import type { FileJobProgressEvent } from '../../../src/shared/channels/events.t
 import { codeOf } from '../../../src/shared/errors.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import { countOf } from '../../../src/shared/text.ts';
-import { QelTimeFormat } from '../../../src/shared/time-format.ts';
 import { formatActionError } from '../../page/action-error.ts';
 import type { PageContext } from '../../page/context.ts';
 import { ask } from '../../page/dialogs.ts';
-import { el, icon, make } from '../../page/elements.ts';
+import { icon, make } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { followSession } from '../../page/session.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { drawNotes } from './notes.ts';
 import { backupResultMessage } from './readiness-texts.ts';
+import { showLastBackup } from './workspace-activity.ts';
 
-/** The last backup made from this window, as it is shown. */
-const LAST_BACKUP_KEY = 'qel_last_backup';
 const STEPS = ['Preparing backup', 'Copying database files', 'Saving backup'];
 const DONE_MS = 1800;
 
@@ -32,15 +30,6 @@ export const qelBackupUi = Object.freeze({
   },
 });
 
-export function showLastBackupTime(): void {
-  el('db-last-backup-time').textContent = localStorage.getItem(LAST_BACKUP_KEY) ?? 'Never';
-}
-
-function setLastBackupTime(time: string): void {
-  localStorage.setItem(LAST_BACKUP_KEY, QelTimeFormat.formatLocalDateTime(time));
-  showLastBackupTime();
-}
-
 async function dbBackup(button: HTMLElement): Promise<void> {
   const { api, operations, showToast } = context;
   const isSameSession = followSession();
@@ -55,7 +44,7 @@ async function dbBackup(button: HTMLElement): Promise<void> {
   runningId = operationId;
   try {
     const answer = await api.dbBackup(operationId);
-    if (answer.ok) setLastBackupTime(answer.backupTime);
+    if (answer.ok) showLastBackup(answer.backupTime);
     if (!answer.ok && answer.reason === 'cancelled')
       return operations.cancel(operationId, 'Backup cancelled.');
     if (!answer.ok && answer.reason === 'stopped') {

@@ -13,7 +13,12 @@ export interface SystemLog {
   listLogsSystem(options?: unknown): readonly SystemLogRow[];
   /** Selects by `ids` if any is valid, else by `filters`. The period applies to both. */
   listLogsSystemFiltered(options?: unknown): readonly SystemLogRow[];
+  /** When the newest backup of this database was made, or null if the log has none. */
+  getLastBackupTime(): string | null;
 }
+
+/** The message of a backup's audit row. */
+export const BACKUP_CREATED = 'Database backup created';
 
 type Options = Readonly<Record<string, unknown>>;
 type Bounds = { readonly start: string; readonly end: string; readonly limit: number };
@@ -40,7 +45,15 @@ export function createSystemLog({ db, statements }: CaseUnit): SystemLog {
       AND (:query = '' OR qel_unicode_includes(${buildSystemLogSqlSearchExpression()}, :query))`),
   );
 
+  const lastBackup = db
+    .prepare<[message: string], string>(
+      'SELECT ts FROM logs WHERE case_id IS NULL AND message = ? ORDER BY ts DESC LIMIT 1',
+    )
+    .pluck();
+
   return {
+    getLastBackupTime: () => lastBackup.get(BACKUP_CREATED) ?? null,
+
     listLogsSystem(given) {
       const options = readRecord(given);
       const { start, end } = readPeriod(options, false);

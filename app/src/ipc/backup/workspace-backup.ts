@@ -11,6 +11,7 @@
  */
 import { statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
+import { BACKUP_CREATED } from '../../db/workstream/system-log.ts';
 import { stoppingFilesOf } from '../../shared/backup/readiness.ts';
 import { type BackupAnswer, backupChannels } from '../../shared/channels/backup.ts';
 import { localDateOf } from '../../shared/values/local-date.ts';
@@ -111,7 +112,7 @@ async function saveBackup(
         level: 'Audit',
         category: 'System',
         actor,
-        message: 'Database backup created',
+        message: BACKUP_CREATED,
         meta: {
           filePath,
           reconRecoveredRecordCount: recon.recoveredRecordCount,

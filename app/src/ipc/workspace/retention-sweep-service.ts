@@ -97,7 +97,11 @@ export function createRetentionSweepService({ dataDir, caseDb, recoveryHold }: N
   }
 
   return {
-    getStatus: () => status,
+    getStatus() {
+      const hasWaited = status.reason === 'db_locked' || status.reason === 'database_unavailable';
+      // The next sweep comes by itself, and nothing is in its way any more.
+      return hasWaited && caseDb.getDbRef() ? { ...status, pending: false, reason: null } : status;
+    },
 
     async run({ automatic = false, startup = false } = {}) {
       status = { ...status, lastAttemptAt: isoNow() };
