@@ -94,6 +94,35 @@ test('no number that stands on a paper or a bag is given again', async () => {
   await host.close();
 });
 
+test('originals below an earlier evidence root are named after a restore, and go when their case is purged', async () => {
+  let host = await openRestoreHost(newFolder('moved'));
+  const caseId = 1;
+  await host.ask('case:create', { title: 'Moved twice', autoCaseNumber: true });
+  for (const unit of ['evidence', 'unit-3', 'unit-4']) {
+    const evidenceRoot = join(host.dataDir, unit);
+    const useCustomEvidenceRoot = unit !== 'evidence';
+    await host.ask('settings:set', { key: 'storage', value: { evidenceRoot, useCustomEvidenceRoot } });
+    host.choose(writeFile(join(newFolder('originals'), `${unit}.txt`), unit));
+    await host.ask('evidence:add', { caseId });
+    const { evidenceId } = await host.ask('evidence:addPhysicalItem', { caseId, description: 'Phone' });
+    host.choose(writeFile(join(newFolder('originals'), 'receipt.txt'), unit));
+    await host.ask('evidence:attachFile', { caseId, evidenceId });
+  }
+  const restored = await restore(host, await backUp(host));
+  host = restored.host;
+  const originals = () =>
+    listTree(host.dataDir).filter((path) => /^(evidence|unit-\d)\/.*\.txt$/.test(path.replaceAll('\\', '/')));
+  assert.match(restored.notes, /^Evidence note: Former evidence folders keep .*unit-3 \(2 files\)\. /m);
+  assert.equal(originals().length, 6 + 2);
+
+  await host.ask('notes:update', { caseId, patch: { conclusion: 'The phone was returned to its owner.' } });
+  await host.ask('case:update', { caseId, patch: { status: 'Closed' } });
+  await host.ask('case:archive', { caseId });
+  assert.deepEqual((await host.ask('case:purge', { caseId })).cleanupWarnings, []);
+  assert.deepEqual(originals(), []);
+  await host.close();
+});
+
 test('a restored case that is due for purging is kept for seven days, and named', async () => {
   const source = await openRestoreHost(newFolder('due'));
   await source.ask('settings:set', { key: 'retention', value: { archived_to_purge_days: 30 } });

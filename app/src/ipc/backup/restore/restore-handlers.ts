@@ -26,7 +26,12 @@ import { withWorkspaceMaintenance } from '../../workspace/workspace-maintenance-
 import { lockIfSignedOut } from '../lock-if-signed-out.ts';
 import { type ChosenBackup, openBackup } from './open-backup.ts';
 import { WORK_FOLDER_PREFIX } from './recovery.ts';
-import { type Replacement, type ReplacementContext, replaceWorkspace } from './replace-workspace.ts';
+import {
+  type FormerFolder,
+  type Replacement,
+  type ReplacementContext,
+  replaceWorkspace,
+} from './replace-workspace.ts';
 import { removeLive, removeOldSnapshots, SNAPSHOT_DAYS } from './safety-snapshot.ts';
 
 type Context = ReplacementContext &
@@ -144,10 +149,13 @@ async function replaceAndReopen(
   replacement: Omit<Replacement, 'restoreAuthDb'>,
 ): Promise<DbRestoreResult> {
   const { requester, backup } = replacement;
-  const { snapshot, countWarnings, dueCases, lostEncryption } = await replaceWorkspace(context, {
-    ...replacement,
-    restoreAuthDb,
-  });
+  const { snapshot, countWarnings, dueCases, lostEncryption, formerFolders } = await replaceWorkspace(
+    context,
+    {
+      ...replacement,
+      restoreAuthDb,
+    },
+  );
   const restoredCaseCount = await reopen(context);
   const confirmed = restoreAuthDb ? { actor: requester } : await confirmAuthority();
   context.refuseUntilRestart(); // Before the maintenance lock is released, which has refused all others so far.
@@ -177,6 +185,7 @@ async function replaceAndReopen(
       ...countWarnings.map((note) => `Row-count note: ${note}`),
       ...(lostEncryption ? [ENCRYPTION_LOST] : []),
       ...(dueCases.length ? [purgeNote(dueCases)] : []),
+      ...(formerFolders.length ? [formerFoldersNote(formerFolders)] : []),
       ...(hasAuthDb ? [restoreAuthDb ? ACCOUNTS_RESTORED : ACCOUNTS_LEFT_OUT] : []),
       ...(restoreAuthDb ? [SIGN_IN_NOTE] : []),
       `Safety note: The replaced workspace (${fmtBytes(snapshot.sizeBytes)}) is kept in ${snapshot.folder}. The first restore after ${SNAPSHOT_DAYS} days deletes it.`,
@@ -199,6 +208,11 @@ function purgeNote(dueCases: readonly string[]): string {
   const are = dueCases.length === 1 ? 'is past its purge date' : 'are past their purge dates';
   return `Purge note: ${countOf(dueCases.length, 'archived case')} ${are}: ${listNames(dueCases)}. Automatic purging is paused for ${PURGE_PAUSE_DAYS} days; give the cases that must stay another status before then.`;
 }
+
+const formerFoldersNote = (folders: readonly FormerFolder[]): string =>
+  `Evidence note: Former evidence folders keep their files, which the restored records don't use: ${listNames(
+    folders.map(({ path, fileCount }) => `${path} (${countOf(fileCount, 'file')})`),
+  )}. Each case's part goes when the case is purged.`;
 
 /** Opens the restored workspace and counts its cases. Returns null if only the next start can open it. */
 async function reopen({ caseDb, runBootstrapOnce }: Context): Promise<number | null> {
