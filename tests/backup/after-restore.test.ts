@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { before, test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { PLACEMENT, pngOf, VIEW } from '../../app/src/ipc/maps/test-map-workspace.ts';
+import { lockCaseDatabaseSession } from '../../app/src/ipc/workspace/encryption/runtime-passphrase.ts';
 import { readRecord } from '../../app/src/shared/values/read.ts';
+import { builtFile } from '../../app/src/utils/build-folder.ts';
 import { listTree } from '../list-tree.ts';
 import { newFolder } from '../open-app.ts';
 import { ADMIN } from '../signed-in.ts';
@@ -120,6 +122,27 @@ test('originals below an earlier evidence root are named after a restore, and go
   await host.ask('case:archive', { caseId });
   assert.deepEqual((await host.ask('case:purge', { caseId })).cleanupWarnings, []);
   assert.deepEqual(originals(), []);
+  await host.close();
+});
+
+test('who has forgotten the passphrase sets aside what the help text names, and restores a backup', async () => {
+  let host = await openRestoreHost(newFolder('forgotten'));
+  await host.ask('db:enableEncryption', { passphrase: 'nobody knows it' });
+  await host.ask('case:create', { title: 'Locked away', autoCaseNumber: true });
+  await host.close();
+  lockCaseDatabaseSession();
+  const help = readFileSync(builtFile('assets', 'help/QEL_Forgotten_Passphrase.txt'), 'utf8');
+  const aside = newFolder('aside');
+  for (const [, name = ''] of help.matchAll(/^ {5}(\S+)$/gm)) {
+    const path = join(host.dataDir, name);
+    if (existsSync(path)) renameSync(path, join(aside, name));
+  }
+  assert.deepEqual(readdirSync(aside).sort(), ['qel-db-security.json', 'qel.sqlite']);
+
+  host = await openRestoreHost(join(host.dataDir, '../..'));
+  assert.equal((await host.ask('cases:list')).length, 0);
+  ({ host } = await restore(host));
+  assert.match(JSON.stringify(readWorkspace(host.dataDir).rows.cases), /"Night round"/);
   await host.close();
 });
 
