@@ -40,6 +40,23 @@ export async function openSignedIn(
   return { ...app, user };
 }
 
+export const COLLEAGUE: TestUser = {
+  ...ADMIN,
+  username: 'ben',
+  displayName: 'Ben Ray',
+  role: 'investigator',
+};
+
+/** Two people at one workspace, each with an application of their own: the administrator and an investigator. */
+export async function openForTwo(t: Lifetime): Promise<{ readonly page: Page; readonly colleague: Page }> {
+  const workspace = newFolder('workspace');
+  await addUser(workspace, COLLEAGUE);
+  const [here, there] = await Promise.all([openApp(t, { workspace }), openApp(t, { workspace })]);
+  await Promise.all([signIn(here.page, ADMIN), signIn(there.page, COLLEAGUE)]);
+  await Promise.all([settled(here.page), settled(there.page)]);
+  return { page: here.page, colleague: there.page };
+}
+
 /**
  * Starts the application once for all tests of a file, which takes much longer than emptying its workspace. Call it
  * outside of the tests; each gets what `openSignedIn` returns. Only the last test may close the application.

@@ -45,4 +45,6 @@ test('two users share a workspace, and what one host changes holds in the other 
   const third = await signIn(there);
   await askOne(here.page, 'auth:updateUser', { token, userId, patch: { isActive: false } });
   assert.equal(await refusalFor(third), 'Not authenticated');
+  const ended = await askOne(there.page, 'auth:getSession', { token: third });
+  assert.deepEqual(ended, { ok: false, reason: 'account_closed' });
 });

@@ -159,6 +159,7 @@ test('what is typed into a note is stored, and in the case in which it was typed
     await page.evaluate((id) => qelApi.caseRestore(id), fraud);
     await openCase(page, 'Forklift');
     await isStored(page, fraud, 'investigation', '<div>Ask the bank.</div>');
+    assert.ok(await page.$('.toast.success ::-p-text(What could not be saved before is saved now.)'));
   });
 
   await t.test('but a case that no longer exists keeps nobody from the others', async () => {
@@ -249,7 +250,8 @@ test('a note is formatted as its user wants, and each step can be undone', async
     await page.evaluate(() => {
       const source = document.createElement('div');
       source.id = 'another-program';
-      source.innerHTML = '<p style="color: red">Speed <b>9 km/h</b><img src="x.png"></p>';
+      source.innerHTML =
+        '<p style="color: red" data-qel-action="notes-tab" data-notes-tab="conclusion">Speed <b>9 km/h</b><img src="x.png"></p>';
       document.getElementById('view-case')?.prepend(source);
       (document.activeElement as HTMLElement).blur();
       getSelection()?.selectAllChildren(source);
@@ -260,9 +262,20 @@ test('a note is formatted as its user wants, and each step can be undone', async
     await page.keyboard.press('Enter');
     await press(page, 'Control', 'v');
     await reads('<p>Bay 3</p><p>Speed <b>9 km/h</b></p>');
+    assert.equal(await page.$(`${editor} [data-qel-action]`), null);
     await press(page, 'Control', 'z');
     await page.keyboard.type('x');
     await reads('<p>Bay 3</p><p>x</p>');
+  });
+
+  await t.test('text in an editor gives no commands', async () => {
+    const tab = '#ntab-investigation';
+    await page.$eval(editor, (note) => {
+      note.firstElementChild?.setAttribute('data-qel-action', 'notes-tab');
+      note.firstElementChild?.setAttribute('data-notes-tab', 'investigation');
+    });
+    await page.click(`${editor} [data-qel-action]`);
+    assert.equal(await page.$eval(tab, (one) => one.ariaSelected), 'false');
   });
 
   await t.test('an undo that reaches another note shows it', async () => {

@@ -43,7 +43,7 @@ async function killAt(verb: string, moment: number) {
 }
 
 for (const [verb, done] of [
-  ['rename', `[b.pdf] C1/b.pdf ${MEDIA}: Evidence renamed: a.pdf -> b.pdf`],
+  ['rename', `[b.pdf] C1/b.pdf ${MEDIA}: Evidence renamed from a.pdf to b.pdf`],
   ['remove', '[] : Evidence removed: a.pdf'],
 ] as const) {
   test(`${verb}, killed at any step, is either done or not begun after the next start`, async () => {

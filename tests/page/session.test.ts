@@ -39,6 +39,17 @@ const ends: [
     ({ page }) => page.evaluate('void Promise.allSettled([qelApi.casesList(), qelApi.casesList()])'),
   ],
   [
+    'an administrator changes its user’s role',
+    'Your session ended because your role was changed. Sign in to continue with the new one.',
+    {
+      'cases:list': () => {
+        throw new Error('Not authenticated');
+      },
+      'auth:getSession': () => ({ ok: false, reason: 'role_changed' }),
+    },
+    ({ page }) => page.evaluate('void qelApi.casesList().catch(() => {})'),
+  ],
+  [
     'nobody has worked for an hour',
     INACTIVE,
     {

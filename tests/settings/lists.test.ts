@@ -60,6 +60,23 @@ test('an administrator edits the lists', async (t) => {
     assert.ok(await page.$('#case-type-list tr:last-child [title="1 case using this case type"]'));
   });
 
+  await t.test('a place whose code cases still bear is no other place', async () => {
+    await page.evaluate(() =>
+      qelApi.caseCreate({ title: 'Flood', locationCode: 'WH', autoCaseNumber: true }),
+    );
+    await openSettings(page, 'locations');
+    await page.click('[aria-label="Delete Warehouse"]');
+    await add(page, 'wh', 'White House', 'North');
+    assert.match(
+      await page.$eval('#db-modal-body', ({ textContent }) => textContent ?? ''),
+      /^1 case and 0 files bear it from an earlier location/,
+    );
+    assert.equal((await shownNames(page)).includes('White House'), false);
+    await page.click('#db-modal-confirm');
+    assert.equal((await shownNames(page)).at(-1), 'White House');
+    await openSettings(page, 'case-types');
+  });
+
   await t.test('a failed write is reported, and the dialog keeps its text', async () => {
     const db = new Database(join(workspace, 'qel-data', 'qel.sqlite'));
     db.exec("CREATE TRIGGER jam BEFORE INSERT ON settings BEGIN SELECT RAISE(ABORT, 'Disk full.'); END");

@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
-import { newFolder, openApp, passTime } from '../open-app.ts';
+import { newFolder, openApp, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { ADMIN, signOut } from '../signed-in.ts';
 import { fill, newestToast, openSettings, press, submit, textsOf } from './open-settings.ts';
@@ -56,6 +56,7 @@ test('a new administrator sets up an office of four', async (t) => {
   await openSettings(page, 'case-numbering');
   await fill(page, { '#cn-prefix': 'inv-2!', '#cn-next-seq': '40' });
   await page.select('#cn-year', 'none');
+  await settled(page);
   assert.deepEqual(await textsOf(page, '#cn-preview'), ['INV2-0040']);
   await press(page, '[data-qel-action="case-numbering-save"]');
 

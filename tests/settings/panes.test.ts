@@ -113,6 +113,8 @@ test('an administrator', async (t) => {
     await openSettings(page, 'case-numbering');
     assert.match(String(await textsOf(page, '#cn-preview')), /^CASE-\d{4}-0002$/);
     await fill(page, { '#cn-prefix': 'NEW' });
+    await settled(page);
+    assert.match(String(await textsOf(page, '#cn-preview')), /^NEW-\d{4}-0001$/);
     await press(page, '[data-qel-action="case-numbering-save"]');
     assert.match(String(await textsOf(page, '#cn-preview')), /^NEW-\d{4}-0001$/);
   });

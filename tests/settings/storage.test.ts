@@ -95,8 +95,10 @@ test('an administrator decides where evidence lies and how long cases are kept',
       await qelApi.caseSetRetentionHold(id, false);
       await qelApi.caseRestore(id);
     };
+    await passTime(page, 10_000); // The next click must come before the page hears of the change.
     await page.evaluate(releaseAndRestore, burglary);
-    await press('purge-case-now');
+    await page.click('[data-qel-action="purge-case-now"]');
+    await settled(page);
     await page.click('#db-modal-confirm');
     assert.equal(await newestToast(page), 'Purge failed: Only archived cases can be purged.');
     await page.waitForSelector('#btn-purge-case[hidden]');

@@ -51,6 +51,29 @@ test('two administrators change the same lists in turn and lose nothing', async 
     assert.deepEqual(await findFlaws(other), []);
   });
 
+  await t.test('of an account, whose holder stays dismissed', async () => {
+    await openSettings(page, 'users');
+    await press(page, '#users-add-btn');
+    await submit(page, { '#um-username': 'olaf', '#um-display': 'Olaf', '#um-password': 'temporary-1' });
+    await openSettings(other, 'users');
+    for (const window of [page, other]) await press(window, '[aria-label="Edit Olaf"]');
+    await other.select('#um-active', '0');
+    await press(other, '#um-save-btn');
+    await submit(page, { '#um-display': 'Olaf Ray' });
+    const rows = await textsOf(page, '#users-list-wrap .stt-row');
+    assert.match(rows.find((row) => row?.includes('@olaf')) ?? '', /Olaf Ray.*inactive/s);
+  });
+
+  await t.test('of one form', async () => {
+    for (const window of [page, other]) await openSettings(window, 'storage');
+    await other.select('#st-max-filesize', 'Unlimited');
+    await press(other, '[data-qel-action="storage-settings-save"]');
+    await press(page, '#st-toggle-manifest');
+    await press(page, '[data-qel-action="storage-settings-save"]');
+    const { maxFileSize, includeManifest } = Object(await storedSetting(page, 'storage'));
+    assert.deepEqual([maxFileSize, includeManifest], ['Unlimited', false]);
+  });
+
   await t.test('of priority tags', async () => {
     await openSettings(page, 'priority-tags');
     await openSettings(other, 'priority-tags');

@@ -1,4 +1,4 @@
-import type { SignedIn } from '../../src/shared/channels/access.ts';
+import type { SessionEnd, SignedIn } from '../../src/shared/channels/access.ts';
 import type { Outcome } from '../../src/shared/channels/outcome.ts';
 import type { PageContext } from '../page/context.ts';
 import { hostMessageOf } from '../page/host-message.ts';
@@ -14,10 +14,13 @@ import { trackSessionActivity } from './session-activity.ts';
 
 type Context = Pick<PageContext, 'api' | 'showToast'>;
 
-const END_MESSAGES = {
+const END_MESSAGES: Readonly<Record<SessionEnd, string>> = {
   inactive: 'Your session ended after 60 minutes of inactivity. Sign in to continue.',
-  workstation_locked: 'QEL was locked with Windows. Sign in to continue.',
-} as const;
+  role_changed: 'Your session ended because your role was changed. Sign in to continue with the new one.',
+  password_changed: 'Your session ended because your password was changed. Sign in with the new one.',
+  account_closed: 'Your session ended because your account was closed. Ask an administrator.',
+};
+const LOCKED = 'QEL was locked with Windows. Sign in to continue.';
 
 const NO_SESSION = 'QEL cannot confirm the current session. Restart QEL to sign in again safely.';
 const SIGN_OUT_FAILED = 'QEL could not safely sign out. Restart QEL and try again.';
@@ -132,7 +135,7 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
     leftToken = token;
     clearAuthResult();
     showScreen('login');
-    showError(END_MESSAGES.workstation_locked);
+    showError(LOCKED);
     await api.authLeave(token).catch(() => {}); // What went wrong shows when the session is ended.
     await takeTurn(async () => {
       if (leftToken === token) await endLeftSession();
@@ -147,23 +150,25 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
     return true;
   }
 
-  function endInactiveSession(reason: keyof typeof END_MESSAGES): Promise<void> {
+  function endInactiveSession(reason: 'inactive' | 'workstation_locked'): Promise<void> {
     ending ??= end(reason).finally(() => {
       ending = undefined;
     });
     return ending;
   }
 
-  async function end(reason: keyof typeof END_MESSAGES): Promise<void> {
+  async function end(reason: 'inactive' | 'workstation_locked'): Promise<void> {
     startup.invalidateSession();
     stopTracking();
     if (reason === 'workstation_locked') await settleEdits().catch(() => {});
     if (!sessionToken()) return; // The user has signed out meanwhile.
     if (reason === 'workstation_locked') return void leaveSession();
+    const answer = await api.authGetSession().catch(() => null);
+    const hostsReason = answer?.ok === false && answer.reason;
     const isSafe = (await signOut()) === '';
     clearAuthResult();
     showScreen('login');
-    if (isSafe) showError(END_MESSAGES[reason]);
+    if (isSafe) showError(END_MESSAGES[hostsReason || 'inactive']);
     else askForRestart(api, 'Session ended', NOT_CLOSED);
   }
 

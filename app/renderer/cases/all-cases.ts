@@ -11,6 +11,7 @@ import { provideView } from '../page/view-work.ts';
 import { onStateLoaded, readCases } from '../page/workspace.ts';
 import {
   asChoice,
+  distinct,
   getAssignableUserOptions,
   getCaseTypeOptions,
   setSelectWithBlank,
@@ -51,16 +52,19 @@ const searchCases = createRowSearch(
 const chosenIn = (id: string): string => el<HTMLSelectElement | HTMLInputElement>(id).value;
 const isArchivedMode = (): boolean => chosenIn('ac-status') === 'Archived';
 
+/** Offers what the settings list and what the cases bear: a person may have left, and a type may be retired. */
 function fillFilters(): void {
-  const { settings } = context.state;
+  const { settings, cases } = context.state;
+  const withThoseOfCases = (member: 'type' | 'investigator', texts: readonly string[]) =>
+    distinct([...texts, ...(listed ?? cases).map((one) => one[member])]).map(asChoice);
   const offer = (id: string, choices: Parameters<typeof setSelectWithBlank>[1], blank: string) => {
     const select = el<HTMLSelectElement>(id);
     setSelectWithBlank(select, choices, select.value, blank);
   };
   const priorities = PRIORITIES.map(({ code, label }) => ({ value: code, label }));
   offer('ac-priority', priorities, 'All Priorities');
-  offer('ac-type', getCaseTypeOptions(settings).map(asChoice), 'All Types');
-  offer('ac-inv', getAssignableUserOptions(settings).map(asChoice), 'All Investigators');
+  offer('ac-type', withThoseOfCases('type', getCaseTypeOptions(settings)), 'All Types');
+  offer('ac-inv', withThoseOfCases('investigator', getAssignableUserOptions(settings)), 'All Investigators');
 }
 
 async function renderAllCasesView(): Promise<void> {
@@ -78,6 +82,7 @@ async function renderAllCasesView(): Promise<void> {
       state.archivedCount = archivedCount;
       if (!includeArchived) state.cases = cases;
       listed = cases;
+      fillFilters();
       filterAllCases();
     },
     showFailure,

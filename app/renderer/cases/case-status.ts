@@ -1,4 +1,4 @@
-import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
+import type { CaseBundle, CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
 import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
@@ -71,15 +71,16 @@ async function changeStatus(wanted: CaseStatus | undefined): Promise<void> {
   await saveToCase({
     action: 'Changing the status',
     isAllowed: () => true,
-    send: (caseId) => sendStatus(caseId, current, wanted),
+    send: () => sendStatus(bundle.case, wanted),
     adopt: withCase({ status: wanted, archived: wanted === 'Archived' }),
   });
 }
 
-async function sendStatus(caseId: number, current: string, wanted: CaseStatus) {
+async function sendStatus(shown: CaseBundleCase, wanted: CaseStatus) {
   const { api } = context;
+  const caseId = shown.id;
   if (wanted === 'Archived') return api.caseArchive(caseId);
-  if (current !== 'Archived') return api.caseUpdate(caseId, { status: wanted });
+  if (!shown.archived) return api.caseUpdate(caseId, { status: wanted, expected: { status: shown.status } });
   const restored = await api.caseRestore(caseId); // Restoring sets the status to Closed.
   return wanted === 'Closed' ? restored : api.caseUpdate(caseId, { status: wanted });
 }

@@ -42,7 +42,7 @@ async function closeActiveCaseFromConclusion(): Promise<void> {
   const saved = await saveToCase({
     action: 'Closing the case',
     isAllowed: () => true, // Like the status select, this works in a locked case.
-    send: (caseId) => api.caseUpdate(caseId, { status: 'Closed' }),
+    send: (caseId) => api.caseUpdate(caseId, { status: 'Closed', expected: { status: record.status } }),
     adopt: withCase({ status: 'Closed' }),
   });
   if (!saved || !isCurrent()) return;

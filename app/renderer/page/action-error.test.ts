@@ -13,6 +13,7 @@ const cases: readonly (readonly [action: string, error: unknown, sentence: strin
   ['Backup', 'Canceled', 'Backup was cancelled.'],
   ['Backup', 'Cancelled by the disk', 'Backup failed: Cancelled by the disk'],
   ['Database restore', 'EBUSY', /^Restore is already in progress\./],
+  ['Saving notes', 'database is locked', /^Saving notes failed: The database is in use by another session\./],
   ['Saving notes', 'SQLITE_BUSY', /^Saving notes could not finish because the database is busy\./],
   ['Saving notes', 'EBUSY', 'Saving notes failed: EBUSY'],
   ['Import', 'Access is denied: source file not found', /^Import failed because the selected file/],

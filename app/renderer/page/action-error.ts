@@ -1,3 +1,4 @@
+import { codeOf } from '../../src/shared/errors.ts';
 import { hostMessageOf } from './host-message.ts';
 import { currentSession } from './session.ts';
 
@@ -47,6 +48,7 @@ export function formatActionError(
 ): string {
   const said = hostMessageOf(error);
   if (!said) return fallback;
+  if (codeOf(error) === 'QEL_CHANGED_MEANWHILE') return said;
   if (/^unauthorized$/i.test(said)) {
     // An administrator has changed the role since the sign-in, so the page can't name it.
     return currentSession() ? 'Your role does not allow this action.' : 'Sign in to continue.';

@@ -28,6 +28,10 @@ const refusalsChanged = createEvent();
 export const onRefusalsChanged = refusalsChanged.on;
 export const hasRefusedEdits = (): boolean => allRefused.some(({ size }) => size > 0);
 
+const savedAfterAll = createEvent();
+/** Runs when a draft has been stored that the host had refused before. */
+export const onSavedAfterAll = savedAfterAll.on;
+
 const recordsReplaced = createEvent();
 
 /** Call it when the records that the drafts belong to are gone for good. No draft of any editor is sent any more. */
@@ -70,7 +74,10 @@ export function createAutosave<Draft>({ what, pauseMs, save, onFailed }: Options
           savingKey = undefined;
         });
         if (ofThisSession.get(key) === draft) ofThisSession.delete(key);
-        if (refused.delete(key)) updateRefusals();
+        if (refused.delete(key)) {
+          updateRefusals();
+          savedAfterAll.emit();
+        }
       } catch (error) {
         if (drafts !== ofThisSession) return false;
         const isCaseGone = codeOf(error) === 'QEL_CASE_NOT_FOUND'; // No retry can succeed.

@@ -24,25 +24,37 @@ export function listenToMarkup(): void {
   document.addEventListener('keydown', activateByKey);
   document.addEventListener('keydown', answerShortcut);
   document.addEventListener('change', (event) => answerTarget('data-qel-change', event));
-  document.addEventListener('beforeinput', (event) => answerTarget('data-qel-beforeinput', event));
+  document.addEventListener('beforeinput', (event) => answerNearest('data-qel-beforeinput', event));
   document.addEventListener('input', (event) => answerTarget('data-qel-input', event));
   document.addEventListener('blur', (event) => answerTarget('data-qel-blur', event), true); // `blur` doesn't bubble,
   document.addEventListener('error', replaceImage, true); // and neither does `error`.
+}
+
+/**
+ * The nearest element that carries the attribute. Text in an editor may come from a mail or a web page, so none of its
+ * elements is a control.
+ */
+function findControl(attribute: string, from: Element): HTMLElement | null {
+  const control = from.closest<HTMLElement>(`[${attribute}]`);
+  const editor = control?.parentElement?.closest('[contenteditable]');
+  return editor ? findControl(attribute, editor) : control;
 }
 
 function answerTarget<Attribute extends keyof MarkupEvents>(
   attribute: Attribute,
   event: MarkupEvents[Attribute],
 ): void {
-  if (event.target instanceof HTMLElement) void answerMarkup(attribute, event.target, event);
+  const { target } = event;
+  if (!(target instanceof HTMLElement) || findControl(attribute, target) !== target) return;
+  void answerMarkup(attribute, target, event);
 }
 
 function answerNearest<Attribute extends keyof MarkupEvents>(
   attribute: Attribute,
   event: MarkupEvents[Attribute],
 ): void {
-  const element = event.target instanceof Element && event.target.closest<HTMLElement>(`[${attribute}]`);
-  if (element) void answerMarkup(attribute, element, event);
+  const control = event.target instanceof Element && findControl(attribute, event.target);
+  if (control) void answerMarkup(attribute, control, event);
 }
 
 /**
@@ -51,7 +63,7 @@ function answerNearest<Attribute extends keyof MarkupEvents>(
  */
 function answerInnerControl(event: MouseEvent): void {
   if (!(event.target instanceof Element)) return;
-  const control = event.target.closest<HTMLElement>('[data-bridge-action]');
+  const control = findControl('data-bridge-action', event.target);
   if (control || event.target.closest('[data-bridge-stop-prop]')) event.stopPropagation();
   if (!control) return;
   event.preventDefault();

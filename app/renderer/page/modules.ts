@@ -1,3 +1,4 @@
+import { qelCaseWatch } from './case-watch.ts';
 import { qelSettingChanges } from './change-setting.ts';
 import { qelCommandPalette } from './command-palette.ts';
 import type { PageModule } from './context.ts';
@@ -28,4 +29,5 @@ export const frameModules: readonly PageModule[] = [
   qelCommandPalette,
   qelShortcutsUi,
   qelOpenCase,
+  qelCaseWatch,
 ];

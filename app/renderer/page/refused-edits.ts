@@ -1,4 +1,4 @@
-import { type createAutosave, hasRefusedEdits, onRefusalsChanged } from './autosave.ts';
+import { type createAutosave, hasRefusedEdits, onRefusalsChanged, onSavedAfterAll } from './autosave.ts';
 import type { PageContext } from './context.ts';
 import { confirmAsync, confirmMeanwhile } from './dialogs.ts';
 import { el, icon, make } from './elements.ts';
@@ -8,7 +8,7 @@ import { listUnsaved, settleEdits } from './pending-edits.ts';
 
 /** While the host refuses an autosaved edit, every view says "Not saved". The page asks before it is left with unsaved text. */
 export const qelRefusedEditsUi = Object.freeze({
-  init({ api }: Pick<PageContext, 'api'>): void {
+  init({ api, showToast }: Pick<PageContext, 'api' | 'showToast'>): void {
     const sign = make(
       'button',
       {
@@ -26,6 +26,9 @@ export const qelRefusedEditsUi = Object.freeze({
     onMarkup('data-qel-action', { 'retry-refused-edits': settleEdits });
     onRefusalsChanged(() => {
       sign.hidden = !hasRefusedEdits();
+    });
+    onSavedAfterAll(() => {
+      if (!hasRefusedEdits()) showToast('What could not be saved before is saved now.', 'success');
     });
     addEventListener('beforeunload', holdUnsaved);
     api.onWindowHeld(async () => {

@@ -4,14 +4,21 @@ import {
   DEFAULT_CASE_NUMBERING_SETTINGS,
   normalizeCaseNumberingSettings,
 } from '../../src/shared/settings/case-numbering.ts';
+import { readRecord } from '../../src/shared/values/read.ts';
+import { changedMembers } from '../cases/case-changes.ts';
 import { changeSetting } from '../page/change-setting.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
+import { createNewestAnswer } from '../page/newest-answer.ts';
+import { followSession } from '../page/session.ts';
 import { provideSettingsPane } from './settings-shell.ts';
 
-let context: Pick<PageContext, 'state' | 'showToast'>;
+let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
+const newestNumber = createNewestAnswer(followSession);
+/** What the form showed first. */
+let shown = DEFAULT_CASE_NUMBERING_SETTINGS;
 /** The field shows the number that the next case gets. Only a typed number is the administrator's choice. */
 let isNextNumberTyped = false;
 
@@ -21,7 +28,7 @@ export const qelCaseNumberingUi = Object.freeze({
     context = given;
     provideSettingsPane('case-numbering', { open: qelLoadCaseNumberingForm });
     field('next-seq').addEventListener('input', onNextNumberTyped);
-    el('stt-pane-case-numbering').addEventListener('input', drawPreview);
+    el('stt-pane-case-numbering').addEventListener('input', askForPreview);
     onMarkup('data-qel-action', {
       'case-numbering-save': caseNumberingSave,
       'case-numbering-reset': caseNumberingReset,
@@ -40,7 +47,9 @@ function qelLoadCaseNumberingForm(): void {
   field('next-seq').value = String(scheme.nextSeq);
   field('reset-year').value = scheme.resetOnYear ? 'yes' : 'no';
   isNextNumberTyped = false;
-  drawPreview();
+  newestNumber.drop();
+  shown = readForm();
+  drawPreview(scheme.nextSeq);
 }
 
 const readForm = (): CaseNumberingSettings =>
@@ -63,9 +72,30 @@ function onNextNumberTyped(): void {
   if (valid === '1') input.select(); // The next digit then replaces the 1 that an emptied field gets.
 }
 
-function drawPreview(): void {
+function readEdits() {
+  const { nextSeq, nextSeqYear, ...scheme } = readForm();
+  return { scheme, chosen: isNextNumberTyped ? { nextSeq, nextSeqYear } : {} };
+}
+
+/** Asks the host which number the next case would get: another scheme may already have reached a higher one. */
+function askForPreview(): void {
+  const { scheme, chosen } = readEdits();
+  void newestNumber.draw(
+    context.api.caseGenerateNumber(undefined, { ...scheme, ...chosen }),
+    ({ sequence }) => {
+      if (!isNextNumberTyped) field('next-seq').value = String(sequence);
+      drawPreview(sequence);
+    },
+    (error) => {
+      console.error('The next case number could not be read.', error);
+      el('cn-preview').textContent = '—';
+    },
+  );
+}
+
+function drawPreview(sequence: number): void {
   const scheme = readForm();
-  const number = caseNumberForm(scheme, new Date().getFullYear()).write(scheme.nextSeq);
+  const number = caseNumberForm(scheme, new Date().getFullYear()).write(sequence);
   Object.assign(el('cn-preview'), {
     textContent: number,
     ariaLabel: `Case number preview: ${number}`,
@@ -79,9 +109,9 @@ function drawPreview(): void {
 }
 
 async function caseNumberingSave(): Promise<void> {
-  const { nextSeq, nextSeqYear, ...scheme } = readForm();
-  const chosen = isNextNumberTyped && { nextSeq, nextSeqYear };
-  if (await store({ ...scheme, ...chosen })) context.showToast('Case numbering scheme saved.', 'success');
+  const { scheme, chosen } = readEdits();
+  if (await store({ ...changedMembers(scheme, shown), ...chosen }))
+    context.showToast('Case numbering scheme saved.', 'success');
 }
 
 async function caseNumberingReset(): Promise<void> {
@@ -90,8 +120,11 @@ async function caseNumberingReset(): Promise<void> {
     context.showToast('Case numbering reset to defaults.', 'info');
 }
 
-async function store(scheme: Partial<CaseNumberingSettings>): Promise<boolean> {
-  const isStored = await changeSetting('case_numbering', 'Saving the case numbering', () => scheme);
+async function store(change: Partial<CaseNumberingSettings>): Promise<boolean> {
+  const isStored = await changeSetting('case_numbering', 'Saving the case numbering', (stored) => {
+    const { nextSeq: _computed, nextSeqYear: _ofThisYear, ...scheme } = readRecord(stored);
+    return { ...scheme, ...change };
+  });
   if (isStored) qelLoadCaseNumberingForm();
   return isStored;
 }

@@ -13,6 +13,7 @@ import {
   normalizeFileNamingSettings,
 } from '../../src/shared/settings/file-naming.ts';
 import { readList, readRecord, readText } from '../../src/shared/values/read.ts';
+import { changedMembers } from '../cases/case-changes.ts';
 import { changeSetting } from '../page/change-setting.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
@@ -61,6 +62,9 @@ export const qelFileNamingSettingsUi = Object.freeze({
   },
 });
 
+/** What the form showed first. */
+let shown = DEFAULT_FILE_NAMING_SETTINGS;
+
 const savedSettings = (): FileNamingSettings =>
   normalizeFileNamingSettings(context.state.settings.file_naming);
 
@@ -68,6 +72,7 @@ function qelLoadFileNamingForm(): void {
   const saved = savedSettings();
   for (const [key, id] of FIELDS) el<HTMLInputElement>(id).value = saved[key];
   for (const [key, id] of SWITCHES) setSwitch(el(id), saved[key]);
+  shown = saved;
   updateFileNamingPreview();
 }
 
@@ -142,7 +147,8 @@ function tokenChip(part: FileNamePart, text: string, isUsed: boolean): HTMLEleme
 }
 
 async function fileNamingSave(): Promise<void> {
-  if (await store(readForm())) context.showToast('File naming settings saved.', 'success');
+  if (await store(changedMembers(readForm(), shown)))
+    context.showToast('File naming settings saved.', 'success');
 }
 
 async function fileNamingReset(): Promise<void> {
@@ -150,7 +156,7 @@ async function fileNamingReset(): Promise<void> {
   if (await store(DEFAULT_FILE_NAMING_SETTINGS)) context.showToast('File naming reset to defaults.', 'info');
 }
 
-async function store(settings: FileNamingSettings): Promise<boolean> {
+async function store(settings: Partial<FileNamingSettings>): Promise<boolean> {
   const isStored = await changeSetting('file_naming', 'Saving the file naming', (stored) => ({
     ...readRecord(stored),
     ...settings,

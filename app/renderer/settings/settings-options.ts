@@ -62,7 +62,7 @@ const rosterOf = ({ users }: Settings) =>
       role: readText(role),
     }));
 
-const distinct = (names: readonly string[]): readonly string[] => [...new Set(names.filter(Boolean))];
+export const distinct = (names: readonly string[]): readonly string[] => [...new Set(names.filter(Boolean))];
 
 /** Whom a case can be assigned to. */
 export function getAssignableUserOptions(settings: Settings): readonly string[] {

@@ -5,6 +5,7 @@ import {
 } from '../../src/shared/settings/storage-settings.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { readRecord, readText } from '../../src/shared/values/read.ts';
+import { changedMembers } from '../cases/case-changes.ts';
 import { formatActionError } from '../page/action-error.ts';
 import { changeSetting } from '../page/change-setting.ts';
 import type { PageContext } from '../page/context.ts';
@@ -31,13 +32,16 @@ export const qelStoragePaneUi = Object.freeze({
     onMarkup('data-qel-action', {
       'toggle-on-class': (toggle) => setSwitch(toggle, !toggle.classList.contains('on')),
       'storage-browse-evidence-root': (button) => runOnce(button, storageBrowseEvidenceRoot),
-      'storage-settings-save': () => store(readStorageForm(), 'Storage settings saved.'),
+      'storage-settings-save': () => store(readEdits(), 'Storage settings saved.'),
       'storage-settings-reset-defaults': () =>
         store(DEFAULT_STORAGE_SETTINGS, 'Storage settings reset to defaults.'),
       'recon-cache-clear': (button) => runOnce(button, reconClearPlaybackCache),
     });
   },
 });
+
+/** What the form showed first. */
+let shown = DEFAULT_STORAGE_SETTINGS;
 
 const rootField = () => el<HTMLInputElement>('st-evidence-root');
 const sizeSelect = () => el<HTMLSelectElement>('st-max-filesize');
@@ -53,6 +57,7 @@ function loadStorageForm(): void {
   rootField().value = customRoot || getDefaultEvidenceRootPath();
   sizeSelect().value = maxFileSize;
   setSwitch(manifestToggle(), includeManifest);
+  shown = readStorageForm();
 }
 
 function readStorageForm(): StorageSettings {
@@ -65,9 +70,20 @@ function readStorageForm(): StorageSettings {
   };
 }
 
+/** Only what the user has changed. A folder goes with the mark that it was chosen. */
+function readEdits(): Partial<StorageSettings> {
+  const { useCustomEvidenceRoot, ...form } = readStorageForm();
+  const edits = changedMembers<Partial<StorageSettings>>(form, shown);
+  return edits.evidenceRoot === undefined ? edits : { ...edits, useCustomEvidenceRoot };
+}
+
 /** After a refusal the form stays as it was edited. */
-async function store(storage: StorageSettings, success: string): Promise<void> {
-  if (!(await changeSetting('storage', 'Saving storage settings', () => storage))) return;
+async function store(change: Partial<StorageSettings>, success: string): Promise<void> {
+  const isStored = await changeSetting('storage', 'Saving storage settings', (stored) => ({
+    ...readRecord(stored),
+    ...change,
+  }));
+  if (!isStored) return;
   loadStorageForm();
   context.showToast(success, 'success');
 }

@@ -13,7 +13,7 @@ const setting = (meta: object) => row('Trace', 'settings:set mutation processed'
 
 test('case updates and setting changes are rewritten; other messages stay', () => {
   const cases = [
-    [caseUpdate(change('status', 'Open', ' ')), 'Case status changed: Open -> blank'],
+    [caseUpdate(change('status', 'Open', ' ')), 'Case status changed from Open to blank'],
     [caseUpdate(change('title', 'Old', 'x'.repeat(60))), `Case title changed: ${'x'.repeat(45)}...`],
     [caseUpdate(change('vehicles_json', [], [{ plate: 'A1' }])), 'Case vehicles updated'],
     [
@@ -23,7 +23,7 @@ test('case updates and setting changes are rewritten; other messages stay', () =
         change('investigator', null, 'Ana'),
         null,
       ),
-      'Case updated: status Open -> Closed; description; lead investigator set to Ana +1 more',
+      'Case updated: status from Open to Closed; description; lead investigator set to Ana +1 more',
     ],
     [
       row('Case', 'case updated', { secondaryInvestigator: '', refs: { police: '1' } }),
@@ -40,6 +40,14 @@ test('case updates and setting changes are rewritten; other messages stay', () =
     ],
     [setting({ canceled: true, key: 'users', value: ['Ana'] }), 'Setting update canceled: users (1 item)'],
     [setting({ key: 'theme', value: false }), 'Setting updated: theme (disabled)'],
+    [
+      row('Settings', 'Setting changed: retention', {
+        key: 'retention',
+        newValue: { closed_to_archive_days: null, archived_to_purge_days: 365 },
+        ok: true,
+      }),
+      'Setting updated: retention (archived to purge days=365)',
+    ],
     [row('Evidence', ' File added ', { key: 'theme' }), 'File added'],
   ] as const;
   for (const [log, message] of cases) assert.equal(getLogDisplayMessage(log), message);
@@ -63,7 +71,7 @@ test('the detail line keeps what the message leaves out', () => {
           {},
         ],
       }),
-      'hours: 0 -> - - ?: - -> - +1 more',
+      'hours from 0 to - - ? from - to - +1 more',
     ],
     [row('Task', 'Task added', null), ''],
   ] as const;

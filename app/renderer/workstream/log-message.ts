@@ -46,7 +46,7 @@ export function getLogSecondaryDetail(log: Log, displayMessage: string): string 
   const { key, changes } = readAuditMetadata(log);
   const cut = (value: unknown) => valueText(value).slice(0, 40) || '-';
   const describe = ({ label, field, before, after }: Metadata) =>
-    `${readText(label) || readText(field) || '?'}: ${cut(before)} -> ${cut(after)}`;
+    `${readText(label) || readText(field) || '?'} from ${cut(before)} to ${cut(after)}`;
   const entries = readList(changes).filter((entry) => !isStructured(readRecord(entry)));
   return [
     stored !== displayMessage && `Raw: ${stored}`,
@@ -72,7 +72,7 @@ function deriveCaseUpdateMessageFromMeta(meta: Metadata): string {
 
 function describeOnlyChange({ field, ...change }: Metadata): string {
   const [before, after] = [change.before, change.after].map(shortenLogValue);
-  if (field === 'status' || field === 'priority') return `Case ${field} changed: ${before} -> ${after}`;
+  if (field === 'status' || field === 'priority') return `Case ${field} changed from ${before} to ${after}`;
   if (field === 'title') return `Case title changed: ${after}`;
   if (field === 'description') return 'Case description updated';
   const name = `Case ${humanizeLogField(field)} updated`;
@@ -82,15 +82,15 @@ function describeOnlyChange({ field, ...change }: Metadata): string {
 function describeAmongOthers({ field, before, after }: Metadata): string {
   if (field === 'description') return 'description';
   if (isStructured({ before, after })) return humanizeLogField(field);
-  const from = before == null || before === '' ? 'set to' : `${shortenLogValue(before)} ->`;
+  const from = before == null || before === '' ? 'set to' : `from ${shortenLogValue(before)} to`;
   return `${humanizeLogField(field)} ${from} ${shortenLogValue(after)}`;
 }
 
-function deriveSettingsMessageFromMeta({ key, value, ok, canceled }: Metadata): string {
+function deriveSettingsMessageFromMeta({ key, value, newValue = value, ok, canceled }: Metadata): string {
   if (!readText(key)) return '';
   const outcome =
     ok === false ? 'Setting update failed' : canceled ? 'Setting update canceled' : 'Setting updated';
-  const detail = summarizeSettingLogValue(readText(key), value);
+  const detail = summarizeSettingLogValue(readText(key), newValue);
   return `${outcome}: ${humanizeLogField(key)}${detail && ` (${detail})`}`;
 }
 

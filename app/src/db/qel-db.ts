@@ -91,7 +91,12 @@ export const createRepositories = (unit: CaseUnit) => {
 type Repositories = ReturnType<typeof createRepositories>;
 type SharedOperations = Pick<
   CaseUnit,
-  'assertCaseMutable' | 'runTransaction' | 'runImmediateTransaction' | 'runDurableTransaction' | 'unaudited'
+  | 'assertCaseMutable'
+  | 'getNewestLogId'
+  | 'runTransaction'
+  | 'runImmediateTransaction'
+  | 'runDurableTransaction'
+  | 'unaudited'
 >;
 
 /** One open case database: every repository's operations, and no raw statement. Whoever holds it closes `db`. */
@@ -121,7 +126,7 @@ export function openQelDb({ dbPath, openDatabase = openSqliteDatabase }: OpenQel
   const db = openDatabase(dbPath);
   try {
     const { unit, packageVersions } = prepareCaseDatabase(db);
-    const { assertCaseMutable, addLog, addLogOnce } = unit;
+    const { assertCaseMutable, getNewestLogId, addLog, addLogOnce } = unit;
     const { runTransaction, runImmediateTransaction, runDurableTransaction, unaudited } = unit;
     const transactions = { runTransaction, runImmediateTransaction, runDurableTransaction, unaudited };
     const getPackageVersionIntegrityStatus = () => ({
@@ -131,7 +136,12 @@ export function openQelDb({ dbPath, openDatabase = openSqliteDatabase }: OpenQel
     });
     const own = { db, dbPath, getPackageVersionIntegrityStatus };
     const qelDb = Object.freeze(
-      mergeMembers(own, transactions, { assertCaseMutable, addLog, addLogOnce }, createRepositories(unit)),
+      mergeMembers(
+        own,
+        transactions,
+        { assertCaseMutable, getNewestLogId, addLog, addLogOnce },
+        createRepositories(unit),
+      ),
     );
     log.info('SQLite database initialized.', { dbPath });
     return qelDb;

@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { isoNow } from '../shared/values/time.ts';
+import { type ConcurrentChanges, createConcurrentChanges } from './changed-meanwhile.ts';
 import type { PurgeAuthorization } from './forensic-integrity-triggers.ts';
 import { type CaseMutability, createMutabilityRules, type MutabilityRules } from './mutability.ts';
 import type { Statements } from './prepared-statements.ts';
@@ -53,7 +54,7 @@ export interface Transactions {
 }
 
 /** What the repositories of an open case database share. */
-export interface CaseUnit extends Transactions, MutabilityRules, AuditLog {
+export interface CaseUnit extends Transactions, MutabilityRules, AuditLog, ConcurrentChanges {
   /** For SQL that one repository alone needs. */
   readonly db: Database;
   readonly statements: Statements;
@@ -79,6 +80,7 @@ export function createCaseUnit(db: Database, statements: Statements, purge: Purg
     ...transactions,
     ...rules,
     ...auditLog,
+    ...createConcurrentChanges(db),
     changeCase: (caseId, actor, { requireEditable, category, level = 'Audit' }, work) =>
       transactions.runImmediateTransaction(() => {
         rules.assertCaseMutable(caseId, { requireEditable });

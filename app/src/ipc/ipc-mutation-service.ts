@@ -65,6 +65,7 @@ const AUDITED_SETTINGS: ReadonlySet<string> = new Set([
   'chain_events',
   'investigators',
   'teams',
+  'retention',
 ]);
 
 /** Logs what the channels change. A failure to log never fails the change. */

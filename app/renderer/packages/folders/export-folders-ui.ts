@@ -18,6 +18,7 @@ import {
   efResolvePreview,
   findRule,
   indentFolder,
+  mergeFolders,
   moveFolder,
   outdentFolder,
   type Rules,
@@ -29,12 +30,14 @@ interface Editor {
   /** `obsolete`: the stored rules use filters that the editor can't express; only a reset replaces them. */
   status: 'loading' | 'failed' | 'obsolete' | 'editable';
   rules: Rules;
+  /** The stored rules that the user's changes are based on. A reset is based on none. */
+  shown: Rules | null;
   isDirty: boolean;
   /** The folder that was just added, for as long as Escape takes it back. */
   fresh: { readonly id: string; readonly wasDirty: boolean; readonly addedBy: string } | null;
 }
 
-const newEditor = (): Editor => ({ status: 'loading', rules: [], isDirty: false, fresh: null });
+const newEditor = (): Editor => ({ status: 'loading', rules: [], shown: null, isDirty: false, fresh: null });
 
 let context: Pick<PageContext, 'api' | 'showToast'>;
 /** Replaced at every load, so that late answers can tell that they belong to an earlier one. */
@@ -92,6 +95,7 @@ async function efInit(): Promise<void> {
     const rules = readStoredRules((await context.api.settingsGet()).export_folder_rules);
     loading.status = rules ? 'editable' : 'obsolete';
     loading.rules = rules ?? [];
+    loading.shown = rules;
   } catch (error) {
     console.error('The export folder rules could not be loaded.', error);
     loading.status = 'failed';
@@ -202,6 +206,7 @@ async function efReset(): Promise<void> {
   );
   if (!isConfirmed || editor !== asked) return;
   editor.status = 'editable';
+  editor.shown = null;
   editTree([...DEFAULT_EXPORT_FOLDER_RULES]);
 }
 
@@ -217,14 +222,22 @@ async function efSave(): Promise<void> {
   const isSameSession = followSession();
   const rules = saving.rules.map((rule) => (readText(rule.name) ? rule : { ...rule, name: 'folder' }));
   editTree(rules);
+  let merged: Rules = rules;
   try {
-    if (!(await changeSettingOrThrow('export_folder_rules', () => rules))) return;
+    const isStored = await changeSettingOrThrow('export_folder_rules', (stored) => {
+      const theirs = readStoredRules(stored);
+      if (saving.shown && theirs) merged = mergeFolders(saving.shown, theirs, rules);
+      return merged;
+    });
+    if (!isStored) return;
   } catch (error) {
     console.error('The export folder rules could not be saved.', error);
     if (isSameSession()) void showNotice('Failed to save folder rules.');
     return;
   }
+  saving.shown = merged;
   saving.isDirty = saving.rules !== rules; // Edits made during the save aren't stored yet.
-  efSyncSaveBar();
+  if (!saving.isDirty) saving.rules = merged;
+  if (editor === saving) efRender();
   context.showToast('Export folder rules saved', 'success');
 }

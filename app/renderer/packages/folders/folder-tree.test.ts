@@ -7,6 +7,7 @@ import {
   efNormalizeFilter,
   efResolvePreview,
   indentFolder,
+  mergeFolders,
   moveFolder,
   outdentFolder,
   type Rules,
@@ -41,6 +42,22 @@ test('a folder moves with its subfolders, and never into itself', () => {
   for (const [rules, expected] of cases) assert.equal(outline(rules), expected);
   assert.deepEqual(removeFolder(TREE, 'a'), TREE.slice(3));
   assert.equal(moveFolder(TREE, 'a', 'c', 'after'), TREE);
+});
+
+test('two administrators change the folders at once, and each keeps the other’s changes', () => {
+  const named = (rules: Rules, id: string, name: string) =>
+    rules.map((one) => (one.id === id ? { ...one, name } : one));
+  const theirs = named(addFolder(removeFolder(TREE, 'c'), 'new', 'd'), 'e', 'Theirs');
+  const cases: [mine: Rules, expected: string][] = [
+    [TREE, 'a .b d .e .new'],
+    [addFolder(TREE, 'mine', 'b'), 'a .b ..mine d .e .new'],
+    [moveFolder(TREE, 'e', 'b', 'after'), 'a .b .e d .new'],
+    [removeFolder(TREE, 'd'), 'a .b new'],
+    [named(TREE, 'c', 'Mine'), 'a .b ..c d .e .new'],
+  ];
+  for (const [mine, expected] of cases) assert.equal(outline(mergeFolders(TREE, theirs, mine)), expected);
+  const both = mergeFolders(TREE, theirs, outdentFolder(TREE, 'e')).find(({ id }) => id === 'e');
+  assert.deepEqual([both?.name, both?.parentId], ['Theirs', null]);
 });
 
 test('stored filters become one of the choices, or none', () => {

@@ -8,6 +8,7 @@ import {
 } from '../../../src/shared/document-types.ts';
 import { formatLocalDateStamp } from '../../../src/shared/values/local-date.ts';
 import { readList, readRecord, readText } from '../../../src/shared/values/read.ts';
+import { changedMembers } from '../../cases/case-changes.ts';
 
 export type Rules = readonly ExportFolderRule[];
 
@@ -113,6 +114,27 @@ export function moveFolder(rules: Rules, id: string, targetId: string, side: 'be
   const others = rules.filter((rule) => rule !== moved);
   const at = others.indexOf(target) + (side === 'after' ? 1 : 0);
   return others.toSpliced(at, 0, { ...moved, parentId: target.parentId });
+}
+
+/**
+ * The user's rules together with what another administrator has stored since `shown` was read. Of a folder that both
+ * have changed, each keeps their own changes.
+ */
+export function mergeFolders(shown: Rules, stored: Rules, mine: Rules): Rules {
+  const changesOf = (rule: ExportFolderRule) => changedMembers(rule, findRule(shown, rule.id) ?? rule);
+  const kept = mine.flatMap((rule) => {
+    if (!findRule(shown, rule.id)) return [rule];
+    const theirs = findRule(stored, rule.id);
+    if (theirs) return [{ ...theirs, ...changesOf(rule) }];
+    return Object.keys(changesOf(rule)).length ? [rule] : [];
+  });
+  const added = stored.filter(({ id }) => !findRule(shown, id));
+  const merged = [...kept, ...added];
+  const known = [...shown, ...added];
+  // A folder whose parent the other has removed moves to the top, where it can be seen.
+  return merged.map((rule) =>
+    findRule(known, rule.parentId) && !findRule(merged, rule.parentId) ? { ...rule, parentId: null } : rule,
+  );
 }
 
 /** "→ " and the name with a sample case's values; '' for a name without a token. */

@@ -28,13 +28,16 @@ export interface InvestigatorAssociation {
   readonly teamName?: string;
 }
 
+/** Members that are left out stay as they are stored. */
 interface AssociationChange {
   readonly userId: number;
-  readonly displayName: string;
-  readonly enabled: boolean;
+  readonly displayName?: string;
+  readonly enabled?: boolean;
   readonly accountActive?: boolean;
   readonly teamId?: string;
 }
+
+const NO_LINK = { displayName: '', enabled: false, accountActive: true, teamId: '' };
 
 export const getConfiguredTeams = (settings: Settings): readonly Team[] => normalizeTeams(settings.teams);
 
@@ -58,19 +61,21 @@ export function getUserInvestigatorAssociation(
 
 /** Writes a user's link; a user who is neither assignable nor in a team has none. Throws if it isn't stored. */
 export async function setUserInvestigatorAssociation(
-  { userId, displayName, enabled, accountActive = true, teamId = '' }: AssociationChange,
+  { userId, ...change }: AssociationChange,
   { isCurrent }: { readonly isCurrent: () => boolean } = { isCurrent: () => true },
 ): Promise<unknown> {
   if (!readId(userId)) throw new Error('A valid login user is required.');
-  if (enabled && !displayName.trim()) throw new Error('A display name is required for case assignment.');
   return changeSettingOrThrow('user_investigator_links', (stored, settings) => {
     if (!isCurrent()) return undefined;
-    if (teamId && !isConfiguredTeam(settings, teamId)) {
+    const { [userId]: before, ...others } = readRecord(stored);
+    const link = { ...NO_LINK, ...readRecord(before), ...change, updatedAt: isoNow() };
+    if (link.enabled && !link.displayName.trim()) {
+      throw new Error('A display name is required for case assignment.');
+    }
+    if (change.teamId && !isConfiguredTeam(settings, change.teamId)) {
       throw new Error('Select a valid team for this login user.');
     }
-    const { [userId]: _replaced, ...others } = readRecord(stored);
-    if (!enabled && !teamId) return others;
-    return { ...others, [userId]: { displayName, enabled, accountActive, teamId, updatedAt: isoNow() } };
+    return link.enabled || link.teamId ? { ...others, [userId]: link } : others;
   });
 }
 

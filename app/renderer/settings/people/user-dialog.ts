@@ -1,6 +1,7 @@
 import type { UserSummary } from '../../../src/shared/channels/access.ts';
 import type { Outcome } from '../../../src/shared/channels/outcome.ts';
 import { getPasswordWriteError } from '../../../src/shared/password-rules.ts';
+import { changedMembers } from '../../cases/case-changes.ts';
 import type { PageContext } from '../../page/context.ts';
 import { el, setSwitch } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
@@ -22,6 +23,8 @@ interface Opening {
   /** The account as it was when the dialog opened; absent when adding one. */
   readonly user: UserSummary | undefined;
   readonly source: InvestigatorAssociation['source'];
+  /** What the dialog showed first. */
+  readonly shown: UserForm;
 }
 
 type UserForm = ReturnType<typeof readForm>;
@@ -41,7 +44,6 @@ const usersCloseModal = () => qelModalAccessibility.close(el('users-modal-overla
 export function openUserDialog(user?: UserSummary): void {
   const { settings } = context.state;
   const association = user && getUserInvestigatorAssociation(settings, user.id, user.displayName);
-  opening = { user, source: association?.source ?? null };
   el('users-modal-title').textContent = user ? 'Edit User' : 'Add User';
   Object.assign(field('username'), { value: user?.username ?? '', disabled: Boolean(user) });
   field('display').value = user?.displayName ?? '';
@@ -55,6 +57,7 @@ export function openUserDialog(user?: UserSummary): void {
     disabled: isSelf,
     placeholder: isSelf ? 'Use Change Password in Users & Roles' : 'Leave blank to keep current password',
   });
+  opening = { user, source: association?.source ?? null, shown: readForm(user) };
   el('um-password-section').hidden = Boolean(user);
   el('um-reset-section').hidden = !user;
   showError('');
@@ -74,7 +77,7 @@ function showError(message: string): void {
   el('um-error').scrollIntoView({ block: 'nearest' });
 }
 
-const readForm = ({ user }: Opening) => ({
+const readForm = (user: UserSummary | undefined) => ({
   username: field('username').value.trim(),
   displayName: field('display').value.trim(),
   role: field('role').value,
@@ -97,7 +100,7 @@ function findMistake(
 async function usersSaveModal(button: HTMLElement): Promise<void> {
   const mine = opening;
   if (!mine || button.ariaBusy) return;
-  const form = readForm(mine);
+  const form = readForm(mine.user);
   const mistake = findMistake(mine, form);
   showError(mistake ?? '');
   if (mistake) return;
@@ -138,9 +141,20 @@ async function createUser({
   }
 }
 
+const profileIn = ({ displayName, role, isActive }: UserForm) => ({ displayName, role, isActive });
+const linkIn = ({ displayName, enabled, isActive, teamId }: UserForm) => ({
+  displayName,
+  enabled,
+  accountActive: isActive,
+  teamId,
+});
+
 /** Up to three requests, none of which is undone: a failure names the steps that were completed. */
 async function updateUser(mine: Opening, user: UserSummary, form: UserForm): Promise<void> {
-  const { displayName, role, isActive, password, enabled, teamId } = form;
+  const { displayName, password, enabled } = form;
+  const { shown, source } = mine;
+  const profile = changedMembers(profileIn(form), profileIn(shown));
+  const link = source === 'linked' ? changedMembers(linkIn(form), linkIn(shown)) : linkIn(form);
   const { api } = context;
   const token = sessionToken();
   const completed: string[] = [];
@@ -151,16 +165,12 @@ async function updateUser(mine: Opening, user: UserSummary, form: UserForm): Pro
       completed.push('Password changed.');
       if (opening === mine) field('reset-pw').value = '';
     }
-    accepted(await api.authUpdateUser(token, user.id, { displayName, role, isActive }), 'Update failed.');
-    completed.push('Profile saved.');
+    if (Object.keys(profile).length) {
+      accepted(await api.authUpdateUser(token, user.id, profile), 'Update failed.');
+      completed.push('Profile saved.');
+    }
     failure = 'Investigator association update did not complete.';
-    await setUserInvestigatorAssociation({
-      userId: user.id,
-      displayName,
-      enabled,
-      accountActive: isActive,
-      teamId,
-    });
+    if (Object.keys(link).length) await setUserInvestigatorAssociation({ userId: user.id, ...link });
   } catch (cause) {
     if (!completed.length) throw cause;
     throw new Error([...completed, failure, 'Review the remaining changes before retrying.'].join(' '), {
@@ -168,7 +178,7 @@ async function updateUser(mine: Opening, user: UserSummary, form: UserForm): Pro
     });
   }
   // The plain name would stay assignable beside the renamed or withdrawn account.
-  if (mine.source === 'manual' && (!enabled || displayName !== user.displayName)) {
+  if (source === 'manual' && (!enabled || displayName !== user.displayName)) {
     await removeInvestigatorName(user.displayName);
   }
 }

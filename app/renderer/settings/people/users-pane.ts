@@ -87,7 +87,7 @@ function userRow(user: UserSummary): HTMLElement {
   });
 }
 
-/** Reads the account and its link afresh: the dialog writes all their fields back. */
+/** Reads the account and its link afresh: another administrator may have changed them. */
 async function usersShowEditModal(userId: number): Promise<void> {
   const token = sessionToken();
   const [answer] = await Promise.all([context.api.authListUsers(token).catch(() => null), refreshSettings()]);
@@ -110,7 +110,7 @@ async function usersDeleteUser({ id, displayName }: UserSummary): Promise<void> 
   if (!answer.ok) return showNotice(answer.error || 'Could not delete user.');
   const { source } = getUserInvestigatorAssociation(context.state.settings, id, displayName);
   try {
-    await setUserInvestigatorAssociation({ userId: id, displayName, enabled: false });
+    await setUserInvestigatorAssociation({ userId: id, displayName, enabled: false, teamId: '' });
   } catch (error) {
     console.error('The link of a deleted user could not be removed.', error);
     context.showToast('User deleted, but the case-assignment link could not be cleaned up.', 'warning', 7000);

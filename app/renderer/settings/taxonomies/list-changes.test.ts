@@ -20,6 +20,11 @@ test('a document type gets a code that no other has', () => {
   }
 });
 
+test('a code that files still bear is not given to another document type', () => {
+  const [added] = Object(saveEntry(DOC_TYPES, [], entry('Incident Log'), undefined, ['INCIDE', 'DOC']));
+  assert.equal(added.code, 'INCID2');
+});
+
 test('a change touches only its own entry of the stored list', () => {
   const twins = [type('A', 'Scan'), type('A', 'Slip'), type('B', 'Scan')];
   const tags = [{ label: 'High', code: 'high' }];

@@ -27,12 +27,13 @@ function isEntry(taxonomy: Taxonomy, stored: unknown, { name, code }: Entry): bo
 export const removeEntry = (taxonomy: Taxonomy, stored: unknown, entry: Entry): unknown[] =>
   readList(stored).filter((one) => !isEntry(taxonomy, one, entry));
 
-/** Appends `entry`, or puts it in the place of `edited`. */
+/** Appends `entry`, or puts it in the place of `edited`. A derived code is none of `borne`, which records still bear. */
 export function saveEntry(
   taxonomy: Taxonomy,
   stored: unknown,
   entry: Entry,
   edited?: Entry,
+  borne: readonly string[] = [],
 ): unknown[] | Conflict {
   const list = readList(stored);
   const rest = edited ? removeEntry(taxonomy, list, edited) : list;
@@ -42,10 +43,13 @@ export function saveEntry(
   const isDuplicate =
     taxonomy === CASE_TYPES
       ? others.some(({ name }) => equalIgnoringCase(name, entry.name))
-      : !edited && entry.code && isCodeUsed(entry.code, others);
+      : !edited && entry.code && isCodeUsed(entry.code, codesOf(others));
   if (isDuplicate) return 'duplicate';
 
-  const code = taxonomy === DOC_TYPES && !entry.code ? deriveCode(entry.name, others) : entry.code;
+  const code =
+    taxonomy === DOC_TYPES && !entry.code
+      ? deriveCode(entry.name, [...codesOf(others), ...borne])
+      : entry.code;
   const written = taxonomy.write({ ...entry, code });
   return edited ? list.map((one) => (isEntry(taxonomy, one, edited) ? written : one)) : [...list, written];
 }
@@ -63,14 +67,16 @@ export function moveEntry(
   return from < 0 || to < 0 ? undefined : list.toSpliced(from, 1).toSpliced(to, 0, list[from]);
 }
 
-const isCodeUsed = (code: string, entries: readonly Entry[]): boolean =>
-  entries.some((entry) => equalIgnoringCase(entry.code, code));
+const codesOf = (entries: readonly Entry[]): string[] => entries.map(({ code }) => code);
+
+const isCodeUsed = (code: string, codes: readonly string[]): boolean =>
+  codes.some((one) => equalIgnoringCase(one, code));
 
 /** Evidence stores only the code, so a second "EVIDEN" becomes "EVIDE2". */
-function deriveCode(name: string, others: readonly Entry[]): string {
+function deriveCode(name: string, taken: readonly string[]): string {
   const letters = name.replace(/[^a-z0-9]/gi, '').toUpperCase() || 'TYPE';
   let code = letters.slice(0, MAX_CODE_LENGTH);
-  for (let number = 2; isCodeUsed(code, others); number++) {
+  for (let number = 2; isCodeUsed(code, taken); number++) {
     code = letters.slice(0, MAX_CODE_LENGTH - String(number).length) + number;
   }
   return code;

@@ -50,7 +50,7 @@ export function createTaxonomyList(taxonomy: Taxonomy, state: Pick<PageState, 's
   function entryRow(entry: Entry, index: number): HTMLElement {
     const name = entry.name || entry.code;
     const edit = editButton({ title: 'Edit', label: `Edit ${name}` }, async () => {
-      await openEntryDialog(taxonomy, entry);
+      await openEntryDialog(taxonomy, { edited: entry });
       keepFocus(index, 'Edit');
     });
     const remove = deleteButton({ title: 'Delete', label: `Delete ${name}` }, async () => {

@@ -31,7 +31,9 @@ export const qelSettingsTaxonomyUi = Object.freeze({
           if (!usageRequest) void refreshSettingsUsageCounters();
         },
       });
-      onMarkup('data-qel-action', { [taxonomy.addAction]: () => openEntryDialog(taxonomy) });
+      onMarkup('data-qel-action', {
+        [taxonomy.addAction]: () => openEntryDialog(taxonomy, { readCodesInUse }),
+      });
     }
     onMarkup('data-qel-action', { 'case-type-reset': caseTypeReset });
     onStateLoaded(() => openList?.draw(usage));
@@ -39,6 +41,9 @@ export const qelSettingsTaxonomyUi = Object.freeze({
     onSessionEnd(forgetVisit);
   },
 });
+
+const readCodesInUse = () =>
+  Promise.all([context.api.settingsCodesInUse(), context.api.settingsGet()] as const);
 
 function forgetVisit(): void {
   openList = undefined;

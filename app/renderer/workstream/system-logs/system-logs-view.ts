@@ -116,7 +116,7 @@ function drawPage(wanted: number): void {
 
 function emptyNotice(): HTMLElement {
   const text = Object.values(getCurrentSysLogFilters()).some(Boolean)
-    ? 'No log entries match the current filters. Clear or widen the filters to see more activity.'
+    ? `No log entries of the latest ${SYSLOG_FETCH_DAYS} days match the current filters. “Export Full Results” also finds older ones.`
     : 'No log entries to display.';
   return make('div', { class: 'empty' }, make('p', {}, text));
 }

@@ -1,18 +1,19 @@
 import { readId } from '../../shared/values/read.ts';
 import type { Settings } from '../settings/settings.ts';
 
+/** The case that each user works in, and returns to with the next sign-in. */
 export interface ActiveCase {
-  /** Stores the case to open at the next start, or none. The id is not validated. */
-  setActiveCase(caseId: number | null): void;
-  getActiveCaseId(): number | null;
+  /** The id is not validated; null stands for no case. */
+  setActiveCase(actor: string, caseId: number | null): void;
+  getActiveCaseId(actor: string): number | null;
 }
 
-const KEY = 'active_case';
+const keyOf = (actor: string): string => `active_case:${actor}`;
 
 export const createActiveCase = ({
   getMeta,
   setMeta,
 }: Pick<Settings, 'getMeta' | 'setMeta'>): ActiveCase => ({
-  setActiveCase: (caseId) => setMeta(KEY, caseId ? String(caseId) : ''),
-  getActiveCaseId: () => readId(getMeta(KEY)) || null,
+  setActiveCase: (actor, caseId) => setMeta(keyOf(actor), caseId ? String(caseId) : ''),
+  getActiveCaseId: (actor) => readId(getMeta(keyOf(actor))) || null,
 });

@@ -4,7 +4,6 @@ import { logFor } from '../../utils/rolling-log.ts';
 import type { Settings, WorkspaceSettings } from '../settings/settings.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { Tasks } from '../workstream/tasks.ts';
-import type { ActiveCase } from './active-case.ts';
 import type { CaseList } from './case-list.ts';
 import type { LegacyEntities } from './legacy-entities.ts';
 
@@ -18,14 +17,12 @@ export interface Bootstrap {
 export interface BootstrapState {
   readonly settings: WorkspaceSettings;
   readonly cases: readonly CaseSummary[];
-  readonly activeCaseId: number | null;
   /** The first 25. */
   readonly overdue: readonly OverdueTaskRow[];
   readonly overdueCount: number;
 }
 
 type Needs = Pick<Settings, 'getSettings'> &
-  Pick<ActiveCase, 'getActiveCaseId'> &
   Pick<Tasks, 'listOverdueTasks' | 'countOverdueTasks'> &
   CaseList &
   LegacyEntities;
@@ -45,19 +42,17 @@ export function createBootstrap({ db }: Pick<CaseUnit, 'db'>, needs: Needs): Boo
       return {
         settings: timed('settingsMs', needs.getSettings),
         cases: timed('casesMs', needs.listCases),
-        activeCaseId: needs.getActiveCaseId(),
         ...timed('overdueMs', () => ({
           overdue: needs.listOverdueTasks(25),
           overdueCount: needs.countOverdueTasks(),
         })),
       };
     });
-    const { cases, overdueCount, activeCaseId } = state;
+    const { cases, overdueCount } = state;
     log.info('Application state bootstrap complete.', {
       ...times,
       caseCount: cases.length,
       overdueCount,
-      activeCaseId,
     });
     return state;
   }

@@ -16,6 +16,7 @@ import type { MapRepository } from '../maps/map-repository.ts';
 import { withoutScene } from '../maps/map-state.ts';
 import { packageRecord } from '../packages/package-records.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { END_OF_LOG } from '../workstream/audit-log.ts';
 import type { CaseEntities } from './case-entities.ts';
 import { closingTime } from './case-rules.ts';
 import type { CaseRow } from './case-statements.ts';
@@ -78,14 +79,14 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
       evidence: options.includeEvidence === false ? [] : listEvidence(caseId),
       packages: statements.stmtListPackages.all(caseId).map(packageRecord),
       logs: readLogs(caseId, options),
+      newestLogId: unit.getNewestLogId(caseId),
     };
   }
 
   function readLogs(caseId: number, { fullHistory, startIso, endIso, limit }: CaseBundleOptions): LogRow[] {
     if (fullHistory === true) return statements.stmtListLogsForCaseAll.all(caseId);
-    const end = endIso || isoNow();
-    const start = startIso || new Date(Date.parse(end) - MONTH).toISOString();
-    return statements.stmtListLogsForCase.all(caseId, start, end, limit || 300);
+    const start = startIso || new Date(Date.parse(endIso || isoNow()) - MONTH).toISOString();
+    return statements.stmtListLogsForCase.all(caseId, start, endIso || END_OF_LOG, limit || 300);
   }
 
   function readCase(

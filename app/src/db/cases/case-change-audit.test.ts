@@ -25,7 +25,7 @@ describe('the audit message of a case update', () => {
   const rows: [what: string, patch: AuditedCasePatch, message: string | null][] = [
     ['nothing new', { status: 'Active', priority: 2, title: null, refs: { police: ' ' } }, null],
     ['an empty title where there was none', { title: '' }, 'Case title changed: blank'],
-    ['a status', { status: 'Closed' }, 'Case status changed: Active → Closed'],
+    ['a status', { status: 'Closed' }, 'Case status changed from Active to Closed'],
     ['a long text', { title: long }, `Case title changed: ${'x'.repeat(45)}…`],
     ['a time', { incidentStartAt: '2026-01-06T09:00' }, 'Case incident start updated: 2026-01-06T09:00'],
     ['a loss', { lossImpact: { damage: 5, assetCalc: 9 } }, 'Case lossImpact.damage updated: 5'],
@@ -40,7 +40,7 @@ describe('the audit message of a case update', () => {
     [
       'several',
       { status: 'Closed', description: 'long', finalReviewer: 'Ana', refs: { police: '7' } },
-      'Case updated: description; status Active → Closed; final reviewer set to Ana +1 more',
+      'Case updated: description; status from Active to Closed; final reviewer set to Ana +1 more',
     ],
   ];
   for (const [what, patch, message] of rows) {

@@ -129,7 +129,10 @@ function compactAuditText(value: unknown): string {
   return `${text.slice(0, AUDIT_TEXT_LIMIT)}... [truncated; ${text.length} characters]`;
 }
 
-/** The audit message of a case update, or null when it has changed nothing. */
+/**
+ * The audit message of a case update, or null when it has changed nothing. Between two Arabic or Hebrew texts, an arrow
+ * would point the wrong way.
+ */
 export function buildCaseUpdateLogMessage(changes: readonly CaseFieldChange[]): string | null {
   const [first] = changes;
   if (!first) return null;
@@ -141,7 +144,7 @@ export function buildCaseUpdateLogMessage(changes: readonly CaseFieldChange[]): 
 function describeAlone(change: CaseFieldChange): string {
   const { field } = change;
   const [before, after] = [change.before, change.after].map((value) => shortenCaseLogValue(field, value));
-  if (field === 'status' || field === 'priority') return `${field} changed: ${before} → ${after}`;
+  if (field === 'status' || field === 'priority') return `${field} changed from ${before} to ${after}`;
   if (field === 'title') return `title changed: ${after}`;
   if (field === 'description') return 'description updated';
   return `${prettyCaseFieldName(change)} updated: ${after}`;
@@ -154,7 +157,7 @@ function describeAmongOthers(change: CaseFieldChange): string {
   const [before, after] = [change.before, change.after].map((value) => shortenCaseLogValue(field, value));
   return change.before === null || change.before === ''
     ? `${name} set to ${after}`
-    : `${name} ${before} → ${after}`;
+    : `${name} from ${before} to ${after}`;
 }
 
 /** Loss figures are named by their field, everything else by its label. */

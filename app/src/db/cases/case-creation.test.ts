@@ -19,7 +19,8 @@ test('a new case can be worked in at once', () => {
   assert.deepEqual(bundle.notes, { intake: '', investigation: '', conclusion: '' });
   assert.deepEqual([bundle.mapWorkspace.name, bundle.mapWorkspace.createdBy], ['Incident Map 1', 'Ben']);
   assert.equal(bundle.mapState.updatedAt, bundle.case.openedAt);
-  assert.equal(cases.getActiveCaseId(), id);
+  assert.equal(cases.getActiveCaseId('Ben'), id);
+  assert.equal(cases.getActiveCaseId('Ana'), null);
   assert.deepEqual(audit(), ['Case created: CASE-2']);
   assert.equal(bundle.logs[0]?.actor, 'Ben', 'who created it, not who investigates');
 });
@@ -71,13 +72,13 @@ test('a case that may not be is refused, and leaves nothing behind', () => {
   ];
   for (const [given, refusal, code = ''] of rows) {
     assert.throws(
-      () => cases.createCase(given),
+      () => cases.createCase({ ...given, actor: 'Ana' }),
       (error) => messageOf(error) === refusal && codeOf(error) === code,
       refusal,
     );
   }
   assert.equal(db.prepare('SELECT count(*) FROM cases').pluck().get(), 3);
-  assert.equal(cases.getActiveCaseId(), null);
+  assert.equal(cases.getActiveCaseId('Ana'), null);
   assert.deepEqual(audit(), []);
 });
 

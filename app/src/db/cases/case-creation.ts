@@ -40,7 +40,7 @@ interface NumberedCase {
 }
 
 export interface CaseCreation {
-  /** Returns the id. The new case has its notes and its first incident map, and is the active one. */
+  /** Returns the id. The new case has its notes and its first incident map, and its creator works in it. */
   createCase(given: NewCase): number;
   /** Before files go into the case's folder: refuses a case that would share it with another. */
   assertCaseStorageIdentityUnique(caseId: number): NumberedCase;
@@ -124,7 +124,7 @@ export function createCaseCreation(
         created_by: given.actor || investigator || 'System',
         created_at: now,
       });
-      setActiveCase(caseId);
+      if (given.actor) setActiveCase(given.actor, caseId);
       addLog({
         level: 'Audit',
         category: 'Case',

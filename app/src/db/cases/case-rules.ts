@@ -1,5 +1,8 @@
 import { QelTimeFormat } from '../../shared/time-format.ts';
 
+/** What a missing text of a case stands for. */
+export const CASE_DEFAULTS: { readonly [column: string]: string } = { priority: 'MED', status: 'Active' };
+
 /** A status compares without regard to letter case and the blanks around it. */
 export const statusKey = (status: unknown): string =>
   String(status ?? '')

@@ -41,7 +41,7 @@ describe('a case update', () => {
       [title, description, investigator, priority, police_ref],
       [' New ', 'Long', 'Ana', '2', '77'],
     );
-    assert.deepEqual(audit(), ['Case updated: title Old → New; priority set to 2; police ref']);
+    assert.deepEqual(audit(), ['Case updated: title from Old to New; priority set to 2; police ref']);
     assert.equal(db.prepare('SELECT actor FROM logs').pluck().get(), 'Bo');
   });
 

@@ -1,7 +1,7 @@
 import type { CaseBundleCase, CaseOrganisation } from '../../shared/cases/case-bundle.ts';
 import { applyListChange, readListChange, splitReferences } from '../../shared/cases/list-change.ts';
 import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
-import { readRecord, readText, sentText } from '../../shared/values/read.ts';
+import { readList, readRecord, readText, sentText } from '../../shared/values/read.ts';
 import { targetPathKey } from '../../utils/files/index.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
@@ -12,7 +12,7 @@ import {
   collectCasePatchChanges,
 } from './case-change-audit.ts';
 import type { CaseLifecycle } from './case-lifecycle.ts';
-import { refuseArchivedStatus, refuseReversedIncident, statusKey } from './case-rules.ts';
+import { CASE_DEFAULTS, refuseArchivedStatus, refuseReversedIncident, statusKey } from './case-rules.ts';
 import type { CaseRow } from './case-statements.ts';
 import { createEmbeddedLinks } from './embedded-links.ts';
 import { identityOf, nameOldTexts, revisionOf } from './embedded-records.ts';
@@ -49,7 +49,7 @@ type Patch = Readonly<Record<string, unknown>>;
 const PROTECTED_MEMBERS = ['vehicles', 'orgs', 'lossImpact', 'refs'];
 
 export function createCaseUpdate(
-  { db, statements, changeCase }: CaseUnit,
+  { db, statements, changeCase, changedMeanwhile }: CaseUnit,
   { updateRetentionDueDates }: Pick<CaseLifecycle, 'updateRetentionDueDates'>,
 ): CaseUpdate {
   const links = createEmbeddedLinks(db);
@@ -68,6 +68,7 @@ export function createCaseUpdate(
     return changeCase(caseId, readText(patch.actor), { category: 'Case', requireEditable }, (now) => {
       refuseArchivedStatus(patch.status);
       const row = statements.stmtGetCase.get(caseId) as CaseRow;
+      refuseUnseen(row, readRecord(patch.expected));
       const vehicles = changeVehicles(row, patch);
       const orgs = changeOrganisations(row, patch);
       const fields = sentTexts(CASE_PATCH_FIELDS, patch);
@@ -119,6 +120,21 @@ export function createCaseUpdate(
       }
       return { result, message, meta: { changes } };
     });
+  }
+
+  /** Refuses a change of fields that don't say any more what its user saw. */
+  function refuseUnseen(row: CaseRow, expected: Patch): void {
+    for (const [member, column, label] of CASE_PATCH_FIELDS) {
+      const stored = row[column] || CASE_DEFAULTS[column] || '';
+      const shown = sentText(expected[member]);
+      if (shown === null || shown === stored) continue;
+      throw changedMeanwhile(row.id, `The case's ${label} is now “${stored}”`, ({ meta }) =>
+        readList(meta.changes).some((change) => {
+          const { field, after } = readRecord(change);
+          return field === column && after === stored;
+        }),
+      );
+    }
   }
 
   /** Returns the vehicles to store, and the step that moves their links along with them. */

@@ -153,7 +153,7 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
         if (rows.updateEvidence(caseId, evidenceId, columns) !== 1) {
           throw new Error('Evidence rename did not update exactly one evidence record.');
         }
-        return { result: undefined, message: `Evidence renamed: ${previousName} -> ${storedName}` };
+        return { result: undefined, message: `Evidence renamed from ${previousName} to ${storedName}` };
       });
     },
 

@@ -253,6 +253,17 @@ test('an up-to-date database is only read', () => {
   db.close();
 });
 
+test('a default that an administrator has deleted stays deleted', () => {
+  const db = bringUpToDate(new Database(':memory:'));
+  const kept = { locations: '[{"code":"HO"}]', case_types: '["Fraud"]' };
+  const store = db.prepare('UPDATE settings SET value = ? WHERE key = ?');
+  const read = db.prepare<[string]>('SELECT value FROM settings WHERE key = ?').pluck();
+  for (const [key, list] of Object.entries(kept)) store.run(list, key);
+  migrateDatabase(db);
+  for (const [key, list] of Object.entries(kept)) assert.equal(read.get(key), list);
+  db.close();
+});
+
 test('an up-to-date database opens without reading all its evidence', () => {
   const file = join(mkdtempSync(join(tmpdir(), 'current-')), 'qel.sqlite');
   bringUpToDate(new Database(file)).close();

@@ -4,7 +4,7 @@ import { ADDED_COLUMNS } from './added-columns.ts';
 import { BACKFILLS, type Step } from './backfills.ts';
 import { DEFAULT_SETTINGS } from './default-settings.ts';
 import { INDEXES, UNIQUE_INDEX } from './indexes.ts';
-import { RENEWALS } from './stored-taxonomies.ts';
+import { OFFERED_DEFAULTS, RENEWALS } from './stored-taxonomies.ts';
 import { TABLES } from './tables.ts';
 
 /** Each stage is one transaction. Later stages rely on what earlier ones have made. */
@@ -13,7 +13,7 @@ const STAGES: readonly (readonly Step[])[] = [
   [rebuildSettings],
   [addColumns, ...BACKFILLS],
   [createIndexes],
-  [seedSettings, renewTaxonomies, seedActiveCase],
+  [seedSettings, renewTaxonomies],
 ];
 
 /**
@@ -109,17 +109,25 @@ function seedSettings(db: Database) {
   };
 }
 
+const SELECT_OFFERED = "SELECT value FROM meta WHERE key = 'offered_defaults'";
+
+/** Remembers which defaults the lists have had, so that those an administrator deletes stay deleted. */
 function renewTaxonomies(db: Database) {
+  const offered = new Set(parseList(db.prepare<[], string | null>(SELECT_OFFERED).pluck().get()));
   const read = db.prepare<[string], string | null>('SELECT value FROM settings WHERE key = ?').pluck();
   const renewed = Object.entries(RENEWALS).flatMap(([key, renew]) => {
     const stored = parseList(read.get(key));
-    const current = stored && renew(stored);
+    const current = stored && renew(stored, offered);
     return current === stored ? [] : [{ key, value: JSON.stringify(current) }];
   });
-  if (!renewed.length) return;
+  const isAllOffered = OFFERED_DEFAULTS.every((one) => offered.has(one));
+  if (!renewed.length && isAllOffered) return;
   return () => {
     const update = db.prepare('UPDATE settings SET value = :value, updated_at = :now WHERE key = :key');
     for (const setting of renewed) update.run({ ...setting, now: isoNow() });
+    db.prepare("INSERT OR REPLACE INTO meta (key, value) VALUES ('offered_defaults', ?)").run(
+      JSON.stringify([...new Set([...offered, ...OFFERED_DEFAULTS])]),
+    );
   };
 }
 
@@ -131,9 +139,4 @@ function parseList(json: string | null | undefined): readonly unknown[] | undefi
   } catch {
     return undefined;
   }
-}
-
-function seedActiveCase(db: Database) {
-  if (db.prepare("SELECT 1 FROM meta WHERE key = 'active_case'").get()) return;
-  return () => db.exec("INSERT INTO meta (key, value) VALUES ('active_case', '')");
 }

@@ -71,8 +71,8 @@ describe('a stored list at the next open', () => {
   for (const [what, key, stored, renewed] of rows) {
     test(what, () => {
       const renew = RENEWALS[key] ?? assert.fail();
-      assert.deepEqual(renew(stored), renewed);
-      assert.equal(renew(renewed), renewed, 'a current list is the same list');
+      assert.deepEqual(renew(stored, new Set()), renewed);
+      assert.equal(renew(renewed, new Set()), renewed, 'a current list is the same list');
     });
   }
 });

@@ -5,9 +5,9 @@ import { DEFAULT_LOCATIONS } from './default-settings.ts';
 
 /**
  * Brings a stored list up to date with its defaults, and returns the same list when it is.
- * An entry that the user made stays as it was stored.
+ * An entry that the user made stays as it was stored. One of the `offered` defaults that is missing was deleted.
  */
-type Renewal = (stored: readonly unknown[]) => readonly unknown[];
+type Renewal = (stored: readonly unknown[], offered: ReadonlySet<unknown>) => readonly unknown[];
 
 /** The settings keys whose lists are renewed at every open, in this order. */
 export const RENEWALS: { readonly [key: string]: Renewal } = {
@@ -15,6 +15,12 @@ export const RENEWALS: { readonly [key: string]: Renewal } = {
   locations: addMissingLocations,
   case_types: addMissingCaseTypes,
 };
+
+/** The defaults that this version adds to lists that have never had them. Place codes and case types don't overlap. */
+export const OFFERED_DEFAULTS: readonly string[] = [
+  ...DEFAULT_LOCATIONS.map(({ code }) => code),
+  ...DEFAULT_CASE_TYPES,
+];
 
 /** Codes of the first set of document types, with the name where the code is still in use. */
 const LEGACY_TYPES: ReadonlyMap<string, string | null> = new Map([
@@ -63,16 +69,18 @@ function replaceLegacyTypes(stored: readonly unknown[]): readonly unknown[] {
   return [...DEFAULT_DOCUMENT_TYPES.filter(({ code }) => !taken.has(code)), ...own];
 }
 
-function addMissingLocations(stored: readonly unknown[]): readonly unknown[] {
+function addMissingLocations(stored: readonly unknown[], offered: ReadonlySet<unknown>): readonly unknown[] {
   const known = new Set(stored.map(upperCode));
-  const missing = DEFAULT_LOCATIONS.filter(({ code }) => !known.has(code));
+  const missing = DEFAULT_LOCATIONS.filter(({ code }) => !known.has(code) && !offered.has(code));
   return missing.length ? [...stored, ...missing] : stored;
 }
 
 /** The list's "Other" stays its last choice. */
-function addMissingCaseTypes(stored: readonly unknown[]): readonly unknown[] {
+function addMissingCaseTypes(stored: readonly unknown[], offered: ReadonlySet<unknown>): readonly unknown[] {
   const names = stored.map((entry) => readText(entry).toLowerCase());
-  const missing = DEFAULT_CASE_TYPES.filter((type) => !names.includes(type.toLowerCase()));
+  const missing = DEFAULT_CASE_TYPES.filter(
+    (type) => !names.includes(type.toLowerCase()) && !offered.has(type),
+  );
   if (!missing.length) return stored;
   const other = names.lastIndexOf('other');
   return stored.toSpliced(other < 0 ? stored.length : other, 0, ...missing);

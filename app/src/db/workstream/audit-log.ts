@@ -89,6 +89,12 @@ export function createAuditLog(
   };
 }
 
+/**
+ * Where a list without an end ends, later than every stored time as texts compare. The current time would hide rows
+ * from a computer whose clock runs ahead.
+ */
+export const END_OF_LOG = '9999';
+
 /** Counted in UTF-8. Writers whose metadata is read back keep it below. */
 export const MAX_AUDIT_METADATA_BYTES = 64 * 1024;
 

@@ -85,6 +85,18 @@ test('filter, range and window choose the rows; the chart leaves the window out'
   }
 });
 
+test('a row from a computer whose clock runs ahead is listed, and the range still counts back from today', () => {
+  const { listLogsForCase, write } = openTimeline();
+  write({ ts: daysAgo(6) });
+  write({ ts: daysAgo(-40) });
+  const { rows, snapshot, domain } = listLogsForCase(1, { range: '7d' });
+  assert.deepEqual(
+    rows.map(({ id }) => id),
+    [2, 1],
+  );
+  assert.deepEqual(listLogsForCase(1, { range: '7d', snapshot }).domain, domain);
+});
+
 test('an empty timeline has one empty page', () => {
   const { total, pageCount, rows, domain } = openTimeline().listLogsForCase(1, { range: 'all' });
   assert.deepEqual([total, pageCount, rows], [0, 1, []]);

@@ -67,6 +67,9 @@ export function createCaseTimeline({ db, statements }: CaseUnit): CaseTimeline {
       'SELECT id FROM logs WHERE case_id = ? AND +ts <= ? ORDER BY id DESC LIMIT 1',
     )
     .pluck();
+  const newestTime = db
+    .prepare<[caseId: number], string | null>('SELECT max(ts) FROM logs WHERE case_id = ?')
+    .pluck();
   const firstDate = db
     .prepare<[Domain], string | null>(`SELECT date(min(ts), 'localtime') FROM logs WHERE ${DOMAIN}`)
     .pluck();
@@ -83,15 +86,18 @@ export function createCaseTimeline({ db, statements }: CaseUnit): CaseTimeline {
     const query = readTimelineQuery(options);
     const { page, filter, window } = query;
 
-    const end = query.end.toISOString();
+    // A new snapshot ends at the newest row, whose computer's clock may have run ahead.
+    const newest = query.maxId === null ? Date.parse(newestTime.get(caseId) ?? '') || 0 : 0;
+    const lastMoment = new Date(Math.max(query.end.getTime(), newest));
+    const end = lastMoment.toISOString();
     const maxId = query.maxId ?? latestId.get(caseId, end) ?? 0;
     const domain = { caseId, maxId, start: query.start?.toISOString() ?? '', end };
-    const endDate = localDateOf(query.end);
+    const endDate = localDateOf(lastMoment);
     const startDate = query.start ? localDateOf(query.start) : (firstDate.get(domain) ?? endDate);
     const span = { startDate, endDate };
 
-    const feed = { ...domain, filter, ...boundsOf(window, query.end) };
-    const counts = countByDate(feed, span, query.end);
+    const feed = { ...domain, filter, ...boundsOf(window, lastMoment) };
+    const counts = countByDate(feed, span, lastMoment);
     const total = counts.reduce((sum, { shown }) => sum + shown, 0);
     const pageCount = Math.max(1, Math.ceil(total / AUDIT_TIMELINE_PAGE_SIZE));
     if (page > pageCount) throw new Error('Audit timeline page is out of range.');

@@ -52,6 +52,11 @@ test('the system log is selected by period, ids and filters', (t) => {
       [102, null],
     ],
   );
+  // From a computer whose clock runs ahead.
+  qel.db.exec(
+    "INSERT INTO logs (id, ts, level, category) VALUES (105, '2999-01-01T00:00:00.000Z', 'Info', 'Case')",
+  );
+  assert.equal(qel.listLogsSystem()[0]?.id, 105);
   assert.throws(() => qel.listLogsSystem({ endIso: 'soon' }), /period is invalid/);
 });
 

@@ -7,6 +7,7 @@ import {
 } from '../../shared/workstream/system-log.ts';
 import { buildSystemLogSqlSearchExpression } from '../../shared/workstream/system-log-search.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { END_OF_LOG } from './audit-log.ts';
 
 /** The log rows of all cases and of the workspace, newest first. The options are untrusted and are checked here. */
 export interface SystemLog {
@@ -81,7 +82,7 @@ function readPeriod({ startIso, endIso }: Options, allHistory: boolean): Omit<Bo
   const defaultStart = allHistory ? 0 : end - SYSLOG_FETCH_DAYS * 86_400_000;
   const start = startIso ? Date.parse(readText(startIso)) : defaultStart;
   if (Number.isNaN(start) || Number.isNaN(end)) throw new Error('The system log period is invalid.');
-  return { start: new Date(start).toISOString(), end: new Date(end).toISOString() };
+  return { start: new Date(start).toISOString(), end: endIso ? new Date(end).toISOString() : END_OF_LOG };
 }
 
 function readLimit(given: unknown, fallback: number): number {

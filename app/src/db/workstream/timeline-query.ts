@@ -34,8 +34,10 @@ export function readTimelineQuery(given: unknown): TimelineQuery {
   if (!filter) throw new Error('Unsupported audit timeline filter.');
   const window = options.window == null ? null : readWindow(readRecord(options.window));
   const snapshot = readSnapshot(options.snapshot);
+  // The end lies ahead where a computer's clock did. The range still counts back from today.
+  const lastDay = new Date(Math.min(snapshot.end.getTime(), Date.now()));
   const start =
-    range === 'all' ? null : resolveAuditTimelinePresetStart(snapshot.end, AUDIT_TIMELINE_PRESET_DAYS[range]);
+    range === 'all' ? null : resolveAuditTimelinePresetStart(lastDay, AUDIT_TIMELINE_PRESET_DAYS[range]);
   return { page, filter, start, window, ...snapshot };
 }
 

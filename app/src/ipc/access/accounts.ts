@@ -90,7 +90,8 @@ export function createAccounts(
         users.stmtUpdateUser.run(after);
         return { before, after };
       });
-      if (after.role !== before.role || after.is_active !== before.is_active) sessions.endSessionsOf(userId);
+      if (after.is_active !== before.is_active) sessions.endSessionsOf(userId, 'account_closed');
+      else if (after.role !== before.role) sessions.endSessionsOf(userId, 'role_changed');
       return toSummary(before);
     },
 
@@ -105,7 +106,7 @@ export function createAccounts(
         users.stmtDeleteUser.run(userId);
         return user;
       });
-      sessions.endSessionsOf(userId);
+      sessions.endSessionsOf(userId, 'account_closed');
       return toSummary(deleted);
     },
 
@@ -122,7 +123,7 @@ export function createAccounts(
         users.stmtStorePassword.get({ id: userId, password_hash, is_first_login: 1, updated_at: isoNow() });
         return { admin, user };
       });
-      sessions.endSessionsOf(userId);
+      sessions.endSessionsOf(userId, 'password_changed');
       const { username } = admin;
       users.logAuthEvent({ username, event: 'admin_password_reset', context: `uid=${userId}` });
       return toSummary(user);

@@ -150,7 +150,7 @@ describe('a page that was taken over', () => {
     const foreign = (await openStaffedHost()).ada;
     const expired = await signIn('ada');
     t.mock.timers.tick(60 * 60_000);
-    assert.deepEqual(await ask('auth:getSession', { token: ada }), { ok: false });
+    assert.deepEqual(await ask('auth:getSession', { token: ada }), { ok: false, reason: 'inactive' });
     const before = credentials(dataDir);
 
     const tokens = [
@@ -182,7 +182,10 @@ describe('a page that was taken over', () => {
         : channel === 'auth:getSession'
           ? { ok: false }
           : refused('Not authenticated.');
-      for (const payload of sent) assert.deepEqual(await ask(channel, payload), answer, channel);
+      for (const payload of sent) {
+        const { reason: _whyItHasExpired, ...given } = await ask(channel, payload);
+        assert.deepEqual(given, answer, channel);
+      }
     }
     assert.deepEqual(await ask('auth:setup', body), refused('Setup already completed.'));
     assert.deepEqual(credentials(dataDir), before);

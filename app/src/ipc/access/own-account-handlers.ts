@@ -29,7 +29,9 @@ export function attachOwnAccountHandlers(
   attach(accessChannels, {
     'auth:getSession': (_payload, { token }) => {
       const session = authDb.getSessionInfo(token);
-      return session ? { ok: true, session } : { ok: false };
+      if (session) return { ok: true, session };
+      const reason = authDb.getSessionEnd(token);
+      return reason ? { ok: false, reason } : { ok: false };
     },
 
     'auth:touch': (_payload, { token }) => {

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { UserRow } from '../../db/access/user-tables.ts';
-import type { PublicSession, SignedIn } from '../../shared/channels/access.ts';
+import type { PublicSession, SessionEnd, SignedIn } from '../../shared/channels/access.ts';
 import { readRole, type SessionRecord } from '../../shared/session.ts';
 import { hasLeft, lastFileWorkOf, returnToSession } from '../../utils/files/index.ts';
 import { refusal } from './refusal.ts';
@@ -23,6 +23,8 @@ export interface LiveSession extends SessionRecord {
 export interface Sessions {
   /** Re-reads the account, so that a revocation in any process ends the session. */
   getSession(token: string): LiveSession | null;
+  /** Why a session has ended without its user's doing. */
+  getSessionEnd(token: string): SessionEnd | undefined;
   requireSession(token: string): LiveSession;
   requireAdmin(token: string): LiveSession;
   getSessionInfo(token: string): PublicSession | null;
@@ -31,7 +33,7 @@ export interface Sessions {
   /** A user who has left a session whose work still runs returns to it. */
   openSession(user: UserRow, by: 'password' | 'recovery code'): SignedIn;
   destroySession(token: string): void;
-  endSessionsOf(userId: number): void;
+  endSessionsOf(userId: number, reason: SessionEnd): void;
   /** Keeps this session valid after a password change, and ends the user's other sessions. */
   continueWithNewPassword(session: LiveSession, credentialVersion: number): void;
   /** Suspends the idle timeout during long work, such as a restore. */
@@ -41,25 +43,28 @@ export interface Sessions {
 
 export function createSessions(userFile: UserFile): Sessions {
   const sessions = new Map<string, LiveSession>();
+  const ends = new Map<string, SessionEnd>();
 
   function getSession(token: string): LiveSession | null {
     const session = sessions.get(token);
     if (!session) return null;
-    if (refresh(session)) return session;
+    const reason = refresh(session);
+    if (!reason) return session;
     sessions.delete(token);
+    ends.set(token, reason);
     return null;
   }
 
-  /** Returns whether the session may go on. */
-  function refresh(session: LiveSession): boolean {
-    if (idleExpiresAt(session) <= Date.now()) return false;
+  /** Returns why the session has to end, or undefined if it may go on. */
+  function refresh(session: LiveSession): SessionEnd | undefined {
+    if (idleExpiresAt(session) <= Date.now()) return 'inactive';
     const users = userFile.current;
-    if (!users) return true; // The user database is closed while this session's restore replaces it.
+    if (!users) return undefined; // The user database is closed while this session's restore replaces it.
     const user = users.stmtGetUser.get(session.userId);
-    if (user?.is_active !== 1 || !readRole(user.role)) return false;
-    if (user.credential_version !== session.credentialVersion) return false;
+    if (user?.is_active !== 1 || !readRole(user.role)) return 'account_closed';
+    if (user.credential_version !== session.credentialVersion) return 'password_changed';
     Object.assign(session, accountOf(user, session.recoveryPasswordChangeRequired));
-    return true;
+    return undefined;
   }
 
   function requireSession(token: string): LiveSession {
@@ -69,17 +74,20 @@ export function createSessions(userFile: UserFile): Sessions {
   }
 
   function findLeftSession(userId: number): LiveSession | undefined {
-    return [...sessions.values()].find((one) => one.userId === userId && hasLeft(one) && refresh(one));
+    return [...sessions.values()].find((one) => one.userId === userId && hasLeft(one) && !refresh(one));
   }
 
-  function endSessionsOf(userId: number, except?: LiveSession): void {
+  function endSessionsOf(userId: number, reason: SessionEnd, except?: LiveSession): void {
     for (const [token, session] of sessions) {
-      if (session.userId === userId && session !== except) sessions.delete(token);
+      if (session.userId !== userId || session === except) continue;
+      sessions.delete(token);
+      ends.set(token, reason);
     }
   }
 
   return Object.freeze({
     getSession,
+    getSessionEnd: (token) => ends.get(token),
     requireSession,
     requireAdmin(token) {
       const session = getSession(token);
@@ -125,7 +133,7 @@ export function createSessions(userFile: UserFile): Sessions {
     continueWithNewPassword(session, credentialVersion) {
       session.credentialVersion = credentialVersion;
       session.recoveryPasswordChangeRequired = false;
-      endSessionsOf(session.userId, session);
+      endSessionsOf(session.userId, 'password_changed', session);
     },
     async keepSessionAwake(record, work) {
       const session = [...sessions.values()].find((one) => one === record);

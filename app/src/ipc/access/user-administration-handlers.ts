@@ -1,7 +1,8 @@
-import { accessChannels } from '../../shared/channels/access.ts';
+import { accessChannels, type UserSummary } from '../../shared/channels/access.ts';
 import type { SessionRecord } from '../../shared/session.ts';
 import { readId, readRecord, readText } from '../../shared/values/read.ts';
 import { readAccountRole, readDisplayName, readNewPassword, readUsername } from './account-fields.ts';
+import type { AccountPatch } from './accounts.ts';
 import type { AuthHandlerNeeds } from './auth-handlers.ts';
 import { getActorLabel } from './ipc-auth.ts';
 import { cancelPendingIntegrityChecks } from './pending-checks.ts';
@@ -51,12 +52,12 @@ export function attachUserAdministrationHandlers(
       if (patch.isActive === false && userId === admin.userId) {
         throw refusal('You cannot deactivate your own account.');
       }
-      const { username } = authDb.updateUser(token, userId, patch);
+      const before = authDb.updateUser(token, userId, patch);
       const cancelled = await cancelChecksOf(userId);
-      const changedFields = Object.entries(patch).flatMap(([field, value]) =>
-        value === undefined ? [] : [field],
-      );
-      writeAudit(admin, `User account updated: ${username}`, { userId, username, changedFields });
+      const { username } = before;
+      const changes = changesOf(before, patch);
+      if (changes.length)
+        writeAudit(admin, `User account updated: ${username}`, { userId, username, changes });
       return { ok: true, ...cancelled };
     },
 
@@ -86,6 +87,18 @@ export function attachUserAdministrationHandlers(
     },
   });
 }
+
+const FIELD_LABELS = { displayName: 'display name', role: 'role', isActive: 'account' } as const;
+const wordOf = (value: string | boolean) =>
+  typeof value === 'string' ? value : value ? 'active' : 'deactivated';
+
+/** What the audit log tells of an update: only what differs. */
+const changesOf = (before: UserSummary, patch: AccountPatch) =>
+  (['displayName', 'role', 'isActive'] as const).flatMap((field) =>
+    patch[field] === undefined || patch[field] === before[field]
+      ? []
+      : [{ field, label: FIELD_LABELS[field], before: wordOf(before[field]), after: wordOf(patch[field]) }],
+  );
 
 function readUserId(given: unknown): number {
   const userId = readId(given);

@@ -42,12 +42,12 @@ export function registerCaseHandlers(
       });
     },
 
-    'case:setActive': (given) => {
+    'case:setActive': (given, { actor }) => {
       const caseId = readId(given.caseId) || null;
       const db = caseDb.ensureDb();
       const changeStamps = db.unaudited('the open case is no part of any record', () => {
         const before = db.getChangeStamp();
-        db.setActiveCase(caseId);
+        db.setActiveCase(actor, caseId);
         return [before, db.getChangeStamp()] as const;
       });
       if (caseId && db.countEvidence(caseId) > MAX_EVIDENCE_READ_HERE) {
@@ -62,6 +62,8 @@ export function registerCaseHandlers(
     },
 
     'case:getChangeStamp': () => caseDb.ensureDb().getChangeStamp(),
+
+    'case:getNewestLogId': ({ caseId }) => caseDb.ensureDb().getNewestLogId(readId(caseId)),
 
     'case:getBundle': async (given) => {
       const db = caseDb.ensureDb();

@@ -4,7 +4,7 @@ import { QelError } from '../../shared/errors.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { normalizeCaseNumberingSettings } from '../../shared/settings/case-numbering.ts';
-import { readId, readText } from '../../shared/values/read.ts';
+import { readId, readRecord, readText } from '../../shared/values/read.ts';
 import { isBackupRunning } from '../../utils/files/index.ts';
 import { onMaintenanceJobStatus, runMaintenanceJobImmediately } from '../../utils/maintenance-jobs.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
@@ -34,11 +34,15 @@ export function registerCaseLifecycleHandlers({
     mutationResult({ updated: [entityRef('case', caseId, { fields: fields.split(' ') })], refreshHints });
 
   attach(caseChannels, {
-    'case:generateNumber': ({ prefix }) => {
-      const numbering = settings.getCaseNumberingSettingsSafe();
+    'case:generateNumber': ({ prefix, scheme }) => {
+      const db = caseDb.ensureDb();
+      const numbering = { ...settings.getCaseNumberingSettingsSafe(), ...readRecord(scheme) };
       const wanted = readText(prefix).replace(/[^a-z0-9]/gi, '') || numbering.prefix;
-      const rule = normalizeCaseNumberingSettings({ ...numbering, prefix: wanted });
-      return { caseNo: caseDb.ensureDb().generateCaseNumber(rule), source: 'settings' };
+      // The resolved settings have the next number of the stored scheme, which another scheme may not have reached.
+      const chosen = readRecord(scheme).nextSeq === undefined && db.getChosenSequence();
+      const rule = normalizeCaseNumberingSettings({ ...numbering, ...chosen, prefix: wanted });
+      const sequence = db.nextCaseSequence(rule);
+      return { caseNo: db.generateCaseNumber(rule), sequence, source: 'settings' };
     },
 
     'case:archive': (payload, { actor }) => {

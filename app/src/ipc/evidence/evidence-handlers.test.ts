@@ -103,7 +103,7 @@ test('a new name is one that Windows can store, is free, and keeps the extension
     const { storedName, path } = ask('rename', { newName });
     assert.deepEqual([storedName, files(), journals()], [stored, [`C1/${stored}`], []]);
     assert.deepEqual([ask('list')[0].storedName, ask('list')[0].path], [stored, path]);
-    assert.equal(lastAudit().text, `Audit File Ana: Evidence renamed: ${previous} -> ${stored}`);
+    assert.equal(lastAudit().text, `Audit File Ana: Evidence renamed from ${previous} to ${stored}`);
     previous = stored;
   }
 });

@@ -20,7 +20,8 @@ export function sanitizeAuditExportValue(value: unknown): unknown {
     const base = containsAbsolutePath(givenKey) ? '[absolute path omitted key]' : givenKey;
     let key = base;
     for (let number = 2; copy.has(key); number++) key = `${base} ${number}`;
-    copy.set(key, sanitizeAuditExportValue(member));
+    // A comment is what someone has typed, and would be false with a part left out.
+    copy.set(key, key === 'body' ? member : sanitizeAuditExportValue(member));
   }
   return Object.fromEntries(copy);
 }

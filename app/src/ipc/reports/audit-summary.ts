@@ -49,10 +49,27 @@ function describeFile({ fileName, filename, originalName, storedName, sizeBytes 
   return `${name} (${bytes && Math.max(1, Math.round(bytes / 1024))} KB)`; // Only an empty file has 0 KB.
 }
 
-function describeEntries(meta: Metadata): string {
-  const entries = Object.entries(meta).flatMap(([key, value]) => {
-    const text = PRIVATE_KEY.test(key) ? '' : formatSummaryValue(value);
-    return text ? `${key.replaceAll('_', ' ')}: ${text}` : [];
-  });
-  return limitSummary(entries.slice(0, 3).join(' · '));
+/** The members of a patch count like the row's own. Ids are told only where nothing else is. */
+function describeEntries({ patch, values, ...meta }: Metadata): string {
+  const entries = Object.entries({ ...readRecord(patch), ...readRecord(values), ...meta }).flatMap(
+    ([key, value]) => {
+      const text = PRIVATE_KEY.test(key) || key === 'actor' ? '' : formatEntry(value);
+      return text ? [{ isId: /(?:^|_)ids?$|Ids?$/.test(key), text: `${wordsOf(key)}: ${text}` }] : [];
+    },
+  );
+  const facts = entries.filter(({ isId }) => !isId);
+  return limitSummary((facts.length ? facts : entries).map(({ text }) => text).join(' · '));
 }
+
+/** "firstName" and "first_name" as "first name". */
+const wordsOf = (key: string): string =>
+  key.replaceAll('_', ' ').replace(/(?<=[a-z])[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
+
+/** A short list is told whole. */
+const formatEntry = (value: unknown): string =>
+  Array.isArray(value) && value.length <= 5
+    ? value
+        .map((one) => formatSummaryValue(one))
+        .filter(Boolean)
+        .join(', ')
+    : formatSummaryValue(value);

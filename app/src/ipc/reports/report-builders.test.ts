@@ -74,7 +74,13 @@ test("a row's metadata is summarised in one redacted line", () => {
     [{ fileName: 'a', sizeBytes: 0 }, 'a (0 KB)'],
     [{ fileName: 'a', sizeBytes: null }, 'a'],
     [{ storedName: 'a' }, 'a'],
-    [{ apiToken: 'x', case_no: 'C-1', list: [1], a: 1, b: 2, c: 3 }, 'case no: C-1 · a: 1 · b: 2'],
+    [{ apiToken: 'x', case_no: 'C-1', list: [1, 2], c: 3 }, 'case no: C-1 · list: 1, 2 · c: 3'],
+    [{ personId: 7, patch: { firstName: 'Max', actor: 'ada' } }, 'first name: Max'],
+    [{ personId: 7 }, 'person id: 7'],
+    [
+      { context: 'Van', body: 'It lies in C:\\Evidence\\van.jpg.' },
+      'context: Van · body: It lies in C:\\Evidence\\van.jpg.',
+    ],
     ['{broken', ''],
     [['a'], ''],
   ]) {

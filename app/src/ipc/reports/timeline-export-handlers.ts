@@ -35,7 +35,7 @@ export function registerTimelineExportHandlers(context: Context): void {
 async function exportTimeline(context: Context, call: Call, guard: ExportGuard, givenCaseId: number) {
   const { db } = guard;
   const settings = db.getSettings();
-  const caseId = givenCaseId || db.getActiveCaseId() || readId(db.getSetting('activeCaseId'));
+  const caseId = givenCaseId || db.getActiveCaseId(call.actor) || readId(db.getSetting('activeCaseId'));
   if (!caseId) return { ok: false, error: 'No active case selected.' } as const;
   const bundle = db.getAuditTimelineExportBundle(caseId);
   if (!bundle) return { ok: false, error: 'Unable to load the active case for timeline export.' } as const;

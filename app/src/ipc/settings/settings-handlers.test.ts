@@ -93,7 +93,7 @@ test('a value is stored by the rule of its key, and audited keys leave a row', (
   assert.deepEqual([channel, lastResultState], ['beta', 'idle']);
   assert.deepEqual(
     audit(),
-    ['locations', 'investigators', 'teams'].map((key) => `ann: Setting changed: ${key}`),
+    ['locations', 'investigators', 'teams', 'retention'].map((key) => `ann: Setting changed: ${key}`),
   );
 });
 
@@ -165,7 +165,8 @@ test('the cases that a shorter purge period makes due are named first, and stay 
     set('retention', { archived_to_purge_days });
     assert.equal(isRetentionSweepDue(), isDue, `day ${day}: ${archived_to_purge_days}`);
   }
-  assert.match(`${audit().at(-1)}`, /^System: Automatic purging is paused for 7 days: /);
+  const pauses = audit().filter((row) => /^System: Automatic purging is paused for 7 days: /.test(`${row}`));
+  assert.equal(pauses.length, 3);
 });
 
 test('a custom evidence root must be a usable folder of its own in the data folder', (t) => {

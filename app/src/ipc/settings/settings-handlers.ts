@@ -23,6 +23,7 @@ export function registerSettingsHandlers(
     'settings:get': (_payload, call) => settings.getMergedSettingsForUsername(usernameOf(call)),
     'settings:getResolved': () => settings.getResolvedSettingsSnapshot(),
     'settings:caseUsage': () => caseDb.ensureDb().getCaseUsageCounts(),
+    'settings:codesInUse': () => caseDb.ensureDb().getCodesInUse(),
     'settings:userPrefsGet': (_payload, call) => {
       const { theme, current_user, compact_cases } = settings.getMergedSettingsForUsername(usernameOf(call));
       return { theme, current_user, compact_cases };

@@ -24,7 +24,7 @@ interface Caller {
 
 /** Opens the workspace for the signed-in user, or returns why it stays closed. */
 export async function openWorkspace(context: OpeningContext, caller: Caller): Promise<BootstrapResult> {
-  const { dataDir, damagedWorkspace, runBootstrapOnce, settings } = context;
+  const { dataDir, caseDb, damagedWorkspace, runBootstrapOnce, settings } = context;
   const by = provenanceOf(caller);
   const pending = await damagedWorkspace.resumePendingCorruptDbRecovery(by);
   if (pending) return describeRecovery(context, pending, by);
@@ -32,6 +32,7 @@ export async function openWorkspace(context: OpeningContext, caller: Caller): Pr
     const opened = await runBootstrapOnce();
     return {
       ...opened,
+      activeCaseId: caseDb.ensureDb().getActiveCaseId(caller.actor),
       settings: settings.getMergedSettingsForUsername(caller.session?.username ?? '', opened.settings),
       dbEncryption: getCaseDbEncryptionStatus(dataDir),
       recovery: null,

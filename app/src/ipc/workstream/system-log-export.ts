@@ -63,8 +63,10 @@ export function exportSystemLogs(
     const options = readRecord(opts);
     const now = Date.now();
     const sentEnd = Date.parse(readText(options.endIso));
-    const snapshotAt = new Date(Number.isNaN(sentEnd) ? now : Math.min(sentEnd, now)).toISOString();
-    const rows = guard.db.listLogsSystemFiltered({ ...options, allHistory, endIso: snapshotAt });
+    const hasEnd = sentEnd < now;
+    const snapshotAt = new Date(hasEnd ? sentEnd : now).toISOString();
+    const endIso = hasEnd ? snapshotAt : undefined;
+    const rows = guard.db.listLogsSystemFiltered({ ...options, allHistory, endIso });
     if (!rows.length) return { ok: false, error: 'No rows to export' };
 
     const { date, time } = toLocalParts(now);

@@ -21,6 +21,8 @@ export interface CaseBundle {
   readonly packages: readonly CasePackage[];
   /** Newest first. */
   readonly logs: readonly LogRow[];
+  /** When the host's newest audit row of the case is another one, the case has changed. */
+  readonly newestLogId: number;
 }
 
 type Listed = Omit<

@@ -34,6 +34,8 @@ export interface NewCase extends CaseTexts {
 
 /** Members that are left out stay as they are; a list replaces the whole stored one. */
 export interface CasePatch extends CaseTexts {
+  /** What the page showed of the fields that it changes. If another user has changed one since, the host refuses. */
+  readonly expected?: CaseTexts;
   /** A text replaces the field's references; a change is applied to the stored ones. */
   readonly refs?: { readonly [Field in keyof CaseBundleCase['refs']]?: string | ListChange };
   readonly lossImpact?: Readonly<Record<string, unknown>>;

@@ -2,6 +2,9 @@ import type { CaseDbEncryptionStatus } from '../backup/encryption.ts';
 import { answers, asGiven, channel, nothing } from './define.ts';
 import type { Outcome, Refusal } from './outcome.ts';
 
+/** Why the host has ended a session. A closed account was deactivated or deleted. */
+export type SessionEnd = 'inactive' | 'role_changed' | 'password_changed' | 'account_closed';
+
 /** The signed-in user as the page sees them. */
 export interface PublicSession {
   readonly username: string;
@@ -142,7 +145,10 @@ export const accessChannels = {
     'auth:getSession',
     'sign-in',
     ofCurrentSession,
-    answers<{ readonly ok: true; readonly session: PublicSession } | { readonly ok: false }>(),
+    answers<
+      | { readonly ok: true; readonly session: PublicSession }
+      | { readonly ok: false; readonly reason?: SessionEnd }
+    >(),
   ),
   authTouch: channel(
     'auth:touch',

@@ -16,6 +16,7 @@ import type { PhotoChange, PhotoChangeResult, PhotoReference } from '../cases/en
 import type { ListChange } from '../cases/list-change.ts';
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from '../cases/parties.ts';
 import type { MutationResult } from '../mutation-result.ts';
+import type { CaseNumberingSettings } from '../settings/case-numbering.ts';
 import { ofCase } from './common-payloads.ts';
 import { answers, asGiven, channel, ifGiven, nothing } from './define.ts';
 
@@ -50,6 +51,7 @@ export const caseChannels = {
   ),
   /** Answers the same text for as long as nothing in the database has changed. */
   caseGetChangeStamp: channel('case:getChangeStamp', 'viewer', nothing, answers<string>()),
+  caseGetNewestLogId: channel('case:getNewestLogId', 'viewer', ofCase, answers<number>()),
   caseGetBundle: channel(
     'case:getBundle',
     'viewer',
@@ -81,8 +83,9 @@ export const caseChannels = {
   caseGenerateNumber: channel(
     'case:generateNumber',
     'officer',
-    (prefix?: string) => ({ prefix }),
-    answers<{ readonly caseNo: string }>(),
+    /** What the scheme leaves out is as stored. */
+    (prefix?: string, scheme?: Partial<CaseNumberingSettings>) => ({ prefix, scheme }),
+    answers<{ readonly caseNo: string; readonly sequence: number }>(),
   ),
   notesUpdate: channel(
     'notes:update',

@@ -15,7 +15,7 @@ const RIGHTS: Readonly<Record<Access, string>> = {
     auth: acknowledgeRecovery adminResetPassword changePassword createUser deleteUser generateRecoveryCodes
     auth: getDbPath getSession leave listUsers logout recoveryCodeCount touch updateUser`,
   viewer: `
-    case: countArchived getBundle getChangeStamp setActive
+    case: countArchived getBundle getChangeStamp getNewestLogId setActive
     caseAlarms: list
     caseAssets: list
     caseEntityPhoto: get
@@ -91,7 +91,7 @@ const RIGHTS: Readonly<Record<Access, string>> = {
     maps: cancelImport import recover remove setEnabled
     qel: acknowledgeRecovery
     retention: casesToPurge sweep
-    settings: set
+    settings: codesInUse set
     updates: downloadInstaller launchInstaller`,
 };
 

@@ -1,6 +1,6 @@
 import type { MutationResult } from '../mutation-result.ts';
 import type { BrandingState } from '../settings/branding.ts';
-import type { CaseUsageGroup } from '../settings/case-usage.ts';
+import type { CaseUsageGroup, CodeUse } from '../settings/case-usage.ts';
 import type { ResolvedSettings } from '../settings/resolved-settings.ts';
 import type { InstallerDownload, InstallerLaunch, UpdateStatusAnswer } from '../settings/update-status.ts';
 import type { UserPreferences } from '../settings/user-preferences.ts';
@@ -28,6 +28,7 @@ export const settingsChannels = {
   settingsGet: channel('settings:get', 'viewer', nothing, answers<Readonly<Record<string, unknown>>>()),
   settingsGetResolved: channel('settings:getResolved', 'viewer', nothing, answers<ResolvedSettings>()),
   settingsCaseUsage: channel('settings:caseUsage', 'viewer', nothing, answers<readonly CaseUsageGroup[]>()),
+  settingsCodesInUse: channel('settings:codesInUse', 'admin', nothing, answers<readonly CodeUse[]>()),
   settingsSet: channel('settings:set', 'admin', keyed, answersChange),
   settingsUserPrefsGet: channel(
     'settings:userPrefsGet',

@@ -112,7 +112,7 @@ async function exportPdf(context: Context, call: Call, guard: ExportGuard, paylo
   const html = rewriteTrustedReportPdfAssets(readText(payload.html));
   const reportType = normalizeReportPdfType(payload, html);
   validateReportPdfHtml(html);
-  const caseId = reportType === 'link-analysis' ? db.getActiveCaseId() : null;
+  const caseId = reportType === 'link-analysis' ? db.getActiveCaseId(call.actor) : null;
   const isOverview = reportType === 'global-charts';
   const label = isOverview || html.includes(REPORT_CLASSIFICATION_SLOT) ? markingOf(db, payload) : '';
 

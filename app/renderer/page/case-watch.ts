@@ -1,0 +1,42 @@
+import type { PageContext } from './context.ts';
+import { followCase, loadActiveCaseBundle, onCaseLoaded } from './open-case.ts';
+
+const PAUSE = 5000;
+/** A colleague's import changes the case all the time. The page then loads it for a tenth of the time at most. */
+const PAUSE_PER_LOAD = 10;
+
+let context: Pick<PageContext, 'api' | 'state'>;
+let timer: ReturnType<typeof setTimeout> | undefined;
+let loadTook = 0;
+
+/** Loads the open case again once another user has changed it, so that nobody decides on what isn't so any more. */
+export const qelCaseWatch = Object.freeze({
+  init(given: typeof context): void {
+    context = given;
+    onCaseLoaded(lookLater);
+    document.addEventListener('visibilitychange', () => void look());
+  },
+});
+
+function lookLater(): void {
+  timer ??= setTimeout(look, Math.max(PAUSE, loadTook * PAUSE_PER_LOAD));
+}
+
+async function look(): Promise<void> {
+  clearTimeout(timer);
+  timer = undefined;
+  const { bundle } = context.state;
+  if (!bundle || document.hidden) return; // Continues when a case is loaded, and when the page is shown again.
+  const isCurrent = followCase();
+  try {
+    const newestLogId = await context.api.caseGetNewestLogId(bundle.case.id);
+    if (isCurrent() && newestLogId !== context.state.bundle?.newestLogId) {
+      const start = performance.now();
+      await loadActiveCaseBundle();
+      loadTook = performance.now() - start;
+    }
+  } catch (error) {
+    console.error("Other users' changes could not be looked for.", error);
+  }
+  if (isCurrent()) lookLater();
+}

@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { passTime, settled } from '../open-app.ts';
+import { openForTwo } from '../signed-in.ts';
+import { addSampleCases, openCase } from './sample-cases.ts';
+
+declare const qelApi: QelApi;
+
+test('two people at one case know what the other has done', async (t) => {
+  const { page, colleague } = await openForTwo(t);
+  const { accident } = await addSampleCases(page);
+  await openCase(page, 'Forklift');
+
+  await t.test('a few seconds later, without losing a letter of what is being typed', async () => {
+    await page.focus('#intake-editor');
+    await page.keyboard.type('Seen at');
+    await colleague.evaluate((id) => qelApi.caseUpdate(id, { title: 'Forklift fire' }), accident);
+    await passTime(page, 5000);
+    await page.waitForFunction(() => document.body.textContent?.includes('Forklift fire'));
+    await page.keyboard.type(' noon');
+    assert.equal(await page.$eval('#intake-editor', (note) => note.textContent), 'Seen at noon');
+    await settled(page);
+  });
+
+  await t.test('and no status is changed that its user did not see', async () => {
+    await colleague.evaluate((id) => qelApi.caseUpdate(id, { status: 'Legal Hold' }), accident);
+    await page.select('#case-status-select', 'review');
+    const toast = await page.waitForSelector('.toast.error');
+    assert.match(
+      (await toast?.evaluate(({ textContent }) => textContent)) ?? '',
+      /^The case's status is now “Legal Hold” \(ben, .* \d\d:\d\d: .*status.*Legal Hold.*\)\. Nothing of yours/,
+    );
+    await page.waitForFunction(
+      () => document.querySelector<HTMLSelectElement>('#case-status-select')?.value === 'hold',
+    );
+  });
+
+  await t.test('and each returns to their own case', async () => {
+    const openedBy = async (one: typeof page) => {
+      const opened = await one.evaluate(() => qelApi.bootstrap());
+      return 'activeCaseId' in opened ? opened.activeCaseId : undefined;
+    };
+    assert.deepEqual([await openedBy(page), await openedBy(colleague)], [accident, null]);
+  });
+});
