@@ -49,6 +49,7 @@ test('a second restore keeps what the first one has replaced, for thirty days', 
   await host.ask('evidence:add', { caseId });
 
   ({ host } = await restore(host));
+  assert.ok((await host.ask('db:getMaintenanceStatus')).lastBackupAt); // The restored log ends before its own backup.
   const [first = ''] = readdirSync(snapshots);
   const second = await restore(host);
   const kept = readdirSync(snapshots);

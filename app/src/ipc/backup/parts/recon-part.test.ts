@@ -88,8 +88,7 @@ test('of a changed file and its copy, the copy is taken', async () => {
 
 test('one attempt names every file that is missing or can’t be proven', async () => {
   const { write, addClip, list } = openWorkspace();
-  const odd = write('odd.mp4', 'odd');
-  addClip(odd, 'odd', { hash: 'f'.repeat(63) });
+  addClip(write('odd.mp4', 'odd'), 'odd', { hash: 'f'.repeat(63) });
   for (let number = 0; number < 9; number++) addClip(`/gone/${number}.mp4`, 'gone');
   await assert.rejects(list(), (error) => {
     const lines = stoppingFilesOf(error)?.map(describeStoppingFile);
@@ -97,7 +96,7 @@ test('one attempt names every file that is missing or can’t be proven', async 
       [lines?.length, lines?.[0]],
       [
         10,
-        `Case CASE-1. Timeline Reconstruction, clip odd.mp4. ${BLOCKER_TEXTS.invalid_baseline} It belongs at ${odd}`,
+        `Case CASE-1. Timeline Reconstruction, clip odd.mp4. ${BLOCKER_TEXTS.invalid_baseline} If nothing else helps, remove it from the reconstruction, or import it again.`,
       ],
     );
     return true;

@@ -96,6 +96,8 @@ export const reconPart: BackupPart = {
   },
 };
 
+const REMEDY = 'If nothing else helps, remove it from the reconstruction, or import it again.';
+
 const nameOf = ({ assetType, rowId }: Pick<ReconAssetRow, 'assetType' | 'rowId'>) => `${assetType} ${rowId}`;
 const isSameFile = (one: string, other: string) =>
   targetPathKey(resolve(one)) === targetPathKey(resolve(other));
@@ -115,8 +117,10 @@ function findAssets(rows: readonly ReconAssetRow[], roots: WorkspaceRoots): read
   const assets: Asset[] = [];
   for (const row of rows) {
     const found = findAsset(row, roots);
-    if (typeof found === 'string') stopping.push({ ...describe(row), problem: found });
-    else assets.push(found);
+    if (typeof found !== 'string') assets.push(found);
+    else if (found === BLOCKER_TEXTS.invalid_baseline) {
+      stopping.push({ ...describe(row), problem: `${found} ${REMEDY}`, place: '' });
+    } else stopping.push({ ...describe(row), problem: `${found} ${REMEDY}` });
   }
   if (stopping.length) throw backupStopped(stopping);
   return assets;

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { codeOf, QelError } from '../../../shared/errors.ts';
-import { readRecord } from '../../../shared/values/read.ts';
+import { readRecord, readText } from '../../../shared/values/read.ts';
 import {
   assertFileJobAuthority,
   copyDirAsync,
@@ -146,6 +146,7 @@ export async function replaceWorkspace(
           replaced: { dbPath: join(safetyDir, CASE_DB), key },
           expectedCounts,
           sourcePassphrase: passphrase,
+          createdAt: readTime(backup.meta.createdAt),
           requester,
           keptAccounts,
         });
@@ -181,6 +182,12 @@ export async function replaceWorkspace(
       }
     };
   }
+}
+
+/** An archive may say anything. */
+function readTime(given: unknown): string {
+  const time = Date.parse(readText(given));
+  return time ? new Date(time).toISOString() : '';
 }
 
 async function listFormerFolders(roots: WorkspaceRoots): Promise<readonly FormerFolder[]> {

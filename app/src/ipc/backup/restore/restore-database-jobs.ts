@@ -43,6 +43,8 @@ export interface RestoreDatabaseJobs {
       readonly replaced: DatabaseFile;
       readonly expectedCounts: BackupSourceCounts;
       readonly sourcePassphrase: string | null;
+      /** When the backup was made, in ISO 8601; '' if the archive doesn't say. */
+      readonly createdAt: string;
       /** Who restores it. */
       readonly requester: string;
       /** Null if the backup's accounts are restored too. */

@@ -49,6 +49,7 @@ function prepareRestore(
       replaced: { dbPath: replaced, key: null },
       expectedCounts: COUNTS,
       sourcePassphrase,
+      createdAt: '',
       requester: 'ann',
       keptAccounts: null,
     });

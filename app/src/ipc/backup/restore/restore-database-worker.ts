@@ -39,6 +39,7 @@ async function adaptRestoredDatabase({
   replaced,
   expectedCounts,
   sourcePassphrase,
+  createdAt,
   requester,
   keptAccounts,
   ...roots
@@ -49,6 +50,7 @@ async function adaptRestoredDatabase({
     keepNumbersOfReplaced(db.db, replaced);
     await adoptInstalledFiles({ db, archive, ...roots });
     if (keptAccounts) keepInvestigators(db, keptAccounts);
+    db.rememberRestoredBackup(createdAt);
     dueCases = db.pausePurgingAfterRestore(requester);
     forceDeleteJournalMode(db.db); // The file is copied without a journal.
   } finally {
