@@ -117,10 +117,13 @@ function findAssets(rows: readonly ReconAssetRow[], roots: WorkspaceRoots): read
   const assets: Asset[] = [];
   for (const row of rows) {
     const found = findAsset(row, roots);
-    if (typeof found !== 'string') assets.push(found);
-    else if (found === BLOCKER_TEXTS.invalid_baseline) {
-      stopping.push({ ...describe(row), problem: `${found} ${REMEDY}`, place: '' });
-    } else stopping.push({ ...describe(row), problem: `${found} ${REMEDY}` });
+    if (typeof found !== 'string') {
+      assets.push(found);
+      continue;
+    }
+    const isFileAtFault = found !== BLOCKER_TEXTS.invalid_baseline;
+    const problem = `${found} ${REMEDY}`;
+    stopping.push({ ...describe(row), problem, ...(!isFileAtFault && { place: '' }) });
   }
   if (stopping.length) throw backupStopped(stopping);
   return assets;
