@@ -37,10 +37,29 @@ test('the details of a case', async (t) => {
     await page.click('#ecd-desc', { count: 3 });
     await page.keyboard.type('Burglary');
     await save();
-    assert.deepEqual(await details(), { ...old, title: 'Burglary', description: 'Burglary' });
+    const { description, ...others } = await details();
+    assert.deepEqual(others, { ...old, title: 'Burglary' });
+    assert.match(description ?? '', /^Break-in at the Talvik/);
     await page.waitForFunction(
       () => document.getElementById('case-title-display')?.textContent === 'Burglary',
     );
+  });
+
+  await t.test('the description that the report prints is shown until it is the title again', async () => {
+    await openDialog();
+    await page.click('#ecd-report-desc');
+    await page.$eval('textarea#ecd-report-desc', (field) => field.select());
+    await page.keyboard.type('Burglary');
+    await page.click('[data-qel-action="save-edit-case-details"]');
+    await page.waitForSelector('#edit-case-modal', { hidden: true });
+    await openDialog();
+    assert.ok(await page.$('#ecd-report-desc-field[hidden]'));
+    await page.keyboard.type(', two vans'); // Behind the old text.
+    await save();
+    const { title, description } = await details();
+    assert.deepEqual([title, description], ['Burglary, two vans', 'Burglary, two vans']);
+    await change({ title: 'Burglary' });
+    assert.equal((await details()).description, 'Burglary');
   });
 
   await t.test('only what the user has changed is saved', async () => {

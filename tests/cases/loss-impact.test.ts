@@ -46,14 +46,27 @@ test('the figures of a loss stay with their case until they are saved', async (t
   assert.equal(await message(), 'These figures are not saved yet.');
 
   // Another user has entered the vendor's bill meanwhile.
-  const before = await stored();
-  await page.evaluate((id, lossImpact) => qelApi.caseUpdate(id, { lossImpact }), burglary, {
-    ...before,
-    vendor: 900,
-  });
+  const theirs = (lossImpact: object) =>
+    page.evaluate((id, figures) => qelApi.caseUpdate(id, { lossImpact: figures }), burglary, {
+      ...lossImpact,
+    });
+  await theirs({ vendor: 900 });
   await page.click('[data-qel-action="loss-save"]');
   await page.waitForSelector('.toast.success');
   assert.deepEqual([await damage(), await message()], ['3000.00', '']);
   const figures = { laborHours: 14.5, laborRate: 62, damage: 3000, vendor: 900, recovered: 0 };
-  assert.deepEqual(await stored(), { ...figures, assetLoss: 0, replacement: 0, assetCalc: 22_050.5 });
+  assert.deepEqual(await stored(), { ...figures, assetCalc: 22_050.5 });
+
+  await page.click('#li-damage', { count: 3 });
+  await page.keyboard.type('3200');
+  await theirs({ damage: 3100 });
+  await page.click('[data-qel-action="loss-save"]');
+  const toast = await page.waitForSelector('.toast.error');
+  const refusal = await toast?.evaluate(({ textContent }) => textContent);
+  assert.match(refusal ?? '', /^Loss & Impact: damage is now “3100” \(/);
+  assert.deepEqual([await damage(), (await stored())?.damage], ['3200', 3100]);
+  await page.waitForFunction(() => document.getElementById('li-message')?.checkVisibility());
+  await page.click('[data-qel-action="loss-save"]'); // Decided again.
+  await page.waitForFunction(() => !document.getElementById('li-message')?.checkVisibility());
+  assert.equal((await stored())?.damage, 3200);
 });

@@ -61,4 +61,21 @@ test('note templates', async (t) => {
     await page.keyboard.type(' The door was forced.');
     assert.equal(hasSubstantiveConclusion((await storedNotes()).conclusion), true);
   });
+
+  await t.test('a statement names its witness alone, and its prompts are not yet a statement', async () => {
+    await page.click('#ntab-statements');
+    await page.click('[data-statement-action="create"]');
+    await settled(page);
+    await page.type('#statement-provider', 'BRANDT Tomas');
+    await page.click('[data-notes-pane="statement"]');
+    assert.deepEqual([await isOpen(), await findFlaws(page)], [true, []]);
+    await page.click('#notes-template-prefill');
+    await page.click('[data-notes-template-id="standard"]');
+    await settled(page);
+    const text = await page.$eval('#statement-editor', (editor) => editor.textContent);
+    assert.match(text, /^Statement of: BRANDT TomasBackground/);
+    await passTime(page, 500);
+    await page.click('[data-statement-action="finalize"]');
+    await page.waitForSelector('::-p-text(Statement text before finalizing)');
+  });
 });

@@ -261,10 +261,21 @@ test('a note is formatted as its user wants, and each step can be undone', async
     await goToEnd(page, editor);
     await page.keyboard.press('Enter');
     await press(page, 'Control', 'v');
-    await reads('<p>Bay 3</p><p>Speed <b>9 km/h</b></p>');
+    await reads('<p>Bay 3</p><p>Speed <b>9 km/h</b>[picture left out]</p>');
     assert.equal(await page.$(`${editor} [data-qel-action]`), null);
     await press(page, 'Control', 'z');
     await page.keyboard.type('x');
+    await reads('<p>Bay 3</p><p>x</p>');
+  });
+
+  await t.test('a screenshot is refused with a reason', async () => {
+    await page.evaluate(async () => {
+      const canvas = document.createElement('canvas');
+      const picture = new Promise<Blob>((take) => canvas.toBlob((png) => png && take(png)));
+      await navigator.clipboard.write([new ClipboardItem({ 'image/png': picture })]);
+    });
+    await press(page, 'Control', 'v');
+    await page.waitForSelector('::-p-text(Notes hold no pictures or files)');
     await reads('<p>Bay 3</p><p>x</p>');
   });
 

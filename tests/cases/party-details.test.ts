@@ -7,7 +7,7 @@ import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
 import { newFolder } from '../open-app.ts';
 import { openSignedIn } from '../signed-in.ts';
-import { BLUE, bytesOf } from './photos.ts';
+import { BLUE, bytesOf, RED } from './photos.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
 declare const qelApi: QelApi;
@@ -87,30 +87,54 @@ test('the details of people and assets', async (t) => {
     await page.keyboard.press('Escape');
   });
 
-  await t.test(
-    'what another user has written is not replaced unseen, and no text is lost over it',
-    async () => {
-      await openDetails(page, 'vehicles', 'Transit');
-      await page.evaluate(async (id) => {
-        const { vehicles = [] } = (await qelApi.caseGetBundle(id))?.case ?? {};
-        await qelApi.caseUpdate(id, {
-          vehicles: vehicles.map((one) => ({ ...one, notes: 'Theirs', color: 'Red' })),
-        });
-      }, burglary);
-      await fill(page, 'notes', 'Ours');
+  await t.test('what another user has written is not replaced unseen', async () => {
+    await openDetails(page, 'vehicles', 'Transit');
+    const theirs = (changes: object) =>
+      page.evaluate(
+        async (id, edits) => {
+          const { vehicles: [van] = [] } = (await qelApi.caseGetBundle(id))?.case ?? {};
+          if (!van) throw new Error('No van.');
+          await qelApi.caseUpdate(id, {
+            vehicles: { update: van._qelEntityId, changes: edits, expected: van },
+          });
+        },
+        burglary,
+        changes,
+      );
+    await theirs({ notes: 'Theirs', color: 'Red', year: '2018' });
+    await fill(page, 'notes', 'Ours');
+    await fill(page, 'color', 'Grey');
+    await save(page);
+    assert.match(
+      (await takeError(page)) ?? '',
+      /^Ford Transit: color is now “Red” \(investigator, .*Case vehicles/,
+    );
+    assert.equal(await shownIn(page, 'color'), 'Grey');
+    assert.equal((await record()).vehicles[0]?.notes, 'Theirs');
+    await page.waitForFunction(() => document.getElementById('pa-content')?.textContent?.includes('Red'));
+    await save(page); // Decided again.
+    await isClosed(page);
+    const [van] = (await record()).vehicles;
+    assert.deepEqual([van?.notes, van?.color, van?.year], ['Theirs\nOurs', 'Grey', '2018']);
+  });
+
+  await t.test('what was typed about one person is never stored with another', async () => {
+    await openDetails(page, 'people', 'Ingrid');
+    await page.evaluate(async (id) => {
+      const ingrid = (await qelApi.caseGetBundle(id))?.case.people[0];
+      await qelApi.casePersonUpdate(id, ingrid?.id ?? 0, { firstName: 'Karin', lastName: 'Osk' });
+    }, burglary);
+    await fill(page, 'notes', 'Mother of the victim');
+    for (const _ of ['once', 'twice']) {
       await save(page);
-      assert.match((await takeError(page)) ?? '', /Vehicle details changed\. Reopen the selected record/);
-      await page.waitForFunction(() => document.getElementById('pa-content')?.textContent?.includes('Red'));
-      await save(page);
-      assert.equal(await takeError(page), 'The selected record changed. Reopen its details before saving.');
-      assert.equal(await shownIn(page, 'notes'), 'Ours');
-      assert.equal((await record()).vehicles[0]?.notes, 'Theirs');
-      await page.mouse.click(5, 5); // Beside the dialog.
-      assert.equal(await shownIn(page, 'notes'), 'Ours');
-      await page.click('#db-modal-confirm');
-      await isClosed(page);
-    },
-  );
+      assert.match((await takeError(page)) ?? '', /^Ingrid Talvik is now “Karin Osk” \(/);
+    }
+    assert.equal((await record()).people[0]?.notes, '');
+    await page.mouse.click(5, 5); // Beside the dialog.
+    assert.equal(await shownIn(page, 'notes'), 'Mother of the victim');
+    await page.click('#db-modal-confirm');
+    await isClosed(page);
+  });
 
   await t.test('a photo that the host refuses can be replaced by another one', async () => {
     const folder = newFolder('photos');
@@ -137,6 +161,27 @@ test('the details of people and assets', async (t) => {
     await isClosed(page);
     const [van] = (await record()).vehicles;
     assert.deepEqual([van?.year, van?.hasPhoto, van?.photoOriginalName], ['2020', true, 'van.png']);
+
+    await openDetails(page, 'vehicles', 'Transit');
+    await page.evaluate(
+      (caseId, entityKey, originalDataUrl) =>
+        qelApi.caseEntityPhotoSet({
+          caseId,
+          entityType: 'vehicle',
+          entityKey,
+          originalDataUrl,
+          originalName: 'a',
+        }),
+      burglary,
+      van?._qelEntityId ?? '',
+      RED,
+    );
+    await page.locator('#pa-detail ::-p-text(Remove)').click();
+    await save(page);
+    assert.equal(await takeError(page), 'The selected photo changed. Reopen its details before saving.');
+    await page.keyboard.press('Escape');
+    await page.click('#db-modal-confirm');
+    await isClosed(page);
 
     await openDetails(page, 'vehicles', 'Transit');
     await page.waitForSelector('.pa-photo img[src^="data:image/jpeg"]');

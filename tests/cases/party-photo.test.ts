@@ -32,10 +32,8 @@ test('a person and a vehicle get a photo, show it, and take it along when they g
   await page.evaluate(
     async (caseId, personId, vehicleId) => {
       await qelApi.casePersonRemove(caseId, personId);
-      const bundle = await qelApi.caseGetBundle(caseId);
-      const expectedVehiclesRevision = bundle?.case.vehiclesRevision ?? '';
-      const removedVehicleIds = [vehicleId];
-      await qelApi.caseUpdate(caseId, { vehicles: [], expectedVehiclesRevision, removedVehicleIds });
+      const expected = (await qelApi.caseGetBundle(caseId))?.case.vehicles[0] ?? {};
+      await qelApi.caseUpdate(caseId, { vehicles: { remove: vehicleId, expected } });
     },
     caseId,
     person?.id ?? 0,

@@ -24,7 +24,7 @@ async function type(page: Page, field: string, text: string) {
 }
 
 test('people and assets are added and removed beside the case', async (t) => {
-  const { page } = await openSignedIn(t, { role: 'investigator' });
+  const { page, process: app } = await openSignedIn(t, { role: 'investigator' });
   const { burglary } = await addSampleCases(page);
   await page.evaluate(() => localStorage.setItem('qel-right-panel-collapsed', '0'));
   await openCase(page, 'Warehouse');
@@ -49,40 +49,55 @@ test('people and assets are added and removed beside the case', async (t) => {
 
   await t.test('and what another user has done meanwhile stays', async () => {
     await page.evaluate(async (id) => {
-      const {
-        vehicles = [],
-        vehiclesRevision = '',
-        orgs = [],
-      } = (await qelApi.caseGetBundle(id))?.case ?? {};
-      const added = [...vehicles, { plate: 'THEIRS' }];
-      await qelApi.caseUpdate(id, { vehicles: added, expectedVehiclesRevision: vehiclesRevision });
-      await qelApi.caseUpdate(id, { orgs: [...orgs, { name: 'Their insurer' }] });
+      await qelApi.caseUpdate(id, { vehicles: { add: { plate: 'THEIRS' } } });
+      await qelApi.caseUpdate(id, { orgs: { add: { name: 'Their insurer' } } });
     }, burglary);
-
     await page.click('#pa-tab-vehicles');
-    await type(page, 'plate', 'OURS');
-    await page.keyboard.press('Enter');
-    await page.waitForSelector('.toast.error');
-    assert.match(
-      await page.$eval('.toast.error', (toast) => toast.textContent ?? ''),
-      /review its current details/,
-    );
-    await lists(page, ['Ford Transit', 'THEIRS']);
-    await page.keyboard.press('Enter'); // The text is still there.
-    await lists(page, ['Ford Transit', 'THEIRS', 'OURS']);
-    assert.deepEqual((await stored('orgs')).length, 2);
+    app.kill('SIGSTOP');
+    await type(page, 'plate', 'OURS\nOURS 2\n'); // The second one while the host is still storing the first.
+    app.kill('SIGCONT');
+    await page.click('#pa-tab-orgs');
+    await type(page, 'name', 'Our insurer\n');
+    await lists(page, ['Talvik Shipping AB', 'Their insurer', 'Our insurer']);
+    await page.click('#pa-tab-vehicles');
+    await lists(page, ['Ford Transit', 'THEIRS', 'OURS', 'OURS 2']);
   });
 
-  await t.test('a double click removes one, and nothing beside it', async () => {
-    await page.hover('#pa-content .list-row');
-    await page.click('#pa-content .list-row [data-bridge-action]');
-    await lists(page, ['THEIRS', 'OURS']);
-    const second = { clickCount: 2 }; // The next row has come under the pointer.
-    await page.mouse.down(second);
-    await page.mouse.up(second);
-    await page.hover('#pa-tab-people');
-    await lists(page, ['THEIRS', 'OURS']);
-    assert.equal(await page.$('#pa-detail'), null);
-    assert.deepEqual([(await stored('vehicles')).length, (await stored('orgs')).length], [2, 2]);
+  await t.test('every kind is removed only after a question with its name', async () => {
+    const askToRemove = async (kind: PartyKind) => {
+      await page.click(`#pa-tab-${kind}`);
+      await page.$eval('#pa-content .list-row button[data-bridge-action]', (button) => button.click());
+      const title = await page.waitForSelector('#db-modal-title');
+      return title?.evaluate(({ textContent }) => textContent);
+    };
+    const names = {
+      people: 'Ingrid Talvik',
+      vehicles: 'Ford Transit',
+      assets: 'Copper cable, 4 drums',
+      orgs: 'Talvik Shipping AB',
+      places: 'Harbour Road 18, Gothenburg',
+      alarms: 'Loading bay camera 2',
+    };
+    for (const [kind, name] of Object.entries(names) as [PartyKind, string][]) {
+      const { length } = await stored(kind);
+      assert.equal(await askToRemove(kind), `Remove ${name}?`);
+      await page.keyboard.press('Escape');
+      assert.equal((await stored(kind)).length, length);
+      await askToRemove(kind);
+      await page.click('#db-modal-confirm');
+      await settled(page);
+      assert.equal((await stored(kind)).length, length - 1, kind);
+    }
+
+    await askToRemove('people');
+    await page.evaluate(async (id) => {
+      const tomas = (await qelApi.caseGetBundle(id))?.case.people[0];
+      await qelApi.casePersonUpdate(id, tomas?.id ?? 0, { notes: 'Has seen the van.' });
+    }, burglary);
+    await page.click('#db-modal-confirm');
+    const toast = await page.waitForSelector('.toast.error');
+    const refusal = await toast?.evaluate(({ textContent }) => textContent);
+    assert.match(refusal ?? '', /^Tomas Brandt has changed \(.*: Person updated: Tomas Brandt\)\./);
+    assert.equal((await stored('people')).length, 4);
   });
 });

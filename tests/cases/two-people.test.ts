@@ -36,6 +36,26 @@ test('two people at one case know what the other has done', async (t) => {
     );
   });
 
+  await t.test('and no title is replaced that its user did not see', async () => {
+    const rename = (title: string) =>
+      colleague.evaluate((id, text) => qelApi.caseUpdate(id, { title: text }), accident, title);
+    await page.select('#case-status-select', 'active');
+    await settled(page);
+    await page.click('#case-title-display');
+    await page.keyboard.type('Fire');
+    await rename('Arson');
+    await passTime(page, 5000);
+    await page.keyboard.press('Enter');
+    const toast = await page.waitForSelector('.toast.error ::-p-text(title)');
+    assert.match(
+      (await toast?.evaluate(({ textContent }) => textContent)) ?? '',
+      /^The case's title is now “Arson” \(ben, /,
+    );
+    await settled(page);
+    await page.keyboard.press('Enter'); // Decided again.
+    await page.waitForSelector('#case-title-display ::-p-text(Fire)');
+  });
+
   await t.test('and each returns to their own case', async () => {
     const openedBy = async (one: typeof page) => {
       const opened = await one.evaluate(() => qelApi.bootstrap());

@@ -84,29 +84,35 @@ test('a phone goes from seizure to its owner, and the page and the PDF tell the 
   await page.type('#cef-custodian', 'Regional laboratory');
   assert.deepEqual(await findFlaws(page), []);
   await press('#coc-evt-save-btn');
-  await record('imaging', { tool: 'Imager', location: 'Evidence NAS' });
-  assert.deepEqual(await stateCard(), ['In Lab', 'Regional laboratory', 'Locker B-12']);
+  await record('imaging', { tool: 'Imager', outputLocation: 'Evidence NAS' });
+  assert.deepEqual(await stateCard(), ['In Lab', 'Regional laboratory', '—']);
   await record('received', { officer: 'Sgt. Okafor' });
-  assert.deepEqual(await stateCard(), ['In Custody', 'Sgt. Okafor', 'Locker B-12']);
+  assert.deepEqual(await stateCard(), ['In Custody', 'Sgt. Okafor', '—']);
   await record('cannot_locate', { notes: 'Not there at the weekly count.' });
+  assert.deepEqual(await stateCard(), ['Missing', 'Sgt. Okafor (last recorded)', '—']);
 
   const storedPhoto = String(db.prepare('SELECT image_path FROM evidence').pluck().get());
   writeFileSync(storedPhoto, 'another photo');
-  await record('located', { location: 'Locker B-21' });
+  await press('#coc-add-event-btn');
+  await page.type('#cef-location', 'Locker B-21');
+  await page.select('#coc-evt-type', 'located'); // Asks for the place, too, and keeps it.
+  await press('#coc-evt-save-btn');
   assert.deepEqual(await texts('#custody-integrity-results .chip'), [
     'No associated file',
     'Matches recorded hash',
     'Does not match recorded hash',
   ]);
-  assert.equal(await press('#custody-integrity-cancel'), '');
-  await press('#coc-evt-save-btn'); // The dialog has kept its values.
   await page.type('#custody-integrity-reason', '  ');
   assert.ok(await page.$('#custody-integrity-confirm:disabled'));
   await page.type('#custody-integrity-reason', 'The photo was overwritten.');
+  assert.equal(await press('#custody-integrity-cancel'), '');
+  await press('#coc-evt-save-btn'); // Both dialogs have kept their values.
   await page.click('#custody-integrity-results li:last-child summary');
   assert.deepEqual(await findFlaws(page), []);
   assert.match(await press('#custody-integrity-confirm'), /acknowledged verification exception/);
   assert.match((await texts('#coc-det-integrity')).join(), /Photo original: differed/);
+  assert.deepEqual(await stateCard(), ['In Custody', 'ada', 'Locker B-21']);
+  assert.ok(await page.$('.coc-list [title="Recorded with a failed check: The photo was overwritten."]'));
   assert.match(await press('#coc-pdf-btn', pdf), /requires matching originals/);
   assert.equal(existsSync(pdf), false);
 
@@ -115,7 +121,7 @@ test('a phone goes from seizure to its owner, and the page and the PDF tell the 
   await record('released', {
     custodian: 'Maria Jansen',
     purpose: 'Returned to owner',
-    reference: 'Order 26/118',
+    courtRef: 'Order 26/118',
   });
   assert.deepEqual(await texts('.coc-headline, .coc-alert'), [
     'ada',
@@ -123,14 +129,14 @@ test('a phone goes from seizure to its owner, and the page and the PDF tell the 
     'ada → Regional laboratory',
     'Regional laboratory (unchanged)',
     'Regional laboratory → Sgt. Okafor',
-    'Sgt. Okafor (unchanged)',
-    'Locker B-12 → Locker B-21',
-    ' Integrity exception recorded',
-    'Sgt. Okafor → District Court',
+    'Sgt. Okafor (last recorded)',
+    'Sgt. Okafor → ada',
+    ' Recorded with a failed check: The photo was overwritten.',
+    'ada → District Court',
     'District Court → Maria Jansen',
   ]);
   assert.deepEqual(await texts('#coc-chain-summary'), [
-    '9 events · no gaps over 7 days ·  1 check needs review',
+    '9 events · no gap over 7 days between records ·  1 check needs review',
   ]);
   assert.deepEqual(await texts('.timeline-entry:has(details[open]) .timeline-title'), ['#9 Released']);
   assert.deepEqual(await findFlaws(page), []);
@@ -176,7 +182,18 @@ test("the tab shows gaps and other users' events, filters by state, and never sh
   assert.ok(await page.$('#coc-states-failed[hidden]'));
   assert.equal((await texts('.timeline-entry')).length, 2);
 
-  await press('[data-coc-state="in_lab"]');
+  await press('#coc-add-event-btn');
+  await page.type('#coc-evt-notes', 'Counted');
+  addEvent.run('released', 'Mr Roe', 'released', '2020-03-12T12:00:00.000Z');
+  assert.match(
+    await press('#coc-evt-save-btn'),
+    /^The item's custody is now “Released, Mr Roe”\. Nothing of yours/,
+  );
+  assert.deepEqual(await stateCard(), ['Released', 'Mr Roe', '—']);
+  assert.equal(await press('#coc-evt-save-btn'), 'Custody event recorded');
+  assert.deepEqual(await stateCard(), ['In Custody', 'ada', '—']);
+
+  await press('[data-coc-state="in_custody"]');
   assert.deepEqual(await texts('.coc-list .list-row-title'), ['Crowbar']);
   await record('disposed');
   assert.ok(await page.$('#coc-detail-panel[hidden]'));

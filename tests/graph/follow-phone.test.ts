@@ -54,10 +54,17 @@ test('an investigator follows a phone into other cases, links two people, and ta
   await click('Jon');
   await page.type('#graph-link-notes', 'Seen at the ferry');
   await press(page, '#db-modal-confirm');
-  const link = await page.$eval('#graph-detail-panel', ({ textContent }) => textContent);
-  assert.match(String(link), /Manual Links \(1\)linked to Jon.*Seen at the ferry/);
+  const detail = () => page.$eval('#graph-detail-panel', ({ textContent }) => String(textContent));
+  assert.match(await detail(), /Manual Links \(1\)linked to Jon.*Seen at the ferry/);
+  await click('Jon');
+  assert.match(await detail(), /Manual Links \(1\)Ingrid linked to Jon/);
 
+  await click('Viktor', 'right');
+  await page.click('[data-qel-action="graph-menu-hide"]');
   await press(page, '[data-qel-action="graph-export-pdf"]');
   assert.equal(await newestToast(page), 'Link Analysis PDF exported and verified.');
-  assert.match(readPdfPages(readFileSync(path)).join(' '), /Ingrid Person linked to Jon Person/);
+  const paper = readPdfPages(readFileSync(path)).join(' ');
+  assert.match(paper, /1 hidden record left out/);
+  assert.match(paper, /Ingrid Person linked to Jon Person Seen at the ferry Source: \S+ Target: \S+/);
+  assert.doesNotMatch(paper, /Viktor/);
 });

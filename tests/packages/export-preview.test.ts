@@ -7,7 +7,7 @@ import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { BLUE, bytesOf, RED } from '../cases/photos.ts';
 import { addSampleCases } from '../cases/sample-cases.ts';
 import { folderOfCase, inDatabase, numberedItems, storeItems } from '../evidence/stored-items.ts';
-import { newFolder, settled } from '../open-app.ts';
+import { newFolder, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { newestToast, press, textsOf } from '../settings/open-settings.ts';
 import { openSignedIn } from '../signed-in.ts';
@@ -66,7 +66,7 @@ test('Export Preview', async (t) => {
       '#exp-packages li':
         /^SecondVersion 2 · Folder .*Hash not recordedFolder package.*\|FirstVersion 1 · ZIP/,
       '#exp-report':
-        /CONFIDENTIAL.*Reported by Ingrid.*Pending — Concl.*Total: \$22,050\.50.*Net Loss\$26,129\.50$/,
+        /CONFIDENTIAL.*Break-in at the Talvik.*Reported by Ingrid.*Pending — Concl.*Total: \$22,050\.50.*Net Loss\$26,129\.50$/,
       '#exp-workstream .tone-danger': /^Request ANPR.*M\. Kessler\|Collect second.*A\. Okafor$/,
       '#exp-files': /^Evidence Files — 22 items.*1 file has a SHA-256 mismatch.*\+ 1 more files…$/,
       '#exp-custody tbody tr': /^EV-0022HO_gate\.csv.*Not tracked.*\|EV-0019HO_Bolt cutter/,
@@ -102,13 +102,33 @@ test('Export Preview', async (t) => {
     await page.keyboard.press('Escape');
   });
 
-  await t.test('follows custody events and settings, and keeps the sign-off across cases', async () => {
+  await t.test('nobody signs for what they have not seen', async () => {
+    await passTime(page, 15_000);
+    await settled(page);
+    await page.evaluate((id) => qelApi.findingsAdd(id, { title: 'Second van' }), fraud);
+    await page.click('[data-qel-action="case-export-package"]');
+    assert.match(
+      String(await newestToast(page)),
+      /^The case has changed since you saw it \(\w+: Finding added.*\)\. It is shown as it is now\./,
+    );
+    assert.ok(await page.$('#export-options-modal[hidden]'));
+    assert.match(await text('#exp-workstream'), /Second van/);
+    await press(page, '[data-qel-action="case-export-package"]');
+    assert.ok(await page.$('#export-options-modal:not([hidden])'));
+    await page.keyboard.press('Escape');
+  });
+
+  await t.test('follows custody events and settings, and keeps the sign-off of each case', async () => {
+    await openPreview(burglary);
     await page.type('[data-exp-field="managerName"]', 'Rui Duarte');
     await openPreview(accident);
     assert.match(await text('#exp-report'), /Forklift near miss.*No intake notes recorded\./);
+    const manager = () =>
+      page.$eval('input[data-exp-field="managerName"]', (field) => (field as HTMLInputElement).value);
+    assert.equal(await manager(), '');
     assert.equal(await text('#exp-custody, #exp-packages'), 'No packages saved for this case yet.|');
     await openPreview(burglary);
-    assert.equal(await page.$eval('input[data-exp-field="managerName"]', ({ value }) => value), 'Rui Duarte');
+    assert.equal(await manager(), 'Rui Duarte');
 
     await page.evaluate(
       async (caseId, evidenceId) => {

@@ -158,7 +158,10 @@ test('Verify ZIP asks for the password until it is right, and shows what is wron
     result,
     /AES-256 encrypted ZIPNOT VERIFIED: 1 file modified, 1 file missing from package4 intact/,
   );
-  assert.match(result, /Digital Evidence \(4\)Gate camera.mp47 BMODIFIEDExpected: \w{24}\.\.\.Actual:/);
+  assert.match(
+    result,
+    /Digital Evidence \(4\)Files\/Gate camera.mp47 BMODIFIEDExpected: \w{24}\.\.\.Actual:/,
+  );
   await inBothThemes(page, async () => assert.deepEqual(await findFlaws(page), []));
 
   const many = Array.from({ length: 100 }, (_none, number) => fileOf(`Maps/${number}.png`));

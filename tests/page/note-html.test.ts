@@ -7,7 +7,7 @@ declare const noteModules: NoteModules;
 
 test('a note is its text and its formatting', async (t) => {
   const page = await openPageScript(t, 'note-modules');
-  const map = (name: 'normalizeNoteHtml' | 'htmlToPlainText', given: readonly string[]) =>
+  const map = (name: 'normalizeNoteHtml' | 'htmlToPlainText' | 'pastedNote', given: readonly string[]) =>
     page.evaluate((key, texts) => texts.map((text) => noteModules[key](text)), name, given);
 
   await t.test('whatever an editor or another program has put in between', async () => {
@@ -28,7 +28,13 @@ test('a note is its text and its formatting', async (t) => {
       ['<span data-note-size="huge">a</span>', '<span>a</span>'],
       ['<span data-note-template-scaffold="1">a</span>', '<span data-note-template-scaffold="1">a</span>'],
       ['<span data-note-template-scaffold=" 1">a</span>', '<span>a</span>'],
-      ['<strike>a</strike>', '<s>a</s>'],
+      ['<strike>a</strike><del>b</del><ins>c</ins>', '<s>a</s><s>b</s><u>c</u>'],
+      ['10<sup>6</sup> H<sub>2</sub>O', '10<sup>6</sup> H<sub>2</sub>O'],
+      [
+        '<ol start="3" type="a" id="x"><li value="5">a</li></ol>',
+        '<ol start="3" type="a"><li value="5">a</li></ol>',
+      ],
+      ['<ol start="x" type="1"><li>a</li></ol>', '<ol><li>a</li></ol>'],
       ['<p></p><div></div><p>&nbsp;</p><p><br><br></p>', '<div><br></div>'.repeat(4)],
       ['a &lt; b &amp; "c"', 'a &lt; b &amp; "c"'],
     ];
@@ -39,6 +45,57 @@ test('a note is its text and its formatting', async (t) => {
       ),
       rows.map(([, note]) => note),
     );
+  });
+
+  await t.test('what another program says by its looks is said by the text', async () => {
+    const sign = (letter: string) =>
+      `<span style='font-family:Wingdings;mso-char-type:symbol'><span style='mso-char-type:symbol'>${letter}</span></span>`;
+    const rows: readonly (readonly [what: string, copied: string, note: string])[] = [
+      [
+        'tracked changes',
+        '<p class=MsoNormal><span class=msoDel><del cite="mailto:M" datetime="2024">a\nknife</del></span><span class=msoIns><ins>nothing</ins></span><o:p></o:p></p>',
+        '<p><s>a\nknife</s><u>nothing</u></p>',
+      ],
+      [
+        'text struck out or raised by its style',
+        '<b style="font-weight:normal;" id="docs-internal"><span style="text-decoration:line-through;vertical-align:baseline">1</span> 10<span style="font-size:0.6em;vertical-align:super">6</span></b>',
+        '<s>1</s> 10<sup>6</sup>',
+      ],
+      [
+        'letters of a list in the style of its items',
+        '<ol start="3"><li style="list-style-type:upper-roman">a</li></ol>',
+        '<ol start="3" type="I"><li>a</li></ol>',
+      ],
+      [
+        'a list written as text',
+        `<p style='mso-list:l0 level1 lfo1'><![if !supportLists]><span style='mso-list:Ignore'>3.<span style='font:7.0pt "Times New Roman"'>&nbsp; </span></span><![endif]>Gate</p>`,
+        '<p>3.&nbsp; Gate</p>',
+      ],
+      [
+        'ticks and arrows of a symbol font',
+        `${sign('þ')} yes ${sign('¨')} no ${sign('\uf0e0')}`,
+        '☑ yes ☐ no →',
+      ],
+      [
+        'a list of ticks',
+        '<li role="checkbox" aria-checked="true"><img alt="checked" aria-roledescription="checkbox"><p>a</p></li><li aria-checked="false">b</li>',
+        '<li><p>☑ a</p></li><li>☐ b</li>',
+      ],
+      [
+        'what a copied form or page leaves open',
+        '<input type="checkbox" checked> at home <input type="hidden"><select><option>a</option></select> <img src="x" alt="A man"><img src="x" width="1"> <img alt="👍">',
+        '[tick box left out] at home [form field left out] [picture left out] 👍',
+      ],
+      ['lines of a chat', '<span style="white-space: pre-wrap">one\ntwo</span>', 'one<br>two'],
+      ['what is not seen there', '<title>Mail</title>a<span style="display:none;mso-hide:all">b</span>', 'a'],
+    ];
+    const notes = await map(
+      'pastedNote',
+      rows.map(([, copied]) => copied),
+    );
+    for (const [index, [what, , note]] of rows.entries()) {
+      assert.equal(notes[index]?.replace(/<\/?span>/g, ''), note, what);
+    }
   });
 
   await t.test('and reads well without the formatting', async () => {

@@ -4,6 +4,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { pathToFileURL } from 'node:url';
+import { PDFArray, PDFDict, PDFDocument, PDFHexString, PDFName } from 'pdf-lib';
 import {
   buildExportHeaderHtml,
   buildLongPdfDocument,
@@ -38,15 +39,40 @@ test('a document prints on A4 in our fonts, with its footer on every page', asyn
   assert.match(inspect('pdffonts', pdf, '-'), /IBMPlexSans.*IBMPlexMono/s);
   assert.match(inspect('pdfinfo', pdf, '-'), /Tagged: +yes.*Page size: +59\d\S* x 84\d\S* pts \(A4\)/s);
 
+  assert.match(
+    inspect('pdftotext', pdf, '-f', '2', '-x', '0', '-y', '0', '-W', '612', '-H', '780', '-', '-'),
+    /Page 2 of 2/,
+    'The footer is cut off on Letter paper.',
+  );
+
   const plain = await printer.printHtml('<p>Only this</p>', { landscape: true, isTagged: false });
   assert.equal(readPdfText(plain), 'Only this');
   assert.match(inspect('pdfinfo', plain, '-'), /Tagged: +no.*Page size: +84\d\S* x 59\d/s);
 });
 
+async function readBookmarks(pdf: Buffer): Promise<{ title: string; page: number }[]> {
+  const document = await PDFDocument.load(pdf);
+  const pages = document.getPages();
+  const found = [];
+  let entry = document.catalog
+    .lookup(PDFName.of('Outlines'), PDFDict)
+    .lookupMaybe(PDFName.of('First'), PDFDict);
+  for (; entry; entry = entry.lookupMaybe(PDFName.of('Next'), PDFDict)) {
+    const target = entry.lookup(PDFName.of('Dest'), PDFArray).get(0);
+    const title = entry.lookup(PDFName.of('Title'), PDFHexString).decodeText();
+    found.push({ title, page: pages.findIndex(({ ref }) => ref === target) });
+  }
+  return found;
+}
+
 test('a long document is printed in stretches, and its pages are numbered throughout', async (t) => {
   const numbers = Array.from({ length: 240 }, (_, index) => index);
   // The letters make the document long, and need no room on the page.
-  const rows = longList(numbers, (number) => html`<p title="${'x'.repeat(10_000)}">Row ${number}</p>`);
+  const rows = longList(
+    numbers,
+    (number) =>
+      html`${number % 80 === 0 && html`<h2>Rows & <b>more</b> from ${number}</h2>`}<p title="${'x'.repeat(10_000)}">Row ${number}</p>`,
+  );
   const pdf = await openPrinter(t).printHtml(buildLongPdfDocument({ title: 'Long', body: html`${rows}` }), {
     footerTemplate: buildStandardPdfFooterTemplate({ left: 'CASE-7', right: 'SECRET' }),
     isTagged: false,
@@ -61,6 +87,12 @@ test('a long document is printed in stretches, and its pages are numbered throug
     pages.join(' ').match(/Row \d+/g),
     numbers.map((number) => `Row ${number}`),
   );
+  const bookmarks = await readBookmarks(pdf);
+  assert.deepEqual(
+    bookmarks.map(({ title }) => title),
+    ['Rows & more from 0', 'Rows & more from 80', 'Rows & more from 160'],
+  );
+  for (const { title, page } of bookmarks) assert.ok(pages[page]?.includes(title), title);
   assert.match(inspect('pdfinfo', pdf, '-'), /Title: +Long.*Page size: +59\d\S* x 84\d\S* pts \(A4\)/s);
 });
 

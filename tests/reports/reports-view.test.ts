@@ -75,17 +75,19 @@ test('the Reports', async (t) => {
   });
 
   await t.test('a year that is typed digit by digit counts when the date is complete', async () => {
+    const areFaded = () => page.$eval('#rpt-kpis', ({ ariaBusy }) => ariaBusy === 'true');
+    assert.equal(await areFaded(), false);
     await page.focus('#rpt-date-from');
     await page.keyboard.type('0101');
     const asked = await figures();
     for (const digit of String(new Date().getFullYear() + 1)) {
       await page.keyboard.type(digit);
       await settled(page);
-      assert.equal(await figures(), asked);
+      assert.deepEqual([await figures(), await areFaded()], [asked, true]);
     }
     await page.keyboard.press('Enter');
     await settled(page);
-    assert.equal(await figures(), '0 0 0 0 $0.00');
+    assert.deepEqual([await figures(), await areFaded()], ['0 0 0 0 $0.00', false]);
     assert.equal(await page.$('#rpt-presets [aria-pressed="true"]'), null);
     await press('[data-report-preset="30d"]');
     assert.equal(await figures(), asked);

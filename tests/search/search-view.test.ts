@@ -134,7 +134,12 @@ test('each kind of hit is opened where it belongs, with its row in sight', async
     await press(page, `.gs-card[data-gs-key="${section}-0"]`);
     await press(page, '.gs-pane.active [data-qel-action="gs-open-case"]');
     const row = await page.$(shown);
-    assert.ok(await row?.isIntersectingViewport(), section);
+    const isSeen = await row?.evaluate((element) => {
+      const { left, right, top, bottom } = element.getBoundingClientRect();
+      const places = [top + 2, bottom - 2].map((y) => document.elementFromPoint((left + right) / 2, y));
+      return places.every((place) => element.contains(place));
+    });
+    assert.ok(isSeen, `${section}: nothing covers the row`);
     assert.match(String(await row?.evaluate(({ textContent }) => textContent)), /Zebra|STM-001/, section);
   }
 

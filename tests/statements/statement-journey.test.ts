@@ -73,22 +73,39 @@ test('a statement is taken, finalized, signed on paper, amended and exported', a
 
   const scan = join(folder, 'scan.pdf');
   copyFileSync(join(folder, 'first.pdf'), scan);
-  answerDialogs(null, [scan]);
+  answerDialogs(null, [scan], 'Attach');
   await act('attach-wet');
   assert.deepEqual([await text('status'), await takeToasts()], ['Pending Wet', []]);
   await act('attach-wet');
-  assert.deepEqual([await text('status'), await buttons()], ['Signed Wet', ['Amend', 'Export PDF']]);
+  assert.deepEqual(
+    [await text('status'), await buttons()],
+    ['Signed Wet', ['Open Signed Copy', 'Amend', 'Export PDF']],
+  );
 
   await act('amend');
   assert.deepEqual(await takeToasts(), ['Amendment draft created from the retained revision.']);
   await type('editor', ' It was grey, not white.');
+  await act('finalize');
+  assert.deepEqual(await takeToasts(), [
+    'Complete the date and time, signature disposition before finalizing.',
+  ]);
+  await page.select('#statement-signature-method', 'declined');
+  await type('taken-date', '05072024');
+  await type('taken-time', '16:30');
   await finalize();
   assert.match(readPdfText(await exportPdf('second.pdf')), /It was grey,\s+not white\./);
   await click('#statement-list > :last-child');
-  assert.deepEqual(await exportPdf('first-again.pdf'), first);
+  // The copy of the paper is the PDF that was exported before.
+  const sha256 = createHash('sha256').update(first).digest('hex');
+  assert.match(
+    readPdfText(await exportPdf('signed.pdf')),
+    new RegExp(
+      `white van.*Signed copy attached.*Signed copy STM-001_R01_Signed\\.pdf SHA-256 ${sha256} PDF as finalized ${sha256}`,
+    ),
+  );
   const [amendment] = await stored(burglary);
-  assert.equal(amendment?.previousPdfSha256, createHash('sha256').update(first).digest('hex'));
-  assert.match(amendment.takenAt, /^2024-05-05T09:05:00[+-]/);
+  assert.equal(amendment?.previousPdfSha256, sha256);
+  assert.match(amendment.takenAt, /^2024-05-07T16:30:00[+-]/);
 
   answerDialogs([scan]);
   await act('attach');

@@ -16,8 +16,8 @@ declare const qelApi: QelApi;
 test('statements are finalized, signed on paper, amended and exported as the PDFs that were retained', async (t) => {
   const folder = newFolder('statements');
   const [scan, saved] = [join(folder, 'scan.pdf'), join(folder, 'saved.pdf')];
-  writeFileSync(scan, 'x'.repeat(1536));
-  const app = await openSignedIn(t, { dialogs: [saved, scan, saved, scan, saved] });
+  writeFileSync(scan, '%PDF-'.padEnd(1536, 'x'));
+  const app = await openSignedIn(t, { dialogs: [saved, scan, 'Attach', saved, scan, saved] });
   const { page } = app;
   const { burglary: caseId } = await addSampleCases(page);
 
@@ -41,7 +41,7 @@ test('statements are finalized, signed on paper, amended and exported as the PDF
   assert.match(pages[0] ?? '', /Taken at Mar 04, 2025, 09:15:00 UTC-05:00 .* What I saw/);
   assert.match(
     pages[4] ?? '',
-    /Wet signature pending .* Signer Mia Holt Signed at - Signature Date and time/,
+    /To be signed on paper .* Signer Mia Holt Signed at - Signature Date and time/,
   );
   assert.ok(pages.every((text) => text.includes('· STM-001 R1 CONFIDENTIAL')));
 
@@ -50,6 +50,7 @@ test('statements are finalized, signed on paper, amended and exported as the PDF
     const draft = await qelApi.statementCreateAmendment(id);
     const patch = {
       bodyHtml: 'The van was grey.',
+      takenAt: '2025-03-06T08:00-05:00',
       signatureMethod: 'typed_acknowledgment',
       signerName: 'M. Holt',
     };

@@ -13,7 +13,7 @@ const rowsOf = (page: Page, tab: string) =>
   page.$$eval(`#ws-${tab} .ws-list > *`, (rows) => rows.map(({ textContent }) => textContent));
 
 test('the panel beside a case', async (t) => {
-  const { page } = await openSignedIn(t);
+  const { page, process: app } = await openSignedIn(t);
   await page.setViewport({ width: 1600, height: 900 }); // At this width the panel is open.
   const { burglary } = await addSampleCases(page);
   await page.evaluate(async (id) => {
@@ -90,7 +90,53 @@ test('the panel beside a case', async (t) => {
     assert.match((await rowsOf(page, 'comments'))[0] ?? '', /Monday is fine/);
   });
 
+  await t.test('takes the next entries while the host is still storing the first', async () => {
+    const entries = ['Lock forced', 'Glass outside', 'Rain since 21:00'];
+    const fields = { findings: 'finding-title', tasks: 'task-title', comments: 'comment-body' } as const;
+    await page.select('#case-status-select', 'active');
+    await settled(page);
+    app.kill('SIGSTOP');
+    for (const [tab, field] of Object.entries(fields)) {
+      await page.click(`#ws-tab-${tab}`);
+      await page.click(`#ws-quick-${field}`, { count: 3 }); // Selects what is left of an earlier draft.
+      for (const entry of entries) {
+        await page.keyboard.type(entry);
+        if (tab === 'comments' || entry === entries[1]) await page.click(`#ws-${tab} .ws-compose .btn`);
+        else await page.keyboard.press('Enter');
+      }
+      await page.keyboard.type('Half');
+    }
+    app.kill('SIGCONT');
+    await settled(page);
+    const bundle = await page.evaluate((id) => qelApi.caseGetBundle(id), burglary);
+    for (const texts of [
+      bundle?.findings.map(({ title }) => title),
+      bundle?.tasks.toSorted((one, other) => other.id - one.id).map(({ title }) => title),
+      bundle?.comments.map(({ body }) => body),
+    ]) {
+      assert.deepEqual(texts?.slice(0, 3), entries.toReversed());
+    }
+    for (const field of Object.values(fields)) {
+      const left = await page.$eval(`#ws-quick-${field}`, (one) => (one as HTMLInputElement).value);
+      assert.equal(left, 'Half');
+    }
+  });
+
+  await t.test('gives back what could not be stored', async () => {
+    const tooLong = 'x'.repeat(1001);
+    await page.click('#ws-tab-findings');
+    await page.click('#ws-quick-finding-title', { count: 3 });
+    await page.keyboard.sendCharacter(tooLong);
+    app.kill('SIGSTOP');
+    await page.keyboard.press('Enter');
+    await page.keyboard.type('Next');
+    app.kill('SIGCONT');
+    await page.waitForSelector('.toast.error');
+    assert.equal(await page.$eval('input#ws-quick-finding-title', ({ value }) => value), `${tooLong}, Next`);
+  });
+
   await t.test('leads to all of them', async () => {
+    await page.click('#ws-tab-comments');
     await page.click('.comment-item');
     await page.waitForSelector('#view-workstream.active');
     assert.ok(await page.$('#nav-comments.active'));

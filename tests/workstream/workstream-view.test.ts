@@ -137,6 +137,15 @@ test('the Workstream view', async (t) => {
     await press(action('save-finding'));
     assert.equal((await stored()).findings[0]?.description, 'Size 44, left\nMuddy');
     await takeToasts();
+
+    await press('.wkst-finding');
+    await page.select('.wkst-finding-editor [name="status"]', 'Open');
+    sql("UPDATE findings SET status = 'Resolved' WHERE title LIKE 'Footwear%'");
+    await press(action('save-finding'));
+    assert.match((await takeToasts()).join(), /^Footwear impression .*: status is now “Resolved”\. Nothing/);
+    await press(action('save-finding')); // Decided again.
+    assert.equal((await stored()).findings[0]?.status, 'Open');
+    await takeToasts();
   });
 
   await t.test('notes on a finding that another user has deleted stay in sight', async () => {
@@ -185,6 +194,10 @@ test('the Workstream view', async (t) => {
     await assertFlawless();
 
     await press(action('delete-comment'));
+    assert.match(
+      (await texts('#db-modal-body')).join(),
+      /Its 2 replies are deleted with it:.*: "And a spare\."/s,
+    );
     await press('#db-modal-confirm');
     assert.deepEqual(await texts('#wkst-comments'), ['No comments yet.']);
     await takeToasts();

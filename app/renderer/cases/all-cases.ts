@@ -1,5 +1,6 @@
 import type { CaseSummary } from '../../src/shared/cases/case-summary.ts';
 import { shownCaseTitle } from '../../src/shared/cases/case-title.ts';
+import { PRIORITIES } from '../../src/shared/cases/priorities.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
 import { fillTable } from '../page/long-table.ts';
@@ -17,7 +18,7 @@ import {
   setSelectWithBlank,
 } from '../settings/settings-options.ts';
 import { caseRow, cell, localCaseDate, messageRow, priorityMark } from './case-rows.ts';
-import { PRIORITIES, statusBadge } from './case-state.ts';
+import { statusBadge } from './case-state.ts';
 
 const COLUMNS = 8;
 

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { amountText, readAmount } from './amounts.ts';
 
 test('an amount is read only when it is plainly a number', () => {
-  const accepted = { '': 0, ' 3400.75 ': 3400.75, '-50': -50, '.5': 0.5, '12.': 12 };
+  const accepted = { '': 0, ' 3400.75 ': 3400.75, '.5': 0.5, '12.': 12 };
   for (const [text, amount] of Object.entries(accepted)) assert.equal(readAmount(text), amount, text);
   for (const text of [
     '3400,75',
@@ -13,7 +13,7 @@ test('an amount is read only when it is plainly a number', () => {
     '1e3',
     '0x10',
     '1.2.3',
-    '-',
+    '-50',
     '.',
     '9'.repeat(17),
   ]) {

@@ -1,4 +1,6 @@
 import type { CaseBundle, CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
+import type { CaseTexts, UpdatedCase } from '../../src/shared/cases/case-changes.ts';
+import { MERGED_FIELDS } from '../../src/shared/cases/note-merge.ts';
 import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
@@ -35,6 +37,24 @@ export function assertCaseEditable({ allowInReview = false } = {}): boolean {
       : `Case is locked (${lock === 'In Review' ? 'Under Review' : lock}). Change the status before editing.`;
   context.showToast(message, 'warning', 3500);
   return false;
+}
+
+/**
+ * Reads the open case before a question that can't be taken back, so that it names what is so now. Returns what `find`
+ * then finds in it; undefined, with a message, if another user has removed it.
+ */
+export async function findAfresh<Found>(find: () => Found | undefined): Promise<Found | undefined> {
+  const isCurrent = followCase();
+  try {
+    await loadActiveCaseBundle();
+  } catch (error) {
+    context.showToast(formatActionError('Reading the case', error), 'error', 7000);
+    return undefined;
+  }
+  if (!isCurrent()) return undefined;
+  const found = find();
+  if (!found) context.showToast('Another user has already removed this.', 'info');
+  return found;
 }
 
 interface CaseChange<Answer> {
@@ -91,6 +111,35 @@ export async function saveToCase<Answer extends MutationResult>(
   }
 }
 
+/** The texts that were sent and not yet answered, by case and field. The host handles requests in order. */
+const sentTexts = new Map<string, string>();
+
+/**
+ * Saves texts of the open case's own record. `shown` is what the page showed when the user began to change them: the
+ * host refuses to replace what a colleague has written since.
+ */
+export async function saveCaseTexts(
+  action: string,
+  changed: CaseTexts,
+  shown: CaseTexts,
+): Promise<UpdatedCase | undefined> {
+  const caseId = context.state.bundle?.case.id;
+  const texts = Object.entries(changed).map(([name, text]) => [`${caseId} ${name}`, name, text] as const);
+  const expected = Object.fromEntries(
+    texts.map(([key, name]) => [name, sentTexts.get(key) ?? shown[name as keyof CaseTexts]]),
+  );
+  return saveToCase({
+    action,
+    send(id) {
+      for (const [key, , text] of texts) sentTexts.set(key, text);
+      return context.api.caseUpdate(id, { ...changed, expected }).finally(() => {
+        for (const [key, , text] of texts) if (sentTexts.get(key) === text) sentTexts.delete(key);
+      });
+    },
+    adopt: withCase(changed),
+  });
+}
+
 /** Brings in what `adopt` can't know: audit rows, dates and counts that the host derives, other users' changes. */
 async function reloadAfterChange(subject?: string): Promise<void> {
   try {
@@ -113,6 +162,21 @@ export const changedMembers = <Members extends object>(now: Members, before: Mem
       ([name, value]) => JSON.stringify(value) !== JSON.stringify(before[name as keyof Members]),
     ),
   ) as Partial<Members>;
+
+/**
+ * The record to send as `expected` when the user saves again after a refusal. The refusal has named what another user has
+ * changed, so it is the present record, but for texts of several lines, which are still merged. Under another name, the
+ * record may be about somebody else, and the host must refuse again.
+ */
+export function seenAfterRefusal<Shown extends object>(
+  before: Shown,
+  now: Shown,
+  nameOf: (record: Shown) => string,
+): Shown {
+  if (nameOf(now) !== nameOf(before)) return before;
+  const merged = [...MERGED_FIELDS].map((name) => [name, before[name as keyof Shown]]);
+  return { ...now, ...Object.fromEntries(merged) };
+}
 
 /** For `adopt`: sets members of the bundle's case record. */
 export const withCase =

@@ -1,4 +1,5 @@
 import type { CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
+import { PRIORITIES } from '../../src/shared/cases/priorities.ts';
 import { readList, readRecord, readText } from '../../src/shared/values/read.ts';
 import { icon, make } from '../page/elements.ts';
 import type { PageState } from '../page/state.ts';
@@ -8,7 +9,7 @@ import {
   locationChoices,
   setSelectWithBlank,
 } from '../settings/settings-options.ts';
-import { PRIORITIES, priorityChipClass } from './case-state.ts';
+import { priorityChipClass } from './case-state.ts';
 
 type Chosen = Pick<CaseBundleCase, 'locationCode' | 'type' | 'priority' | 'classificationCode'>;
 

@@ -1,5 +1,6 @@
 import type { CaseBundle, CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
 import { UNTITLED_CASE } from '../../src/shared/cases/case-title.ts';
+import { PRIORITIES } from '../../src/shared/cases/priorities.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
 import { isBeingChosen } from '../page/keyboard-choices.ts';
@@ -11,12 +12,15 @@ import {
   lookupLocationName,
   setSelectWithBlank,
 } from '../settings/settings-options.ts';
-import { assertCaseEditable, saveToCase, withCase } from './case-changes.ts';
-import { PRIORITIES, priorityChipClass } from './case-state.ts';
+
+import { assertCaseEditable, saveCaseTexts } from './case-changes.ts';
+import { priorityChipClass } from './case-state.ts';
 import { formatDueDate } from './due-date.ts';
 
-let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
+let context: Pick<PageContext, 'state' | 'showToast'>;
 let titleSave = Promise.resolve();
+/** The title that the user has begun to change; undefined after a refusal, which has named the present one. */
+let titleBefore: string | undefined;
 
 /** The title, number, priority and investigators at the top of the case view. */
 export const qelCaseHeroUi = Object.freeze({
@@ -71,7 +75,8 @@ const titleInput = (): HTMLInputElement => el<HTMLInputElement>('case-title-inpu
 function caseEditTitle(display: HTMLElement): void {
   if (!assertCaseEditable()) return;
   const input = titleInput();
-  input.value = display.textContent ?? '';
+  titleBefore = display.textContent ?? '';
+  input.value = titleBefore;
   setEditing(input, display, true);
   input.focus();
   input.select();
@@ -101,11 +106,9 @@ async function caseSaveTitle(input: HTMLInputElement): Promise<void> {
   const display = el('case-title-display');
   const title = input.value.trim();
   if (title && title !== display.textContent) {
-    const saved = await saveToCase({
-      action: 'Saving the title',
-      send: (caseId) => context.api.caseUpdate(caseId, { title }),
-      adopt: withCase({ title }),
-    });
+    const shown = { title: titleBefore ?? display.textContent ?? '' };
+    const saved = await saveCaseTexts('Saving the title', { title }, shown);
+    titleBefore = saved && title;
     if (!saved) return;
     display.textContent = title;
     if (input === document.activeElement || input.value.trim() !== title) return; // The user is still typing.
@@ -116,11 +119,9 @@ async function caseSaveTitle(input: HTMLInputElement): Promise<void> {
 type InvestigatorField = 'investigator' | 'secondaryInvestigator' | 'finalReviewer';
 
 async function saveInvestigator({ dataset, value }: HTMLSelectElement): Promise<void> {
+  const { bundle } = context.state;
+  if (!bundle) return;
   const change = { [dataset.caseField as InvestigatorField]: value };
-  const saved = await saveToCase({
-    action: 'Saving the investigator details',
-    send: (caseId) => context.api.caseUpdate(caseId, change),
-    adopt: withCase(change),
-  });
+  const saved = await saveCaseTexts('Saving the investigator details', change, bundle.case);
   if (saved) context.showToast('Investigator details updated', 'success');
 }

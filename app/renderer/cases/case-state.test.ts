@@ -63,12 +63,17 @@ test('cases are sorted as people rank them, and keep their order among equals', 
   assert.deepEqual(ids('title', true), [0, 1, 2, 3, 4]);
 });
 
-test('the purge date says how near it is', () => {
-  const hours = (count: number) => new Date(Date.UTC(2026, 2, 5, 12 + count)).toISOString();
-  const now = Date.UTC(2026, 2, 5, 12);
-  assert.deepEqual(
-    [-13, 11, 12, 24 * 12].map((count) => formatDueDate(hours(count), now).replace(/^.* \(/, '(')),
-    ['(overdue)', '(today)', '(tomorrow)', '(in 12 days)'],
-  );
+test('the purge date says on which day it is, whatever the time of day', () => {
+  const now = new Date(2026, 2, 5, 8);
+  const cases = [
+    [new Date(2026, 2, 4, 23), '(overdue)'],
+    [new Date(2026, 2, 5, 7), '(today)'],
+    [new Date(2026, 2, 5, 23), '(today)'],
+    [new Date(2026, 2, 6, 1), '(tomorrow)'],
+    [new Date(2026, 2, 17, 8), '(in 12 days)'],
+  ] as const;
+  for (const [due, words] of cases) {
+    assert.equal(formatDueDate(due.toISOString(), now).replace(/^.* \(/, '('), words);
+  }
   assert.equal(formatDueDate('soon', now), 'soon');
 });

@@ -36,13 +36,6 @@ const firstIn = <Word extends string>(text: string, words: readonly Word[]): Wor
 export const statusChipClass = (status: string): string =>
   `status-${firstIn(status, ['active', 'review', 'hold', 'intake']) ?? 'closed'}`;
 
-export const PRIORITIES = [
-  { code: 'CRIT', label: 'Critical' },
-  { code: 'HIGH', label: 'High' },
-  { code: 'MED', label: 'Medium' },
-  { code: 'LOW', label: 'Low' },
-] as const;
-
 export function priorityChip(priority: string): { readonly cls: string; readonly label: string } {
   const cls = firstIn(priority, ['crit', 'high', 'low']) ?? 'med';
   return { cls, label: cls.toUpperCase() };

@@ -5,15 +5,22 @@ import { onMarkup } from '../page/markup.ts';
 import { onCaseLeft } from '../page/open-case.ts';
 import { onOtherUser } from '../page/session.ts';
 import { runOnce } from '../page/shared-dialog.ts';
-import { assertCaseEditable, changedMembers, saveToCase, withCase } from './case-changes.ts';
+import { assertCaseEditable, changedMembers, saveCaseTexts } from './case-changes.ts';
 import { fillCaseChoices, textsIn } from './case-form.ts';
 
-let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'modals'>;
+let context: Pick<PageContext, 'state' | 'showToast' | 'modals'>;
 /** The stored values, as the fields showed them when the dialog opened. */
 let shown: ReturnType<typeof textsIn> = {};
+/** The record that the edits are based on; null after a refusal, which has named what is so now. */
+let recordBefore: CaseBundleCase | null = null;
+
+interface Draft {
+  readonly edits: Partial<CaseBundleCase>;
+  readonly recordBefore: CaseBundleCase | null;
+}
 
 /** The edits in a dialog that was closed by the end of a session, by case id. */
-const drafts = new Map<number, Partial<CaseBundleCase>>();
+const drafts = new Map<number, Draft>();
 
 /** The Edit Case Details dialog. It writes only on Save. */
 export const qelEditCaseDetailsUi = Object.freeze({
@@ -30,6 +37,8 @@ export const qelEditCaseDetailsUi = Object.freeze({
 });
 
 const form = (): HTMLFormElement => el<HTMLFormElement>('edit-case-form');
+/** Shown for a case whose description says something else than its title. */
+const ownDescription = (): HTMLElement => el('ecd-report-desc-field');
 const readEdits = (): Partial<CaseBundleCase> => changedMembers(textsIn(form()), shown);
 
 function openEditCaseDetails(): void {
@@ -38,14 +47,17 @@ function openEditCaseDetails(): void {
   const { case: record } = state.bundle;
   const fill = (values: CaseBundleCase) => {
     el<HTMLInputElement>('ecd-desc').value = values.title;
+    el<HTMLTextAreaElement>('ecd-report-desc').value = values.description;
     fillCaseChoices(form(), state.settings, values);
   };
   const stored = { ...record, title: record.title || record.description };
+  ownDescription().hidden = !record.description || record.description === stored.title;
   fill(stored);
   shown = textsIn(form());
   const draft = drafts.get(record.id);
   drafts.delete(record.id);
-  if (draft) fill({ ...stored, ...draft });
+  recordBefore = draft ? draft.recordBefore : record;
+  if (draft) fill({ ...stored, ...draft.edits });
   el('ecd-draft').hidden = !draft;
   modals.open(el('edit-case-modal'), {
     labelledBy: 'edit-case-modal-title',
@@ -53,7 +65,8 @@ function openEditCaseDetails(): void {
     isEdited: () => Object.keys(readEdits()).length > 0,
     onClose(reason) {
       const edits = readEdits();
-      if (reason === 'session-end' && Object.keys(edits).length) drafts.set(record.id, edits);
+      if (reason === 'session-end' && Object.keys(edits).length)
+        drafts.set(record.id, { edits, recordBefore });
       shown = {};
       form().reset();
     },
@@ -65,14 +78,14 @@ function closeEditCaseDetails(): void {
 }
 
 async function saveEditCaseDetails(): Promise<void> {
+  const { bundle } = context.state;
   const edited = readEdits();
-  if (edited.title !== undefined) Object.assign(edited, { description: edited.title });
-  if (Object.keys(edited).length) {
-    const saved = await saveToCase({
-      action: 'Saving the case details',
-      send: (caseId) => context.api.caseUpdate(caseId, edited),
-      adopt: withCase(edited),
-    });
+  if (edited.title !== undefined && ownDescription().hidden) {
+    Object.assign(edited, { description: edited.title });
+  }
+  if (bundle && Object.keys(edited).length) {
+    const saved = await saveCaseTexts('Saving the case details', edited, recordBefore ?? bundle.case);
+    recordBefore = null;
     if (!saved) return;
     context.showToast('Case details updated.', 'success');
   }

@@ -1,7 +1,9 @@
+import { followCase } from '../page/open-case.ts';
 import { onOtherUser } from '../page/session.ts';
 
 /** Field values by field id. */
 type Texts = Readonly<Record<string, string>>;
+type TextField = HTMLInputElement | HTMLTextAreaElement;
 
 /**
  * Keeps the text typed into a case's fields until it is stored, also while another case is open or the workstation is
@@ -19,20 +21,52 @@ export function createFieldDrafts() {
     drafts.set(caseId, Object.fromEntries(left));
   }
 
+  function show(caseId: number, field: TextField, stored: string): void {
+    forget(caseId, { [field.id]: stored });
+    const text = typedIn(caseId)[field.id] ?? stored;
+    // A half-typed date has the value '', and setting that value would clear the field.
+    if (field.value !== text) field.value = text;
+  }
+
   return {
     typedIn,
     /** The drafts of all cases. */
     all: (): readonly Texts[] => [...drafts.values()],
     hasAny: (): boolean => [...drafts.values()].some((typed) => Object.keys(typed).length > 0),
     forget,
-    keep(caseId: number, { id, value }: HTMLInputElement): void {
+    keep(caseId: number, { id, value }: TextField): void {
       drafts.set(caseId, { ...typedIn(caseId), [id]: value });
     },
-    show(caseId: number, field: HTMLInputElement, stored: string): void {
-      forget(caseId, { [field.id]: stored });
-      const text = typedIn(caseId)[field.id] ?? stored;
-      // A half-typed date has the value '', and setting that value would clear the field.
-      if (field.value !== text) field.value = text;
+    show,
+    /**
+     * Empties the fields of a new entry at once, so that the next one can be typed while this one is stored. If it can't
+     * be stored, its text comes back, before what was typed since.
+     */
+    async send(
+      caseId: number,
+      fields: readonly TextField[],
+      store: () => Promise<boolean>,
+    ): Promise<boolean> {
+      const isCurrent = followCase();
+      const sent = fields.map((field) => [field, field.value] as const);
+      const storing = store();
+      for (const field of fields) {
+        forget(caseId, { [field.id]: field.value });
+        field.value = '';
+      }
+      if (await storing) return true;
+      for (const [field, text] of sent) {
+        const texts = joined(field, text, typedIn(caseId)[field.id] ?? '');
+        drafts.set(caseId, { ...typedIn(caseId), [field.id]: texts });
+        if (isCurrent()) show(caseId, field, '');
+      }
+      return false;
     },
   };
+}
+
+function joined(field: TextField, sent: string, typedSince: string): string {
+  if (!sent || !typedSince) return sent || typedSince;
+  if (field.type === 'date') return typedSince;
+  return sent + (field.type === 'textarea' ? '\n' : ', ') + typedSince;
 }

@@ -4,11 +4,11 @@ import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLoaded } from '../page/open-case.ts';
 import { onListUnsaved } from '../page/pending-edits.ts';
-import { changedMembers, saveToCase, withCase } from './case-changes.ts';
+import { changedMembers, saveCaseTexts } from './case-changes.ts';
 import { createFieldDrafts } from './field-drafts.ts';
 import { readIncidentTimes } from './incident-times.ts';
 
-let context: Pick<PageContext, 'api' | 'state'>;
+let context: Pick<PageContext, 'state'>;
 const drafts = createFieldDrafts();
 
 /** When the incident happened and when it was reported. */
@@ -62,12 +62,7 @@ async function saveIncidentTiming(): Promise<void> {
 
   const changed = changedMembers(times, record);
   const isStored =
-    !Object.keys(changed).length ||
-    (await saveToCase({
-      action: 'Saving the incident times',
-      send: (caseId) => context.api.caseUpdate(caseId, changed),
-      adopt: withCase(changed),
-    }));
+    !Object.keys(changed).length || (await saveCaseTexts('Saving the incident times', changed, record));
   if (!isStored) return;
   const unsavedIds = unsaved.flat().map(({ id }) => id);
   drafts.forget(

@@ -1,5 +1,5 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
-import { caseNotFound } from '../../src/shared/errors.ts';
+import { formatCurrency, sumLossImpact } from '../../src/shared/reports/loss-impact-summary.ts';
 import { readText } from '../../src/shared/values/read.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
@@ -9,10 +9,11 @@ import { onListUnsaved } from '../page/pending-edits.ts';
 import { amountText, NOT_AN_AMOUNT, readAmount } from './amounts.ts';
 import { saveToCase, withCase } from './case-changes.ts';
 import { createFieldDrafts } from './field-drafts.ts';
-import { formatAmount, type LossFigures, sumLoss } from './loss-sums.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 const drafts = createFieldDrafts();
+/** The stored figure that each draft replaces, by case and field. */
+const figuresBefore = new Map<string, unknown>();
 
 /** The Loss & Impact pane. The value of the case's assets comes from the host. */
 export const qelLossImpactUi = Object.freeze({
@@ -54,45 +55,49 @@ function draw({ case: { id, lossImpact } }: CaseBundle): void {
 function keepDraft(field: HTMLInputElement): void {
   const { bundle } = context.state;
   if (!bundle) return;
-  drafts.keep(bundle.case.id, field);
+  const { id, lossImpact } = bundle.case;
+  if (!(field.id in drafts.typedIn(id))) figuresBefore.set(`${id} ${field.id}`, lossImpact[keyOf(field)]);
+  drafts.keep(id, field);
   draw(bundle);
 }
 
-const readFigures = (): LossFigures =>
-  Object.fromEntries(fields().map((field) => [keyOf(field), readAmount(field.value) ?? 0])) as LossFigures;
-
-function showSums(assetValue: number): void {
-  const figures = readFigures();
-  const { labor, gross, net } = sumLoss(figures, assetValue);
-  el('li-asset-calc').textContent = formatAmount(assetValue);
-  el('li-labor-cost').textContent = formatAmount(labor);
-  el('li-gross-loss').textContent = formatAmount(gross);
-  el('li-recovered-display').textContent = formatAmount(figures.recovered);
-  el('li-net-loss').textContent = formatAmount(net);
+function showSums(assetCalc: number): void {
+  const figures = fields().map((field) => [keyOf(field), readAmount(field.value) ?? 0]);
+  const { laborCost, gross, recovered, net } = sumLossImpact({ ...Object.fromEntries(figures), assetCalc });
+  el('li-asset-calc').textContent = formatCurrency(assetCalc);
+  el('li-labor-cost').textContent = formatCurrency(laborCost);
+  el('li-gross-loss').textContent = formatCurrency(gross);
+  el('li-recovered-display').textContent = formatCurrency(recovered);
+  el('li-net-loss').textContent = formatCurrency(net);
 }
 
+/** Sends only the typed figures, so that those which another user has entered are kept. */
 async function save(): Promise<void> {
   const { api, state, showToast } = context;
   if (!state.bundle) return;
-  const { id } = state.bundle.case;
+  const { id, lossImpact: shown } = state.bundle.case;
   const typed = drafts.typedIn(id);
-  const invalid = fields().find((field) => field.id in typed && isInvalid(field));
+  const edited = fields().filter((field) => field.id in typed);
+  const invalid = edited.find(isInvalid);
   if (invalid) return invalid.focus();
 
-  const figures = fields().map((field) => [keyOf(field), typed[field.id]] as const);
+  const placeOf = (field: HTMLInputElement) => `${id} ${field.id}`;
+  const figures = Object.fromEntries(edited.map((field) => [keyOf(field), readAmount(field.value)]));
+  const before = edited.map((field) => {
+    const place = placeOf(field);
+    return [keyOf(field), figuresBefore.has(place) ? figuresBefore.get(place) : shown[keyOf(field)]];
+  });
+  for (const field of edited) figuresBefore.set(placeOf(field), figures[keyOf(field)]);
   const saved = await saveToCase({
     action: 'Saving Loss & Impact',
-    async send() {
-      // The record is stored whole: read it again, so that figures which another user has entered are kept.
-      const stored = (await api.caseGetBundle(id))?.case.lossImpact;
-      if (!stored) throw caseNotFound();
-      const merged = figures.map(([key, text]) => [key, Number(text ?? stored[key]) || 0]);
-      const lossImpact = { ...stored, ...Object.fromEntries(merged) };
-      return { ...(await api.caseUpdate(id, { lossImpact })), lossImpact };
-    },
-    adopt: (bundle, { lossImpact }) => withCase({ lossImpact })(bundle),
+    send: () =>
+      api.caseUpdate(id, { lossImpact: figures, expected: { lossImpact: Object.fromEntries(before) } }),
+    adopt: (bundle) => withCase({ lossImpact: { ...bundle.case.lossImpact, ...figures } })(bundle),
   });
-  if (!saved) return;
+  if (!saved) {
+    for (const field of edited) figuresBefore.delete(placeOf(field)); // The refusal has named the present ones.
+    return;
+  }
   drafts.forget(id, typed);
   if (state.bundle) draw(state.bundle);
   showToast('Loss & Impact saved', 'success');

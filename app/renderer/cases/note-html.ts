@@ -2,8 +2,9 @@ import {
   ALLOWED_TAGS,
   CELL_BAR,
   DROP_WITH_CONTENT,
+  LIST_NUMBERS,
   NOTE_SIZES,
-  OTHER_BLOCKS,
+  RENAMED_TAGS,
 } from '../../src/shared/note-sanitiser.ts';
 import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
 import { unescapeHtml } from '../../src/shared/text.ts';
@@ -39,7 +40,7 @@ function copyElement(source: Element, target: Node): void {
     copyCell(source, target);
     return;
   }
-  const name = NAMES[given] ?? given;
+  const name = RENAMED_TAGS.get(given) ?? given;
   const copy = ALLOWED_TAGS.has(name) ? target.appendChild(copyOf(source, name)) : target;
   if (name !== 'br') copyChildren(source, copy);
 }
@@ -58,17 +59,15 @@ function copyOf(source: Element, name: string): Element {
   // The editor puts lists inside <p>, which the HTML parser would split into empty paragraphs.
   const copy = document.createElement(name === 'p' && source.querySelector(BLOCKS) ? 'div' : name);
   if (name === 'span') copyMarks(source, copy);
+  for (const [attribute, value] of LIST_NUMBERS[name] ?? []) {
+    const given = source.getAttribute(attribute) ?? '';
+    if (value.test(given)) copy.setAttribute(attribute, given);
+  }
   return copy;
 }
 
 export const BLOCKS = 'div, p, h1, h2, h3, ul, ol, li';
 const CELLS = 'td, th';
-/** Maps the tags that editor commands or a paste produce to those of a note. */
-const NAMES: Readonly<Record<string, string>> = {
-  font: 'span',
-  strike: 's',
-  ...Object.fromEntries(OTHER_BLOCKS.map((name) => [name, 'div'])),
-};
 const FONT_SIZES: Readonly<Record<string, (typeof NOTE_SIZES)[number]>> = {
   1: 'small',
   3: 'normal',

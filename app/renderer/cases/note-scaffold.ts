@@ -14,15 +14,22 @@ const fact = (label: string, value: string): HTMLElement[] =>
 const listFact = (label: string, values: readonly string[]): HTMLElement[] =>
   values.length ? [marked('p', `${label}:`), make('ul', {}, ...values.map((one) => marked('li', one)))] : [];
 
+/** What a template says of its case. A statement is the words of its witness, so it names nobody else. */
+export type TemplateFacts = { readonly snapshot: CaseSnapshot } | { readonly witness: string };
+
 /** Returns the template as note HTML. All its text is marked, so that none of it counts as the user's. */
-export function buildTemplateHtml({ sections }: NoteTemplate, snapshot?: CaseSnapshot): string {
+export function buildTemplateHtml(
+  { sections }: NoteTemplate,
+  facts: TemplateFacts = { witness: '' },
+): string {
   const blocks = sections.flatMap(({ heading, prompts }) => [
     marked('h3', heading),
     ...(prompts.length
       ? prompts.flatMap((prompt) => [marked('p', `${prompt}:`), answerLine()])
       : [answerLine()]),
   ]);
-  return noteIn(make('div', {}, ...(snapshot ? caseContext(snapshot) : []), ...blocks));
+  const opening = 'snapshot' in facts ? caseContext(facts.snapshot) : fact('Statement of', facts.witness);
+  return noteIn(make('div', {}, ...opening, ...blocks));
 }
 
 const caseContext = (snapshot: CaseSnapshot): HTMLElement[] => [

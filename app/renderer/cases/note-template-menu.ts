@@ -5,9 +5,9 @@ import { onMarkup } from '../page/markup.ts';
 import { onCaseLeft } from '../page/open-case.ts';
 import { beforeSwitchView } from '../page/switch-view.ts';
 import { assertCaseEditable } from './case-changes.ts';
-import { type CaseSnapshot, collectCaseSnapshot } from './case-snapshot.ts';
+import { collectCaseSnapshot } from './case-snapshot.ts';
 import { BLOCKS } from './note-html.ts';
-import { buildTemplateHtml, unmarkTypedPrompt } from './note-scaffold.ts';
+import { buildTemplateHtml, type TemplateFacts, unmarkTypedPrompt } from './note-scaffold.ts';
 import { type NotePane, type NoteTemplate, TEMPLATE_CATALOGUE } from './note-template-catalogue.ts';
 
 const EDITOR_IDS: Readonly<Record<NotePane, string>> = {
@@ -93,6 +93,8 @@ function renderMenu(pane: NotePane): void {
       : [menuItem(template)],
   );
   el('notes-template-list').replaceChildren(...rows);
+  el('notes-template-case').hidden = pane === 'statement';
+  el('notes-template-witness').hidden = pane !== 'statement';
 }
 
 const menuItem = ({ id, title, description }: NoteTemplate): HTMLElement =>
@@ -133,33 +135,36 @@ function handleMenuKeydown(event: KeyboardEvent): void {
 }
 
 async function insert(item: HTMLElement): Promise<void> {
-  const { api, state, showToast } = context;
+  const { showToast } = context;
   if (!pending) return;
   const { pane, editor, caseId, caret } = pending;
   close(); // At once, so that a double click inserts one template.
   if (!assertCaseEditable()) return;
   const template = TEMPLATE_CATALOGUE[pane].find(({ id }) => id === item.dataset.notesTemplateId);
   if (!template) return showToast('The selected note template is not available for this section.', 'error');
-  let snapshot: CaseSnapshot | undefined;
-  if (prefill().checked) {
-    try {
-      const bundle = await api.caseGetBundle(caseId);
-      if (!bundle) throw caseNotFound();
-      snapshot = collectCaseSnapshot(bundle, state.settings);
-    } catch (error) {
-      console.error('The case details could not be loaded.', error);
-      return showToast(
-        'Current case details could not be loaded. The note template was not inserted.',
-        'error',
-      );
-    }
+  let facts: TemplateFacts | undefined;
+  try {
+    if (prefill().checked) facts = await collectFacts(pane, caseId);
+  } catch (error) {
+    console.error('The case details could not be loaded.', error);
+    return showToast(
+      'Current case details could not be loaded. The note template was not inserted.',
+      'error',
+    );
   }
   // Every case and every statement gets editors of its own.
   if (!editor.isConnected)
     return showToast('The active case changed. The note template was not inserted.', 'warning');
-  if (!insertBlocks(editor, caret, buildTemplateHtml(template, snapshot))) {
+  if (!insertBlocks(editor, caret, buildTemplateHtml(template, facts))) {
     showToast('The note template could not be inserted.', 'error');
   }
+}
+
+async function collectFacts(pane: NotePane, caseId: number): Promise<TemplateFacts> {
+  if (pane === 'statement') return { witness: el<HTMLInputElement>('statement-provider').value.trim() };
+  const bundle = await context.api.caseGetBundle(caseId);
+  if (!bundle) throw caseNotFound();
+  return { snapshot: collectCaseSnapshot(bundle, context.state.settings) };
 }
 
 /** Uses editing commands, which can be undone and emit the `input` that saves the editor. */

@@ -1,9 +1,13 @@
+import type { PageContext } from '../page/context.ts';
 import { onMarkup } from '../page/markup.ts';
-import { noteIn, parseHtml } from './note-html.ts';
+import { isOnlyPicture, pastedNote } from './pasted-note.ts';
+
+let context: Pick<PageContext, 'showToast'>;
 
 /** The notes' formatting toolbar. It uses `execCommand`, so that every step can be undone. */
 export const qelNotesToolbarUi = Object.freeze({
-  init(): void {
+  init(given: typeof context): void {
+    context = given;
     onMarkup('data-qel-mousedown', { 'keep-note-selection': (_buttons, event) => event.preventDefault() });
     onMarkup('data-qel-action', {
       'note-command': (button) => notesExecCommand(button, button.dataset.noteCommand ?? ''),
@@ -75,6 +79,7 @@ function cleanInsertion(_editor: HTMLElement, event: InputEvent): void {
   const html = given?.getData('text/html');
   if (!html && !given?.files.length) return; // The browser inserts plain text itself.
   event.preventDefault();
-  const note = noteIn(parseHtml(html));
-  if (note) document.execCommand('insertHTML', false, note);
+  const note = pastedNote(html ?? '');
+  if (note && !isOnlyPicture(note)) document.execCommand('insertHTML', false, note);
+  else context.showToast('Notes hold no pictures or files. Add them to the case instead.', 'info', 7000);
 }

@@ -1,16 +1,17 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
-import type { UpdatedCase } from '../../src/shared/cases/case-changes.ts';
+import type { EntryChange, UpdatedCase } from '../../src/shared/cases/case-changes.ts';
 import { caseChannels } from '../../src/shared/channels/cases.ts';
 import type { PageContext } from '../page/context.ts';
-import { hostMessageOf } from '../page/host-message.ts';
-import { saveToCase, withCase } from './case-changes.ts';
-import { keyOf, type Party, type PartyKind } from './party-kinds.ts';
+import { confirmIrreversible } from '../page/dialogs.ts';
+import { followCase } from '../page/open-case.ts';
+import { assertCaseEditable, findAfresh, saveToCase, withCase } from './case-changes.ts';
+import { keyOf, PARTY_KINDS, type Party, type PartyKind } from './party-kinds.ts';
 
-/** The requests that change one kind of party. */
+/** The requests that change one kind of party. `shown` is the party as the user has seen it. */
 interface Store {
   add(caseId: number, details: Party): Promise<UpdatedCase>;
-  update(caseId: number, key: string, details: Party): Promise<UpdatedCase>;
-  remove(caseId: number, key: string): Promise<UpdatedCase>;
+  update(caseId: number, key: string, changes: Party, shown: Party): Promise<UpdatedCase>;
+  remove(caseId: number, key: string, shown: Party): Promise<UpdatedCase>;
 }
 
 /** The role attributes of controls that change people and assets. */
@@ -39,38 +40,23 @@ export const qelPartyChanges = Object.freeze({
 
 const inRows = (
   add: Store['add'],
-  update: (caseId: number, id: number, details: Party) => Promise<UpdatedCase>,
-  remove: (caseId: number, id: number) => Promise<UpdatedCase>,
+  update: (caseId: number, id: number, changes: Party) => Promise<UpdatedCase>,
+  remove: (caseId: number, id: number, shown: Party) => Promise<UpdatedCase>,
 ): Store => ({
   add,
-  update: (caseId, key, details) => update(caseId, Number(key), details),
-  remove: (caseId, key) => remove(caseId, Number(key)),
+  update: (caseId, key, changes, shown) => update(caseId, Number(key), { ...changes, expected: shown }),
+  remove: (caseId, key, shown) => remove(caseId, Number(key), shown),
 });
 
-/** Vehicles and organisations are saved as whole lists. With the revision, the host refuses an outdated list. */
-function inList(kind: 'vehicles' | 'orgs'): Store {
-  function save(caseId: number, list: readonly Party[], removedVehicleIds: readonly string[] = []) {
-    const { vehiclesRevision, orgsRevision } = (context.state.bundle as CaseBundle).case;
-    return context.api.caseUpdate(
-      caseId,
-      kind === 'vehicles'
-        ? { vehicles: list, removedVehicleIds, expectedVehiclesRevision: vehiclesRevision }
-        : { orgs: list, expectedOrgsRevision: orgsRevision },
-    );
+/** Vehicles and organisations live in two lists of the case's own record. */
+function inList(list: 'vehicles' | 'orgs'): Store {
+  function send(caseId: number, change: EntryChange<Party>) {
+    return context.api.caseUpdate(caseId, { [list]: change });
   }
   return {
-    add: (caseId, details) => save(caseId, [...partiesOf(kind), details]),
-    update: (caseId, key, details) =>
-      save(
-        caseId,
-        partiesOf(kind).map((one, index) => (keyOf(one, index) === key ? { ...one, ...details } : one)),
-      ),
-    remove: (caseId, key) =>
-      save(
-        caseId,
-        partiesOf(kind).filter((one, index) => keyOf(one, index) !== key),
-        [key],
-      ),
+    add: (caseId, details) => send(caseId, { add: details }),
+    update: (caseId, key, changes, shown) => send(caseId, { update: key, changes, expected: shown }),
+    remove: (caseId, key, shown) => send(caseId, { remove: key, expected: shown }),
   };
 }
 
@@ -89,20 +75,33 @@ export const addParty = (kind: PartyKind, details: Party): Promise<boolean> =>
     (rows, { id }) => [...rows, { ...details, id }],
   );
 
-/** Members missing from `details` keep their values. */
-export const updateParty = (kind: PartyKind, key: string, details: Party): Promise<boolean> =>
+/** Members missing from `changes` keep their values. */
+export const updateParty = (kind: PartyKind, key: string, changes: Party, shown: Party): Promise<boolean> =>
   save(
     kind,
-    (caseId) => stores[kind].update(caseId, key, details),
-    (rows) => rows.map((row) => (row.id === Number(key) ? { ...row, ...details } : row)),
+    (caseId) => stores[kind].update(caseId, key, changes, shown),
+    (rows) => rows.map((row) => (row.id === Number(key) ? { ...row, ...changes } : row)),
   );
 
-export const removeParty = (kind: PartyKind, key: string): Promise<boolean> =>
-  save(
+/** Asks first, with the party as it is stored now. */
+export async function removeParty(kind: PartyKind, key: string): Promise<void> {
+  if (!assertCaseEditable()) return;
+  const isCurrent = followCase();
+  const party = await findAfresh(() => findParty(kind, key));
+  if (!party) return;
+  const belongings = party.hasPhoto ? 'notes, links and photo' : 'notes and links';
+  const isSure = await confirmIrreversible(
+    `Remove ${PARTY_KINDS[kind].titleOf(party)}?`,
+    `The record is removed with its ${belongings}. This cannot be undone.`,
+    'Remove',
+  );
+  if (!isSure || !isCurrent()) return;
+  await save(
     kind,
-    (caseId) => stores[kind].remove(caseId, key),
+    (caseId) => stores[kind].remove(caseId, key, party),
     (rows) => rows.filter(({ id }) => id !== Number(key)),
   );
+}
 
 /**
  * The host returns vehicles and organisations as stored. For the other kinds `changeRows` shows the change at once, with
@@ -115,7 +114,7 @@ async function save(
 ): Promise<boolean> {
   const saved = await saveToCase({
     action: 'Saving people and assets',
-    send: (caseId) => send(caseId).catch(throwWithAdvice),
+    send,
     adopt: (bundle, answer) =>
       kind === 'vehicles' || kind === 'orgs'
         ? adoptLists(bundle, answer)
@@ -124,21 +123,8 @@ async function save(
   return saved !== undefined;
 }
 
-/** Adopts the stored lists and their revisions, which the next change must send. */
+/** Adopts the stored lists, with the identities that the host has assigned. */
 function adoptLists(bundle: CaseBundle, stored: UpdatedCase): CaseBundle {
-  const { case: before } = bundle;
-  const {
-    vehicles = before.vehicles,
-    vehiclesRevision = before.vehiclesRevision,
-    orgs = before.orgs,
-    orgsRevision = before.orgsRevision,
-  } = stored;
-  return withCase({ vehicles, vehiclesRevision, orgs, orgsRevision })(bundle);
-}
-
-/** Replaces the host's advice to reload, since the page reloads the case by itself. */
-function throwWithAdvice(error: unknown): never {
-  const advice = 'Reopen the selected record and review its current details before saving.';
-  const message = hostMessageOf(error).replace(/Reload the case before saving\.?/i, advice);
-  throw new Error(message, { cause: error });
+  const { vehicles = bundle.case.vehicles, orgs = bundle.case.orgs } = stored;
+  return withCase({ vehicles, orgs })(bundle);
 }

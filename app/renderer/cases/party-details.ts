@@ -1,9 +1,10 @@
+import { readText } from '../../src/shared/values/read.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLeft } from '../page/open-case.ts';
 import { onOtherUser } from '../page/session.ts';
-import { changedMembers } from './case-changes.ts';
+import { changedMembers, findAfresh, seenAfterRefusal } from './case-changes.ts';
 import { findParty, PARTY_GATE, updateParty } from './party-changes.ts';
 import { fieldOf, readFields, reportInvalidField, showRoleDescription } from './party-fields.ts';
 import { PARTY_KINDS, type Party, type PartyKind } from './party-kinds.ts';
@@ -19,6 +20,7 @@ interface Details {
   /** The record and its field values when the dialog was opened or last saved. */
   party: Party;
   values: Party;
+  isRefused: boolean;
 }
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'modals' | 'operations'>;
@@ -74,7 +76,7 @@ function addDialog(kind: PartyKind, key: string, party: Party): Details {
     make('div', { class: 'modal-box' }, headerOf(kind, party), body, footer()),
   );
   document.body.append(dialog);
-  return { kind, key, dialog, body, photo, party, values: readFields(fields) };
+  return { kind, key, dialog, body, photo, party, values: readFields(fields), isRefused: false };
 }
 
 function photoOf(kind: PartyKind, key: string, party: Party): PhotoField | undefined {
@@ -145,7 +147,10 @@ async function saveDetails(button: HTMLElement): Promise<void> {
   button.prepend(spinner);
   button.ariaBusy = 'true';
   body.inert = true;
-  const isStored = (await saveFields(details)) && dialog.isConnected && (await (photo?.save() ?? true));
+  const isStored =
+    (await saveFields(details)) &&
+    dialog.isConnected &&
+    (!photo?.isChanged() || ((await isPhotoAsShown(details)) && (await photo.save())));
   if (isStored) context.modals.close(dialog);
   body.inert = false;
   button.ariaBusy = null;
@@ -157,16 +162,31 @@ async function saveFields(saved: Details): Promise<boolean> {
   const edits = editsIn(saved);
   if (!Object.keys(edits).length) return true;
   const party = findParty(kind, key);
-  if (!party || isOutdated(saved, party)) {
-    context.showToast('The selected record changed. Reopen its details before saving.', 'error');
+  if (!party) {
+    context.showToast('Another user has removed this record. Copy what you want to keep.', 'error');
     return false;
   }
-  if (!(await updateParty(kind, key, edits))) return false;
+  const { titleOf } = PARTY_KINDS[kind];
+  const seen = saved.isRefused ? seenAfterRefusal(saved.party, party, titleOf) : saved.party;
+  if (!(await updateParty(kind, key, edits, seen))) {
+    saved.isRefused = true;
+    return false;
+  }
   saved.values = { ...saved.values, ...edits };
   saved.party = findParty(kind, key) ?? party;
+  saved.isRefused = false;
   return true;
 }
 
-/** Vehicles and organisations are refused if they changed since the dialog opened; for other kinds the last save wins. */
-const isOutdated = ({ party: seen }: Details, party: Party): boolean =>
-  party.id === undefined && JSON.stringify(party) !== JSON.stringify(seen);
+/** A new photo replaces the former one for good, so the case is read again first. */
+async function isPhotoAsShown({ kind, key, party: shown }: Details): Promise<boolean> {
+  const party = await findAfresh(() => findParty(kind, key));
+  if (!party) return false;
+  const { titleOf } = PARTY_KINDS[kind];
+  const isSameRecord = titleOf(party) === titleOf(shown);
+  const hashes = [party, shown].map(({ photoOriginalHash }) => readText(photoOriginalHash));
+  if (isSameRecord && hashes[0] === hashes[1]) return true;
+  const changed = isSameRecord ? 'photo' : 'record';
+  context.showToast(`The selected ${changed} changed. Reopen its details before saving.`, 'error');
+  return false;
+}

@@ -1,10 +1,13 @@
+import type { PageContext } from '../page/context.ts';
 import { el, icon, make } from '../page/elements.ts';
 import { fillTable, revealTableRow } from '../page/long-table.ts';
 import { onMarkup } from '../page/markup.ts';
-import { onCaseLoaded } from '../page/open-case.ts';
+import { onCaseLoaded, onCaseSections } from '../page/open-case.ts';
 import { provide } from '../page/operations.ts';
 import { setTabState } from '../page/panes.ts';
+import { onListUnsaved } from '../page/pending-edits.ts';
 import { focusInstead } from '../page/windowed-list.ts';
+import { createFieldDrafts } from './field-drafts.ts';
 import { addParty, PARTY_GATE, partiesOf, removeParty } from './party-changes.ts';
 import { openPartyDetails } from './party-details.ts';
 import { keyOf, PARTY_KINDS, type Party, type PartyKind } from './party-kinds.ts';
@@ -18,6 +21,8 @@ declare module '../page/operations.ts' {
   }
 }
 
+let context: Pick<PageContext, 'state'>;
+const drafts = createFieldDrafts();
 /** The selected tab, kept when another case is opened. */
 let shownKind: PartyKind = 'people';
 /** What the list element shows, so that an unchanged list isn't drawn again. */
@@ -25,9 +30,23 @@ const drawn = new WeakMap<HTMLElement, { readonly kind: PartyKind; readonly part
 
 /** The People & Assets lists in the case's side panel. */
 export const qelPeopleAssetsUi = Object.freeze({
-  init(): void {
+  init(given: typeof context): void {
+    context = given;
     provide({ paTab, showParty });
     onCaseLoaded(draw);
+    onCaseSections(
+      (bundle) => [bundle.case.id],
+      (bundle) => {
+        for (const field of quickFields()) drafts.show(bundle.case.id, field, '');
+      },
+    );
+    onListUnsaved(() => hasUnsentEntry() && 'people or assets that were not added');
+    onMarkup('data-qel-input', {
+      'pa-keep-draft'(field: HTMLInputElement) {
+        const { bundle } = context.state;
+        if (bundle) drafts.keep(bundle.case.id, field);
+      },
+    });
     onMarkup('data-qel-action', {
       'pa-tab': ({ dataset }) => paTab(dataset.paTab as PartyKind),
       'pa-open-detail': ({ dataset }) => openPartyDetails(shownKind, dataset.paKey as string),
@@ -36,7 +55,7 @@ export const qelPeopleAssetsUi = Object.freeze({
     onMarkup('data-bridge-action', { 'pa-remove-item': removeItem });
     onMarkup('data-qel-keydown', {
       'pa-quick-add': (_field, event) => {
-        if (event.key !== 'Enter') return;
+        if (event.key !== 'Enter' || event.isComposing) return;
         event.preventDefault();
         return quickAdd();
       },
@@ -125,24 +144,23 @@ function rowOf([index, party]: readonly [number, Party]): HTMLElement {
   );
 }
 
-async function removeItem({ dataset }: HTMLElement, { detail }: MouseEvent): Promise<void> {
-  // The second click of a double click may hit the next row's button.
-  if (detail <= 1) await removeParty(shownKind, dataset.paKey as string);
-}
+const removeItem = ({ dataset }: HTMLElement): Promise<void> =>
+  removeParty(shownKind, dataset.paKey as string);
 
-/** Focuses the first field at once, so that the next party can be typed during the save. */
+const hasUnsentEntry = (): boolean =>
+  drafts.all().some((draft) => Object.values(draft).some((text) => text.trim()));
+
+const quickFields = (kind = '[data-pa-kind]'): HTMLInputElement[] => [
+  ...el('pa-quick-add-zone').querySelectorAll<HTMLInputElement>(`${kind} input`),
+];
+
+/** The next one can be typed at once, while this one is stored. */
 async function quickAdd(): Promise<void> {
-  const zone = el('pa-quick-add-zone');
-  const fields = [...zone.querySelectorAll<HTMLInputElement>('[data-pa-kind]:not([hidden]) input')];
-  const typed = fields
-    .map((field) => ({ field, key: field.dataset.paField as string, text: field.value.trim() }))
-    .filter(({ text }) => text);
-  if (!typed.length || zone.ariaBusy) return;
-  zone.ariaBusy = 'true';
+  const { bundle } = context.state;
+  const fields = quickFields('[data-pa-kind]:not([hidden])');
+  const typed = fields.filter(({ value }) => value.trim());
   fields[0]?.focus();
-  fields[0]?.select();
-  const isStored = await addParty(shownKind, Object.fromEntries(typed.map(({ key, text }) => [key, text])));
-  zone.ariaBusy = null;
-  if (!isStored) return;
-  for (const { field, text } of typed) if (field.value.trim() === text) field.value = '';
+  if (!bundle || !typed.length) return;
+  const details = typed.map(({ dataset, value }) => [dataset.paField, value.trim()]);
+  await drafts.send(bundle.case.id, typed, () => addParty(shownKind, Object.fromEntries(details)));
 }

@@ -2,7 +2,7 @@ import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import { custodyStateLabel } from '../../src/shared/custody/custody-record-format.ts';
 import { getEvidenceCode } from '../../src/shared/evidence/item-types.ts';
 import { countOf } from '../../src/shared/text.ts';
-import { mismatchChip } from '../evidence/badges.ts';
+import { exceptionMark, mismatchChip } from '../evidence/badges.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
@@ -165,6 +165,7 @@ function itemRow(item: EvidenceItem): HTMLElement {
         make('span', { class: 'dot' }),
         make('span', { class: 'mono' }, tag),
         ...mismatchChip(item),
+        exceptionMark(custody.states?.[item.id]?.exceptionReason),
         item.imagePath ? badge('camera', 'Photo attached') : '',
         item.attachmentName ? badge('paperclip', 'File attached') : '',
         make('span', { class: 'spacer' }),

@@ -1,5 +1,6 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import type { CustodyEvent, CustodyStateEntry } from '../../src/shared/custody/custody-event.ts';
+import { describeCustodyState } from '../../src/shared/custody/custody-record-format.ts';
 import { getEvidenceCode } from '../../src/shared/evidence/item-types.ts';
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import type { PageContext } from '../page/context.ts';
@@ -53,6 +54,10 @@ export async function selectCocItem(evidenceId: number): Promise<void> {
   drawRecord(selection.item, history);
 }
 
+/** The latest event that the open record shows; null for an item without events, undefined while that isn't known. */
+export const shownEventId = (): number | null | undefined =>
+  shown && typeof shown.history !== 'string' ? (shown.history.at(-1)?.id ?? null) : undefined;
+
 /** Catches up with a reloaded case and reloaded states: the item may have new media, or another user's event. */
 export async function updateOpenRecord(): Promise<void> {
   const item = findCocItem(custody.selectedEvidenceId);
@@ -98,8 +103,7 @@ function drawRecord(item: EvidenceItem, history: CustodyHistory): void {
   const texts = {
     evid: getEvidenceCode(item),
     name: cocItemName(item),
-    custodian: latestState?.toCustodian,
-    location: latestState?.toLocation,
+    ...(latestState ? describeCustodyState(latestState) : { custodian: '', location: '' }),
     since: formatCustodyTime(latestEvent?.createdAt ?? ''),
     'intake-condition':
       item.conditionAtIntake || (item.itemType === 'physical' ? 'Unknown' : 'Not applicable (digital file)'),
@@ -122,7 +126,10 @@ function drawRecord(item: EvidenceItem, history: CustodyHistory): void {
   renderCocTimeline(history, getEvidenceCode(item));
 }
 
-function statePill(state: CustodyStateEntry | undefined, history: CustodyHistory): HTMLElement | string {
+function statePill(
+  state: Pick<CustodyStateEntry, 'resultingState'> | undefined,
+  history: CustodyHistory,
+): HTMLElement | string {
   if (state) return cocStatePill(state.resultingState);
   if (history === 'loading') return '—';
   return make(

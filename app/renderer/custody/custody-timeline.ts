@@ -79,7 +79,9 @@ function summaryLine({
   return [
     countOf(count, 'event'),
     ' · ',
-    gaps.length ? warningText(`${countOf(gaps.length, 'gap')} over 7 days`) : 'no gaps over 7 days',
+    gaps.length
+      ? warningText(`${countOf(gaps.length, 'gap')} over 7 days between records`)
+      : 'no gap over 7 days between records',
     ' · ',
     toReview
       ? warningText(toReview === 1 ? '1 check needs review' : `${toReview} checks need review`)

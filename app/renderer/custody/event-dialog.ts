@@ -3,6 +3,7 @@ import {
   type CustodyEventType,
   type CustodyFacts,
 } from '../../src/shared/custody/custody-event.ts';
+import { codeOf } from '../../src/shared/errors.ts';
 import { getEvidenceCode } from '../../src/shared/evidence/item-types.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
@@ -12,7 +13,7 @@ import { followCase, onCaseLeft } from '../page/open-case.ts';
 import { followSession } from '../page/session.ts';
 import { getCurrentView, redrawView } from '../page/switch-view.ts';
 import { cocStatePill, setBusy } from './custody-display.ts';
-import { clearCocDetailIfFiltered, selectCocItem } from './custody-record.ts';
+import { clearCocDetailIfFiltered, selectCocItem, shownEventId } from './custody-record.ts';
 import { cocItemName, custody, findCocItem, loadCustodyStates } from './custody-state.ts';
 import { buildCustodyFacts, EVENT_FIELDS } from './event-facts.ts';
 import { qelCustodyIntegrity } from './integrity-review.ts';
@@ -21,6 +22,8 @@ import { createSaveFlow, type RecordedEvent, type SaveFlow, type SavePhase } fro
 interface Target {
   readonly caseId: number;
   readonly evidenceId: number;
+  /** The latest event that the user has seen, which the new one continues. Undefined while that isn't known. */
+  latestEventId: number | null | undefined;
 }
 
 const PHASE_TEXTS: Readonly<Record<SavePhase, string>> = {
@@ -33,6 +36,8 @@ let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'modals'>;
 let custodySaveFlow: SaveFlow;
 /** The item that the open dialog records for. A new object for each opening, so that a late step knows its dialog. */
 let target: Target | null = null;
+/** What has been typed since the dialog opened, by field name. */
+let typed: Record<string, string> = {};
 
 const dialog = () => el('coc-event-modal');
 const typeList = () => el<HTMLSelectElement>('coc-evt-type');
@@ -65,7 +70,9 @@ function openCocEventModal(): void {
     showToast('Wait for the current custody check to finish before starting another event.', 'info');
     return;
   }
-  target = { caseId: state.bundle.case.id, evidenceId: item.id };
+  target = { caseId: state.bundle.case.id, evidenceId: item.id, latestEventId: shownEventId() };
+  typed = {};
+  qelCustodyIntegrity.forgetReason();
   el('coc-evt-item').replaceChildren(
     make('span', { class: 'mono muted' }, getEvidenceCode(item)),
     ` ${cocItemName(item)}`,
@@ -95,14 +102,14 @@ function onCocEventClosed(reason: string): void {
 }
 
 function renderCocEventFields(): void {
-  const fields = EVENT_FIELDS[chosenType()].map(([name, label, placeholder]) =>
-    make(
-      'div',
-      { class: 'field' },
-      make('label', { for: `cef-${name}` }, label),
-      make('input', { type: 'text', id: `cef-${name}`, name, placeholder, autocomplete: 'off' }),
-    ),
-  );
+  const fields = EVENT_FIELDS[chosenType()].map(([name, label, placeholder]) => {
+    const input = make('input', { type: 'text', id: `cef-${name}`, name, placeholder, autocomplete: 'off' });
+    input.value = typed[name] ?? '';
+    input.addEventListener('input', () => {
+      typed[name] = input.value;
+    });
+    return make('div', { class: 'field' }, make('label', { for: `cef-${name}` }, label), input);
+  });
   el('coc-evt-fields').replaceChildren(
     make('p', { class: 'line' }, 'Resulting state: ', cocStatePill(CUSTODY_EVENT_STATES[chosenType()])),
     ...fields,
@@ -131,8 +138,10 @@ async function saveCocEvent(): Promise<void> {
   const isSameSession = followSession();
   setCocEventBusy(true);
   try {
-    const facts = await readFacts(attempt);
-    const recorded = isCurrent() && (await custodySaveFlow.start({ ...attempt, facts, isCurrent }));
+    const { caseId, evidenceId, latestEventId = shownEventId() } = attempt;
+    const expected = latestEventId === undefined ? {} : { expected: { latestEventId } };
+    const request = { caseId, evidenceId, facts: readFacts(), ...expected, isCurrent };
+    const recorded = await custodySaveFlow.start(request);
     if (!recorded) return;
     refreshCaseList(isSameSession).catch((error) =>
       console.warn('The case list could not be loaded again.', error),
@@ -140,6 +149,7 @@ async function saveCocEvent(): Promise<void> {
     await showRecorded(attempt, recorded);
   } catch (error) {
     context.showToast(formatActionError('Recording the custody event', error), 'error', 7000);
+    if (codeOf(error) === 'QEL_CHANGED_MEANWHILE') await showNewerEvents(attempt);
   } finally {
     if (isCurrent()) {
       setCocEventBusy(false);
@@ -148,13 +158,16 @@ async function saveCocEvent(): Promise<void> {
   }
 }
 
-async function readFacts({ caseId, evidenceId }: Target): Promise<CustodyFacts> {
-  const eventType = chosenType();
+function readFacts(): CustodyFacts {
   const inputs = [...dialog().querySelectorAll<HTMLInputElement>('input, textarea')];
-  const typed = Object.fromEntries(inputs.map(({ name, value }) => [name, value]));
-  // Who holds a received item depends on its state, which another user may have changed since it was drawn.
-  const states = eventType === 'received' ? await context.api.evidenceCustodyStates(caseId) : {};
-  return buildCustodyFacts(eventType, typed, states[evidenceId]);
+  return buildCustodyFacts(chosenType(), Object.fromEntries(inputs.map(({ name, value }) => [name, value])));
+}
+
+/** The refusal has named a colleague's event. The dialog stays open, and the next attempt continues that event. */
+async function showNewerEvents(attempt: Target): Promise<void> {
+  if (custody.selectedEvidenceId !== attempt.evidenceId) return;
+  await selectCocItem(attempt.evidenceId);
+  attempt.latestEventId = shownEventId();
 }
 
 /** The dashboard counts the items in custody of every case. */

@@ -2,6 +2,7 @@ import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import type { CustodyEvent } from '../../src/shared/custody/custody-event.ts';
 import {
   type CustodyObservation,
+  type CustodyRole,
   describeCustodyObservation,
   isCustodyMultiObservation,
   needsException,
@@ -22,13 +23,28 @@ const LAST_CHECKS = new Map([
 /** The check of the latest event; without one, a digital file's own baseline. Empty for an unchecked physical item. */
 export function integrityLines(item: EvidenceItem, latestEvent: CustodyEvent | undefined): HTMLElement[] {
   const integrity = latestEvent?.integrity;
-  if (isCustodyMultiObservation(integrity)) return integrity.observations.map(originalLine);
+  const newer = latestEvent?.newerOriginals;
+  if (isCustodyMultiObservation(integrity)) {
+    return integrity.observations.map((entry, index) => originalLine(entry, index, newer));
+  }
   const olderCheck = describeCustodyObservation(integrity, formatEvidenceDateTime);
   if (olderCheck) return [make('p', {}, olderCheck)];
   return item.itemType === 'evidence_file' ? primaryFileLines(item) : [];
 }
 
-function originalLine(entry: CustodyObservation['observations'][number], index: number): HTMLElement {
+function originalLine(
+  entry: CustodyObservation['observations'][number],
+  index: number,
+  newer: readonly CustodyRole[] = [],
+): HTMLElement {
+  if (newer.some((role) => role === entry.role)) {
+    return make(
+      'p',
+      { class: 'coc-check muted' },
+      icon('minus'),
+      `${ROLE_NAMES[index]}: attached after the latest event, not checked yet.`,
+    );
+  }
   const finding = `${ROLE_NAMES[index]}: ${rolePhrase(entry)}.`;
   if (entry.comparison === 'not_applicable')
     return make('p', { class: 'coc-check muted' }, icon('minus'), finding);

@@ -39,6 +39,10 @@ export const qelCustodyIntegrity = Object.freeze({
     });
   },
   review,
+  /** The reason outlasts a check that has expired, but belongs to one event. */
+  forgetReason(): void {
+    reasonField().value = '';
+  },
 });
 
 function review(
@@ -47,7 +51,6 @@ function review(
 ): Promise<ExceptionAcknowledgement | null> {
   if (signal.aborted) return Promise.resolve(null);
   el('custody-integrity-results').replaceChildren(...results.map(resultEntry));
-  reasonField().value = '';
   updateConfirmButton();
   const onAbort = () => close();
   signal.addEventListener('abort', onAbort);

@@ -32,6 +32,7 @@ interface SaveRequest {
   readonly caseId: number;
   readonly evidenceId: number;
   readonly facts: CustodyFacts;
+  readonly expected?: { readonly latestEventId: number | null };
   /** Whether the caller still wants the event. Not asked once the commit has been sent. */
   readonly isCurrent: () => boolean;
 }

@@ -66,7 +66,7 @@ function cocRowWhen(createdAt: string): [day: string, time: string] {
 /** The custodian, else the location. If only the location changed, the location is the news. */
 function headlineOf({ rows }: CustodyRecord): string {
   const values = ['custody', 'location'].flatMap((key) => rows.find((row) => row.key === key)?.value ?? []);
-  return values.find((value) => !value.endsWith(' (unchanged)')) ?? values[0] ?? '';
+  return values.find((value) => !/ \((unchanged|last recorded)\)$/.test(value)) ?? values[0] ?? '';
 }
 
 const isolated = (value: string): (Node | string)[] =>
@@ -76,7 +76,9 @@ const isolated = (value: string): (Node | string)[] =>
 
 function alertOf({ exception, integrity }: CustodyRecord): HTMLElement | '' {
   if (!exception && integrity.tone !== 'warning') return '';
-  const text = exception ? 'Integrity exception recorded' : 'Integrity check needs review';
+  const text = exception
+    ? `Recorded with a failed check: ${exception.reason}`
+    : 'Integrity check needs review';
   return make('div', { class: 'coc-alert' }, warningText(text));
 }
 

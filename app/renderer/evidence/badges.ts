@@ -34,6 +34,16 @@ export function mismatchChip(item: EvidenceItem): HTMLElement[] {
     : [];
 }
 
+/** For an item under custody whose latest event was recorded with a reason, because its check did not pass. */
+export const exceptionMark = (reason: string | null | undefined): HTMLElement | '' =>
+  reason
+    ? make('i', {
+        class: 'fa-solid fa-triangle-exclamation tone-warning tone-text',
+        role: 'img',
+        title: `Recorded with a failed check: ${reason}`,
+      })
+    : '';
+
 /** One chip for each flag, in the flag's colour. */
 export const flagChips = (flags: EvidenceItem['flags'], look: 'chip' | 'chip chip-plain'): HTMLElement[] =>
   flags

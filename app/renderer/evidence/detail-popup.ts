@@ -9,7 +9,7 @@ import { flagChips } from './badges.ts';
 import { libraryIconOf, libraryItemDate } from './file-display.ts';
 
 /** Has no `caseId` when its case is already on screen. */
-type DetailItem = Omit<EvidenceLibraryItem, 'caseId' | 'caseTitle' | 'packagedAt'> & {
+type DetailItem = Omit<EvidenceLibraryItem, 'caseId' | 'caseTitle' | 'packagedAt' | 'exceptionReason'> & {
   readonly caseId?: number;
 };
 

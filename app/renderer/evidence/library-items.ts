@@ -5,7 +5,7 @@ import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { fmtBytes } from '../../src/shared/text.ts';
 import { icon, make } from '../page/elements.ts';
 import { gateOf } from '../page/role-gates.ts';
-import { flagChips } from './badges.ts';
+import { exceptionMark, flagChips } from './badges.ts';
 import { libraryIconOf, libraryItemDate } from './file-display.ts';
 
 const opensDetail = ({ id }: LocatedLibraryItem) => ({
@@ -61,6 +61,7 @@ export function libraryRow(item: LocatedLibraryItem, isSelected: boolean): HTMLE
       'td',
       { class: 'list-row-title', title: name },
       isMissing ? mark('triangle-exclamation', 'tone-danger tone-text', 'File not found on disk') : '',
+      exceptionMark(item.exceptionReason),
       name,
     ),
     make('td', { title: caseName }, caseName),
@@ -97,7 +98,12 @@ export function libraryCard(item: LocatedLibraryItem): HTMLElement {
     make(
       'span',
       { class: 'list-row-body' },
-      make('span', { class: 'list-row-title block truncate', title: name }, name),
+      make(
+        'span',
+        { class: 'list-row-title block truncate', title: name },
+        exceptionMark(item.exceptionReason),
+        name,
+      ),
       meta(item.caseNo, item.docType || 'Unspecified'),
       meta(fmtBytes(item.sizeBytes), libraryItemDate(item) || 'No date'),
     ),

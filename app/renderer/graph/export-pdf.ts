@@ -34,7 +34,7 @@ const positions = (): readonly GraphNodePosition[] =>
 
 async function exportPdf(): Promise<void> {
   const { api, showToast } = context;
-  const { mode, caseId, caseIds, shownTypes } = graph;
+  const { mode, caseId, caseIds, shownTypes, network } = graph;
   try {
     const answer = await api.graphExportPdf({
       caseId,
@@ -42,6 +42,7 @@ async function exportPdf(): Promise<void> {
       caseIds,
       expandedCaseIds: caseIds,
       nodeTypes: [...shownTypes],
+      hiddenNodeIds: network.nodes.filter(({ isHidden }) => isHidden).map(({ id }) => id),
       nodePositions: positions(),
     });
     if (isSavedOutput(answer)) {

@@ -1,5 +1,7 @@
 import type { Point } from '../../src/shared/graph/geometry.ts';
+import { lineOf } from './drawing/edge-lines.ts';
 import type { NetworkEdge, NetworkNode } from './network.ts';
+import { UNMOVED } from './viewport.ts';
 
 const REACH = 4;
 const EDGE_REACH = 8;
@@ -21,14 +23,19 @@ export function nodeAt(nodes: readonly NetworkNode[], place: Point, scale: numbe
   return nearest;
 }
 
-/** The first edge that passes near a place in the world. */
-export const edgeAt = (edges: readonly NetworkEdge[], place: Point, scale: number): NetworkEdge | undefined =>
-  edges.find(({ source, target }) => {
-    const [across, down] = [target.x - source.x, target.y - source.y];
+/** The edge that passes nearest to a place in the world. */
+export function edgeAt(edges: readonly NetworkEdge[], place: Point, scale: number): NetworkEdge | undefined {
+  let nearest: NetworkEdge | undefined;
+  let reach = Math.max(EDGE_REACH, SMALLEST_REACH / scale);
+  for (const edge of edges) {
+    const { from, to } = lineOf(edge, UNMOVED);
+    const [across, down] = [to.x - from.x, to.y - from.y];
     const square = across * across + down * down;
-    if (!square) return false;
-    const share = ((place.x - source.x) * across + (place.y - source.y) * down) / square;
+    if (!square) continue;
+    const share = ((place.x - from.x) * across + (place.y - from.y) * down) / square;
     const along = Math.min(1, Math.max(0, share));
-    const foot = { x: source.x + along * across, y: source.y + along * down };
-    return distance(foot, place) < Math.max(EDGE_REACH, SMALLEST_REACH / scale);
-  });
+    const away = distance({ x: from.x + along * across, y: from.y + along * down }, place);
+    if (away < reach) [nearest, reach] = [edge, away];
+  }
+  return nearest;
+}

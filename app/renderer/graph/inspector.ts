@@ -52,7 +52,10 @@ export function showDetail(node: NetworkNode): void {
   const sections = [
     ...section('Statements', statementsOf(graph.network, node).map(statementRow)),
     ...linkedCaseSection(node),
-    ...section('Manual Links', linksOf(graph.network, node).map(linkRow)),
+    ...section(
+      'Manual Links',
+      linksOf(graph.network, node).map((link) => linkRow(link, node.label)),
+    ),
   ];
   detail().replaceChildren(
     make(
@@ -175,11 +178,13 @@ function linkedCaseSection(node: NetworkNode): readonly HTMLElement[] {
   );
 }
 
-const linkRow = (link: ReturnType<typeof linksOf>[number]): HTMLElement =>
+const linkRow = (link: ReturnType<typeof linksOf>[number], label: string): HTMLElement =>
   make(
     'div',
     {},
-    make('div', {}, `${link.relationship} `, make('b', {}, link.otherLabel)),
+    link.leadsHere
+      ? make('div', {}, make('b', {}, link.otherLabel), ` ${link.relationship} ${label}`)
+      : make('div', {}, `${link.relationship} `, make('b', {}, link.otherLabel)),
     make('div', { class: 'field-hint' }, link.meta),
     ...(link.notes ? [make('p', {}, link.notes)] : []),
     button(

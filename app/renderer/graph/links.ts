@@ -1,3 +1,4 @@
+import { isolateDirection } from '../../src/shared/reports/html.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmIrreversible } from '../page/dialogs.ts';
@@ -8,7 +9,7 @@ import { redraw } from './canvas.ts';
 import { ownerOfLink } from './case-queries.ts';
 import { showDetail } from './inspector.ts';
 import { followLoad, loadNetwork } from './loading.ts';
-import { linksOf } from './manual-links.ts';
+import { linksOf, sentenceOf } from './manual-links.ts';
 import type { NetworkEdge, NetworkNode } from './network.ts';
 import { DEFAULT_RELATIONSHIP, RELATIONSHIPS } from './relationships.ts';
 import { graph, nodeById, selectedNode } from './state.ts';
@@ -73,7 +74,7 @@ export function finishLink(target: NetworkNode): void {
   showDbModal({
     title: 'Create Link',
     body: [
-      make('p', {}, `${source.label}  →  ${target.label}`),
+      make('p', {}, [source, target].map(({ label }) => isolateDirection(label)).join('  →  ')),
       labelled(select.id, 'Relationship Type', select, custom),
       labelled(notes.id, 'Notes (optional)', notes),
     ],
@@ -151,12 +152,12 @@ async function showAgain(...ids: readonly string[]): Promise<void> {
 async function removeFromInspector(linkId: string): Promise<void> {
   const node = selectedNode();
   const link = node && linksOf(graph.network, node).find((one) => one.linkId === linkId);
-  if (link) await removeLink(linkId, `Remove "${link.relationship}" to ${link.otherLabel}?`);
+  if (link) await removeLink(linkId, `Remove "${link.sentence}"?`);
 }
 
 /** Removes the link that the user has right-clicked. */
-export async function removeEdge({ linkId, label }: NetworkEdge): Promise<void> {
-  if (linkId) await removeLink(linkId, `Delete link: "${label}"?`);
+export async function removeEdge(edge: NetworkEdge): Promise<void> {
+  if (edge.linkId) await removeLink(edge.linkId, `Delete link: "${sentenceOf(edge)}"?`);
 }
 
 async function removeLink(linkId: string, question: string): Promise<void> {

@@ -8,6 +8,7 @@ import { layOutAll, placeNewcomers } from './layout/layout.ts';
 import { isPlaced } from './layout/rings.ts';
 import { startGrowth, startSettling, stopMotion } from './motion.ts';
 import { buildNetwork, type Network, NO_NETWORK, WORLD_CENTRE } from './network.ts';
+import { settlesAtOnce } from './simulation.ts';
 import { forgetGraph, graph, isShown, nodeById, selectedNode } from './state.ts';
 import { drawCases, drawFilters, drawMode, drawStatus } from './toolbar.ts';
 
@@ -110,19 +111,19 @@ function replaceWith(network: Network): void {
   fitView();
   if (network.nodes.length <= MAX_ANIMATED) {
     startGrowth(network.nodes);
-    startSettling();
+    if (!settlesAtOnce(network)) startSettling();
     fadeIn();
   }
   showLoaded();
 }
 
-/** What was there stays in its place; only newcomers get one, near the anchor. */
+/** What was there stays in its place, and hidden if it was; only newcomers get a place, near the anchor. */
 function updateTo(network: Network, anchorId: string): void {
   const old = graph.network;
   graph.network = network;
   for (const node of network.nodes) {
-    const { x, y, home, isPinned, placedAt } = old.nodeById.get(node.id) ?? node;
-    Object.assign(node, { x, y, home, isPinned, placedAt });
+    const { x, y, home, isPinned, isHidden, placedAt } = old.nodeById.get(node.id) ?? node;
+    Object.assign(node, { x, y, home, isPinned, isHidden, placedAt });
   }
   const newcomers = network.nodes.filter((node) => !isPlaced(node));
   stopMotion();

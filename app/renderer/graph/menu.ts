@@ -3,6 +3,7 @@ import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { redraw } from './canvas.ts';
 import { expandNode } from './expansion.ts';
+import { toggleHidden } from './hiding.ts';
 import { toggleInspector } from './inspector.ts';
 import { startLink } from './links.ts';
 import type { NetworkNode } from './network.ts';
@@ -26,10 +27,7 @@ export const qelGraphMenu = Object.freeze({
         onNode((node) => {
           node.isPinned = !node.isPinned;
         }),
-      'graph-menu-hide': () =>
-        onNode((node) => {
-          node.isHidden = !node.isHidden;
-        }),
+      'graph-menu-hide': () => onNode((node) => toggleHidden(graph.network, node)),
       'graph-menu-letters': () => {
         graph.hasTypeLetters = !graph.hasTypeLetters;
         redraw();

@@ -1,12 +1,11 @@
 import type { Point } from '../../src/shared/graph/geometry.ts';
+import { clearLines } from './layout/lines.ts';
 import type { NetworkNode } from './network.ts';
-import { settle } from './simulation.ts';
+import { DECAY, SETTLING_STRENGTH, settle, settlesAtOnce } from './simulation.ts';
 import { graph, isShown, shownNodes } from './state.ts';
 import { UNMOVED, type Viewport } from './viewport.ts';
 
 const SETTLING_MS = 900;
-const SETTLING_STRENGTH = 0.72;
-const DECAY = 0.96;
 const WEAKEST = 0.001;
 /** The share of the way to its target that the view covers in a frame. */
 const EASING = 0.12;
@@ -53,20 +52,17 @@ export function startSettling(strength = SETTLING_STRENGTH, limit = SETTLING_MS)
 /** Moves the nodes one step on. Returns whether they were still settling. */
 export function settleFurther(): boolean {
   if (!motion.strength) return false;
-  const { edges, edgesAt } = graph.network;
   const isOver = performance.now() >= motion.settlesUntil || motion.strength < WEAKEST;
   if (isOver) {
     motion.strength = 0;
     return true;
   }
-  settle(
-    {
-      nodes: shownNodes(),
-      edges: edges.filter(({ source, target }) => isShown(source) && isShown(target)),
-      degreeOf: (node) => edgesAt.get(node)?.length ?? 0,
-    },
-    motion.strength,
-  );
+  const { network } = graph;
+  const nodes = shownNodes();
+  const edges = network.edges.filter(({ source, target }) => isShown(source) && isShown(target));
+  const degreeOf = (node: NetworkNode) => network.edgesAt.get(node)?.length ?? 0;
+  settle({ nodes, edges, degreeOf }, motion.strength);
+  if (settlesAtOnce(network)) clearLines(nodes, edges, { passes: 1 });
   motion.strength *= DECAY;
   return true;
 }

@@ -1,5 +1,10 @@
 import type { Point } from '../../src/shared/graph/geometry.ts';
-import type { GraphData, GraphEdge, GraphNode } from '../../src/shared/graph/graph-data.ts';
+import {
+  type GraphData,
+  type GraphEdge,
+  type GraphNode,
+  POSSIBLE_MATCHES,
+} from '../../src/shared/graph/graph-data.ts';
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { readId } from '../../src/shared/values/read.ts';
 import { colorOf, LOOKS } from './node-looks.ts';
@@ -26,6 +31,8 @@ export interface NetworkNode extends GraphNode {
 export interface NetworkEdge extends Omit<GraphEdge, 'source' | 'target'> {
   readonly source: NetworkNode;
   readonly target: NetworkNode;
+  /** How far it is drawn beside the line between its ends: several edges of two nodes would cover each other. */
+  aside: number;
 }
 
 export interface Network {
@@ -36,6 +43,10 @@ export interface Network {
   /** The edges at each node, in the network's order. */
   readonly edgesAt: ReadonlyMap<NetworkNode, readonly NetworkEdge[]>;
 }
+
+/** Between the edges of two nodes, and between the outer ones of many: all end behind the smallest disc. */
+const BESIDE = 8;
+const WIDEST = 16;
 
 /** The middle of every layout. */
 export const WORLD_CENTRE: Point = { x: 0, y: 0 };
@@ -63,13 +74,31 @@ export function buildNetwork({ nodes: given, edges: links }: GraphData): Network
   const edges: NetworkEdge[] = [];
   for (const link of links) {
     const [source, target] = [nodeById.get(link.source), nodeById.get(link.target)];
-    if (source && target) edges.push({ ...link, source, target });
+    if (source && target)
+      edges.push({ ...link, label: showHiddenControls(link.label), source, target, aside: 0 });
   }
   for (const edge of edges) {
     edgesAt.get(edge.source)?.push(edge);
     if (edge.target !== edge.source) edgesAt.get(edge.target)?.push(edge);
   }
+  for (const edge of edges)
+    if (edge.type === 'manual' || POSSIBLE_MATCHES.has(edge.type)) standBeside(edge, edgesAt);
   return { nodes, edges, nodeById, edgesAt };
+}
+
+/** Recorded edges never join the same two nodes twice. */
+function standBeside(edge: NetworkEdge, edgesAt: ReadonlyMap<NetworkNode, readonly NetworkEdge[]>): void {
+  const { source, target } = edge;
+  const [fewest = []] = [source, target]
+    .map((node) => edgesAt.get(node) ?? [])
+    .sort((one, other) => one.length - other.length);
+  const all = fewest.filter(
+    (other) => [source, target].includes(other.source) && [source, target].includes(other.target),
+  );
+  const step = Math.min(BESIDE, WIDEST / (all.length - 1));
+  all.forEach((one, index) => {
+    one.aside = (index - (all.length - 1) / 2) * step * (one.source === source ? 1 : -1);
+  });
 }
 
 export const NO_NETWORK = buildNetwork({ nodes: [], edges: [] });

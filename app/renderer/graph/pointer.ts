@@ -5,6 +5,7 @@ import { drawMovedView, fittedView, redraw, redrawMarks } from './canvas.ts';
 import { edgeAt, nodeAt } from './hit-test.ts';
 import { moveTo } from './layout/rings.ts';
 import { finishLink, removeEdge } from './links.ts';
+import { sentenceOf } from './manual-links.ts';
 import { openMenu } from './menu.ts';
 import { jumpTo, motion, startSettling, stopMotion, throwView } from './motion.ts';
 import type { NetworkEdge, NetworkNode } from './network.ts';
@@ -133,12 +134,12 @@ function dragView(start: Point): Gesture {
   };
 }
 
-/** Marks what can be pressed, and tells the whole of a text that is cut on the canvas. */
+/** Marks what can be pressed, and tells the whole of a text that is cut on the canvas or has no room there. */
 function hover(at: Point | null): void {
   const node = at ? nodeUnder(at) : undefined;
   const link = at && !node ? linkUnder(at) : undefined;
   canvas().classList.toggle('over', Boolean(node || link));
-  canvas().title = node?.label ?? [link?.label, link?.notes].filter(Boolean).join('\n');
+  canvas().title = node?.label ?? [link && sentenceOf(link), link?.notes].filter(Boolean).join('\n');
   if (graph.hoveredId === (node?.id ?? '')) return;
   graph.hoveredId = node?.id ?? '';
   redrawMarks();

@@ -1,5 +1,7 @@
+import { clearLines, haveRoomForCaptions } from './layout/lines.ts';
 import { forNearPairs } from './layout/nearby.ts';
-import type { NetworkEdge, NetworkNode } from './network.ts';
+import { moveTo } from './layout/rings.ts';
+import type { Network, NetworkEdge, NetworkNode } from './network.ts';
 import { LOOKS } from './node-looks.ts';
 
 /** Nodes further apart don't repel each other. */
@@ -10,6 +12,15 @@ const DAMPING = 0.82;
 /** Units a tick. Without this limit, a case of a few hundred records flies apart. */
 const TOP_SPEED = 40;
 const LONGEST_EXTENSION = 90;
+
+export const SETTLING_STRENGTH = 0.72;
+/** From one step to the next. */
+export const DECAY = 0.96;
+const STEPS = 54;
+/** Across: captions are wide, and so are the canvas and the paper. */
+const STRETCH = 1.4;
+/** So many take some 100 ms. A larger network settles while it is shown. */
+const MOST_AT_ONCE = 400;
 
 export interface Forces {
   /** The nodes of the shown types, and the edges between them. */
@@ -68,4 +79,23 @@ function pullTogether(
   one.vy += down * force;
   other.vx -= across * force;
   other.vy -= down * force;
+}
+
+export const settlesAtOnce = ({ nodes }: Pick<Network, 'nodes'>): boolean => nodes.length <= MOST_AT_ONCE;
+
+/** Lets the nodes of a small network find their places before it is shown, with no line under a foreign node. */
+export function settleAtOnce(network: Network): void {
+  if (!settlesAtOnce(network)) return;
+  const { nodes, edges, edgesAt } = network;
+  const degreeOf = (node: NetworkNode) => edgesAt.get(node)?.length ?? 0;
+  for (let step = 0; step < STEPS; step++) {
+    settle({ nodes, edges, degreeOf }, SETTLING_STRENGTH * DECAY ** step);
+  }
+  if (haveRoomForCaptions(nodes)) {
+    for (const node of nodes) {
+      node.home = { x: node.home.x * STRETCH, y: node.home.y };
+      moveTo(node, node.x * STRETCH, node.y);
+    }
+  }
+  clearLines(nodes, edges);
 }

@@ -13,7 +13,8 @@ export function networkOf(text: string, more: Readonly<Record<string, Partial<Gr
   };
   const edges = text.split(',').flatMap((part): GraphEdge[] => {
     const [source = '', target] = part.split(' - ').map((id) => add(id.trim()));
-    return target ? [{ source, target, label: 'knows', type: 'manual' }] : [];
+    const type = target?.startsWith('phone') && source.startsWith('person') ? 'person-phone' : 'manual';
+    return target ? [{ source, target, label: 'knows', type }] : [];
   });
   return buildNetwork({ nodes: [...nodes.values()], edges });
 }

@@ -1,4 +1,4 @@
-import type { Box, Point } from '../../src/shared/graph/geometry.ts';
+import { type Box, joinBoxes, NOWHERE, type Point } from '../../src/shared/graph/geometry.ts';
 
 /** Which part of the world is on screen: a place in the world is at `place * scale + (x, y)` on the canvas. */
 export interface Viewport {
@@ -83,8 +83,6 @@ export function fitAll<Node extends Point>(
 const shareOf = ({ left, right, top, bottom }: Box, width: number, height: number): number =>
   Math.max(1e-3, Math.min(width / (right - left), height / (bottom - top)));
 
-const NOWHERE: Box = { left: Infinity, right: -Infinity, top: Infinity, bottom: -Infinity };
-
 export function boxAround(places: readonly Point[]): Box {
   let { left, right, top, bottom } = NOWHERE;
   for (const { x, y } of places) {
@@ -92,17 +90,6 @@ export function boxAround(places: readonly Point[]): Box {
     right = Math.max(right, x);
     top = Math.min(top, y);
     bottom = Math.max(bottom, y);
-  }
-  return { left, right, top, bottom };
-}
-
-function joinBoxes(boxes: readonly Box[]): Box {
-  let { left, right, top, bottom } = NOWHERE;
-  for (const box of boxes) {
-    left = Math.min(left, box.left);
-    right = Math.max(right, box.right);
-    top = Math.min(top, box.top);
-    bottom = Math.max(bottom, box.bottom);
   }
   return { left, right, top, bottom };
 }

@@ -1,9 +1,14 @@
+import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import { normalizeStorageRules } from '../../src/shared/settings/storage-settings.ts';
 import { countOf } from '../../src/shared/text.ts';
+import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
+import { loadActiveCaseBundle } from '../page/open-case.ts';
 import { perform } from '../page/operations.ts';
+import { runOnce } from '../page/shared-dialog.ts';
+import { getLogDisplayMessage } from '../workstream/log-message.ts';
 import { type ExportContext, runExportPackage } from './export-runs.ts';
 import { promptForPackagePassword } from './password-prompt.ts';
 import { collectExportSignoffValues } from './preview/sign-off.ts';
@@ -17,7 +22,7 @@ export const qelExportOptionsUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onMarkup('data-qel-action', {
-      'case-export-package': handleExportPackage,
+      'case-export-package': (button) => runOnce(button, handleExportPackage),
       'export-options-generate': generatePackage,
     });
     onMarkup('data-qel-change', { 'export-options-compress': syncPasswordAvailability });
@@ -26,12 +31,41 @@ export const qelExportOptionsUi = Object.freeze({
 
 const option = (name: string) => el<HTMLInputElement>(`exp-opt-${name}`);
 
-function handleExportPackage(): void {
+/** What a package and its report hold. A part that is the same keeps its identity through a load. */
+const contentOf = ({ case: record, notes, tasks, findings, comments, evidence, mapWorkspaces }: CaseBundle) =>
+  [record, notes, tasks, findings, comments, evidence, mapWorkspaces] as const;
+
+/** Loads the case first. Whoever signs a report has to have seen it, so the options open only if nothing has changed. */
+async function handleExportPackage(): Promise<void> {
+  const { bundle: shown } = context.state;
+  if (!shown) return;
+  try {
+    const loaded = await loadActiveCaseBundle();
+    if (!loaded) return;
+    const content = contentOf(loaded);
+    if (contentOf(shown).every((part, index) => part === content[index])) openOptions(loaded);
+    else tellChange(shown, loaded);
+  } catch (error) {
+    console.error('The case could not be loaded before its export.', error);
+    context.showToast(formatActionError('Loading the case', error), 'error', 7000);
+  }
+}
+
+function tellChange({ newestLogId }: CaseBundle, { logs }: CaseBundle): void {
+  const change = logs.find(({ id }) => id > newestLogId);
+  const by = change ? ` (${change.actor}: ${getLogDisplayMessage(change)})` : '';
+  context.showToast(
+    `The case has changed since you saw it${by}. It is shown as it is now. Look at it, then export it.`,
+    'warning',
+    12_000,
+  );
+}
+
+function openOptions(bundle: CaseBundle): void {
   const { state, modals } = context;
-  if (!state.bundle) return;
-  caseId = state.bundle.case.id;
+  caseId = bundle.case.id;
   el<HTMLFormElement>('export-options-form').reset();
-  const lockedMaps = state.bundle.mapWorkspaces.filter(({ locked }) => locked).length;
+  const lockedMaps = bundle.mapWorkspaces.filter(({ locked }) => locked).length;
   el('exp-maps-hint').textContent =
     `${lockedMaps ? countOf(lockedMaps, 'locked workspace') : 'No locked workspaces'}; drafts are excluded`;
   setAvailable(option('maps'), lockedMaps > 0, 'No locked Incident Map workspace for this case');

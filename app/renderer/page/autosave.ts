@@ -28,6 +28,9 @@ const refusalsChanged = createEvent();
 export const onRefusalsChanged = refusalsChanged.on;
 export const hasRefusedEdits = (): boolean => allRefused.some(({ size }) => size > 0);
 
+/** The code with which `save` rejects a draft that its user hasn't finished typing. */
+export const UNFINISHED = 'QEL_DRAFT_UNFINISHED';
+
 const savedAfterAll = createEvent();
 /** Runs when a draft has been stored that the host had refused before. */
 export const onSavedAfterAll = savedAfterAll.on;
@@ -74,9 +77,10 @@ export function createAutosave<Draft>({ what, pauseMs, save, onFailed }: Options
           savingKey = undefined;
         });
         if (ofThisSession.get(key) === draft) ofThisSession.delete(key);
+        const reason = refused.get(key);
         if (refused.delete(key)) {
           updateRefusals();
-          savedAfterAll.emit();
+          if (codeOf(reason) !== UNFINISHED) savedAfterAll.emit();
         }
       } catch (error) {
         if (drafts !== ofThisSession) return false;

@@ -3,6 +3,7 @@ import { holdKeyboardChoices } from './keyboard-choices.ts';
 import { answerMarkup, type MarkupEvents } from './markup.ts';
 import { keepKeysInModal } from './modal-accessibility.ts';
 import { GUARDED_EVENTS, guardControl } from './role-actions.ts';
+import { completeShortYears } from './short-years.ts';
 import { answerShortcut } from './shortcuts.ts';
 
 /**
@@ -12,6 +13,7 @@ import { answerShortcut } from './shortcuts.ts';
 export function listenToMarkup(): void {
   for (const type of GUARDED_EVENTS) document.addEventListener(type, guardControl, true);
   document.addEventListener('keydown', ignoreHeldEnter, true);
+  completeShortYears(); // Before the date is saved.
   holdKeyboardChoices();
   document.addEventListener('keydown', keepKeysInModal, true);
   document.addEventListener('click', answerInnerControl, true);

@@ -1,9 +1,10 @@
+import { PRIORITIES } from '../../src/shared/cases/priorities.ts';
 import type { LossImpactTotals } from '../../src/shared/reports/case-totals.ts';
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { formatCurrency } from '../../src/shared/reports/loss-impact-summary.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { startOfLocalDate } from '../../src/shared/values/local-date.ts';
-import { PRIORITIES, priorityChipClass, statusChipClass } from '../cases/case-state.ts';
+import { priorityChipClass, statusChipClass } from '../cases/case-state.ts';
 import { el, icon, make } from '../page/elements.ts';
 import { drawInvestigatorChart, drawMonthChart, drawStatusDonut } from './charts.ts';
 import {

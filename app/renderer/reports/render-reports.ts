@@ -14,6 +14,7 @@ import {
   getCasesForReports,
   periodOf,
   type ReportCase,
+  type ReportFilter,
   type ReportPreset,
   type ReportSnapshot,
 } from './report-cases.ts';
@@ -55,6 +56,7 @@ export const shownReport = (): Report | undefined => shown;
 export function forgetReport(): void {
   newestReport.drop();
   shown = undefined;
+  fadeOutdated();
   closeMiniHeatMap();
 }
 
@@ -106,9 +108,7 @@ export function takeSnapshot(): ReportSnapshot {
   const field = investigatorField();
   setSelectWithBlank(field, names.map(asChoice), names.includes(field.value) ? field.value : '', 'All');
 
-  // A date outside of what the field accepts, such as the year 202, is no bound.
-  const dayOf = ({ value, validity }: HTMLInputElement) => (validity.valid ? value : '');
-  const filter = { from: dayOf(from), to: dayOf(to), investigator: field.value };
+  const filter = readFilter();
   return {
     ...filter,
     cases: filterCases(cases, filter),
@@ -117,10 +117,24 @@ export function takeSnapshot(): ReportSnapshot {
   };
 }
 
+function readFilter(): ReportFilter {
+  // A date outside of what the field accepts, such as the year 202, is no bound.
+  const [from = '', to = ''] = dateFields().map(({ value, validity }) => (validity.valid ? value : ''));
+  return { from, to, investigator: investigatorField().value };
+}
+
+/** Fades the figures as long as they belong to other filters than those above them. */
+export function fadeOutdated(): void {
+  const { from, to, investigator } = readFilter();
+  const isCurrent = shown?.from === from && shown.to === to && shown.investigator === investigator;
+  for (const id of ['rpt-kpis', 'rpt-charts']) el(id).ariaBusy = String(!isCurrent);
+}
+
 /** Draws everything from one snapshot, unless a newer one overtakes it or the view has been left. */
 export async function renderReports(): Promise<void> {
   if (getCurrentView() !== 'reports') return;
   const snapshot = takeSnapshot();
+  fadeOutdated();
   const caseIds = snapshot.cases.map(({ id }) => id);
   const loss = context.api.reportsLossImpactSummary(caseIds).catch((error: unknown) => {
     console.error('The loss figures could not be loaded.', error);
@@ -131,6 +145,7 @@ export async function renderReports(): Promise<void> {
 
 function show(report: Report): void {
   shown = report;
+  fadeOutdated();
   drawCards(report);
   el('rpt-time-sub').textContent = periodText(report);
   showTimeChart();

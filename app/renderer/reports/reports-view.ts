@@ -6,6 +6,7 @@ import { qelReportExportButtonsUi } from './exports.ts';
 import { qelMiniHeatMap } from './mini-heat-map.ts';
 import {
   choosePeriod,
+  fadeOutdated,
   forgetReport,
   markPreset,
   qelReportsUi,
@@ -17,7 +18,7 @@ import type { ReportPreset } from './report-cases.ts';
 /** The filters of the Reports view. */
 const qelReportFilters = Object.freeze({
   init(): void {
-    onMarkup('data-qel-input', { 'reports-render': renderReports });
+    onMarkup('data-qel-input', { 'reports-render': renderReports, 'reports-typed': fadeOutdated });
     onMarkup('data-qel-change', {
       'reports-render'() {
         markPreset(null);

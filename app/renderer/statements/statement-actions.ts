@@ -1,4 +1,10 @@
-import type { StatementRecord, StoredStatement } from '../../src/shared/statements/statement-record.ts';
+import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
+import {
+  revisionName,
+  type StatementFile,
+  type StatementRecord,
+  type StoredStatement,
+} from '../../src/shared/statements/statement-record.ts';
 import { formatLocalDateTimeInput } from '../../src/shared/values/local-date.ts';
 import { assertCaseEditable } from '../cases/case-changes.ts';
 import { isSavedOutput, savedOutputFeedback } from '../outputs/saved-output-feedback.ts';
@@ -8,7 +14,7 @@ import { confirmAsync } from '../page/dialogs.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, onCaseLeft, refreshCase } from '../page/open-case.ts';
 import { currentSession } from '../page/session.ts';
-import { partOf, readTakenAt, type Sheet } from './statement-sheet.ts';
+import { readTakenAt, type Sheet } from './statement-sheet.ts';
 import {
   flushPendingSave,
   followSelection,
@@ -35,7 +41,11 @@ const ACTIONS: Readonly<Record<string, readonly [name: string, run: () => Promis
   amend: ['Create Statement amendment', onSelected(createAmendment)],
   'attach-wet': ['Attach signed Statement', onSelected(attachWetCopy)],
   export: ['Export Statement PDF', onSelected(exportPdf)],
+  'open-original': ['Open original', openFile('original')],
+  'open-signed-copy': ['Open signed copy', openFile('signedCopy')],
 };
+/** These also work in a case that can't be changed. */
+const READING_ACTIONS = ['export', 'open-original', 'open-signed-copy'];
 
 /** The buttons of the Statements pane. */
 export const qelStatementActions = Object.freeze({
@@ -54,7 +64,7 @@ async function handleAction(button: HTMLElement, { detail: clickCount }: MouseEv
   if (clickCount > 1) return;
   const kind = button.dataset.statementAction ?? '';
   const action = ACTIONS[kind];
-  if (!action || isRunning || (kind !== 'export' && !assertCaseEditable())) return;
+  if (!action || isRunning || (!READING_ACTIONS.includes(kind) && !assertCaseEditable())) return;
   const [name, run] = action;
   const isSameCase = followCase();
   isRunning = true;
@@ -79,6 +89,10 @@ function onSelected(run: (sheet: Sheet) => Promise<unknown>): () => Promise<unkn
     const sheet = selectedSheet();
     if (sheet) await run(sheet);
   };
+}
+
+function openFile(file: StatementFile): () => Promise<unknown> {
+  return onSelected(({ record }) => context.api.statementOpenFile(record.id, file));
 }
 
 /** Warns if temporary files remain, and returns the revision without that flag. */
@@ -122,15 +136,15 @@ function attachWetCopy({ record }: Sheet): Promise<boolean> {
   return addRevision(() => context.api.statementAttachWetSignedCopy(record.id, signedAt));
 }
 
-function missingItems(sheet: Sheet): string[] {
-  const { providerName, statementForm, takenAt, signatureMethod, signerName, sourceKind } = sheet.record;
+function missingItems({ record }: Sheet): string[] {
+  const { providerName, statementForm, takenAt, signatureMethod, signerName, sourceKind, bodyHtml } = record;
   const isPresent = {
     provider: providerName,
     'Statement type': statementForm,
     'date and time': takenAt,
     'signature disposition': signatureMethod,
     'signer name': signatureMethod !== 'typed_acknowledgment' || signerName,
-    'Statement text': sourceKind !== 'authored' || partOf(sheet, 'editor').textContent?.trim(),
+    'Statement text': sourceKind !== 'authored' || QelNoteTemplateScaffold.hasSubstantiveConclusion(bodyHtml),
   };
   return Object.entries(isPresent).flatMap(([words, value]) => (value ? [] : [words]));
 }
@@ -160,7 +174,7 @@ function finalizeStatement(sheet: Sheet): Promise<void> {
 
 function voidStatement(sheet: Sheet): Promise<void> {
   return whileLocked(async (flush) => {
-    const question = 'Void this draft Statement? Its number will remain in the case record.';
+    const question = `Void the draft ${revisionName(sheet.record)}? Its number will remain in the case record.`;
     if (!(await flush()) || !(await isConfirmed(sheet, question))) return undefined;
     return context.api.statementVoid(sheet.record.id, { expectedEditVersion: sheet.record.editVersion });
   });

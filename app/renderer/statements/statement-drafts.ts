@@ -1,7 +1,7 @@
 import { codeOf, QelError } from '../../src/shared/errors.ts';
 import type { StatementRecord } from '../../src/shared/statements/statement-record.ts';
 import { formatActionError } from '../page/action-error.ts';
-import { createAutosave } from '../page/autosave.ts';
+import { createAutosave, UNFINISHED } from '../page/autosave.ts';
 import type { PageContext } from '../page/context.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { refreshCase } from '../page/open-case.ts';
@@ -9,7 +9,6 @@ import { saveOrOfferToDiscard } from '../page/refused-edits.ts';
 import { collectPatch, partOf, readTakenAt, type Sheet } from './statement-sheet.ts';
 import { displayStatus } from './statement-words.ts';
 
-const INVALID_TIME = 'QEL_STATEMENT_TIME_INVALID';
 const TIME_NOT_SAVED = 'Date and time are not saved. Enter date and 24-hour time (HH:mm).';
 
 interface Draft {
@@ -36,7 +35,7 @@ export function createStatementDrafts({ api, showToast, onSaved, onDiscarded }: 
     async save(id, draft) {
       const { sheet } = draft;
       try {
-        if (draft.isTextStored) throw new QelError(INVALID_TIME, TIME_NOT_SAVED);
+        if (draft.isTextStored) throw new QelError(UNFINISHED, TIME_NOT_SAVED);
         const patch = collectPatch(sheet);
         const expectedEditVersion = sheet.record.editVersion;
         // If the window closes before the previous save has answered, the edit version here is out of date.
@@ -46,7 +45,7 @@ export function createStatementDrafts({ api, showToast, onSaved, onDiscarded }: 
         partOf(sheet, 'not-saved').hidden = true;
         onSaved(sheet.record);
         draft.isTextStored = patch.takenAt === undefined;
-        if (draft.isTextStored) throw new QelError(INVALID_TIME, TIME_NOT_SAVED);
+        if (draft.isTextStored) throw new QelError(UNFINISHED, TIME_NOT_SAVED);
       } catch (error) {
         showRefusal(sheet, error);
         throw error;
@@ -54,8 +53,7 @@ export function createStatementDrafts({ api, showToast, onSaved, onDiscarded }: 
       if (autosave.draftOf(id) === draft) showStatus(sheet, 'Saved');
     },
     onFailed(error) {
-      if (codeOf(error) !== INVALID_TIME)
-        showToast(formatActionError('Statement save', error), 'error', 7000);
+      if (codeOf(error) !== UNFINISHED) showToast(formatActionError('Statement save', error), 'error', 7000);
       if (codeOf(error) === 'QEL_CASE_NOT_FOUND') refreshCase(); // Leaves the purged case.
     },
   });
@@ -93,7 +91,7 @@ function showStatus(sheet: Sheet, text: string, isError = false): void {
 }
 
 function showRefusal(sheet: Sheet, error: unknown): void {
-  const isTimeInvalid = codeOf(error) === INVALID_TIME;
+  const isTimeInvalid = codeOf(error) === UNFINISHED;
   showStatus(sheet, isTimeInvalid ? TIME_NOT_SAVED : 'Save failed', true);
   if (isTimeInvalid) return;
   partOf(sheet, 'not-saved-reason').textContent = hostMessageOf(error);

@@ -1,4 +1,4 @@
-import { revisionLabel, type StatementRecord } from '../../src/shared/statements/statement-record.ts';
+import { revisionName, type StatementRecord } from '../../src/shared/statements/statement-record.ts';
 import { el, make } from '../page/elements.ts';
 import { providerLabel, statusChip } from './statement-words.ts';
 
@@ -23,7 +23,6 @@ export function renderList(rows: readonly StatementRecord[], selectedId: number 
 }
 
 function listEntry(row: StatementRecord, isSelected: boolean): HTMLElement {
-  const label = `${row.statementLabel} ${revisionLabel(row.revisionNumber)}`;
   return make(
     'button',
     {
@@ -34,7 +33,7 @@ function listEntry(row: StatementRecord, isSelected: boolean): HTMLElement {
       'data-qel-action': 'select-statement',
       'data-statement-id': row.id,
     },
-    make('span', { class: 'list-row-title mono' }, label),
+    make('span', { class: 'list-row-title mono' }, revisionName(row)),
     statusChip(row.status),
     make('span', { class: 'list-row-meta' }, providerLabel(row.providerName)),
   );

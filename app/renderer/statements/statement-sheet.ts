@@ -1,6 +1,10 @@
 import type { CasePerson } from '../../src/shared/cases/parties.ts';
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
-import type { DraftContent, StatementRecord } from '../../src/shared/statements/statement-record.ts';
+import {
+  canOpenFile,
+  type DraftContent,
+  type StatementRecord,
+} from '../../src/shared/statements/statement-record.ts';
 import { surnameFirst } from '../cases/case-snapshot.ts';
 import { noteIn } from '../cases/note-html.ts';
 import { showNote, showPlaceholder } from '../cases/note-lines.ts';
@@ -60,6 +64,8 @@ export function createSheet(record: StatementRecord): Sheet {
   for (const name of ['void-btn', 'finalize-btn']) part(name).hidden = status !== 'draft';
   for (const name of ['amend-btn', 'export-btn']) part(name).hidden = status !== 'finalized';
   part('wet-copy-btn').hidden = signatureStatus !== 'pending_wet';
+  part('open-copy-btn').hidden = !record.signedCopySha256;
+  part('open-original-btn').hidden = !canOpenFile(record.originalName);
   if (status !== 'draft') removeHints(sheet.element);
   return sheet;
 }

@@ -5,7 +5,6 @@ import { revealRow } from '../page/growing-list.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, onCaseSections } from '../page/open-case.ts';
 import { onListUnsaved } from '../page/pending-edits.ts';
-import { runOnce } from '../page/shared-dialog.ts';
 import { type Field, fieldsOf, readForm, type Values } from './entry-forms.ts';
 import { addComment, addFinding, addTask } from './workstream-changes.ts';
 import type { WorkstreamTab } from './workstream-filters.ts';
@@ -16,7 +15,9 @@ interface ComposeForm {
   readonly emptied: readonly string[];
   /** The warning for an empty first field. */
   readonly required?: string;
-  readonly afterAdd?: (form: HTMLElement) => void;
+  /** Whether it closes when its entry is sent. It opens again if the entry can't be stored. */
+  readonly isClosing?: boolean;
+  readonly afterAdd?: () => void;
 }
 
 const findingOf = ({ title = '', description = '', severity = '', status = '' }: Values) => ({
@@ -48,19 +49,15 @@ const FORMS: Readonly<Record<string, ComposeForm>> = {
     add: (values) => addFinding(findingOf(values), { failurePrefix: 'Failed to add finding: ' }),
     emptied: ['title', 'description'],
     required: 'Finding title is required',
-    afterAdd(form) {
-      showForm(form, false);
-      revealAdded('findings');
-    },
+    isClosing: true,
+    afterAdd: () => revealAdded('findings'),
   },
   'task-compose': {
     add: (values) => addTask(taskOf(values), { failurePrefix: 'Failed to add task: ' }),
     emptied: ['title', 'dueDate', 'assignee'],
     required: 'Task title is required',
-    afterAdd(form) {
-      showForm(form, false);
-      revealAdded('tasks');
-    },
+    isClosing: true,
+    afterAdd: () => revealAdded('tasks'),
   },
   'comment-compose': {
     ...COMMENT,
@@ -94,7 +91,7 @@ export const qelWorkstreamComposeUi = Object.freeze({
       },
     });
     onMarkup('data-qel-action', {
-      'add-to-workstream': (button) => runOnce(button, () => submit(formOf(button))),
+      'add-to-workstream': (button) => submit(formOf(button)),
       'toggle-finding-form': () => toggleForm(el('finding-compose')),
       'toggle-task-form': () => toggleForm(el('task-compose')),
     });
@@ -116,14 +113,17 @@ function showDrafts(caseId: number): void {
   }
 }
 
-const toggleForm = (form: HTMLElement): void => showForm(form, Boolean(form.hidden));
+function toggleForm(form: HTMLElement): void {
+  const isOpening = Boolean(form.hidden);
+  showForm(form, isOpening);
+  if (isOpening) fieldsOf(form)[0]?.focus();
+}
 
 function showForm(form: HTMLElement, isShown: boolean): void {
   const opener = el(`${form.id}-toggle`);
   if (!isShown && form.contains(document.activeElement)) opener.focus();
   form.hidden = !isShown;
   opener.ariaExpanded = String(isShown);
-  if (isShown) fieldsOf(form)[0]?.focus();
 }
 
 /** A new task or comment stands behind all older ones, perhaps far below. */
@@ -133,20 +133,25 @@ function revealAdded(tab: WorkstreamTab): void {
 }
 
 async function submit(form: HTMLElement): Promise<void> {
-  const { add, emptied, required, afterAdd } = FORMS[form.id] as ComposeForm;
+  const { add, emptied, required, isClosing, afterAdd } = FORMS[form.id] as ComposeForm;
   const { bundle } = context.state;
   const values = readForm(form);
-  if (!bundle || !values) return;
+  if (!bundle || !values || form.hidden) return;
   const fields = fieldsOf(form);
+  fields[0]?.focus();
   if (!fields[0]?.value.trim()) {
     if (required) context.showToast(required, 'warning');
-    return fields[0]?.focus();
+    return;
   }
-  const sent = fields.filter(({ name }) => emptied.includes(name)).map(({ id, value }) => [id, value]);
   const isCurrent = followCase();
-  if (!(await add(values))) return;
-  drafts.forget(bundle.case.id, Object.fromEntries(sent)); // Text typed during the save is kept.
+  const entry = fields.filter(({ name }) => emptied.includes(name)) as HTMLInputElement[];
+  const storing = drafts.send(bundle.case.id, entry, () => add(values));
+  if (isClosing) showForm(form, false);
+  const isStored = await storing;
   if (!isCurrent()) return;
-  showDrafts(bundle.case.id);
-  afterAdd?.(form);
+  if (isStored) afterAdd?.();
+  else if (isClosing && form.hidden) {
+    showForm(form, true);
+    if (document.activeElement === el(`${form.id}-toggle`)) fields[0]?.focus(); // Nothing else was begun.
+  }
 }

@@ -1,11 +1,11 @@
-import { changedMembers } from '../cases/case-changes.ts';
+import { changedMembers, seenAfterRefusal } from '../cases/case-changes.ts';
 import { confirmDiscard } from '../page/dialogs.ts';
 import { make } from '../page/elements.ts';
 import type { ListRow } from '../page/growing-list.ts';
 import { onListUnsaved } from '../page/pending-edits.ts';
 import { onOtherUser } from '../page/session.ts';
 import { actionButton } from './entry-parts.ts';
-import { openCaseId } from './workstream-changes.ts';
+import { type Entry, findEntry, openCaseId } from './workstream-changes.ts';
 
 export type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 /** Trimmed field values by field name. */
@@ -62,13 +62,20 @@ export function markDeleted(form: HTMLElement, noun: string): HTMLElement {
  * The one open editor of a list. The same element is shown at every redraw, so its text and focus stay; it also
  * survives a filter, another case and a workstation lock.
  */
-export function createRowEditor(redraw: () => void, openerOf: (id: number) => HTMLElement | null) {
+export function createRowEditor<Tab extends 'findings' | 'tasks'>(
+  tab: Tab,
+  redraw: () => void,
+  openerOf: (id: number) => HTMLElement | null,
+) {
   let open:
     | {
         readonly caseId: number | null;
         readonly id: number;
         readonly form: HTMLElement;
         readonly initial: Values;
+        /** The entry that the user has begun to edit. */
+        readonly entry: Entry<Tab>;
+        isRefused: boolean;
       }
     | undefined;
   onOtherUser(() => {
@@ -102,22 +109,31 @@ export function createRowEditor(redraw: () => void, openerOf: (id: number) => HT
       return [{ key: `editor-${id}`, draw: () => markDeleted(form, noun) }];
     },
     /** Closes the entry's editor, or opens it and returns it. Asks before edits in the open one are dropped. */
-    async toggle(id: number, build: () => HTMLElement): Promise<HTMLElement | undefined> {
+    async toggle(
+      entry: Entry<Tab>,
+      build: (entry: Entry<Tab>) => HTMLElement,
+    ): Promise<HTMLElement | undefined> {
+      const { id } = entry;
       if (isEdited() && !(await confirmDiscard())) return undefined;
       if (open?.id === id) return void close(id);
-      const form = build();
-      open = { caseId: openCaseId(), id, form, initial: readForm(form) ?? {} };
+      const form = build(entry);
+      open = { caseId: openCaseId(), id, form, initial: readForm(form) ?? {}, entry, isRefused: false };
       redraw();
       form.scrollIntoView({ block: 'nearest' });
       return form;
     },
     /** Stores only the edited fields, so that another user's changes to the others are kept. */
-    async save(store: (id: number, patch: Values) => Promise<boolean>): Promise<void> {
+    async save(store: (id: number, patch: Values, shown: object) => Promise<boolean>): Promise<void> {
       const values = open && readForm(open.form);
       if (!open || !values) return;
-      const { id, form, initial } = open;
+      const edited = open;
+      const { id, form, initial, entry } = edited;
       const patch = changedMembers(values, initial) as Values;
-      if (!Object.keys(patch).length || (await submitForm(form, () => store(id, patch)))) close(id);
+      const now = edited.isRefused && findEntry(tab, id);
+      const shown = now ? seenAfterRefusal<Entry<Tab>>(entry, now, ({ title }) => title) : entry;
+      edited.isRefused =
+        Object.keys(patch).length > 0 && !(await submitForm(form, () => store(id, patch, shown)));
+      if (!edited.isRefused) close(id);
     },
   };
 }

@@ -15,24 +15,22 @@ const SEVERITIES = ['Critical', 'High', 'Medium', 'Low'];
 const STATUSES = ['Open', 'In Progress', 'Under Review', 'Resolved', 'Closed'];
 
 const editor = createRowEditor(
+  'findings',
   () => perform('renderWorkstreamFull'),
   (id) => document.getElementById(`wkst-finding-${id}`),
 );
-
-/** The notes that the open editor began with. */
-let notesBefore = '';
 
 export const qelFindingsListUi = Object.freeze({
   init(): void {
     onMarkup('data-bridge-action', {
       async 'edit-finding'(card) {
         const finding = entryAt('findings', card);
-        const form = finding && (await editor.toggle(finding.id, () => editorOf(finding)));
+        const form = finding && (await editor.toggle(finding, editorOf));
         const notes = form?.querySelector('textarea');
         notes?.focus();
         notes?.setSelectionRange(notes.value.length, notes.value.length);
       },
-      'save-finding': () => editor.save((id, patch) => updateFinding(id, patch, notesBefore)),
+      'save-finding': () => editor.save(updateFinding),
       async 'delete-finding'(button) {
         const finding = entryAt('findings', button);
         if (finding && (await deleteFinding(finding))) editor.close(finding.id);
@@ -74,7 +72,6 @@ function cardOf({ id, title, description, severity, status, createdAt }: CaseFin
 }
 
 function editorOf({ id, description, severity, status }: CaseFinding): HTMLElement {
-  notesBefore = description;
   const gate = gateOf(workstreamChannels.findingsUpdate);
   const notes = { name: 'description', rows: 3, placeholder: 'Add notes for this finding…', ...gate };
   const remove = { class: 'icon-btn danger', title: 'Delete finding' };

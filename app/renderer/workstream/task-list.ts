@@ -17,6 +17,7 @@ const PRIORITIES = ['Critical', 'High', 'Medium', 'Low'];
 const GATE = gateOf(workstreamChannels.tasksUpdate);
 
 const editor = createRowEditor(
+  'tasks',
   () => perform('renderWorkstreamFull'),
   (id) => document.getElementById(`wkst-task-${id}`),
 );
@@ -56,7 +57,7 @@ async function answerRowClick(row: HTMLElement, { detail: clicks }: MouseEvent):
   const task = entryAt('tasks', row);
   if (!task || (clicks > 1 && task.id !== clickedTaskId)) return;
   clickedTaskId = task.id;
-  await editor.toggle(task.id, () => editorOf(task));
+  await editor.toggle(task, editorOf);
   if (clicks === 2 && isTaskDone(task)) await toggle(task);
 }
 

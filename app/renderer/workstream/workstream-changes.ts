@@ -1,6 +1,6 @@
 import type { CaseBundle, CaseComment, CaseFinding, CaseTask } from '../../src/shared/cases/case-bundle.ts';
 import type { FindingDetails, TaskPatch } from '../../src/shared/workstream/case-work.ts';
-import { assertCaseEditable, saveToCase } from '../cases/case-changes.ts';
+import { assertCaseEditable, findAfresh, saveToCase } from '../cases/case-changes.ts';
 import type { PageContext } from '../page/context.ts';
 import { ask, confirmAsync } from '../page/dialogs.ts';
 import { make } from '../page/elements.ts';
@@ -19,7 +19,7 @@ export const qelWorkstreamChanges = Object.freeze({
 
 export const openCaseId = (): number | null => context.state.activeCaseId;
 
-type Entry<Tab extends WorkstreamTab> = CaseBundle[Tab][number];
+export type Entry<Tab extends WorkstreamTab> = CaseBundle[Tab][number];
 
 /** The id that the control, or an element around it, carries in `data-task-id` or the like. */
 export function idAt(tab: WorkstreamTab, control: HTMLElement): number {
@@ -29,8 +29,7 @@ export function idAt(tab: WorkstreamTab, control: HTMLElement): number {
 
 /** The open case's entry with the id at the control. */
 export function entryAt<Tab extends WorkstreamTab>(tab: Tab, control: HTMLElement): Entry<Tab> | undefined {
-  const id = idAt(tab, control);
-  return context.state.bundle?.[tab].find((entry) => entry.id === id);
+  return findEntry(tab, idAt(tab, control));
 }
 
 /** Tasks and comments are review work, which a case under review still accepts. */
@@ -66,6 +65,10 @@ async function announce(saving: Promise<unknown>, success?: string): Promise<boo
   return isSaved;
 }
 
+/** The open case's entry with this id. */
+export const findEntry = <Tab extends WorkstreamTab>(tab: Tab, id: number): Entry<Tab> | undefined =>
+  context.state.bundle?.[tab].find((entry) => entry.id === id);
+
 async function confirmDelete(title: string, name: string, ...more: readonly string[]): Promise<boolean> {
   const isCurrent = followCase();
   const body = [`"${name}"`, ...more, 'This cannot be undone.'].map((text) => make('p', {}, text));
@@ -90,24 +93,25 @@ export const addFinding = (finding: Required<FindingDetails>, wording: AddWordin
     wording.success,
   );
 
-/** `notesBefore` are the notes that the user has edited. The host merges in what others have changed since. */
-export const updateFinding = (id: number, patch: FindingDetails, notesBefore: string): Promise<boolean> =>
+/** `shown` is the finding that the user has edited. The host keeps what others have changed since. */
+export const updateFinding = (id: number, patch: FindingDetails, shown: object): Promise<boolean> =>
   announce(
     saveToCase({
       action: 'Saving the finding',
-      send: (caseId) =>
-        context.api.findingsUpdate(caseId, id, { ...patch, expected: { description: notesBefore } }),
+      send: (caseId) => context.api.findingsUpdate(caseId, id, { ...patch, expected: shown }),
       adopt: withPatch('findings', id, patch),
     }),
     'Finding updated',
   );
 
-export async function deleteFinding({ id, title }: CaseFinding): Promise<boolean> {
-  if (!assertCaseEditable() || !(await confirmDelete('Delete finding?', title))) return false;
+export async function deleteFinding({ id }: CaseFinding): Promise<boolean> {
+  if (!assertCaseEditable()) return false;
+  const finding = await findAfresh(() => findEntry('findings', id));
+  if (!finding || !(await confirmDelete('Delete finding?', finding.title))) return false;
   return announce(
     saveToCase({
       action: 'Deleting the finding',
-      send: (caseId) => context.api.findingsDelete(caseId, id),
+      send: (caseId) => context.api.findingsDelete(caseId, id, finding),
       adopt: without('findings', [id]),
     }),
     'Finding deleted',
@@ -132,16 +136,17 @@ export function addTask(
   );
 }
 
-const saveTask = (id: number, patch: TaskPatch) =>
+const saveTask = (id: number, patch: TaskPatch, shown?: object) =>
   saveToCase({
     action: 'Saving the task',
     isAllowed: allowsReviewWork,
-    send: (caseId) => context.api.tasksUpdate(caseId, id, patch),
+    send: (caseId) => context.api.tasksUpdate(caseId, id, { ...patch, ...(shown && { expected: shown }) }),
     adopt: withPatch('tasks', id, patch),
   });
 
-export const updateTask = (id: number, patch: TaskPatch): Promise<boolean> =>
-  announce(saveTask(id, patch), 'Task updated');
+/** As `updateFinding`. */
+export const updateTask = (id: number, patch: TaskPatch, shown: object): Promise<boolean> =>
+  announce(saveTask(id, patch, shown), 'Task updated');
 
 /** Completes an open task and reopens a completed one. */
 export async function toggleTaskComplete(task: CaseTask): Promise<void> {
@@ -155,13 +160,15 @@ export async function toggleTaskComplete(task: CaseTask): Promise<void> {
   await saveTask(task.id, { completedAt, status: completedAt ? 'Done' : 'Open' });
 }
 
-export async function deleteTask({ id, title }: CaseTask): Promise<boolean> {
-  if (!allowsReviewWork() || !(await confirmDelete('Delete task?', title))) return false;
+export async function deleteTask({ id }: CaseTask): Promise<boolean> {
+  if (!allowsReviewWork()) return false;
+  const task = await findAfresh(() => findEntry('tasks', id));
+  if (!task || !(await confirmDelete('Delete task?', task.title))) return false;
   return announce(
     saveToCase({
       action: 'Deleting the task',
       isAllowed: allowsReviewWork,
-      send: (caseId) => context.api.tasksDelete(caseId, id),
+      send: (caseId) => context.api.tasksDelete(caseId, id, task),
       adopt: without('tasks', [id]),
     }),
     'Task deleted',
@@ -187,20 +194,39 @@ export function addComment(body: string, answered?: CaseComment): Promise<boolea
 }
 
 const EXCERPT_LENGTH = 60;
+const MAX_NAMED_REPLIES = 5;
 
-export async function deleteComment({ id, body }: CaseComment): Promise<boolean> {
+function excerptOf({ body }: CaseComment): string {
   const characters = [...body];
-  const excerpt =
-    characters.length > EXCERPT_LENGTH ? `${characters.slice(0, EXCERPT_LENGTH).join('')}…` : body;
-  const replies = context.state.bundle?.comments.filter(({ replyTo }) => replyTo === id) ?? [];
-  const warnings = replies.length ? ['The replies to this comment are deleted with it.'] : [];
-  if (!allowsReviewWork() || !(await confirmDelete('Delete comment?', excerpt, ...warnings))) return false;
+  return characters.length > EXCERPT_LENGTH
+    ? `${characters.slice(0, EXCERPT_LENGTH).join('').trimEnd()}…`
+    : body;
+}
+
+/** What the question about a comment says of its replies. */
+function describeReplies(replies: readonly CaseComment[]): readonly string[] {
+  if (!replies.length) return [];
+  const named = replies.slice(0, MAX_NAMED_REPLIES).map((reply) => `${reply.author}: "${excerptOf(reply)}"`);
+  const more = replies.length - named.length;
+  const lines = more ? [...named, `and ${more} more`] : named;
+  const going = replies.length === 1 ? 'Its reply is' : `Its ${replies.length} replies are`;
+  return [`${going} deleted with it:`, lines.join('\n')];
+}
+
+export async function deleteComment({ id }: CaseComment): Promise<boolean> {
+  if (!allowsReviewWork()) return false;
+  const comment = await findAfresh(() => findEntry('comments', id));
+  if (!comment) return false;
+  const replies = context.state.bundle?.comments.filter(({ replyTo }) => replyTo === id).toReversed() ?? [];
+  if (!(await confirmDelete('Delete comment?', excerptOf(comment), ...describeReplies(replies))))
+    return false;
+  const replyIds = replies.map((reply) => reply.id);
   return announce(
     saveToCase({
       action: 'Deleting the comment',
       isAllowed: allowsReviewWork,
-      send: (caseId) => context.api.commentsDelete(caseId, id),
-      adopt: without('comments', [id, ...replies.map((reply) => reply.id)]),
+      send: (caseId) => context.api.commentsDelete(caseId, id, { replies: replyIds }),
+      adopt: without('comments', [id, ...replyIds]),
     }),
     'Comment deleted',
   );

@@ -93,6 +93,7 @@ type SharedOperations = Pick<
   CaseUnit,
   | 'assertCaseMutable'
   | 'getNewestLogId'
+  | 'changedMeanwhile'
   | 'runTransaction'
   | 'runImmediateTransaction'
   | 'runDurableTransaction'
@@ -126,7 +127,7 @@ export function openQelDb({ dbPath, openDatabase = openSqliteDatabase }: OpenQel
   const db = openDatabase(dbPath);
   try {
     const { unit, packageVersions } = prepareCaseDatabase(db);
-    const { assertCaseMutable, getNewestLogId, addLog, addLogOnce } = unit;
+    const { assertCaseMutable, getNewestLogId, changedMeanwhile, addLog, addLogOnce } = unit;
     const { runTransaction, runImmediateTransaction, runDurableTransaction, unaudited } = unit;
     const transactions = { runTransaction, runImmediateTransaction, runDurableTransaction, unaudited };
     const getPackageVersionIntegrityStatus = () => ({
@@ -139,7 +140,7 @@ export function openQelDb({ dbPath, openDatabase = openSqliteDatabase }: OpenQel
       mergeMembers(
         own,
         transactions,
-        { assertCaseMutable, getNewestLogId, addLog, addLogOnce },
+        { assertCaseMutable, getNewestLogId, changedMeanwhile, addLog, addLogOnce },
         createRepositories(unit),
       ),
     );

@@ -27,6 +27,11 @@ test('a note is printed with its text and its formatting, and nothing else', () 
     ['<p></p><div>&nbsp;</div><p><br/></p>', '<div><br></div>'.repeat(3)],
     [`<span data-note-template-scaffold='1'>Describe the scene</span>`, 'Describe the scene'],
     ['<h4 class="x">a</h4><table><tr><td>b</td><td>c</td></tr></table>', '<div>a</div><div>b | c</div>'],
+    ['<del>a</del><ins>b</ins> 10<sup onclick="x()">6</sup>', '<s>a</s><u>b</u> 10<sup>6</sup>'],
+    [
+      `<ol type='a' start=3 class="x"><li value='5"'>a</li></ol><ul start="3"></ul>`,
+      '<ol start="3" type="a"><li>a</li></ol><ul></ul>',
+    ],
     ['<br></br><b>bold', '<br><b>bold'],
     ['<!-- x -->', '&lt;!-- x --&gt;'],
   ];

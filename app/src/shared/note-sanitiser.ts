@@ -3,11 +3,19 @@ import { escapeHtml } from './text.ts';
 
 /** All that a note may be formatted with. Any other element loses its tags and keeps its text. */
 export const ALLOWED_TAGS: ReadonlySet<string> = new Set(
-  'b br div em h1 h2 h3 i li ol p s span strong u ul'.split(' '),
+  'b br div em h1 h2 h3 i li ol p s span strong sub sup u ul'.split(' '),
 );
 
-/** Printed and edited as `div`, so that their words don't run together. */
-export const OTHER_BLOCKS: readonly string[] = 'tr h4 h5 h6 blockquote pre dt dd'.split(' ');
+/** The elements that editor commands and other programs write, and those that a note has instead. */
+export const RENAMED_TAGS: ReadonlyMap<string, string> = new Map([
+  ['font', 'span'],
+  ['strike', 's'],
+  // A tracked change stays visible as one.
+  ['del', 's'],
+  ['ins', 'u'],
+  // As blocks, so that their words don't run together.
+  ...'tr h4 h5 h6 blockquote pre dt dd'.split(' ').map((name) => [name, 'div'] as const),
+]);
 
 /** Notes have no tables: a row becomes a line, with this between its cells. */
 export const CELL_BAR = ' | ';
@@ -20,6 +28,15 @@ export const DROP_WITH_CONTENT: ReadonlySet<string> = new Set(
 );
 /** The void elements among them. */
 const DROPPED_ALONE: ReadonlySet<string> = new Set(['embed', 'input', 'link', 'meta']);
+
+/** The attributes that number a list, by element: the text may refer to its points. */
+export const LIST_NUMBERS: Readonly<Record<string, readonly (readonly [name: string, value: RegExp])[]>> = {
+  ol: [
+    ['start', /^-?\d{1,6}$/],
+    ['type', /^[aAiI]$/],
+  ],
+  li: [['value', /^-?\d{1,6}$/]],
+};
 
 /** Held by a span in `data-note-size`. */
 export const NOTE_SIZES = ['small', 'normal', 'large'] as const;
@@ -69,14 +86,22 @@ export function sanitizeNoteHtmlForPdf(html: string | null | undefined): string 
 }
 
 function writeTag(given: string, attributes: string, isClosing: boolean, isAlone: boolean): string {
-  const element = given === 'font' ? 'span' : OTHER_BLOCKS.includes(given) ? 'div' : given;
+  const element = RENAMED_TAGS.get(given) ?? given;
   if (!ALLOWED_TAGS.has(element)) return '';
   if (element === 'br') return isClosing ? '' : '<br>';
   if (isClosing) return `</${element}>`;
   const size = given === 'font' ? fontSize(attributes) : given === 'span' ? noteSize(attributes) : undefined;
-  const opening = size ? `<span data-note-size="${size}">` : `<${element}>`;
+  const opening = size
+    ? `<span data-note-size="${size}">`
+    : `<${element}${listNumbers(element, attributes)}>`;
   return isAlone ? `${opening}</${element}>` : opening;
 }
+
+const listNumbers = (element: string, attributes: string): string =>
+  (LIST_NUMBERS[element] ?? [])
+    .map(([name, value]) => [name, readAttribute(attributes, name), value] as const)
+    .map(([name, given, value]) => (value.test(given) ? ` ${name}="${given}"` : ''))
+    .join('');
 
 const noteSize = (attributes: string) => {
   const size = readAttribute(attributes, 'data-note-size').toLowerCase();

@@ -33,15 +33,22 @@ export const wordsOfHtml = (html: string): string =>
     .replace(/\s\s+|[^\S ]/g, ' ') // Much faster than to replace each single blank by itself.
     .trim();
 
+const NOT_ASCII = /[^ -~]/;
+
 /** The form in which texts are compared: without regard to letter case and Unicode composition. */
-export const searchForm = (value: unknown): string =>
-  String(value ?? '')
-    .normalize('NFC')
-    .toLowerCase()
-    // Some capitals have two small letters: Σ has σ and ς, the Turkish I and İ have ı and i.
-    .replaceAll('ς', 'σ')
-    .replaceAll('ı', 'i')
-    .replaceAll('i\u0307', 'i');
+export function searchForm(value: unknown): string {
+  const text = String(value ?? '');
+  if (!NOT_ASCII.test(text)) return text.toLowerCase();
+  return (
+    text
+      .normalize('NFC')
+      .toLowerCase()
+      // Some capitals have two small letters: Σ has σ and ς, the Turkish I and İ have ı and i.
+      .replaceAll('ς', 'σ')
+      .replaceAll('ı', 'i')
+      .replaceAll('i\u0307', 'i')
+  );
+}
 
 /** How much of a long text an excerpt shows before the place that it is about. */
 const LEAD = 40;

@@ -1,12 +1,16 @@
+import { arrowheadOn, labelWithArrow } from '../../../src/shared/graph/directions.ts';
+import type { Line, Point } from '../../../src/shared/graph/geometry.ts';
 import { POSSIBLE_MATCHES } from '../../../src/shared/graph/graph-data.ts';
+import { isolateDirection } from '../../../src/shared/reports/html.ts';
 import type { TakenRoom } from '../../../src/shared/taken-room.ts';
 import type { Highlight } from '../highlight.ts';
 import type { NetworkEdge } from '../network.ts';
-import { toScreen } from '../viewport.ts';
-import { SMALLEST_TEXT } from './captions.ts';
+import { boxAround, type Size, toScreen } from '../viewport.ts';
+import { type Caption, SMALLEST_TEXT } from './captions.ts';
 import { placeEdgeLabels } from './edge-labels.ts';
+import { lineOf } from './edge-lines.ts';
 import type { Palette } from './palette.ts';
-import { fontOf, measureText, type Stage } from './stage.ts';
+import { fontOf, measureText, radiusOf, type Stage } from './stage.ts';
 
 interface Style {
   readonly color: keyof Palette;
@@ -32,8 +36,11 @@ const MANY_MARKED: Style = { color: 'accent', opacity: 0.3, width: 1 };
 const THINNEST = 0.5;
 /** The opacity of edges at a hidden node. */
 const FAINT = 0.08;
+/** The length of an arrowhead, and its distance from the disc, where the ring of a shared record is. In pixels. */
+const ARROWHEAD = 10;
+const RING = 4;
 /** Below this scale, labels of edges would cover everything. */
-const LABEL_SCALE = 0.7;
+const LABEL_SCALE = 0.5;
 
 function kindOf(edge: NetworkEdge, { edges }: Highlight): keyof typeof STYLES {
   if (POSSIBLE_MATCHES.has(edge.type)) return 'match';
@@ -72,20 +79,56 @@ export function drawEdges(
   painter.setLineDash([]);
 }
 
+const pointOn = ({ from, to }: Line, share: number): Point => ({
+  x: from.x + (to.x - from.x) * share,
+  y: from.y + (to.y - from.y) * share,
+});
+
+const isInSight = ({ from, to }: Line, { width, height }: Size): boolean =>
+  Math.max(from.x, to.x) >= 0 &&
+  Math.min(from.x, to.x) <= width &&
+  Math.max(from.y, to.y) >= 0 &&
+  Math.min(from.y, to.y) <= height;
+
 function strokeLines({ painter, size, view }: Stage, edges: readonly NetworkEdge[]): void {
-  const { x, y, scale } = view;
   painter.beginPath();
-  for (const { source, target } of edges) {
-    const fromX = source.x * scale + x;
-    const fromY = source.y * scale + y;
-    const toX = target.x * scale + x;
-    const toY = target.y * scale + y;
-    if (Math.max(fromX, toX) < 0 || Math.min(fromX, toX) > size.width) continue;
-    if (Math.max(fromY, toY) < 0 || Math.min(fromY, toY) > size.height) continue;
-    painter.moveTo(fromX, fromY);
-    painter.lineTo(toX, toY);
+  for (const edge of edges) {
+    const line = lineOf(edge, view);
+    if (!isInSight(line, size)) continue;
+    painter.moveTo(line.from.x, line.from.y);
+    painter.lineTo(line.to.x, line.to.y);
   }
   painter.stroke();
+}
+
+/** Shows which way added links lead. `captions` are those that are drawn; labels will find no room on an arrowhead. */
+export function drawArrowheads(
+  { painter, size, view, palette }: Stage,
+  edges: readonly NetworkEdge[],
+  captions: readonly Caption[],
+  room?: TakenRoom,
+): void {
+  const added = edges.filter(({ type }) => type === 'manual');
+  if (!added.length) return;
+  const boxes = new Map(captions.map(({ node, box }) => [node, box]));
+  painter.fillStyle = palette.accent;
+  for (const edge of added) {
+    const line = lineOf(edge, view);
+    if (!isInSight(line, size)) continue;
+    const target = {
+      middle: toScreen(view, edge.target),
+      radius: radiusOf(edge.target, view) + RING,
+      caption: boxes.get(edge.target),
+    };
+    const corners = arrowheadOn((share) => pointOn(line, share), target, ARROWHEAD);
+    if (!corners) continue;
+    room?.take(boxAround(corners));
+    painter.globalAlpha = isFaint(edge) ? FAINT : 1;
+    painter.beginPath();
+    for (const { x, y } of corners) painter.lineTo(x, y);
+    painter.fill();
+  }
+  painter.globalAlpha = 1;
 }
 
 /** Names the marked edges and those drawn by hand, these first. */
@@ -99,11 +142,13 @@ export function drawEdgeLabels(
   const marked = highlight.edges.size > MANY ? new Set<NetworkEdge>() : highlight.edges;
   const named = edges.filter((edge) => (edge.type === 'manual' || marked.has(edge)) && !isFaint(edge));
   named.sort((one, other) => Number(other.type === 'manual') - Number(one.type === 'manual'));
-  const lines = named.map(({ label, source, target }) => ({
-    text: label,
-    from: toScreen(view, source),
-    to: toScreen(view, target),
-  }));
+  const lines = named.flatMap((edge) => {
+    const line = lineOf(edge, view);
+    if (!isInSight(line, size)) return [];
+    const { type, label, source, target } = edge;
+    const text = isolateDirection(type === 'manual' ? labelWithArrow(label, line) : label);
+    return { ...line, text, pair: [source.id, target.id].sort().join(' ') };
+  });
   const labels = placeEdgeLabels(lines, (text) => measureText(text, SMALLEST_TEXT, false), room, size);
   painter.font = fontOf(SMALLEST_TEXT, false);
   painter.textAlign = 'center';

@@ -6,7 +6,7 @@ import { type NetworkNode, otherEnd } from '../network.ts';
 import { graph, homeNode, isShown, nodeById, selectedNode, shownNodes } from '../state.ts';
 import { boxAround, toScreen, type Viewport } from '../viewport.ts';
 import { type Caption, captionOf, fitCaptions } from './captions.ts';
-import { drawEdgeLabels, drawEdges } from './edges.ts';
+import { drawArrowheads, drawEdgeLabels, drawEdges } from './edges.ts';
 import { type DrawnNode, drawCaption, drawNode } from './nodes.ts';
 import { CAPTION_SCALE, growthOf, isInView, measureText, radiusOf, type Stage } from './stage.ts';
 
@@ -50,6 +50,7 @@ export function drawScene(stage: Stage, march: number): void {
   const named = isCrowded ? drawn.filter(({ node, emphasis }) => emphasis || node.type === 'case') : drawn;
   const captions = fitCaptions(named, isSmall, (one) => captionFor(stage, one), room);
   for (const caption of captions) drawCaption(stage, caption);
+  drawArrowheads(stage, edges, captions, room);
   drawEdgeLabels(stage, edges, highlight, room);
 }
 
@@ -80,16 +81,13 @@ export function drawDragged(stage: Stage): void {
   const node = nodeById(graph.draggedId);
   if (!node) return;
   const highlight = currentHighlight();
-  const edges = graph.network.edgesAt.get(node) ?? [];
-  drawEdges(
-    stage,
-    edges.filter((edge) => isShown(otherEnd(edge, node))),
-    highlight,
-    0,
-  );
+  const edges = (graph.network.edgesAt.get(node) ?? []).filter((edge) => isShown(otherEnd(edge, node)));
+  drawEdges(stage, edges, highlight, 0);
   const drawn = onCanvas(stage, node, highlight);
   drawNode(stage, drawn, graph.hasTypeLetters);
-  drawCaption(stage, captionFor(stage, drawn));
+  const caption = captionFor(stage, drawn);
+  drawCaption(stage, caption);
+  drawArrowheads(stage, edges, [caption]);
 }
 
 /** Follows the view when it is moved, but not its scale. */

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { boxesOverlap } from '../../../src/shared/graph/geometry.ts';
 import { createTakenRoom } from '../../../src/shared/taken-room.ts';
 import { networkOf } from '../test-network.ts';
 import { captionLines, captionOf, fitCaptions } from './captions.ts';
@@ -39,27 +38,23 @@ test('captions never cover each other, and the important ones come first', () =>
   assert.deepEqual(shown('person_1, file_1', 16), ['person_1']);
 });
 
-test('edge labels find room beside their edges, or are left out', () => {
-  const [room, size] = [createTakenRoom(), { width: 200, height: 60 }];
-  room.take({ left: 80, right: 120, top: 0, bottom: 20 });
-  const edge = { text: 'knows', from: { x: 0, y: 20 }, to: { x: 200, y: 20 } };
-  const labels = placeEdgeLabels(Array(60).fill(edge), measure, room, size);
-  assert.ok(labels.length > 2 && labels.length < 41, String(labels.length));
-  const clashes = labels.filter(({ box }, index) =>
-    labels.slice(index + 1).some((other) => boxesOverlap(box, other.box)),
-  );
-  assert.deepEqual(clashes, []);
-  assert.deepEqual(labels[0]?.at, { x: 52, y: 9 });
-  assert.deepEqual(
-    placeEdgeLabels(
-      [
-        { ...edge, to: edge.from },
-        { ...edge, text: '' },
-      ],
-      measure,
-      room,
-      size,
-    ),
-    [],
-  );
+test('an edge label stands on its edge, and never where it could belong to another one', () => {
+  const size = { width: 200, height: 100 };
+  const edge = (pair: string, fromX: number, fromY: number, toX: number, toY: number) => {
+    return { text: 'knows', pair, from: { x: fromX, y: fromY }, to: { x: toX, y: toY } };
+  };
+  const place = (...edges: readonly ReturnType<typeof edge>[]) => {
+    const room = createTakenRoom();
+    room.take({ left: 110, right: 120, top: 0, bottom: 20 });
+    return placeEdgeLabels(edges, measure, room, size).map(({ at }) => [Math.round(at.x), Math.round(at.y)]);
+  };
+  const flat = edge('a b', 0, 20, 200, 20);
+  assert.deepEqual(place(flat), [[84, 20]], 'beside what is taken');
+  assert.deepEqual(place(flat, edge('c d', 84, 0, 84, 100)), [
+    [52, 20],
+    [84, 50],
+  ]);
+  assert.deepEqual(place(flat, edge('c d', 0, 22, 200, 22)), [], 'two edges too near to tell apart');
+  assert.deepEqual(place(flat, edge('a b', 0, 28, 200, 28)).length, 2, 'the same two nodes');
+  assert.deepEqual(place({ ...flat, to: flat.from }, { ...flat, text: '' }), []);
 });

@@ -1,3 +1,4 @@
+import { NODE_HEIGHT, NODE_WIDTH } from '../../../src/shared/graph/captions.ts';
 import type { Point } from '../../../src/shared/graph/geometry.ts';
 import type { NetworkNode } from '../network.ts';
 import { findNearby, forNearPairs } from './nearby.ts';
@@ -55,4 +56,32 @@ export function separate(
       for (const obstacle of obstaclesNear(node)) shift(node, wayOut(node, obstacle), 1);
     }
   }
+}
+
+/**
+ * Pushes the nodes of a small network so far apart that each has room for its caption, also on paper. One pass; returns
+ * whether some had less. They are pushed further by the slack, since others push them back.
+ */
+export function separateCaptions(
+  nodes: readonly NetworkNode[],
+  moving: ReadonlySet<NetworkNode>,
+  slack: number,
+): boolean {
+  let hasOverlaps = false;
+  for (const [index, one] of nodes.entries()) {
+    for (const other of nodes.slice(index + 1)) {
+      const movers = Number(moving.has(one)) + Number(moving.has(other));
+      const [across, down] = [other.x - one.x, other.y - one.y];
+      const missing = { x: NODE_WIDTH + slack - Math.abs(across), y: NODE_HEIGHT + slack - Math.abs(down) };
+      if (!movers || missing.x <= 0 || missing.y <= 0) continue;
+      hasOverlaps ||= Math.min(missing.x, missing.y) > slack;
+      // Along the shorter way, and only across or down.
+      const isAcross = missing.x / NODE_WIDTH < missing.y / NODE_HEIGHT;
+      const x = isAcross ? (missing.x / movers) * (across < 0 ? -1 : 1) : 0;
+      const y = isAcross ? 0 : (missing.y / movers) * (down < 0 ? -1 : 1);
+      if (moving.has(one)) moveTo(one, one.x - x, one.y - y);
+      if (moving.has(other)) moveTo(other, other.x + x, other.y + y);
+    }
+  }
+  return hasOverlaps;
 }

@@ -36,6 +36,13 @@ test('a record alone on the second ring stands opposite the first one', () => {
   );
 });
 
+test('in a large case, phones have room between the rings', () => {
+  const people = Array.from({ length: 300 }, (_, id) => `case_1 - person_${id}, person_${id} - phone_${id}`);
+  const network = networkOf(people.join());
+  layOutAll(network);
+  assert.deepEqual(overlaps(network), []);
+});
+
 test('records stand around their own case, and nothing overlaps', () => {
   const cases = [1, 2, 3, 4, 5];
   const network = networkOf(`${cases.map((id) => caseWith(20 * id, 'file', id)).join()}, tag_1`);
@@ -44,6 +51,32 @@ test('records stand around their own case, and nothing overlaps', () => {
   for (const { source, target } of network.edges) {
     const distances = cases.map((id) => apart(target, nodeOf(network, `case_${id}`)));
     assert.equal(apart(target, source), Math.min(...distances), target.id);
+  }
+});
+
+test('no line runs under a record that it has nothing to do with', () => {
+  for (const people of [1, 4, 8, 12]) {
+    for (let seed = 1; seed <= 25; seed++) {
+      const ids = Array.from({ length: people }, (_, index) => index);
+      const edges = ids.map((id) => {
+        const friend = (id * seed + 1) % people;
+        const isKnown = friend !== id && id % 2;
+        return `case_1 - person_${id}, person_${id} - phone_${id % 5 ? id : 1}, case_1 - file_${seed % (id + 1)}${
+          isKnown ? `, person_${id} - person_${friend}` : ''
+        }`;
+      });
+      const network = networkOf(edges.join());
+      layOutAll(network);
+      const covered = network.edges.flatMap(({ source, target }) =>
+        network.nodes.filter((node) => {
+          if (node === source || node === target) return false;
+          const detour = apart(source, node) + apart(node, target);
+          // Within this ellipse around the line, the disc would touch it.
+          return detour < Math.hypot(apart(source, target), 2 * node.radius);
+        }),
+      );
+      assert.deepEqual(covered, [], `${people} people, ${seed}`);
+    }
   }
 });
 

@@ -1,8 +1,11 @@
 import type { Point } from '../../../src/shared/graph/geometry.ts';
 import type { GraphNode } from '../../../src/shared/graph/graph-data.ts';
 import { type Network, type NetworkNode, otherEnd, WORLD_CENTRE } from '../network.ts';
+import { settleAtOnce, settlesAtOnce } from '../simulation.ts';
 import { boxAround } from '../viewport.ts';
 import { separate } from './collisions.ts';
+import { ownerOf, placeContacts } from './contacts.ts';
+import { clearLines } from './lines.ts';
 import { CASE_RINGS, clusterRadius, isPlaced, moveTo, placeOnRings, RECORD_RINGS, UPWARDS } from './rings.ts';
 
 /** Around a single case, with room for its edges' labels. */
@@ -33,19 +36,24 @@ export function layOutAll(network: Network): void {
     Object.assign(node, { x: Number.NaN, y: Number.NaN, home: WORLD_CENTRE, isPinned: false });
   }
   const nodes = sortNodes(network.nodes);
+  const standsAlone = (node: NetworkNode) => !isPlaced(node) && !ownerOf(network, node);
   const cases = nodes.filter(({ type }) => type === 'case');
   const [first] = cases;
   if (first && cases.length === 1) {
     moveTo(first, WORLD_CENTRE.x, WORLD_CENTRE.y);
     // These rings leave each record the room that it needs.
-    placeOnRings(WORLD_CENTRE, unplacedOf(nodes), WIDE_RINGS);
+    placeOnRings(WORLD_CENTRE, nodes.filter(standsAlone), WIDE_RINGS);
+    placeContacts(network, nodes);
+    settleAtOnce(network);
     return;
   }
   const clusters = gatherClusters(network, cases);
   placeOnRings(WORLD_CENTRE, cases, CASE_RINGS, { footprints: clusters.map(footprintOf) });
-  placeRecords(clusters, WORLD_CENTRE);
-  placeOnRings(WORLD_CENTRE, unplacedOf(nodes), WIDE_RINGS); // What belongs to no case.
+  placeRecords(network, clusters, WORLD_CENTRE);
+  placeOnRings(WORLD_CENTRE, nodes.filter(standsAlone), WIDE_RINGS); // What belongs to no case.
+  placeContacts(network, nodes);
   separate(nodes, [], { padding: 6, passes: 3 });
+  settleAtOnce(network);
 }
 
 /**
@@ -67,9 +75,15 @@ export function placeNewcomers(
     anchor,
     clusters.filter(({ centre }) => !isPlaced(centre)),
   );
-  placeRecords(clusters, middle);
-  placeOnRings(anchor, unplacedOf(newcomers), GUEST_RINGS);
+  placeRecords(network, clusters, middle);
+  placeOnRings(
+    anchor,
+    unplacedOf(newcomers).filter((node) => !ownerOf(network, node)),
+    GUEST_RINGS,
+  );
+  placeContacts(network, newcomers);
   separate(newcomers, settled.filter(isShown), { padding: 6, passes: 3 });
+  if (settlesAtOnce(network)) clearLines(network.nodes, network.edges, { movable: newcomers });
 }
 
 interface Cluster {
@@ -102,11 +116,16 @@ function gatherClusters({ edgesAt }: Network, cases: readonly NetworkNode[]): re
 }
 
 /** Places each case's records around it, the first one away from the middle. */
-function placeRecords(clusters: readonly Cluster[], middle: Point): void {
+function placeRecords(network: Network, clusters: readonly Cluster[], middle: Point): void {
   for (const { centre, records } of clusters) {
     const [across, down] = [centre.x - middle.x, centre.y - middle.y];
     const startAngle = Math.hypot(across, down) < 1 ? UPWARDS : Math.atan2(down, across);
-    placeOnRings(centre, records, RECORD_RINGS, { startAngle });
+    placeOnRings(
+      centre,
+      records.filter((node) => !ownerOf(network, node)),
+      RECORD_RINGS,
+      { startAngle },
+    );
     const home = { x: centre.x, y: centre.y };
     for (const node of [centre, ...records]) node.home = home;
   }

@@ -26,10 +26,12 @@ const MAX_ROWS = 20;
 
 const isMismatch = ({ lastVerifyResult }: EvidenceItem): boolean =>
   lastVerifyResult?.toLowerCase() === 'mismatch';
-const collectedOn = ({ eventAt, createdAt }: EvidenceItem): string =>
-  formatLocalDateLabel(eventAt || createdAt) || '—';
+const addedOn = ({ createdAt }: EvidenceItem): string => formatLocalDateLabel(createdAt) || '—';
 
-export function buildDigitalEvidence(evidence: readonly EvidenceItem[]): Part[] {
+/** The marking that a file bears beside its case's; '' for none. */
+type MarkingOf = (item: EvidenceItem) => string;
+
+export function buildDigitalEvidence(evidence: readonly EvidenceItem[], markingOf: MarkingOf): Part[] {
   const files = evidence.filter(isDigital);
   const size = fmtBytes(files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0));
   return [
@@ -37,7 +39,10 @@ export function buildDigitalEvidence(evidence: readonly EvidenceItem[]): Part[] 
     section(
       { symbol: 'file', title: 'Digital Evidence', count: files.length },
       integrityWarning(evidence.filter(isMismatch)),
-      table(['Filename', 'Type', 'Size', 'Collected', 'SHA-256'], files.slice(0, MAX_ROWS).map(fileRow)),
+      table(
+        ['Filename', 'Type', 'Size', 'Added', 'SHA-256'],
+        files.slice(0, MAX_ROWS).map((file) => fileRow(file, markingOf(file))),
+      ),
       !files.length && mutedLine('No digital evidence files added to this case.'),
       moreLine(files, MAX_ROWS, 'files'),
     ),
@@ -65,12 +70,16 @@ function integrityWarning(items: readonly EvidenceItem[]): Part {
   );
 }
 
-function fileRow(item: EvidenceItem): HTMLElement {
+const markingChip = (marking: string): Part =>
+  marking && make('span', { class: 'chip tone-danger' }, marking);
+
+function fileRow(item: EvidenceItem, marking: string): HTMLElement {
   const { label, tone } = evTypeInfo(item);
   const hash = item.sha256Hash || item.lastVerifiedHash;
   const isFlagged = isMismatch(item);
   const marks = present([
     isFlagged && make('span', { class: 'chip' }, 'MISMATCH'),
+    markingChip(marking),
     ...flagChips(item.flags.filter(Boolean), 'chip'),
   ]);
   return make(
@@ -93,7 +102,7 @@ function fileRow(item: EvidenceItem): HTMLElement {
     ),
     cell('', toned(tone, label)),
     cell('', fmtBytes(item.sizeBytes)),
-    cell('', collectedOn(item)),
+    cell('', addedOn(item)),
     cell('', hash ? make('span', { class: 'hash', title: hash }, hash) : mutedLine('Hash pending')),
   );
 }
@@ -117,21 +126,25 @@ export function buildCustodyItems(
       cell('exp-wide', nameOf(item) || '—'),
       cell('', item.docType || '—'),
       cell('', state ? cocStatePill(state) : mutedLine(areComplete ? 'Not tracked' : '—')),
-      cell('', collectedOn(item)),
+      cell('', addedOn(item)),
     );
   }
   return (
     items.length > 0 &&
     section(
       { symbol: 'link', title: 'Chain of Custody Items', count: items.length },
-      table(['EV #', 'Description', 'Category', 'State', 'Collected'], items.slice(0, MAX_ROWS).map(row)),
+      table(['EV #', 'Description', 'Category', 'State', 'Added'], items.slice(0, MAX_ROWS).map(row)),
       moreLine(items, MAX_ROWS, 'items'),
     )
   );
 }
 
 /** `areGranted`: the host has allowed the page to load the images. Until then their frames stay empty. */
-export function buildNotesAndThumbnails(evidence: readonly EvidenceItem[], areGranted: boolean): Part[] {
+export function buildNotesAndThumbnails(
+  evidence: readonly EvidenceItem[],
+  areGranted: boolean,
+  markingOf: MarkingOf,
+): Part[] {
   const noted = evidence.filter(({ note }) => note.trim());
   const listed = noted.filter((item) => !hasThumbnail(item));
   const shownBelow = noted.length - listed.length;
@@ -149,12 +162,14 @@ export function buildNotesAndThumbnails(evidence: readonly EvidenceItem[], areGr
     images.length > 0 &&
       section(
         { symbol: 'images', title: 'Image Thumbnails', count: images.length },
-        growingList(make('div', { class: 'exp-thumbnails' }), images, (item) => thumbnail(item, areGranted)),
+        growingList(make('div', { class: 'exp-thumbnails' }), images, (item) =>
+          thumbnail(item, areGranted, markingOf(item)),
+        ),
       ),
   ];
 }
 
-function thumbnail(item: EvidenceItem, isGranted: boolean): HTMLElement {
+function thumbnail(item: EvidenceItem, isGranted: boolean, marking: string): HTMLElement {
   const image = {
     loading: 'lazy',
     decoding: 'async',
@@ -169,7 +184,7 @@ function thumbnail(item: EvidenceItem, isGranted: boolean): HTMLElement {
     make(
       'figcaption',
       {},
-      ...present([item.note.trim() && make('p', {}, item.note.trim())]),
+      ...present([markingChip(marking), item.note.trim() && make('p', {}, item.note.trim())]),
       make('p', { class: 'mono muted' }, nameOf(item)),
     ),
   );

@@ -1,5 +1,7 @@
 import type { CaseBundle } from '../../../src/shared/cases/case-bundle.ts';
+import type { EvidenceItem } from '../../../src/shared/cases/evidence-item.ts';
 import type { CustodyStateMap } from '../../../src/shared/custody/custody-event.ts';
+import { getClassificationDisplay, ownMarkingOf } from '../../../src/shared/reports/classification.ts';
 import { normalizeStorageRules } from '../../../src/shared/settings/storage-settings.ts';
 import type { PageContext } from '../../page/context.ts';
 import { el } from '../../page/elements.ts';
@@ -20,7 +22,7 @@ import { type Part, present } from './page-parts.ts';
 import { showPhotos } from './party-sections.ts';
 import { buildReportPage } from './report-page.ts';
 import { buildSavedPackages } from './saved-packages.ts';
-import { clearExportSignoff } from './sign-off.ts';
+import { clearExportSignoff, showSignoffOf } from './sign-off.ts';
 import { buildWorkstreamPage } from './workstream-page.ts';
 
 /** What the host has answered since the case was last loaded. */
@@ -102,15 +104,22 @@ function renderExportPreview(): void {
   const { custodyStates, includeManifest = normalizeStorageRules(settings.storage).includeManifest } =
     answers;
   const areImagesGranted = grantedEvidence === evidence;
+  const display = (code: unknown) => getClassificationDisplay(code, { settings });
+  const markingOf = ({ classificationCode }: EvidenceItem) =>
+    ownMarkingOf(classificationCode, record.classificationCode, display);
+  showSignoffOf(record.id);
 
   fill('exp-packages', [packages], () => [buildSavedPackages(packages)]);
   fill('exp-report', [record, notes, settings], () => buildReportPage(bundle, settings));
   fill('exp-workstream', [findings, tasks, comments], () => buildWorkstreamPage(bundle));
-  fill('exp-files', [evidence], () => buildDigitalEvidence(evidence));
+  const marked = [evidence, record.classificationCode, settings];
+  fill('exp-files', marked, () => buildDigitalEvidence(evidence, markingOf));
   fill('exp-custody', [evidence, custodyStates], () => [
     buildCustodyItems(evidence, custodyStates ?? perform('getCustodyStates') ?? {}, Boolean(custodyStates)),
   ]);
-  fill('exp-notes', [evidence, areImagesGranted], () => buildNotesAndThumbnails(evidence, areImagesGranted));
+  fill('exp-notes', [...marked, areImagesGranted], () =>
+    buildNotesAndThumbnails(evidence, areImagesGranted, markingOf),
+  );
   fill('exp-manifest', [evidence, includeManifest], () =>
     includeManifest ? buildManifestPreview(evidence) : buildDisabledManifest(),
   );

@@ -36,6 +36,11 @@ export function buildReportPage({ case: record, notes }: CaseBundle, settings: S
     eyebrow('file-pdf', `Case Report · ${record.caseNo}_Incident_Report.pdf`),
     header(record, location, settings),
     section({ symbol: 'circle-info', title: 'Case Details' }, facts(caseDetailRows)),
+    record.description &&
+      section(
+        { symbol: 'file-lines', title: 'Case Description' },
+        make('p', { class: 'exp-text' }, record.description),
+      ),
     referenceRows.length > 0 &&
       section({ symbol: 'tags', title: 'References & Tags' }, references(referenceRows)),
     investigatorReviewRows.length > 0 &&

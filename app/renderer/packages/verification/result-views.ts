@@ -175,11 +175,7 @@ function drawFile(file: ShownFile, foundLabel: string, hashLength: number): HTML
     'div',
     { class: `verification-file ${tone}` },
     make('span', { class: 'tone-text' }, icon(symbol)),
-    make(
-      'span',
-      { title: showHiddenControls(file.storedName) },
-      packageText(file.filename || file.storedName),
-    ),
+    make('span', {}, packageText(file.storedName || file.filename)),
     make('span', { class: 'number muted' }, fmtBytes(file.sizeBytes)),
     make('span', { class: 'verification-state tone-text' }, matchLabel(file)),
   );

@@ -1,15 +1,11 @@
 import type {
   CaseBundle,
   CaseBundleCase,
-  CaseComment,
-  CaseFinding,
   CaseOrganisation,
-  CaseTask,
   CaseVehicle,
 } from '../../shared/cases/case-bundle.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { LogRow } from '../../shared/workstream/audit-timeline.ts';
-import type { CommentRow, FindingRow, TaskRow } from '../../shared/workstream/case-work.ts';
 import { createEvidenceList } from '../evidence/evidence-list.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { MapRepository } from '../maps/map-repository.ts';
@@ -17,6 +13,7 @@ import { withoutScene } from '../maps/map-state.ts';
 import { packageRecord } from '../packages/package-records.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { END_OF_LOG } from '../workstream/audit-log.ts';
+import { commentRecord, findingRecord, taskRecord } from '../workstream/entry-records.ts';
 import type { CaseEntities } from './case-entities.ts';
 import { closingTime } from './case-rules.ts';
 import type { CaseRow } from './case-statements.ts';
@@ -145,35 +142,4 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
 export const withoutPhoto = ({ photo, ...vehicle }: CaseVehicle): CaseVehicle => ({
   ...vehicle,
   hasPhoto: Boolean(photo || vehicle.photoOriginalPath),
-});
-
-const taskRecord = (row: TaskRow): CaseTask => ({
-  id: row.id,
-  title: row.title ?? '',
-  dueDate: row.due_date ?? '',
-  priority: row.priority || 'Medium',
-  assignee: row.assignee ?? '',
-  status: row.status || 'Open',
-  completedAt: row.completed_at || null,
-  createdAt: row.created_at,
-  updatedAt: row.updated_at,
-});
-
-const findingRecord = (row: FindingRow): CaseFinding => ({
-  id: row.id,
-  title: row.title ?? '',
-  description: row.description ?? '',
-  severity: row.severity || 'Medium',
-  status: row.status || 'Open',
-  createdAt: row.created_at,
-  updatedAt: row.updated_at,
-});
-
-const commentRecord = (row: CommentRow): CaseComment => ({
-  id: row.id,
-  context: row.context || 'All evidence',
-  author: row.author || 'System',
-  body: row.body ?? '',
-  createdAt: row.created_at,
-  replyTo: row.reply_to || null,
 });

@@ -35,7 +35,15 @@ export const CASE_PATCH_REFERENCES = [
   ['other', 'other_ref', 'other ref'],
 ] as const;
 
-const LOSSES = ['laborHours', 'laborRate', 'assetLoss', 'damage', 'replacement', 'vendor', 'recovered'];
+export const LOSSES = [
+  'laborHours',
+  'laborRate',
+  'assetLoss',
+  'damage',
+  'replacement',
+  'vendor',
+  'recovered',
+];
 
 /** What a case update is about to store. A member that is absent or null leaves its column as it is. */
 export type AuditedCasePatch = { readonly [Member in (typeof CASE_PATCH_FIELDS)[number][0]]?: unknown } & {

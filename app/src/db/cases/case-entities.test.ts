@@ -48,6 +48,7 @@ test('the loss record follows the values of the assets', () => {
   parties.addCaseAsset(1, { value: 0.2 }, 'Ana');
   parties.addCaseAsset(1, { value: '' }, 'Ana');
   assert.equal(loss(), '{"damage":5,"assetCalc":0.3}');
+  assert.throws(() => parties.updateCaseAsset(1, 1, { value: '-1' }, 'Ana'), /can't be negative/);
   parties.removeCaseAsset(1, 1, 'Ana');
   assert.equal(loss(), '{"damage":5,"assetCalc":0.2}');
 });

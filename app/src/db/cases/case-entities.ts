@@ -1,6 +1,6 @@
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from '../../shared/cases/parties.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { readCaseLossImpact } from './loss-impact.ts';
+import { readCaseLossImpact, refuseNegative } from './loss-impact.ts';
 import { createPartyOperations, type PartyOperations } from './party-operations.ts';
 import { alarmRecord, assetRecord, personRecord, placeRecord } from './party-records.ts';
 import { alarmValues, assetValues, personValues, placeValues } from './party-values.ts';
@@ -51,6 +51,10 @@ export function createCaseEntities(unit: CaseUnit): CaseEntities {
     },
     toRecord: assetRecord,
     toValues: assetValues,
+    accept(given) {
+      refuseNegative(given.value);
+      return given;
+    },
     nameOf: ({ name }) => name,
     nameOfUpdated: ({ name }, before) => name || before.name,
     afterChange: (caseId) => setLossImpact.run(JSON.stringify(readCaseLossImpact(db, caseId)), caseId),

@@ -1,7 +1,9 @@
 import type { CaseBundle } from '../../shared/cases/case-bundle.ts';
 import { mergeNotes } from '../../shared/cases/note-merge.ts';
+import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { statusKey } from './case-rules.ts';
 
 export interface CaseNotes {
   /**
@@ -20,6 +22,14 @@ export function createCaseNotes({
   changeCase,
   addLog,
 }: CaseUnit): CaseNotes {
+  /** No case is closed without a conclusion, so none may lose it later. */
+  function refuseLostConclusion(caseId: number, conclusion: string): void {
+    const isClosed = statusKey(statements.stmtGetCaseLifecycle.get(caseId)?.status) === 'closed';
+    if (isClosed && !QelNoteTemplateScaffold.hasSubstantiveConclusion(conclusion)) {
+      throw new Error('A closed case keeps its conclusion. Reopen the case first.');
+    }
+  }
+
   return {
     updateNotes(caseId, given) {
       const { actor, expected, ...patch } = readRecord(given);
@@ -34,11 +44,13 @@ export function createCaseNotes({
           if (both !== mine) merged[note] = both;
           return both;
         };
+        const conclusion = toStore('conclusion');
+        if (conclusion !== null) refuseLostConclusion(caseId, conclusion);
         statements.stmtUpsertNotes.run({
           case_id: caseId,
           intake: toStore('intake'),
           investigation: toStore('investigation'),
-          conclusion: toStore('conclusion'),
+          conclusion,
           updated_at: now,
         });
         return { result: merged, message: 'Case notes updated', meta: Object.keys(patch) };

@@ -73,7 +73,8 @@ describe('a case update', () => {
     close(' closed');
     const { closed_at } = row();
     assert.ok(closed_at && row().archive_due_at);
-    cases.updateNotes(1, { conclusion: '' });
+    assert.throws(() => cases.updateNotes(1, { conclusion: '<p><br></p>' }), /Reopen the case first\.$/);
+    db.exec("UPDATE case_notes SET conclusion = ''"); // As old cases may have lost it.
     close();
     assert.equal(row().closed_at, closed_at, 'a closed case is not closed again');
     close('Active');
@@ -86,6 +87,7 @@ describe('a case update', () => {
     const rows: [given: Partial<CaseRow>, patch: object, refusal: string][] = [
       [{ status: 'Legal Hold' }, { lossImpact: null }, viewOnly],
       [{ status: 'In Review' }, { title: 'New', refs: {} }, viewOnly],
+      [{}, { lossImpact: { damage: -50 } }, "An amount can't be negative."],
       [{}, { status: 'archived' }, 'Cases must be archived through the controlled archive workflow.'],
       [
         {},

@@ -1,8 +1,9 @@
 import type { CaseBundleCase, CaseOrganisation } from '../../shared/cases/case-bundle.ts';
 import { applyListChange, readListChange, splitReferences } from '../../shared/cases/list-change.ts';
 import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
-import { readList, readRecord, readText, sentText } from '../../shared/values/read.ts';
+import { isRecord, readList, readRecord, readText, sentText } from '../../shared/values/read.ts';
 import { targetPathKey } from '../../utils/files/index.ts';
+import { reconcileEdits } from '../concurrent-edits.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import {
@@ -10,15 +11,17 @@ import {
   CASE_PATCH_FIELDS,
   CASE_PATCH_REFERENCES,
   collectCasePatchChanges,
+  LOSSES,
 } from './case-change-audit.ts';
 import type { CaseLifecycle } from './case-lifecycle.ts';
 import { CASE_DEFAULTS, refuseArchivedStatus, refuseReversedIncident, statusKey } from './case-rules.ts';
 import type { CaseRow } from './case-statements.ts';
+import { applyEntryChange } from './embedded-changes.ts';
 import { createEmbeddedLinks } from './embedded-links.ts';
 import { identityOf, nameOldTexts, revisionOf } from './embedded-records.ts';
-import { readCaseLossImpact } from './loss-impact.ts';
+import { readCaseLossImpact, refuseNegative } from './loss-impact.ts';
 import { assignOrganisationIdentities } from './organisation-identity.ts';
-import { reconcileVehiclePatch, type StoredVehicle } from './vehicle-identity.ts';
+import { normalizeVehicleIdentities, reconcileVehiclePatch, type StoredVehicle } from './vehicle-identity.ts';
 
 interface DroppedPhoto {
   readonly filePath: string;
@@ -39,7 +42,7 @@ export interface CaseUpdateResult {
 }
 
 export interface CaseUpdate {
-  /** Members that the patch lacks stay as they are; a list replaces the whole stored one. */
+  /** Members that the patch lacks stay as they are; a list replaces the whole stored one, an `EntryChange` one entry. */
   updateCase(caseId: number, patch: unknown): CaseUpdateResult;
 }
 
@@ -71,7 +74,10 @@ export function createCaseUpdate(
       refuseUnseen(row, readRecord(patch.expected));
       const vehicles = changeVehicles(row, patch);
       const orgs = changeOrganisations(row, patch);
-      const fields = sentTexts(CASE_PATCH_FIELDS, patch);
+      const sent = sentTexts(CASE_PATCH_FIELDS, patch);
+      // Most cases have one text for both, and the case report prints the description.
+      const isOneText = (row.description ?? '') === (row.title ?? '');
+      const fields = { ...sent, description: sent.description ?? (isOneText ? sent.title : null) };
       const mergedRefs = mergeReferences(row, readRecord(patch.refs));
       const refs = sentTexts(CASE_PATCH_REFERENCES, { ...readRecord(patch.refs), ...mergedRefs });
 
@@ -84,7 +90,8 @@ export function createCaseUpdate(
           fields.incidentEndAt ?? row.incident_end_at,
         );
       }
-      const lossImpact = patch.lossImpact == null ? null : readCaseLossImpact(db, caseId, patch.lossImpact);
+      const lossImpact =
+        patch.lossImpact == null ? null : readCaseLossImpact(db, caseId, changeLoss(row, patch));
 
       const before = { ...row, ...vehicles?.before, ...orgs?.before };
       const changes = collectCasePatchChanges(before, {
@@ -94,6 +101,7 @@ export function createCaseUpdate(
         vehicles: vehicles?.result.vehicles,
         orgs: orgs?.result.orgs,
       });
+      for (const { field, after } of changes) if (field.startsWith('lossImpact.')) refuseNegative(after);
       const columns = {
         ...columnsOf(CASE_PATCH_FIELDS, fields),
         ...columnsOf(CASE_PATCH_REFERENCES, refs),
@@ -137,8 +145,40 @@ export function createCaseUpdate(
     }
   }
 
+  /** Returns the figures to store: the stored ones with those of the patch. */
+  function changeLoss(row: CaseRow, patch: Patch): Patch {
+    const stored = readRecord(JSON.parse(row.loss_impact_json || '{}'));
+    const edits = readRecord(patch.lossImpact);
+    const { lossImpact: shown } = readRecord(patch.expected);
+    if (!shown) return { ...stored, ...edits };
+    const refusal = (what: string, figure?: string) =>
+      changedMeanwhile(row.id, what, ({ meta }) =>
+        readList(meta.changes).some((change) => readRecord(change).field === `lossImpact.${figure}`),
+      );
+    const nameOf = () => 'Loss & Impact';
+    const figures = {
+      stored: asFigures(stored),
+      shown: asFigures(readRecord(shown)),
+      edits,
+      nameOf,
+      refusal,
+    };
+    return { ...stored, ...reconcileEdits(figures) };
+  }
+
+  /** A patch with the change of one vehicle as the patch with the whole list that comes of it. */
+  function withAllVehicles(row: CaseRow, patch: Patch): Patch {
+    if (!isRecord(patch.vehicles)) return patch;
+    const stored = normalizeVehicleIdentities(readStoredVehicles(row));
+    const list = { caseId: row.id, column: 'vehicles_json', stored } as const;
+    const vehicles = applyEntryChange(list, patch.vehicles, changedMeanwhile);
+    const removedVehicleIds = stored.map(identityOf).filter((id) => !vehicles.map(identityOf).includes(id));
+    return { vehicles, removedVehicleIds, expectedVehiclesRevision: revisionOf(stored) };
+  }
+
   /** Returns the vehicles to store, and the step that moves their links along with them. */
-  function changeVehicles(row: CaseRow, patch: Patch) {
+  function changeVehicles(row: CaseRow, given: Patch) {
+    const patch = withAllVehicles(row, given);
     const stored = readStoredVehicles(row);
     if (patch.vehicles === undefined) {
       if (patch.expectedVehiclesRevision === undefined && patch.removedVehicleIds === undefined) return;
@@ -173,12 +213,14 @@ export function createCaseUpdate(
   }
 
   function changeOrganisations(row: CaseRow, patch: Patch) {
-    if (!Array.isArray(patch.orgs)) return;
     const stored = nameOldTexts(readJsonList(row.orgs_json));
+    const list = { caseId: row.id, column: 'orgs_json', stored: stored.map(readRecord) } as const;
+    const orgs = isRecord(patch.orgs) ? applyEntryChange(list, patch.orgs, changedMeanwhile) : patch.orgs;
+    if (!Array.isArray(orgs)) return;
     if (patch.expectedOrgsRevision !== undefined && patch.expectedOrgsRevision !== revisionOf(stored)) {
       throw new Error('Organisation details changed. Reload the case before saving.');
     }
-    const { values, storedIds, removedIds } = assignOrganisationIdentities(patch.orgs, stored);
+    const { values, storedIds, removedIds } = assignOrganisationIdentities(orgs, stored);
     return {
       moveLinks() {
         links.nameByIdentity('organisation', row.id, new Map(storedIds.entries()));
@@ -227,6 +269,10 @@ function readStoredVehicles({ vehicles_json }: CaseRow): readonly unknown[] {
 /** A null column stays as it is; an empty text equals a missing value. */
 const differs = (stored: Patch, columns: Readonly<Record<string, string | null>>): boolean =>
   Object.entries(columns).some(([column, value]) => value !== null && value !== (stored[column] ?? ''));
+
+/** A figure that was never entered is 0. */
+const asFigures = (record: Patch): Patch =>
+  Object.fromEntries(LOSSES.map((figure) => [figure, Number(record[figure]) || 0]));
 
 const photoKey = ({ photoOriginalPath }: StoredVehicle): string => targetPathKey(readText(photoOriginalPath));
 

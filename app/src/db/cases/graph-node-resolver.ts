@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { GraphNodeType } from '../../shared/graph/graph-data.ts';
 import { readId, readText } from '../../shared/values/read.ts';
 import { readJsonList } from '../json-columns.ts';
+import { emailsIn, phonesIn } from './contacts.ts';
 import { identityOf } from './embedded-records.ts';
 
 /** One end of a link. */
@@ -24,21 +25,22 @@ const byRowId =
     return (id) => owners.all(readId(id));
   };
 
-/** People who share a phone number or an address. Empty values never match. */
+/** The people who have a phone number or an e-mail address. */
 const byContact =
-  (column: 'phone' | 'email', keyOf: (text: string) => string) =>
+  (column: 'phone' | 'email', keysIn: (text: string) => readonly string[]) =>
   (db: Database): FindCases => {
     const people = db.prepare<[], [caseId: number, contact: string]>(
       `SELECT case_id, ${column} FROM case_people WHERE ${column} IS NOT NULL ORDER BY id`,
     );
     const sharing = new Map<string, number[]>();
     for (const [caseId, contact] of people.raw().iterate()) {
-      const key = keyOf(contact);
-      const known = sharing.get(key);
-      if (known) known.push(caseId);
-      else if (key) sharing.set(key, [caseId]);
+      for (const key of keysIn(contact)) {
+        const known = sharing.get(key);
+        if (known) known.push(caseId);
+        else sharing.set(key, [caseId]);
+      }
     }
-    return (id) => sharing.get(keyOf(id)) ?? [];
+    return (id) => keysIn(id).flatMap((key) => sharing.get(key) ?? []);
   };
 
 /** Records inside a case's row: by their identity, or by their place for one that has none yet. */
@@ -64,8 +66,8 @@ const FINDERS: Readonly<Record<GraphNodeType, (db: Database) => FindCases>> = {
   evidence: byRowId('evidence'),
   statement: byRowId('case_statements'),
   tag: byRowId('case_tags', 'case_id', 'tag_id'),
-  phone: byContact('phone', (text) => text.replace(/\D/g, '')),
-  email: byContact('email', (text) => text.trim().toLowerCase()),
+  phone: byContact('phone', (text) => phonesIn(text).map(({ digits }) => digits)),
+  email: byContact('email', emailsIn),
   vehicle: byEmbeddedId('vehicles_json'),
   organization: byEmbeddedId('orgs_json'),
 };

@@ -1,5 +1,7 @@
 import type { RunResult } from 'better-sqlite3-multiple-ciphers';
 import { readRecord } from '../../shared/values/read.ts';
+import type { LoggedChange } from '../changed-meanwhile.ts';
+import { isAsShown, reconcileEdits } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 
 type Given = Readonly<Record<string, unknown>>;
@@ -22,7 +24,7 @@ export interface PartyKind<Row, Values> {
   };
   readonly toRecord: (row: Row) => object;
   readonly toValues: (given: Given) => Values;
-  /** Strips the members that a payload or patch may not set. */
+  /** Strips the members that a payload or patch may not set, or refuses it. */
   readonly accept?: (given: Given) => Given;
   readonly nameOf: (values: Values) => string;
   /** The name after an update. Defaults to `nameOf` the new values. */
@@ -33,14 +35,17 @@ export interface PartyKind<Row, Values> {
 
 export interface PartyOperations {
   readonly add: (caseId: number, payload: unknown, actor: string) => number;
-  /** Members that the patch lacks stay as they are. */
+  /**
+   * Members that the patch lacks stay as they are. Its `expected` holds the whole party as the page had shown it, so
+   * that another user's changes are kept or the patch is refused.
+   */
   readonly update: (caseId: number, id: number, patch: unknown, actor: string) => true;
-  /** Returns false when the case has no such party. */
-  readonly remove: (caseId: number, id: number, actor: string) => boolean;
+  /** Returns false when the case has no such party. Throws if it isn't `expected` any more. */
+  readonly remove: (caseId: number, id: number, actor: string, expected?: unknown) => boolean;
 }
 
 export function createPartyOperations<Row, Values extends object>(
-  { db, changeCase }: CaseUnit,
+  { db, changeCase, changedMeanwhile }: CaseUnit,
   {
     noun,
     auditNoun = noun,
@@ -61,6 +66,10 @@ export function createPartyOperations<Row, Values extends object>(
     DELETE FROM case_entity_links
     WHERE (lower(source_type) = :type AND source_id = :id) OR (lower(target_type) = :type AND target_id = :id)`);
 
+  const nameOfRecord = (record: Given) => nameOf(toValues(record));
+  const refusal = (caseId: number, id: number, what: string, isCause: (change: LoggedChange) => boolean) =>
+    changedMeanwhile(caseId, what, (change) => change.meta[idKey] === id && isCause(change));
+
   const describe = (event: string, name: string) => `${auditNoun} ${event}${name && `: ${name}`}`;
 
   return {
@@ -75,32 +84,46 @@ export function createPartyOperations<Row, Values extends object>(
     },
 
     update(caseId, id, given, actor) {
-      const patch = accept(readRecord(given));
+      const { expected, ...edits } = accept(readRecord(given));
       return changeCase(caseId, actor, options, (now) => {
         const stored = statements.get.get(id, caseId);
         if (!stored) throw new Error(`${noun} not found`);
-        const before = toRecord(stored);
+        const before = { ...toRecord(stored) };
+        const patch = expected
+          ? reconcileEdits({
+              stored: before,
+              shown: readRecord(expected),
+              edits,
+              nameOf: nameOfRecord,
+              refusal: (what, field) =>
+                refusal(caseId, id, what, ({ meta }) => !field || field in readRecord(meta.patch)),
+            })
+          : edits;
         const values = toValues({ ...before, ...patch });
         statements.update.run({ ...values, id, case_id: caseId, updated_at: now });
         afterChange?.(caseId);
         return {
           result: true,
-          message: describe('updated', nameOfUpdated(values, toValues({ ...before }))),
+          message: describe('updated', nameOfUpdated(values, toValues(before))),
           meta: { [idKey]: id, patch: withoutThumbnail(patch) },
         };
       });
     },
 
-    remove: (caseId, id, actor) =>
+    remove: (caseId, id, actor, expected) =>
       changeCase(caseId, actor, options, () => {
         const stored = statements.get.get(id, caseId);
         if (!stored) return { result: false };
+        const record = { ...toRecord(stored) };
+        if (expected && !isAsShown(record, readRecord(expected))) {
+          throw refusal(caseId, id, `${nameOfRecord(record) || noun} has changed`, () => true);
+        }
         statements.remove.run(id, caseId);
         const removedLinkCount = removeLinks.run({ type: linkType, id: String(id) }).changes;
         afterChange?.(caseId);
         return {
           result: true,
-          message: describe('removed', nameOf(toValues({ ...toRecord(stored) }))),
+          message: describe('removed', nameOfRecord(record)),
           meta: { [idKey]: id, removedLinkCount },
         };
       }),

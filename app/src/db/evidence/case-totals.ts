@@ -61,7 +61,7 @@ function addLosses(db: Database, caseIds: readonly number[]): LossImpactTotals {
     .prepare<[string], { readonly stored: string | null; readonly assets: number }>(`
       SELECT * FROM (
         SELECT loss_impact_json AS stored,
-          (SELECT total(value) FROM case_assets WHERE case_id = cases.id) AS assets
+          (SELECT total(max(value, 0)) FROM case_assets WHERE case_id = cases.id) AS assets
         FROM cases WHERE archived = 0 AND id IN (SELECT value FROM json_each(?)))
       WHERE stored IS NOT NULL OR assets > 0`)
     .iterate(JSON.stringify(caseIds));

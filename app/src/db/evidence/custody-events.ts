@@ -39,6 +39,10 @@ export interface CustodyEvents {
   listCustodyStates(caseId: number): CustodyStateMap;
 }
 
+/** Why the event was recorded although its check did not pass; NULL for any other event. */
+export const EXCEPTION_REASON =
+  "CASE WHEN json_valid(details_json) THEN details_json ->> '$.integrityException.reason' END";
+
 /** The metadata of a custody event's audit row. It repeats the event's observation and so confirms it. */
 type Envelope = Readonly<Record<string, unknown>>;
 
@@ -60,9 +64,9 @@ export function createCustodyEvents(unit: CaseUnit): CustodyEvents {
       'SELECT max(id) FROM evidence_custody_events WHERE evidence_id = ?',
     )
     .pluck();
-  const latestInCase = db.prepare<[caseId: number], StateRow>(`
+  const latestInCase = db.prepare<[caseId: number], StateRow & Pick<CustodyStateEntry, 'exceptionReason'>>(`
     SELECT latest.evidence_id, latest.actor, latest.to_custodian, latest.to_location, latest.resulting_state,
-      latest.created_at
+      latest.created_at, ${EXCEPTION_REASON} AS exceptionReason
     FROM evidence JOIN evidence_custody_events AS latest ON latest.id = (
       SELECT max(id) FROM evidence_custody_events WHERE evidence_id = evidence.id)
     WHERE evidence.case_id = ?`);
@@ -115,7 +119,11 @@ export function createCustodyEvents(unit: CaseUnit): CustodyEvents {
     getLatestCustodyEventId: (evidenceId) => latestId.get(evidenceId) ?? null,
 
     listCustodyStates: (caseId) =>
-      Object.fromEntries(latestInCase.all(caseId).map((row) => [row.evidence_id, stateAfter(row)])),
+      Object.fromEntries(
+        latestInCase
+          .all(caseId)
+          .map(({ exceptionReason, ...row }) => [row.evidence_id, { ...stateAfter(row), exceptionReason }]),
+      ),
   };
 }
 
@@ -124,7 +132,7 @@ type StateRow = Pick<
   'evidence_id' | 'actor' | 'to_custodian' | 'to_location' | 'resulting_state' | 'created_at'
 >;
 
-const stateAfter = (row: StateRow): CustodyStateEntry => ({
+const stateAfter = (row: StateRow): Omit<CustodyStateEntry, 'exceptionReason'> => ({
   resultingState: row.resulting_state,
   toCustodian: row.to_custodian || (row.resulting_state === 'in_custody' ? row.actor : null),
   toLocation: row.to_location || null,

@@ -9,6 +9,7 @@ import { readText } from '../../shared/values/read.ts';
 import { createChangeStamp } from '../change-stamp.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { EXCEPTION_REASON } from './custody-events.ts';
 import type { EvidenceRow } from './evidence-statements.ts';
 import { prepareUsageCounts, readLibrarySummary } from './library-counts.ts';
 import {
@@ -33,6 +34,7 @@ interface LibraryRow extends EvidenceRow {
   readonly case_no: string | null;
   readonly title: string | null;
   readonly note: string | null;
+  readonly exceptionReason: string | null;
 }
 
 type Position = Omit<LibraryCursor, 'sortDate'>;
@@ -49,7 +51,10 @@ export function createEvidenceLibrary({
   runTransaction,
 }: Pick<CaseUnit, 'db' | 'runTransaction'>): EvidenceLibrary {
   const rowById = db.prepare<[id: number], LibraryRow>(
-    `SELECT evidence.*, case_no, title, note FROM ${WITH_CASE_AND_NOTE} WHERE evidence.id = ?`,
+    `SELECT evidence.*, case_no, title, note, (
+       SELECT ${EXCEPTION_REASON} FROM evidence_custody_events WHERE evidence_id = evidence.id ORDER BY id DESC LIMIT 1
+     ) AS exceptionReason
+     FROM ${WITH_CASE_AND_NOTE} WHERE evidence.id = ?`,
   );
   const idsContaining = db
     .prepare<[search: string], string>(`
@@ -148,4 +153,5 @@ const libraryItem = (row: LibraryRow): EvidenceLibraryItem => ({
   note: row.note ?? '',
   createdAt: row.created_at,
   itemType: row.item_type || 'file',
+  exceptionReason: row.exceptionReason,
 });

@@ -8,6 +8,7 @@ import {
 } from '../../shared/graph/graph-data.ts';
 import { revisionLabel, statementLabel } from '../../shared/statements/statement-record.ts';
 import { readText, sentText } from '../../shared/values/read.ts';
+import { emailsIn, phonesIn } from '../cases/contacts.ts';
 import {
   type EmbeddedRecord,
   identityOf,
@@ -15,7 +16,7 @@ import {
   nameOldTexts,
 } from '../cases/embedded-records.ts';
 import { readJsonList } from '../json-columns.ts';
-import { type Connections, contactsOf } from './connections.ts';
+import type { Connections } from './connections.ts';
 import { type GraphRecords, inOrder, type RecordRow } from './graph-records.ts';
 import { createProviderFinder } from './provider-match.ts';
 
@@ -133,14 +134,12 @@ export function buildGraph(records: GraphRecords, { cases, casesOf }: Connection
     addNode(`case_${row.id}`, firstOf(row.case_no, row.title, row.id), row);
   }
   addRecords('person', (person, row) => {
-    const { phone, email } = contactsOf(row);
-    if (phone) {
-      addNode(phone, readText(row.phone), { number: row.phone }, row.case_id);
+    for (const { digits, text } of phonesIn(row.phone)) {
+      const phone = addNode(`phone_${digits}`, text, { number: text }, row.case_id);
       addEdge('person-phone', person, phone, 'phone');
     }
-    if (email) {
-      const [, address] = splitNodeId(email);
-      addNode(email, address, { email: address }, row.case_id);
+    for (const address of emailsIn(row.email)) {
+      const email = addNode(`email_${address}`, address, { email: address }, row.case_id);
       addEdge('person-email', person, email, 'email');
     }
   });

@@ -89,6 +89,10 @@ test('a statement leads to its provider: the linked one, else the only one of th
     ['|Bravo', 'Alpha Bravo', '', undefined],
     ['Alpha|Bravo,Cem|Didi', 'Alpha Bravo', '2', 'person_2: provided by'],
     ['Alpha|Bravo', 'Alpha Bravo', '9', undefined], // Who was linked has been removed.
+    ['राम|देव', 'राम देव', '', 'person_1: name match'],
+    ['राम|देव', 'रीमा देवी', '', undefined],
+    ['がく|かとう', 'かく かとう', '', undefined],
+    ['محمد|علي', 'مُحَمَّد علي', '', 'person_1: name match'],
   ] as const) {
     const { db, caseGraph, edgesOf } = openGraph({});
     for (const person of people.split(',')) {
@@ -123,7 +127,9 @@ test('a node lists the cases in which it is known, and the links that lead out o
       ('c', '1', 'vehicle', '2_gone', 'person', '4', 'drives', ''),
       ('d', '1', 'file', '12', 'person', '4', 'shows', ''),
       ('e', '2', 'vehicle', '2_0', 'person', '4', 'owned by', NULL),
-      ('f', '3', 'person', '2', 'person', '3', 'elsewhere', '');`);
+      ('f', '3', 'person', '2', 'person', '3', 'elsewhere', ''),
+      ('g', '1', 'person', '4', 'file', '99', 'found at', ''),
+      ('h', '1', 'person', '4', 'phone', '5559999', 'called', '');`);
   const graph = caseGraph(1);
   const known = (id: string) => {
     const node = graph.nodes.find((one) => one.id === id);
@@ -140,14 +146,63 @@ test('a node lists the cases in which it is known, and the links that lead out o
     links.map((link) => [
       link.linkId,
       link.relationship,
+      link.otherEnd,
       link.otherLabel,
       link.otherCaseId,
       link.otherCaseNo,
     ]),
     [
-      ['a', 'knows', 'Bo', 2, 'C-10'],
-      ['c', 'drives', '2 gone', 0, ''],
-      ['e', 'owned by', 'Vehicle 1', 2, 'C-10'],
+      ['a', 'knows', 'target', 'Bo', 2, 'C-10'],
+      ['e', 'owned by', 'source', 'Vehicle 1', 2, 'C-10'],
+      ['h', 'called', 'target', '5559999', 0, ''], // Nobody has it any more, but it still names itself.
+    ],
+  );
+});
+
+test('people of one case who have the same name are numbered', () => {
+  const { db, acrossCases } = openGraph({}, {});
+  db.exec(`INSERT INTO case_people (case_id, first_name, last_name)
+    VALUES (1, 'Unknown', 'Male'), (1, 'Ana', 'Lee'), (1, 'Unknown', 'Male'), (2, 'Ana', 'Lee')`);
+  const labels = acrossCases([1, 2], [1, 2]).nodes.map(({ label }) => label);
+  assert.deepEqual(labels.slice(2), ['Unknown Male (1)', 'Ana Lee', 'Unknown Male (2)', 'Ana Lee']);
+});
+
+test('only vehicles with the same plate are the same, in every script', () => {
+  for (const [one, other, isSame] of [
+    ['ab-123', 'AB 123', true],
+    ['MÜ-AB 123', 'MU\u0308 ab123', true],
+    ['MÜ-AB 123', 'M-AB 123', false],
+    ['А123ВС 77', 'Е123КХ 77', false],
+    ['京A·12345', '沪A·12345', false],
+    ['म १ प २३४', 'मे १ प २३४', false],
+    ['N/A', 'n.a.', false],
+    ['unknown', 'Unknown', false],
+  ] as const) {
+    const vehicles = [one, other].map((plate) => ({ vehicles_json: JSON.stringify([{ plate }]) }));
+    const { caseGraph } = openGraph(...vehicles);
+    const vehicle = caseGraph(1).nodes.find(({ type }) => type === 'vehicle');
+    assert.equal(vehicle?.caseCount, isSame ? 2 : 1, `${one}, ${other}`);
+  }
+});
+
+test('people match whichever way an accent is typed, and by each of their phone numbers', () => {
+  const { db, acrossCases } = openGraph({}, {});
+  const insert = db.prepare(
+    "INSERT INTO case_people (case_id, first_name, last_name, phone) VALUES (?, ?, 'Lee', ?)",
+  );
+  insert.run(1, 'Jos\u00e9', '0171 5551234 / 030 998877');
+  insert.run(2, 'Jose\u0301', '030-998877, 01715551234');
+  insert.run(2, 'Bo', '030 998877');
+  const { edges } = acrossCases([1, 2], [1]);
+  assert.deepEqual(
+    edges
+      .filter(({ type }) => type === 'cross-case-match')
+      .map(({ source, target, label }) => [source, target, label]),
+    [
+      ['person_1', 'person_2', 'same name (possible match)'],
+      ['person_1', 'person_2', 'same phone'],
+      ['person_1', 'person_3', 'same phone'],
+      ['person_2', 'person_3', 'same phone'],
     ],
   );
 });

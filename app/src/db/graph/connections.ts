@@ -1,6 +1,8 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { GraphLinkedCase } from '../../shared/graph/graph-data.ts';
+import { searchForm } from '../../shared/text.ts';
 import { readText } from '../../shared/values/read.ts';
+import { emailsIn, phonesIn } from '../cases/contacts.ts';
 import { identityOf, isEmbeddedRecord } from '../cases/embedded-records.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { RecordRow } from './graph-records.ts';
@@ -18,17 +20,15 @@ export interface Connections {
   readonly people: ReadonlyMap<string, readonly number[]>;
 }
 
-/** What a person may share with others. Phones and e-mail addresses are node ids; '' where there is none. */
-export function contactsOf({ first_name, last_name, phone, email }: RecordRow) {
-  const first = readText(first_name).toLowerCase();
-  const last = readText(last_name).toLowerCase();
-  const digits = readText(phone).replace(/\D/g, '');
-  const address = readText(email).toLowerCase();
-  return {
-    name: first && last && `name_${first} ${last}`,
-    phone: digits.length >= 7 ? `phone_${digits}` : '',
-    email: address.includes('@') ? `email_${address}` : '',
-  };
+/** What a person may share with others: their name, and the node ids of their phones and e-mail addresses. */
+export function contactsOf({ first_name, last_name, phone, email }: RecordRow): string[] {
+  const contacts: string[] = [];
+  const first = searchForm(readText(first_name));
+  const last = searchForm(readText(last_name));
+  if (first && last) contacts.push(`name_${first} ${last}`);
+  for (const { digits } of phonesIn(phone)) contacts.push(`phone_${digits}`);
+  for (const address of emailsIn(email)) contacts.push(`email_${address}`);
+  return contacts;
 }
 
 /** Reads all tables as of one moment, while others go on writing. */
@@ -56,7 +56,7 @@ function readConnections(db: Database): Connections {
         'SELECT id, case_id, first_name, last_name, phone, email FROM case_people ORDER BY id',
       )
       .iterate(),
-    (person) => Object.values(contactsOf(person)),
+    contactsOf,
   );
   for (const [contact, group] of people) addCases([contact], group);
   const tags = db.prepare<[], OfCase & { readonly tag_id: number }>('SELECT tag_id, case_id FROM case_tags');
@@ -79,13 +79,12 @@ interface OfCase {
   readonly case_id: number;
 }
 
-/** The groups of rows that share a key with others. An empty key is none. */
+/** The groups of rows that share a key with others. */
 function findSharing<Row>(rows: Iterable<Row>, keysOf: (row: Row) => readonly string[]): Map<string, Row[]> {
   const firstOf = new Map<string, Row>();
   const groups = new Map<string, Row[]>(); // Most rows share nothing, and need no list.
   for (const row of rows) {
     for (const key of keysOf(row)) {
-      if (!key) continue;
       const first = firstOf.get(key);
       const group = groups.get(key);
       if (group) group.push(row);
@@ -124,15 +123,19 @@ function readCases(db: Database): Map<number, GraphLinkedCase> {
   );
 }
 
-/** A vehicle's VIN and plate, without blanks and punctuation. */
+/** What people write where nothing is known. */
+const PLACEHOLDERS: readonly string[] = ['UNKNOWN', 'NONE', 'NA'];
+
+/** A vehicle's VIN and plate, without blanks and punctuation. Vowel signs count: in Nepal, they name the district. */
 function platesOf(vehicle: unknown): string[] {
   if (!isEmbeddedRecord(vehicle)) return [];
   const { vin, plate, license_plate, registration } = vehicle;
   return [vin, plate || license_plate || registration]
     .map((text) =>
       readText(text)
+        .normalize('NFKC')
         .toUpperCase()
-        .replace(/[^A-Z0-9]/g, ''),
+        .replace(/[^\p{L}\p{M}\p{N}]/gu, ''),
     )
-    .filter((key) => key.length >= 2);
+    .filter((key) => key.length >= 2 && !PLACEHOLDERS.includes(key));
 }

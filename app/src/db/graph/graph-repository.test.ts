@@ -8,6 +8,7 @@ import { findConnections } from './connections.ts';
 import { createLinkReader } from './graph-links.ts';
 import { createRecordReader, createRecords } from './graph-records.ts';
 import { createGraphRepository, type GraphScope } from './graph-repository.ts';
+import { tellApart } from './namesakes.ts';
 
 type Database = ReturnType<typeof openTestDatabase>['db'];
 
@@ -139,7 +140,7 @@ function trimWholeGraph(
   for (const id of chosen) kept.add(id);
   for (const [one, other] of eachWay()) if (chosen.has(one) && !isCase(other)) kept.add(other);
   return {
-    nodes: [...nodes.values()].filter(({ id }) => kept.has(id)),
+    nodes: tellApart([...nodes.values()].filter(({ id }) => kept.has(id))),
     edges: edges.filter(({ source, target }) =>
       [source, target].every((id) => kept.has(id) && nodes.has(id)),
     ),

@@ -6,6 +6,7 @@ import { type Connections, contactsOf } from './connections.ts';
 import { createLinkReader } from './graph-links.ts';
 import { createRecordReader, createRecords, type GraphRecords, inOrder } from './graph-records.ts';
 import { findMatches, joinMatches, personNodeId } from './matches.ts';
+import { tellApart } from './namesakes.ts';
 import { noteOutsideLinks } from './outside-links.ts';
 
 export interface GraphScope {
@@ -69,7 +70,7 @@ export function createGraphRepository({ db }: Pick<CaseUnit, 'db'>): GraphReposi
     const people = inOrder(records, 'person');
     const { nodes } = buildGraph(records, connections);
     const neighbours = neighboursOf(links, (nodeId) => nodes.has(nodeId) || linked.has(nodeId));
-    const contacts = people.flatMap((person) => Object.values(contactsOf(person)));
+    const contacts = people.flatMap(contactsOf);
     const wanted = [
       ...[...linked, ...neighbours].filter((nodeId) => !nodes.has(nodeId)),
       ...contacts.filter((contact) => connections.people.has(contact)),
@@ -97,7 +98,7 @@ export function createGraphRepository({ db }: Pick<CaseUnit, 'db'>): GraphReposi
       addNodes(outside, neighboursOf(links, isHere), connections);
       const others = buildGraph(outside, connections).nodes;
       return {
-        nodes: noteOutsideLinks(nodes, { caseId, links, others, cases: connections.cases }),
+        nodes: tellApart(noteOutsideLinks(nodes, { caseId, links, others, cases: connections.cases })),
         edges: [...edges, ...manual.filter(({ source, target }) => isHere(source) && isHere(target))],
       };
     },
@@ -123,7 +124,7 @@ export function createGraphRepository({ db }: Pick<CaseUnit, 'db'>): GraphReposi
       ]);
       const isKept = (edge: GraphEdge) => isHere(edge) && kept.has(edge.source) && kept.has(edge.target);
       return {
-        nodes: [...nodes.values()].filter(({ id }) => kept.has(id)),
+        nodes: tellApart([...nodes.values()].filter(({ id }) => kept.has(id))),
         edges: [
           ...edges.filter(isKept),
           ...joinMatches(

@@ -16,8 +16,15 @@ const mayMatch = (contact: Contact, one: RecordRow, other: RecordRow): boolean =
   one !== other && (contact !== 'name' || one.case_id !== other.case_id);
 
 function groupByContact(people: readonly RecordRow[], contact: Contact): Map<string, RecordRow[]> {
-  const groups = Map.groupBy(people, (person) => contactsOf(person)[contact]);
-  groups.delete('');
+  const groups = new Map<string, RecordRow[]>();
+  for (const person of people) {
+    for (const key of contactsOf(person)) {
+      if (!key.startsWith(contact)) continue;
+      const group = groups.get(key);
+      if (group) group.push(person);
+      else groups.set(key, [person]);
+    }
+  }
   return groups;
 }
 
@@ -41,17 +48,19 @@ export function joinMatches(
   connections: Connections,
 ): GraphEdge[] {
   const firstIn = (contact: string) => connections.people.get(contact)?.[0] ?? 0;
-  return CONTACTS.flatMap((contact) =>
-    [...groupByContact(people, contact)]
+  return CONTACTS.flatMap((contact) => {
+    const pairs = [...groupByContact(people, contact)]
       .sort(([one], [other]) => firstIn(one) - firstIn(other))
-      .flatMap(([, group]) => pairsIn(group, contact, isChosen))
-      .map(([one, other]) => ({
-        source: personNodeId(one),
-        target: personNodeId(other),
-        label: LABELS[contact],
-        type: 'cross-case-match',
-      })),
-  );
+      .flatMap(([, group]) => pairsIn(group, contact, isChosen));
+    // Two people who share two numbers are joined once.
+    const unique = new Map(pairs.map((pair) => [pair.map(personNodeId).join(), pair]));
+    return [...unique.values()].map(([one, other]) => ({
+      source: personNodeId(one),
+      target: personNodeId(other),
+      label: LABELS[contact],
+      type: 'cross-case-match',
+    }));
+  });
 }
 
 type Pair = readonly [earlier: RecordRow, later: RecordRow];

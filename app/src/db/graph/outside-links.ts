@@ -8,8 +8,8 @@ import {
 import { readId } from '../../shared/values/read.ts';
 import type { Connections } from './connections.ts';
 
-/** A link to one of these is left out once its record is gone. */
-const MUST_EXIST: readonly string[] = ['person', 'asset', 'address', 'alarm'];
+/** Their ids say what they were. A link to any other record is left out once that is gone: nobody knows its name. */
+const NAMED_BY_ID: readonly string[] = ['phone', 'email'];
 
 interface OutsideLinks {
   readonly caseId: number;
@@ -27,11 +27,11 @@ export function noteOutsideLinks(
 ): GraphNode[] {
   const linksOf = Map.groupBy(links, ({ source, target }) => (nodes.has(source) ? source : target));
 
-  /** Its own case comes first. A phone, an e-mail address and a tag have none. */
-  function otherCasesOf(nodeId: string): GraphLinkedCase[] {
+  /** The case of the record. A phone, an e-mail address and a tag have none of their own, but perhaps several. */
+  function otherCasesOf(nodeId: string): readonly GraphLinkedCase[] {
     const node = others.get(nodeId);
     const own = cases.get(readId(node?.data.case_id));
-    return [...(own ? [own] : []), ...(node?.linkedCases ?? [])].filter(({ id }) => id !== caseId);
+    return (own ? [own] : (node?.linkedCases ?? [])).filter(({ id }) => id !== caseId);
   }
 
   function describeLink(link: GraphEdge, otherNodeId: string): ManualCrossCaseLink {
@@ -41,9 +41,10 @@ export function noteOutsideLinks(
       linkId: link.linkId ?? '',
       relationship: link.label,
       notes: link.notes ?? '',
+      otherEnd: link.source === otherNodeId ? 'source' : 'target',
       otherNodeId,
       otherType,
-      otherLabel: others.get(otherNodeId)?.label ?? (key.replaceAll('_', ' ').trim() || 'Linked entity'),
+      otherLabel: others.get(otherNodeId)?.label ?? key,
       otherCaseId: otherCase?.id ?? 0,
       otherCaseNo: otherCase?.caseNo ?? '',
       otherCaseTitle: otherCase?.title ?? '',
@@ -53,7 +54,7 @@ export function noteOutsideLinks(
   return [...nodes.values()].map((node) => {
     const manualCrossCaseLinks = (linksOf.get(node.id) ?? [])
       .map((link) => describeLink(link, link.source === node.id ? link.target : link.source))
-      .filter(({ otherNodeId, otherType }) => others.has(otherNodeId) || !MUST_EXIST.includes(otherType));
+      .filter(({ otherNodeId, otherType }) => others.has(otherNodeId) || NAMED_BY_ID.includes(otherType));
     if (!manualCrossCaseLinks.length) return node;
     if (node.type === 'case') return { ...node, manualCrossCaseLinks };
     const known = new Set(

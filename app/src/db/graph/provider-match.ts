@@ -2,6 +2,11 @@ import { readId, readText } from '../../shared/values/read.ts';
 import type { RecordRow } from './graph-records.ts';
 
 const APOSTROPHES = /['`´‘’ʼ]/g;
+/**
+ * Accents, and the vowel points of Arabic and Hebrew. Other marks are letters of their own: the vowel signs of Indian and
+ * Thai scripts, and what makes "ga" of a Japanese "ka".
+ */
+const ACCENTS = /(?![\u3099\u309a])(?=\p{M})[\p{Script=Inherited}\p{Script=Arabic}\p{Script=Hebrew}]/gu;
 const MAX_MIDDLE_NAMES = 2;
 
 interface Provider {
@@ -53,9 +58,9 @@ const wordsOf = (name: unknown): string[] =>
   readText(name)
     .replace(APOSTROPHES, '')
     .normalize('NFKD')
-    .replace(/\p{M}/gu, '')
+    .replace(ACCENTS, '')
     .toLowerCase()
-    .split(/[^\p{L}\p{N}]+/u)
+    .split(/[^\p{L}\p{M}\p{N}]+/u)
     .filter(Boolean);
 
 /** Accepts "first middle last" and "last first middle". Someone with a single name must be named in full. */

@@ -18,6 +18,8 @@ export interface EntityOriginalRow {
   readonly entityType: EntityPhotoType;
   readonly entityKey: number | string;
   readonly createdAt: string | null;
+  /** Whose photo it is. */
+  readonly owner: string | null;
   readonly path: string | null;
   readonly hash: string | null;
   readonly name: string | null;
@@ -30,6 +32,12 @@ const TABLE_COLUMNS = `id, created_at AS createdAt, photo_original_path AS path,
   photo_original_name AS name, photo_original_mime AS mime, photo_original_size AS size,
   coalesce(photo, '') <> '' AS hasThumbnail`;
 
+const OWNERS = {
+  person: "trim(coalesce(first_name, '') || ' ' || coalesce(last_name, ''))",
+  asset: 'name',
+  device: 'device_name',
+} as const;
+
 const STORED_VEHICLES =
   "SELECT coalesce(nullif(vehicles_json, ''), '[]') AS list FROM cases WHERE id = :caseId";
 
@@ -37,6 +45,7 @@ const vehicleText = (member: string) => `CAST(vehicle ->> '${member}' AS TEXT)`;
 
 const VEHICLE_ROWS = `
   SELECT kind, vehicle ->> '_qelEntityId' AS storedId, NULL AS createdAt,
+    trim(coalesce(${vehicleText('make')}, '') || ' ' || coalesce(${vehicleText('model')}, '')) AS owner,
     ${vehicleText('photoOriginalPath')} AS path, ${vehicleText('photoOriginalHash')} AS hash,
     ${vehicleText('photoOriginalName')} AS name, ${vehicleText('photoOriginalMime')} AS mime,
     vehicle ->> 'photoOriginalSize' AS size, coalesce(vehicle ->> 'photo', '') <> '' AS hasThumbnail
@@ -59,7 +68,7 @@ export function readEntityOriginals(
     if (!keys.length) return [];
     if (entityType === 'vehicle')
       return inRequestedOrder(readVehicles(db, caseId), keys, (row) => row.entityKey);
-    const source = `SELECT ${TABLE_COLUMNS} FROM ${ENTITY_PHOTO_TABLES[entityType]}`;
+    const source = `SELECT ${TABLE_COLUMNS}, ${OWNERS[entityType]} AS owner FROM ${ENTITY_PHOTO_TABLES[entityType]}`;
     return selectRows<Stored & { id: number }>(db, source, caseId, keys).map(({ id, ...stored }) => ({
       entityType,
       entityKey: id,
@@ -86,7 +95,8 @@ function readVehicles(db: Database, caseId: number): EntityOriginalRow[] {
     if (kind !== 'object' && kind !== 'text') throw invalidIdentity();
     const entityKey = readText(storedId) || legacyVehicleId(readRecord(whole[index]), index);
     const isValid = validEntityKey('vehicle', entityKey);
-    if (!isValid && !Object.values(stored).some(Boolean)) return [];
+    const { owner: _owner, ...photo } = stored;
+    if (!isValid && !Object.values(photo).some(Boolean)) return [];
     if (!isValid || seen.has(entityKey)) throw invalidIdentity();
     seen.add(entityKey);
     return { entityType: 'vehicle' as const, entityKey, ...stored };

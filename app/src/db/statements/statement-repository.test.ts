@@ -50,8 +50,9 @@ test('voided numbers and revisions are not given again, and an amendment names t
     pdfSha256: '',
     signedCopySizeBytes: null,
   };
+  const unsigned = { takenAt: '', signatureMethod: '', signerName: '' };
   const chain = { supersedesId: first.id, previousPdfSha256: HASH, createdBy: 'Ben' };
-  assert.deepEqual(third, { ...third, ...COMPLETE, ...fresh, ...chain });
+  assert.deepEqual(third, { ...third, ...COMPLETE, ...fresh, ...unsigned, ...chain });
 
   assert.deepEqual(repo.getStatement(first.id), first);
   assert.deepEqual(
@@ -64,12 +65,12 @@ test('voided numbers and revisions are not given again, and an amendment names t
   assert.equal(repo.createStatementDraft(2, {}).statementLabel, 'STM-001');
   assert.deepEqual(audit().slice(0, -1), [
     'Statement STM-001 created',
-    'Statement STM-001 voided',
+    'Statement draft STM-001 revision 1 voided',
     'Statement STM-002 created',
     'Statement STM-002 revision 1 finalized',
     'Wet-signed copy attached to STM-002 revision 1',
     'Amendment STM-002 revision 2 created',
-    'Statement STM-002 voided',
+    'Statement draft STM-002 revision 2 voided',
     'Amendment STM-002 revision 3 created',
   ]);
 });
@@ -125,6 +126,7 @@ test('an incomplete draft is not finalized', () => {
     [{ signatureMethod: 'typed_acknowledgment' }, /Signer name is required/],
     [{ bodyHtml: '<p>&NBSP;</p><div><br></div>' }, /text is required/],
     [{ bodyHtml: '<script>never printed</script>' }, /text is required/],
+    [{ bodyHtml: '<h3><span data-note-template-scaffold="1">Account</span></h3>' }, /text is required/],
   ] as const) {
     const incomplete = draft(content);
     assert.throws(() => finalize(incomplete), refusal);

@@ -92,7 +92,7 @@ export interface StatementRepository {
   voidStatementDraft(id: number, payload: Acted<Versioned & { readonly reason?: unknown }>): StatementRecord;
   finalizeStatementRevision(id: number, payload: Acted<Versioned & FinalPdf>): StatementRecord;
   appendStatementWetSignedCopy(id: number, payload: Acted<WetSignedCopy>): StatementRecord;
-  /** Opens the next revision as a draft with the finalized content. */
+  /** Opens the next revision as a draft with the finalized content. It has to be taken and signed anew. */
   createStatementAmendment(id: number, payload?: Acted): StatementRecord;
 }
 
@@ -269,7 +269,7 @@ export function createStatementRepository(unit: CaseUnit): StatementRepository {
         const voided = { status: 'voided', voidedAt: now, voidReason: reason.trim() } as const;
         return {
           result: writeVoided(id, { ...voided, updatedBy: actor, updatedAt: now }),
-          message: `Statement ${draft.statementLabel} voided`,
+          message: `Statement draft ${nameOf(draft)} voided`,
           meta: { statementId: id, reason },
         };
       });
@@ -344,7 +344,8 @@ export function createStatementRepository(unit: CaseUnit): StatementRepository {
         const chain = { supersedesId: id, previousPdfSha256 };
         const lost = lastGiven(caseId, `revision of statement ${statementNumber}`);
         const revisionNumber = Math.max(highestRevision(caseId, statementNumber), lost) + 1;
-        const result = insertDraft({ ...amended, ...chain, revisionNumber }, actor, now);
+        const unsigned = { takenAt: '', signatureMethod: '', signerName: '' };
+        const result = insertDraft({ ...amended, ...chain, ...unsigned, revisionNumber }, actor, now);
         return {
           result,
           message: `Amendment ${nameOf(result)} created`,

@@ -1,4 +1,5 @@
 import { sanitizeNoteHtmlForPdf } from '../../shared/note-sanitiser.ts';
+import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
 import {
   DRAFT_CONTENT_FIELDS,
   type DraftContent,
@@ -77,8 +78,9 @@ export function assertReadyToFinalize(draft: StatementRecord): void {
     throw new Error('Signer name is required for typed acknowledgment.');
   }
   if (draft.sourceKind === 'authored') {
+    const written = QelNoteTemplateScaffold.stripTemplateScaffoldContent(draft.bodyHtml);
     // Judged as printed too: text inside a script or a form never reaches the PDF.
-    if ([draft.bodyHtml, sanitizeNoteHtmlForPdf(draft.bodyHtml)].every(hasText)) return;
+    if ([written, sanitizeNoteHtmlForPdf(written)].every(hasText)) return;
     throw new Error('Statement text is required before finalization.');
   }
   if (!draft.originalRelativePath || !draft.originalSha256) {

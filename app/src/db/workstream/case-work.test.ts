@@ -95,6 +95,28 @@ test('what is refused leaves no trace', () => {
   assert.equal(work.listTasks(2).length + work.listComments(2).length, 2);
 });
 
+test('nothing is deleted that another user has changed since it was shown', () => {
+  const work = openWork();
+  const taskId = work.addTask(1, { title: 'Call' }, 'Ana');
+  work.updateTask(1, taskId, { title: 'Call the lab' }, 'Ben');
+  assert.throws(
+    () => work.deleteTask(1, taskId, 'Ana', { updatedAt: 'earlier' }),
+    /“Call the lab” has changed \(Ben, .*Task updated\)/,
+  );
+  work.deleteTask(1, taskId, 'Ana', { updatedAt: work.listTasks(1)[0]?.updated_at });
+
+  const question = work.addComment(1, { body: 'Who?' }, 'Ana');
+  const seen = work.addComment(1, { body: 'Me', replyTo: question }, 'Ben');
+  const late = work.addComment(1, { body: 'Me, too', replyTo: question }, 'Eva');
+  const replies = [seen];
+  assert.throws(
+    () => work.deleteComment(1, question, 'Ana', { replies }),
+    /This comment has a new reply \(Eva, .*Comment added/,
+  );
+  work.deleteComment(1, question, 'Ana', { replies: [...replies, late] });
+  assert.deepEqual(work.listComments(1), []);
+});
+
 test('only a critical finding is an error', () => {
   const { addFinding, lastRow, deleteFinding, audit } = openWork();
   const levels = ['Critical', 'critical', ''].map((severity) => {

@@ -1,32 +1,30 @@
-import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { FindingRow } from '../../shared/workstream/case-work.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { createChangedEntries } from './changed-entry.ts';
+import { findingRecord } from './entry-records.ts';
 
 export interface Findings {
   addFinding(caseId: number, payload: unknown, actor: string): number;
   /**
-   * Members that the patch lacks stay as they are. Its `expected` holds the description being replaced, so that
-   * another user's changes are merged in.
+   * Members that the patch lacks stay as they are. Its `expected` holds the finding as the page had shown it, so that
+   * another user's changes are kept, and those of the description merged.
    */
   updateFinding(caseId: number, findingId: number, patch: unknown, actor: string): true;
   /** Newest first. */
   listFindings(caseId: number): FindingRow[];
-  deleteFinding(caseId: number, findingId: number, actor: string): true;
+  /** Throws if the finding isn't `expected` any more. */
+  deleteFinding(caseId: number, findingId: number, actor: string, expected?: unknown): true;
 }
 
 const NOT_FOUND = 'Finding not found in the requested case';
 
-export function createFindings({ db, statements, changeCase }: CaseUnit): Findings {
+export function createFindings(unit: CaseUnit): Findings {
+  const { db, statements, changeCase } = unit;
+  const { reconcile, refuseChanged } = createChangedEntries(unit, 'findings', findingRecord);
   const remove = db.prepare<[id: number, caseId: number], Pick<FindingRow, 'title'>>(
     'DELETE FROM findings WHERE id = ? AND case_id = ? RETURNING title',
   );
-
-  const storedDescription = db
-    .prepare<[id: number, caseId: number], string | null>(
-      'SELECT description FROM findings WHERE id = ? AND case_id = ?',
-    )
-    .pluck();
 
   return {
     addFinding(caseId, payload, actor) {
@@ -56,18 +54,13 @@ export function createFindings({ db, statements, changeCase }: CaseUnit): Findin
 
     updateFinding: (caseId, findingId, given, actor) =>
       changeCase(caseId, actor, { category: 'Workstream' }, (now) => {
-        const { expected, ...patch } = readRecord(given);
-        const mine = sentText(patch.description);
-        const before = sentText(readRecord(expected).description);
-        const description =
-          mine === null || before === null
-            ? mine
-            : mergeTexts(before, storedDescription.get(findingId, caseId) ?? '', mine);
+        const { expected, ...edits } = readRecord(given);
+        const patch = reconcile(caseId, findingId, edits, expected);
         const { changes } = statements.stmtUpdateFinding.run({
           id: findingId,
           case_id: caseId,
           title: sentText(patch.title),
-          description,
+          description: sentText(patch.description),
           severity: sentText(patch.severity),
           status: sentText(patch.status),
           updated_at: now,
@@ -78,8 +71,9 @@ export function createFindings({ db, statements, changeCase }: CaseUnit): Findin
 
     listFindings: (caseId) => statements.stmtListFindings.all(caseId),
 
-    deleteFinding: (caseId, findingId, actor) =>
+    deleteFinding: (caseId, findingId, actor, expected) =>
       changeCase(caseId, actor, { level: 'Info', category: 'Finding' }, () => {
+        refuseChanged(caseId, findingId, expected);
         const removed = remove.get(findingId, caseId);
         if (!removed) throw new Error(NOT_FOUND);
         return { result: true, message: `Finding deleted: ${removed.title ?? ''}`, meta: { findingId } };

@@ -2,14 +2,20 @@ import { QelTimeFormat } from '../../shared/time-format.ts';
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { OverdueTaskRow, TaskRow } from '../../shared/workstream/case-work.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { createChangedEntries } from './changed-entry.ts';
+import { taskRecord } from './entry-records.ts';
 
 export interface Tasks {
   addTask(caseId: number, payload: unknown, actor: string): number;
-  /** Members that the patch lacks stay as they are. An empty `dueDate` or a null `completedAt` clears its column. */
+  /**
+   * Members that the patch lacks stay as they are. An empty `dueDate` or a null `completedAt` clears its column. The
+   * patch's `expected` holds the task as the page had shown it, so that another user's changes are kept.
+   */
   updateTask(caseId: number, taskId: number, patch: unknown, actor: string): true;
   /** Open tasks first, the earliest due date first. */
   listTasks(caseId: number): TaskRow[];
-  deleteTask(caseId: number, taskId: number, actor: string): true;
+  /** Throws if the task isn't `expected` any more. */
+  deleteTask(caseId: number, taskId: number, actor: string, expected?: unknown): true;
   /** Open tasks of all cases whose due date has passed, the longest overdue first; 25 without a limit. */
   listOverdueTasks(limit?: number): OverdueTaskRow[];
   countOverdueTasks(): number;
@@ -17,7 +23,9 @@ export interface Tasks {
 
 const NOT_FOUND = 'Task not found in the requested case';
 
-export function createTasks({ db, statements, changeCase }: CaseUnit): Tasks {
+export function createTasks(unit: CaseUnit): Tasks {
+  const { db, statements, changeCase } = unit;
+  const { reconcile, refuseChanged } = createChangedEntries(unit, 'tasks', taskRecord);
   const clearDueDate = db.prepare<[id: number]>('UPDATE tasks SET due_date = NULL WHERE id = ?');
   const reopen = db.prepare<[id: number]>('UPDATE tasks SET completed_at = NULL WHERE id = ?');
   const remove = db.prepare<[id: number, caseId: number], Pick<TaskRow, 'title'>>(
@@ -54,7 +62,8 @@ export function createTasks({ db, statements, changeCase }: CaseUnit): Tasks {
 
     updateTask: (caseId, taskId, given, actor) =>
       changeCase(caseId, actor, { category: 'Workstream' }, (now) => {
-        const patch = readRecord(given);
+        const { expected, ...edits } = readRecord(given);
+        const patch = reconcile(caseId, taskId, edits, expected);
         const dueDate = 'dueDate' in patch ? readDueDate(patch.dueDate) : null;
         const { changes } = statements.stmtUpdateTask.run({
           id: taskId,
@@ -75,8 +84,9 @@ export function createTasks({ db, statements, changeCase }: CaseUnit): Tasks {
 
     listTasks: (caseId) => statements.stmtListTasks.all(caseId),
 
-    deleteTask: (caseId, taskId, actor) =>
+    deleteTask: (caseId, taskId, actor, expected) =>
       changeCase(caseId, actor, { level: 'Info', category: 'Task' }, () => {
+        refuseChanged(caseId, taskId, expected);
         const removed = remove.get(taskId, caseId);
         if (!removed) throw new Error(NOT_FOUND);
         return { result: true, message: `Task deleted: ${removed.title ?? ''}`, meta: { taskId } };

@@ -5,7 +5,7 @@ import type { EvidenceItem } from '../../shared/cases/evidence-item.ts';
 import { caseChannels } from '../../shared/channels/cases.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
-import { readId, readText } from '../../shared/values/read.ts';
+import { readId, readRecord, readText } from '../../shared/values/read.ts';
 import { writtenList } from '../../utils/pack-answer.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { caseDatabaseFile } from '../workspace/encryption/case-db-security.ts';
@@ -87,9 +87,10 @@ export function registerCaseHandlers(
       const db = caseDb.ensureDb();
       const update = () => db.updateCase(caseId, { ...patch, actor });
       // The photos of removed vehicles are deleted next, so the commit must survive a power cut.
-      const { droppedVehiclePhotos, vehicles, ...stored } = patch.removedVehicleIds
-        ? db.runDurableTransaction(update)
-        : update();
+      const { droppedVehiclePhotos, vehicles, ...stored } =
+        patch.removedVehicleIds || readRecord(patch.vehicles).remove
+          ? db.runDurableTransaction(update)
+          : update();
       const warnings = droppedVehiclePhotos.flatMap(({ entityKey, filePath }) =>
         removeManagedEntityPhoto(context, { caseId, entityType: 'vehicle', entityKey }, filePath),
       );

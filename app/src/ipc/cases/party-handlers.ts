@@ -1,3 +1,4 @@
+import type { PartyOperations } from '../../db/cases/party-operations.ts';
 import type { QelDb } from '../../db/qel-db.ts';
 import type { EntityPhotoType } from '../../shared/cases/entity-photo.ts';
 import { caseChannels } from '../../shared/channels/cases.ts';
@@ -21,16 +22,12 @@ export function registerPartyHandlers(
 
   /** Removes the record first and the original of its photo afterwards: no record may name a missing file. */
   const remove =
-    (
-      entity: string,
-      photoType: EntityPhotoType | null,
-      choose: (db: QelDb) => (caseId: number, id: number, actor: string) => boolean,
-    ) =>
+    (entity: string, photoType: EntityPhotoType | null, choose: (db: QelDb) => PartyOperations['remove']) =>
     (given: Readonly<Record<string, unknown>>, { actor }: Call): MutationResult => {
       const [caseId, id] = [readId(given.caseId), readId(given[`${entity}Id`])];
       const db = caseDb.ensureDb();
       const original = photoType && db.readEntityPhoto(caseId, photoType, id)?.originalPath;
-      db.runDurableTransaction(() => choose(db)(caseId, id, actor));
+      db.runDurableTransaction(() => choose(db)(caseId, id, actor, given.expected));
       const warnings =
         photoType && original
           ? removeManagedEntityPhoto(context, { caseId, entityType: photoType, entityKey: id }, original)

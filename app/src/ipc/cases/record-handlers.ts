@@ -39,10 +39,10 @@ export function recordHandlers(
       },
 
     delete:
-      (choose: (db: QelDb) => (caseId: number, id: number, actor: string) => unknown) =>
+      (choose: (db: QelDb) => (caseId: number, id: number, actor: string, expected?: unknown) => unknown) =>
       (given: Given, { actor }: Call): DeletedRecord => {
         const { caseId, id } = idsIn(given);
-        choose(ensureDb())(caseId, id, actor);
+        choose(ensureDb())(caseId, id, actor, given.expected);
         return mutationResult({ deleted: [entityRef(entity, id, { caseId })], refreshHints });
       },
   };

@@ -51,28 +51,49 @@ test('bad facts are refused, and a carried-over value is no answer to a required
   for (const [facts, refusal] of cases) assert.throws(() => normalizeCustodyEvent(facts, IN_LAB), refusal);
 });
 
-test('custodian and location carry over; without a custodian, who receives or finds the item holds it', () => {
-  const cases: [object, typeof IN_LAB | null, unknown[]][] = [
-    [{ eventType: 'received' }, null, ['in_custody', 'Ana', null]],
-    [{ eventType: 'located' }, null, ['in_custody', 'Ana', null]],
-    [{ eventType: 'imaging' }, null, ['in_lab', null, null]],
-    [{ eventType: 'received' }, IN_LAB, ['in_custody', 'Lab', 'Bench']],
-    [
-      { eventType: 'transfer', toCustodian: 'Bo', toLocation: 'Court' },
-      IN_LAB,
-      ['checked_out', 'Bo', 'Court'],
-    ],
+test('whoever receives or finds an item has it, and it lies nowhere that it has left', () => {
+  const at = (resultingState: string, toCustodian: string | null, toLocation: string | null = 'B-12') => ({
+    resultingState,
+    toCustodian,
+    toLocation,
+  });
+  const byCy = { details: { officer: 'Cy' } };
+  const cases: [
+    type: string,
+    given: object,
+    previous: ReturnType<typeof at> | null,
+    custodian: string | null,
+    place: string | null,
+  ][] = [
+    ['received', {}, null, 'Ana', null],
+    ['located', {}, null, 'Ana', null],
+    ['imaging', {}, null, null, null],
+    ['received', {}, at('in_custody', 'Bo'), 'Bo', 'B-12'],
+    ['received', byCy, at('in_custody', 'Bo'), 'Cy', 'B-12'],
+    ['received', {}, IN_LAB, 'Ana', null],
+    ['received', byCy, at('released', 'Owner'), 'Cy', null],
+    ['received', {}, at('missing', 'Bo'), 'Ana', null],
+    ['located', { toLocation: 'Van' }, at('missing', 'Bo', null), 'Ana', 'Van'],
+    ['located', byCy, at('missing', 'Bo'), 'Cy', null],
+    ['move', { toLocation: 'Safe' }, at('checked_out', 'Bo'), 'Bo', 'Safe'],
+    ['move', { toLocation: 'Safe' }, at('released', 'Owner'), 'Ana', 'Safe'],
+    ['examination', {}, at('in_custody', 'Bo'), 'Bo', 'B-12'],
+    ['transfer', { toCustodian: 'Lab' }, at('in_custody', 'Bo'), 'Lab', null],
+    ['transfer', { toCustodian: 'Lab', toLocation: 'Bench' }, at('in_custody', 'Bo'), 'Lab', 'Bench'],
+    ['released', { toCustodian: 'Owner' }, at('in_custody', 'Bo'), 'Owner', null],
+    ['disposed', {}, at('in_custody', 'Bo'), 'Bo', null],
+    ['cannot_locate', {}, at('in_custody', 'Bo'), 'Bo', null],
   ];
-  for (const [facts, previous, expected] of cases) {
-    const { resultingState, toCustodian, toLocation, details } = normalizeCustodyEvent(
-      facts,
-      previous,
-      'Ana',
+  for (const [eventType, given, previous, custodian, place] of cases) {
+    const event = normalizeCustodyEvent({ eventType, ...given }, previous, 'Ana');
+    const name = `${eventType} after ${previous?.resultingState}`;
+    assert.deepEqual([event.toCustodian, event.toLocation], [custodian, place], name);
+    const { priorState, fromCustodian, fromLocation } = event.details;
+    const before = [previous?.resultingState, previous?.toCustodian?.trim(), previous?.toLocation];
+    assert.deepEqual(
+      [priorState, fromCustodian, fromLocation],
+      before.map((one) => one ?? null),
+      name,
     );
-    assert.deepEqual([resultingState, toCustodian, toLocation], expected);
-    assert.deepEqual(Object.values(details), previous ? ['in_lab', 'Lab', 'Bench'] : [null, null, null]);
   }
-  const moved = { resultingState: 'in_custody', toCustodian: null, toLocation: 'B-12' } as const;
-  const received = { eventType: 'received', details: { officer: 'Cy' } };
-  assert.equal(normalizeCustodyEvent(received, moved, 'Ana').toCustodian, 'Cy');
 });

@@ -3,6 +3,7 @@ import {
   CUSTODY_EVENT_STATES,
   type CustodyEvent,
   type CustodyEventType,
+  LEAVES_PLACE,
 } from '../../shared/custody/custody-event.ts';
 import { QelError } from '../../shared/errors.ts';
 import { isRecord } from '../../shared/values/read.ts';
@@ -20,7 +21,17 @@ const CUSTODY_FACT_FIELDS: Readonly<Record<CustodyEventType, readonly string[]>>
   released: ['releasedTo', 'purpose', ...REFERENCES],
   disposed: ['method', ...REFERENCES, 'witnesses'],
   cannot_locate: PLACE,
-  located: PLACE,
+  located: ['officer', ...PLACE],
+};
+
+/** The states in which someone else has the item by agreement, and those in which nobody of ours has it at all. */
+const HANDED_OUT = ['checked_out', 'in_lab', 'in_court'];
+const GONE = ['released', 'returned', 'disposed', 'missing'];
+/** After one of these states, the event says that the item has come back, to whoever records that. */
+const COMES_BACK_FROM: { readonly [Type in CustodyEventType]?: readonly string[] } = {
+  received: [...HANDED_OUT, ...GONE],
+  located: [...HANDED_OUT, ...GONE],
+  move: GONE,
 };
 
 const USER_FACTS = ['eventType', 'subType', 'toCustodian', 'toLocation', 'notes', 'details', 'occurredAt'];
@@ -107,7 +118,10 @@ function isDateAndTime(text: string): boolean {
   return !!date && !Number.isNaN(Date.parse(text)) && new Date(date).toISOString().startsWith(date);
 }
 
-/** The event to write. Custodian and location carry over from the previous event unless the facts name new ones. */
+/**
+ * The event to write. Custodian and location carry over from the previous event unless the facts name new ones, or the
+ * item has left them.
+ */
 export function normalizeCustodyEvent(
   payload: unknown,
   previousEvent: Pick<CustodyEvent, 'resultingState' | 'toCustodian' | 'toLocation'> | null = null,
@@ -121,13 +135,14 @@ export function normalizeCustodyEvent(
 
   const fromCustodian = previousEvent?.toCustodian?.trim() || null;
   const fromLocation = previousEvent?.toLocation?.trim() || null;
-  const actorHoldsItem = eventType === 'received' || eventType === 'located';
+  const resultingState = CUSTODY_EVENT_STATES[eventType];
+  const isBack = COMES_BACK_FROM[eventType]?.includes(previousEvent?.resultingState ?? '') ?? false;
+  const recorder = resultingState === 'in_custody' ? actor.trim() || 'User' : null;
   return {
     eventType,
-    resultingState: CUSTODY_EVENT_STATES[eventType],
-    toCustodian:
-      toCustodian ?? fromCustodian ?? (actorHoldsItem ? details.officer || actor.trim() || 'User' : null),
-    toLocation: toLocation ?? fromLocation,
+    resultingState,
+    toCustodian: toCustodian ?? details.officer ?? (isBack ? null : fromCustodian) ?? recorder,
+    toLocation: toLocation ?? (isBack || LEAVES_PLACE.includes(eventType) ? null : fromLocation),
     details: {
       ...details,
       ...(occurredAt && { occurredAt }),

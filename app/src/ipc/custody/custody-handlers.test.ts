@@ -53,7 +53,7 @@ const addEvent = (db: QelDb, event: NewCustodyEvent) =>
   db.unaudited('test', () => db.addCustodyEvent(1, event));
 
 test('events are recorded with their check, and one that did not pass needs an acknowledged reason', async (t) => {
-  const { ask, prepare, paths, audited, context } = openCustody(t);
+  const { ask, prepare, paths, audited, context, set } = openCustody(t);
   const first = await prepare({ facts: { eventType: 'received', toLocation: 'Locker', notes: 'Sealed' } });
   assert.equal(first.requiresException, false);
   assert.ok(!JSON.stringify(first).includes(context.dataDir));
@@ -91,15 +91,19 @@ test('events are recorded with their check, and one that did not pass needs an a
     [transferred.integrity, transferred.verifiedHash],
     [recorded.integrity, sha256Of('tampered')],
   );
-  const [, { priorState, fromCustodian, fromLocation, integrityException }] = audited();
+  const [, { priorState, fromCustodian, fromLocation, integrityException, reason }] = audited();
   assert.deepEqual([priorState, fromCustodian, fromLocation], ['in_custody', 'Ana', 'Locker']);
-  assert.deepEqual([integrityException.reason, integrityException.userId], ['Altered', 7]);
+  assert.deepEqual([integrityException.reason, integrityException.userId, reason], ['Altered', 7, 'Altered']);
+  set('attachment_hash', 'f'.repeat(64)); // Replaced since.
+  const [{ newerOriginals }] = await ask('List', { evidenceId: 1 });
+  assert.deepEqual(newerOriginals, ['attachment']);
   assert.deepEqual(await ask('States', { caseId: 1 }), {
     1: {
       resultingState: 'checked_out',
       toCustodian: 'Lab',
-      toLocation: 'Locker',
+      toLocation: null,
       createdAt: transferred.createdAt,
+      exceptionReason: 'Altered',
     },
   });
 });
@@ -108,7 +112,13 @@ test('an item in custody without a custodian is with whoever recorded that, and 
   const { ask, db } = openCustody(t);
   addEvent(db, { createdAt: '2026-03-02', actor: 'Bo' });
   assert.deepEqual(await ask('States', { caseId: 1 }), {
-    1: { resultingState: 'in_custody', toCustodian: 'Bo', toLocation: null, createdAt: '2026-03-02' },
+    1: {
+      resultingState: 'in_custody',
+      toCustodian: 'Bo',
+      toLocation: null,
+      createdAt: '2026-03-02',
+      exceptionReason: null,
+    },
   });
   assert.deepEqual([await ask('States', { caseId: 2 }), await ask('List', { evidenceId: 'abc' })], [{}, []]);
 });
@@ -164,9 +174,9 @@ test('nothing is recorded after a change between check and commit', async (t) =>
   const cases: [(custody: Custody) => unknown, RegExp][] = [
     [({ paths }) => fs.appendFileSync(paths.photo, '!'), /original or its recorded authority changed/],
     [({ paths }) => fs.writeFileSync(paths.attachment, 'back'), /original or its recorded authority changed/],
-    [({ set }) => set('stored_name', 'Tablet'), /evidence or its history changed/],
-    [sql("UPDATE cases SET case_no = 'C-2'"), /evidence or its history changed/],
-    [({ db }) => addEvent(db, { createdAt: '2000-01-01' }), /evidence or its history changed/],
+    [({ set }) => set('stored_name', 'Tablet'), /custody evidence changed/],
+    [sql("UPDATE cases SET case_no = 'C-2'"), /custody evidence changed/],
+    [({ db }) => addEvent(db, { createdAt: '2000-01-01' }), /custody is now “In Custody, Unknown”/],
     [sql("UPDATE cases SET archived = 1, status = 'Archived'"), /before recording custody/],
     [
       ({ state }) => Object.assign(state, { evidenceRoot: join(state.evidenceRoot, 'new') }),
@@ -198,15 +208,19 @@ test('nothing is recorded after a change between check and commit', async (t) =>
   }
 });
 
-test('of two users who record for one item at once, the second is refused', async (t) => {
+test('of two users who record for one item at once, the second is refused and learns what is so now', async (t) => {
   const { ask, prepare, otherWindow, db, context, audited } = openCustody(t);
   const [one, other] = [await prepare(), await prepare({}, otherWindow)];
   const winner = ask('Commit', { operationToken: one.operationToken });
-  await assert.rejects(
-    ask('Commit', { operationToken: other.operationToken }, otherWindow),
-    /its history changed/,
-  );
+  const overtakenBy = {
+    code: 'QEL_CHANGED_MEANWHILE',
+    message:
+      /^The item's custody is now “In Custody, Ana” \(Ana, .*: Custody event \[received\] recorded: Phone\)/,
+  };
+  await assert.rejects(ask('Commit', { operationToken: other.operationToken }, otherWindow), overtakenBy);
   assert.equal((await winner).custodyEventId, 1);
+  await assert.rejects(prepare({ expected: { latestEventId: null } }), overtakenBy);
+  await ask('Cancel', { operationToken: (await prepare({ expected: { latestEventId: 1 } })).operationToken });
 
   // Another process gets the write lock just before this one does.
   const otherProcess = openQelDb({ dbPath: db.dbPath });
@@ -221,7 +235,7 @@ test('of two users who record for one item at once, the second is refused', asyn
   Object.assign(context.caseDb, { ensureDb: () => overtaken });
   await assert.rejects(
     ask('Commit', { operationToken: (await prepare()).operationToken }),
-    /its history changed/,
+    /custody is now “In Custody, Unknown”/,
   );
   assert.equal(audited().length, 1);
 });

@@ -6,6 +6,7 @@ import type { IpcHandlerContext } from '../handler-context.ts';
 import { verifyCustodyMedia } from './custody-media-verifier.ts';
 import { createCustodyOperationRegistry } from './custody-operation-registry.ts';
 import { createCustodyProtocol, type PreparedCustodyEvent } from './custody-protocol.ts';
+import { listEventsWithNewerOriginals } from './list-events.ts';
 
 /** Reading the chain of custody, and recording its events. */
 export function registerCustodyProtocolHandlers(
@@ -26,7 +27,8 @@ export function registerCustodyProtocolHandlers(
   const protocol = createCustodyProtocol({ ...context, registry, verifyCustodyMedia });
   attach(custodyChannels, {
     'evidence:custodyStates': ({ caseId }) => caseDb.ensureDb().listCustodyStates(readId(caseId)),
-    'evidence:custodyList': ({ evidenceId }) => caseDb.ensureDb().listCustodyEvents(readId(evidenceId)),
+    'evidence:custodyList': ({ evidenceId }) =>
+      listEventsWithNewerOriginals(caseDb.ensureDb(), readId(evidenceId)),
     'evidence:custodyPrepare': protocol.prepare,
     'evidence:custodyCommit': protocol.commit,
     'evidence:custodyCancel': protocol.cancel,

@@ -193,7 +193,7 @@ const observationOf = (results: readonly IntegrityResult[], startedAt: string): 
   requiresException: results.some(({ comparison }) => needsException(comparison)),
 });
 
-const PATH_COLUMNS = { primary: 'path', attachment: 'attachment_path', photo: 'image_path' } as const;
+export const PATH_COLUMNS = { primary: 'path', attachment: 'attachment_path', photo: 'image_path' } as const;
 const NOT_CHECKED: Finding = { outcome: 'not_checked' };
 
 /** A file that can't be shown to belong to the item is never opened. */

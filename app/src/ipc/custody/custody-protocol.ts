@@ -24,6 +24,7 @@ import {
   isCustodyMultiObservation,
   ROLE_NAMES,
 } from '../../shared/custody/custody-observation.ts';
+import { custodyStateLabel, describeCustodyState } from '../../shared/custody/custody-record-format.ts';
 import type {
   CustodyCancelResult,
   CustodyCommitResult,
@@ -99,6 +100,20 @@ export function createCustodyProtocol({
     return { ...key, db, evidenceRoot, row, latestEventId, actor, role };
   }
 
+  /** An event continues the state that its user has seen, and can't be taken back. */
+  function assertLatestEvent({ caseId, evidenceId }: EvidenceKey, seenEventId: unknown): void {
+    const db = caseDb.ensureDb();
+    if (db.getLatestCustodyEventId(evidenceId) === seenEventId) return;
+    const latest = db.getLatestCustodyEvent(evidenceId);
+    const { custodian } = latest ? describeCustodyState(latest) : { custodian: '' };
+    const state = `${custodyStateLabel(latest?.resultingState ?? '')}${custodian && `, ${custodian}`}`;
+    throw db.changedMeanwhile(
+      caseId,
+      `The item's custody is now “${state}”`,
+      ({ meta }) => meta.custodyEventId === latest?.id,
+    );
+  }
+
   function assertUnchanged(
     before: Snapshot & { readonly checked?: CheckedCustodyMedia },
     call: Call,
@@ -119,19 +134,19 @@ export function createCustodyProtocol({
     const isSameItem =
       custodyAssociationIdentity(row) === custodyAssociationIdentity(before.row) &&
       row?.case_no === before.row.case_no;
-    if (!isSameItem || db.getLatestCustodyEventId(before.evidenceId) !== before.latestEventId) {
-      throw identityChanged('The custody evidence or its history changed. Prepare the event again.');
-    }
+    if (!isSameItem) throw identityChanged('The custody evidence changed. Prepare the event again.');
+    assertLatestEvent(before, before.latestEventId);
     before.checked?.assertCurrent();
   }
 
   return Object.freeze({
     async prepare(payload, call) {
-      assertOnlyKeys(payload, ['caseId', 'evidenceId', 'requestId', 'facts']);
+      assertOnlyKeys(payload, ['caseId', 'evidenceId', 'requestId', 'facts', 'expected']);
       const owner = ownerOf(call);
       const key = { caseId: requireId(payload.caseId), evidenceId: requireId(payload.evidenceId) };
       const facts = readFacts(payload.facts);
       const snapshot = takeSnapshot(key, call.actor, owner.session.role);
+      if ('expected' in payload) assertLatestEvent(key, readRecord(payload.expected).latestEventId);
 
       const { operationToken, value } = await registry.prepare(owner, payload.requestId, async (run) => {
         await call.revalidate();
@@ -293,6 +308,8 @@ function appendEvent(
       caseNo: row.case_no,
       verifiedHash,
       ...proof,
+      // Where the timeline and its PDF look for a row's summary.
+      ...(integrityException && { reason: integrityException.reason }),
       observationSchema: 'custody_multi_v2',
     },
   });

@@ -20,7 +20,7 @@ import {
   validateCanonicalManagedPath,
 } from '../../utils/storage/managed-storage.ts';
 import type { Call } from '../access/call.ts';
-import { storedPreview } from './media-preview.ts';
+import { assertPicture, storedPreview } from './media-preview.ts';
 
 export interface MediaRequest {
   readonly db: QelDb;
@@ -39,6 +39,8 @@ const ONE_FILE = { fileIndex: 1, fileCount: 1 };
 
 export async function attachPhysicalEvidencePhoto(request: MediaRequest): Promise<AttachedPhoto> {
   const { signal, reportProgress } = request.operation;
+  reportProgress({ ...ONE_FILE, currentStep: 'Checking the picture' });
+  await assertPicture(request.sourcePath, signal);
   const { attached, original } = await attachEvidenceMedia('photo', request);
   reportProgress({ ...ONE_FILE, currentStep: 'Preparing preview' });
   const dataUri = await storedPreview(original, signal);

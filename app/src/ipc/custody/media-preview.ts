@@ -1,9 +1,10 @@
-/** On-screen previews of an item's photo. A preview is optional, so a failure is logged and never thrown. */
+/** Whether a file can be an item's photo, and its previews. Those are optional, so their failures are only logged. */
 import { statSync } from 'node:fs';
+import { basename } from 'node:path';
 import type { EvidenceAccessRow } from '../../db/evidence/evidence-lookups.ts';
 import { createPdfImageDataUri } from '../../media/pdf-image-derivative-service.ts';
 import type { StoredPhotoPreview } from '../../shared/custody/custody-media.ts';
-import { messageOf } from '../../shared/errors.ts';
+import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
 import { assertFileIdentity, runFileJob, type StoredOriginal } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import { classifyManagedEvidencePath } from '../../utils/storage/managed-evidence-ownership.ts';
@@ -19,6 +20,17 @@ const PREVIEW = {
 
 const logFailure = (error: unknown) =>
   logFor('custody').warn('A photo preview could not be made.', { error: messageOf(error) });
+
+/** Refuses a file that can't be shown: as a photo, it would block its item's custody report and every package. */
+export async function assertPicture(path: string, signal: AbortSignal): Promise<void> {
+  try {
+    await createPdfImageDataUri(path, { ...PREVIEW, signal });
+  } catch (cause) {
+    if (signal.aborted || codeOf(cause) === 'FFMPEG_MISSING') return;
+    const message = `“${basename(path)}” can’t be read as a picture. Choose a JPEG, PNG, WebP, GIF or BMP file.`;
+    throw new QelError('QEL_NO_PICTURE', message, { cause });
+  }
+}
 
 /** The preview of a photo that was just registered, or '' unless it was made from exactly the registered bytes. */
 export async function storedPreview(saved: StoredOriginal, signal: AbortSignal): Promise<string> {

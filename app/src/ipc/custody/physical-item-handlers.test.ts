@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
-import { bytesOf, RED } from '../../../../tests/cases/photos.ts';
+import { BLUE, bytesOf, RED } from '../../../../tests/cases/photos.ts';
 import { noFfmpeg } from '../../../../tests/lacking.ts';
 import { sha256 } from '../../db/cases/embedded-records.ts';
 import { cancelFileJob, onFileJobEvent } from '../../utils/files/index.ts';
@@ -23,7 +24,7 @@ test('a physical item is added with its condition and note', async () => {
   await assert.rejects(ask('addPhysicalItem', { ...knife, caseId: 0 }), /Invalid caseId/);
 });
 
-test('a photo gets a verified baseline and a preview; one that cannot be decoded replaces it all the same', {
+test('a photo gets a verified baseline and a preview, and a file that is no picture never replaces it', {
   skip: noFfmpeg,
 }, async () => {
   const { attachMedia, ask, baseline, audit, db, outputFolder } = openMediaWorkspace();
@@ -33,16 +34,16 @@ test('a photo gets a verified baseline and a preview; one that cannot be decoded
   assert.match(first.dataUri, JPEG);
   assert.match((await ask('getImageDataUri')).dataUri, JPEG);
 
-  const second = await attachMedia('photo', 'broken.jpg');
-  assert.deepEqual([second.ok, second.dataUri, second.previewUnavailable], [true, '', true]);
-  assert.deepEqual(await ask('getImageDataUri'), { ok: false });
+  await assert.rejects(attachMedia('photo', 'notes.jpg', 'notes'), /“notes.jpg” can’t be read as a picture/);
+  assert.match((await ask('getImageDataUri')).dataUri, JPEG);
+  const second = await attachMedia('photo', 'blue.jpg', bytesOf(BLUE));
   const own = writeFile(join(outputFolder, 'own.png'), bytesOf(RED));
   db.db.prepare('UPDATE evidence SET image_path = ?').run(own);
   assert.deepEqual(await ask('getImageDataUri'), { ok: false }, "the user's own file");
   db.db.prepare('UPDATE evidence SET image_path = ?').run(second.imagePath);
   assert.deepEqual(
     [baseline('photo').hash, baseline('photo').origin],
-    [sha256('broken.jpg'), 'verified_intake'],
+    [createHash('sha256').update(bytesOf(BLUE)).digest('hex'), 'verified_intake'],
   );
   const [, meta] = audit('Physical evidence photo attached: Phone');
   assert.deepEqual(

@@ -1,5 +1,6 @@
 import fs from 'node:fs';
 import { dirname, join } from 'node:path';
+import { bytesOf, RED } from '../../../../tests/cases/photos.ts';
 import { MEDIA_COLUMNS, type MediaRole } from '../../db/custody/baseline-records.ts';
 import { resolveCustodyBaseline } from '../../db/custody/custody-media-baselines.ts';
 import type { AttachHandlers, Call } from '../access/call.ts';
@@ -30,7 +31,11 @@ export function openMediaWorkspace() {
     row,
     root: state.evidenceRoot,
     otherRoot: join(context.dataDir, 'other'),
-    attachMedia(role: MediaRole, name: string, content: string | Uint8Array = name) {
+    attachMedia(
+      role: MediaRole,
+      name: string,
+      content: string | Uint8Array = role === 'photo' ? bytesOf(RED) : name,
+    ) {
       picked.push(writeFile(join(dirname(outputFolder), name), content));
       return ask(role === 'photo' ? 'attachImage' : 'attachFile');
     },

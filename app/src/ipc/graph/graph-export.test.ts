@@ -12,7 +12,9 @@ function openChannel(t: TestContext) {
     UPDATE cases SET classification_code = 'PUBLIC', title = 'Theft' WHERE id = 1;
     INSERT INTO cases (id, case_no, classification_code) VALUES (2, 'C-2', 'CLASSIFIED'), (3, 'C-3', 'PUBLIC');
     INSERT INTO case_people (case_id, first_name, phone) VALUES (1, 'Ana', '5550101'), (2, 'Bo', '5550101');
-    INSERT INTO case_places (case_id, street) VALUES (1, 'Main Street'), (3, 'Side Street');`);
+    INSERT INTO case_places (case_id, street) VALUES (1, 'Main Street'), (3, 'Side Street');
+    INSERT INTO case_entity_links (id, case_id, source_type, source_id, target_type, target_id, relationship)
+    VALUES ('link', '1', 'address', '1', 'phone', '5559999', 'has');`);
   let handlers: Record<string, (payload: object, call: unknown) => Promise<unknown>> = {};
   const attach = (_: unknown, given: typeof handlers) => {
     handlers = given;
@@ -32,7 +34,18 @@ test('a PDF of several cases carries the marking of every record in it, not only
   const { ask, printed, state, outputFolder } = openChannel(t);
   for (const [request, marking, shown, hidden] of [
     [{}, 'PUBLIC', /Ana.*every relationship returned.*Main Street/s, /\bBo\b|Included cases/],
-    [{ mode: 'all', caseIds: [1, 3] }, 'MULTIPLE CLASSIFICATIONS', /Included cases: C-1, C-3.*Bo/s, /C-2/],
+    [
+      { mode: 'all', caseIds: [1, 3] },
+      'MULTIPLE CLASSIFICATIONS',
+      /Included cases: C-1, C-3.*Bo.*Source: C-1<.*Target: C-2</s,
+      /left out/,
+    ],
+    [
+      { hiddenNodeIds: ['person_1', 'phone_5550101'] },
+      'PUBLIC',
+      /2 records shown; 2 hidden records left out.*1 added link to records outside this case is not listed/s,
+      />Ana<|5550101|every relationship returned/,
+    ],
     [
       { mode: 'all', caseIds: [1, 3], nodeTypes: ['case', ' Address '] },
       'PUBLIC',

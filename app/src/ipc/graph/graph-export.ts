@@ -72,14 +72,19 @@ function readContent(
   caseId: number,
   request: Readonly<Record<string, unknown>>,
   connections: Connections,
-): Pick<LinkAnalysisPdfInput, 'graph' | 'omittedRecords' | 'caseInfo' | 'scope'> | undefined {
+): Pick<LinkAnalysisPdfInput, 'graph' | 'omittedRecords' | 'caseInfo' | 'scope' | 'cases'> | undefined {
   const isCrossCase = request.mode === 'all';
   const given = readGraphScope(request);
   const asked =
     isCrossCase && given.caseIds.length ? given : { caseIds: [caseId], expandedCaseIds: [caseId] };
   const whole = isCrossCase ? db.getCrossCaseGraph(asked, connections) : db.getCaseGraph(caseId, connections);
-  const graph = keepTypes(whole, request.nodeTypes);
-  const omittedRecords = whole.nodes.length - graph.nodes.length;
+  const ofTypes = keepTypes(whole, request.nodeTypes);
+  const hidden = new Set(readList(request.hiddenNodeIds));
+  const graph = keepNodes(ofTypes, ({ id }) => !hidden.has(id));
+  const omittedRecords = {
+    ofOtherTypes: whole.nodes.length - ofTypes.nodes.length,
+    hidden: ofTypes.nodes.length - graph.nodes.length,
+  };
 
   const settings = db.getSettings();
   const displayClassification = (code: unknown) => getClassificationDisplay(code, { settings });
@@ -99,19 +104,23 @@ function readContent(
   });
   const title = countOf(scope.length, 'selected case');
   const allCases = { caseNo: 'MULTI-CASE', title, classificationLabel };
-  return { graph, omittedRecords, scope, caseInfo: allCases };
+  return { graph, omittedRecords, scope, caseInfo: allCases, cases: connections.cases };
 }
 
 /** The cases whose marking a printed record needs. Phones and e-mail addresses belong to everyone who has them. */
 const casesOfRecord = ({ data, linkedCases }: GraphNode): readonly unknown[] =>
   data.case_id ? [data.case_id] : linkedCases.map(({ id }) => id);
 
-/** Keeps the types that the page shows, and what joins them. A request without any known type means all. */
-function keepTypes({ nodes, edges }: GraphData, given: unknown): GraphData {
+/** Keeps the types that the page shows. A request without any known type means all. */
+function keepTypes(graph: GraphData, given: unknown): GraphData {
   const wanted = readList(given).map((type) => readText(type).toLowerCase());
   const types: readonly GraphNodeType[] = GRAPH_NODE_TYPES.filter((type) => wanted.includes(type));
-  if (!types.length) return { nodes, edges };
-  const kept = nodes.filter(({ type }) => types.includes(type));
+  return types.length ? keepNodes(graph, ({ type }) => types.includes(type)) : graph;
+}
+
+/** Keeps these nodes, and what joins them. */
+function keepNodes({ nodes, edges }: GraphData, isKept: (node: GraphNode) => boolean): GraphData {
+  const kept = nodes.filter(isKept);
   const ids = new Set(kept.map(({ id }) => id));
   return { nodes: kept, edges: edges.filter(({ source, target }) => ids.has(source) && ids.has(target)) };
 }

@@ -34,7 +34,8 @@ const inColor = (match: boolean | null, text: string): Content =>
   html`<b class="${match === null ? 'undecided' : match ? 'passed' : 'failed'}">${text}</b>`;
 
 const COLUMNS: readonly PdfColumn<RecordedFileResult>[] = [
-  { title: 'Filename', width: 28, cell: ({ filename }) => filename },
+  // The path in the package: several files may share a name.
+  { title: 'Filename', width: 28, cell: ({ storedName }) => storedName },
   {
     title: 'Size',
     width: 8,

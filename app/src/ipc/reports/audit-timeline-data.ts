@@ -1,3 +1,4 @@
+import { toLocalParts } from '../../shared/values/local-date.ts';
 import { readText } from '../../shared/values/read.ts';
 import { type AuditTimelineType, auditTimelineTypeOf } from '../../shared/workstream/audit-timeline.ts';
 import { sanitizeAuditMetaJson } from './audit-redaction.ts';
@@ -59,6 +60,32 @@ export const compareAuditEvents = (one: AuditLogEntry, other: AuditLogEntry): nu
 
 export const sortedAuditEvents = ({ logs }: AuditBundle): AuditLogEntry[] =>
   Array.isArray(logs) ? [...logs].sort(compareAuditEvents) : [];
+
+/** Equal events of one user and day that follow each other: while someone writes a note, each pause saves it. */
+export interface EventRun<Entry> {
+  /** Of the newest event. */
+  readonly event: Entry;
+  /** Of the oldest one; the same if there is only one. */
+  readonly first: Entry;
+  readonly count: number;
+}
+
+/** Joins equal events that follow each other, so that each run prints as one line. */
+export function joinEqualEvents<Entry extends AuditLogEntry>(
+  newestFirst: readonly Entry[],
+): readonly EventRun<Entry>[] {
+  const contentOf = ({ ts, actor, level, category, message, meta_json, meta }: AuditLogEntry) =>
+    JSON.stringify([toLocalParts(ts).date, actor, level, category, message, meta_json ?? meta]);
+  const runs: EventRun<Entry>[] = [];
+  let content = '';
+  for (const event of newestFirst) {
+    const contentBefore = content;
+    content = contentOf(event);
+    const run = content === contentBefore && runs.pop();
+    runs.push(run ? { ...run, first: event, count: run.count + 1 } : { event, first: event, count: 1 });
+  }
+  return runs;
+}
 
 /** The machine-readable timeline of an export package. It keeps the technical rows. */
 export function buildAuditTimelineData(

@@ -8,7 +8,9 @@ import {
   type AuditBundle,
   type AuditLogEntry,
   classifyAuditEvent,
+  type EventRun,
   isAuditTimelineEvent,
+  joinEqualEvents,
   sortedAuditEvents,
   TYPE_STYLE,
 } from './audit-timeline-data.ts';
@@ -48,7 +50,7 @@ const CSS = `
 .actor { color: var(--exp-ink-soft); }
 .heading { display: flex; gap: 10pt; align-items: baseline; }
 .heading > :first-child { flex: 1; min-width: 0; }
-.heading b { margin-right: 3pt; }
+.heading :is(b, .times) { margin-right: 3pt; }
 .type { font-size: 6.5pt; font-weight: 600; letter-spacing: 0.06em; text-transform: uppercase; white-space: nowrap; }
 .ref { color: var(--exp-ink-muted); font: 7pt var(--exp-mono); }
 .source { color: var(--exp-ink-muted); font-size: 7.5pt; }
@@ -104,18 +106,23 @@ function buildTotals(rows: readonly AuditLogEntry[]): Content {
 }
 
 function buildEvents(rows: readonly AuditLogEntry[]): Content {
-  const dates = rows.map(shortDateOf);
-  return longList(rows, (row, index) => {
-    if (dates[index] === dates[index - 1]) return buildEvent(row);
+  const runs = joinEqualEvents(rows);
+  const dates = runs.map(({ event }) => shortDateOf(event));
+  return longList(runs, (run, index) => {
+    if (dates[index] === dates[index - 1]) return buildEvent(run);
     const day = dates[index]
-      ? new Date(row.ts ?? '').toLocaleDateString('en-US', { dateStyle: 'long' })
+      ? new Date(run.event.ts ?? '').toLocaleDateString('en-US', { dateStyle: 'long' })
       : 'Unknown date';
     return html`<div class="day"><div></div><div class="${index > 0 && 'spine'}"></div><h2 class="export-section-title">${day}</h2></div>
-      ${buildEvent(row)}`;
+      ${buildEvent(run)}`;
   });
 }
 
-function buildEvent(row: AuditLogEntry): Html {
+const clockOf = ({ ts }: AuditLogEntry): string =>
+  QelTimeFormat.formatLocalTime(ts || null, { includeSeconds: true });
+const referenceOf = ({ id }: AuditLogEntry): string => `EVT-${String(id).padStart(6, '0')}`;
+
+function buildEvent({ event: row, first, count }: EventRun<AuditLogEntry>): Html {
   const type = classifyAuditEvent(row);
   const { label, colour } = TYPE_STYLE[type];
   const icon = buildEventIcon(QelAuditEventPresentation.getAuditEventVisual({ ...row, timeline_type: type }));
@@ -124,15 +131,15 @@ function buildEvent(row: AuditLogEntry): Html {
   const id = row.id ?? 0;
   return html`<div class="event">
     <div class="when">
-      <div class="clock">${QelTimeFormat.formatLocalTime(row.ts || null, { includeSeconds: true })}</div>
+      <div class="clock">${count > 1 && `${clockOf(first)} –`} ${clockOf(row)}</div>
       <div>${QelTimeFormat.formatUtcOffset(row.ts ?? '')}</div>
       <div class="actor">${row.actor || 'System'}</div>
     </div>
     <div class="spine"><div class="badge" style="color:${colour}">${icon}</div></div>
     <div class="what">
       <div class="heading">
-        <div><b>${isManual ? 'Timeline annotation added' : row.message || 'Audit event'}</b> <span class="type" style="color:${colour}">${label}</span></div>
-        ${id > 0 && html`<div class="ref">Ref: EVT-${String(id).padStart(6, '0')}</div>`}
+        <div><b>${isManual ? 'Timeline annotation added' : row.message || 'Audit event'}</b> ${count > 1 && html`<span class="times">${count} times</span>`} <span class="type" style="color:${colour}">${label}</span></div>
+        ${id > 0 && html`<div class="ref">Ref: ${count > 1 && `${referenceOf(first)} –`} ${referenceOf(row)}</div>`}
       </div>
       <div class="source">${row.category || 'System'} · ${(row.level || 'INFO').toUpperCase()}</div>
       ${summary && html`<p class="summary">${summary}</p>`}

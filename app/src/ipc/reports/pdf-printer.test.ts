@@ -49,7 +49,7 @@ test('a session prints in order in one window, and replaces the window after a f
   assert.deepEqual(steps, ['open', 'one', 'bad', 'close', 'open', 'two']);
   assert.deepEqual(
     margins.map(({ top, bottom }) => `${top} ${bottom}`),
-    ['0.5 0.5', '0.5 0.65', '0.82 0.65'],
+    ['0.5 0.5', '0.5 1.37', '0.82 1.37'],
   );
 });
 

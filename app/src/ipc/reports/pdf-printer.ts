@@ -16,6 +16,7 @@ import {
   runAbortableFileOperation,
 } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
+import { type Bookmark, linkHeadings } from './bookmarks.ts';
 import { cutDocument } from './cut-document.ts';
 import { openJoinedPdf } from './joined-pdf.ts';
 
@@ -65,6 +66,12 @@ export const MAX_TAGGED_ROWS = 500;
 
 /** Small enough to build in a few milliseconds, since the host answers only between two writes. */
 const WRITTEN_AT_ONCE = 16 * 1024;
+
+/**
+ * By how many inches a portrait A4 page is longer than a Letter sheet, on which many readers print. The last text, the
+ * page number and the marking stay above.
+ */
+const LONGER_THAN_LETTER = 0.72;
 
 const log = logFor('print');
 
@@ -150,21 +157,29 @@ async function printLongDocument(
 ): Promise<Buffer> {
   const stretches = cutDocument(document);
   let stretch = stretches.next();
-  await write(inChunks(stretch.value ?? []));
+  let bookmarks: Bookmark[] = [];
+  const writeStretch = (pieces: Iterable<string> = []) => {
+    bookmarks = [];
+    return write(inChunks(linkHeadings(pieces, bookmarks)));
+  };
+  await writeStretch(stretch.value);
   stretch = stretches.next();
-  if (stretch.done) return print();
+  if (stretch.done) return withBookmarks(await print(), bookmarks);
 
   return run(async ({ onProgress, signal }) => {
     const joined = openJoinedPdf();
     let pageCount = 0;
     async function append(): Promise<void> {
       onProgress(`${countOf(pageCount, 'page')} so far`);
-      pageCount = await joined.run('appendPages', { pdf: await print({ isStretch: true, signal }) });
+      pageCount = await joined.run('appendPages', {
+        pdf: await print({ isStretch: true, signal }),
+        bookmarks,
+      });
     }
     try {
       await append();
       for (; !stretch.done; stretch = stretches.next()) {
-        await write(inChunks(stretch.value));
+        await writeStretch(stretch.value);
         await append();
       }
       onProgress(`numbering ${countOf(pageCount, 'page')}`);
@@ -174,6 +189,17 @@ async function printLongDocument(
       await joined.close();
     }
   });
+}
+
+async function withBookmarks(pdf: Buffer, bookmarks: readonly Bookmark[]): Promise<Buffer> {
+  if (!bookmarks.length) return pdf;
+  const joined = openJoinedPdf();
+  try {
+    await joined.run('appendPages', { pdf, bookmarks });
+    return Buffer.from(await joined.run('finishWith', {}));
+  } finally {
+    await joined.close();
+  }
 }
 
 function* inChunks(pieces: Iterable<string>): Generator<string> {
@@ -246,13 +272,15 @@ async function checkAuthority(authority: FileJobAuthority | null): Promise<void>
 
 function printSettingsOf({ isStretch, ...options }: PrintJob): PrintSettings {
   const { landscape = false, headerTemplate = '', footerTemplate = '', isTagged = true, picture } = options;
+  const lift = landscape || options.margins ? 0 : LONGER_THAN_LETTER;
   const usualMargins = {
     top: headerTemplate ? 0.82 : 0.5,
-    bottom: headerTemplate || footerTemplate ? 0.65 : 0.5,
+    bottom: headerTemplate || footerTemplate ? 0.65 + lift : 0.5,
     sides: 0.6,
   };
+  const lifted = footerTemplate && `<div style="width:100%;padding-bottom:${lift}in">${footerTemplate}</div>`;
   const templates = isStretch
     ? { headerTemplate: '', footerTemplate: '' }
-    : { headerTemplate, footerTemplate };
+    : { headerTemplate, footerTemplate: lifted };
   return { landscape, ...templates, isTagged, picture, margins: options.margins ?? usualMargins };
 }

@@ -124,6 +124,27 @@ test('the timeline prints events by local day, newest first, and only counts tec
   );
 });
 
+test('what a user has done many times in a row prints as one line', () => {
+  const note = { category: 'Case', level: 'Audit', actor: 'Ana', message: 'Case notes updated' };
+  const meta_json = '["intake"]';
+  const logs = [
+    { ...note, id: 1, ts: localTime(4, 23, 58), meta_json },
+    { ...note, id: 2, ts: localTime(5, 9, 1), meta_json },
+    { ...note, id: 3, ts: localTime(5, 9, 2), meta_json },
+    { ...note, id: 5, ts: localTime(5, 9, 4), meta_json },
+    { ...note, id: 6, ts: localTime(5, 9, 5), meta_json, actor: 'Ben' },
+    { ...note, id: 7, ts: localTime(5, 9, 6), meta_json: '["conclusion"]', actor: 'Ben' },
+  ];
+  const text = textOf(buildAuditTimelineHtml({ case: {}, logs })).replace(/ UTC\S*/g, '');
+  assert.match(text, /Displayed events: 6 /);
+  assert.deepEqual(text.match(/[\d:]+( – [\d:]+)? \w+ Case notes updated( \d+ times)? Audit Ref: [^·]+/g), [
+    '09:06:00 Ben Case notes updated Audit Ref: EVT-000007 Case ',
+    '09:05:00 Ben Case notes updated Audit Ref: EVT-000006 Case ',
+    '09:01:00 – 09:04:00 Ana Case notes updated 3 times Audit Ref: EVT-000002 – EVT-000005 Case ',
+    '23:58:00 Ana Case notes updated Audit Ref: EVT-000001 Case ',
+  ]);
+});
+
 test('the manifest lists files in evidence order and counts the lines of the checksum list', () => {
   const sha256 = 'a'.repeat(32) + 'b'.repeat(32);
   const document = buildManifestPdfHtml(

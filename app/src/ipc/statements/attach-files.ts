@@ -1,6 +1,7 @@
 /** The files that a user brings to a statement. Their paths come from the host's own dialogs. */
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { withoutTrailingDots } from '../../shared/safe-name.ts';
 import {
@@ -94,7 +95,7 @@ export async function appendWetSignedStatementCopy(
     signedAt,
   }: { readonly statementId: number; readonly sourcePath: PickedPath; readonly signedAt: unknown },
 ): Promise<StatementRecord> {
-  if (extname(sourcePath).toLowerCase() !== '.pdf')
+  if (extname(sourcePath).toLowerCase() !== '.pdf' || !(await isPdf(sourcePath)))
     throw new Error('The wet-signed Statement copy must be a PDF.');
   const statement = authority.db.requireStatement(statementId);
   if (statement.status !== 'finalized' || statement.signedCopySha256) {
@@ -115,6 +116,17 @@ export async function appendWetSignedStatementCopy(
         signedAt,
       }),
   });
+}
+
+/** By its content: any file can be called ".pdf", and a signed copy can't be replaced. */
+async function isPdf(path: string): Promise<boolean> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(1024), 0, 1024, 0);
+    return buffer.subarray(0, bytesRead).includes('%PDF-');
+  } finally {
+    await file.close();
+  }
 }
 
 /** Keeps the copy unpublished. The default publication uses hard links, and one left by a crash would block a purge. */

@@ -15,7 +15,7 @@ import type { PdfPrinter } from '../reports/pdf-printer.ts';
 import { artifactName } from './artifact-paths.ts';
 import type { StatementAuthority } from './fresh-authority.ts';
 import { assertOriginalSnapshot, rehashOriginal, verifyStatementOriginal } from './retained-original.ts';
-import { buildStatementPdfFooter, buildStatementPdfHtml } from './statement-pdf-builder.ts';
+import { printStatement } from './statement-pdf-builder.ts';
 import {
   assertStatementUnchanged,
   type Candidate,
@@ -61,9 +61,7 @@ export async function finalizeStatementArtifact(
     name: artifactName(draft, 'Statement'),
     assertEligible,
     async createCandidate(place) {
-      const footerTemplate = buildStatementPdfFooter(document);
-      const pdf = await printer.printHtml(buildStatementPdfHtml(document), { footerTemplate });
-      const candidate = await writeCandidate(place, pdf);
+      const candidate = await writeCandidate(place, await printStatement(printer, document));
       if (original) await rehashOriginal(original);
       return candidate;
     },

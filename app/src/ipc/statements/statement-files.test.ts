@@ -128,11 +128,34 @@ test('a revision takes one wet-signed copy, and a refused copy leaves no file', 
   await assert.rejects(ws.attachSigned(draft), /no longer eligible/);
   await ws.finalize(draft);
   await assert.rejects(ws.attachSigned(draft, 'scan.pdf.exe'), /must be a PDF/);
+  await assert.rejects(ws.attachSigned(draft, 'scan.pdf', undefined, 'a letter'), /must be a PDF/);
   await assert.rejects(ws.attachSigned(draft, 'scan.pdf', 'yesterday'), /signed_at must be/);
+  ws.shown.button = 1;
+  assert.deepEqual(await ws.attachSigned(draft, 'wrong.pdf'), CANCELED);
+  assert.equal(ws.shown.boxes.at(-1)?.message, 'Attach “wrong.pdf” as the signed copy of STM-001 R01?');
   assert.deepEqual(ws.files(), [PDF]);
+  ws.shown.button = 0;
   assert.equal((await ws.attachSigned(draft)).signatureStatus, 'signed_wet');
   await assert.rejects(ws.attachSigned(draft), /no longer eligible/);
   assert.deepEqual(ws.files(), [SIGNED, PDF]);
+});
+
+test('a retained file is opened as a private copy, if it is still what was recorded and no program', async () => {
+  const ws = openStatementWorkspace();
+  const open = (file: string, statementId = 1) => ws.ask('openFile', { statementId, file });
+  const signed = await ws.attachSigned(await ws.finalize(await ws.attachOriginal()));
+  await open('original');
+  await open('signedCopy');
+  assert.deepEqual(
+    ws.shown.files.map((path) => fs.readFileSync(path, 'utf8')),
+    ['original', '%PDF-signed'],
+  );
+  assert.ok(ws.shown.files.every((path) => !path.startsWith(ws.context.dataDir)));
+  fs.writeFileSync(ws.pathOf(signed.signedCopyRelativePath), 'forged');
+  await assert.rejects(open('signedCopy'), /no longer matches its recorded SHA-256/);
+  await ws.attachOriginal('letter.exe');
+  await assert.rejects(open('original', 2), /can’t be opened from here/);
+  assert.equal(ws.shown.files.length, 2);
 });
 
 test('only a retained PDF that matches its hash is exported, and only for unchanged records', async () => {

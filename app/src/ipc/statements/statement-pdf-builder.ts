@@ -1,4 +1,5 @@
-/** The Statement PDF. It is printed once, at finalization, so it shows the signature as it stood then. */
+/** The Statement PDF. It is printed and retained at finalization; only a signed copy is a reason to print it again. */
+import { posix } from 'node:path';
 import type { StatementCase } from '../../db/statements/statement-repository.ts';
 import { isSignedAtFinalization } from '../../db/statements/statement-rules.ts';
 import { sanitizeNoteHtmlForPdf } from '../../shared/note-sanitiser.ts';
@@ -12,6 +13,7 @@ import {
   formatPdfLocalDateTime,
   keepPrintTokensTogether,
 } from '../reports/export-style.ts';
+import type { PdfPrinter } from '../reports/pdf-printer.ts';
 import { getClassificationDisplay } from '../reports/report-export-primitives.ts';
 
 export interface StatementDocument {
@@ -28,8 +30,9 @@ const STATUS_LABELS = new Map([
   ['none', 'No signature recorded'],
   ['acknowledged', 'Typed acknowledgment recorded'],
   ['signed_external', 'Externally signed original attached'],
-  ['pending_wet', 'Wet signature pending'],
-  ['signed_wet', 'Wet-signed copy attached'],
+  // True on the sheet that is signed, too.
+  ['pending_wet', 'To be signed on paper'],
+  ['signed_wet', 'Signed copy attached'],
   ['declined', 'Signature declined'],
   ['unavailable', 'Signature unavailable'],
 ]);
@@ -78,7 +81,13 @@ export function formatStatementTimestamp(value: string): string {
   return monthName ? `${monthName} ${day}, ${year}, ${time}:${seconds} UTC${offset}` : value.trim() || '-';
 }
 
-export function buildStatementPdfHtml(document: StatementDocument): string {
+export const printStatement = (
+  printer: Pick<PdfPrinter, 'printHtml'>,
+  document: StatementDocument,
+): Promise<Uint8Array> =>
+  printer.printHtml(buildStatementPdfHtml(document), { footerTemplate: buildStatementPdfFooter(document) });
+
+function buildStatementPdfHtml(document: StatementDocument): string {
   const { caseRecord, statement, generatedAt, logoDataUri } = document;
   const { statementLabel: label, revisionNumber: revision } = statement;
   const caseNo = caseRecord.caseNo.trim() || `Case #${statement.caseId}`;
@@ -98,7 +107,7 @@ export function buildStatementPdfHtml(document: StatementDocument): string {
   );
 }
 
-export function buildStatementPdfFooter(document: StatementDocument): string {
+function buildStatementPdfFooter(document: StatementDocument): string {
   const { caseRecord, statement } = document;
   return buildStandardPdfFooterTemplate({
     left: html`${caseRecord.caseNo} · ${statement.statementLabel} R${statement.revisionNumber}`,
@@ -174,13 +183,21 @@ function buildChain({ previousPdfSha256 }: StatementRecord): Content {
 
 function buildSignature(statement: StatementRecord): Content {
   const { signatureStatus: status, signedAt } = statement;
+  const isCopyAttached = status === 'signed_wet';
+  const signs = status !== 'declined' && status !== 'unavailable' && statement.providerName;
   const rows = facts({
     Status: html`<b>${signatureStatusLabel(status)}</b>`,
     Method: signatureMethodLabel(statement.signatureMethod),
-    Signer: html`<b class="statement-signer">${statement.signerName || statement.providerName || '-'}</b>`,
-    'Signed at': isSignedAtFinalization(status)
+    Signer: html`<b class="statement-signer">${statement.signerName || signs || '-'}</b>`,
+    // Nobody states when a paper was signed, only when its copy came in.
+    [isCopyAttached ? 'Attached at' : 'Signed at']: isSignedAtFinalization(status)
       ? formatPdfLocalDateTime(signedAt)
       : formatStatementTimestamp(signedAt),
+    ...(isCopyAttached && {
+      'Signed copy': posix.basename(statement.signedCopyRelativePath),
+      'SHA-256': mono(statement.signedCopySha256),
+      'PDF as finalized': mono(statement.pdfSha256),
+    }),
   });
   const lines = html`<div class="statement-signing"><div>Signature</div><div>Date and time</div></div>`;
   const note =

@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import type { StatementRecord } from '../../shared/statements/statement-record.ts';
+import type { MessageBox } from '../../shell/shell.ts';
 import type { AttachHandlers, Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { openExportWorkspace } from '../outputs/test-export.ts';
@@ -27,10 +28,15 @@ export function openStatementWorkspace(root?: string) {
     },
   };
   let filePaths: string[] = [];
-  Object.assign(context.shell.dialogs, { showOpenDialog: async () => ({ filePaths }) });
+  const shown = { boxes: [] as MessageBox[], button: 0, files: [] as string[] };
+  Object.assign(context.shell.dialogs, {
+    showOpenDialog: async () => ({ filePaths }),
+    showMessageBox: async (box: MessageBox) => shown.boxes.push(box) && shown.button,
+  });
+  Object.assign(context.shell, { openPath: async (path: string) => void shown.files.push(path) });
   const handlers: Record<string, (payload: object, call: Call) => unknown> = {};
   const attach = ((_table: object, given: object) => Object.assign(handlers, given)) as AttachHandlers;
-  registerStatementArea({ ...context, attach, printer } as unknown as IpcHandlerContext);
+  registerStatementArea({ ...context, attach, printer, beforeQuit() {} } as unknown as IpcHandlerContext);
 
   const ask = async (verb: string, payload: object) =>
     (await handlers[`statement:${verb}`]?.(payload, call)) as StatementRecord;
@@ -46,6 +52,8 @@ export function openStatementWorkspace(root?: string) {
   return {
     ...workspace,
     printer,
+    /** What the user has seen of the desktop, and the button of the next message box. */
+    shown,
     ask,
     caseFolder,
     pathOf: (stored: string) => join(context.dataDir, stored),
@@ -57,8 +65,13 @@ export function openStatementWorkspace(root?: string) {
       choose(name, 'original');
       return ask('attachOriginal', { caseId: 1, payload: COMPLETE_DRAFT });
     },
-    attachSigned({ id }: StatementRecord, name = 'scan.PDF', signedAt = '2025-03-05T10:00+02:00') {
-      choose(name, 'signed');
+    attachSigned(
+      { id }: StatementRecord,
+      name = 'scan.PDF',
+      signedAt = '2025-03-05T10:00+02:00',
+      content = '%PDF-signed',
+    ) {
+      choose(name, content);
       return ask('attachWetSignedCopy', { statementId: id, signedAt });
     },
     /** Every file of the case's statements but the folder markers, hidden ones included. */

@@ -5,7 +5,7 @@ import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from './parties.ts';
 
 /** The payloads and results of case changes. */
 
-type CaseTexts = Partial<
+export type CaseTexts = Partial<
   Pick<
     CaseBundleCase,
     | 'title'
@@ -32,19 +32,29 @@ export interface NewCase extends CaseTexts {
   readonly caseNo?: string;
 }
 
+/**
+ * The change of one vehicle or organisation, by its `_qelEntityId` or else its place in the list. `expected` is the whole
+ * entry as the page showed it: the host keeps what another user has changed since, or refuses.
+ */
+export type EntryChange<Entry> =
+  | { readonly add: Partial<Entry> }
+  | { readonly update: string; readonly changes: Partial<Entry>; readonly expected: Partial<Entry> }
+  | { readonly remove: string; readonly expected: Partial<Entry> };
+
 /** Members that are left out stay as they are; a list replaces the whole stored one. */
 export interface CasePatch extends CaseTexts {
   /** What the page showed of the fields that it changes. If another user has changed one since, the host refuses. */
-  readonly expected?: CaseTexts;
+  readonly expected?: CaseTexts & Pick<CasePatch, 'lossImpact'>;
   /** A text replaces the field's references; a change is applied to the stored ones. */
   readonly refs?: { readonly [Field in keyof CaseBundleCase['refs']]?: string | ListChange };
+  /** Figures that are left out stay as they are. */
   readonly lossImpact?: Readonly<Record<string, unknown>>;
   /** New ones have no identity yet. */
-  readonly vehicles?: readonly Partial<CaseVehicle>[];
+  readonly vehicles?: readonly Partial<CaseVehicle>[] | EntryChange<CaseVehicle>;
   readonly expectedVehiclesRevision?: string;
   /** Each vehicle that the list leaves out, by its identity. */
   readonly removedVehicleIds?: readonly string[];
-  readonly orgs?: readonly CaseOrganisation[];
+  readonly orgs?: readonly CaseOrganisation[] | EntryChange<CaseOrganisation>;
   readonly expectedOrgsRevision?: string;
 }
 
@@ -87,6 +97,9 @@ type Details<Party> = {
     'id' | 'createdAt' | 'updatedAt' | 'hasPhoto' | `photo${string}`
   >]?: Party[Member];
 };
+
+/** `expected` is the whole party as the page showed it: the host keeps what another user has changed since, or refuses. */
+export type PartyPatch<Fields> = Fields & { readonly expected?: object };
 
 export type AssetDetails = Omit<Details<CaseAsset>, 'value'> & { readonly value?: number | string };
 export type PersonDetails = Details<CasePerson>;

@@ -26,6 +26,9 @@ export function mergeNotes(before: string, theirs: string, mine: string): string
   return joinLines(mergeLines(splitLines(before), splitLines(theirs), splitLines(mine), isSameLine));
 }
 
+/** The members of records that hold plain text of several lines, to which two users may have added. */
+export const MERGED_FIELDS: ReadonlySet<string> = new Set(['notes', 'description']);
+
 /** As `mergeNotes`, for plain text. */
 export function mergeTexts(before: string, theirs: string, mine: string): string {
   if (theirs === before || theirs === mine) return mine;

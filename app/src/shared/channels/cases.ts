@@ -6,6 +6,7 @@ import type {
   CasePatch,
   CreatedCase,
   NewCase,
+  PartyPatch,
   PersonDetails,
   PlaceDetails,
   PurgedCase,
@@ -104,13 +105,13 @@ export const caseChannels = {
   caseAssetUpdate: channel(
     'caseAssets:update',
     'investigator',
-    (caseId: number, assetId: number, patch: AssetDetails) => ({ caseId, assetId, patch }),
+    (caseId: number, assetId: number, patch: PartyPatch<AssetDetails>) => ({ caseId, assetId, patch }),
     answersChange,
   ),
   caseAssetRemove: channel(
     'caseAssets:remove',
     'investigator',
-    (caseId: number, assetId: number, actor?: string) => ({ caseId, assetId, actor }),
+    (caseId: number, assetId: number, expected?: object) => ({ caseId, assetId, expected }),
     answersChange,
   ),
   casePeopleList: channel('casePeople:list', 'viewer', ofCase, answers<readonly CasePerson[]>()),
@@ -123,13 +124,13 @@ export const caseChannels = {
   casePersonUpdate: channel(
     'casePeople:update',
     'investigator',
-    (caseId: number, personId: number, patch: PersonDetails) => ({ caseId, personId, patch }),
+    (caseId: number, personId: number, patch: PartyPatch<PersonDetails>) => ({ caseId, personId, patch }),
     answersChange,
   ),
   casePersonRemove: channel(
     'casePeople:remove',
     'investigator',
-    (caseId: number, personId: number, actor?: string) => ({ caseId, personId, actor }),
+    (caseId: number, personId: number, expected?: object) => ({ caseId, personId, expected }),
     answersChange,
   ),
   casePlacesList: channel('casePlaces:list', 'viewer', ofCase, answers<readonly CasePlace[]>()),
@@ -142,13 +143,13 @@ export const caseChannels = {
   casePlaceUpdate: channel(
     'casePlaces:update',
     'investigator',
-    (caseId: number, placeId: number, patch: PlaceDetails) => ({ caseId, placeId, patch }),
+    (caseId: number, placeId: number, patch: PartyPatch<PlaceDetails>) => ({ caseId, placeId, patch }),
     answersChange,
   ),
   casePlaceRemove: channel(
     'casePlaces:remove',
     'investigator',
-    (caseId: number, placeId: number, actor?: string) => ({ caseId, placeId, actor }),
+    (caseId: number, placeId: number, expected?: object) => ({ caseId, placeId, expected }),
     answersChange,
   ),
   caseAlarmsList: channel('caseAlarms:list', 'viewer', ofCase, answers<readonly CaseAlarm[]>()),
@@ -161,13 +162,13 @@ export const caseChannels = {
   caseAlarmUpdate: channel(
     'caseAlarms:update',
     'investigator',
-    (caseId: number, alarmId: number, patch: AlarmDetails) => ({ caseId, alarmId, patch }),
+    (caseId: number, alarmId: number, patch: PartyPatch<AlarmDetails>) => ({ caseId, alarmId, patch }),
     answersChange,
   ),
   caseAlarmRemove: channel(
     'caseAlarms:remove',
     'investigator',
-    (caseId: number, alarmId: number, actor?: string) => ({ caseId, alarmId, actor }),
+    (caseId: number, alarmId: number, expected?: object) => ({ caseId, alarmId, expected }),
     answersChange,
   ),
   caseEntityPhotoSet: channel(

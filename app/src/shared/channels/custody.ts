@@ -14,6 +14,8 @@ interface CustodyPreparation {
   /** The page's own id for this attempt. */
   readonly requestId: string;
   readonly facts: CustodyFacts;
+  /** What the page had shown. Left out if it couldn't load the item's history. */
+  readonly expected?: { readonly latestEventId: number | null };
 }
 
 interface CustodyCommit {

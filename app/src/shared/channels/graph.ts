@@ -18,6 +18,8 @@ interface GraphPdf extends GraphScope {
   readonly caseId?: number;
   readonly mode?: string;
   readonly nodeTypes?: readonly GraphNodeType[];
+  /** Records that the user has hidden by themselves. */
+  readonly hiddenNodeIds?: readonly string[];
   readonly nodePositions?: readonly GraphNodePosition[];
 }
 

@@ -54,8 +54,8 @@ const RIGHTS: Readonly<Record<Access, string>> = {
     logs: listSystem listSystemFiltered
     notes: update
     package: openAndVerifyZip verifyZip
-    statement: attachOriginal attachWetSignedCopy createAmendment createDraft exportPdf finalize updateDraft
-    statement: void
+    statement: attachOriginal attachWetSignedCopy createAmendment createDraft exportPdf finalize openFile
+    statement: updateDraft void
     tasks: add delete update`,
   investigator: `
     case: archive exportFull exportReportPdf getExportPlanPreview restore update

@@ -1,5 +1,5 @@
 import type { GeneratedExport } from '../outputs/saved-output.ts';
-import type { StatementRecord, StoredStatement } from '../statements/statement-record.ts';
+import type { StatementFile, StatementRecord, StoredStatement } from '../statements/statement-record.ts';
 import { ofCase, toCase } from './common-payloads.ts';
 import { answers, channel } from './define.ts';
 
@@ -48,6 +48,13 @@ export const statementChannels = {
     'officer',
     (statementId: number, signedAt: string, actor?: string) => ({ statementId, signedAt, actor }),
     answers<StoredStatement | StatementDialogCanceled>(),
+  ),
+  /** Opens a copy in the program that the system has for it. */
+  statementOpenFile: channel(
+    'statement:openFile',
+    'officer',
+    (statementId: number, file: StatementFile) => ({ statementId, file }),
+    answers<{ readonly ok: true }>(),
   ),
   statementExportPdf: channel(
     'statement:exportPdf',

@@ -75,7 +75,7 @@ export const workstreamChannels = {
   tasksDelete: channel(
     'tasks:delete',
     'officer',
-    (caseId: number, taskId: number, actor?: string) => ({ caseId, taskId, actor }),
+    (caseId: number, taskId: number, expected?: object) => ({ caseId, taskId, expected }),
     answersDeleted,
   ),
 
@@ -95,7 +95,7 @@ export const workstreamChannels = {
   findingsDelete: channel(
     'findings:delete',
     'investigator',
-    (caseId: number, findingId: number, actor?: string) => ({ caseId, findingId, actor }),
+    (caseId: number, findingId: number, expected?: object) => ({ caseId, findingId, expected }),
     answersDeleted,
   ),
 
@@ -109,7 +109,7 @@ export const workstreamChannels = {
   commentsDelete: channel(
     'comments:delete',
     'officer',
-    (caseId: number, commentId: number, actor?: string) => ({ caseId, commentId, actor }),
+    (caseId: number, commentId: number, expected?: object) => ({ caseId, commentId, expected }),
     answersDeleted,
   ),
 

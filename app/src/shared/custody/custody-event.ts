@@ -1,4 +1,4 @@
-import type { CustodyObservation, CustodyObservationV1 } from './custody-observation.ts';
+import type { CustodyObservation, CustodyObservationV1, CustodyRole } from './custody-observation.ts';
 
 /** One step in an item's chain of custody. */
 export interface CustodyEvent {
@@ -16,6 +16,8 @@ export interface CustodyEvent {
   readonly notes: string | null;
   readonly verifiedHash: string | null;
   readonly createdAt: string;
+  /** The originals that were attached after the event, of which its check says nothing. */
+  readonly newerOriginals?: readonly CustodyRole[];
 }
 
 /** Each event type and the state that it leaves the item in. Any type may follow any state. */
@@ -47,6 +49,9 @@ export interface CustodyFacts {
   readonly occurredAt?: string | null;
 }
 
+/** Events after which an item is no longer at its place. They record another one only if their user names it. */
+export const LEAVES_PLACE: readonly string[] = ['transfer', 'released', 'disposed', 'cannot_locate'];
+
 export const MAX_EXCEPTION_REASON_LENGTH = 2000;
 
 /** Why an event was recorded although its check did not pass, and who acknowledged that. */
@@ -58,10 +63,11 @@ export interface CustodyIntegrityException {
   readonly recordedAt: string;
 }
 
-export type CustodyStateEntry = Pick<
-  CustodyEvent,
-  'resultingState' | 'toCustodian' | 'toLocation' | 'createdAt'
->;
+export interface CustodyStateEntry
+  extends Pick<CustodyEvent, 'resultingState' | 'toCustodian' | 'toLocation' | 'createdAt'> {
+  /** Why the latest event was recorded although its check did not pass. */
+  readonly exceptionReason: string | null;
+}
 
 /** The latest event of each item of a case, by evidence id. Items without events have no entry. */
 export type CustodyStateMap = Readonly<Record<number, CustodyStateEntry>>;

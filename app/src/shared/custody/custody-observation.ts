@@ -159,8 +159,31 @@ export const PRIMARY_ONLY_SCOPE = 'Scope: primary only; attachment and photo ori
 export const findingOf = (entry: { readonly readOutcome?: unknown; readonly comparison?: unknown }): string =>
   String(entry.readOutcome === 'read' ? entry.comparison : entry.readOutcome);
 
-/** The words for what a version 2 check found for one original. */
-export function rolePhrase(entry: CustodyObservation['observations'][number]): string {
+type RoleEntry = CustodyObservation['observations'][number];
+
+/** The originals whose present baseline isn't the one that this check compared with, or that came after it. */
+export const newerOriginals = (
+  integrity: unknown,
+  baselines: { readonly [Role in CustodyRole]?: string | null },
+): readonly CustodyRole[] =>
+  isCustodyMultiObservation(integrity)
+    ? integrity.observations.flatMap(({ role, baselineHash, readOutcome }) => {
+        const original = CUSTODY_ROLES.find((one) => one === role);
+        const present = original && baselines[original];
+        const isNewer = baselineHash ? baselineHash !== present : readOutcome === 'not_applicable';
+        return original && present && isNewer ? original : [];
+      })
+    : [];
+
+/** The words for what a version 2 check found for one original, and which one that was if it has been replaced. */
+export function rolePhrase(entry: RoleEntry, newer: readonly CustodyRole[] = []): string {
+  if (!newer.some((role) => role === entry.role)) return findingPhrase(entry);
+  if (!entry.baselineHash) return 'not applicable; attached later';
+  const kind = entry.role === 'photo' ? 'photo' : 'file';
+  return `an earlier ${kind}, since replaced (SHA-256 ${entry.baselineHash.slice(0, 8)}…), ${findingPhrase(entry)}`;
+}
+
+function findingPhrase(entry: RoleEntry): string {
   const lacksAuthority = entry.readOutcome === 'read' && entry.baselineStatus === 'unavailable';
   return MULTI_PHRASES.get(lacksAuthority ? 'baseline_unavailable' : findingOf(entry)) ?? 'check unavailable';
 }
@@ -173,11 +196,15 @@ export type FormatTime = (time: string) => string;
 export const timeAsStored: FormatTime = (time) => time || 'time unavailable';
 
 /** The sentences that describe an observation of either version; '' for any other value. */
-export function describeCustodyObservation(integrity: unknown, formatTime = timeAsStored): string {
+export function describeCustodyObservation(
+  integrity: unknown,
+  formatTime = timeAsStored,
+  newer: readonly CustodyRole[] = [],
+): string {
   if (isCustodyMultiObservation(integrity)) {
     const sentences = integrity.observations.map((entry, index) => {
       const interval = `${formatTime(entry.startedAt ?? '')} to ${formatTime(entry.completedAt ?? '')}`;
-      return `${ROLE_NAMES[index]}: ${rolePhrase(entry)}. Checked ${interval}.`;
+      return `${ROLE_NAMES[index]}: ${rolePhrase(entry, newer)}. Checked ${interval}.`;
     });
     return sentences.join(' ');
   }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CustodyEvent } from './custody-event.ts';
+import { newerOriginals } from './custody-observation.ts';
 import {
   describeCustodyEvent,
   sortCustodyEventsChronologically,
@@ -18,6 +19,8 @@ const event = (given: object) =>
     ...given,
   }) as CustodyEvent;
 
+const THREEFOLD = { reference: 'R', courtRef: 'R', authorization: 'R' };
+
 test('facts become rows, and a value that two facts share is shown once', () => {
   const cases: [object, object, string[]][] = [
     [
@@ -31,15 +34,25 @@ test('facts become rows, and a value that two facts share is shown once', () => 
     [{}, { location: 'Lab', outputLocation: 'NAS' }, ['Output location: NAS', 'Recorded location: Lab']],
     [{}, { tools: 'dd', tool: 'dd' }, ['Tool: dd']],
     [{}, { tools: 'kit', tool: 'dd', version: 0, method: {} }, ['Tools: kit', 'Tool: dd', 'Version: 0']],
+    // Earlier versions stored each reference three times.
+    [{ eventType: 'transfer' }, THREEFOLD, ['Reference no.: R']],
+    [{ eventType: 'released' }, THREEFOLD, ['Court / Auth ref: R']],
+    [{ eventType: 'disposed' }, THREEFOLD, ['Authorization ref: R']],
+    [{ eventType: 'released' }, { authorization: 'A' }, ['Authorization ref: A']],
     [
-      {},
-      { reference: 'R', courtRef: 'R', authorization: 'R' },
-      ['Reference (also court ref and authorization): R'],
+      { eventType: 'transfer', toCustodian: 'Lab' },
+      { fromCustodian: 'Ana', fromLocation: 'B-12' },
+      ['Custody: Ana → Lab', 'Location: B-12 → not recorded'],
     ],
     [
-      {},
-      { reference: 'R', courtRef: 'C', authorization: 'C' },
-      ['Reference: R', 'Court ref (also authorization): C'],
+      { eventType: 'released', toLocation: 'B-12' },
+      { fromLocation: 'B-12' },
+      ['Location: B-12 (last recorded)'],
+    ],
+    [
+      { eventType: 'cannot_locate', resultingState: 'missing', toCustodian: 'Ana' },
+      { fromCustodian: 'Ana', location: 'B-12' },
+      ['Custody: Ana (last recorded)', 'State: Missing', 'Last known location: B-12'],
     ],
   ];
   for (const [columns, details, expected] of cases) {
@@ -105,6 +118,22 @@ test('the check is summarised, and an exception shows only beside a confirmed ob
       'integrity' in given ? { reason: 'Lost', actor: 'an unrecorded user', recordedAt: null } : null,
     );
   }
+});
+
+test('a check says nothing of an original that was attached after it', () => {
+  const integrity = sampleObservation();
+  const summaryWith = (baselines: object) => {
+    const newer = newerOriginals(integrity, baselines);
+    return describeCustodyEvent(event({ integrity, newerOriginals: newer })).integrity.summary;
+  };
+  const others = 'Attachment and photo: not applicable.';
+  const matched = 'matched the recorded baseline.';
+  assert.equal(summaryWith({ primary: BASELINE }), `Primary original ${matched} ${others}`);
+  assert.equal(
+    summaryWith({ primary: 'f'.repeat(64) }),
+    `Primary original: an earlier file, since replaced (SHA-256 ${BASELINE.slice(0, 8)}…), ${matched} ${others}`,
+  );
+  assert.deepEqual(newerOriginals(integrity, { primary: BASELINE, photo: BASELINE }), ['photo']);
 });
 
 test('a chain is ordered by time and id, and only more than seven days make a gap', () => {

@@ -1,9 +1,10 @@
 /** Custody events as plain text, so that the page and the PDF use the same words. Callers escape what they show. */
 import { readList, readRecord, readText } from '../values/read.ts';
-import type { CustodyEvent } from './custody-event.ts';
+import { type CustodyEvent, type CustodyStateEntry, LEAVES_PLACE } from './custody-event.ts';
 import {
   CUSTODY_ROLES,
   type CustodyObservation,
+  type CustodyRole,
   describeCustodyObservation,
   type FormatTime,
   isCustodyMultiObservation,
@@ -128,6 +129,28 @@ export function describeCustodyEvent(
 }
 
 const PURPOSE_LABELS: Labels = { move: 'Reason', extraction: 'Description' };
+/** The event types that ask for a reference, and where each keeps it. */
+const REFERENCE_KEYS: Labels = { transfer: 'reference', released: 'courtRef', disposed: 'authorization' };
+
+/** In these states, who had the item last need not have it now. */
+const isLost = (state: string): boolean => state === 'missing' || state === 'disposed';
+const LAST_RECORDED = 'last recorded';
+
+/** Who has an item and where it is, as the latest event tells it. */
+export function describeCustodyState({
+  resultingState,
+  toCustodian,
+  toLocation,
+}: Omit<CustodyStateEntry, 'exceptionReason'>) {
+  const last = (value: string) => value && `${value} (${LAST_RECORDED})`;
+  const [custodian, location] = [readText(toCustodian), readText(toLocation)];
+  // Earlier versions kept the place of an item that had left it.
+  const hasLeft = isLost(resultingState) || resultingState === 'released' || resultingState === 'checked_out';
+  return {
+    custodian: isLost(resultingState) ? last(custodian) : custodian,
+    location: hasLeft ? last(location) : location,
+  };
+}
 
 /** A value that two facts share is shown once, and its label names both. */
 function factRows(event: CustodyEvent): CustodyRow[] {
@@ -137,19 +160,29 @@ function factRows(event: CustodyEvent): CustodyRow[] {
   const custodian = readText(event.toCustodian);
   const location = readText(event.toLocation);
   const repeats = (key: string, shown: string) => shown !== '' && fact(key) === shown;
+  // Earlier versions stored one reference as all three.
+  const ownReference = labelIn(REFERENCE_KEYS, event.eventType) ?? 'reference';
   const unlessRepeated = (key: string, shown: string) => (repeats(key, shown) ? '' : fact(key));
   return [
     row(
       'custody',
       repeats('releasedTo', custodian) ? 'Custody (released to)' : 'Custody',
-      transition(fact('fromCustodian'), custodian),
+      transition(fact('fromCustodian'), custodian, isLost(event.resultingState) ? LAST_RECORDED : undefined),
     ),
     row(
       'location',
       repeats('outputLocation', location) ? 'Location (recorded as output location)' : 'Location',
-      transition(fact('fromLocation'), location),
+      transition(
+        fact('fromLocation'),
+        location || (fact('fromLocation') && 'not recorded'),
+        LEAVES_PLACE.includes(event.eventType) ? LAST_RECORDED : undefined,
+      ),
     ),
-    row('state', 'State', transition(fact('priorState'), readText(event.resultingState), custodyStateLabel)),
+    row(
+      'state',
+      'State',
+      transition(custodyStateLabel(fact('priorState')), custodyStateLabel(readText(event.resultingState))),
+    ),
     row('officer', 'Officer'),
     row('condition', 'Condition'),
     row('purpose', labelIn(PURPOSE_LABELS, event.eventType.trim()) ?? 'Purpose'),
@@ -161,42 +194,38 @@ function factRows(event: CustodyEvent): CustodyRow[] {
     row('itemsRemoved', 'Items removed'),
     row('witnesses', 'Witnesses'),
     row('releasedTo', 'Released to', unlessRepeated('releasedTo', custodian)),
-    ...foldEqualRows([
-      row('reference', 'Reference'),
-      row('courtRef', 'Court ref'),
-      row('authorization', 'Authorization'),
-    ]),
-    row('detailsLocation', 'Recorded location', unlessRepeated('location', location)),
+    ...[
+      row('reference', 'Reference no.'),
+      row('courtRef', 'Court / Auth ref'),
+      row('authorization', 'Authorization ref'),
+    ].filter(({ key, value }) => key === ownReference || value !== fact(ownReference)),
+    row(
+      'detailsLocation',
+      event.eventType === 'cannot_locate' ? 'Last known location' : 'Recorded location',
+      unlessRepeated('location', location),
+    ),
   ].filter(({ value }) => value);
 }
 
 /** Isolate the text direction of both sides when showing this arrow, or two right-to-left names swap places. */
 export const TRANSITION_ARROW = ' → ';
 
-function transition(previous: string, next: string, show = (value: string) => value): string {
-  if (!previous || !next) return show(previous || next);
-  return previous === next
-    ? `${show(previous)} (unchanged)`
-    : `${show(previous)}${TRANSITION_ARROW}${show(next)}`;
+/** `same` says what it means that the value is still the same. */
+function transition(previous: string, next: string, same = 'unchanged'): string {
+  if (!previous || !next) return previous || next;
+  return previous === next ? `${previous} (${same})` : `${previous}${TRANSITION_ARROW}${next}`;
 }
-
-const foldEqualRows = (rows: readonly CustodyRow[]): CustodyRow[] =>
-  rows.flatMap((row) => {
-    const [first, ...others] = rows.filter(({ value }) => value === row.value);
-    if (first !== row) return [];
-    const also = listWords(others.map(({ label }) => label.toLowerCase()));
-    return also ? { ...row, label: `${row.label} (also ${also})` } : row;
-  });
 
 const listWords = (words: readonly string[]): string =>
   words.length > 1 ? `${words.slice(0, -1).join(', ')} and ${words.at(-1)}` : (words[0] ?? '');
 
 function describeIntegrity(
-  { integrity, verifiedHash, createdAt }: CustodyEvent,
+  { integrity, verifiedHash, createdAt, newerOriginals }: CustodyEvent,
   formatTime: FormatTime,
 ): IntegritySummary {
-  const detail = describeCustodyObservation(integrity, formatTime);
-  if (isCustodyMultiObservation(integrity)) return { ...summarizeOriginals(integrity, formatTime), detail };
+  const detail = describeCustodyObservation(integrity, formatTime, newerOriginals);
+  if (isCustodyMultiObservation(integrity))
+    return { ...summarizeOriginals(integrity, formatTime, newerOriginals), detail };
   if (integrity && detail)
     return { ...summarizePrimary(readRecord(readList(integrity.observations)[0]), formatTime), detail };
   const summary = verifiedHash
@@ -207,11 +236,17 @@ function describeIntegrity(
 
 type Finding = Omit<IntegritySummary, 'detail'>;
 
-function summarizeOriginals(observation: CustodyObservation, formatTime: FormatTime): Finding {
+function summarizeOriginals(
+  observation: CustodyObservation,
+  formatTime: FormatTime,
+  newer: readonly CustodyRole[] = [],
+): Finding {
   const entries = observation.observations;
-  const sentences = entries.flatMap((entry, index) =>
-    entry.readOutcome === 'not_applicable' ? [] : `${ROLE_NAMES[index]} ${rolePhrase(entry)}.`,
-  );
+  const sentences = entries.flatMap((entry, index) => {
+    if (entry.readOutcome === 'not_applicable') return [];
+    const colon = newer.some((role) => role === entry.role) ? ':' : '';
+    return `${ROLE_NAMES[index]}${colon} ${rolePhrase(entry, newer)}.`;
+  });
   const absent = listWords(
     CUSTODY_ROLES.filter((_, index) => entries[index]?.readOutcome === 'not_applicable'),
   );

@@ -51,6 +51,8 @@ export interface EvidenceLibraryItem
   readonly caseNo: string | null;
   readonly caseTitle: string;
   readonly packagedAt: string;
+  /** Of the latest custody event, if its check did not pass. */
+  readonly exceptionReason: string | null;
 }
 
 /** A library item as the page receives it. */

@@ -1,5 +1,9 @@
 /** Captions of the graph, cut alike on the page and in the PDF. Lengths count UTF-16 code units. */
 
+/** The room that a printed node needs for its circle and two lines of caption, with its point at the centre. */
+export const NODE_WIDTH = 184;
+export const NODE_HEIGHT = 108;
+
 const LINE = 22;
 const SEPARATOR = /[\s_\-./]/;
 /** The longest start of a text that ends with a separator and fits on a line, unless that line would be very short. */

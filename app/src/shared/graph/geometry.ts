@@ -4,6 +4,11 @@ export interface Point {
   readonly y: number;
 }
 
+export interface Line {
+  readonly from: Point;
+  readonly to: Point;
+}
+
 export interface Box {
   readonly left: number;
   readonly right: number;
@@ -15,9 +20,27 @@ export interface Box {
 export const boxesOverlap = (one: Box, other: Box): boolean =>
   one.left < other.right && one.right > other.left && one.top < other.bottom && one.bottom > other.top;
 
+export const isInBox = ({ x, y }: Point, { left, right, top, bottom }: Box): boolean =>
+  x > left && x < right && y > top && y < bottom;
+
 export const discBox = ({ x, y }: Point, radius: number): Box => ({
   left: x - radius,
   right: x + radius,
   top: y - radius,
   bottom: y + radius,
 });
+
+/** Grows to hold whatever is added to it. */
+export const NOWHERE: Box = { left: Infinity, right: -Infinity, top: Infinity, bottom: -Infinity };
+
+/** The smallest box that holds all of them. */
+export function joinBoxes(boxes: readonly Box[]): Box {
+  let { left, right, top, bottom } = NOWHERE;
+  for (const box of boxes) {
+    left = Math.min(left, box.left);
+    right = Math.max(right, box.right);
+    top = Math.min(top, box.top);
+    bottom = Math.max(bottom, box.bottom);
+  }
+  return { left, right, top, bottom };
+}

@@ -55,6 +55,8 @@ export interface ManualCrossCaseLink {
   readonly linkId: string;
   readonly relationship: string;
   readonly notes: string;
+  /** Which end of the link lies outside: "Eva employed by Max" mustn't read "Max employed by Eva". */
+  readonly otherEnd: 'source' | 'target';
   readonly otherNodeId: string;
   readonly otherType: string;
   readonly otherLabel: string;

@@ -24,6 +24,20 @@ export const CLASSIFICATION_LABELS: Readonly<Record<string, string>> = Object.fr
 
 const upperCase = (value: unknown): string => readText(value).toUpperCase();
 
+/**
+ * The marking that a file bears beside a case's, or '' where both have the same. The case's own marking stays in header
+ * and footer: markings have no order, and a public photo must not take "CONFIDENTIAL" off a paper.
+ */
+export function ownMarkingOf(
+  fileCode: unknown,
+  caseCode: unknown,
+  display: (code: unknown) => ClassificationDisplay,
+): string {
+  if (!readText(fileCode)) return '';
+  const { label } = display(fileCode);
+  return label === display(caseCode).label ? '' : label;
+}
+
 /** Pass `db.getSettings()`, so that the label is the one the workspace has given the code. */
 export function getClassificationDisplay(
   givenCode: unknown,

@@ -22,17 +22,28 @@ export interface LossImpactSummary {
   readonly lines: readonly LossLine[];
 }
 
+/** Created on first use: loading the locale data would slow the page's start. */
+let amounts: Intl.NumberFormat | undefined;
+
 /** "$1,234.50". */
-export const formatCurrency = (amount: number): string =>
-  `$${(amount || 0).toLocaleString('en-CA', { minimumFractionDigits: 2, maximumFractionDigits: 2 })}`;
+export function formatCurrency(amount: number): string {
+  amounts ??= new Intl.NumberFormat('en-CA', { minimumFractionDigits: 2, maximumFractionDigits: 2 });
+  return `$${amounts.format(amount || 0)}`;
+}
 
-const toCents = (amount: number): number => Number(amount.toFixed(2));
+/** Half a cent is rounded up. The detour over 13 digits finds it in 18.775, which is stored as 18.77499…. */
+export const toCents = (amount: number): number => Math.round(Number((amount * 100).toPrecision(13))) / 100;
 
-/** The sums alone: to word them takes a hundred times longer, which counts over thousands of cases. */
+/**
+ * Each line is rounded before it is added, so that the printed lines add up to the printed sum. Old cases may hold
+ * negative figures, which are no loss. Only the sums: to word them takes a hundred times longer, which counts over
+ * thousands of cases.
+ */
 export function sumLossImpact(lossImpact: unknown) {
   const record = readRecord(lossImpact);
-  const amountOf = (figure: string) => Number(readText(record[figure]));
-  const [hours, rate, recovered] = [amountOf('laborHours'), amountOf('laborRate'), amountOf('recovered')];
+  const figureOf = (name: string) => Math.max(0, Number(readText(record[name])));
+  const amountOf = (name: string) => toCents(figureOf(name));
+  const [hours, rate, recovered] = [figureOf('laborHours'), figureOf('laborRate'), amountOf('recovered')];
   const laborCost = toCents(hours * rate);
   const costs = {
     assetCalc: amountOf('assetCalc'),

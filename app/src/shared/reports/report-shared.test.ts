@@ -41,7 +41,7 @@ test('replies nest in order of time, and one without its parent starts a thread'
   assert.equal(outline(roots), '5()1(2(3())4())');
 });
 
-test('the loss is summed and rounded once, and never falls below zero', () => {
+test('the lines of a loss are rounded and then added, and nothing falls below zero', () => {
   const cases: [object, hasLoss: boolean, lines: string][] = [
     [{}, false, 'Gross Loss $0.00|Net Loss $0.00'],
     [{ laborHours: 2.5 }, false, 'Labor (2.5h × $0/h) $0.00|Gross Loss $0.00|Net Loss $0.00'],
@@ -50,6 +50,11 @@ test('the loss is summed and rounded once, and never falls below zero', () => {
       { laborHours: '2.5', laborRate: 40, assetCalc: 1134.5, recovered: 2000 },
       true,
       'Labor (2.5h × $40/h) $100.00|From assets (auto) $1,134.50|Gross Loss $1,234.50|Recovered value ($) $2,000.00|Net Loss $0.00',
+    ],
+    [
+      { laborHours: 0.5, laborRate: 37.55, damage: 0.125, vendor: -50 },
+      true,
+      'Labor (0.5h × $37.55/h) $18.78|Damage value ($) $0.13|Gross Loss $18.91|Net Loss $18.91',
     ],
   ];
   for (const [lossImpact, hasLoss, lines] of cases) {

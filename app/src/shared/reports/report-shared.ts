@@ -1,4 +1,5 @@
 /** The rows and summaries of a case report. The printed PDF and the page's preview are both built from them. */
+import { priorityLabel } from '../cases/priorities.ts';
 import { readList, readRecord, readText } from '../values/read.ts';
 import { buildLossImpactSummary, type LossImpactSummary } from './loss-impact-summary.ts';
 
@@ -92,7 +93,7 @@ function formatCaseDetailRows(caseData: ReportCaseData, displays: DateDisplays):
   const row = (label: string, given: unknown) => ({ label, value: cleanText(given) || '-' });
   return [
     row('Status', caseData.status),
-    row('Priority', caseData.priority),
+    row('Priority', priorityLabel(caseData.priority)),
     row('Type', caseData.type),
     row('Location', displays.locationDisplay || caseData.locationName || caseData.locationCode),
     row('Lead Investigator', caseData.investigator),

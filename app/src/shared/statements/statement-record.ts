@@ -74,8 +74,18 @@ export interface StatementRecord extends DraftContent {
 /** A revision whose file was just stored. `cleanupIncomplete`: the record stands, but temporary files remain. */
 export type StoredStatement = StatementRecord & { readonly cleanupIncomplete?: true };
 
+/** A retained file that can be opened from its statement. */
+export type StatementFile = 'original' | 'signedCopy';
+
+/** Any other attached file could be a program. */
+export const canOpenFile = (name: string): boolean => /\.(pdf|png|jpe?g|tiff?|txt)$/i.test(name);
+
 /** "STM-007". */
 export const statementLabel = (number: unknown): string => `STM-${String(readId(number)).padStart(3, '0')}`;
+
+/** "STM-007 R02". */
+export const revisionName = ({ statementLabel, revisionNumber }: StatementRecord): string =>
+  `${statementLabel} ${revisionLabel(revisionNumber)}`;
 
 /** "R02", as in folder and file names. */
 export const revisionLabel = (number: number): string => `R${String(number).padStart(2, '0')}`;

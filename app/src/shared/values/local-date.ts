@@ -62,11 +62,18 @@ export function formatLocalDateLabel(
   return monthAndDay.format(Date.UTC(day.getFullYear(), day.getMonth(), day.getDate()));
 }
 
+/** How many calendar days a date lies ahead: 0 for today, negative for the past. */
+export function countLocalDaysUntil(value: unknown, now = new Date()): number | null {
+  const start = getLocalDateStartMs(value);
+  // Days of 23 and 25 hours are days too.
+  return start === null ? null : Math.round((start - startOfToday(now)) / 86_400_000);
+}
+
 /** "Today", "1 day ago", "12 days ago". */
 export function getRelativeLocalDayLabel(value: unknown, now = new Date()): string {
-  const start = getLocalDateStartMs(value);
-  if (start === null) return '';
-  const days = Math.round((startOfToday(now) - start) / 86_400_000); // Days of 23 and 25 hours are days too.
+  const ahead = countLocalDaysUntil(value, now);
+  if (ahead === null) return '';
+  const days = -ahead;
   if (days <= 0) return 'Today';
   return days === 1 ? '1 day ago' : `${days} days ago`;
 }

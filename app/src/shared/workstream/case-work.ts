@@ -53,8 +53,13 @@ export interface TaskDetails {
   readonly status?: string;
 }
 
+/** What the page has shown of the entry that it changes. The host keeps another user's changes, or refuses. */
+interface Expected {
+  readonly expected?: object;
+}
+
 /** Null opens a task again. */
-export type TaskPatch = TaskDetails & { readonly completedAt?: string | null };
+export type TaskPatch = TaskDetails & Expected & { readonly completedAt?: string | null };
 
 export interface FindingDetails {
   readonly title?: string;
@@ -63,8 +68,7 @@ export interface FindingDetails {
   readonly status?: string;
 }
 
-/** `expected` holds the description that the new one replaces, so that no other user's is lost. */
-export type FindingPatch = FindingDetails & { readonly expected?: Pick<FindingDetails, 'description'> };
+export type FindingPatch = FindingDetails & Expected;
 
 export interface NewComment {
   readonly body: string;

@@ -91,6 +91,7 @@ async function printDocument(page: BrowserSession, settings: PrintSettings): Pro
     marginLeft: margins.sides,
     marginRight: margins.sides,
     generateTaggedPDF: isTagged,
+    generateDocumentOutline: isTagged,
     transferMode: 'ReturnAsStream',
   });
   // A renderer that runs out of memory makes the print fail before the browser reports its crash.

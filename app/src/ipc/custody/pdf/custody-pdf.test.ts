@@ -41,6 +41,15 @@ function addDigitalItem({ db, root }: Reports, hash: string | null = sha256('vid
   return id;
 }
 
+/** Earlier versions also took a file that is no picture. */
+function addOldPhoto({ db, root }: Reports): void {
+  const filePath = writeFile(join(root, '_physical', 'ev-1', 'photo.jpg'), 'notes');
+  const meta = { evidenceId: 1, mediaType: 'photo', filePath, sha256: sha256('notes') };
+  const message = 'Physical evidence photo attached: Phone';
+  db.addLog({ level: 'Audit', category: 'Custody', caseId: 1, message, meta });
+  db.unaudited('test', () => db.setEvidenceMedia(1, { imagePath: filePath }));
+}
+
 test('an item without files or events gets a report that says so, and one audit row', async () => {
   const { ask, outputs, auditRows } = openReports();
   const { ok, includedScope, sha256: hash } = await ask('custodyPdf');
@@ -113,7 +122,7 @@ test('an original that is missing, unproven or outside managed storage refuses t
       unmatched,
       ({ db }) => db.unaudited('test', () => db.setEvidenceMedia(1, { attachmentName: 'receipt.pdf' })),
     ],
-    [noFfmpeg ? WITHOUT_FFMPEG : unmatched, ({ attachMedia }) => attachMedia('photo', 'undecodable.jpg')],
+    [noFfmpeg ? WITHOUT_FFMPEG : unmatched, addOldPhoto],
     [
       unmatched,
       ({ attachMedia, row }) =>

@@ -1,6 +1,7 @@
 /** The chain-of-custody report of one item, for the standalone PDF and for export packages. */
 import type { EvidenceRow } from '../../../db/evidence/evidence-statements.ts';
 import type { CustodyEvent } from '../../../shared/custody/custody-event.ts';
+import { newerOriginals } from '../../../shared/custody/custody-observation.ts';
 import {
   type CustodyRecord,
   describeCustodyEvent,
@@ -93,7 +94,7 @@ export function buildCustodyPdfHtml(report: CustodyReport): string {
     ${evRow.attachment_name && section('Attached File', html`<dl class="export-facts">${fact('Filename:', evRow.attachment_name)}</dl>`)}
     ${checks.length > 0 && section('Integrity Status', checks.map(integrityStatus))}
     ${section('Chain Analysis', chainAnalysis(events))}
-    ${section('Custody Event History', events.length ? events.map(eventCard) : html`<p class="no-events">No custody events recorded.</p>`)}
+    ${section('Custody Event History', events.length ? events.map((event) => eventCard(event, checks)) : html`<p class="no-events">No custody events recorded.</p>`)}
     <div class="export-whole">${section('Acknowledgment', ACKNOWLEDGMENT)}</div>`;
   const title = html`${caseNumberOf(report)} - Chain of Custody - ${getEvidenceCode({ id: evidenceId })}`;
   return keepPrintTokensTogether(buildPdfDocument({ title, css: CUSTODY_PDF_CSS, body }));
@@ -147,19 +148,20 @@ function chainAnalysis(events: readonly CustodyEvent[]): Html {
   if (!events.length)
     return html`<p class="chain chain--unassessed">Not assessed - No custody events recorded</p>`;
   const gaps = detectCustodyGaps(events);
-  if (!gaps.length)
-    return html`<p class="chain chain--whole">No recorded gaps over 7 days between custody events.</p>`;
+  if (!gaps.length) return html`<p class="chain chain--whole">No gap over 7 days between the records.</p>`;
   const lines = gaps.map(
     ({ from, to, days }) =>
       html`<p class="gap">No custody events recorded between ${formatTime(from)} and ${formatTime(to)} (${days} days).</p>`,
   );
-  return html`<p class="chain chain--gaps">WARNING: ${countLabel(gaps.length, 'gap')} over 7 days between recorded custody events. Review before court.</p>${lines}`;
+  return html`<p class="chain chain--gaps">WARNING: ${countLabel(gaps.length, 'gap')} over 7 days between the records. Review before court.</p>${lines}`;
 }
 
-function eventCard(event: CustodyEvent): Html {
-  const record = describeCustodyEvent(event, { formatTime });
+function eventCard(event: CustodyEvent, checks: readonly ReportOriginalCheck[]): Html {
+  const baselines = Object.fromEntries(checks.map(({ role, baselineHash }) => [role, baselineHash]));
+  const newer = newerOriginals(event.integrity, baselines);
+  const record = describeCustodyEvent({ ...event, newerOriginals: newer }, { formatTime });
   return html`<article class="export-panel event">
-    <h3 class="event-head"><time>${record.recordedAt}</time> <b>${record.eventLabel}</b> <span>by ${record.actor}</span></h3>
+    <h3 class="event-head"><b>${record.eventLabel}</b> <span>Recorded <time>${record.recordedAt}</time> by ${record.actor}</span></h3>
     ${buildEventDetailsHtml(record)}
   </article>`;
 }

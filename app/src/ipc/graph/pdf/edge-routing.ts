@@ -1,7 +1,7 @@
 import type { Point } from '../../../shared/graph/geometry.ts';
 import type { GraphEdge } from '../../../shared/graph/graph-data.ts';
 import { createNodeGrid, type NodeGrid } from './node-grid.ts';
-import type { PrintLayout, ViewBox } from './print-layout.ts';
+import type { PlacedNode, PrintLayout, ViewBox } from './print-layout.ts';
 
 /** A quadratic Bézier curve, or a cubic one if it has a second control point. */
 export interface EdgeRoute {
@@ -61,14 +61,14 @@ export function routeGraphEdges(
   { positions, viewBox }: PrintLayout,
   onEdge: () => void,
 ): RoutedEdges {
-  const grid = createNodeGrid();
+  const grid = createNodeGrid<PlacedNode>();
   for (const node of positions.values()) grid.add(node);
   const pairs = new Map<string, number>();
   const isRouted = edges.length <= MAX_ROUTED;
 
   const routes = edges.map((edge) => {
     onEdge();
-    const ends = [edge.source, edge.target].map((id) => positions.get(id)) as [Point, Point];
+    const ends = [edge.source, edge.target].map((id) => positions.get(id)) as [PlacedNode, PlacedNode];
     const pair = [edge.source, edge.target].sort().join(' ');
     const earlier = pairs.get(pair) ?? 0;
     pairs.set(pair, earlier + 1);
@@ -78,7 +78,7 @@ export function routeGraphEdges(
   return { routes, viewBox: growAround(viewBox, routes) };
 }
 
-function findClearest(curves: Iterable<EdgeRoute>, grid: NodeGrid): EdgeRoute {
+function findClearest(curves: Iterable<EdgeRoute>, grid: NodeGrid<PlacedNode>): EdgeRoute {
   let best: EdgeRoute | undefined;
   let least = Number.POSITIVE_INFINITY;
   for (const curve of curves) {
@@ -94,12 +94,13 @@ const stepsOf = ({ source, target }: EdgeRoute): number =>
   Math.min(128, Math.max(32, Math.ceil(Math.hypot(target.x - source.x, target.y - source.y) / 20)));
 
 /** How many points of the curve lie on other nodes. Stops at the limit, with which a curve is worse already. */
-function countBlocked(curve: EdgeRoute, grid: NodeGrid, limit: number): number {
+function countBlocked(curve: EdgeRoute, grid: NodeGrid<PlacedNode>, limit: number): number {
   const steps = stepsOf(curve);
   let blocked = 0;
   for (let step = 0; step <= steps && blocked < limit; step++) {
     const { x, y } = pointOnRoute(curve, step / steps);
-    const isBlocking = (node: Point) => node !== curve.source && node !== curve.target && covers(node, x, y);
+    const isBlocking = (node: PlacedNode) =>
+      node !== curve.source && node !== curve.target && covers(node, x, y);
     if (grid.hasIn(x - CAPTION_REACH, x + CAPTION_REACH, y - CAPTION_END, y + DISC_REACH, isBlocking))
       blocked++;
   }
@@ -107,9 +108,9 @@ function countBlocked(curve: EdgeRoute, grid: NodeGrid, limit: number): number {
 }
 
 /** Whether a point lies on the node's circle or caption. */
-function covers(node: Point, x: number, y: number): boolean {
+function covers(node: PlacedNode, x: number, y: number): boolean {
   const [dx, dy] = [x - node.x, y - node.y];
-  const isInCaption = Math.abs(dx) < CAPTION_REACH && dy > CAPTION_START && dy < CAPTION_END;
+  const isInCaption = Math.abs(dx) < node.captionWidth / 2 && dy > CAPTION_START && dy < CAPTION_END;
   return isInCaption || dx * dx + dy * dy < DISC_REACH ** 2;
 }
 

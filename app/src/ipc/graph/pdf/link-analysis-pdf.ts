@@ -1,7 +1,8 @@
+import type { Connections } from '../../../db/graph/connections.ts';
 import type { GraphData, GraphEdge, GraphNode } from '../../../shared/graph/graph-data.ts';
 import { type Content, type Html, html, trustedHtml } from '../../../shared/reports/html.ts';
 import { countOf } from '../../../shared/text.ts';
-import { readText } from '../../../shared/values/read.ts';
+import { readId, readText } from '../../../shared/values/read.ts';
 import {
   buildExportHeaderHtml,
   buildLongPdfDocument,
@@ -20,15 +21,22 @@ export interface CaseInfo {
   readonly classificationLabel: string;
 }
 
+interface OmittedRecords {
+  readonly ofOtherTypes: number;
+  readonly hidden: number;
+}
+
 export interface LinkAnalysisPdfInput {
   readonly graph: GraphData;
-  /** How many records the chosen types leave out. */
-  readonly omittedRecords?: number;
+  /** How many records of its cases the graph leaves out, as the page does. */
+  readonly omittedRecords?: OmittedRecords;
   /** Where the page shows the nodes. They are only hints, and may be anything. */
   readonly nodePositions: unknown;
   readonly caseInfo: CaseInfo;
   /** The cases of a document that spans several. */
   readonly scope?: readonly CaseInfo[] | undefined;
+  /** All cases, for such a document: a match may lead into one that isn't in the scope. */
+  readonly cases?: Connections['cases'];
   readonly generatedBy: string;
   readonly generatedAt: Date;
   readonly signal: AbortSignal;
@@ -38,18 +46,34 @@ export interface LinkAnalysisPdfInput {
 const WHOLE_GRAPH = {
   noRecords: 'No linked records are available for this case.',
   noRelationships: 'No relationships are recorded for this case.',
-  describeRecords: (shown: number, _omitted: number) => `All ${shown} records in this scope are shown.`,
   describeInventory: (cases: string) =>
     `This appendix lists every relationship returned by QEL for ${cases} at export time.`,
 };
-const CHOSEN_TYPES: typeof WHOLE_GRAPH = {
-  noRecords: 'There are no records of the chosen types.',
-  noRelationships: 'There are no relationships between records of the chosen types.',
-  describeRecords: (shown, omitted) =>
-    `${countOf(shown, 'record')} of the chosen types shown; ${countOf(omitted, 'record')} of other types left out.`,
+const PART_OF_GRAPH: typeof WHOLE_GRAPH = {
+  noRecords: 'All records are left out.',
+  noRelationships: 'There are no relationships between the records shown.',
   describeInventory: (cases) =>
-    `This appendix lists only relationships between records of the chosen types, not every relationship of ${cases}.`,
+    `This appendix lists only relationships between the records shown, not every relationship of ${cases}.`,
 };
+
+function describeRecords(shown: number, { ofOtherTypes, hidden }: OmittedRecords): string {
+  const omitted = [
+    ofOtherTypes && `${countOf(ofOtherTypes, 'record')} of other types`,
+    hidden && countOf(hidden, 'hidden record'),
+  ].filter(Boolean);
+  return omitted.length
+    ? `${countOf(shown, 'record')} shown; ${omitted.join(' and ')} left out.`
+    : `All ${shown} records in this scope are shown.`;
+}
+
+/** The document of one case names no record of another: that one may be secret. */
+function describeLinksOut(nodes: readonly GraphNode[]): string {
+  const links = nodes.flatMap(({ manualCrossCaseLinks = [] }) => manualCrossCaseLinks);
+  const count = new Set(links.map(({ linkId }) => linkId)).size;
+  return count
+    ? ` ${countOf(count, 'added link')} to records outside this case ${count === 1 ? 'is' : 'are'} not listed.`
+    : '';
+}
 
 /** More cases are listed with the inventory, or the header would take the diagram's room. */
 const MAX_CASES_IN_HEADER = 4;
@@ -85,8 +109,8 @@ export const printLinkAnalysisPdf = async (
 export async function buildLinkAnalysisPdfHtml(input: LinkAnalysisPdfInput): Promise<Html> {
   const { graph, nodePositions, caseInfo, scope, generatedBy, generatedAt, signal } = input;
   const { nodes, edges } = graph;
-  const { omittedRecords = 0 } = input;
-  const words = omittedRecords ? CHOSEN_TYPES : WHOLE_GRAPH;
+  const { omittedRecords = { ofOtherTypes: 0, hidden: 0 } } = input;
+  const words = omittedRecords.ofOtherTypes + omittedRecords.hidden ? PART_OF_GRAPH : WHOLE_GRAPH;
   const content = {
     nodes: nodes.map(({ id, type, label }) => ({ id, type, label })),
     edges: edges.map(({ source, target, type, label }) => ({ source, target, type, label })),
@@ -124,14 +148,14 @@ export async function buildLinkAnalysisPdfHtml(input: LinkAnalysisPdfInput): Pro
       <div class="diagram">${trustedHtml(diagram)}</div>
       <div class="legend">
         ${sample('recorded', 'Recorded relationship')}${sample('added', 'Added link')}${sample('possible', 'Possible match')}
-        ${words.describeRecords(nodes.length, omittedRecords)} Positions are fitted for print; overlapping labels are separated. Full relationship details follow. Possible matches are investigative leads, not proof of identity.
+        ${describeRecords(nodes.length, omittedRecords)} Positions are fitted for print; overlapping labels are separated. Full relationship details follow. Possible matches are investigative leads, not proof of identity.
       </div>
     </section>
     <section class="inventory">
       ${header('Relationship Inventory', [], countOf(edges.length, 'recorded relationship'))}
-      <p>${words.describeInventory(scope ? 'the selected cases' : 'this case')} Possible matches identify shared recorded values for investigator review and do not establish identity.</p>
+      <p>${words.describeInventory(scope ? 'the selected cases' : 'this case')}${describeLinksOut(nodes)} Possible matches identify shared recorded values for investigator review and do not establish identity.</p>
       ${scope && html`<h2 class="export-section-title">Included Cases</h2>${buildPdfTable(CASE_COLUMNS, scope)}<h2 class="export-section-title">Relationships</h2>`}
-      ${edges.length ? buildInventory(graph) : html`<div class="export-empty">${words.noRelationships}</div>`}
+      ${edges.length ? buildInventory(graph, input.cases) : html`<div class="export-empty">${words.noRelationships}</div>`}
     </section>`;
   return buildLongPdfDocument({ title: html`${caseInfo.caseNo} Link Analysis`, css: CSS, body });
 }
@@ -150,7 +174,7 @@ const buildLinkAnalysisPdfRenderOptions = ({
 
 function sample(kind: keyof typeof EDGE_STYLES, label: string): Html {
   const { colour, width, dashes } = EDGE_STYLES[kind];
-  return html`<span><svg viewBox="0 0 24 6"><path d="M0 3H24" stroke="${colour}" stroke-width="${width}" stroke-dasharray="${dashes}"/></svg>${label}</span>`;
+  return html`<span><svg viewBox="0 0 24 6"><path d="M0 3H24" stroke="${colour}" stroke-width="${width}" stroke-dasharray="${dashes}"/>${kind === 'added' && html`<path d="M24 3l-6-3v6z" fill="${colour}"/>`}</svg>${label}</span>`;
 }
 
 const describeCases = (scope: readonly CaseInfo[]): string =>
@@ -179,7 +203,7 @@ const CASE_COLUMNS: readonly PdfColumn<CaseInfo>[] = [
   { title: 'Classification', width: 22, cell: ({ classificationLabel }) => classificationLabel },
 ];
 
-function buildInventory({ nodes, edges }: GraphData): Html {
+function buildInventory({ nodes, edges }: GraphData, cases: LinkAnalysisPdfInput['cases']): Html {
   const byId = new Map(nodes.map((node) => [node.id, node]));
   const end = (id: string) => byId.get(id) as GraphNode;
   const columns: readonly PdfColumn<GraphEdge>[] = [
@@ -188,9 +212,22 @@ function buildInventory({ nodes, edges }: GraphData): Html {
     { title: 'Relationship', width: 18, cell: ({ label }) => label || 'linked' },
     { title: 'Target', width: 22, cell: ({ target }) => nameRecord(end(target)) },
     { title: 'Target type', width: 11, cell: ({ target }) => NODE_STYLES[end(target).type].label },
-    { title: 'Notes', width: 16, cell: ({ notes }) => notes },
+    {
+      title: 'Notes',
+      width: 16,
+      cell: (edge) => [edge.notes, cases && nameCases(end(edge.source), end(edge.target), cases)],
+    },
   ];
   return buildPdfTable(columns, edges);
+}
+
+/** The cases of two records: across cases, names alone don't say whom a relationship is about. */
+function nameCases(source: GraphNode, target: GraphNode, cases: Connections['cases']): Content {
+  const caseNoOf = ({ type, data }: GraphNode) =>
+    type === 'tag' ? undefined : cases.get(readId(data.case_id))?.caseNo; // Many cases carry a tag.
+  const [from, to] = [caseNoOf(source), caseNoOf(target)];
+  if (from && to && from !== to) return html`<div>Source: ${from}</div><div>Target: ${to}</div>`;
+  return source.type !== 'case' && html`<div>${from || to}</div>`;
 }
 
 function nameRecord({ type, label, data }: GraphNode): Content {

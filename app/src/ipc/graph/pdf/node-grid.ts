@@ -1,18 +1,15 @@
+import { NODE_HEIGHT, NODE_WIDTH } from '../../../shared/graph/captions.ts';
 import type { Point } from '../../../shared/graph/geometry.ts';
 
-/** The room that a printed node needs for its circle and two lines of caption, with its point at the centre. */
-export const NODE_WIDTH = 184;
-export const NODE_HEIGHT = 108;
-
-export interface NodeGrid {
-  add(node: Point): void;
+export interface NodeGrid<Node extends Point> {
+  add(node: Node): void;
   /** Whether a node around the box passes the test. No node inside the box is missed. */
-  hasIn(left: number, right: number, top: number, bottom: number, test: (node: Point) => boolean): boolean;
+  hasIn(left: number, right: number, top: number, bottom: number, test: (node: Node) => boolean): boolean;
 }
 
 /** Finds nodes by place. Their rooms never overlap, so a cell of the same size holds one node at most. */
-export function createNodeGrid(): NodeGrid {
-  const nodes = new Map<number, Point>();
+export function createNodeGrid<Node extends Point>(): NodeGrid<Node> {
+  const nodes = new Map<number, Node>();
   const columnOf = (x: number) => Math.floor(x / NODE_WIDTH);
   const rowOf = (y: number) => Math.floor(y / NODE_HEIGHT);
   const cellAt = (column: number, row: number) => column * 2 ** 24 + row;

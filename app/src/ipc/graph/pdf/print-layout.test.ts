@@ -6,8 +6,11 @@ import { type EdgeRoute, pointOnRoute, routeGraphEdges } from './edge-routing.ts
 import { layoutGraph } from './print-layout.ts';
 
 const caseAnd = (count: number) => [
-  { id: 'case_1', type: 'case' as const },
-  ...Array.from({ length: count }, (_, index) => ({ id: `file_${index + 1}`, type: 'file' as const })),
+  { id: 'case_1', type: 'case' as const, label: 'C-1' },
+  ...Array.from({ length: count }, (_, index) => {
+    const label = `file_${index + 1}`;
+    return { id: label, type: 'file' as const, label };
+  }),
 ];
 const rounded = ({ x, y }: Point) => `${Math.round(x)},${Math.round(y)}`;
 
@@ -82,7 +85,7 @@ test('an edge is led around other nodes, and beside earlier edges of the same tw
 });
 
 test('a line across a large diagram has dashes that can be seen, not thousands', () => {
-  const nodes = caseAnd(1).map((node) => ({ ...node, label: node.id }));
+  const nodes = caseAnd(1);
   const edges = [{ source: 'case_1', target: 'file_1', label: '', type: 'cross-case-match' }] as const;
   for (const [length, dashes] of [
     [1000, '3 5'],

@@ -1,7 +1,8 @@
+import { NODE_HEIGHT, NODE_WIDTH, wrapCaption } from '../../../shared/graph/captions.ts';
 import type { Point } from '../../../shared/graph/geometry.ts';
 import type { GraphNode, GraphNodePosition } from '../../../shared/graph/graph-data.ts';
 import { isRecord, readList } from '../../../shared/values/read.ts';
-import { createNodeGrid, NODE_HEIGHT, NODE_WIDTH } from './node-grid.ts';
+import { createNodeGrid } from './node-grid.ts';
 
 const LARGEST_COORDINATE = 1e7;
 
@@ -10,17 +11,25 @@ export interface ViewBox extends Point {
   readonly height: number;
 }
 
+export interface PlacedNode extends Point {
+  /** How wide its caption is, of which the node's point is the middle. */
+  readonly captionWidth: number;
+}
+
 export interface PrintLayout {
-  readonly positions: ReadonlyMap<string, Point>;
+  readonly positions: ReadonlyMap<string, PlacedNode>;
   readonly viewBox: ViewBox;
 }
+
+/** About the width of a line of a caption. */
+export const widthOfLine = ({ length }: string): number => Math.min(6.5 * length, 176);
 
 /**
  * Places nodes where the page shows them, as far as their captions leave room, and the others in rings around the
  * first case.
  */
 export function layoutGraph(
-  nodes: readonly Pick<GraphNode, 'id' | 'type'>[],
+  nodes: readonly Pick<GraphNode, 'id' | 'type' | 'label'>[],
   requestedPositions: unknown,
 ): PrintLayout {
   const requested = readPositions(requestedPositions);
@@ -32,7 +41,10 @@ export function layoutGraph(
   );
   const takeRoom = createRoom();
   const positions = new Map(
-    nodes.map(({ id }) => [id, takeRoom(requested.get(id) ?? inRings.get(id) ?? centre)] as const),
+    nodes.map(({ id, label }) => {
+      const place = takeRoom(requested.get(id) ?? inRings.get(id) ?? centre);
+      return [id, { ...place, captionWidth: Math.max(...wrapCaption(label).map(widthOfLine)) }] as const;
+    }),
   );
   return { positions, viewBox: boxAround([...positions.values()]) };
 }

@@ -58,6 +58,7 @@ interface OriginalIdentity {
 export interface InventoryEntry extends OriginalIdentity {
   readonly caseId: number;
   readonly revisionId: string;
+  /** The item or party first: two people may each have a "photo.jpg". */
   readonly displayName: string;
   readonly originalName: string;
   readonly originalMime: string | null;
@@ -86,6 +87,8 @@ interface Slot {
   readonly identity: OriginalIdentity;
   readonly path: string | null;
   readonly name: string | null;
+  /** The item or party that the file belongs to, unless the file is named after it. */
+  readonly owner?: string | null;
   readonly mime?: string | null;
   readonly size?: number | null;
   readonly baseline: RecordedBaseline;
@@ -168,7 +171,10 @@ function evidenceSlots({ row, history }: OriginalAssociation['evidence'][number]
   const primary = slot('primary', row.path, row.original_name, row.item_type !== 'physical');
   return [
     { ...primary, mime: row.mime_type, size: row.size_bytes },
-    slot('attachment', row.attachment_path, row.attachment_name, hasAttachment),
+    {
+      ...slot('attachment', row.attachment_path, row.attachment_name, hasAttachment),
+      owner: row.original_name,
+    },
     slot('photo', row.image_path, row.original_name, isInHistory('photo')),
   ];
 }
@@ -192,8 +198,11 @@ type Owner = InventoryRequest & {
 };
 
 function describeSlot(slot: Slot, owner: Owner): InventoryEntry {
-  const { identity, name, mime, size } = slot;
-  const displayName = toDisplayName(name?.trim() ? name : identity.artifactId);
+  const { identity, name, owner: itemOrParty, mime, size } = slot;
+  const originalName = toDisplayName(name?.trim() ? name : identity.artifactId);
+  const displayName = itemOrParty?.trim()
+    ? toDisplayName(`${itemOrParty.trim()}, ${originalName}`)
+    : originalName;
   const placement = classify(slot, owner);
   if (placement.unmanagedReason && owner.unmanagedOriginals !== 'list') {
     throw new QelError(
@@ -206,7 +215,7 @@ function describeSlot(slot: Slot, owner: Owner): InventoryEntry {
     caseId: owner.caseId,
     revisionId: owner.revisionId,
     displayName,
-    originalName: displayName,
+    originalName,
     originalMime: mime?.slice(0, MAX_MIME_LENGTH) || null,
     originalSize: size === 0 || isId(size) ? size : null,
     baseline: createIntegrityResult({ baseline: slot.baseline }).baseline,
@@ -257,7 +266,7 @@ const revisionOf = ({ caseId, caseNo, evidence, entities }: OriginalAssociation)
         row.mime_type,
         row.size_bytes,
       ]),
-      associations: entities.map(({ baseline, identity, ...stored }) => Object.values(stored)),
+      associations: entities.map(({ baseline, identity, owner, ...stored }) => Object.values(stored)),
       histories: evidence.map(({ history }) => history.identity),
       entityHistories: entities.map(({ entityType, entityKey, identity }) => [
         `${entityType}:${entityKey}`,

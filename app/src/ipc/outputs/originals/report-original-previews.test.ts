@@ -118,7 +118,7 @@ test('a refusal names the originals and what is wrong with each', async (t) => {
     other.setPhoto('person', other.insert('case_people', { first_name: name }), 'broken');
   await assert.rejects(
     prepare(other, 'qualified_package'),
-    /results\. photo\.png \(photo\): .* a picture\. photo\.png \(photo\): .* a picture\.$/,
+    /results\. Ana, photo\.png \(photo\): .* a picture\. Ben, photo\.png \(photo\): .* a picture\.$/,
   );
 });
 

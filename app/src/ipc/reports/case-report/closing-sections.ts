@@ -3,7 +3,7 @@ import { type Html, html } from '../../../shared/reports/html.ts';
 import { safeName } from '../../../shared/safe-name.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
 import type { LogRow } from '../../../shared/workstream/audit-timeline.ts';
-import { isAuditTimelineEvent } from '../audit-timeline-data.ts';
+import { type EventRun, isAuditTimelineEvent, joinEqualEvents } from '../audit-timeline-data.ts';
 import { countLabel } from '../export-style.ts';
 import { buildPdfTable, type PdfColumn } from '../pdf-table.ts';
 import { fmtDateTime, pill, section, type Tone } from './report-blocks.ts';
@@ -15,15 +15,24 @@ const LEVEL_TONES = new Map<string, Tone>([
   ['Error', 'red'],
 ]);
 
-const LOG_COLUMNS: readonly PdfColumn<LogRow>[] = [
-  { title: 'Timestamp', width: 28, cell: ({ ts }) => fmtDateTime(ts) },
+const LOG_COLUMNS: readonly PdfColumn<EventRun<LogRow>>[] = [
+  {
+    title: 'Timestamp',
+    width: 28,
+    cell: ({ event, first, count }) =>
+      `${count > 1 ? `${fmtDateTime(first.ts)} – ` : ''}${fmtDateTime(event.ts)}`,
+  },
   {
     title: 'Level',
     width: 11,
-    cell: ({ level }) => pill(level.toUpperCase(), LEVEL_TONES.get(level) ?? 'grey'),
+    cell: ({ event: { level } }) => pill(level.toUpperCase(), LEVEL_TONES.get(level) ?? 'grey'),
   },
-  { title: 'Actor', width: 16, cell: ({ actor }) => actor },
-  { title: 'Event', width: 45, cell: ({ message }) => message },
+  { title: 'Actor', width: 16, cell: ({ event }) => event.actor },
+  {
+    title: 'Event',
+    width: 45,
+    cell: ({ event: { message }, count }) => (count > 1 ? `${message} (${count} times)` : message),
+  },
 ];
 
 const cleanSignoffValue = (value: unknown): string =>
@@ -59,7 +68,7 @@ export function buildActivity({ bundle, options: { activityLogMode } }: Report):
   if (activityLogMode !== 'reference' && activityLogMode !== 'not_included') {
     return section(
       `Case Activity Log (${countLabel(logs.length, 'event')})`,
-      buildPdfTable(LOG_COLUMNS, logs, '-'),
+      buildPdfTable(LOG_COLUMNS, joinEqualEvents(logs), '-'),
     );
   }
   const eventCount = logs.filter(isAuditTimelineEvent).length;

@@ -8,8 +8,10 @@ import { normalizeTagList } from '../../../shared/reports/report-shared.ts';
 import { countLabel } from '../export-style.ts';
 import { buildPdfTable, type PdfColumn } from '../pdf-table.ts';
 import {
+  getClassificationDisplay,
   getEvidenceFlagExportStyle,
   isImageEvidenceLike,
+  ownMarkingOf,
   sortByEvidenceId,
 } from '../report-export-primitives.ts';
 import {
@@ -39,6 +41,8 @@ interface ReportedFile {
   readonly item: EvidenceItem | undefined;
   readonly name: string;
   readonly note: string;
+  /** '' where the file is marked as its case is. */
+  readonly marking: string;
 }
 
 const PHOTO_STATUS_LABELS = new Map([
@@ -49,10 +53,12 @@ const PHOTO_STATUS_LABELS = new Map([
 
 export function buildEvidenceSections(report: Report): Content {
   const items = new Map<unknown, EvidenceItem>(report.bundle.evidence.map((item) => [item.id, item]));
+  const display = report.options.getClassificationDisplay ?? getClassificationDisplay;
   const files = report.files.map((entry) => {
     const item = items.get(entry.evidenceId);
     const name = entry.filename || item?.storedName || item?.originalName || '';
-    return { entry, item, name, note: item?.note.trim() ?? '' };
+    const marking = ownMarkingOf(item?.classificationCode, report.bundle.case.classificationCode, display);
+    return { entry, item, name, note: item?.note.trim() ?? '', marking };
   });
   const custodyItems = sortByEvidenceId(report.bundle.evidence.filter(isChainOfCustodyEvidence));
   return [
@@ -80,12 +86,12 @@ function formatSize(bytes: number): string {
 const buildFileTable = (files: readonly ReportedFile[]): Html => html`<table class="export-table files">
   <thead><tr>
     <th style="width:29%">Filename</th><th style="width:14%">Type</th><th style="width:9%">Size</th>
-    <th style="width:17%">Collected</th><th style="width:31%">SHA-256</th>
+    <th style="width:17%">Added</th><th style="width:31%">SHA-256</th>
   </tr></thead>
   ${files.length ? longList(files, buildFileRows) : html`<tr><td colspan="5" class="export-muted export-center">No evidence files in this export.</td></tr>`}
 </table>`;
 
-function buildFileRows({ entry, item }: ReportedFile): Html {
+function buildFileRows({ entry, item, marking }: ReportedFile): Html {
   const { integrityStatus: status } = entry;
   const isMismatch = status === 'mismatch' || hasMismatchFlag(item);
   const flags = normalizeTagList(item?.flags ?? entry.flags);
@@ -99,7 +105,7 @@ function buildFileRows({ entry, item }: ReportedFile): Html {
   ];
   return html`<tbody class="${isMismatch && 'flagged'}">
     <tr>
-      <td><span class="file-name">${entry.filename}</span> ${isMismatch && pill('MISMATCH', 'amber')}</td>
+      <td><span class="file-name">${entry.filename}</span> ${isMismatch && pill('MISMATCH', 'amber')} ${marking && pill(marking, 'red')}</td>
       <td>${entry.docType || '-'}${pills(flags.map((flag) => styledPill(flag, getEvidenceFlagExportStyle(flag))))}</td>
       <td>${formatSize(entry.sizeBytes)}</td>
       <td>${fmtDateTime(entry.importedAt)}</td>
@@ -148,7 +154,7 @@ function buildCustodyTable({ options }: Report, items: readonly EvidenceItem[]):
     { title: 'Description', width: 38, cell: describe },
     { title: 'Category', width: 19, cell: (item) => categoryOf(item) || '-' },
     { title: 'State', width: 15, cell: stateOf },
-    { title: 'Collected', width: 17, cell: ({ eventAt }) => fmtDateTime(eventAt) },
+    { title: 'Added', width: 17, cell: ({ createdAt }) => fmtDateTime(createdAt) },
   ];
   return html`<div class="striped">${buildPdfTable(columns, items, 'No chain of custody items recorded.')}</div>`;
 }
@@ -195,11 +201,15 @@ function buildFileNotes(files: readonly ReportedFile[]): Html {
 
 function buildThumbnails({ admitPreview }: Report, files: readonly ReportedFile[]): Content {
   const images = files.filter(({ entry }) => isImageEvidenceLike(entry));
-  const build = ({ entry, name, note }: ReportedFile, index: number) =>
+  const build = ({ entry, name, note, marking }: ReportedFile, index: number) =>
     buildPictureCard(
       admitPreview(evidenceArtifactId(entry.evidenceId, 'primary'), entry.thumbnailDataUri),
       line('Preview unavailable', 'export-muted'),
-      [plainText(note, 'aside'), line(name || `Image ${index + 1}`, 'file-name')],
+      [
+        marking && pill(marking, 'red'),
+        plainText(note, 'aside'),
+        line(name || `Image ${index + 1}`, 'file-name'),
+      ],
     );
   return listSection('Image Thumbnails', images, build, { layout: 'pictures' });
 }

@@ -1,7 +1,7 @@
 /** What the case report says about the integrity of its originals: warnings, checks and the manifest. */
 import type { EvidenceItem } from '../../../shared/cases/evidence-item.ts';
-import type { ReportOriginalCheck } from '../../../shared/outputs/original-check.ts';
-import { type Content, type Html, html, longList } from '../../../shared/reports/html.ts';
+import { evidenceCodeOf, type ReportOriginalCheck } from '../../../shared/outputs/original-check.ts';
+import { type Content, type Html, html, joinHtml, longList } from '../../../shared/reports/html.ts';
 import { normalizeSha256 } from '../../../shared/values/hash.ts';
 import { buildPdfTable, type PdfColumn } from '../pdf-table.ts';
 import { fmtDateTime, line, pill, pills, remark, section } from './report-blocks.ts';
@@ -73,7 +73,10 @@ const CHECK_COLUMNS: readonly PdfColumn<ReportOriginalCheck>[] = [
   {
     title: 'Original',
     width: 23,
-    cell: ({ displayName, artifactId, role }) => [displayName || artifactId, line(role, 'small')],
+    cell: ({ displayName, artifactId, role }) => [
+      joinHtml([evidenceCodeOf(artifactId), displayName || artifactId].filter(Boolean), ' '),
+      line(role, 'small'),
+    ],
   },
   {
     title: 'Result',

@@ -9,7 +9,7 @@ import type { IncidentReportOptions, ReportFileEntry } from './report-types.ts';
 
 const HASH = hashOf('a');
 /** In some zones, the day before or after. Its paper must therefore name the zone. */
-const COLLECTED = '2026-01-05T23:30:00.000Z';
+const ADDED = '2026-01-05T23:30:00.000Z';
 const PICTURE = 'data:image/jpeg;base64,AAAA';
 const STANDALONE = { originalPolicy: 'warning_report', standalone: true } as const;
 const PACKAGE = { originalPolicy: 'qualified_package', packageOutput: true } as const;
@@ -130,7 +130,7 @@ test('files print in the order of their ids, each with all of its warnings', (t)
   const files = [
     file({ evidenceId: null, filename: 'last.txt', sha256: '' }),
     file({ evidenceId: 12, filename: 'twelfth.txt', integrityStatus: 'unverified', sha256: '' }),
-    file({ integrityStatus: 'mismatch', baselineSha256: hashOf('b'), importedAt: COLLECTED }),
+    file({ integrityStatus: 'mismatch', baselineSha256: hashOf('b'), importedAt: ADDED }),
   ];
   const originalChecks = [
     check({ comparison: 'baseline_absent', baselineStatus: 'absent', baselineHash: null }),
@@ -140,7 +140,7 @@ test('files print in the order of their ids, each with all of its warnings', (t)
     '1 file has a SHA-256 mismatch flag',
     'Baseline absent; illustration omitted Recorded: Unavailable Observed:',
     'Origin: First observed baseline',
-    `a.png MISMATCH - 1.5 KB ${formatPdfLocalDateTime(COLLECTED)} Baseline SHA-256 (immutable): ${hashOf('b')} Current SHA-256 (report generation): ${HASH}`,
+    `a.png MISMATCH - 1.5 KB ${formatPdfLocalDateTime(ADDED)} Baseline SHA-256 (immutable): ${hashOf('b')} Current SHA-256 (report generation): ${HASH}`,
     'WARNING: Fresh SHA-256 mismatch',
     'WARNING: Integrity mismatch flagged on Jan 05, 2026, 12:00 -',
     'twelfth.txt',

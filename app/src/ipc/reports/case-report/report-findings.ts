@@ -115,7 +115,7 @@ function describeFile(
     integrityStatus: integrityStatusOf(check),
     docType: item.docType,
     mimeType: item.mimeType,
-    importedAt: item.eventAt || item.createdAt || '',
+    importedAt: item.createdAt ?? '',
     flags: item.flags,
     thumbnailDataUri,
   };

@@ -24,7 +24,7 @@ export interface ReportFileEntry {
   readonly mimeType?: string;
   /** Used when the bundle has no row for the entry. */
   readonly flags?: readonly unknown[];
-  /** When the file was collected. */
+  /** When the file was added to the case. */
   readonly importedAt?: string;
   readonly thumbnailDataUri?: string;
 }

@@ -57,6 +57,6 @@ export const evidenceFileEntry = (item: EvidenceItem, entry: PackageEntry): Evid
   mimeType: item.mimeType,
   classificationCode: item.classificationCode,
   importedBy: item.importedBy,
-  importedAt: item.eventAt || item.createdAt || '',
+  importedAt: item.createdAt ?? '',
   flags: item.flags.map(readText).filter(Boolean),
 });

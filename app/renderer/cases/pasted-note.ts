@@ -1,0 +1,99 @@
+import { noteIn, parseHtml } from './note-html.ts';
+
+/** Stands in the note where something was that a note can't hold. */
+const leftOut = (what: string): string => `[${what} left out]`;
+const PICTURE = leftOut('picture');
+
+/** Text that the other program doesn't show, and the pictures that mails count their readers with. */
+const UNSEEN = 'title, [style*="display:none" i], [style*="display: none" i], img[width="1"]';
+
+/** Looks that change what a text says, and the tags that say it in a note. */
+const TELLING_LOOKS = [
+  [/text-decoration[a-z-]*:[^;]*line-through/i, 's'],
+  [/vertical-align:\s*super/i, 'sup'],
+  [/vertical-align:\s*sub\b/i, 'sub'],
+] as const;
+
+/** The letters that this font shows as signs. Word processors write them for ticks, arrows and bullets. */
+const WINGDINGS: ReadonlyMap<string, string> = new Map(
+  'à→ ß← á↑ â↓ è→ ü✓ û✗ þ☑ ý☒ x☒ ¨☐ o☐ q☐ §▪ Ø➢ l● n■ v❖ J☺ L☹'
+    .split(' ')
+    .map((pair) => [pair.charAt(0), pair.slice(1)]),
+);
+
+/**
+ * Reduces what another program has put on the clipboard to note HTML. A note keeps no looks, so what they say becomes a
+ * tag or a word first: people sign the text of a note.
+ */
+export function pastedNote(html: string): string {
+  const pasted = parseHtml(html);
+  for (const element of pasted.querySelectorAll(UNSEEN)) element.remove();
+  for (const element of pasted.querySelectorAll('[style], [face], pre')) readLooks(element);
+  for (const item of pasted.querySelectorAll('li')) keepListType(item);
+  for (const box of pasted.querySelectorAll('[aria-checked]')) showTick(box);
+  for (const element of pasted.querySelectorAll('img, input, select, textarea')) {
+    element.replaceWith(wordsFor(element));
+  }
+  return noteIn(pasted);
+}
+
+export const isOnlyPicture = (note: string): boolean => parseHtml(note).textContent.trim() === PICTURE;
+
+function readLooks(element: Element): void {
+  const style = element.getAttribute('style') ?? '';
+  if (/font-family:\s*["']?wingdings\b(?! \d)/i.test(style) || element.matches('[face="Wingdings" i]')) {
+    for (const text of textsIn(element)) text.data = text.data.replace(/./gu, (letter) => signFor(letter));
+  }
+  if (/white-space[a-z-]*:\s*(pre|break-spaces)/i.test(style) || element.matches('pre')) {
+    for (const text of textsIn(element)) text.replaceWith(...withLineBreaks(text.data));
+  }
+  for (const [look, tag] of TELLING_LOOKS) {
+    if (!look.test(style) || element.matches(tag)) continue;
+    const marked = document.createElement(tag);
+    marked.append(...element.childNodes);
+    element.append(marked);
+  }
+  // Some programs wrap all that is copied in a <b> that isn't bold.
+  if (element.matches('b') && /font-weight:\s*normal/i.test(style))
+    element.replaceWith(...element.childNodes);
+}
+
+function textsIn(element: Element): readonly Text[] {
+  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  const texts: Text[] = [];
+  while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  return texts;
+}
+
+/** Some programs write the letters of such fonts as private characters from U+F000. */
+const signFor = (letter: string): string =>
+  WINGDINGS.get(
+    letter.replace(/[\uf000-\uf0ff]/, (own) => String.fromCharCode(own.charCodeAt(0) - 0xf000)),
+  ) ?? letter;
+
+const withLineBreaks = (text: string): readonly (Node | string)[] =>
+  text.split('\n').flatMap((line, index) => (index ? [document.createElement('br'), line] : [line]));
+
+/** The letters of a list may stand in the style of its items. */
+function keepListType({ parentElement: list }: Element): void {
+  const styles = [list, list?.firstElementChild].map((one) => one?.getAttribute('style') ?? '').join(';');
+  const [, letterCase, kind] = /list-style-type:\s*(lower|upper)-(alpha|latin|roman)/i.exec(styles) ?? [];
+  if (!list || !letterCase || !kind) return;
+  const type = kind.toLowerCase() === 'roman' ? 'i' : 'a';
+  list.setAttribute('type', letterCase.toLowerCase() === 'upper' ? type.toUpperCase() : type);
+}
+
+function showTick(box: Element): void {
+  box.querySelector('[aria-roledescription="checkbox"]')?.remove();
+  // In a list, the text has a paragraph of its own.
+  (box.querySelector('p') ?? box).prepend(box.ariaChecked === 'true' ? '☑ ' : '☐ ');
+}
+
+/** A copied form doesn't say what is ticked or filled in. */
+function wordsFor(element: Element): string {
+  const words = element.getAttribute('alt') ?? '';
+  if (/^\p{Extended_Pictographic}/u.test(words)) return words;
+  if (element.matches('[type="hidden" i]')) return '';
+  if (element.matches('[type="checkbox" i], [type="radio" i]')) return leftOut('tick box');
+  return element.matches('img') ? PICTURE : leftOut('form field');
+}

@@ -1,0 +1,52 @@
+import { searchForm } from '../../shared/text.ts';
+import { readText } from '../../shared/values/read.ts';
+
+/** The shortest phone number that tells people apart. */
+const SHORTEST = 7;
+
+/** Anything but digits, blanks, brackets, dots and hyphens, behind the first character. */
+const SEVERAL_PARTS = /.[^\d\s().-]/s;
+
+interface Phone {
+  readonly digits: string;
+  /** As it was typed. */
+  readonly text: string;
+}
+
+/**
+ * The phone numbers in a field, which may hold several: "0171 5551234 / 030 998877". What is too short for a number of
+ * its own belongs to the one before it, as in "0171/5551234" or "5550101 ext. 22".
+ */
+export function phonesIn(value: unknown): Phone[] {
+  const text = readText(value);
+  if (!SEVERAL_PARTS.test(text)) {
+    const digits = digitsOf(text);
+    return digits.length < SHORTEST ? [] : [{ digits, text }];
+  }
+  // Behind an area code, a slash leads to the rest of the number, which begins with neither 0 nor +.
+  const hasAreaCode = /^\D*(?:\+|0)/.test(text);
+  const numbers = [''];
+  for (const part of text.split(/(?=[^\d\s().-])/)) {
+    const isRest = hasAreaCode && /^\/[\s(]*[1-9]/.test(part);
+    const areWhole = [numbers.at(-1) ?? '', part].every((one) => digitsOf(one).length >= SHORTEST);
+    if (areWhole && !isRest) numbers.push(part);
+    else numbers.push(`${numbers.pop()}${part}`);
+  }
+  const isOne = numbers.length === 1;
+  const phones = numbers.map((number) => ({
+    digits: digitsOf(number),
+    text: isOne ? text : (/[+(]*\d.*\d/s.exec(number)?.[0] ?? number),
+  }));
+  const unique = new Map(phones.map((phone) => [phone.digits, phone]));
+  return [...unique.values()].filter(({ digits }) => digits.length >= SHORTEST);
+}
+
+const digitsOf = (text: string): string => text.replace(/\D/g, '');
+
+/** The e-mail addresses in a field, in the form in which they are compared. */
+export function emailsIn(value: unknown): string[] {
+  const text = searchForm(readText(value));
+  if (text.indexOf('@') === text.lastIndexOf('@')) return text.includes('@') ? [text] : [];
+  const addresses = text.split(/[\s,;]+/).filter((part) => part.includes('@'));
+  return addresses.length > 1 ? [...new Set(addresses)] : [text];
+}

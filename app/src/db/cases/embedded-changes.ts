@@ -1,0 +1,56 @@
+import { readList, readRecord, readText } from '../../shared/values/read.ts';
+import type { ConcurrentChanges } from '../changed-meanwhile.ts';
+import { isAsShown, reconcileEdits } from '../concurrent-edits.ts';
+import { readJsonList } from '../json-columns.ts';
+import { type EmbeddedRecord, identityOf } from './embedded-records.ts';
+
+interface EmbeddedList {
+  readonly caseId: number;
+  readonly column: 'vehicles_json' | 'orgs_json';
+  readonly stored: readonly EmbeddedRecord[];
+}
+
+/** The vehicles are named as the page names them. */
+function nameOf({ make, model, plate, name }: EmbeddedRecord): string {
+  const vehicle = [make, model].map(readText).filter(Boolean).join(' ');
+  return vehicle || readText(plate) || readText(name);
+}
+
+/** An organisation that has no identity yet goes by its place in the list. */
+const keyOf = (entry: EmbeddedRecord, place: number): string => identityOf(entry) || String(place);
+
+/**
+ * Returns the whole list after an `EntryChange` from the page. The list is the stored one, not the one that the page has
+ * shown, so that changes of other entries never conflict.
+ */
+export function applyEntryChange(
+  { caseId, column, stored }: EmbeddedList,
+  given: Readonly<Record<string, unknown>>,
+  changedMeanwhile: ConcurrentChanges['changedMeanwhile'],
+): readonly EmbeddedRecord[] {
+  if (given.add) return [...stored, readRecord(given.add)];
+  const key = readText(given.update ?? given.remove);
+  const place = stored.findIndex((entry, index) => keyOf(entry, index) === key);
+  const entry = stored[place];
+  const shown = readRecord(given.expected);
+  const refusal = (what: string) =>
+    changedMeanwhile(caseId, what, ({ meta }) =>
+      readList(meta.changes)
+        .map(readRecord)
+        .some(({ field, before, after }) => field === column && textIn(before, key) !== textIn(after, key)),
+    );
+
+  if (given.remove !== undefined) {
+    if (entry && !isAsShown(entry, shown)) throw refusal(`${nameOf(entry) || 'The record'} has changed`);
+    return stored.filter((one) => one !== entry);
+  }
+  if (!entry) throw new Error('Another user has removed this record.');
+  const edits = reconcileEdits({ stored: entry, shown, edits: readRecord(given.changes), nameOf, refusal });
+  return stored.with(place, { ...entry, ...edits });
+}
+
+/** The entry as an audit row holds it: organisations are logged as JSON text. */
+function textIn(logged: unknown, key: string): string | undefined {
+  const entries = typeof logged === 'string' ? readJsonList(logged) : readList(logged);
+  return JSON.stringify(entries.find((entry) => identityOf(entry) === key));
+}

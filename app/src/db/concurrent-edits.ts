@@ -1,0 +1,47 @@
+import { MERGED_FIELDS, mergeTexts } from '../shared/cases/note-merge.ts';
+
+type Fields = Readonly<Record<string, unknown>>;
+
+const textOf = (value: unknown): string =>
+  typeof value === 'boolean' ? (value ? 'yes' : 'no') : String(value ?? '');
+
+/** Lists carry no thumbnails, and the times change with every save. */
+const NOT_SHOWN = new Set(['photo', 'hasPhoto', 'createdAt', 'updatedAt']);
+
+/** Whether a stored record still is what the page had shown when its user decided to remove it. */
+export const isAsShown = (stored: Fields, shown: Fields): boolean =>
+  Object.keys(shown).every((name) => NOT_SHOWN.has(name) || textOf(stored[name]) === textOf(shown[name]));
+
+interface EditedRecord {
+  readonly stored: Fields;
+  /** The whole record as the page had shown it when its user began to edit. */
+  readonly shown: Fields;
+  readonly edits: Fields;
+  readonly nameOf: (record: Fields) => string;
+  /** Builds the refusal. `field` is the one that both users have changed; without it, the record has another name. */
+  readonly refusal: (what: string, field?: string) => Error;
+}
+
+/**
+ * Returns the edits to store. Another user's changes of other fields are kept, and notes are merged. Throws if both have
+ * changed the same field, or if the record has another name by now: it may then be about somebody else.
+ */
+export function reconcileEdits({ stored, shown, edits, nameOf, refusal }: EditedRecord): Fields {
+  const [name, nameBefore] = [nameOf(stored) || '(no name)', nameOf(shown) || '(no name)'];
+  if (name !== nameBefore) throw refusal(`${nameBefore} is now “${name}”`);
+  const reconciled = Object.entries(edits).map(([field, mine]) => {
+    const [theirs, before] = [textOf(stored[field]), textOf(shown[field])];
+    if (theirs === before || theirs === textOf(mine)) return [field, mine];
+    if (MERGED_FIELDS.has(field)) return [field, mergeTexts(before, theirs, textOf(mine))];
+    throw refusal(`${name}: ${wordsOf(field)} is now ${theirs ? `“${theirs}”` : 'empty'}`, field);
+  });
+  return Object.fromEntries(reconciled);
+}
+
+/** "deviceType" as "device type", "eventAt" as "event time", "isStolen" as "stolen". */
+const wordsOf = (field: string): string =>
+  field
+    .replace(/^is(?=[A-Z])/, '')
+    .replace(/At$/, 'Time')
+    .replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`)
+    .trim();

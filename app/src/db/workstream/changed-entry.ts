@@ -1,0 +1,49 @@
+import { readRecord, readText } from '../../shared/values/read.ts';
+import { reconcileEdits } from '../concurrent-edits.ts';
+import type { CaseUnit } from '../unit-of-work.ts';
+
+type Fields = Readonly<Record<string, unknown>>;
+
+/** What another user may have changed of a task or finding since the page showed it. `expected` is the entry as shown. */
+export interface ChangedEntries {
+  /** Returns the edits to store; see `reconcileEdits`. Without `expected`, the edits as they are. */
+  reconcile(caseId: number, id: number, edits: Fields, expected: unknown): Fields;
+  /** Throws unless the entry is as it was shown. */
+  refuseChanged(caseId: number, id: number, expected: unknown): void;
+}
+
+export function createChangedEntries<Row extends { readonly title: string | null }>(
+  { db, changedMeanwhile }: CaseUnit,
+  table: 'tasks' | 'findings',
+  toRecord: (row: Row) => { readonly updatedAt: string | null },
+): ChangedEntries {
+  const find = db.prepare<[id: number, caseId: number], Row>(
+    `SELECT * FROM ${table} WHERE id = ? AND case_id = ?`,
+  );
+  const idKey = table === 'tasks' ? 'taskId' : 'findingId';
+
+  return {
+    reconcile(caseId, id, edits, expected) {
+      const row = find.get(id, caseId);
+      if (!row || !expected) return edits;
+      return reconcileEdits({
+        stored: { ...toRecord(row) },
+        shown: readRecord(expected),
+        edits,
+        nameOf: ({ title }) => readText(title),
+        refusal: (what, field) =>
+          changedMeanwhile(
+            caseId,
+            what,
+            ({ meta }) => meta[idKey] === id && (field ?? 'title') in readRecord(meta.patch),
+          ),
+      });
+    },
+
+    refuseChanged(caseId, id, expected) {
+      const row = find.get(id, caseId);
+      if (!row || !expected || toRecord(row).updatedAt === readRecord(expected).updatedAt) return;
+      throw changedMeanwhile(caseId, `“${row.title}” has changed`, ({ meta }) => meta[idKey] === id);
+    },
+  };
+}
