@@ -11,7 +11,15 @@ const ROUNDS = 9;
 const ends: (() => unknown)[] = [];
 const { page, workspace } = await openSignedIn({ after: (end) => ends.push(end as () => unknown) });
 const { fraud } = await addSampleCases(page);
-inDatabase(workspace, (db) => storeManyPins(db, fraud, POINTS));
+inDatabase(workspace, (db) => {
+  storeManyPins(db, fraud, POINTS);
+  // Without map data, only pins of maps that were once locked over some have a place.
+  db.prepare(`
+    INSERT INTO case_map_artifacts
+      (id, case_id, workspace_id, lock_sequence, scene_json, png_relative_path, png_sha256, png_size_bytes, actor, created_at)
+    SELECT 'lock', case_id, id, 1, '{"source":{"datasetId":"world"}}', 'map-snapshots/lock.png', :hash, 9, 'Ada', created_at
+    FROM case_map_workspaces WHERE case_id = :fraud`).run({ fraud, hash: 'a'.repeat(64) });
+});
 await page.click('#nav-global-heatmap');
 await page.waitForFunction(
   (points) => document.getElementById('ghm-points')?.textContent === String(points),

@@ -47,14 +47,20 @@ export const COLLEAGUE: TestUser = {
   role: 'investigator',
 };
 
-/** Two people at one workspace, each with an application of their own: the administrator and an investigator. */
-export async function openForTwo(t: Lifetime): Promise<{ readonly page: Page; readonly colleague: Page }> {
+/**
+ * Two people at one workspace, each with an application of their own: the administrator, who gets the answers to system
+ * dialogs, and an investigator.
+ */
+export async function openForTwo(
+  t: Lifetime,
+  { dialogs = [] }: Pick<Options, 'dialogs'> = {},
+): Promise<{ readonly page: Page; readonly colleague: Page; readonly workspace: string }> {
   const workspace = newFolder('workspace');
   await addUser(workspace, COLLEAGUE);
-  const [here, there] = await Promise.all([openApp(t, { workspace }), openApp(t, { workspace })]);
+  const [here, there] = await Promise.all([openApp(t, { workspace, dialogs }), openApp(t, { workspace })]);
   await Promise.all([signIn(here.page, ADMIN), signIn(there.page, COLLEAGUE)]);
   await Promise.all([settled(here.page), settled(there.page)]);
-  return { page: here.page, colleague: there.page };
+  return { page: here.page, colleague: there.page, workspace };
 }
 
 /**

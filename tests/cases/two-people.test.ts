@@ -1,14 +1,16 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { storeItems } from '../evidence/stored-items.ts';
 import { passTime, settled } from '../open-app.ts';
+import { findFlaws } from '../page/find-flaws.ts';
 import { openForTwo } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
 declare const qelApi: QelApi;
 
 test('two people at one case know what the other has done', async (t) => {
-  const { page, colleague } = await openForTwo(t);
+  const { page, colleague, workspace } = await openForTwo(t);
   const { accident } = await addSampleCases(page);
   await openCase(page, 'Forklift');
 
@@ -21,6 +23,56 @@ test('two people at one case know what the other has done', async (t) => {
     await page.keyboard.type(' noon');
     assert.equal(await page.$eval('#intake-editor', (note) => note.textContent), 'Seen at noon');
     await settled(page);
+  });
+
+  await t.test(
+    'a file keeps the flags of both, and is not removed once the other has worked on it',
+    async () => {
+      const [clip = 0] = storeItems(workspace, accident, [{ original_name: 'clip.mp4', content: 'clip' }]);
+      const press = async (...selectors: string[]) => {
+        for (const selector of selectors) {
+          await page.click(selector);
+          await settled(page);
+        }
+      };
+      const colleagueFlags = (flag: string) =>
+        colleague.evaluate((...given) => qelApi.evidenceSetFlags(...given), accident, clip, { add: [flag] });
+      await press('#ctab-evidence');
+      await passTime(page, 5000);
+      await page.waitForSelector(`#ev-list [data-evidence-id="${clip}"]`);
+      await press(`#ev-list [title="View flags"]`);
+      await colleagueFlags('Privileged');
+      await press('[data-flag="Sensitive"]', '#flag-popup-save');
+      assert.match((await page.$eval('#ev-list', (list) => list.textContent)) ?? '', /Privileged.*Sensitive/);
+
+      await press('#ev-list [title="Remove"]');
+      await colleagueFlags('Restricted');
+      await press('#db-modal-confirm');
+      assert.match(
+        (await page.$eval('#db-modal-body', (body) => body.textContent)) ?? '',
+        /^The file “HO_clip\.mp4” has changed \(ben, .*: Evidence flags updated: HO_clip\.mp4\)\./,
+      );
+      await press('#db-modal-confirm');
+    },
+  );
+
+  await t.test('and a note that is being typed stays when the other removes its file', async () => {
+    await page.type('#drawer-note', 'Blurred');
+    await colleague.evaluate(async (caseId) => {
+      const [item] = await qelApi.evidenceList(caseId);
+      await qelApi.evidenceRemove(caseId, item?.id ?? 0);
+    }, accident);
+    await passTime(page, 5000);
+    await page.waitForSelector('#drawer-note-status[data-outcome="removed"]');
+    await page.keyboard.type(' plate');
+    await passTime(page, 5000);
+    await settled(page);
+    assert.equal(
+      await page.$eval('#drawer-note:focus', (box) => (box as HTMLTextAreaElement).value),
+      'Blurred plate',
+    );
+    assert.equal(await page.$('#ev-list .list-row'), null);
+    assert.deepEqual(await findFlaws(page), []);
   });
 
   await t.test('and no status is changed that its user did not see', async () => {

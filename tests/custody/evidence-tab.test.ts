@@ -142,7 +142,7 @@ test('a phone goes from seizure to its owner, and the page and the PDF tell the 
   assert.deepEqual(await findFlaws(page), []);
 
   await press('#coc-pdf-btn', pdf);
-  assert.deepEqual(await texts('#db-modal-title'), ['Chain of Custody PDF saved. Reveal in folder?']);
+  assert.deepEqual(await texts('.toast'), ['Chain of Custody PDF savedShow in folder']);
   assert.match(
     readPdfText(readFileSync(pdf)),
     /Screen cracked.*Harbour Road 18 → Locker B-12.*Evidence NAS.*Regional laboratory → Sgt. Okafor.*Cannot Locate.*The photo was overwritten.*District Court → Maria Jansen/,

@@ -22,6 +22,8 @@ test('Compress Files', async (t) => {
   const entries = () =>
     execFileSync('unzip', ['-Z1', zipPath], { encoding: 'utf8' }).trim().split('\n').sort();
   const text = (selector: string) => page.$eval(selector, (one) => one.textContent?.trim());
+  const names = (selector: string) =>
+    page.$$eval(selector, (all) => all.map((one) => one.textContent?.trim()));
   async function press(selector: string): Promise<void> {
     await page.click(selector);
     await settled(page);
@@ -40,7 +42,7 @@ test('Compress Files', async (t) => {
     await press('#lib-select-all');
     answerDialogs(null, zipPath);
     assert.equal(await compress('#lib-compress'), 'ZIP export cancelled.');
-    assert.equal(await compress('#lib-compress'), 'Exported 3 files to ZIP.');
+    assert.equal(await compress('#lib-compress'), 'Exported 3 files to ZIP.Show in folder');
     assert.deepEqual(
       [entries(), await text('#lib-selected')],
       [['door.jpg', 'log.txt', 'van.mp4'], '0 selected'],
@@ -62,6 +64,21 @@ test('Compress Files', async (t) => {
     assert.equal(await text('#lib-selected'), '0 selected');
   });
 
+  await t.test('files that the search hides are counted, and named before they are exported', async () => {
+    await press('#lib-select-all');
+    await page.type('#lib-search', 'van');
+    await passTime(page, 200);
+    assert.deepEqual(
+      [await names('#lib-tbody .list-row-title'), await text('#lib-selected')],
+      [['van.mp4'], '2 selected'],
+    );
+    await press('#lib-compress');
+    assert.match((await text('#db-modal')) ?? '', /^Export all 2 files\?.*not in the list.*log\.txt/s);
+    await press('#db-modal .btn-ghost');
+    await press('#lib-tbody .checkbox');
+    assert.equal(await text('#lib-selected'), '1 selected');
+  });
+
   await t.test('the Files tab counts and compresses the ticked files', async () => {
     await press('#nav-dashboard');
     await press(`[data-case-id="${burglary}"]`);
@@ -74,8 +91,31 @@ test('Compress Files', async (t) => {
     const rows = await page.$$eval('.operation-row', (all) => all.map((row) => row.textContent?.trim()));
     assert.match(rows.at(-1) ?? '', /^Compressing files\s*ZIP exported\./);
     assert.ok(!rows.some((row) => row?.includes('Processing files'))); // The export's file jobs have no rows of their own.
-    assert.equal(await text('#toast-container'), 'ZIP exported.');
+    assert.equal(await text('#toast-container'), 'ZIP exported.Show in folder');
     assert.deepEqual(entries(), ['van.mp4']);
+    await passTime(page, 20_000);
+  });
+
+  await t.test("a colleague's files are named before they go out with the others", async () => {
+    storeItems(workspace, burglary, [
+      { original_name: 'secret-informant.txt', content: 'Q', export_selected: 1, imported_by: 'bea' },
+      { original_name: 'own.txt', content: 'O', export_selected: 1, imported_by: ADMIN.username },
+    ]);
+    await press('#nav-dashboard');
+    await passTime(page, 1000); // A case that was just loaded isn't loaded again.
+    await press('#nav-case');
+    assert.equal(await text('#pkg-count'), '3');
+    await press('#pkg-btn');
+    assert.match(
+      (await text('#db-modal')) ?? '',
+      /by a colleague since you opened the case:\n• secret-informant\.txtCancel/,
+    );
+    assert.deepEqual(await findFlaws(page), []);
+    await press('#db-modal .btn-ghost');
+    answerDialogs(zipPath);
+    await press('#pkg-btn');
+    await press('#db-modal-confirm');
+    assert.deepEqual(entries(), ['own.txt', 'secret-informant.txt', 'van.mp4']);
     await passTime(page, 20_000);
   });
 

@@ -87,7 +87,7 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
 
   await t.test('a file keeps its naming values and its note while another is selected', async () => {
     await press(page, '#intakef-1', '#intake-unlock-btn');
-    assert.match(await preview(), /_North_Gate_EVD\.mp4$/);
+    assert.match(await preview(), /_North Gate_EVD\.mp4$/);
     await retype(page, '#in-desc', 'Loading Bay');
     await page.select('#in-location', 'WH');
     await page.select('#in-priority', 'HIGH');
@@ -149,6 +149,28 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     await clearNotices();
   });
 
+  await t.test('a name that is unlocked and locked again stays, but for what was changed', async () => {
+    const name = (await stored(1))?.storedName ?? '';
+    await openCase(page, 'Invoice'); // The form has to forget what was typed for the name.
+    await openCase(page, 'Forklift');
+    await press(page, '#nav-intake', '#intakef-1', '#intake-unlock-btn');
+    assert.equal(await preview(), name);
+    await press(page, '#intake-lock-btn');
+    assert.equal((await stored(1))?.storedName, name);
+
+    await press(page, '#intake-unlock-btn');
+    await page.select('#in-priority', '');
+    await page.evaluate((id) => qelApi.evidenceLock(id, 1), accident); // A colleague.
+    await press(page, '#intake-lock-btn');
+    assert.match(await textOf(page, '.toast.error'), /File is locked/);
+    assert.deepEqual([(await stored(1))?.storedName, (await stored(1))?.priorityTag], [name, 'HIGH']);
+    await press(page, '#intake-unlock-btn', '#intake-lock-btn');
+    const renamed = await stored(1);
+    assert.doesNotMatch(renamed?.storedName ?? '', /HIGH/);
+    assert.deepEqual([renamed?.priorityTag, renamed?.lockedAt !== null], ['', true]);
+    await clearNotices();
+  });
+
   await t.test('flags are stored in their fixed order', async () => {
     await press(page, '#intake-file-flag-2', '[data-flag="Sensitive"]', '[data-flag="Legal Hold"]');
     assert.deepEqual(await findFlaws(page), []);
@@ -170,13 +192,16 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     await clearNotices();
   });
 
-  await t.test('only an unlocked file can be removed', async () => {
+  await t.test('only an unlocked file without a hold can be removed', async () => {
     const path = (await stored(2))?.path ?? '';
     const remove = ['#intakef-2 [title="Remove file"]', '#db-modal-confirm'];
     await press(page, ...remove);
     assert.match(await textOf(page, '.toast.error'), /File is locked/);
     await clearNotices();
     await press(page, '#intake-detail-lock', ...remove);
+    assert.match(await textOf(page, '.toast.error'), /has the flag "Legal Hold"/);
+    await clearNotices();
+    await press(page, '#intake-file-flag-2', '[data-flag="Legal Hold"]', '#flag-popup-save', ...remove);
     assert.deepEqual([existsSync(path), await textOf(page, '#intake-file-count')], [false, '1 File']);
     assert.ok(await page.$('#intakef-1.active'));
   });
@@ -207,16 +232,21 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     },
   );
 
-  await t.test('a case on hold takes no file from here, and an archived one none at all', async () => {
-    const shown = app.shownDialogs().length;
-    await page.evaluate((id) => qelApi.caseUpdate(id, { status: 'Legal Hold' }), accident);
-    await press(page, '#intakef-1', '#intake-drop-zone');
-    assert.match(await textOf(page, '.toast.warning'), /Case is locked \(Legal Hold\)/);
-    inDatabase(app.workspace, (db) => db.exec("UPDATE cases SET archived = 1, status = 'Archived'"));
-    const archived = page.evaluate((id) => qelApi.evidenceAdd(id), accident);
-    await assert.rejects(archived, /Restore the case before adding evidence/);
-    assert.equal(app.shownDialogs().length, shown);
-  });
+  await t.test(
+    'a case on hold neither takes nor loses a file here, and an archived one takes none at all',
+    async () => {
+      const shown = app.shownDialogs().length;
+      await page.evaluate((id) => qelApi.caseUpdate(id, { status: 'Legal Hold' }), accident);
+      await press(page, '#intakef-1', '#intake-drop-zone');
+      assert.match(await textOf(page, '.toast.warning'), /Case is locked \(Legal Hold\)/);
+      await press(page, '#intakef-1 [title="Remove file"]');
+      assert.equal(await page.$('#db-modal'), null);
+      inDatabase(app.workspace, (db) => db.exec("UPDATE cases SET archived = 1, status = 'Archived'"));
+      const archived = page.evaluate((id) => qelApi.evidenceAdd(id), accident);
+      await assert.rejects(archived, /Restore the case before adding evidence/);
+      assert.equal(app.shownDialogs().length, shown);
+    },
+  );
 });
 
 test('the wizard imports its queued files into the new case', async (t) => {

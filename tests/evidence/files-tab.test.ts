@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
@@ -121,7 +121,12 @@ test('the Files tab and its drawer', async (t) => {
     assert.ok(await page.$(`#hash-btn-${log}.tone-danger`));
     assert.deepEqual(await findFlaws(page), []);
     rmSync(pathOf(log));
+    assert.equal(await reverify(), 'The last check did not find the original');
+    assert.equal(await text(`${row(log)} .chip.tone-danger`), 'Missing');
+    assert.deepEqual(await findFlaws(page), []);
+    mkdirSync(pathOf(log));
     assert.match((await reverify()) ?? '', /^Latest check could not be completed at /);
+    rmdirSync(pathOf(log));
     await press(row(old));
     assert.equal(await text('#drawer-ver-intake-hash'), 'Not yet computed');
     assert.equal(await reverify(), 'Baseline hash stored — re-verify later to compare');
@@ -190,14 +195,19 @@ test('the Files tab and its drawer', async (t) => {
   );
 
   await t.test(
-    'a file that another user has removed gives way to the next at the first refusal',
+    'a note for a file that another user has removed stays to be copied, until the next file is chosen',
     async () => {
       const id = photos.at(-2) as number;
       await press(row(id));
       await page.evaluate((...key) => qelApi.evidenceRemove(...key), fraud, id);
       await page.type('#drawer-note', 'Blurred');
       await passTime(page, 350);
-      assert.deepEqual([await page.$(row(id)), await text('#drawer-filename')], [null, 'HO_photo-58.jpg']);
+      await settled(page);
+      const shown = [await page.$(row(id)), await note(), await text('#drawer-lock-state')];
+      assert.deepEqual(shown, [null, 'Blurred', 'Removed by another user']);
+      assert.match((await text('#drawer-note-status')) ?? '', /^Another user has removed this file/);
+      await press('#ev-list > :first-child');
+      assert.deepEqual([await note(), await text('#drawer-note-status')], ['', '']);
     },
   );
 
@@ -220,20 +230,29 @@ test('the Files tab and its drawer', async (t) => {
     assert.equal(await text('#view-intake.active .intake-row.active .list-row-title'), 'receipt.txt');
   });
 
-  await t.test('a viewer reads the files and changes nothing', async () => {
-    const viewer = { ...ADMIN, username: 'vera', displayName: 'Vera', role: 'viewer' } as const;
-    await signOut(page);
-    await addUser(workspace, viewer);
-    await signIn(page, viewer);
-    await openCase(page, 'Warehouse');
-    await press('#ctab-evidence');
-    const offered = await page.$$eval(`${row(log)} button`, (all) =>
-      all.filter((one) => one.checkVisibility()).map(({ title }) => title),
-    );
-    assert.deepEqual(offered, ['View note']);
-    assert.ok(await page.$('#drawer-note[readonly]'));
-    assert.equal(await page.$eval('#ev-select-all', (button) => button.checkVisibility()), false);
-    await press(`${row(log)} [title="View note"]`);
-    assert.equal(await text('#ev-detail-note'), 'Gap at 22:00. Seen!\nDoor open');
-  });
+  await t.test(
+    'a viewer reads the files and changes nothing, and hears of an import that was cut off',
+    async () => {
+      const viewer = { ...ADMIN, username: 'vera', displayName: 'Vera', role: 'viewer' } as const;
+      await signOut(page);
+      await addUser(workspace, viewer);
+      const journals = join(workspace, 'qel-data', '.evidence-import-journal');
+      mkdirSync(journals, { recursive: true });
+      const cutOff = { caseId: burglary, importId: 'x', names: ['IMG_1.JPG'], pid: 99_999_999 };
+      writeFileSync(join(journals, 'x.json'), JSON.stringify(cutOff));
+      await signIn(page, viewer);
+      await settled(page);
+      assert.match((await text('.operation-row')) ?? '', /Cut off: 0 of 1 file came in\./);
+      await openCase(page, 'Warehouse');
+      await press('#ctab-evidence');
+      const offered = await page.$$eval(`${row(log)} button`, (all) =>
+        all.filter((one) => one.checkVisibility()).map(({ title }) => title),
+      );
+      assert.deepEqual(offered, ['View note']);
+      assert.ok(await page.$('#drawer-note[readonly]'));
+      assert.equal(await page.$eval('#ev-select-all', (button) => button.checkVisibility()), false);
+      await press(`${row(log)} [title="View note"]`);
+      assert.equal(await text('#ev-detail-note'), 'Gap at 22:00. Seen!\nDoor open');
+    },
+  );
 });

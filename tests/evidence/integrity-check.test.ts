@@ -11,7 +11,7 @@ declare const qelApi: QelApi;
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 
-test('an integrity check creates a missing baseline, confirms it, and finds a change made on disk', async (t) => {
+test('an integrity check creates a missing baseline, confirms it, and finds a file changed or gone', async (t) => {
   const { page, workspace } = await openSignedIn(t, { role: 'officer' });
   const { addFile, archive, write, db, lastAudit, close } = openEvidenceWorkspace(
     join(workspace, 'qel-data'),
@@ -46,5 +46,8 @@ test('an integrity check creates a missing baseline, confirms it, and finds a ch
   );
 
   rmSync(item?.path ?? '');
-  await assert.rejects(check(), /File not found on disk/);
+  const { verifyStatus, matched, hash } = await check();
+  assert.deepEqual([verifyStatus, matched, hash], ['missing', null, null]);
+  assert.match(lastAudit().text, /^Warning Integrity .*: Original not found: a\.pdf$/);
+  assert.equal(db().listEvidence(1)[0]?.lastVerifyResult, 'missing');
 });

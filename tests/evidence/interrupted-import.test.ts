@@ -4,16 +4,26 @@ import fs from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openQelDb } from '../../app/src/db/qel-db.ts';
+import { reconcileEvidenceJournals } from '../../app/src/ipc/evidence/reconcile-journals.ts';
 import { buildProgram } from '../build-program.ts';
 import { killAtEveryChange, recoverStaging } from '../killed-intake.ts';
 import { newFolder } from '../open-app.ts';
 
 const databaseIn = (dataDir: string) => openQelDb({ dbPath: join(dataDir, 'qel.sqlite') });
 
-/** Recovers as the next start does, and returns the contents of the items, each of which must be whole. */
+/** Recovers as the next start does. Returns the contents of the items, each of which must be whole, and what is missing. */
 async function startAgain(dataDir: string): Promise<string> {
   const db = databaseIn(dataDir);
   await recoverStaging(db.db, dataDir);
+  const cutOff = reconcileEvidenceJournals(db, dataDir);
+  const missing = db.db
+    .prepare("SELECT message FROM logs WHERE message GLOB '* not imported: *'")
+    .pluck()
+    .all();
+  assert.deepEqual(
+    cutOff.map(({ missingCount }) => missingCount),
+    missing.map(() => 1),
+  );
   const items = db.listEvidence(1).reverse();
   const audit = db.db.prepare("SELECT count(*) FROM logs WHERE message LIKE 'Original file accepted%'");
   assert.equal(audit.pluck().get(), items.length);
@@ -28,7 +38,7 @@ async function startAgain(dataDir: string): Promise<string> {
     assert.ok(lockedAt);
     return content;
   });
-  return `[${contents}]`;
+  return `[${contents}] ${missing}`;
 }
 
 test('an import killed at any step leaves each file wholly in or wholly out', async () => {
@@ -43,5 +53,8 @@ test('an import killed at any step leaves each file wholly in or wholly out', as
     fs.cpSync(template, dataDir, { recursive: true });
     return dataDir;
   }
-  assert.deepEqual(await killAtEveryChange(program, createWorkspace, startAgain), ['[a,b]', '[a]']);
+  assert.deepEqual(await killAtEveryChange(program, createWorkspace, startAgain), [
+    '[a,b] ',
+    '[a] 1 file not imported: b. The import was cut off.',
+  ]);
 });

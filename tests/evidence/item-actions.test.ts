@@ -22,7 +22,12 @@ test('actions on items, with a host that refuses some', async (t) => {
       requests.push(`${verb} ${newName}`);
       return { ok: true };
     };
-  const { page, signInAs } = await openPageModules(t, {
+  const operationIds: string[] = [];
+  const { page, notify, signInAs } = await openPageModules(t, {
+    'evidence:add': ({ operationId }) => {
+      operationIds.push(String(operationId));
+      return new Promise(() => {}); // Copies a disk image.
+    },
     ...CASE_OPENING,
     'case:getBundle': () => db.getCaseBundle(1),
     'evidence:rename': change('rename'),
@@ -57,4 +62,43 @@ test('actions on items, with a host that refuses some', async (t) => {
     assert.match(await dialog(), /^Unable to verify filerefused\.txtQEL could not complete/);
     assert.ok(!requests.includes('hash 1'));
   });
+
+  await t.test('the verdict leaves the keyboard to a user who is typing', async () => {
+    await confirm();
+    await page.evaluate(() => {
+      document.body.appendChild(document.createElement('input')).focus();
+      void pageModules.perform('verifyEvidenceHash', 2);
+    });
+    await settled(page);
+    assert.equal(await page.$('#db-modal'), null);
+    assert.match(
+      (await page.$eval('.toast:last-child', (toast) => toast.textContent)) ?? '',
+      /^Unable to verify/,
+    );
+  });
+
+  await t.test(
+    'files can be added while others are being copied, but not chosen in two dialogs',
+    async () => {
+      const add = () => page.evaluate(() => void pageModules.perform('addEvidenceFromCaseWorkspace'));
+      await add();
+      await add();
+      assert.equal(operationIds.length, 1);
+      assert.match(
+        (await page.$eval('.toast:last-child', (toast) => toast.textContent)) ?? '',
+        /already open/,
+      );
+      const [operationId = ''] = operationIds;
+      const event = {
+        jobId: '',
+        type: 'evidenceIntake',
+        operationId,
+        kind: 'progress',
+        fileIndex: 1,
+      } as const;
+      await notify('file-job:progress', event);
+      await add();
+      assert.equal(operationIds.length, 2);
+    },
+  );
 });

@@ -196,10 +196,9 @@ test('an investigator aligns a plan, plays the scene, and locks and exports what
   await page.keyboard.press('Escape');
 
   await page.click('#maps-export-report-pdf-topbar');
-  await page.waitForFunction(() => document.querySelector('#db-modal-confirm'), { timeout: 120_000 });
+  await page.waitForSelector('.toast > button', { timeout: 120_000 });
   assert.equal(await newestToast(page), 'Incident-map PDF saved');
   savePdfPictures(readFileSync(pdf), 'build/pictures/maps/notes');
-  await page.keyboard.press('Escape');
 
   await page.evaluate(async () => {
     const [one] = await qelApi.casesList();

@@ -18,6 +18,7 @@ const pin = (given: Partial<GlobalHeatMapItem>): GlobalHeatMapItem => ({
   iconKey: 'theft',
   iconSize: 'medium',
   weight: null,
+  lockedWithoutMap: null,
   createdAt: '2026-01-05T10:00:00.000Z',
   updatedAt: '',
   caseId: 1,
@@ -126,16 +127,27 @@ describe('the Global Heat Map', () => {
     assert.ok(await isShown('#ghm-empty'));
   });
 
-  test('keeps the chosen pin types when a colleague adds another or purges a case', async (t) => {
+  test('shows every kind of pin until the user has chosen some, and then keeps the choice', async (t) => {
     const { page, host, click, open, textOf } = await openHeatMap(t);
     await click('#ghm-pin-types > summary');
     assert.deepEqual(await textsOf(page, '#ghm-pin-type-list label'), ['Person', 'Theft', 'Camera']);
     host.items = [pin({ iconKey: 'fire' }), ...host.items.filter(({ caseId }) => caseId === 1)];
     await open();
-    assert.equal(await textOf('ghm-pin-types-summary'), '1 of 2 selected');
+    assert.equal(await textOf('ghm-pin-types-summary'), '2 of 2 selected');
+    assert.equal(await textOf('ghm-points'), '3');
+    await click('#ghm-pin-type-list input[value="fire"]');
+    host.items = [pin({ iconKey: 'siren' }), ...host.items];
+    await open();
+    assert.equal(await textOf('ghm-pin-types-summary'), '1 of 3 selected');
     assert.equal(await textOf('ghm-points'), '2');
     await click('[data-qel-action="ghm-all-types"]');
-    assert.equal(await textOf('ghm-points'), '3');
+    assert.equal(await textOf('ghm-points'), '4');
+    host.items = host.items.map((item) => ({ ...item, lockedWithoutMap: item.iconKey === 'siren' ? 1 : 0 }));
+    await open();
+    assert.match(
+      await textOf('ghm-summary'),
+      /^3 plotted points .* 1 pin drawn without a map is left out\.$/,
+    );
     await click('[data-qel-action="ghm-no-types"]');
     assert.equal(await textOf('ghm-points'), '0');
   });

@@ -78,6 +78,24 @@ describe('the Incident Map', () => {
       'Entry point',
       'Path 1',
     ]);
+    await page.click('#maps-label-input'); // Its automatic label is selected.
+    await page.keyboard.type('Escape route');
+    await passTime(page, 400);
+    assert.equal(items().at(-1)?.label, 'Escape route');
+
+    await choose('path');
+    await page.$eval('#maps-items', (element) => {
+      element.setPointerCapture = () => {}; // The browser knows of no such pointer.
+      const { left, top } = element.getBoundingClientRect();
+      for (let point = 0; point <= 200; point++) {
+        const at = { clientX: left + 50 + point, clientY: top + 300 + (point % 2) };
+        element.dispatchEvent(new PointerEvent('pointerdown', { ...at, isPrimary: true, button: 0 }));
+      }
+    });
+    assert.match((await newestToast(page)) ?? '', /^A path has at most 200 points\./);
+    await page.click('#maps-finish-path');
+    await settled(page);
+    assert.equal(items().at(-1)?.pathPoints.length, 200);
   });
 
   test('an item is moved by as much as the pointer, and returns when the host refuses', async (t) => {
@@ -169,6 +187,22 @@ describe('the Incident Map', () => {
       new Promise<void>((resolve) => {
         release = resolve;
       });
+    await drop([250, 250]);
+    await choose('pin');
+    await fill(page, { '#maps-label-input': 'Camera 2' });
+    release();
+    await settled(page);
+    host.hold = () => undefined;
+    await map.click([350, 250]);
+    assert.deepEqual(
+      items().map(({ label }) => label),
+      ['Tool found', 'Pin 1', 'Camera 2'],
+    );
+
+    host.hold = () =>
+      new Promise<void>((resolve) => {
+        release = resolve;
+      });
     await drop([300, 300]);
     await page.evaluate(() => pageModules.perform('setActiveCase', 2));
     await page.waitForFunction(
@@ -176,7 +210,7 @@ describe('the Incident Map', () => {
     );
     release();
     await settled(page);
-    assert.deepEqual([items(1).length, items(2).length], [2, 0]);
+    assert.deepEqual([items(1).length, items(2).length], [4, 0]);
     assert.doesNotMatch(await page.$eval('#view-maps', (view) => view.outerHTML), /Tool found/);
     assert.equal(
       await page.$eval('#maps-selection-summary', ({ textContent }) => textContent),
@@ -242,7 +276,7 @@ describe('the Incident Map', () => {
     assert.deepEqual(await textsOf(page, '#maps-item-list .list-row'), []);
   });
 
-  test('a pin follows the path that it is dropped on, and stands for a record of its case', async (t) => {
+  test('a pin that is dropped on a path follows it if the user wants, and returns when it is unlinked', async (t) => {
     const map = await openIncidentMap(t);
     const { page, items, choose } = map;
     await choose('path');
@@ -258,6 +292,14 @@ describe('the Incident Map', () => {
     await map.click([300, 100]);
     await choose('select');
     await map.drag([300, 100], [300, 290]);
+    await press(page, '.db-modal-footer .btn-ghost');
+    const [, dropped] = items();
+    assert.deepEqual(
+      [dropped?.motionPathId, dropped && pointOf(dropped)],
+      [null, pointOf(map.pointAt([300, 290]))],
+    );
+    await map.drag([300, 290], [306, 290]);
+    await press(page, '#db-modal-confirm');
     const [path, van] = items();
     assert.deepEqual(
       [van?.motionPathId, van?.motionSpeed, van && pointOf(van)],
@@ -271,6 +313,14 @@ describe('the Incident Map', () => {
     await settled(page);
     assert.equal(items()[1]?.motionDelayMs, 300_000);
     assert.deepEqual(await openPopovers(map), []);
+
+    await map.click([400, 300]);
+    await press(page, '#maps-motion-unlink');
+    const [, unlinked] = items();
+    assert.deepEqual(
+      [unlinked?.motionPathId, unlinked && pointOf(unlinked)],
+      [null, pointOf(map.pointAt([306, 290]))],
+    );
   });
 
   test('a pin finds its record among many', async (t) => {
@@ -356,7 +406,11 @@ describe('the Incident Map', () => {
       [300, 300],
       [300, 400],
     ];
-    for (const corner of corners) await map.click(corner);
+    for (const corner of corners) {
+      await map.choose('pan'); // Between two corners, the map may be moved.
+      await map.choose('path');
+      await map.click(corner);
+    }
     host.hold = () => {
       throw new Error('Archived cases are read-only. Restore the case before making changes.');
     };
@@ -396,7 +450,7 @@ describe('the Incident Map', () => {
     };
     const map = await openIncidentMap(t, {
       prepare(db) {
-        const placement = { ...PLACEMENT, ...centre };
+        const placement = { ...PLACEMENT, ...centre, maxZoom: 16 };
         db.publishMapPlanRevision(1, { planId: 'p', placement, source, actor: 'Ada' });
       },
     });
@@ -413,6 +467,20 @@ describe('the Incident Map', () => {
     assert.match(await status(), /Saved$/);
     await map.drag([200, 350], [230, 350]);
     assert.match(await status(), /Unsaved changes$/);
+    const openOtherCase = () => page.evaluate(() => void pageModules.perform('setActiveCase', 2));
+    for (const leave of [() => page.click('#maps-plan-menu'), openOtherCase]) {
+      await leave();
+      await page.waitForSelector('#db-modal-title');
+      assert.deepEqual(await textsOf(page, '#db-modal-title'), ['Discard the building plan changes?']);
+      await press(page, '.db-modal-footer .btn-ghost');
+      assert.match(await status(), /Unsaved changes$/);
+    }
+    await page.click('#maps-plan-menu');
+    await press(page, '#db-modal-confirm');
+    await press(page, '#maps-item-list .list-row');
+    await page.keyboard.press('Escape');
+    await page.click('#maps-plan-menu');
+    assert.equal(await map.labelAt([60, 300]), 'Move building plan', 'The plan is still drawn.');
   });
 
   test('a viewer can look at everything and change nothing', async (t) => {

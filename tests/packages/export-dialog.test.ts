@@ -100,8 +100,9 @@ test('the export dialog, with a host whose answers the test chooses', async (t) 
     assert.match(String(await textsOf(page, '.operation-row')), /Packing/);
     resolve({ ok: false, artifactCreated: true, reason: 'output_unverified', path: '/out/C-1.zip' });
     assert.match(String(await newestToast(page)), /Do not rely on it/);
-    assert.deepEqual(await textsOf(page, '#db-modal-title'), ['Unverified package saved. Reveal in folder?']);
-    await page.keyboard.press('Escape');
+    assert.deepEqual(await textsOf(page, '#db-modal'), []);
+    const folderButtons = await textsOf(page, '.toast > button, [data-qel-action="operation-result"]');
+    assert.deepEqual(folderButtons, ['Show in folder', 'Show in folder']);
     await passTime(page, 120_000);
   });
 

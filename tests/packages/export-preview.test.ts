@@ -35,7 +35,7 @@ test('Export Preview', async (t) => {
   );
   const [cutter = 0] = storeItems(workspace, burglary, [
     { original_name: 'Bolt cutter', item_type: 'physical', path: '', sha256_hash: null },
-    { original_name: 'outside.png', path: outside },
+    { original_name: 'outside.png', path: outside, last_verify_result: 'missing' },
     { original_name: 'door.png', path: inside, note: 'Pry marks' },
     { original_name: 'gate.csv', item_type: 'evidence_file', last_verify_result: 'MISMATCH', note: MARKUP },
   ]);
@@ -68,7 +68,8 @@ test('Export Preview', async (t) => {
       '#exp-report':
         /CONFIDENTIAL.*Break-in at the Talvik.*Reported by Ingrid.*Pending — Concl.*Total: \$22,050\.50.*Net Loss\$26,129\.50$/,
       '#exp-workstream .tone-danger': /^Request ANPR.*M\. Kessler\|Collect second.*A\. Okafor$/,
-      '#exp-files': /^Evidence Files — 22 items.*1 file has a SHA-256 mismatch.*\+ 1 more files…$/,
+      '#exp-files':
+        /^Evidence Files — 22 items.*1 file has a SHA-256 mismatch.*1 file was not found at the last check.*\+ 1 more files…$/,
       '#exp-custody tbody tr': /^EV-0022HO_gate\.csv.*Not tracked.*\|EV-0019HO_Bolt cutter/,
       '#exp-notes': /^File Notes2HO_gate\.csv<img src=x> & co1 image note is shown.*Pry marks/,
       '#exp-manifest': /run export to generate.*\+ 6 more files…$/,
@@ -175,7 +176,6 @@ test('Export Preview', async (t) => {
     await page.click('#intake-export-zip-btn');
     await settled(page);
     assert.equal(await newestToast(page), 'Exported 1 selected file.');
-    assert.equal(await text('#db-modal-title'), 'Selected files exported. Reveal in folder?');
     assert.match(
       execFileSync('unzip', ['-Z1', zipPath], { encoding: 'utf8' }),
       /^Files\/\w+\/.*letter.*\.txt$/m,

@@ -87,6 +87,15 @@ test('what markup asks for', async (t) => {
       },
       ['keydown title', 'input title', 'change title', 'blur title'],
     ],
+    [
+      'the wheel over a number that has the focus',
+      '<input type="number" id="offset" value="-3600" data-qel-input="tell">',
+      async () => {
+        await page.click('#offset');
+        await page.mouse.wheel({ deltaY: 120 });
+      },
+      [],
+    ],
   ];
   for (const [what, markup, act, expected] of cases) {
     await t.test(what, async () => {

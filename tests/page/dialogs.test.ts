@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
-import { passTime } from '../page-clock.ts';
 import { openPageModules } from './open-page-modules.ts';
 
 const focusedId = (page: Page) => page.evaluate(() => document.activeElement?.id);
@@ -98,23 +97,6 @@ test('dialogs', async (t) => {
       assert.equal(await isDialogOpen(page), false);
     },
   );
-
-  await t.test('the question about a saved file waits until the user has finished typing', async () => {
-    await signInAs('admin');
-    const title = () => page.$eval('#db-modal-title', ({ textContent }) => textContent);
-    await page.evaluate(() => {
-      void pageModules.showPrompt('Team name');
-      for (const name of ['One', 'Two']) {
-        pageModules.qelRevealPathUi.offerRevealPromptForPath(`C:\\${name}.pdf`, `${name} saved. Reveal?`);
-      }
-    });
-    for (const expected of ['Team name', 'One saved. Reveal?', 'Two saved. Reveal?']) {
-      assert.equal(await title(), expected);
-      await page.keyboard.press('Escape');
-      await passTime(page, 0);
-    }
-    assert.equal(await isDialogOpen(page), false);
-  });
 
   await t.test('a dialog that closes gives up the focus at once, also when nothing takes it', async () => {
     const held = await page.evaluate(() => {

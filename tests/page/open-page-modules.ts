@@ -15,8 +15,8 @@ declare global {
 
 /** Opens the page with some of its modules exposed as `pageModules`, to call them directly. */
 export async function openPageModules(t: Pick<TestContext, 'after'>, answers: FakeAnswers = {}) {
-  const page = await openPageScript(t, 'page-modules', answers);
-  return { page, signInAs: (role: Role) => page.evaluate((as) => pageModules.signInAs(as), role) };
+  const { page, notify } = await openHostedScript(t, 'page-modules', answers);
+  return { page, notify, signInAs: (role: Role) => page.evaluate((as) => pageModules.signInAs(as), role) };
 }
 
 /** The build has assembled the markup that the page's script adds to the document. */
@@ -31,11 +31,10 @@ const builtMarkup: Plugin = {
 };
 
 /** Opens the page's document with a script from this folder in place of `main.js`. */
-export async function openPageScript(
-  t: Pick<TestContext, 'after'>,
-  script: string,
-  answers: FakeAnswers = {},
-) {
+export const openPageScript = async (...given: Parameters<typeof openHostedScript>) =>
+  (await openHostedScript(...given)).page;
+
+async function openHostedScript(t: Pick<TestContext, 'after'>, script: string, answers: FakeAnswers = {}) {
   // Test bundles run in parallel, so each builds its own copy.
   const name = `${script}.${basename(import.meta.filename, '.js')}`;
   await buildProgram(
@@ -51,6 +50,5 @@ export async function openPageScript(
   const markup = readFileSync(builtFile('renderer', 'index.html'), 'utf8');
   writeFileSync(document, markup.replace('main.js', `${name}.js`));
 
-  const { page } = await openPageWith(t, answers, document);
-  return page;
+  return openPageWith(t, answers, document);
 }

@@ -32,9 +32,19 @@ test('logs and their sessions', async (t) => {
     await press('.recon-tile[data-cat="pos"]');
     await press('#recon-drawer .btn-primary');
     assert.equal(await page.evaluate(() => document.activeElement?.id), 'recon-date-order');
-    await page.select('#recon-date-order', 'mdy');
+    for (const [order, time] of [
+      ['dmy', 'Apr 03, 2026, 22:11:02 UTC'],
+      ['mdy', 'Mar 04, 2026, 22:11:02 UTC'],
+    ] as const) {
+      await page.select('#recon-date-order', order);
+      await settled(page);
+      assert.ok((await textOf('#recon-ts-preview')).includes(`Parsed:${time}`));
+    }
     await press('#recon-drawer .btn-primary');
-    assert.match(String(await newestToast(page)), /Parsed 2 events. ⚠ 1 rows had unreadable timestamps./);
+    assert.match(
+      String(await newestToast(page)),
+      /Parsed 2 events, at Mar 04, 2026, 22:11:02 .+\. ⚠ 1 rows had unreadable timestamps./,
+    );
     assert.equal(await isShown('#recon-drawer'), false);
     assert.equal(await textOf('#recon-badge-sources'), '2/2');
   });
@@ -46,6 +56,14 @@ test('logs and their sessions', async (t) => {
     await settled(page);
     assert.match(await textOf('#recon-align-list > :last-child'), /22:11:02[\s\S]+22:16:02/);
     assert.equal(await textOf('#recon-stat-conflicts'), '2 conflicts');
+    db.updateReconSource(2, { timeOffsetSeconds: 120 }, 'Ben');
+    await type(OFFSET, '7');
+    await page.keyboard.press('Enter');
+    await settled(page);
+    assert.match(String(await newestToast(page)), /is now 120 seconds \(Ben, /);
+    await type(OFFSET, '300');
+    await page.keyboard.press('Enter');
+    await settled(page);
     refusals.sourceUpdate = 'The case is archived.';
     await type(OFFSET, '7');
     await page.keyboard.press('Enter');
@@ -108,14 +126,15 @@ test('logs and their sessions', async (t) => {
       await press('#recon-tab-sources');
       choose('till.csv', TILL);
       await press('.recon-tile[data-cat="pos"]');
+      db.updateReconSession(2, { notes: 'Dog barks' }, 'Ben');
       await page.type('#recon-session-notes', 'Till clock is slow');
       await page.type('#recon-tpl-name', 'Tills');
       await settled(page);
-      assert.equal(db.getReconSession(2)?.notes, 'Till clock is slow');
+      assert.equal(db.getReconSession(2)?.notes, 'Dog barks\nTill clock is slow');
       await page.type('#recon-session-notes', ' by 5 min');
       await notify('auth:workstationLocked', undefined);
       await page.waitForSelector('#auth-error:not([hidden])');
-      assert.equal(db.getReconSession(2)?.notes, 'Till clock is slow by 5 min');
+      assert.equal(db.getReconSession(2)?.notes, 'Dog barks\nTill clock is slow by 5 min');
       assert.equal(await isShown('#recon-workspace'), false);
       assert.doesNotMatch(await textOf('#view-recon'), /Second look|till\.csv/);
       await signIn(page, ADMIN);

@@ -1,12 +1,15 @@
 import assert from 'node:assert/strict';
+import { appendFileSync } from 'node:fs';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
-import { passTime } from '../open-app.ts';
+import { noFfmpeg } from '../lacking.ts';
+import { newFolder, passTime } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
 import { press } from '../settings/open-settings.ts';
 import { openSignedIn } from '../signed-in.ts';
+import { makeRecording } from './recordings.ts';
 
 declare const qelApi: QelApi;
 
@@ -52,7 +55,7 @@ const isMiddleDrawn = (page: Page) =>
   });
 
 test('a locked map is placed on the timeline, and its markers follow the playhead', async (t) => {
-  const { page } = await openSignedIn(t, { role: 'investigator' });
+  const { page, answerDialogs } = await openSignedIn(t, { role: 'investigator' });
   await page.setViewport({ width: 1100, height: 700 });
   await openSession(page);
   await addMap(page, '2026-03-04 22:14:55 +00:00');
@@ -87,4 +90,21 @@ test('a locked map is placed on the timeline, and its markers follow the playhea
     assert.ok(await isMiddleDrawn(page));
   }
   await inBothThemes(page, async () => assert.deepEqual(await findFlaws(page), []));
+
+  await t.test('and play beside a video that can’t be played', { skip: noFfmpeg }, async () => {
+    answerDialogs([makeRecording(newFolder('videos'), 'plain.mp4')]);
+    const path = await page.evaluate(async () => {
+      const added = await qelApi.reconClipAdd(1);
+      const [clip] = ('clips' in added && added.clips) || [];
+      await qelApi.reconClipUpdate(clip?.id ?? 0, { isPinned: true });
+      return clip?.filePath ?? '';
+    });
+    appendFileSync(path, 'changed');
+    await press(page, '#nav-cases');
+    await press(page, '#nav-recon');
+    await press(page, '#recon-tab-playback');
+    assert.match((await textOf(page, '#recon-video-grid')) ?? '', /has changed since import/);
+    await press(page, '#recon-play-btn');
+    assert.equal(await page.$eval('#recon-play-btn', (one) => (one as HTMLElement).title), 'Pause');
+  });
 });

@@ -37,6 +37,7 @@ export async function openRecon(
     t,
     openWorkspace({
       'cases:list': () => db.listCases(),
+      'case:getNewestLogId': ({ caseId }) => db.getNewestLogId(Number(caseId)),
       'case:getBundle': ({ caseId }) => db.getCaseBundle(Number(caseId)),
       'caseEntityPhoto:get': () => ({ dataUri: '' }),
       ...Object.fromEntries(answers),

@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { appendFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -11,35 +10,22 @@ import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
 import { newestToast } from '../settings/open-settings.ts';
 import { openSignedIn } from '../signed-in.ts';
+import type * as NumberedFilm from './numbered-film.ts';
+import { damageMiddle, recordNumbers, teachNumbers } from './numbered-film.ts';
 
 declare const qelApi: QelApi;
-
-const RATE = 25;
-
-/** Ten seconds in which each picture shows its number, as eight black or white stripes. */
-function recordNumbers(folder: string, name: string): string {
-  const stripes = "geq=lum='255*mod(floor(N/pow(2,floor(X/20))),2)':cb=128:cr=128";
-  const source = `color=size=160x90:rate=${RATE}:duration=10,${stripes}`;
-  const encoder = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-g', String(RATE)];
-  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', source, ...encoder, name], { cwd: folder });
-  return join(folder, name);
-}
+declare const readPictureNumber: typeof NumberedFilm.readPictureNumber;
 
 /** Runs in the page. Tells whether there are two videos, and each shows the picture of the playhead's time. */
 async function isInStep(): Promise<boolean> {
   const clips = await qelApi.reconClipList(1);
   const clock = document.getElementById('recon-playhead-time')?.textContent ?? '';
   const [hours = 0, minutes = 0, seconds = 0] = clock.split(':').map(Number);
-  const context = new OffscreenCanvas(160, 90).getContext('2d', { willReadFrequently: true });
   const distances = [...document.querySelectorAll('video')].map((video) => {
-    context?.drawImage(video, 0, 0, 160, 90);
-    const pixels = context?.getImageData(0, 45, 160, 1).data ?? [];
-    const bits = Array.from({ length: 8 }, (_, bit) => Number(pixels[(bit * 20 + 10) * 4]) > 127);
-    const shown = bits.reduce((sum, isSet, bit) => sum + Number(isSet) * 2 ** bit, 0);
     const label = video.parentElement?.querySelector('.recon-pane-badge--cam')?.textContent;
     const start = Date.parse(clips.find((clip) => clip.label === label)?.clipStartAt ?? '');
     const playhead = new Date(start).setHours(hours, minutes, 0, Math.round(seconds * 1000));
-    return Math.abs(shown - Math.floor((playhead - start) / 40));
+    return Math.abs(readPictureNumber(video) - Math.floor((playhead - start) / 40));
   });
   return distances.length === 2 && distances.every((distance) => distance <= 1);
 }
@@ -51,7 +37,10 @@ test('videos come in, play in step and say what is wrong with them', { skip: noF
   const noVideo = join(folder, 'notes.mp4');
   writeFileSync(noVideo, 'no video');
   const cameras = ['gate.mp4', 'yard.mov', 'hall.mp4'].map((name) => recordNumbers(folder, name));
-  const { page } = await openSignedIn(t, { dialogs: [[...cameras, noVideo]] });
+  const porch = recordNumbers(folder, 'porch.mp4');
+  damageMiddle(porch);
+  const { page } = await openSignedIn(t, { dialogs: [[...cameras, porch, noVideo]] });
+  await teachNumbers(page);
   const press = async (selector: string) => {
     await page.waitForSelector(selector, { visible: true });
     await page.click(selector);
@@ -121,6 +110,18 @@ test('videos come in, play in step and say what is wrong with them', { skip: noF
     await until(page, 'document.querySelector("video")?.readyState > 2');
   });
 
+  await t.test('a damaged video plays to its end', async () => {
+    await press(`.recon-clip-open[data-clip-id="${(await findClip('porch')).id}"]`);
+    await until(page, 'document.querySelector("video")?.readyState > 1');
+    await page.keyboard.press('ArrowRight'); // Into the damaged part, at which the browser gives up.
+    await until(page, '!document.querySelector("video")');
+    await page.keyboard.press('ArrowRight');
+    await page.waitForFunction(() => {
+      const video = document.querySelector('video');
+      return video && readPictureNumber(video) > 247;
+    });
+  });
+
   await t.test(
     'a new name leaves the start as it is, and an empty start takes the clip off the timeline',
     async () => {
@@ -153,6 +154,10 @@ test('videos come in, play in step and say what is wrong with them', { skip: noF
       );
       if (where === 'playback') await press('.recon-fullscreen-btn');
     }
+    const [time, playhead] = await page.$$eval('#recon-fullscreen-time, #recon-playhead-time', (all) =>
+      all.map(({ textContent }) => textContent),
+    );
+    assert.equal(time, playhead);
     await page.keyboard.press('Escape');
   });
 

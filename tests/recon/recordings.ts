@@ -4,6 +4,7 @@ import { join } from 'node:path';
 const from = (source: string) => ['-f', 'lavfi', '-i', source];
 const PICTURE = from('testsrc2=size=320x180:rate=25:duration=2');
 const SOUND = from('sine=duration=2');
+const PAUSE = 'PTS+gte(T\\,1)*12/TB';
 const H264 = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p'];
 
 /** Short recordings of the kinds that devices make, by FFmpeg's arguments for them. */
@@ -17,6 +18,11 @@ const RECORDINGS = {
   ],
   /** Its picture lies on its side, with a note to turn it. */
   'phone-upright.mov': ['-i', 'plain.mp4', '-c', 'copy', '-metadata:s:v:0', 'rotate=90'],
+  /** After its first second it pauses for twelve. */
+  'motion.mts': [
+    ...[...PICTURE, ...SOUND, ...H264, '-bf', '0', '-fps_mode', 'passthrough', '-c:a', 'aac'],
+    ...['-vf', `setpts=${PAUSE}`, '-af', `asetpts=${PAUSE}`],
+  ],
   'doorbell.mkv': [...PICTURE, ...H264],
   'odd-sides.avi': [
     ...from('testsrc=size=333x251:duration=2'),

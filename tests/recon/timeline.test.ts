@@ -48,6 +48,8 @@ async function drag(page: Page, from: { x: number; y: number }, by: { x?: number
   await settled(page);
 }
 
+const bar = '.recon-clip-bar:not(.recon-clip-bar--unplaced)';
+
 const clip = (label: string) => ({
   ...{ label, filePath: `${label}.mp4`, originalName: `${label}.mp4`, importedFrom: '' },
   ...{ fileSize: 1, fileHash: '', durationMs: 10 * MINUTE },
@@ -181,9 +183,16 @@ test('the timeline, its list of events and the clips', async (t) => {
     },
   );
 
-  await t.test('a dropped clip is stored where it lies; a refused one goes back', async () => {
+  await t.test('a click on a clip’s bar opens its drawer, and moves nothing', async () => {
     await press('[data-qel-action="recon-fit"]');
-    const bar = '.recon-clip-bar:not(.recon-clip-bar--unplaced)';
+    const before = await playhead(page);
+    await drag(page, await pointOf(page, bar, 0.3), { x: 3 }); // A hand is never quite still.
+    assert.equal(await page.$eval('#recon-drawer-title', ({ textContent }) => textContent), 'Gate <i>');
+    assert.deepEqual([await playhead(page), patches('clipUpdate')], [before, []]);
+    await press('[data-qel-action="recon-drawer-close"]');
+  });
+
+  await t.test('a dropped clip is stored where it lies; a refused one goes back', async () => {
     const from = await pointOf(page, bar, 0.3);
     await drag(page, from, { x: 208 }); // Two tenths of 110 minutes.
     const [patch] = patches('clipUpdate') as { clipStartAt: string; clipEndAt: string }[];
@@ -191,6 +200,13 @@ test('the timeline, its list of events and the clips', async (t) => {
     assert.equal(Math.round((Date.parse(patch.clipStartAt) - START) / MINUTE), 70);
     assert.equal(Date.parse(patch.clipEndAt) - Date.parse(patch.clipStartAt), 10 * MINUTE);
     assert.equal(db.getReconClip(1)?.clipStartAt, patch.clipStartAt);
+    assert.match(
+      String(await newestToast(page)),
+      /^Clip repositioned: Gate <i> begins at 03\/04 [\d:]{8}\.$/,
+    );
+    const [moved] = db.getCaseBundle(1)?.logs ?? [];
+    const { clipStartAt } = JSON.parse(moved?.meta_json ?? '{}');
+    assert.deepEqual(clipStartAt, { before: isoAt(50), after: patch.clipStartAt });
 
     refusals.clipUpdate = 'Archived cases are read-only.';
     await press('#recon-tab-clips');

@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { inDatabase } from '../evidence/stored-items.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
+import { openMapGateway } from '../maps/test-gateway.ts';
 import { newFolder, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
@@ -17,7 +18,8 @@ test('the Reports', async (t) => {
   const folder = newFolder('out');
   const [pdf, csv] = [join(folder, 'reports.pdf'), join(folder, 'reports.csv')];
   const workstation = lockableWorkstation();
-  const { environment } = workstation;
+  const gateway = await openMapGateway(t);
+  const environment = { ...workstation.environment, ...gateway.environment };
   const { page, workspace, answerDialogs, shownDialogs, user } = await openSignedIn(t, { environment });
   await page.setViewport({ width: 1100, height: 800 });
 

@@ -19,7 +19,7 @@ export async function storedSetting(page: Page, key: string): Promise<unknown> {
 
 export async function newestToast(page: Page): Promise<string | null> {
   await settled(page);
-  return page.$eval('.toast:last-child', (toast) => toast.textContent);
+  return page.$eval('.toast:last-child > span', (toast) => toast.textContent);
 }
 
 /** Presses the control, once no toast covers it, and waits for what that starts. */

@@ -26,7 +26,7 @@ test('an administrator', async (t) => {
     await press(page, '#fn-toggle-loccase-join');
     const [location, , , , , , , initials] = await page.$$('#fn-template-preview [draggable]');
     await dragOnto(initials ?? assert.fail(), location ?? assert.fail());
-    assert.match(await textOf('#fn-preview'), /^MK_LocCase_\d{8}_\{DESCRIPTION\}_CRIT_PUB\.EXT$/);
+    assert.match(await textOf('#fn-preview'), /^AL_LocCase_\d{8}_\{DESCRIPTION\}_CRIT_PUB\.EXT$/);
     const firstPart = async () => Object(await storedSetting(page, 'file_naming')).templateOrder?.[0];
     assert.notEqual(await firstPart(), 'initials');
     await press(page, '[data-qel-action="file-naming-save"]');

@@ -34,7 +34,7 @@ function track(t: TestContext) {
     host,
     stop,
     ends: () => ends,
-    work: () => events.dispatchEvent(new Event('keydown')),
+    work: (event = 'keydown') => events.dispatchEvent(new Event(event)),
     async pass(minutes: number) {
       t.mock.timers.tick(minutes * MINUTE);
       for (let turn = 0; turn < 9; turn++) await null;
@@ -45,7 +45,7 @@ function track(t: TestContext) {
 test('work keeps the session alive with one touch in five minutes; without work it ends after an hour', async (t) => {
   const { asked, ends, work, pass } = track(t);
   for (let minute = 0; minute < 12; minute++) {
-    work();
+    work(minute < 10 ? 'keydown' : 'timeupdate'); // Watching a video is work, too.
     await pass(1);
   }
   assert.deepEqual(asked, ['touch 5', 'touch 10']);

@@ -3,7 +3,8 @@ import type { PageContext } from '../page/context.ts';
 
 /** The host ends idle sessions. Activity is reported to it at most this often. */
 const TOUCH_INTERVAL_MS = 5 * 60_000;
-const WORK = ['keydown', 'pointerdown', 'wheel', 'touchstart'];
+/** `timeupdate` comes from a playing video: its user watches, and touches nothing. */
+const WORK = ['keydown', 'pointerdown', 'wheel', 'touchstart', 'timeupdate'];
 
 interface Needs {
   readonly api: Pick<PageContext['api'], 'authTouch' | 'authGetSession'>;

@@ -1,4 +1,5 @@
 import type { OpenedWorkspace } from '../../src/shared/channels/workspace.ts';
+import { countOf } from '../../src/shared/text.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
@@ -74,7 +75,7 @@ function goOnWithEnter(field: HTMLElement, event: KeyboardEvent): void {
 }
 
 function openDashboard(
-  { state, showToast, switchView }: Context,
+  { state, operations, showToast, switchView }: Context,
   opened: OpenedWorkspace,
   isCurrent: () => boolean,
 ): void {
@@ -85,6 +86,11 @@ function openDashboard(
       'warning',
       15_000,
     );
+  }
+  for (const { caseNo, importedCount, missingCount } of opened.cutOffImports ?? []) {
+    const id = operations.begin({ kind: 'file-import', title: `Importing files into ${caseNo}` });
+    const text = `Cut off: ${importedCount} of ${countOf(importedCount + missingCount, 'file')} came in.`;
+    operations.fail(id, text, { details: ['The case log names the missing files. Import them again.'] });
   }
   switchView('dashboard');
   // Deferred, so that the dashboard is painted before the open case loads.

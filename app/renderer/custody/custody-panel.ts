@@ -2,7 +2,7 @@ import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import { custodyStateLabel } from '../../src/shared/custody/custody-record-format.ts';
 import { getEvidenceCode } from '../../src/shared/evidence/item-types.ts';
 import { countOf } from '../../src/shared/text.ts';
-import { exceptionMark, mismatchChip } from '../evidence/badges.ts';
+import { exceptionMark, failedCheckChip } from '../evidence/badges.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
@@ -164,14 +164,19 @@ function itemRow(item: EvidenceItem): HTMLElement {
         { class: 'list-row-meta line' },
         make('span', { class: 'dot' }),
         make('span', { class: 'mono' }, tag),
-        ...mismatchChip(item),
         exceptionMark(custody.states?.[item.id]?.exceptionReason),
         item.imagePath ? badge('camera', 'Photo attached') : '',
         item.attachmentName ? badge('paperclip', 'File attached') : '',
         make('span', { class: 'spacer' }),
         make('span', { class: 'chip chip-plain on-wide' }, label),
       ),
-      make('span', { class: 'list-row-title truncate block on-wide' }, name),
+      make(
+        'span',
+        { class: 'line' },
+        make('span', { class: 'list-row-title truncate on-wide' }, name),
+        make('span', { class: 'spacer on-wide' }),
+        ...failedCheckChip(item),
+      ),
     ),
   );
 }

@@ -5,7 +5,9 @@ import { onMarkup } from '../page/markup.ts';
 import { setBusy } from './custody-display.ts';
 import { custody } from './custody-state.ts';
 
-let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'reveal'>;
+let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'operations' | 'reveal'>;
+
+const SAVED = 'Chain of Custody PDF saved';
 
 /** The "CoC PDF" button of the open record. */
 export const qelCustodyPdfUi = Object.freeze({
@@ -29,19 +31,19 @@ async function onPdfButton(button: HTMLButtonElement): Promise<void> {
 }
 
 async function saveCustodyPdf(caseId: number, evidenceId: number): Promise<void> {
-  const { api, showToast, reveal } = context;
+  const { api, showToast, operations, reveal } = context;
   const answer = await api.evidenceCustodyPdf(caseId, evidenceId);
   if (isSavedOutput(answer)) {
-    const isComplete = answer.ok && !answer.partial && !answer.cleanupIncomplete;
-    if (!isComplete) {
-      const fallback = 'Chain of Custody PDF saved, but completion checks are incomplete.';
-      showToast(answer.warning || fallback, 'warning', 9000);
+    const action = reveal.folderButtonFor(answer.savedTo);
+    const operationId = operations.begin({ kind: 'custody-pdf', title: 'Chain of Custody PDF', quiet: true });
+    if (answer.ok && !answer.partial && !answer.cleanupIncomplete) {
+      operations.complete(operationId, SAVED, { action });
+      showToast(SAVED, 'success', 7000, action);
+    } else {
+      const warning = answer.warning || `${SAVED}, but completion checks are incomplete.`;
+      operations.fail(operationId, warning, { action });
+      showToast(warning, 'warning', 9000, action);
     }
-    const wasOffered = reveal.offerRevealPromptForPath(
-      answer.savedTo,
-      'Chain of Custody PDF saved. Reveal in folder?',
-    );
-    if (isComplete && !wasOffered) showToast('Chain of Custody PDF saved', 'success');
   } else if (!answer.canceled) {
     throw new Error(answer.reason || 'Unknown error');
   } else if (answer.cleanupIncomplete) {

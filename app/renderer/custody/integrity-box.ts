@@ -18,6 +18,7 @@ import { fact } from './custody-display.ts';
 const LAST_CHECKS = new Map([
   ['match', ['tone-success tone-text', 'Last check matched the recorded baseline']],
   ['mismatch', ['tone-danger tone-text', 'Last check differed from the recorded baseline']],
+  ['missing', ['tone-danger tone-text', 'The last check did not find the original']],
 ]);
 
 /** The check of the latest event; without one, a digital file's own baseline. Empty for an unchecked physical item. */
@@ -75,11 +76,7 @@ function primaryFileLines(item: EvidenceItem): HTMLElement[] {
     make(
       'dl',
       { class: 'facts facts-stacked' },
-      ...fact(
-        'Primary Digital File',
-        make('bdi', {}, name),
-        item.sizeBytes ? ` · ${fmtBytes(item.sizeBytes)}` : '',
-      ),
+      ...fact('Primary Digital File', make('bdi', {}, name), ` · ${fmtBytes(item.sizeBytes)}`),
       ...fact('SHA-256 Integrity', hash),
     ),
     make(

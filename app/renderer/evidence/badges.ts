@@ -27,11 +27,11 @@ export function integrityShield(
 }
 
 /** For everyone who sees the item, also where the role can't start a check: its last one has failed. */
-export function mismatchChip(item: EvidenceItem): HTMLElement[] {
+export function failedCheckChip(item: EvidenceItem): HTMLElement[] {
   const { state, tone, title, icon: glyph } = integrityMarkOf(item, false);
-  return state === 'mismatch'
-    ? [make('span', { class: `chip chip-plain ${tone}`, title }, icon(glyph), 'Hash mismatch')]
-    : [];
+  if (state !== 'mismatch' && state !== 'missing') return [];
+  const text = state === 'missing' ? 'Missing' : 'Mismatch';
+  return [make('span', { class: `chip chip-plain ${tone}`, title }, icon(glyph), text)];
 }
 
 /** For an item under custody whose latest event was recorded with a reason, because its check did not pass. */

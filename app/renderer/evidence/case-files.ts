@@ -2,6 +2,8 @@ import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import { redrawCase } from '../page/open-case.ts';
 import type { PageState } from '../page/state.ts';
+import type { UnseenFiles } from './compress-files.ts';
+import { isOwnTick } from './own-ticks.ts';
 
 type OpenCase = Pick<PageState, 'bundle'>;
 
@@ -36,6 +38,23 @@ export const getEvidenceSelectionIds = (state: OpenCase): number[] =>
   activeCaseFiles(state)
     .filter(({ exportSelected }) => exportSelected === 1)
     .map(({ id }) => id);
+
+/** The files ticked for export that the user may not know of; `shown` are those in the list on screen. */
+export function unseenTicksOf(state: OpenCase, shown: readonly EvidenceItem[]): UnseenFiles[] {
+  const ticked = activeCaseFiles(state).filter(({ exportSelected }) => exportSelected === 1);
+  const inList = new Set(shown.map(({ id }) => id));
+  const namesOf = (items: readonly EvidenceItem[]) => items.map(({ originalName }) => originalName);
+  return [
+    {
+      why: 'Ticked or added by a colleague since you opened the case:',
+      names: namesOf(ticked.filter(({ id }) => !isOwnTick(id))),
+    },
+    {
+      why: 'Ticked, but not in the list at the moment:',
+      names: namesOf(ticked.filter(({ id }) => isOwnTick(id) && !inList.has(id))),
+    },
+  ];
+}
 
 /** For `adopt` of `storeInCase`: these members of the items are now stored. */
 export const withEvidence =

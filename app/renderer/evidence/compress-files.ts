@@ -1,11 +1,18 @@
 import { codeOf, messageOf } from '../../src/shared/errors.ts';
 import { SELECTION_NOT_FOUND } from '../../src/shared/outputs/zip-exports.ts';
+import { countOf } from '../../src/shared/text.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
-import { qelRevealPathUi } from '../page/reveal-path.ts';
+import { ask } from '../page/dialogs.ts';
 import { getCurrentUser } from '../page/session.ts';
 
-export type CompressContext = Pick<PageContext, 'api' | 'showToast' | 'roles' | 'operations'>;
+/** Files of a ZIP that its user may not know of, and why. */
+export interface UnseenFiles {
+  readonly why: string;
+  readonly names: readonly string[];
+}
+
+export type CompressContext = Pick<PageContext, 'api' | 'showToast' | 'roles' | 'operations' | 'reveal'>;
 
 const CANCELLED = 'ZIP export cancelled.';
 
@@ -13,6 +20,7 @@ interface CompressRequest {
   /** Null for a selection from any cases. */
   readonly caseId: number | null;
   readonly ids: readonly number[];
+  readonly unseen: readonly UnseenFiles[];
   readonly successMessage: (fileCount: number) => string;
 }
 
@@ -31,6 +39,7 @@ export async function compressFiles(
     showToast('Select files to compress.', 'warning');
     return 'incomplete';
   }
+  if (!(await confirmUnseenFiles(request.ids.length, request.unseen))) return 'incomplete';
   button.ariaBusy = 'true';
   const operationId = operations.beginDeferred({
     kind: 'compress-files',
@@ -52,8 +61,22 @@ export async function compressFiles(
   }
 }
 
+/** Names the files that the user may not know of, and asks whether the ZIP is to hold them. */
+export async function confirmUnseenFiles(count: number, groups: readonly UnseenFiles[]): Promise<boolean> {
+  const unseen = groups.filter(({ names }) => names.length);
+  if (!unseen.length) return true;
+  const lists = unseen.map(({ why, names }) => [why, ...names.map((name) => `• ${name}`)].join('\n'));
+  const question = {
+    title: `Export all ${countOf(count, 'file')}?`,
+    body: lists.join('\n\n'),
+    tone: 'warning',
+    confirmLabel: 'Export all',
+  } as const;
+  return (await ask(question, () => true)) ?? false;
+}
+
 async function saveZip(
-  { api, showToast, operations }: CompressContext,
+  { api, showToast, operations, reveal }: CompressContext,
   { caseId, ids, successMessage }: CompressRequest,
   operationId: string,
 ): Promise<boolean> {
@@ -61,18 +84,20 @@ async function saveZip(
   if (answer.reason === 'cancelled') {
     operations.cancel(operationId, CANCELLED);
     showToast(CANCELLED, 'warning');
-  } else if (answer.reason === 'output_unverified') {
-    operations.fail(operationId, answer.warning);
-    showToast(answer.warning, 'error', 12_000);
-    qelRevealPathUi.offerRevealPromptForPath(answer.zipPath, 'Unverified ZIP saved. Reveal in folder?');
+    return false;
+  }
+  const action = reveal.folderButtonFor(answer.zipPath);
+  if (answer.reason === 'output_unverified') {
+    operations.fail(operationId, answer.warning, { action });
+    showToast(answer.warning, 'error', 12_000, action);
   } else if (answer.ok) {
     const message = successMessage(answer.fileCount);
-    operations.complete(operationId, message);
-    showToast(message, 'success');
+    operations.complete(operationId, message, { action });
+    showToast(message, 'success', 7000, action);
   } else {
     const message = answer.error ?? 'ZIP created, but its completion audit failed.';
-    operations.fail(operationId, message);
-    showToast(message, 'error', 10_000);
+    operations.fail(operationId, message, { action });
+    showToast(message, 'error', 10_000, action);
   }
   return answer.ok;
 }

@@ -12,6 +12,7 @@ test('an item never looks better checked than it is', () => {
   ][] = [
     ['mismatch', '2026-03-05T12:00:00Z', 'ab', 'mismatch', /detected on Mar 05, 2026/],
     [' Mismatch', null, 'ab', 'mismatch', /may have been altered/],
+    ['missing', '2026-03-05T12:00:00Z', 'ab', 'missing', /not found on Mar 05, 2026/],
     ['MATCH', null, 'ab', 'verified', /check time unavailable/],
     [null, null, 'ab', 'baseline', /not yet verified/],
     [null, null, null, 'none', /No baseline/],

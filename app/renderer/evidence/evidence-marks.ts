@@ -3,7 +3,7 @@ import { QelTimeFormat } from '../../src/shared/time-format.ts';
 
 /** How far an item is known to be what it was when it came in. */
 export interface IntegrityMark {
-  readonly state: 'pending' | 'mismatch' | 'verified' | 'baseline' | 'none';
+  readonly state: 'pending' | 'mismatch' | 'missing' | 'verified' | 'baseline' | 'none';
   readonly icon: string;
   /** The class that gives it its colour; '' for one that says nothing yet. */
   readonly tone: string;
@@ -30,6 +30,13 @@ export function integrityMarkOf(
           ? `Hash mismatch detected on ${time}`
           : 'Hash mismatch detected — file may have been altered',
       };
+    case 'missing':
+      return {
+        state: 'missing',
+        icon: 'triangle-exclamation',
+        tone: 'tone-danger',
+        title: time ? `Original not found on ${time}` : 'Original not found at the last check',
+      };
     case 'match':
       return {
         state: 'verified',
@@ -53,8 +60,5 @@ const FLAG_TONES: Readonly<Record<string, string>> = {
   'Do Not Distribute': 'tone-danger',
   Restricted: 'tone-disposal',
 };
-
-/** The flags that a file can carry, in the order in which they are offered and stored. */
-export const EVIDENCE_FLAGS = Object.keys(FLAG_TONES);
 
 export const evidenceFlagTone = (flag: string): string => FLAG_TONES[flag.trim()] ?? 'tone-neutral';

@@ -1,13 +1,15 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
-import { mergeTexts, sameEnds } from '../../src/shared/cases/note-merge.ts';
+import { mergeTexts } from '../../src/shared/cases/note-merge.ts';
+import { codeOf } from '../../src/shared/errors.ts';
 import { formatActionError } from '../page/action-error.ts';
 import { createAutosave, onRefusalsChanged } from '../page/autosave.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { refreshCase, storeInCase } from '../page/open-case.ts';
+import { onCaseLeft, refreshCase, storeInCase } from '../page/open-case.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
 import { saveOrOfferToDiscard } from '../page/refused-edits.ts';
+import { replaceText } from '../page/replace-text.ts';
 import { onSessionEnd } from '../page/session.ts';
 import { withEvidence } from './case-files.ts';
 
@@ -21,10 +23,18 @@ let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 /** The items whose note was saved in this session and not edited since. */
 const savedIds = new Set<number>();
 
+/** The item of each box. */
+const shownItems = new WeakMap<HTMLTextAreaElement, EvidenceItem>();
+/** Items that another user has removed while their note was being typed. */
+const removedIds = new Set<number>();
+
 /** The stored note that each item's text in the page began with. */
 const storedNotes = new Map<number, string>();
 /** Notes under way to the host. Another one that a closing window sends after them replaces these. */
 const sentNotes = new Map<number, string>();
+
+const REMOVED =
+  " Another user has removed this file, so this note can't be saved. Copy what you want to keep.";
 
 /** Keyed by evidence id, so that a note goes to the file it was typed for. */
 const autosave = createAutosave<NoteDraft>({
@@ -32,8 +42,9 @@ const autosave = createAutosave<NoteDraft>({
   pauseMs: 350,
   save: saveNote,
   onFailed(error) {
+    refreshCase();
+    if (codeOf(error) === 'QEL_EVIDENCE_NOT_FOUND') return; // The reloaded case shows that it was removed.
     context.showToast(formatActionError('Saving the file note', error), 'error', 7000);
-    refreshCase(); // Another user may have removed the file.
   },
 });
 
@@ -48,6 +59,7 @@ export const qelEvidenceNotes = Object.freeze({
     onSettleEdits(() => saveOrOfferToDiscard(autosave));
     onRefusalsChanged(showAllOutcomes);
     onSessionEnd(() => savedIds.clear());
+    onCaseLeft(() => removedIds.clear());
   },
 });
 
@@ -58,6 +70,11 @@ export function showEvidenceNote(box: HTMLTextAreaElement, item: EvidenceItem | 
     if (autosave.draftOf(shownId)) void autosave.flush();
     if (document.activeElement === box) box.blur(); // Or the rest of the text would go to the other item.
   }
+  if (item) shownItems.set(box, item);
+  if (item && removedIds.has(item.id)) {
+    showOutcome(box);
+    return;
+  }
   box.dataset.evidenceId = String(item?.id ?? '');
   box.dataset.caseId = String(context.state.bundle?.case.id ?? '');
   box.disabled = !item;
@@ -67,6 +84,26 @@ export function showEvidenceNote(box: HTMLTextAreaElement, item: EvidenceItem | 
   if (box.value !== note) box.value = note;
   showOutcome(box);
 }
+
+/**
+ * The selected item of a box if another user has removed it while its note was being typed. It stays selected, so that
+ * the text can be copied, until the user selects another.
+ */
+export function itemRemovedWhileTyping(
+  box: HTMLTextAreaElement,
+  selectedId: number | null,
+): EvidenceItem | undefined {
+  const item = shownItems.get(box);
+  const { bundle } = context.state;
+  if (!item || item.id !== selectedId || Number(box.dataset.caseId) !== bundle?.case.id) return undefined;
+  if (bundle.evidence.some(({ id }) => id === item.id)) return undefined;
+  const hasDraft = autosave.draftOf(item.id) !== undefined;
+  if (hasDraft || (savedIds.has(item.id) && document.activeElement === box)) removedIds.add(item.id);
+  return removedIds.has(item.id) ? item : undefined;
+}
+
+/** Stores what has been typed so far. */
+export const saveNotes = (): Promise<boolean> => autosave.flush();
 
 function queueNote(box: HTMLTextAreaElement): void {
   const id = Number(box.dataset.evidenceId);
@@ -80,6 +117,7 @@ async function saveNote(id: number, draft: NoteDraft): Promise<void> {
   const { bundle } = context.state;
   // The host would refuse this note for ever, and an unsaved note keeps its case open.
   if (bundle?.case.id === caseId && !bundle.evidence.some((item) => item.id === id)) {
+    if (removedIds.has(id)) return; // Its box says so.
     return context.showToast('The file has been removed, so its last note was not saved.', 'warning', 7000);
   }
   const expected = sentNotes.get(id) ?? storedNotes.get(id);
@@ -104,23 +142,25 @@ function showMerged(id: number, sent: string, stored: string): void {
   context.showToast('Another user has changed this note, too. It now holds both texts.', 'info', 7000);
 }
 
-/** Changes only the part that differs, so that the caret stays where it is in the text. */
-function replaceText(box: HTMLTextAreaElement, text: string): void {
-  const [start, end] = sameEnds(box.value.split(''), text.split(''), Object.is);
-  box.setRangeText(text.slice(start, text.length - end), start, box.value.length - end, 'preserve');
-}
-
 const noteBoxes = () => document.querySelectorAll<HTMLTextAreaElement>('[data-qel-input="evidence-note"]');
 const showAllOutcomes = (): void => noteBoxes().forEach(showOutcome);
 
 function showOutcome(box: HTMLTextAreaElement): void {
   const status = el(box.getAttribute('aria-describedby') ?? '');
   const id = Number(box.dataset.evidenceId);
-  const outcome = autosave.isRefused(id) ? 'refused' : savedIds.has(id) ? 'saved' : '';
+  const outcome = removedIds.has(id)
+    ? 'removed'
+    : autosave.isRefused(id)
+      ? 'refused'
+      : savedIds.has(id)
+        ? 'saved'
+        : '';
   if (status.dataset.outcome === outcome) return; // A screen reader would announce it again.
   status.dataset.outcome = outcome;
-  status.className = outcome === 'refused' ? 'note-status tone-danger tone-text' : 'note-status muted';
-  if (outcome === 'refused') status.replaceChildren(icon('circle-exclamation'), ' Not saved');
+  const hasFailed = outcome === 'refused' || outcome === 'removed';
+  status.className = hasFailed ? 'note-status tone-danger tone-text' : 'note-status muted';
+  if (outcome === 'removed') status.replaceChildren(icon('circle-exclamation'), REMOVED);
+  else if (outcome === 'refused') status.replaceChildren(icon('circle-exclamation'), ' Not saved');
   else if (outcome === 'saved') status.replaceChildren(icon('floppy-disk'), ' Auto-saved');
   else status.replaceChildren();
 }

@@ -4,15 +4,16 @@ import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, loadActiveCaseBundle, storeInCase } from '../page/open-case.ts';
 import { perform } from '../page/operations.ts';
-import { activeCaseFilesItem, getEvidenceSelectionIds, withEvidence } from './case-files.ts';
+import { activeCaseFilesItem, getEvidenceSelectionIds, unseenTicksOf, withEvidence } from './case-files.ts';
 import { compressFiles } from './compress-files.ts';
 import { listedFiles } from './files-list.ts';
+import { rememberTicks } from './own-ticks.ts';
 
 const ACTION = 'Changing export selection';
 /** One request for each file would take minutes in a large case, one for all would keep the host from answering. */
 const TICKS_AT_ONCE = 50;
 
-let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles' | 'operations'>;
+let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles' | 'operations' | 'reveal'>;
 
 /** The ticks of the Files tab. They are stored with the files, and show only once the host has stored them. */
 export const qelExportSelectionUi = Object.freeze({
@@ -33,6 +34,7 @@ const mayChangeSelection = (): boolean => context.roles.require('officer', 'chan
 async function storeTicks(caseId: number, ids: readonly number[], exportSelected: number) {
   const answer = await context.api.evidenceUpdate(caseId, ids, { export_selected: exportSelected });
   if (!answer.ok) throw new Error(answer.reason ?? 'The selection could not be changed.');
+  rememberTicks(ids, exportSelected === 1);
   return answer;
 }
 
@@ -93,6 +95,10 @@ async function toggleFilesSelectAll(): Promise<void> {
 async function compressSelection(button: HTMLElement): Promise<void> {
   const { state } = context;
   if (!state.bundle) return;
-  const selection = { caseId: state.bundle.case.id, ids: getEvidenceSelectionIds(state) };
-  await compressFiles(context, button, { ...selection, successMessage: () => 'ZIP exported.' });
+  await compressFiles(context, button, {
+    caseId: state.bundle.case.id,
+    ids: getEvidenceSelectionIds(state),
+    unseen: unseenTicksOf(state, listedFiles()),
+    successMessage: () => 'ZIP exported.',
+  });
 }

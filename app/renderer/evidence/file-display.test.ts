@@ -21,6 +21,7 @@ test('the shown type is the MIME type, else what the extension says, else the do
 
 test('a size is rounded in its unit and followed by the exact count', () => {
   const cases = [
+    [0, '0 B'],
     [1023, '1023 B'],
     [1536, '2 KB'],
     [1024 ** 2, '1.0 MB'],
@@ -29,7 +30,6 @@ test('a size is rounded in its unit and followed by the exact count', () => {
   for (const [bytes, size] of cases) {
     assert.equal(formatExactSize(bytes), `${size} (${bytes.toLocaleString()} bytes)`);
   }
-  assert.equal(formatExactSize(0), '—');
 });
 
 test('an instant is shown on its local day, and a bare date is never shifted', (t) => {

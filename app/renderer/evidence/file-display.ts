@@ -49,7 +49,6 @@ export function resolveEvidenceDisplayType(
 
 /** "2 KB (1,536 bytes)". */
 export function formatExactSize(bytes: number): string {
-  if (!bytes) return '—';
   const exact = `(${bytes.toLocaleString()} bytes)`;
   if (bytes >= 1024 ** 3) return `${(bytes / 1024 ** 3).toFixed(1)} GB ${exact}`;
   if (bytes >= 1024 ** 2) return `${(bytes / 1024 ** 2).toFixed(1)} MB ${exact}`;

@@ -4,6 +4,7 @@ import type { PageContext } from '../page/context.ts';
 import { el, icon, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { perform } from '../page/operations.ts';
+import { activeCaseFilesItem } from './case-files.ts';
 import { showEvidenceNote } from './evidence-notes.ts';
 import {
   drawerIconOf,
@@ -16,6 +17,7 @@ import { drawHashPane } from './file-hash-pane.ts';
 let context: Pick<PageContext, 'state'>;
 /** Undefined until the drawer is first drawn; null while it is cleared. */
 let drawnItem: EvidenceItem | null | undefined;
+let wasRemoved = false;
 
 /** The drawer of the Files tab: the note, the details and the hashes of one file. */
 export const qelFileDrawerUi = Object.freeze({
@@ -38,32 +40,37 @@ export function openEvidenceDrawer(item: EvidenceItem | undefined): void {
   const drawer = el('file-drawer');
   showEvidenceNote(el('drawer-note'), item);
   // Rewriting equal texts would drop what the user has selected in them.
-  if ('evidenceId' in drawer.dataset && drawnItem === (item ?? null)) return;
+  const isRemoved = item !== undefined && !activeCaseFilesItem(context.state, item.id);
+  if ('evidenceId' in drawer.dataset && drawnItem === (item ?? null) && wasRemoved === isRemoved) return;
   drawnItem = item ?? null;
+  wasRemoved = isRemoved;
   drawer.dataset.evidenceId = String(item?.id ?? '');
-  drawHeader(item);
-  drawButtons(item);
+  drawHeader(item, isRemoved);
+  drawButtons(item, isRemoved);
   drawDetails(item);
   drawHashPane(item);
 }
 
-function drawHeader(item: EvidenceItem | undefined): void {
+const REMOVED = ['tone-danger', 'trash-can', 'Removed by another user'] as const;
+const LOCKED = ['tone-warning', 'lock', 'Locked for naming'] as const;
+const EDITABLE = ['tone-success', 'lock-open', 'Naming editable'] as const;
+
+function drawHeader(item: EvidenceItem | undefined, isRemoved: boolean): void {
   el('drawer-icon').replaceChildren(icon(item ? drawerIconOf(item) : 'file'));
   el('drawer-filename').textContent = item ? item.storedName || item.originalName : 'No file selected';
   const lock = el('drawer-lock-state');
-  lock.className = item ? `chip chip-plain ${item.lockedAt ? 'tone-warning' : 'tone-success'}` : 'muted';
-  if (!item) lock.replaceChildren('—');
-  else if (item.lockedAt) lock.replaceChildren(icon('lock'), 'Locked for naming');
-  else lock.replaceChildren(icon('lock-open'), 'Naming editable');
+  const [tone, glyph, text] = isRemoved ? REMOVED : item?.lockedAt ? LOCKED : EDITABLE;
+  lock.className = item ? `chip chip-plain ${tone}` : 'muted';
+  lock.replaceChildren(...(item ? [icon(glyph), text] : ['—']));
 }
 
-function drawButtons(item: EvidenceItem | undefined): void {
+function drawButtons(item: EvidenceItem | undefined, isRemoved: boolean): void {
   const toggleLock = el<HTMLButtonElement>('drawer-toggle-lock-btn');
   if (item?.lockedAt) toggleLock.replaceChildren(icon('lock-open'), 'Unlock Filename');
   else toggleLock.replaceChildren(icon('lock'), 'Lock Filename');
   for (const button of [toggleLock, el<HTMLButtonElement>('drawer-open-intake-btn')]) {
-    button.disabled = !item;
-    button.title = item ? '' : 'No file selected';
+    button.disabled = !item || isRemoved;
+    button.title = isRemoved ? 'Another user has removed this file' : item ? '' : 'No file selected';
   }
 }
 

@@ -17,6 +17,7 @@ const MISMATCH: Verdict = [
   'triangle-exclamation',
   'Last check differed from the recorded baseline',
 ];
+const MISSING: Verdict = ['tone-danger', 'triangle-exclamation', 'The last check did not find the original'];
 const undecided = (text: string): Verdict => ['tone-neutral', 'circle-question', text];
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
@@ -38,15 +39,17 @@ export function drawHashPane(item: EvidenceItem | undefined): void {
   showVerdict(verdict);
   showHash('intake', item?.sha256Hash, 'Not yet computed');
   const tone = verdict === MATCH || verdict === MISMATCH ? `${verdict[0]} tone-text` : 'muted';
-  showHash('current', item?.lastVerifiedHash, item?.sha256Hash ? 'No verification run yet' : '—', tone);
+  const unchecked = item?.sha256Hash ? 'No verification run yet' : '—';
+  showHash('current', item?.lastVerifiedHash, verdict === MISSING ? 'File not found' : unchecked, tone);
   el('drawer-ver-lastverified').textContent = formatEvidenceDateTime(item?.verifiedAt ?? null);
   drawButton(item);
 }
 
 function verdictOf(item: EvidenceItem | undefined): Verdict {
   if (!item) return undecided('Select a file to verify');
-  if (!item.sha256Hash) return undecided('No recorded baseline. A check cannot establish intake provenance');
   const result = item.lastVerifyResult?.toLowerCase();
+  if (result === 'missing') return MISSING;
+  if (!item.sha256Hash) return undecided('No recorded baseline. A check cannot establish intake provenance');
   if (result === 'match') return MATCH;
   return result === 'mismatch' ? MISMATCH : undecided('Baseline stored — not yet verified');
 }
@@ -107,14 +110,14 @@ const storedByCheck = (result: EvidenceHashResult): Partial<EvidenceItem> =>
         lastVerifyResult: result.verifyStatus,
       };
 
-function showResult({ baselineCreated, matched, hash }: EvidenceHashResult): void {
+function showResult({ baselineCreated, verifyStatus, hash }: EvidenceHashResult): void {
   const { showToast } = context;
   if (baselineCreated) {
     showVerdict(undecided('Baseline hash stored — re-verify later to compare'));
     showHash('current', hash, '—', 'muted');
     showToast('Baseline hash stored. Re-verify later to compare.', 'success');
-  } else if (matched) showToast('Last check matched the recorded baseline', 'success');
-  else showToast('⚠ Hash mismatch flagged', 'error');
+  } else if (verifyStatus === 'match') showToast('Last check matched the recorded baseline', 'success');
+  else showToast(verifyStatus === 'missing' ? 'Original not found' : '⚠ Hash mismatch flagged', 'error');
 }
 
 function showFailure(error: unknown): void {

@@ -9,7 +9,7 @@ import { followCase, loadActiveCaseBundle } from '../page/open-case.ts';
 import { perform, provide } from '../page/operations.ts';
 import { followSession } from '../page/session.ts';
 import { selectEverywhere } from './case-files.ts';
-import { type ImportOutcome, importNoticesOf, importOutcomeOf } from './import-outcome.ts';
+import { type ImportOutcome, importNoticesOf, importOutcomeOf, leftOutLines } from './import-outcome.ts';
 
 type ImportRefusal =
   { readonly ok: false; readonly reason: 'role_denied' | 'in_progress' } | { readonly canceled: true };
@@ -28,12 +28,16 @@ declare module '../page/operations.ts' {
 }
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles' | 'operations'>;
-let fileImportInFlight = false;
+/** The import whose files the user is choosing. From its first copy on, the next one may begin. */
+let choosing: string | undefined;
 
 /** Starts the host's imports, follows them in the operation centre and shows their files afterwards. */
 export const qelFileImport = Object.freeze({
   init(given: typeof context): void {
     context = given;
+    given.api.onFileJobProgress(({ operationId, fileIndex }) => {
+      if (fileIndex && operationId === choosing) choosing = undefined;
+    });
     provide({ addEvidenceFromCaseWorkspace, qelAddEvidenceClick, importNewCaseFiles });
     onMarkup('data-qel-action', { 'case-add-files': qelAddEvidenceClick });
   },
@@ -48,16 +52,14 @@ const qelAddEvidenceClick = () =>
 export async function addEvidenceFromCaseWorkspace({
   asEvidence = false,
 } = {}): Promise<EvidenceImportResult | ImportRefusal> {
-  const { state, roles } = context;
+  const { state, roles, showToast } = context;
   if (!roles.require('officer', 'add files')) return { ok: false, reason: 'role_denied' };
   if (!state.bundle) return { canceled: true };
-  if (fileImportInFlight) return { ok: false, reason: 'in_progress' };
-  fileImportInFlight = true;
-  try {
-    return await importPickedFiles(state.bundle.case.id, asEvidence);
-  } finally {
-    fileImportInFlight = false;
+  if (choosing) {
+    showToast('Choose the files in the dialog that is already open.', 'info');
+    return { ok: false, reason: 'in_progress' };
   }
+  return importPickedFiles(state.bundle.case.id, asEvidence);
 }
 
 async function importPickedFiles(caseId: number, asEvidence: boolean) {
@@ -75,6 +77,7 @@ async function importPickedFiles(caseId: number, asEvidence: boolean) {
     ],
     waitForResult: true,
   });
+  choosing = operationId;
   try {
     const result = await api.evidenceAdd(caseId, undefined, { asEvidence, operationId });
     const latest = result.added.at(-1);
@@ -87,12 +90,14 @@ async function importPickedFiles(caseId: number, asEvidence: boolean) {
     }
     const outcome = importOutcomeOf(result, 'File import cancelled.');
     if (latest && outcome.status === 'success') {
-      operations.complete(operationId, `${outcome.text} Added to ${asEvidence ? 'Evidence' : 'Files'}.`, {
+      const action = {
         label: result.added.length > 1 ? 'View latest item' : 'View item',
         run: () => perform('viewImportedEvidenceItem', caseId, latest.id),
-      });
+      };
+      const text = `${outcome.text} Added to ${asEvidence ? 'Evidence' : 'Files'}.`;
+      operations.complete(operationId, text, { action, details: leftOutLines(result) });
     } else {
-      endOperation(operationId, outcome);
+      endOperation(operationId, outcome, result);
     }
     return result;
   } catch (error) {
@@ -102,6 +107,8 @@ async function importPickedFiles(caseId: number, asEvidence: boolean) {
     }
     operations.fail(operationId, formatActionError('Importing files', error));
     throw error;
+  } finally {
+    if (choosing === operationId) choosing = undefined;
   }
 }
 
@@ -127,7 +134,7 @@ async function importNewCaseFiles(caseId: number, paths: readonly string[]): Pro
         showToast('Files were added, but the evidence view needed an extra refresh.', 'warning'),
       );
     }
-    endOperation(operationId, importOutcomeOf(result, result.message || 'File import canceled.'));
+    endOperation(operationId, importOutcomeOf(result, result.message || 'File import canceled.'), result);
   } catch (error) {
     if (isCancel(error)) return operations.cancel(operationId, 'File import canceled.');
     console.error('The files of the new case could not be imported.', error);
@@ -139,9 +146,16 @@ async function importNewCaseFiles(caseId: number, paths: readonly string[]): Pro
 /** The host rejects an import that is cancelled during its first file, though nothing has gone wrong. */
 const isCancel = (error: unknown): boolean => codeOf(error) === 'FILE_JOB_CANCELED';
 
-function endOperation(operationId: string, { status, text }: ImportOutcome): void {
+function endOperation(
+  operationId: string,
+  { status, text }: ImportOutcome,
+  result: EvidenceImportResult,
+): void {
   const { cancel, fail, complete } = context.operations;
-  ({ cancelled: cancel, error: fail, success: complete })[status](operationId, text);
+  const details = leftOutLines(result);
+  if (status === 'cancelled') cancel(operationId, text);
+  else if (status === 'error') fail(operationId, text, { details });
+  else complete(operationId, text, { details });
 }
 
 /** Another selection would give the rest of the text to another file. */

@@ -1,3 +1,5 @@
+import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
+import { assertCaseEditable } from '../cases/case-changes.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
@@ -6,6 +8,7 @@ import { loadActiveCaseBundle, refreshCase, storeInCase } from '../page/open-cas
 import { getCurrentUser } from '../page/session.ts';
 import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
 import { activeCaseFilesItem } from './case-files.ts';
+import { saveNotes } from './evidence-notes.ts';
 
 type TellRefusal = (message: string) => void;
 
@@ -27,18 +30,28 @@ async function confirmRemoval(id: number, tellRefusal: TellRefusal): Promise<voi
   const { state, roles } = context;
   const removable = () =>
     (roles.require('investigator', 'remove files') && activeCaseFilesItem(state, id)) || null;
+  if (!removable() || !assertCaseEditable()) return;
+  try {
+    await saveNotes();
+    await loadActiveCaseBundle(); // The user agrees to the removal of what the file is now.
+  } catch (error) {
+    return tellRefusal(formatActionError('Reading the file', error));
+  }
   const item = removable();
-  if (!item || !(await confirmAsync('Remove file?', item.originalName))) return;
-  if (removable() && state.bundle) await removeFile(state.bundle.case.id, id, tellRefusal);
+  if (!item) return;
+  const { originalName, storedName } = item; // Another file may have the same original name.
+  if (!(await confirmAsync('Remove file?', `${originalName}\nStored as ${storedName}`))) return;
+  if (removable() && state.bundle) await removeFile(state.bundle.case.id, item, tellRefusal);
 }
 
-async function removeFile(caseId: number, id: number, tellRefusal: TellRefusal): Promise<void> {
+async function removeFile(caseId: number, item: EvidenceItem, tellRefusal: TellRefusal): Promise<void> {
   const { api, state, showToast } = context;
+  const { id, updatedAt, note } = item;
   try {
-    const removal = api.evidenceRemove(caseId, id, getCurrentUser());
+    const removal = api.evidenceRemove(caseId, id, getCurrentUser(), { updatedAt, note });
     const { cleanupWarning } = await storeInCase(caseId, removal, (bundle) => ({
       ...bundle,
-      evidence: bundle.evidence.filter((item) => item.id !== id),
+      evidence: bundle.evidence.filter((one) => one.id !== id),
     }));
     if (cleanupWarning) showToast(cleanupWarning, 'warning', 8000);
   } catch (error) {

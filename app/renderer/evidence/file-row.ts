@@ -6,7 +6,7 @@ import { formatLocalDateLabel } from '../../src/shared/values/local-date.ts';
 import { icon, make, outlineIcon } from '../page/elements.ts';
 import { gateOf } from '../page/role-gates.ts';
 import type { PageState } from '../page/state.ts';
-import { flagChips, integrityShield, mismatchChip } from './badges.ts';
+import { failedCheckChip, flagChips, integrityShield } from './badges.ts';
 
 /** One row of the Files tab. Its controls carry only the file's id, which their handlers look up again. */
 export function buildEvidenceRow(item: EvidenceItem, state: PageState): HTMLElement {
@@ -55,7 +55,7 @@ function names(item: EvidenceItem) {
       'span',
       { class: 'list-row-meta' },
       flags.length ? `${meta} ·` : meta,
-      ...mismatchChip(item),
+      ...failedCheckChip(item),
       ...flagChips(flags, 'chip chip-plain'),
     ),
   );

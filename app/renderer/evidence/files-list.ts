@@ -9,6 +9,7 @@ import { getCurrentUser, onOtherUser } from '../page/session.ts';
 import { createWindowedList, type WindowedList } from '../page/windowed-list.ts';
 import { activeCaseFiles, activeCaseFilesItem, fileToSelect, getEvidenceSelectionIds } from './case-files.ts';
 import { openEvDetailPopup } from './detail-popup.ts';
+import { itemRemovedWhileTyping } from './evidence-notes.ts';
 import { openEvidenceDrawer } from './file-drawer.ts';
 import { buildEvidenceRow } from './file-row.ts';
 
@@ -83,10 +84,10 @@ function renderEvidencePanel(): void {
   if (!state.bundle) return;
   const files = activeCaseFiles(state);
   const listed = listedFiles();
-  const selected = fileToSelect(state, state.caseWorkspace.selectedEvidenceId, {
-    listed,
-    before: drawnFiles,
-  });
+  const { selectedEvidenceId } = state.caseWorkspace;
+  const selected =
+    itemRemovedWhileTyping(el('drawer-note'), selectedEvidenceId) ??
+    fileToSelect(state, selectedEvidenceId, { listed, before: drawnFiles });
   drawnFiles = listed;
   state.caseWorkspace.selectedEvidenceId = selected?.id ?? null;
   if (!files.length) state.intake.selectedEvidenceId = null;

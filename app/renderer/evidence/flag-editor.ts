@@ -1,5 +1,6 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import { evidenceChannels } from '../../src/shared/channels/evidence.ts';
+import { EVIDENCE_FLAGS } from '../../src/shared/evidence/flags.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon, make } from '../page/elements.ts';
@@ -9,7 +10,7 @@ import { provide } from '../page/operations.ts';
 import { gateOf } from '../page/role-gates.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { selectEverywhere, withEvidence } from './case-files.ts';
-import { EVIDENCE_FLAGS, evidenceFlagTone } from './evidence-marks.ts';
+import { evidenceFlagTone } from './evidence-marks.ts';
 
 declare module '../page/operations.ts' {
   interface PageOperations {
@@ -19,7 +20,11 @@ declare module '../page/operations.ts' {
 }
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles' | 'modals'>;
-let editing = { caseId: 0, evidenceId: 0 };
+let editing: { readonly caseId: number; readonly evidenceId: number; readonly flags: readonly string[] } = {
+  caseId: 0,
+  evidenceId: 0,
+  flags: [],
+};
 
 export const qelFlagEditorUi = Object.freeze({
   init(given: typeof context): void {
@@ -44,9 +49,10 @@ function editedItem(): EvidenceItem | undefined {
 
 function openFlagPopup(evidenceId: number, trigger?: HTMLElement): void {
   close();
-  editing = { caseId: context.state.activeCaseId ?? 0, evidenceId };
+  editing = { caseId: context.state.activeCaseId ?? 0, evidenceId, flags: [] };
   const item = editedItem();
   if (!item) return;
+  editing = { ...editing, flags: item.flags.map(String) };
   el('flag-popup-file').textContent = item.storedName || item.originalName;
   el('flag-popup-list').replaceChildren(...EVIDENCE_FLAGS.map((flag) => flagRow(flag, item)));
   context.modals.open(el('flag-popup-overlay'), {
@@ -76,11 +82,20 @@ async function saveFlags(): Promise<void> {
     showToast('This file is not in the open case. Open it again before changing its flags.', 'warning');
     return;
   }
-  const ticked = el('flag-popup-list').querySelectorAll<HTMLElement>(':checked');
-  const flags = [...ticked].map(({ dataset }) => dataset.flag ?? '');
+  const ticked = [...el('flag-popup-list').querySelectorAll<HTMLElement>(':checked')].map(
+    ({ dataset }) => dataset.flag ?? '',
+  );
+  const change = {
+    add: ticked.filter((flag) => !saved.flags.includes(flag)),
+    remove: saved.flags.filter((flag) => EVIDENCE_FLAGS.includes(flag) && !ticked.includes(flag)),
+  };
+  let flags: readonly string[];
   try {
-    const request = api.evidenceSetFlags(caseId, evidenceId, flags);
-    await storeInCase(caseId, request, withEvidence([evidenceId], { flags }));
+    const request = api.evidenceSetFlags(caseId, evidenceId, change);
+    const answer = await storeInCase(caseId, request, (bundle, { flags }) =>
+      withEvidence([evidenceId], { flags })(bundle),
+    );
+    flags = answer.flags;
   } catch (error) {
     showToast(formatActionError('Saving file flags', error), 'error');
     refreshCase(); // Another user may have removed the file.

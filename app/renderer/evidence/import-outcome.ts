@@ -33,6 +33,16 @@ export function importOutcomeOf(result: EvidenceImportResult, cancelledText: str
     : { status: 'success', text: summary };
 }
 
+const MAX_LINES = 500;
+
+/** Names the files that were left out, one line each; none for an import that took in all. */
+export function leftOutLines({ leftOut = [] }: EvidenceImportResult): string[] {
+  const lines = leftOut.slice(0, MAX_LINES).map(({ originalName, reason }) => `${originalName}: ${reason}`);
+  if (!lines.length) return [];
+  const more = leftOut.length - lines.length;
+  return ['Not imported:', ...lines, ...(more ? [`… and ${more} more. The case log names them all.`] : [])];
+}
+
 /** The toasts about files that were not taken in. */
 export function importNoticesOf(result: EvidenceImportResult, maxFileSizeLabel: string): Notice[] {
   const { blocked, skipped, partial, message } = result;

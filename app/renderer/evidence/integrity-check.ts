@@ -30,6 +30,11 @@ const VERDICTS = {
     text: 'The current file does not match its stored SHA-256 baseline. Review the file and its history before relying on it. The stored baseline was not changed.',
     tone: 'danger',
   },
+  missing: {
+    title: 'Original not found',
+    text: 'The stored file is no longer in the evidence folder. Find out who moved or deleted it, and restore it from a backup. The missing file is noted in the case log.',
+    tone: 'danger',
+  },
   failed: {
     title: 'Unable to verify file',
     text: 'QEL could not complete the integrity check. Check that the file is available and readable, then try the shield again. No match or mismatch was established.',
@@ -42,7 +47,7 @@ interface Outcome {
   readonly refreshFailed: boolean;
 }
 
-let context: Pick<PageContext, 'api' | 'state'>;
+let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 /** True from the press on a shield until its verdict is shown or dropped. */
 let hashVerificationPending = false;
 
@@ -89,9 +94,18 @@ async function check(caseId: number, evidenceId: number): Promise<Outcome> {
   }
 }
 
+/** A large file takes minutes, and a dialog would take the letters that are typed when it ends. */
+const isTyping = (): boolean =>
+  document.activeElement instanceof HTMLElement &&
+  (document.activeElement.isContentEditable || document.activeElement.matches('input, textarea'));
+
 function showEvidenceHashResult(item: EvidenceItem, { verdict, refreshFailed }: Outcome): void {
   const { title, text, tone } = VERDICTS[verdict];
   const label = (item.storedName || item.originalName).split(/[\\/]/).at(-1) || 'Selected file';
+  if (isTyping()) {
+    context.showToast(`${title}: ${label}`, tone === 'danger' ? 'error' : tone, 12_000);
+    return;
+  }
   const body = [make('p', { class: 'mono whole-name' }, make('b', {}, label)), make('p', {}, text)];
   if (refreshFailed) {
     body.push(make('p', {}, 'The file list could not refresh. Reopen the case to see the latest status.'));

@@ -1,5 +1,5 @@
 import { evidenceChannels } from '../../src/shared/channels/evidence.ts';
-import { isChainOfCustodyEvidence } from '../../src/shared/evidence/item-types.ts';
+import { getEvidenceItemType, isChainOfCustodyEvidence } from '../../src/shared/evidence/item-types.ts';
 import type { LibraryCase, LocatedLibraryItem } from '../../src/shared/evidence/library.ts';
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { fmtBytes } from '../../src/shared/text.ts';
@@ -18,6 +18,12 @@ const ACTIVATABLE = { tabindex: 0, 'data-qel-activatable': 'true' };
 const mark = (name: string, look: string, title: string): HTMLElement =>
   make('i', { class: `fa-solid fa-${name} ${look}`, role: 'img', title });
 
+const isFileMissing = (item: LocatedLibraryItem): boolean =>
+  getEvidenceItemType(item) !== 'physical' && !item.fileExists;
+
+const missingMark = (): HTMLElement =>
+  mark('triangle-exclamation', 'tone-danger tone-text', 'File not found on disk');
+
 const custodyButton = ({ id, caseId }: LocatedLibraryItem): HTMLElement =>
   make(
     'button',
@@ -34,7 +40,7 @@ const custodyButton = ({ id, caseId }: LocatedLibraryItem): HTMLElement =>
 
 export function libraryRow(item: LocatedLibraryItem, isSelected: boolean): HTMLElement {
   const isCustodyItem = isChainOfCustodyEvidence(item);
-  const isMissing = !isCustodyItem && !item.fileExists;
+  const isMissing = isFileMissing(item);
   const caseName = [item.caseNo, item.caseTitle].filter(Boolean).join(' — ');
   const checkbox = make('button', {
     type: 'button',
@@ -60,7 +66,7 @@ export function libraryRow(item: LocatedLibraryItem, isSelected: boolean): HTMLE
     make(
       'td',
       { class: 'list-row-title', title: name },
-      isMissing ? mark('triangle-exclamation', 'tone-danger tone-text', 'File not found on disk') : '',
+      isMissing ? missingMark() : '',
       exceptionMark(item.exceptionReason),
       name,
     ),
@@ -101,6 +107,7 @@ export function libraryCard(item: LocatedLibraryItem): HTMLElement {
       make(
         'span',
         { class: 'list-row-title block truncate', title: name },
+        isFileMissing(item) ? missingMark() : '',
         exceptionMark(item.exceptionReason),
         name,
       ),

@@ -18,8 +18,8 @@ export interface LibraryFilterState {
   /** The cursors that led to the shown page: none on the first page, one on the second. */
   pageCursors: readonly string[];
   nextCursor: string | null;
-  /** Outlasts paging and filtering. */
-  readonly selectedIds: Set<number>;
+  /** The names of the selected items, by id. The selection outlasts paging and filtering. */
+  readonly selected: Map<number, string>;
 }
 
 export const createLibraryState = (): LibraryFilterState => ({
@@ -36,7 +36,7 @@ export const createLibraryState = (): LibraryFilterState => ({
   viewMode: 'list',
   pageCursors: [],
   nextCursor: null,
-  selectedIds: new Set(),
+  selected: new Map(),
 });
 
 /** The instant at which a local day begins; '' for a text that names no day. */

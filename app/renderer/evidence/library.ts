@@ -20,7 +20,7 @@ import { openEvDetailPopup } from './detail-popup.ts';
 import { caseFilterItem, libraryCard, libraryRow } from './library-items.ts';
 import { createLibraryState, type FilterGroup, type LibraryFilters, libraryQuery } from './library-state.ts';
 
-let context: Pick<PageContext, 'api' | 'showToast' | 'roles' | 'operations'>;
+let context: Pick<PageContext, 'api' | 'showToast' | 'roles' | 'operations' | 'reveal'>;
 let library = createLibraryState();
 /** The page on screen. */
 let shown: EvidenceLibraryPage<LocatedLibraryItem> | undefined;
@@ -35,7 +35,7 @@ export const qelEvidenceLibraryUi = Object.freeze({
     rows = createWindowedList(el('lib-tbody'), {
       scroller: el('lib-list-view'),
       keyOf: ({ id }) => id,
-      drawRow: (item) => libraryRow(item, library.selectedIds.has(item.id)),
+      drawRow: (item) => libraryRow(item, library.selected.has(item.id)),
     });
     caseItems = createWindowedList(el('lib-case-filters'), {
       keyOf: ({ id }) => id,
@@ -76,14 +76,15 @@ function answerControls(): void {
     'lib-next': () => library.nextCursor && loadPage([...library.pageCursors, library.nextCursor]),
     'lib-compress': compressSelection,
     'lib-retry': renderEvidenceLibraryView,
-    'lib-select-all': () => toggleSelection(shown?.items.map(({ id }) => id) ?? []),
+    'lib-select-all': () => toggleSelection(shown?.items ?? []),
     'lib-open-item'({ dataset }) {
       const item = shown?.items.find(({ id }) => id === Number(dataset.evidenceId));
       if (item) openEvDetailPopup(item);
     },
   });
   onMarkup('data-bridge-action', {
-    'lib-select-item': ({ dataset }) => toggleSelection([Number(dataset.evidenceId)]),
+    'lib-select-item': ({ dataset }) =>
+      toggleSelection(shown?.items.filter(({ id }) => id === Number(dataset.evidenceId)) ?? []),
   });
 }
 
@@ -185,40 +186,43 @@ function drawItems(): void {
   el('lib-grid-view').hidden = !isGrid || !items.length;
   el('lib-grid-view').replaceChildren(...(isGrid ? items.map(libraryCard) : []));
   rows.show(items);
-  const { selectedIds } = library;
-  el('lib-selected').textContent = `${items.length ? selectedIds.size : 0} selected`;
-  el('lib-select-all').ariaChecked = String(items.length > 0 && items.every(({ id }) => selectedIds.has(id)));
+  const { selected } = library;
+  el('lib-selected').textContent = `${selected.size} selected`;
+  el('lib-select-all').ariaChecked = String(items.length > 0 && items.every(({ id }) => selected.has(id)));
 }
 
 /** Deselects the items when all of them are selected, else selects them. */
-function toggleSelection(ids: readonly number[]): void {
-  const { selectedIds } = library;
-  const areSelected = ids.every((id) => selectedIds.has(id));
-  for (const id of ids) {
-    if (areSelected) selectedIds.delete(id);
-    else selectedIds.add(id);
+function toggleSelection(items: readonly LocatedLibraryItem[]): void {
+  const { selected } = library;
+  const areSelected = items.every(({ id }) => selected.has(id));
+  for (const { id, caseNo, originalName } of items) {
+    if (areSelected) selected.delete(id);
+    else selected.set(id, [caseNo, originalName].filter(Boolean).join(' · '));
   }
   drawItems();
 }
 
 async function compressSelection(button: HTMLElement): Promise<void> {
-  const { selectedIds } = library;
-  const ids = [...selectedIds];
+  const { selected } = library;
+  const ids = [...selected.keys()];
+  const hidden = ids.filter((id) => !shown?.items.some((item) => item.id === id));
+  const why = 'Selected, but not in the list at the moment:';
   const successMessage = (count: number) => `Exported ${countOf(count, 'file')} to ZIP.`;
   const outcome = await compressFiles(context, button, {
     caseId: null,
     ids,
+    unseen: [{ why, names: hidden.map((id) => selected.get(id) ?? '') }],
     successMessage,
   });
   if (outcome === 'incomplete') return;
   // A stale selection is cleared too: a removed item has no row, so it could never be unticked.
-  for (const id of ids) selectedIds.delete(id); // What was ticked meanwhile stays.
+  for (const id of ids) selected.delete(id); // What was ticked meanwhile stays.
   drawItems();
   await renderEvidenceLibraryView();
 }
 
 function forgetPage(): void {
-  library.selectedIds.clear();
+  library.selected.clear();
   shown = undefined;
   caseItems.show([]);
   drawItems();

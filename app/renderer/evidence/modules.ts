@@ -15,6 +15,7 @@ import { qelIntakeController } from './intake/intake-view.ts';
 import { qelIntakeDrafts } from './intake/naming-drafts.ts';
 import { qelIntegrityCheckUi } from './integrity-check.ts';
 import { qelEvidenceLibraryUi } from './library.ts';
+import { qelOwnTicks } from './own-ticks.ts';
 import { qelEvidenceReviewCopy } from './save-as/review-copy-ui.ts';
 import { qelTabHintsUi } from './tab-hints.ts';
 
@@ -24,6 +25,7 @@ export const evidenceModules: readonly PageModule[] = [
   qelEvidenceDetailUi,
   qelFileDrawerUi,
   qelFileHashPaneUi,
+  qelOwnTicks,
   qelFilesListUi,
   qelExportSelectionUi,
   qelFileRemovalUi,

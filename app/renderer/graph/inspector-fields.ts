@@ -24,7 +24,7 @@ const filed = (read: Read, evidenceType = ''): readonly Field[] => [
   ['Evidence Type', evidenceType],
   ['Doc Type', read('doc_type')],
   ['Priority Tag', read('priority_tag')],
-  ['Size', Number(read('size_bytes')) ? fmtBytes(read('size_bytes')) : ''],
+  ['Size', read('item_type') === 'physical' ? '' : fmtBytes(read('size_bytes'))],
   ['Added', formatLocalDateLabel(read('created_at'), WHOLE_DATE)],
 ];
 

@@ -1,6 +1,6 @@
 import type { GlobalHeatMapItem } from '../../src/shared/cases/map-records.ts';
 import { getFittedMapViewForItems } from '../../src/shared/maps/fitted-view.ts';
-import { getGlobalHeatPinTitle } from '../../src/shared/maps/heat-filter.ts';
+import { getGlobalHeatPinTitle, partByMap } from '../../src/shared/maps/heat-filter.ts';
 import {
   createMapFrame,
   type MapFrame,
@@ -10,6 +10,7 @@ import {
 } from '../../src/shared/maps/map-frame.ts';
 import { asMapItem } from '../../src/shared/maps/map-items.ts';
 import type { MapView, PixelPoint } from '../../src/shared/maps/projection.ts';
+import { hasMapData } from '../../src/shared/maps/provider-policy.ts';
 import { createBasemapLayer } from '../maps/basemap-layer.ts';
 import { drawHeatPins, type HeatPin } from '../maps/drawing/heat.ts';
 import { onIconLoaded } from '../maps/drawing/icons.ts';
@@ -79,7 +80,7 @@ export function closeHeatMap(): void {
 
 /** What the map shows. Until the user has moved it, that is all items of all cases. */
 export function currentFrame(): MapFrame {
-  const { items } = globalHeat;
+  const { placed: items } = partByMap(display.view ? [] : globalHeat.items, hasMapData());
   const view = display.view ?? fittedView(items);
   if (items.length && surface.width) display.view = view; // A canvas that was never shown has no size to fit them into.
   return createMapFrame(view, surface);

@@ -1,3 +1,4 @@
+import { describeLeftOut } from '../../src/shared/maps/heat-filter.ts';
 import type { MapFrame } from '../../src/shared/maps/map-frame.ts';
 import { worldWidth } from '../../src/shared/maps/projection.ts';
 import { isSavedOutput, savedOutputFeedback } from '../outputs/saved-output-feedback.ts';
@@ -6,7 +7,7 @@ import type { PageContext } from '../page/context.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followSession } from '../page/session.ts';
 import { currentFrame } from './canvas.ts';
-import { ensureGlobalHeatData, getGlobalHeatFilteredItems, globalHeat } from './heat-data.ts';
+import { countLeftOut, ensureGlobalHeatData, getGlobalHeatFilteredItems, globalHeat } from './heat-data.ts';
 import { display } from './state.ts';
 
 let context: Pick<PageContext, 'api' | 'operations' | 'showToast'>;
@@ -35,12 +36,13 @@ async function exportGlobalHeatMapPdf(): Promise<void> {
   await ensureGlobalHeatData();
   if (!isSameSession()) return;
   if (!getGlobalHeatFilteredItems().length) {
-    return showToast('No heat-map points match the current filters.', 'warning');
+    const leftOut = describeLeftOut(countLeftOut());
+    return showToast(leftOut || 'No heat-map points match the current filters.', 'warning');
   }
   const { view: _view, ...shown } = display;
-  const pinTypes = globalHeat.filters.pinTypes ?? [];
+  const { pinTypes } = globalHeat.filters;
   // The document names the chosen types, unless they are all that there are.
-  const hasAllTypes = [...globalHeat.presentTypes].every((type) => pinTypes.includes(type));
+  const hasAllTypes = [...globalHeat.presentTypes].every((type) => pinTypes?.includes(type) ?? true);
   const frame = currentFrame();
   const operationId = operations.beginDeferred({
     kind: 'global-heat-map-export',
@@ -58,7 +60,7 @@ async function exportGlobalHeatMapPdf(): Promise<void> {
   try {
     const answer = await api.globalHeatMapExportPdf({
       view: frame.view,
-      filters: { ...globalHeat.filters, pinTypes: hasAllTypes ? [] : pinTypes, ...shown },
+      filters: { ...globalHeat.filters, pinTypes: (!hasAllTypes && pinTypes) || [], ...shown },
       exportMeta: {
         label: 'Current Global Heat Map View',
         width: Math.max(1700, Math.round(1.18 * frame.width)),

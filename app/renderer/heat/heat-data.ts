@@ -1,6 +1,11 @@
 import type { GlobalHeatMapItem } from '../../src/shared/cases/map-records.ts';
-import { filterGlobalHeatItems, type GlobalHeatFilters } from '../../src/shared/maps/heat-filter.ts';
+import {
+  filterGlobalHeatItems,
+  type GlobalHeatFilters,
+  partByMap,
+} from '../../src/shared/maps/heat-filter.ts';
 import { getHeatFilterKey } from '../../src/shared/maps/markers.ts';
+import { hasMapData } from '../../src/shared/maps/provider-policy.ts';
 import type { PageContext } from '../page/context.ts';
 import { followSession, onSessionEnd } from '../page/session.ts';
 
@@ -21,7 +26,7 @@ interface GlobalHeatData {
 }
 
 interface HeatFilters extends Omit<GlobalHeatFilters, 'pinTypes'> {
-  /** The heat filter keys of the chosen markers; null until the first pins have loaded, which chooses all of theirs. */
+  /** The heat filter keys of the chosen markers; null until the user chooses some, so that new ones are shown, too. */
   readonly pinTypes: readonly string[] | null;
 }
 
@@ -44,7 +49,9 @@ export const globalHeat = freshData();
 
 let api: PageContext['api'];
 let newestLoad: Promise<void> | undefined;
-let filtered: { readonly from: readonly unknown[]; readonly items: readonly GlobalHeatMapItem[] } | undefined;
+let filtered:
+  | (ReturnType<typeof partByMap<GlobalHeatMapItem>> & { readonly from: readonly unknown[] })
+  | undefined;
 
 export const qelHeatData = Object.freeze({
   init(context: Pick<PageContext, 'api'>): void {
@@ -83,24 +90,26 @@ function holdItems(items: readonly GlobalHeatMapItem[]): void {
   const pins = items.filter(({ type }) => type.toLowerCase() === 'pin');
   const presentTypes = new Set(pins.map(({ iconKey }) => getHeatFilterKey(iconKey)));
   Object.assign(globalHeat, { items, presentTypes, isLoaded: true, error: undefined });
-  if (!globalHeat.filters.pinTypes && pins.length) changeHeatFilters({ pinTypes: [...presentTypes] });
 }
 
 export function changeHeatFilters(change: Partial<HeatFilters>): void {
   globalHeat.filters = { ...globalHeat.filters, ...change };
 }
 
-/** The pins that pass the filters. The same list until the items or the filters change. */
-export function getGlobalHeatFilteredItems(): readonly GlobalHeatMapItem[] {
-  const { items, filters } = globalHeat;
-  if (filtered?.from[0] !== items || filtered.from[1] !== filters) {
-    const { pinTypes } = filters;
-    // An empty list would let all types pass.
-    const hasNone = pinTypes?.length === 0;
-    filtered = {
-      from: [items, filters],
-      items: hasNone ? [] : filterGlobalHeatItems(items, { ...filters, pinTypes: pinTypes ?? [] }),
-    };
-  }
-  return filtered.items;
+/** The pins that pass the filters and were drawn on a map. The same list until the items or the filters change. */
+export const getGlobalHeatFilteredItems = (): readonly GlobalHeatMapItem[] => filterItems().placed;
+
+/** How many pins pass the filters, but were drawn without a map. */
+export const countLeftOut = (): number => filterItems().leftOut;
+
+function filterItems(): NonNullable<typeof filtered> {
+  const from = [globalHeat.items, globalHeat.filters, hasMapData()] as const;
+  if (filtered && from.every((part, index) => part === filtered?.from[index])) return filtered;
+  const [items, filters, hasMap] = from;
+  const { pinTypes } = filters;
+  // An empty list would let all types pass.
+  const hasNone = pinTypes?.length === 0;
+  const found = hasNone ? [] : filterGlobalHeatItems(items, { ...filters, pinTypes: pinTypes ?? [] });
+  filtered = { from, ...partByMap(found, hasMap) };
+  return filtered;
 }

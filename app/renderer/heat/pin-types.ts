@@ -7,12 +7,12 @@ import { onHeatChanged } from './state.ts';
 
 const boxes = (): HTMLInputElement[] => [...el('ghm-pin-type-list').querySelectorAll('input')];
 
-/** The choice of pin types. A type that appears later starts unselected. */
+/** The choice of pin types. Once the user has chosen some, a type that appears later starts unselected. */
 export const qelHeatPinTypes = Object.freeze({
   init(): void {
     onHeatChanged(drawPinTypes);
     onMarkup('data-qel-action', {
-      'ghm-all-types': () => filterBy({ pinTypes: boxes().map(({ value }) => value) }),
+      'ghm-all-types': () => filterBy({ pinTypes: null }),
       'ghm-no-types': () => filterBy({ pinTypes: [] }),
     });
     onMarkup('data-qel-change', {
@@ -38,8 +38,8 @@ function drawPinTypes(): void {
       ...(options.length ? options.map(pinTypeBox) : ['No pin types in the current data.']),
     );
   }
-  const chosen = new Set(globalHeat.filters.pinTypes);
-  for (const box of boxes()) box.checked = chosen.has(box.value);
+  const { pinTypes } = globalHeat.filters;
+  for (const box of boxes()) box.checked = pinTypes?.includes(box.value) ?? true;
   const selected = boxes().filter(({ checked }) => checked);
   el('ghm-pin-types-summary').textContent = `${selected.length} of ${options.length} selected`;
 }

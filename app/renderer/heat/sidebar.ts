@@ -1,5 +1,9 @@
 import type { GlobalHeatMapItem } from '../../src/shared/cases/map-records.ts';
-import { formatGlobalHeatWeight, getGlobalHeatWeight } from '../../src/shared/maps/heat-filter.ts';
+import {
+  describeLeftOut,
+  formatGlobalHeatWeight,
+  getGlobalHeatWeight,
+} from '../../src/shared/maps/heat-filter.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { QelTimeFormat } from '../../src/shared/time-format.ts';
 import type { PageContext } from '../page/context.ts';
@@ -7,7 +11,7 @@ import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onSessionEnd } from '../page/session.ts';
 import { hasBasemapFailed, onHotspotsCounted, redrawHeat } from './canvas.ts';
-import { changeHeatFilters, getGlobalHeatFilteredItems, globalHeat } from './heat-data.ts';
+import { changeHeatFilters, countLeftOut, getGlobalHeatFilteredItems, globalHeat } from './heat-data.ts';
 import { GLOBAL_HEAT_MARKER_LIMIT } from './points.ts';
 import { display, drawHeat, onHeatChanged } from './state.ts';
 
@@ -118,7 +122,11 @@ function drawFindings(): void {
   write('ghm-weight', formatGlobalHeatWeight(cases.reduce((total, { weight }) => total + weight, 0)));
   if (!items.length) write('ghm-hotspots', 0);
   const summary = `${countOf(items.length, 'plotted point')} from ${countOf(cases.length, 'case')}.`;
-  write('ghm-summary', summary + getGlobalHeatMarkerDisclosure(items.length));
+  const leftOut = describeLeftOut(countLeftOut());
+  write(
+    'ghm-summary',
+    [summary, leftOut, getGlobalHeatMarkerDisclosure(items.length)].filter(Boolean).join(' '),
+  );
 
   const top = cases.sort((one, other) => other.weight - one.weight || other.points - one.points);
   el('ghm-top-cases').replaceChildren(
@@ -150,7 +158,7 @@ function caseRow({ first, points, weight }: CaseShare): HTMLElement {
 function getGlobalHeatMarkerDisclosure(points: number): string {
   if (points <= GLOBAL_HEAT_MARKER_LIMIT) return '';
   const [all, limit] = [points, GLOBAL_HEAT_MARKER_LIMIT].map((count) => count.toLocaleString());
-  return ` Heat and totals include all ${all} filtered points; pins and labels show up to ${limit} viewport-prioritized points.`;
+  return `Heat and totals include all ${all} filtered points; pins and labels show up to ${limit} viewport-prioritized points.`;
 }
 
 const INCOMPLETE_BASEMAP =
@@ -166,14 +174,21 @@ function drawStatus(count: number): void {
   write('ghm-status-strip', hasBasemapFailed() ? `${status} ${INCOMPLETE_BASEMAP}` : status);
 }
 
+function emptyTexts(): readonly [title: string, text: string] {
+  const leftOut = describeLeftOut(countLeftOut());
+  if (leftOut) return ['No pins with a place', leftOut];
+  if (globalHeat.presentTypes.size) {
+    return ['No points match the current filters', 'Choose more pin types, or a longer time.'];
+  }
+  return [
+    'No mapped case data yet',
+    'Once cases have saved map items with coordinates, the global heat map will plot them here.',
+  ];
+}
+
 function drawEmpty(points: number): void {
   el('ghm-empty').hidden = points > 0 || !globalHeat.isLoaded;
-  const [title, text] = globalHeat.presentTypes.size
-    ? ['No points match the current filters', 'Choose more pin types, or a longer time.']
-    : [
-        'No mapped case data yet',
-        'Once cases have saved map items with coordinates, the global heat map will plot them here.',
-      ];
+  const [title, text] = emptyTexts();
   write('ghm-empty-title', title);
   write('ghm-empty-text', text);
 }

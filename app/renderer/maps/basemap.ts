@@ -144,6 +144,7 @@ function createIn(container: HTMLElement, options: BasemapOptions, runtime: Base
   });
   const notice = make('div', { class: 'maps-offline-coverage', role: 'status', hidden: true });
   container.append(notice);
+  showCredits();
   showCoverage(view);
 
   map.setMissingStyleImageResolver((id) => {
@@ -178,6 +179,11 @@ function createIn(container: HTMLElement, options: BasemapOptions, runtime: Base
     return { lat, lng, zoom: rendererZoomToAppZoom(map.getZoom()) };
   }
 
+  function showCredits(): void {
+    const credits = container.closest('.map-area')?.querySelector('.maps-attribution');
+    if (credits) credits.textContent = MAP_VECTOR_PROVIDER.attributionText;
+  }
+
   function showCoverage(next: MapView): void {
     const isUnavailable = Boolean(selectMapDataset(next).unavailable);
     notice.textContent = offlineState().map ? 'Outside installed map coverage' : 'No offline map loaded';
@@ -202,6 +208,7 @@ function createIn(container: HTMLElement, options: BasemapOptions, runtime: Base
   function restyle(): void {
     startAnew(currentData(getView()));
     map.setStyle(buildStyle(data, options));
+    showCredits();
     showCoverage(getView());
   }
 

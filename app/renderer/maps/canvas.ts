@@ -14,7 +14,7 @@ import { createScenePainter } from './drawing/scene-painter.ts';
 import { mapItems } from './items.ts';
 import { drawPlan, drawPlanHandles } from './plan/draw-plan.ts';
 import { dropPlanImage, onPlanImage } from './plan/plan-image.ts';
-import { drawnPlan, isPlanMovable, uprightPlan } from './plan/shown-plan.ts';
+import { drawnPlan, isPlanMovable, isPlanViewEnabled, renderedPlan, uprightPlan } from './plan/shown-plan.ts';
 import { movePins } from './playback.ts';
 import { drawMap, isEditable, maps, openBundle } from './state.ts';
 
@@ -52,8 +52,12 @@ export function setMapView(view: MapView): void {
   redrawCanvas();
 }
 
-export const fitMapItems = (items: readonly MapItem[]): void =>
-  setMapView(getFittedMapViewForItems(items, surface));
+/** Shows these items as large as they fit, but no larger than the plan on which they may lie is drawn. */
+export function fitMapItems(items: readonly MapItem[]): void {
+  const view = getFittedMapViewForItems(items, surface);
+  const maxZoom = (isPlanViewEnabled() && renderedPlan()?.maxZoom) || view.zoom;
+  setMapView({ ...view, zoom: Math.min(view.zoom, maxZoom) });
+}
 
 export const currentFrame = (): MapFrame => createMapFrame(currentView(), surface, uprightPlan());
 
@@ -81,7 +85,7 @@ function draw(painter: CanvasRenderingContext2D): boolean {
   // A plan that is shown alone is opaque, as in the picture of a locked map.
   if (plan) drawPlan(painter, plan, frame, isPlanAlone ? 1 : plan.opacity);
   drawScene(painter, scene, {
-    previews: maps.drawing ? [...maps.unstored, maps.drawing] : [...maps.unstored],
+    previews: maps.drawing && isEditable() ? [...maps.unstored, maps.drawing] : [...maps.unstored],
     hasHandles: maps.mode === 'select' && isEditable(),
     changing: new Set([...maps.changing.keys(), ...draftedDetails().map(([id]) => id)]),
   });

@@ -7,12 +7,12 @@ import type {
 } from '../../src/shared/cases/map-records.ts';
 import { codeOf } from '../../src/shared/errors.ts';
 import { getMapDisplayTypeLabel, getNextMapAutoLabel } from '../../src/shared/maps/item-texts.ts';
-import { asMapItem, MAP_ITEM_COLOR } from '../../src/shared/maps/map-items.ts';
+import { asMapItem, MAP_ITEM_COLOR, MAP_PATH_MAX_POINTS } from '../../src/shared/maps/map-items.ts';
 import { getMarker } from '../../src/shared/maps/markers.ts';
 import { metersBetweenLatLng } from '../../src/shared/maps/projection.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
-import { confirmIrreversible } from '../page/dialogs.ts';
+import { confirmAsync, confirmIrreversible } from '../page/dialogs.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { refreshCase } from '../page/open-case.ts';
 import { currentSession } from '../page/session.ts';
@@ -22,7 +22,7 @@ import { mapItems, selectedMapItem } from './items.ts';
 import { stopMapMotion } from './playback.ts';
 import { closePopover, mapRowOf } from './popovers/popover.ts';
 import { type DrawingMode, drawMap, isLocked, type MapMode, maps } from './state.ts';
-import { changeItem, shownMap, storeInMap } from './store.ts';
+import { changeItem, isStillShown, shownMap, storeInMap } from './store.ts';
 
 let context: Pick<PageContext, 'api' | 'roles' | 'showToast'>;
 
@@ -37,7 +37,6 @@ export const qelMapChanges = Object.freeze({
 export function mayEditMap(): boolean {
   if (!context.roles.require('investigator', 'edit maps')) return false;
   if (!isLocked()) return true;
-  maps.drawing = null;
   context.showToast('Unlock the Incident Map before editing.', 'info');
   drawMap();
   return false;
@@ -65,13 +64,25 @@ export async function runMapMutation(work: () => Promise<unknown>, failure: stri
   }
 }
 
+/** The hand and the cursor only interrupt a path. Any other tool takes its place. */
 export function setMapsMode(mode: MapMode): void {
   const isDrawing = mode !== 'select' && mode !== 'pan';
   if (isDrawing && !mayEditMap()) return;
-  Object.assign(maps, { mode, drawing: null, pathPoints: [] });
+  Object.assign(maps, { mode, justDrawn: null });
   if (isDrawing) maps.selectedItemId = null;
+  if (isDrawing && mode !== 'path') maps.pathPoints = [];
+  maps.drawing = maps.pathPoints.length ? pathThrough(maps.pathPoints) : null;
   drawMap();
 }
+
+export function cancelMapPath(): void {
+  maps.pathPoints = [];
+  setMapsMode('select');
+}
+
+/** A path as it would be with these points. */
+export const pathThrough = (pathPoints: readonly MapPoint[]): MapItem =>
+  asMapItem({ type: 'path', label: maps.nextItem.label ?? automaticLabel('path'), pathPoints });
 
 /** The label that the next item gets unless the user types another. */
 export const automaticLabel = (type: DrawingMode): string =>
@@ -114,6 +125,7 @@ async function addMapItem(type: DrawingMode, geometry: NewMapItem): Promise<bool
   };
   const preview = asMapItem(item);
   unstored.add(preview);
+  maps.justDrawn = preview;
   Object.assign(nextItem, { label: null, note: '' });
   drawMap();
 
@@ -122,7 +134,8 @@ async function addMapItem(type: DrawingMode, geometry: NewMapItem): Promise<bool
       ...items,
       asMapItem(item, added.id),
     ]);
-    if (shownMap()?.workspaceId !== place.workspaceId) return;
+    if (maps.justDrawn !== preview) return; // The user has chosen a tool again, or another map.
+    maps.justDrawn = null;
     if (maps.mode === type) maps.mode = KINDS[type].next ?? type;
     if (maps.selectedItemId !== selectedBefore) return;
     maps.selectedItemId = id;
@@ -136,7 +149,10 @@ async function addMapItem(type: DrawingMode, geometry: NewMapItem): Promise<bool
   }, KINDS[type].refused);
   unstored.delete(preview);
   if (isStored) context.showToast(KINDS[type].added, 'success');
-  else Object.assign(nextItem, { label: nextItem.label ?? label, note: nextItem.note || note });
+  else if (maps.justDrawn === preview) {
+    maps.justDrawn = null;
+    Object.assign(nextItem, { label: nextItem.label ?? label, note: nextItem.note || note });
+  }
   drawMap();
   return isStored;
 }
@@ -170,9 +186,14 @@ export const createMapShape = (
   end: MapPoint,
 ): Promise<boolean> => addMapItem(type, shapeBetween(type, start, end));
 
+export function tellPathIsFull(): undefined {
+  const advice = 'Finish it, and let another path begin where it ends.';
+  context.showToast(`A path has at most ${MAP_PATH_MAX_POINTS} points. ${advice}`, 'warning');
+}
+
 /** Stores the path that the user has drawn. If the host refuses it, its points stay. */
 export async function finishMapPath(): Promise<void> {
-  const { pathPoints: points, drawing } = maps;
+  const { pathPoints: points, unstored } = maps;
   if (points.length < 2) {
     context.showToast('Add at least two points before finishing the path', 'info');
     return;
@@ -182,8 +203,10 @@ export async function finishMapPath(): Promise<void> {
   const [first, last] = [points[0], points.at(-1)] as [MapPoint, MapPoint];
   const path = { ...first, lat2: last.lat, lng2: last.lng, pathPoints: points };
   const isStored = await addMapItem('path', path);
-  if (isStored || maps.mode !== 'path' || maps.pathPoints.length) return;
-  Object.assign(maps, { pathPoints: points, drawing });
+  const isLeft = maps.unstored !== unstored;
+  const isReplaced = maps.pathPoints.length || !['path', 'select', 'pan'].includes(maps.mode);
+  if (isStored || isLeft || isReplaced) return;
+  Object.assign(maps, { pathPoints: points, drawing: pathThrough(points) });
   drawMap();
 }
 
@@ -240,26 +263,42 @@ export async function configureMapMotion(
 ): Promise<boolean> {
   stopMapMotion();
   const { lat, lng } = path.pathPoints[0] ?? path;
-  return changeMapItem(
+  const isLinked = await changeMapItem(
     pin,
     { motionPathId: path.id, motionSpeed, motionDelayMs, lat, lng },
     { done: 'Marker linked to playback path', refused: 'Unable to link the marker to this path.' },
   );
+  if (isLinked && pin.motionPathId === null) {
+    maps.placesBeforePath.set(pin.id, { lat: pin.lat, lng: pin.lng });
+  }
+  return isLinked;
 }
 
+/** Asks whether a pin that was dropped beside a path follows it from now on. It stays where it is unless it does. */
+export async function offerMapMotion(path: MapItem, pin: MapItem, motionSpeed: string): Promise<void> {
+  const place = shownMap();
+  const [pinName, pathName] = [pin, path].map((item) => item.label || getMapDisplayTypeLabel(item));
+  const question = `Let ${pinName} follow ${pathName}?`;
+  const consequence =
+    'The pin then stands at the start of the path, and moves along it in playback. With Cancel, it stays where it is.';
+  if (!(await confirmAsync(question, consequence)) || !place || !isStillShown(place)) return;
+  await configureMapMotion(path, pin, motionSpeed);
+}
+
+/** The pin returns to where it stood, if this page has linked it. */
 export async function unlinkMapMotion(pin: MapItem): Promise<boolean> {
   stopMapMotion();
-  return changeMapItem(pin, STILL, {
+  const change = { ...STILL, ...maps.placesBeforePath.get(pin.id) };
+  const isStill = await changeMapItem(pin, change, {
     done: 'Marker unlinked from playback path',
     refused: 'Unable to unlink the marker.',
   });
+  if (isStill) maps.placesBeforePath.delete(pin.id);
+  return isStill;
 }
 
 /** Lets a pin stand for a record of its case, or for none. */
-export async function configureMapEntityLink(
-  pin: MapItem,
-  link: (MapLink & { readonly label: string }) | null,
-): Promise<boolean> {
+export async function configureMapEntityLink(pin: MapItem, link: MapLink | null): Promise<boolean> {
   const place = shownMap();
   if (!place || !mayEditMap()) return false;
   const linkedEntity = link && { type: link.type, id: link.id };
@@ -268,11 +307,12 @@ export async function configureMapEntityLink(
       storeInMap(
         place,
         context.api.caseMapItemUpdate(place.caseId, pin.id, { linkedEntity, workspaceId: place.workspaceId }),
-        changeItem(pin.id, {
-          linkedEntityType: link?.type ?? '',
-          linkedEntityId: String(link?.id ?? ''),
-          linkedEntityLabel: link?.label ?? '',
-        }),
+        (items, { linkedEntityLabel }) =>
+          changeItem(pin.id, {
+            linkedEntityType: link?.type ?? '',
+            linkedEntityId: String(link?.id ?? ''),
+            linkedEntityLabel,
+          })(items),
       ),
     link ? 'Unable to link the case record.' : 'Unable to unlink the case record.',
   );

@@ -1,12 +1,15 @@
 import type { MapItem } from '../../src/shared/cases/map-records.ts';
+import { mergeTexts } from '../../src/shared/cases/note-merge.ts';
 import { codeOf } from '../../src/shared/errors.ts';
 import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
 import { createAutosave, onRefusalsChanged } from '../page/autosave.ts';
 import type { PageContext } from '../page/context.ts';
+import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { refreshCase } from '../page/open-case.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
-import { drawMap } from './state.ts';
+import { replaceText } from '../page/replace-text.ts';
+import { drawMap, maps } from './state.ts';
 import { changeItem, type MapPlace, shownMap, storeInMap } from './store.ts';
 
 /** What the editor beside the map changes of an item. */
@@ -33,10 +36,7 @@ let context: Pick<PageContext, 'api' | 'showToast'>;
 const autosave = createAutosave<Draft>({
   what: 'map items',
   pauseMs: 350,
-  save(itemId, { caseId, workspaceId, details }) {
-    const request = context.api.caseMapItemUpdate(caseId, itemId, { ...details, workspaceId });
-    return storeInMap({ caseId, workspaceId }, request, changeItem(itemId, asStored(details)));
-  },
+  save: saveDetails,
   onFailed(error) {
     const message =
       codeOf(error) === 'QEL_CASE_NOT_FOUND'
@@ -46,6 +46,40 @@ const autosave = createAutosave<Draft>({
     refreshCase(); // Another user may have locked the map, or removed the item.
   },
 });
+
+/** The stored note that each item's text on the page began with. */
+const notesBefore = new Map<number, string>();
+
+async function saveDetails(itemId: number, { caseId, workspaceId, details }: Draft): Promise<void> {
+  const { note } = details;
+  const before = notesBefore.get(itemId);
+  // What is typed from now on, and sent by a closing window perhaps, follows this note.
+  if (note !== undefined) notesBefore.set(itemId, note.trim());
+  const patch = { ...details, workspaceId, ...(before !== undefined && { expectedNote: before }) };
+  try {
+    const stored = await storeInMap(
+      { caseId, workspaceId },
+      context.api.caseMapItemUpdate(caseId, itemId, patch),
+      (items, answer) => changeItem(itemId, { ...asStored(details), note: answer.note })(items),
+    );
+    if (note === undefined) return;
+    notesBefore.set(itemId, stored.note);
+    if (stored.note !== note.trim()) showMerged(itemId, note, stored.note);
+  } catch (error) {
+    if (before !== undefined) notesBefore.set(itemId, before);
+    throw error;
+  }
+}
+
+/** Brings another user's words into the note, and keeps what was typed during the save. */
+function showMerged(itemId: number, sent: string, stored: string): void {
+  const draft = autosave.draftOf(itemId);
+  const typed = draft?.details.note ?? sent;
+  const note = mergeTexts(sent, stored, typed);
+  if (draft && typed !== sent) autosave.queue(itemId, { ...draft, details: { ...draft.details, note } });
+  if (maps.selectedItemId === itemId) replaceText(el<HTMLTextAreaElement>('maps-note-input'), note);
+  context.showToast('Another user has changed this note, too. It now holds both texts.', 'info', 7000);
+}
 
 const asStored = ({ label, note, ...others }: ItemDetails): ItemDetails => ({
   ...others,
@@ -63,10 +97,11 @@ export const qelMapDrafts = Object.freeze({
 });
 
 /** Begins or continues the item's draft. The caller draws it. */
-export function draftDetails({ id, label }: MapItem, details: ItemDetails): void {
+export function draftDetails({ id, label, note }: MapItem, details: ItemDetails): void {
   const place = shownMap();
   if (!place) return;
   const draft = autosave.draftOf(id);
+  if (!draft) notesBefore.set(id, note);
   autosave.queue(id, { ...place, label, ...draft, details: { ...draft?.details, ...details } });
 }
 

@@ -1,5 +1,9 @@
 import type { MapItem } from '../../src/shared/cases/map-records.ts';
-import { formatMapPoint, getMapDisplayTypeLabel } from '../../src/shared/maps/item-texts.ts';
+import {
+  DRAWN_WITHOUT_MAP,
+  formatMapPoint,
+  getMapDisplayTypeLabel,
+} from '../../src/shared/maps/item-texts.ts';
 import { getMarker } from '../../src/shared/maps/markers.ts';
 import { MAP_MOTION_PACE_OPTIONS } from '../../src/shared/maps/motion.ts';
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
@@ -11,7 +15,7 @@ import { fitMapItems } from './canvas.ts';
 import { setMapsMode } from './changes.ts';
 import { mapItems } from './items.ts';
 import { openEditorOf } from './popovers/open-editor.ts';
-import { maps, onMapChanged, selectMapItem } from './state.ts';
+import { isWithoutMap, maps, onMapChanged, selectMapItem } from './state.ts';
 
 const EDGE = 8;
 
@@ -124,7 +128,7 @@ function describe(item: MapItem): string {
     item;
   const pace = MAP_MOTION_PACE_OPTIONS.find(({ value }) => value === motionSpeed)?.label ?? 'Person - Medium';
   return [
-    formatMapPoint(item),
+    isWithoutMap() ? DRAWN_WITHOUT_MAP : formatMapPoint(item),
     type === 'pin' && motionPathId && `Motion: ${pace} +${Math.round(motionDelayMs / 1000)}s`,
     type === 'path' && countOf(pathPoints.length, 'point'),
     linkedEntityLabel && `Linked: ${linkedEntityLabel}`,

@@ -1,6 +1,6 @@
 import type { PageContext } from '../page/context.ts';
 import { getCurrentView } from '../page/switch-view.ts';
-import { finishMapPath, removeSelectedMapItem, setMapsMode } from './changes.ts';
+import { cancelMapPath, finishMapPath, removeSelectedMapItem } from './changes.ts';
 import { selectedMapItem } from './items.ts';
 import { removeActivePlan } from './plan/plan-changes.ts';
 import { openEditorOf } from './popovers/open-editor.ts';
@@ -45,7 +45,7 @@ const KEYS: Readonly<Record<string, (target: HTMLElement) => boolean>> = {
   },
   Escape(target) {
     if (maps.mode !== 'path' || isField(target)) return false;
-    setMapsMode('select');
+    cancelMapPath();
     return true;
   },
 };

@@ -1,4 +1,6 @@
 import type { MapLockRequest } from '../../src/shared/channels/maps.ts';
+import { codeOf } from '../../src/shared/errors.ts';
+import { seenMap } from '../../src/shared/maps/seen-map.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
@@ -6,7 +8,7 @@ import { onMarkup } from '../page/markup.ts';
 import { refreshCase } from '../page/open-case.ts';
 import { currentFrame } from './canvas.ts';
 import { flushMapAutosave } from './drafts.ts';
-import { leavePlanFocus } from './plan/plan-focus.ts';
+import { leavePlanFocusHere } from './plan/plan-focus.ts';
 import { stopMapMotion } from './playback.ts';
 import { drawMap, isEditable, isLocked, maps, onMapChanged, openBundle } from './state.ts';
 import { isStillShown, type MapPlace, shownMap, storeMapState } from './store.ts';
@@ -39,6 +41,10 @@ async function persistMapLockState(locked: boolean): Promise<void> {
     );
     return;
   }
+  if (locked && maps.pathPoints.length && isEditable()) {
+    context.showToast('Finish or cancel the path before locking the Incident Map.', 'warning');
+    return;
+  }
   isBusy = true;
   stopMapMotion();
   drawMap();
@@ -59,19 +65,22 @@ async function lock(place: MapPlace): Promise<void> {
     title: 'Locking Incident Map',
     currentStep: 'Capturing and verifying the retained map snapshot',
   });
-  if (maps.planFocus) leavePlanFocus(); // The picture shows the map as it lies.
+  if (maps.planFocus) leavePlanFocusHere(); // The picture shows the map as it lies.
   const { view, width, height } = currentFrame();
+  const bundle = openBundle();
   const reason = await storeLock(place, {
     ...view,
     width: Math.max(320, Math.round(width)),
     height: Math.max(240, Math.round(height)),
     locked: true,
+    ...(bundle && { expected: seenMap(bundle) }),
   });
   if (reason !== null) {
     operations.fail(operation, reason || 'Unable to lock the Incident Map');
     return;
   }
-  if (isStillShown(place)) Object.assign(maps, { mode: 'select', drawing: null, pathPoints: [] });
+  if (isStillShown(place)) maps.mode = 'select';
+  refreshCase(); // The names of its records may be newer than the page's.
   operations.complete(operation, 'Incident Map locked for export');
   showToast('Incident map export view locked', 'success');
 }
@@ -92,8 +101,9 @@ async function storeLock(
     return null;
   } catch (error) {
     const reason = hostMessageOf(error);
-    context.showToast(`Failed to update map lock state: ${reason}`, 'error', 7000);
-    refreshCase(); // Another user may have locked or unlocked it.
+    const isUnseen = codeOf(error) === 'QEL_CHANGED_MEANWHILE';
+    context.showToast(isUnseen ? reason : `Failed to update map lock state: ${reason}`, 'error', 12_000);
+    refreshCase(); // Another user may have drawn on it, or locked or unlocked it.
     return reason;
   }
 }

@@ -32,6 +32,7 @@ import {
   suspendMapWork,
 } from './state.ts';
 import { qelMapsToolbar } from './toolbar.ts';
+import { qelUnfinishedMapWork } from './unfinished.ts';
 import { qelMapWorkspaces } from './workspaces.ts';
 
 /** These keep their content when they close, and nothing of a case may stay on the page when it is left. */
@@ -87,6 +88,7 @@ export const modules: readonly PageModule[] = [
   qelPathMotionPopover,
   qelRecordLinkPopover,
   qelMapKeys,
+  qelUnfinishedMapWork,
   qelMapsViewUi,
 ];
 

@@ -63,10 +63,10 @@ function tellSaved(answer: SavedMapNotes, operation: string): void {
     unverified: INCOMPLETE,
     incomplete: INCOMPLETE,
   });
-  if (tone === 'success') operations.complete(operation, message);
-  else operations.fail(operation, message);
-  if (tone !== 'success') showToast(message, tone, 10_000);
-  else if (answer.closeUpsUnavailable) showToast(message, 'warning', 10_000);
-  else showToast(message, 'success', 5000);
-  reveal.offerRevealPromptForPath(answer.savedTo, 'Incident-map PDF saved. Reveal in folder?');
+  const action = reveal.folderButtonFor(answer.savedTo);
+  if (tone === 'success') operations.complete(operation, message, { action });
+  else operations.fail(operation, message, { action });
+  if (tone !== 'success') showToast(message, tone, 10_000, action);
+  else if (answer.closeUpsUnavailable) showToast(message, 'warning', 10_000, action);
+  else showToast(message, 'success', 7000, action);
 }

@@ -5,7 +5,7 @@ import {
   findMapPathAtPoint,
   type Handle,
 } from '../../src/shared/maps/hit-test.ts';
-import { asMapItem } from '../../src/shared/maps/map-items.ts';
+import { asMapItem, MAP_PATH_MAX_POINTS } from '../../src/shared/maps/map-items.ts';
 import { clampLat, metersBetweenLatLng, normLng, type PixelPoint } from '../../src/shared/maps/projection.ts';
 import { distanceBetween } from '../../src/shared/maps/shapes.ts';
 import { el } from '../page/elements.ts';
@@ -14,11 +14,13 @@ import { currentFrame, currentScene, dragMap, redrawCanvas } from './canvas.ts';
 import {
   automaticLabel,
   changeMapItem,
-  configureMapMotion,
   createMapPinAt,
   createMapShape,
   finishMapPath,
+  offerMapMotion,
+  pathThrough,
   shapeBetween,
+  tellPathIsFull,
 } from './changes.ts';
 import { selectedMapItem } from './items.ts';
 import { dragPlan, planHintAt } from './plan/plan-draft.ts';
@@ -34,7 +36,7 @@ const CLICK = 4;
 const PIN_DROP = 8;
 /** A shape is drawn only if the pointer moved farther. */
 const SHAPE_DRAG = 10;
-/** A pin that is dropped this near to a path follows it. */
+/** A pin that is dropped this near to a path can follow it. */
 const NEAR_PATH = 18;
 
 const canvas = () => el('maps-items');
@@ -165,12 +167,12 @@ function moveItem(item: MapItem, start: PixelPoint): Gesture {
     const lat2 = clampLat(item.lat2 + lat - item.lat);
     return { lat, lng, lat2, lng2: normLng(item.lng2 + lng - item.lng) };
   };
-  return dragItem(item, changeAt, (change) => {
+  return dragItem(item, changeAt, async (change) => {
     const scene = currentScene();
     const path = item.type === 'pin' && findMapPathAtPoint(scene.frame.toScreen(change), scene, NEAR_PATH);
-    if (path) return configureMapMotion(path, item, getDefaultMotionPaceForPin(item));
     const outcome = { done: 'Map item moved', refused: 'Unable to move the map item.' };
-    return changeMapItem(item, change, outcome);
+    const isMoved = await changeMapItem(item, change, outcome);
+    if (path && isMoved) await offerMapMotion(path, { ...item, ...change }, getDefaultMotionPaceForPin(item));
   });
 }
 
@@ -211,6 +213,7 @@ function drawShape(mode: Exclude<DrawingMode, 'pin' | 'path'>, start: PixelPoint
 }
 
 function addPathPoint(at: PixelPoint): undefined {
+  if (maps.pathPoints.length >= MAP_PATH_MAX_POINTS) return tellPathIsFull();
   maps.pathPoints = [...maps.pathPoints, pointUnder(at)];
   previewPath(at);
   drawMap();
@@ -218,8 +221,7 @@ function addPathPoint(at: PixelPoint): undefined {
 
 /** Shows the path as it would be with one more point here. */
 function previewPath(at: PixelPoint): void {
-  const label = maps.nextItem.label ?? automaticLabel('path');
-  maps.drawing = asMapItem({ type: 'path', label, pathPoints: [...maps.pathPoints, pointUnder(at)] });
+  maps.drawing = pathThrough([...maps.pathPoints, pointUnder(at)]);
   redrawCanvas();
 }
 

@@ -1,5 +1,5 @@
 import type { MapItem } from '../../src/shared/cases/map-records.ts';
-import { formatMapPoint } from '../../src/shared/maps/item-texts.ts';
+import { formatMapPoint, isAutomaticLabel } from '../../src/shared/maps/item-texts.ts';
 import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
 import { getMarker, MARKERS } from '../../src/shared/maps/markers.ts';
 import type { PageContext } from '../page/context.ts';
@@ -7,6 +7,7 @@ import { confirmAsync } from '../page/dialogs.ts';
 import { el, make } from '../page/elements.ts';
 import { isBeingChosen } from '../page/keyboard-choices.ts';
 import { onMarkup } from '../page/markup.ts';
+import { replaceText } from '../page/replace-text.ts';
 import { fitMapItems } from './canvas.ts';
 import { automaticLabel, detailsOfStyle, removeSelectedMapItem, setMapsMode } from './changes.ts';
 import {
@@ -18,7 +19,7 @@ import {
   type ItemDetails,
 } from './drafts.ts';
 import { mapItems, selectedMapItem } from './items.ts';
-import { drawMap, isLocked, type MapMode, maps, onMapChanged, openBundle } from './state.ts';
+import { drawMap, isLocked, isWithoutMap, type MapMode, maps, onMapChanged, openBundle } from './state.ts';
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
@@ -49,6 +50,12 @@ export const qelMapsSidebar = Object.freeze({
       'maps-label': ({ value }: HTMLInputElement) => change({ label: value }),
       'maps-note': ({ value }: HTMLTextAreaElement) => change({ note: value }),
     });
+    labelField().addEventListener('focus', () => isLabelAutomatic() && labelField().select());
+    labelField().addEventListener('mousedown', (event) => {
+      if (labelField() === document.activeElement || !isLabelAutomatic()) return;
+      event.preventDefault(); // It would put the caret into the selected label.
+      labelField().focus();
+    });
     onMarkup('data-qel-blur', { 'maps-details': flushMapAutosave });
     onMarkup('data-qel-change', {
       'maps-icon'({ value }: HTMLSelectElement) {
@@ -62,6 +69,10 @@ export const qelMapsSidebar = Object.freeze({
     });
   },
 });
+
+/** Whether the label's field shows one that nobody has typed, which the user will replace. */
+const isLabelAutomatic = (): boolean =>
+  isAutomaticLabel(selectedMapItem()?.type ?? maps.justDrawn?.type ?? maps.mode, labelField().value);
 
 /** Changes the selected item, or what the next one will be. */
 function change(details: ItemDetails): void {
@@ -104,12 +115,12 @@ function drawDetails(item: MapItem | undefined, locked: boolean): void {
   const isSameSubject = subject === `${item?.id ?? mode}`;
   subject = `${item?.id ?? mode}`;
   const fill = (field: Field, value: string) => {
-    if (isSameSubject && (field === document.activeElement || isBeingChosen(field))) return;
-    if (field.value !== value) field.value = value;
+    if (field.value === value || (isSameSubject && isBeingChosen(field))) return;
+    if (!isSameSubject || field !== document.activeElement) field.value = value;
+    // The host stores a text without the blanks around it. Any other difference is a colleague's.
+    else if (!(field instanceof HTMLSelectElement) && field.value.trim() !== value) replaceText(field, value);
   };
-  // Until the host has answered, what the user types is meant for the item that was just drawn.
-  const [justDrawn] = [...maps.unstored].slice(-1);
-  const ownLabel = justDrawn?.label ?? (drawingMode ? automaticLabel(drawingMode) : '');
+  const ownLabel = maps.justDrawn?.label ?? (drawingMode ? automaticLabel(drawingMode) : '');
   fill(labelField(), item?.label ?? nextItem.label ?? ownLabel);
   fill(noteField(), item?.note ?? nextItem.note);
   const isPin = item ? item.type === 'pin' : mode === 'pin';
@@ -123,10 +134,11 @@ function drawLockStatus(): void {
   const { locked, lat, lng, zoom } = openBundle()?.mapState ?? {};
   const status = el('maps-lock-status');
   const hasFrame = typeof lat === 'number' && typeof lng === 'number';
-  const frame = hasFrame ? ` at ${formatMapPoint({ lat, lng })} @ zoom ${zoom}` : '';
+  const view = hasFrame ? ` at ${formatMapPoint({ lat, lng })} @ zoom ${zoom}` : '';
+  const place = isWithoutMap() ? '. Drawn without a map' : view;
   status.classList.toggle('tone-warning', locked === true);
   status.textContent = locked
-    ? `Locked for export${frame}. Unlock to edit pins, paths, links, or markup.`
+    ? `Locked for export${place}. Unlock to edit pins, paths, links, or markup.`
     : 'Map is not locked - it will not be included in export.';
 }
 

@@ -3,6 +3,7 @@ import type { MapItem, MapPlanPlacement, MapPoint } from '../../src/shared/cases
 import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
 import type { MotionPosition } from '../../src/shared/maps/motion.ts';
 import type { MapView } from '../../src/shared/maps/projection.ts';
+import { isDrawnWithoutMap } from '../../src/shared/maps/provider-policy.ts';
 import type { PageContext } from '../page/context.ts';
 import { createEvent } from '../page/event.ts';
 import { onOtherUser } from '../page/session.ts';
@@ -41,8 +42,12 @@ export interface MapsPageState {
   pathPoints: readonly MapPoint[];
   /** Finished items that the host has yet to store. */
   readonly unstored: Set<MapItem>;
+  /** The last of them, until the user turns to something else: what is typed meanwhile is meant for it. */
+  justDrawn: MapItem | null;
   /** New values of items that are being moved or changed, by their ids, until the host has answered. */
   readonly changing: Map<number, Partial<MapItem>>;
+  /** Where pins stood before this user let them follow a path, by their ids. */
+  readonly placesBeforePath: Map<number, MapPoint>;
   /** The last view of each map workspace, by its id. */
   readonly views: Map<string, MapView>;
   /** The workspace that is being loaded in place of the shown one. */
@@ -72,6 +77,7 @@ const freshContext = () =>
     drawing: null,
     pathPoints: [],
     unstored: new Set(),
+    justDrawn: null,
     changing: new Map(),
     playback: STOPPED,
     positions: new Map(),
@@ -82,6 +88,7 @@ const freshContext = () =>
 
 export const maps: MapsPageState = {
   ...freshContext(),
+  placesBeforePath: new Map(),
   views: new Map(),
   switchingTo: null,
   isLooping: false,
@@ -123,6 +130,12 @@ export const qelMapsState = Object.freeze({
 export const openBundle = (): CaseBundle | null => context.state.bundle;
 
 export const isLocked = (): boolean => openBundle()?.mapState.locked === true;
+
+/** Whether the coordinates of the shown map say nothing, since it was drawn on plain ground. */
+export const isWithoutMap = (): boolean => {
+  const bundle = openBundle();
+  return bundle !== null && isDrawnWithoutMap(bundle.mapState);
+};
 
 /** Whether this user may change the shown map now. The host checks again. */
 export const isEditable = (): boolean => !isLocked() && context.roles.can('investigator');

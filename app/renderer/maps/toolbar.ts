@@ -4,11 +4,11 @@ import { el, make } from '../page/elements.ts';
 import { isBeingChosen } from '../page/keyboard-choices.ts';
 import { onMarkup } from '../page/markup.ts';
 import { basemap } from './canvas.ts';
-import { finishMapPath, setMapsMode } from './changes.ts';
+import { cancelMapPath, finishMapPath } from './changes.ts';
 import { mapItems, selectedMapItem } from './items.ts';
 import { zoomMap } from './plan/plan-focus.ts';
 import { isPlanViewEnabled, renderedPlan } from './plan/shown-plan.ts';
-import { isEditable, type MapMode, maps, onMapChanged, openBundle } from './state.ts';
+import { isEditable, isWithoutMap, type MapMode, maps, onMapChanged, openBundle } from './state.ts';
 
 /** What the present tool does, for the line at the map's lower edge. */
 const STATUS: Readonly<Record<MapMode, string>> = {
@@ -32,7 +32,7 @@ export const qelMapsToolbar = Object.freeze({
     onMapChanged(drawToolbar);
     onMarkup('data-qel-action', {
       'maps-finish-path': finishMapPath,
-      'maps-cancel-path': () => setMapsMode('select'),
+      'maps-cancel-path': cancelMapPath,
       'maps-zoom-in': () => zoomMap(1),
       'maps-zoom-out': () => zoomMap(-1),
     });
@@ -44,7 +44,7 @@ function drawToolbar(): void {
   const items = mapItems();
   el('maps-canvas').dataset.mode = maps.mode;
   el('maps-selection-summary').textContent = summary();
-  el('maps-path-actions').hidden = maps.mode !== 'path';
+  el('maps-path-actions').hidden = !isEditable() || (maps.mode !== 'path' && !maps.pathPoints.length);
   el<HTMLButtonElement>('maps-finish-path').disabled = maps.pathPoints.length < 2;
   const hasPlan = renderedPlan() !== null && isPlanViewEnabled();
   el('maps-empty-overlay').hidden = hasPlan || items.length + maps.unstored.size + maps.pathPoints.length > 0;
@@ -55,7 +55,9 @@ function drawToolbar(): void {
 function summary(): string {
   if (maps.switchingTo) return `Loading ${maps.switchingTo.name}...`;
   const selected = selectedMapItem();
-  return selected ? getMapItemSummary(selected) : `${countOf(mapItems().length, 'item')} on map`;
+  return selected
+    ? getMapItemSummary(selected, isWithoutMap())
+    : `${countOf(mapItems().length, 'item')} on map`;
 }
 
 function drawWorkspaces(): void {

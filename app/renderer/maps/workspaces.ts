@@ -1,12 +1,21 @@
+import { codeOf } from '../../src/shared/errors.ts';
+import { seenMap } from '../../src/shared/maps/seen-map.ts';
 import { countOf } from '../../src/shared/text.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmIrreversible, showPrompt } from '../page/dialogs.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
-import { chooseMapWorkspace, followCase, loadActiveCaseBundle, storeInCase } from '../page/open-case.ts';
+import {
+  chooseMapWorkspace,
+  followCase,
+  loadActiveCaseBundle,
+  refreshCase,
+  storeInCase,
+} from '../page/open-case.ts';
 import { dropDraftsOf, flushMapAutosave } from './drafts.ts';
 import { drawMap, isLocked, maps, openBundle } from './state.ts';
 import { isStillShown, shownMap } from './store.ts';
+import { mayDropMapWork } from './unfinished.ts';
 
 let context: Pick<PageContext, 'api' | 'showToast'>;
 
@@ -30,7 +39,11 @@ async function attempt(what: string, work: () => Promise<unknown>): Promise<void
   try {
     await work();
   } catch (error) {
-    context.showToast(`Unable to ${what} Incident Map workspace: ${hostMessageOf(error)}`, 'error', 7000);
+    const isUnseen = codeOf(error) === 'QEL_CHANGED_MEANWHILE';
+    const reason = hostMessageOf(error);
+    const message = isUnseen ? reason : `Unable to ${what} Incident Map workspace: ${reason}`;
+    context.showToast(message, 'error', 12_000);
+    refreshCase();
   }
 }
 
@@ -44,7 +57,7 @@ async function selectMapWorkspace(workspaceId: string, { silent = false } = {}):
   maps.switchingTo = { id: workspaceId, name };
   drawMap();
   try {
-    if (!(await flushMapAutosave())) return false;
+    if (!(await flushMapAutosave()) || !(await mayDropMapWork())) return false;
     if (!isSameCase()) return false;
     chooseMapWorkspace(caseId, workspaceId);
     const loaded = await loadActiveCaseBundle();
@@ -114,8 +127,10 @@ async function renameMapWorkspace(): Promise<void> {
 }
 
 async function removeMapWorkspace(): Promise<void> {
-  const [place, bundle] = [shownMap(), openBundle()];
-  if (!place || !bundle) return;
+  const place = shownMap();
+  await loadActiveCaseBundle(); // The question tells what goes with the workspace.
+  const bundle = openBundle();
+  if (!place || !bundle || !isStillShown(place)) return;
   if (bundle.mapWorkspaces.length <= 1) {
     return context.showToast('A case must retain at least one Incident Map workspace.', 'info');
   }
@@ -127,7 +142,7 @@ async function removeMapWorkspace(): Promise<void> {
   if (!(await confirmIrreversible(question, '', 'Delete Workspace'))) return;
   await attempt('delete', async () => {
     const { caseId, workspaceId } = place;
-    const request = context.api.caseMapWorkspacesRemove(caseId, workspaceId);
+    const request = context.api.caseMapWorkspacesRemove(caseId, workspaceId, seenMap(bundle));
     const { workspace } = await storeInCase(caseId, request);
     dropDraftsOf(workspaceId);
     maps.views.delete(workspaceId);

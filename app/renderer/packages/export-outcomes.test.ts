@@ -29,11 +29,7 @@ test('only a package that is saved, verified and recorded is told as a success',
   ];
   for (const [answer, end, tone, message = /^$/] of cases) {
     const outcome = packageOutcome(answer);
-    assert.deepEqual(
-      [outcome.end, outcome.toast?.[1], 'question' in outcome],
-      [end, tone, 'artifactCreated' in answer],
-      JSON.stringify(answer),
-    );
+    assert.deepEqual([outcome.end, outcome.toast?.[1]], [end, tone], JSON.stringify(answer));
     assert.match(outcome.toast?.[0] ?? '', message);
   }
 });
@@ -49,7 +45,6 @@ test('a package tells which maps it leaves out', () => {
 });
 
 test('an unverified ZIP of selected files is an error in its own words', () => {
-  const { toast, question } = selectionOutcome({ ...SAVED, reason: 'output_unverified' }, 2);
+  const { toast } = selectionOutcome({ ...SAVED, reason: 'output_unverified' }, 2);
   assert.match(String(toast), /^The ZIP was saved.*Export the files again\.,error,12000$/);
-  assert.equal(question, 'Unverified ZIP saved. Reveal in folder?');
 });

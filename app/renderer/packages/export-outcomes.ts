@@ -24,15 +24,11 @@ export interface ExportOutcome {
   readonly toast?: Toast;
   /** What a success left out. */
   readonly omission?: Toast | undefined;
-  /** Asks whether to show the saved file. */
-  readonly question?: string;
 }
 
 interface Wording {
   readonly unverified: string;
   readonly incomplete: string;
-  readonly unverifiedQuestion: string;
-  readonly incompleteQuestion: string;
   readonly cancelled: string;
   readonly failed: string;
 }
@@ -41,8 +37,6 @@ export const PACKAGE_WORDING: Wording = {
   unverified:
     'The package was saved, but it could not be verified after saving. Do not rely on it. Export the package again.',
   incomplete: 'The package was saved. Verification, case-history recording or cleanup is incomplete.',
-  unverifiedQuestion: 'Unverified package saved. Reveal in folder?',
-  incompleteQuestion: 'Package saved. Reveal in folder?',
   cancelled: 'Export package cancelled.',
   failed: 'Export failed',
 };
@@ -51,8 +45,6 @@ export const SELECTION_WORDING: Wording = {
   unverified:
     'The ZIP was saved, but it could not be verified after saving. Do not rely on it. Export the files again.',
   incomplete: 'The selected-file ZIP was saved. Verification, audit or cleanup is incomplete.',
-  unverifiedQuestion: 'Unverified ZIP saved. Reveal in folder?',
-  incompleteQuestion: 'ZIP saved. Reveal in folder?',
   cancelled: 'Selected-file export cancelled.',
   failed: 'Selected-file export failed',
 };
@@ -76,7 +68,6 @@ export function packageOutcome(answer: ExportAnswer): ExportOutcome {
       summary: `${created})`,
       toast: [message, 'success', 7000],
       omission: describeOmittedMaps(answer.incidentMapWorkspaces?.excluded.length ?? 0),
-      question: 'Export package created. Reveal in folder?',
     }
   );
 }
@@ -94,7 +85,6 @@ export function selectionOutcome(answer: ExportAnswer, sentCount: number): Expor
       end: 'complete',
       summary,
       toast: [summary, 'success', 5000],
-      question: 'Selected files exported. Reveal in folder?',
     }
   );
 }
@@ -123,11 +113,5 @@ function shortfallOf(answer: ExportAnswer, wording: Wording): ExportOutcome | nu
     { ...wording, saved: '', incomplete: answer.error || wording.incomplete },
   );
   if (tone === 'success') return null;
-  const isUnverified = tone === 'error';
-  return {
-    end: 'fail',
-    summary: message,
-    toast: [message, tone, isUnverified ? 12_000 : 10_000],
-    question: isUnverified ? wording.unverifiedQuestion : wording.incompleteQuestion,
-  };
+  return { end: 'fail', summary: message, toast: [message, tone, tone === 'error' ? 12_000 : 10_000] };
 }

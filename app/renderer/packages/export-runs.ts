@@ -1,6 +1,8 @@
 import type { ExportPackageOptions } from '../../src/shared/packages/full-export.ts';
 import { countOf } from '../../src/shared/text.ts';
-import { getEvidenceSelectionIds } from '../evidence/case-files.ts';
+import { getEvidenceSelectionIds, unseenTicksOf } from '../evidence/case-files.ts';
+import { confirmUnseenFiles } from '../evidence/compress-files.ts';
+import { listedInIntake } from '../evidence/intake/intake-view.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
@@ -68,6 +70,7 @@ async function handleIntakeExportSelected(context: ExportContext): Promise<void>
   const caseId = state.bundle.case.id;
   const ids = getEvidenceSelectionIds(state);
   if (!ids.length) return showToast('Select files to export.', 'warning');
+  if (!(await confirmUnseenFiles(ids.length, unseenTicksOf(state, listedInIntake())))) return;
   const operationId = operations.begin({
     kind: 'selected-evidence-export',
     title: 'Exporting selected files',
@@ -98,16 +101,17 @@ async function finishExport(
   const isSameSession = followSession();
   const [result] = await Promise.allSettled([request]);
   const answer = result.status === 'fulfilled' ? result.value : null;
-  const { end, summary, toast, omission, question } =
+  const { end, summary, toast, omission } =
     result.status === 'fulfilled'
       ? outcomeOf(result.value)
       : failureOutcome(hostMessageOf(result.reason), wording);
 
-  operations[end](operationId, summary);
+  const action = reveal.folderButtonFor(answer?.path ?? '');
+  if (end === 'cancel') operations.cancel(operationId, summary);
+  else operations[end](operationId, summary, { action });
   if (!isSameSession()) return; // The next user must not be offered this user's export.
-  if (toast) showToast(...toast);
+  if (toast) showToast(...toast, action);
   if (omission) showToast(...omission);
-  if (question) reveal.offerRevealPromptForPath(answer?.path ?? '', question);
   if (answer?.artifactCreated && state.activeCaseId === caseId) {
     loadActiveCaseBundle().catch((error) =>
       console.error('Saved packages could not be refreshed after the export.', error),

@@ -28,6 +28,7 @@ export function listenToMarkup(): void {
   document.addEventListener('change', (event) => answerTarget('data-qel-change', event));
   document.addEventListener('beforeinput', (event) => answerNearest('data-qel-beforeinput', event));
   document.addEventListener('input', (event) => answerTarget('data-qel-input', event));
+  document.addEventListener('wheel', keepNumber, { capture: true, passive: true });
   document.addEventListener('blur', (event) => answerTarget('data-qel-blur', event), true); // `blur` doesn't bubble,
   document.addEventListener('error', replaceImage, true); // and neither does `error`.
 }
@@ -86,6 +87,11 @@ function openCalendar(event: MouseEvent | KeyboardEvent): void {
   if (!isWanted) return;
   event.preventDefault();
   target.showPicker();
+}
+
+/** The wheel would count a number field up or down that has the focus, while the user only wants to scroll. */
+function keepNumber({ target }: WheelEvent): void {
+  if (target instanceof HTMLInputElement && target.type === 'number') target.blur();
 }
 
 /** An Enter held too long would press the button that a new dialog gives the focus to. Only text takes its repeats. */

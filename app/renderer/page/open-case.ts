@@ -5,7 +5,7 @@ import type { PageContext } from './context.ts';
 import { createEvent } from './event.ts';
 import { keepUnchanged } from './keep-unchanged.ts';
 import { provide } from './operations.ts';
-import { settleEdits } from './pending-edits.ts';
+import { mayLeaveCase } from './pending-edits.ts';
 import { currentSession, followSession, onSessionEnd } from './session.ts';
 import { readLists } from './workspace.ts';
 
@@ -106,7 +106,7 @@ async function openCase(caseId: number): Promise<boolean> {
   newestOpening += 1;
   const thisOpening = newestOpening;
   const isSameSession = followSession();
-  if (state.bundle && state.bundle.case.id !== caseId && !(await settleEdits())) return false;
+  if (state.bundle && state.bundle.case.id !== caseId && !(await mayLeaveCase())) return false;
   const [stamp, bundle] = await readUntilCurrent(async () => [
     await api.caseGetChangeStamp(),
     await readBundle(caseId),

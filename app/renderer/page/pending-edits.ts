@@ -16,6 +16,18 @@ export async function settleEdits(): Promise<boolean> {
   return areStored.every(Boolean);
 }
 
+const questions: Settle[] = [];
+
+/** Registers a question for before another case opens, about work that only the user can finish. False stays. */
+export const onLeavingCase = (mayLeave: Settle): void => void questions.push(mayLeave);
+
+/** Saves what saves itself, and asks about the rest. Returns false if the user stays in the case. */
+export async function mayLeaveCase(): Promise<boolean> {
+  if (!(await settleEdits())) return false;
+  for (const mayLeave of questions) if (!(await mayLeave())) return false;
+  return true;
+}
+
 const unsavedTexts: (() => string | false)[] = [];
 
 /** Registers text that would be lost with the page. `find` names it, such as "notes", or returns '' or false. */

@@ -29,7 +29,7 @@ test('a file is shown in its folder, or the user reads why not', async () => {
   ]);
 });
 
-test('nobody is asked about a file on a network share, nor about none', () => {
+test('no folder is offered for a file on a network share, nor for none', () => {
   for (const path of ['', '  ', '\\\\server\\a.pdf', ' //server/a.pdf'])
-    assert.equal(qelRevealPathUi.offerRevealPromptForPath(path, 'Show it?'), false, path);
+    assert.equal(qelRevealPathUi.folderButtonFor(path), undefined, path);
 });

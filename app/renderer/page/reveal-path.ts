@@ -1,8 +1,6 @@
 import { formatActionError } from './action-error.ts';
 import type { PageContext } from './context.ts';
-import { ask } from './dialogs.ts';
-import { currentSession, followSession } from './session.ts';
-import { whenDbModalIsFree } from './shared-dialog.ts';
+import type { ResultAction } from './toasts.ts';
 
 let context: Pick<PageContext, 'api' | 'showToast'>;
 
@@ -14,8 +12,7 @@ export const qelRevealPathUi = Object.freeze({
     context = given;
   },
   revealPathWithFeedback,
-  offerRevealPromptForPath,
-  isUnsupportedRevealPromptPath,
+  folderButtonFor,
 });
 
 async function revealPathWithFeedback(
@@ -34,23 +31,11 @@ async function revealPathWithFeedback(
   }
 }
 
-/** Asks whether to show a file that was just written. Returns whether the user is asked. */
-function offerRevealPromptForPath(path: string, message: string): boolean {
-  if (!currentSession() || !path.trim() || isUnsupportedRevealPromptPath(path)) return false;
-  void askToReveal(path, message);
-  return true;
-}
-
-/** An export can end while the user types into the shared dialog, which the question would replace. */
-async function askToReveal(path: string, message: string): Promise<void> {
-  const isSameSession = followSession();
-  await whenDbModalIsFree();
-  if (!isSameSession()) return;
-  const question = { title: message, confirmLabel: 'Show in folder', cancelLabel: 'Close' };
-  if (await ask(question, () => true)) await revealPathWithFeedback(path);
-}
-
-/** The file manager isn't offered for a network share. */
-function isUnsupportedRevealPromptPath(path: string): boolean {
-  return /^\s*(\\\\|\/\/)/.test(path);
+/**
+ * The button that shows a file that was just written, for its toast and its row of File activity. None for a file on a
+ * network share, where the file manager can't be opened.
+ */
+function folderButtonFor(path: string): ResultAction | undefined {
+  if (!path.trim() || /^\s*(\\\\|\/\/)/.test(path)) return undefined;
+  return { label: 'Show in folder', run: () => revealPathWithFeedback(path) };
 }

@@ -11,8 +11,19 @@ const ICONS = {
 
 const FADE_MS = 320;
 
+/** A button that stands beside the message of a toast, or in a row of File activity. */
+export interface ResultAction {
+  readonly label: string;
+  readonly run: () => unknown;
+}
+
 /** Tells the user about an outcome, for a few seconds. */
-export function showToast(message: string, type: keyof typeof ICONS = 'info', duration = 4000): void {
+export function showToast(
+  message: string,
+  type: keyof typeof ICONS = 'info',
+  duration = 4000,
+  action?: ResultAction,
+): void {
   if (isLocked()) return; // Work that ends now is shown in File activity when its user returns.
   const text = showHiddenControls(message); // The message may quote a file name.
   const toast = make(
@@ -21,10 +32,11 @@ export function showToast(message: string, type: keyof typeof ICONS = 'info', du
     icon(ICONS[type]),
     make('span', {}, text),
   );
+  if (action) toast.append(actionButton(action));
   const container = el('toast-container');
   // Said again, it takes the place of the earlier one and has its full time.
   for (const shown of [...container.children]) {
-    if (shown.className === toast.className && shown.textContent === text) shown.remove();
+    if (shown.className === toast.className && shown.textContent === toast.textContent) shown.remove();
   }
   container.append(toast);
   setTimeout(() => {
@@ -32,4 +44,10 @@ export function showToast(message: string, type: keyof typeof ICONS = 'info', du
     toast.style.opacity = '0';
     setTimeout(() => toast.remove(), FADE_MS);
   }, duration);
+}
+
+function actionButton({ label, run }: ResultAction): HTMLElement {
+  const button = make('button', { type: 'button', class: 'btn btn-sm' }, label);
+  button.addEventListener('click', () => void run());
+  return button;
 }

@@ -14,21 +14,29 @@ export interface DrawerContent {
   draw(body: HTMLElement): void;
 }
 
+type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+
 let shown: DrawerContent | null = null;
 let returnFocus: Element | null = null;
-let isTypedIn = false;
+/** The fields that the user has changed, with their labels. */
+let typed = new Map<Field, string>();
 /** What the user was typing when the page, its reconstruction or the session was left. It opens again with its reconstruction. */
-let suspended: { readonly content: DrawerContent; readonly sessionId: number } | null = null;
+let suspended: {
+  readonly content: DrawerContent;
+  readonly sessionId: number;
+  readonly typed: typeof typed;
+} | null = null;
 
 /** The one drawer of Timeline Reconstruction. */
 export const qelReconDrawer = Object.freeze({
   init(): void {
     onMarkup('data-qel-action', { 'recon-drawer-close': closeDrawer });
-    el('recon-drawer-body').addEventListener('input', () => {
-      isTypedIn = true;
+    el('recon-drawer-body').addEventListener('input', ({ target }) => {
+      const field = target as Field;
+      typed.set(field, field.labels?.[0]?.textContent.trim() ?? '');
     });
     onReconChanged(() => {
-      if (suspended && suspended.sessionId === recon.session?.id) void resumeDrawer(suspended.content);
+      if (suspended && suspended.sessionId === recon.session?.id) void resumeDrawer(suspended);
       else drawDrawer();
     });
     onListUnsaved(() => (suspended || isDrawerTypedIn()) && 'changes in Timeline Reconstruction');
@@ -41,13 +49,27 @@ export const qelReconDrawer = Object.freeze({
 });
 
 function suspendDrawer(): void {
-  if (shown && isTypedIn && recon.session) suspended = { content: shown, sessionId: recon.session.id };
+  if (shown && typed.size && recon.session)
+    suspended = { content: shown, sessionId: recon.session.id, typed };
   closeDrawer();
 }
 
-async function resumeDrawer(content: DrawerContent): Promise<void> {
+/** Returns what the user has typed in the drawer, also before the page was left, and closes it. */
+export function takeTypedText(): string {
+  const fields = suspended?.typed ?? (isDrawerTypedIn() ? typed : []);
+  const text = [...fields]
+    .filter(([{ type }]) => type !== 'checkbox')
+    .map(([{ value }, label]) => `${label}: ${value}`)
+    .join('\n');
   suspended = null;
-  if (await openDrawer(content)) isTypedIn = true;
+  typed = new Map();
+  closeDrawer();
+  return text;
+}
+
+async function resumeDrawer(before: NonNullable<typeof suspended>): Promise<void> {
+  suspended = null;
+  if (await openDrawer(before.content)) typed = before.typed;
 }
 
 /** Returns false if the user keeps what is being typed in the drawer. */
@@ -83,12 +105,12 @@ export const isInDrawer = (content: DrawerContent): boolean => shown === content
 /** Asks before what is being typed in the drawer is dropped. */
 export async function mayLeaveDrawer(): Promise<boolean> {
   if (isDrawerTypedIn() && !(await confirmDiscard())) return false;
-  isTypedIn = false;
+  typed = new Map();
   return true;
 }
 
 /** To be asked before the drawer opens by itself, for instance after an import: the text would be lost. */
-export const isDrawerTypedIn = (): boolean => shown !== null && isTypedIn;
+export const isDrawerTypedIn = (): boolean => shown !== null && typed.size > 0;
 
 export function drawDrawer(): void {
   shown?.draw(el('recon-drawer-body'));

@@ -3,6 +3,7 @@ import { qelReconBusy } from './busy.ts';
 import { qelReconClipImports } from './clips/add-clips.ts';
 import { qelReconClipDrawer } from './clips/clip-drawer.ts';
 import { qelReconClipList } from './clips/clip-list.ts';
+import { qelReconPlaceButton } from './clips/place-button.ts';
 import { qelReconDrawer } from './drawer.ts';
 import { qelReconEventDrawer } from './feed/event-drawer.ts';
 import { qelReconFeed } from './feed/feed.ts';
@@ -70,6 +71,7 @@ export const modules: readonly PageModule[] = [
   qelReconFullscreen,
   qelReconClipList,
   qelReconClipDrawer,
+  qelReconPlaceButton,
   qelReconClipImports,
   qelReconKeys,
 ];

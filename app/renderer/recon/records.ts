@@ -6,7 +6,7 @@ import {
   splitEventColumns,
   unpackReconEvents,
 } from '../../src/shared/recon/event-columns.ts';
-import type { ReconEvent, ReconSession } from '../../src/shared/recon/recon-records.ts';
+import type { ReconEvent, ReconSession, ReconSource } from '../../src/shared/recon/recon-records.ts';
 import type { PageContext } from '../page/context.ts';
 import { drawRecon, holdEvents, leaveReconSession, onReconSessionLeft, recon, timeOf } from './state.ts';
 
@@ -60,16 +60,22 @@ export async function loadReconSession(sessionId: number): Promise<'shown' | 'la
   return 'shown';
 }
 
-/** Stores a change of a session, and shows it where the session is listed or open. */
+/**
+ * Stores a change of a session, and shows it where the session is listed or open. Returns the notes, if they were
+ * changed: they may hold another user's, too.
+ */
 export async function storeInSession(
   sessionId: number,
   patch: Partial<Pick<ReconSession, 'title' | 'notes' | 'incidentStart' | 'incidentEnd'>>,
-): Promise<void> {
-  await api.reconSessionUpdate(sessionId, patch);
-  const change = (one: ReconSession) => (one.id === sessionId ? { ...one, ...patch } : one);
+  expected?: Pick<ReconSession, 'notes'>,
+): Promise<string | undefined> {
+  const { notes } = await api.reconSessionUpdate(sessionId, { ...patch, ...(expected && { expected }) });
+  const stored = notes === undefined ? patch : { ...patch, notes };
+  const change = (one: ReconSession) => (one.id === sessionId ? { ...one, ...stored } : one);
   recon.sessions = recon.sessions.map(change);
   recon.session &&= change(recon.session);
   drawRecon();
+  return notes;
 }
 
 /** Reads parts of the shown session again, after a stored change, and draws them. */
@@ -81,6 +87,39 @@ export async function reloadRecon(...parts: readonly ReconPart[]): Promise<void>
   store();
   drawRecon();
 }
+
+/** Single events are read one by one; so many take longer than the whole list. */
+const MOST_SINGLE_EVENTS = 20;
+
+/**
+ * Shows what another user has changed of the session. Its events are read as a whole only if a log was: there may be a
+ * million. `eventIds` are those that were corrected.
+ */
+export async function showColleaguesChanges(
+  eventIds: readonly number[],
+): Promise<'shown' | 'late' | 'deleted'> {
+  if (!recon.session) return 'late';
+  const { id } = recon.session;
+  const isSame = followReconSession();
+  const [session, sources, store] = await Promise.all([
+    api.reconSessionGet(id),
+    api.reconSourceList(id),
+    readParts(id, ['sources', 'clips', 'mapClips']),
+  ]);
+  const areSingle = stateOf(sources) === stateOf(recon.sources) && eventIds.length <= MOST_SINGLE_EVENTS;
+  const storeEvents = areSingle ? () => {} : await readParts(id, ['events']);
+  if (!isSame()) return 'late';
+  if (!session) return 'deleted';
+  recon.session = session;
+  store();
+  storeEvents();
+  drawRecon('colleague');
+  if (areSingle) for (const eventId of eventIds) await reloadEvent(eventId);
+  return 'shown';
+}
+
+const stateOf = (sources: readonly ReconSource[]): string =>
+  sources.map(({ id, updatedAt }) => `${id} ${updatedAt}`).join();
 
 /** Reads one log again after a change of its clock, its order or its mapping: its row and its events. */
 export async function reloadSource(sourceId: number): Promise<void> {

@@ -1,27 +1,34 @@
+import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import { reconChannels } from '../../src/shared/channels/recon.ts';
 import type { ReconSession } from '../../src/shared/recon/recon-records.ts';
 import { formatLocalDateLabel } from '../../src/shared/values/local-date.ts';
+import { readRecord } from '../../src/shared/values/read.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmIrreversible } from '../page/dialogs.ts';
 import { el, icon, make } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
-import { onCaseLeft, refreshCase } from '../page/open-case.ts';
+import { onCaseLeft, onCaseLoaded, refreshCase } from '../page/open-case.ts';
 import { gateOf } from '../page/role-gates.ts';
 import { currentSession, followSession, onSessionEnd } from '../page/session.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { getCurrentView, redrawView } from '../page/switch-view.ts';
 import type { ViewEntry } from '../page/view-work.ts';
 import { showBusy } from './busy.ts';
+import { takeTypedText } from './drawer.ts';
+import { giveBack } from './give-back.ts';
 import { stopPlayback } from './playback/playback.ts';
-import { loadReconSession, storeInSession } from './records.ts';
+import { loadReconSession, showColleaguesChanges, storeInSession } from './records.ts';
+import { takeTypedNotes } from './sources/notes.ts';
 import { drawRecon, leaveReconSession, onReconChanged, recon, showTab } from './state.ts';
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles'>;
 let shownCaseId: number | null = null;
 /** False until the sessions of the case are known: before that, the page can't say that there are none. */
 let isListed = false;
+/** The newest row of the case's history whose change the shown reconstruction has. */
+let knownLogId = 0;
 
 const titleOf = ({ title }: ReconSession): string => title.trim() || 'Untitled';
 
@@ -38,6 +45,7 @@ export const qelReconSessions = Object.freeze({
     onMarkup('data-qel-blur', { 'recon-title': rename });
     onMarkup('data-qel-keydown', { 'recon-title': endEditing });
     onReconChanged(draw);
+    onCaseLoaded(hearOfColleagues);
     onCaseLeft(() => queueMicrotask(followOpenCase)); // Another case may be taking its place.
     onSessionEnd(() => {
       forgetSessions();
@@ -57,7 +65,9 @@ export async function enter({ isCurrent }: ViewEntry): Promise<void> {
   if (!isCurrent() || shownCaseId !== caseId) return;
   isListed = true;
   recon.sessions = sessions;
-  const shown = sessions.find(({ id }) => id === recon.session?.id) ?? sessions[0];
+  const before = recon.session;
+  const shown = sessions.find(({ id }) => id === before?.id) ?? sessions[0];
+  if (before && before.id !== shown?.id) tellDeleted(before);
   if (shown) await showSession(shown.id);
   else leaveSession();
 }
@@ -93,8 +103,11 @@ async function showSession(sessionId: number): Promise<void> {
   const isSameSession = followSession();
   const endBusy = showBusy('Opening reconstruction...', 'Loading timeline data, clips, and source context.');
   try {
-    if ((await loadReconSession(sessionId)) !== 'deleted') return;
-    context.showToast('Another user has deleted this reconstruction.', 'warning', 5000);
+    const newestLogId = await context.api.caseGetNewestLogId(Number(shownCaseId));
+    const outcome = await loadReconSession(sessionId);
+    if (outcome === 'shown') knownLogId = newestLogId;
+    if (outcome !== 'deleted') return;
+    tellDeleted(recon.sessions.find(({ id }) => id === sessionId));
     await replaceSession(sessionId);
   } catch (error) {
     if (isSameSession())
@@ -103,6 +116,34 @@ async function showSession(sessionId: number): Promise<void> {
   } finally {
     endBusy();
   }
+}
+
+/** The page loads an open case again when another user has changed it; this does the same for the reconstruction. */
+async function hearOfColleagues({ case: { id }, logs, newestLogId }: CaseBundle): Promise<void> {
+  const { session } = recon;
+  if (getCurrentView() !== 'recon' || session?.caseId !== id) return;
+  const changes = logs.filter((row) => row.id > knownLogId && row.message?.startsWith('Reconstruction '));
+  knownLogId = Math.max(knownLogId, newestLogId);
+  if (!changes.length) return;
+  const eventIds = changes.flatMap(({ meta_json }) => {
+    const { sessionId, eventId } = readRecord(JSON.parse(meta_json ?? '{}'));
+    return sessionId === session.id && typeof eventId === 'number' ? [eventId] : [];
+  });
+  try {
+    await listSessions();
+    if ((await showColleaguesChanges([...new Set(eventIds)])) !== 'deleted') return;
+    tellDeleted(session);
+    await replaceSession(session.id);
+  } catch (error) {
+    console.error("Other users' changes of the reconstruction could not be read.", error);
+  }
+}
+
+/** Another user has deleted it: what was typed in it can't be stored any more, and is given back. */
+function tellDeleted(session: ReconSession | undefined): void {
+  const isShown = session !== undefined && session.id === recon.session?.id;
+  const typed = isShown ? [takeTypedNotes(session.id), takeTypedText()].filter(Boolean).join('\n\n') : '';
+  void giveBack('Another user has deleted this reconstruction.', typed);
 }
 
 /** Shows the session that was changed last, if the deleted one was on the page. */

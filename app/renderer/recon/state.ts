@@ -90,7 +90,7 @@ export const recon: ReconPageState = {
 };
 
 const sessionLeft = createEvent();
-const recordsChanged = createEvent();
+const recordsChanged = createEvent<[by: 'user' | 'colleague']>();
 const eventsShown = createEvent();
 const timeMoved = createEvent<[move: TimeMove]>();
 const tabShown = createEvent<[tab: ReconTab, previous: ReconTab]>();
@@ -108,8 +108,8 @@ export const onTabShown = tabShown.on;
 /** Runs when the user takes hold of the timeline, and lets go of it. */
 export const onScrub = scrubbed.on;
 
-/** To be called after such a change. */
-export const drawRecon = (): void => recordsChanged.emit();
+/** To be called after such a change. One by a colleague leaves the time that is shown, and playback goes on. */
+export const drawRecon = (by: 'user' | 'colleague' = 'user'): void => recordsChanged.emit(by);
 
 export function leaveReconSession(): void {
   sessionLeft.emit();

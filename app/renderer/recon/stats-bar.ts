@@ -9,9 +9,7 @@ import { getCurrentUser } from '../page/session.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { onEventsShown, onReconChanged, recon } from './state.ts';
 
-const REVEAL_DELAY_MS = 600;
-
-let context: Pick<PageContext, 'api' | 'showToast' | 'reveal'>;
+let context: Pick<PageContext, 'api' | 'showToast' | 'operations' | 'reveal'>;
 
 /** The figures above the timeline, the count of parsed logs on the first tab, and the session's PDF. */
 export const qelReconStats = Object.freeze({
@@ -46,6 +44,7 @@ function draw(): void {
   badge.classList.toggle('tone-warning', parsedCount < sources.length);
 
   el('recon-stat-span').textContent = spanText(events.time);
+  el('recon-stat-offset').textContent = offsetText(events.time);
   const conflictCount = conflicts.reduce((sum, one) => sum + one, 0);
   el('recon-stat-conflicts').hidden = conflictCount === 0;
   el('recon-stat-conflicts').textContent = countOf(conflictCount, 'conflict');
@@ -64,8 +63,17 @@ function spanText(times: Float64Array): string {
   return `${QelTimeFormat.formatLocalDateTime(start)} · ${span} span`;
 }
 
+/** Between the first and the last event, the clocks may have been changed. */
+function offsetText(times: Float64Array): string {
+  const ends = [times.find((time) => !Number.isNaN(time)), times.at(-1)];
+  const offsets = ends
+    .filter((time) => time && !Number.isNaN(time))
+    .map((time) => QelTimeFormat.formatUtcOffset(time));
+  return offsets.length ? `Times in ${[...new Set(offsets)].join(' and ')}` : '';
+}
+
 async function exportPdf(): Promise<void> {
-  const { api, showToast, reveal } = context;
+  const { api, showToast, operations, reveal } = context;
   const { session, events, mapClips } = recon;
   if (!session) return;
   if (events.count + mapClips.length === 0)
@@ -79,11 +87,11 @@ async function exportPdf(): Promise<void> {
         unverified: 'Recon PDF saved, but it could not be verified.',
         incomplete: 'Recon PDF saved; completion is incomplete.',
       });
-      showToast(message, tone, tone === 'success' ? 5000 : 9000);
-      setTimeout(
-        () => reveal.revealPathWithFeedback(savedTo, { missingMessage: 'Export path not available.' }),
-        REVEAL_DELAY_MS,
-      );
+      const action = reveal.folderButtonFor(savedTo);
+      const operationId = operations.begin({ kind: 'recon-pdf', title: 'Reconstruction PDF', quiet: true });
+      if (tone === 'success') operations.complete(operationId, message, { action });
+      else operations.fail(operationId, message, { action });
+      showToast(message, tone, tone === 'success' ? 7000 : 9000, action);
     } else if (answer.reason) showToast(`Export failed: ${answer.reason}`, 'error', 6000);
   } catch (error) {
     showToast(`Export error: ${hostMessageOf(error)}`, 'error', 6000);

@@ -1,8 +1,10 @@
 import type { GlobalHeatMapItem } from '../../src/shared/cases/map-records.ts';
 import { messageOf } from '../../src/shared/errors.ts';
 import { getMapBoundsForItems } from '../../src/shared/maps/fitted-view.ts';
+import { describeLeftOut, partByMap } from '../../src/shared/maps/heat-filter.ts';
 import { paintHeat } from '../../src/shared/maps/heat-pixels.ts';
 import { type MapView, MIN_ZOOM, normLng, project } from '../../src/shared/maps/projection.ts';
+import { hasMapData } from '../../src/shared/maps/provider-policy.ts';
 import { ensureGlobalHeatData, globalHeat } from '../heat/heat-data.ts';
 import { placeHeatPoints, projectHeatPoints } from '../heat/points.ts';
 import { type BasemapHandle, QelBasemapAdapter } from '../maps/basemap.ts';
@@ -26,6 +28,8 @@ let basemap: BasemapHandle | undefined;
 let items: readonly GlobalHeatMapItem[] = [];
 let view = EVERYWHERE;
 let drawHeat: (painter: Painter) => void = () => {};
+/** What the map lacks: items, or the basemap. */
+const note = { leftOut: '', missing: '' };
 /** To be called when the basemap is complete, or has failed. */
 const waiting: (() => void)[] = [];
 
@@ -47,9 +51,15 @@ export async function showMiniHeatMap(caseIds: ReadonlySet<number>, isCurrent: (
   el('rpt-heatmap').hidden = !isLoaded;
   el('rpt-heat-failure').hidden = isLoaded;
   if (!isLoaded) return;
-  items = globalHeat.items.filter(
-    ({ caseId, lat, lng }) => caseIds.has(caseId) && Number.isFinite(lat) && Number.isFinite(lng),
+  const { placed, leftOut } = partByMap(
+    globalHeat.items.filter(
+      ({ caseId, lat, lng }) => caseIds.has(caseId) && Number.isFinite(lat) && Number.isFinite(lng),
+    ),
+    hasMapData(),
   );
+  items = placed;
+  note.leftOut = describeLeftOut(leftOut, 'map item');
+  drawNote();
   fitItems();
   openBasemap();
 }
@@ -61,6 +71,8 @@ export function closeMiniHeatMap(): void {
   items = [];
   drawHeat = () => {};
   surface.redraw();
+  Object.assign(note, { leftOut: '', missing: '' });
+  drawNote();
   stopWaiting();
 }
 
@@ -126,15 +138,19 @@ function stopWaiting(): void {
 }
 
 function tellMissing(text: string): void {
-  const note = el('rpt-heat-note');
-  note.textContent = text;
-  note.hidden = !text;
+  note.missing = text;
+  drawNote();
+}
+
+function drawNote(): void {
+  const text = [note.leftOut, note.missing].filter(Boolean).join(' ');
+  el('rpt-heat-note').textContent = text;
+  el('rpt-heat-note').hidden = !text;
 }
 
 /** The map as a PNG, with as much of the basemap as there is after a while. */
 export async function captureMiniHeatMap(): Promise<string> {
-  const hasFailed = !el('rpt-heat-note').hidden;
-  if (basemap && !hasFailed && !basemap.loaded()) {
+  if (basemap && !note.missing && !basemap.loaded()) {
     const isLate = await Promise.race([
       new Promise<boolean>((resolve) => waiting.push(() => resolve(false))),
       new Promise<boolean>((resolve) => setTimeout(resolve, PATIENCE_MS, true)),

@@ -1,5 +1,6 @@
 import {
   formatTimeToken,
+  initialsInNames,
   joinNameSegments,
   type NameValues,
   nameSegments,
@@ -19,7 +20,7 @@ import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
 import { el, icon, make, setSwitch } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { onSessionEnd } from '../page/session.ts';
+import { getCurrentUser, onSessionEnd } from '../page/session.ts';
 import { provideSettingsPane } from './settings-shell.ts';
 import { watchDrag } from './watch-drag.ts';
 
@@ -94,7 +95,7 @@ function exampleValues({ dateFormat, defaultInitials }: FileNamingSettings): Nam
     description: '{DESCRIPTION}',
     priority: firstCode(context.state.settings.priority_tags) || '{PRIORITY}',
     classification: firstCode(context.state.settings.classifications) || '{CLASSIFICATION}',
-    initials: defaultInitials,
+    initials: initialsInNames(defaultInitials, getCurrentUser()),
   };
 }
 

@@ -5,8 +5,11 @@ import type { CaseLifecycleRow } from './cases/case-statements.ts';
 import type { Statements } from './prepared-statements.ts';
 
 export interface CaseMutability {
-  /** Refuse a case that is under review or on hold, too, not only an archived one. */
-  readonly requireEditable?: boolean | undefined;
+  /**
+   * Refuse a case that is under review or on hold, too, not only an archived one. A text says what is refused, such as
+   * "removing files".
+   */
+  readonly requireEditable?: boolean | string | undefined;
 }
 
 /** The case of a record. */
@@ -49,7 +52,9 @@ export function createMutabilityRules(db: Database, statements: Statements): Mut
     }
     if (requireEditable && VIEW_ONLY_STATUSES.has(statusKey(found.status))) {
       throw new Error(
-        'Case is view-only. Change the status before editing People & Assets or Loss & Impact.',
+        typeof requireEditable === 'string'
+          ? `The case has the status "${found.status}". Change the status before ${requireEditable}.`
+          : 'Case is view-only. Change the status before editing People & Assets or Loss & Impact.',
       );
     }
     return found;

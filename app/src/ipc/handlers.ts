@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { ChannelName } from '../shared/channels/index.ts';
 import { QelError } from '../shared/errors.ts';
+import type { CutOffImport } from '../shared/evidence/import-result.ts';
 import { allEnded } from '../utils/flow.ts';
 import { logFor } from '../utils/rolling-log.ts';
 import { createAuthAudit } from './access/auth-audit.ts';
@@ -70,7 +71,13 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
   const recovery = createCorruptDbRecovery(dataDir);
   const recoveryHold = createCorruptDbRecoveryHold(recovery);
   const closeSystemLogDb = () => authAudit.closeSystemLogDb();
-  const caseDb = createCaseDatabase({ dataDir, recoveryHold, closeSystemLogDb, reconcileEvidenceJournals });
+  const cutOffImports: CutOffImport[] = [];
+  const caseDb = createCaseDatabase({
+    dataDir,
+    recoveryHold,
+    closeSystemLogDb,
+    reconcileEvidenceJournals: (...opened) => cutOffImports.push(...reconcileEvidenceJournals(...opened)),
+  });
   const longWrites = createLongWrites();
   const authAudit = createAuthAudit({
     openSystemLogDb: caseDb.openSystemLogDb,
@@ -122,7 +129,13 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
     getDefaultEvidenceRoot: () => join(dataDir, 'evidence'),
   });
   const stops: (() => Promise<unknown>)[] = [];
-  const bootstrap = createWorkspaceBootstrap({ dataDir, caseDb, settings, migrateCustodyMedia });
+  const bootstrap = createWorkspaceBootstrap({
+    dataDir,
+    caseDb,
+    settings,
+    migrateCustodyMedia,
+    takeCutOffImports: () => cutOffImports.splice(0),
+  });
   const context: IpcHandlerContext = {
     attach,
     shell,

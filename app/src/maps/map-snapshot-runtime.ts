@@ -1,5 +1,7 @@
+import { QelError } from '../shared/errors.ts';
 import { MAX_ZOOM, type MapView, MIN_ZOOM } from '../shared/maps/projection.ts';
 import {
+  isMapUnusable,
   MAP_VECTOR_PROVIDER,
   OUTSIDE_COVERAGE,
   resolveMapProviderOptions,
@@ -28,7 +30,10 @@ export const buildVectorMapHeadHtml = (): Html => html`
   <link rel="stylesheet" href="map-runtime/basemap.css">
   <link rel="stylesheet" href="print-fonts.css">`;
 
-/** Returns the element that the basemap fills, and the script for the end of the body. */
+/**
+ * Returns the element that the basemap fills, and the script for the end of the body. Throws if the chosen map can't be
+ * used: plain ground in its place would say that nothing is there.
+ */
 export function buildVectorMapHtml({
   containerId,
   view,
@@ -39,6 +44,9 @@ export function buildVectorMapHtml({
 }: VectorMap): { readonly container: Html; readonly script: Html } {
   if (!/^[A-Za-z][\w-]{0,63}$/.test(containerId)) {
     throw new TypeError('A safe vector map container ID is required.');
+  }
+  if (hasData && isMapUnusable()) {
+    throw new QelError('QEL_MAP_RENDER_ERROR', 'The installed offline map cannot be used.');
   }
   const { glyphsUrl, spriteUrl } = MAP_VECTOR_PROVIDER;
   const options = {

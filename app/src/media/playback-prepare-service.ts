@@ -13,6 +13,8 @@ interface Preparation {
   readonly facts: VideoFacts | null;
   /** Where to write the copy, without its extension. */
   readonly target: string;
+  /** Encodes the picture anew, since the window can't play it as it is. */
+  readonly mustEncode: boolean;
   readonly signal: AbortSignal;
   readonly log: Pick<RollingLogger, 'info' | 'warn'>;
   onProgress(percent: number, strategy: PlaybackStrategy): void;
@@ -38,17 +40,30 @@ const STARTING: Readonly<Record<PlaybackStrategy, string>> = {
 };
 const IN_FRONT = ['-movflags', '+faststart'];
 
+/**
+ * Keeps each picture at its time. Recordings of motion have pauses, which FFmpeg takes for a fault of their clock unless
+ * it is told how long they may be, in seconds. And AVI files are read by their index: counted one by one, the pictures
+ * after a damaged part would come too early.
+ */
+const TRUE_TIMES = ['-dts_delta_threshold', '43200', '-fflags', '+sortdts'];
+/** Makes pauses of the sound silent. A browser skips them, and would play what follows ahead of its pictures. */
+const SILENT_PAUSES = ['-af', 'aresample=async=1'];
+
 /** What every browser plays. Of H.264, only 8 bits with halved colour: cameras for film and for HDR record more. */
 const isPlayablePicture = ({ codec, pixelFormat }: NonNullable<VideoFacts['picture']>): boolean =>
   codec === 'h264' ? /^yuvj?420p$/.test(pixelFormat) : ['vp8', 'vp9', 'av1'].includes(codec);
 
-const COPIED_SOUND = ['aac', 'mp3', 'opus', 'flac'];
+/** A browser stands still until a file's first picture. This much later than 0, nobody notices. */
+const LATEST_START_MS = 500;
 
-/** Whether a browser shows the whole video. It plays one stream of a file without a word about the other. */
-export const isNativePlayable = ({ picture, soundCodec }: VideoFacts): boolean =>
+/**
+ * Whether a browser shows the whole video at its time. It plays one stream of a file without a word about the other.
+ */
+export const isNativePlayable = ({ picture, soundCodec, startMs }: VideoFacts): boolean =>
   picture !== null &&
   isPlayablePicture(picture) &&
-  (!soundCodec || COPIED_SOUND.includes(soundCodec) || /^(vorbis|pcm_)/.test(soundCodec));
+  (!soundCodec || /^(aac|mp3|opus|flac|vorbis|pcm_.*)$/.test(soundCodec)) &&
+  startMs <= LATEST_START_MS;
 
 interface Encoder {
   readonly name: string;
@@ -80,10 +95,7 @@ export const needsTranscode = (path: string): boolean => extname(path).toLowerCa
 const REVIEW = { inputArgs: [], args: ['-vf', filter(1280), ...keyFrames(30, 1)] };
 const STABLE_EDIT = {
   inputArgs: ['-fflags', '+genpts'],
-  args: [
-    ...['-vf', filter(960), ...keyFrames(12, 0.25)],
-    ...['-sc_threshold', '0', '-avoid_negative_ts', 'make_zero'],
-  ],
+  args: ['-vf', filter(960), ...keyFrames(12, 0.25), '-sc_threshold', '0'],
 };
 
 /**
@@ -115,14 +127,19 @@ export async function prepareForPlayback(preparation: Preparation): Promise<Prep
   throw failure;
 }
 
-async function* listAttempts({ source, facts, target, signal }: Preparation): AsyncGenerator<Attempt> {
-  if (!needsTranscode(source) && facts?.picture && isPlayablePicture(facts.picture)) {
-    const sound = COPIED_SOUND.includes(facts.soundCodec) ? 'copy' : 'aac';
+async function* listAttempts({
+  source,
+  facts,
+  target,
+  mustEncode,
+  signal,
+}: Preparation): AsyncGenerator<Attempt> {
+  if (!mustEncode && facts?.picture && isPlayablePicture(facts.picture)) {
     yield {
       path: `${target}-remux.mp4`,
       strategy: 'remux',
       timeoutMs: 5 * MINUTE_MS,
-      args: ['-c:v', 'copy', '-c:a', sound, ...IN_FRONT],
+      args: ['-c:v', 'copy', '-c:a', 'aac', ...SILENT_PAUSES, ...IN_FRONT],
     };
   }
   const profile = needsTranscode(source) ? STABLE_EDIT : REVIEW;
@@ -141,7 +158,7 @@ async function* listAttempts({ source, facts, target, signal }: Preparation): As
       inputArgs: profile.inputArgs,
       args: [
         ...['-c:v', name, ...args, ...profile.args, '-pix_fmt', 'yuv420p'],
-        ...['-c:a', isWebm ? 'libopus' : 'aac', '-b:a', '96k', ...(isWebm ? [] : IN_FRONT)],
+        ...['-c:a', isWebm ? 'libopus' : 'aac', '-b:a', '96k', ...SILENT_PAUSES, ...(isWebm ? [] : IN_FRONT)],
       ],
     };
   }
@@ -158,7 +175,7 @@ async function run(
   }
   const command = [
     ...['-hide_banner', '-loglevel', 'error', '-nostdin', '-nostats', '-progress', 'pipe:1'],
-    ...[...inputArgs, ...READ_ONLY_VIDEO, '-i', source],
+    ...[...TRUE_TIMES, ...inputArgs, ...READ_ONLY_VIDEO, '-i', source],
     // One picture and one sound: cameras add cover pictures and subtitles, which MP4 can't hold.
     ...['-map', '0:V:0', '-map', '0:a:0?', ...args, '-y', path],
   ];

@@ -5,6 +5,8 @@ import { READ_ONLY_VIDEO, runMediaProgram } from './run-media-program.ts';
 export interface VideoFacts {
   /** 0 if the file doesn't tell. */
   readonly durationMs: number;
+  /** When its first picture or sound comes. A piece of a longer recording may keep the recording's clock. */
+  readonly startMs: number;
   /** Null for a file without a picture. */
   readonly picture: { readonly codec: string; readonly pixelFormat: string } | null;
   /** '' for a video without sound. */
@@ -12,7 +14,10 @@ export interface VideoFacts {
 }
 
 const TIME_LIMIT_MS = 120_000;
-const WANTED = 'format=duration:stream=codec_type,codec_name,pix_fmt:stream_disposition=attached_pic';
+/** These name the end of the recording as its length, whenever it starts. */
+const TELLS_END = /^(mov|matroska|asf)\b/;
+const WANTED =
+  'format=format_name,start_time,duration:stream=codec_type,codec_name,pix_fmt:stream_disposition=attached_pic';
 
 /** Throws for a file that ffprobe can't read, and with `MEDIA_PROGRAM_FAILED` if it is missing or takes too long. */
 export async function probeFile(path: string): Promise<VideoFacts> {
@@ -24,9 +29,12 @@ export async function probeFile(path: string): Promise<VideoFacts> {
       .map(readRecord)
       .find(({ codec_type, disposition }) => codec_type === type && !readRecord(disposition).attached_pic);
   const picture = firstOf('video');
-  const seconds = readNumber(readRecord(format).duration) ?? 0;
+  const { format_name, start_time, duration } = readRecord(format);
+  const start = Math.max(0, readNumber(start_time) ?? 0);
+  const length = (readNumber(duration) ?? 0) - (TELLS_END.test(readText(format_name)) ? start : 0);
   return {
-    durationMs: Math.round(Math.max(0, seconds) * 1000),
+    durationMs: Math.round(Math.max(0, length) * 1000),
+    startMs: Math.round(start * 1000),
     picture: picture ? { codec: readText(picture.codec_name), pixelFormat: readText(picture.pix_fmt) } : null,
     soundCodec: readText(firstOf('audio')?.codec_name),
   };

@@ -4,13 +4,15 @@ const CELL = 64;
 const ROW = 2 ** 20;
 
 /** The boxes on the canvas that texts may not cover. */
-export interface TakenRoom {
+export interface TakenRoom<Taken extends Box = Box> {
   isFree(box: Box): boolean;
-  take(box: Box): void;
+  /** One of the boxes that this one overlaps. */
+  findAt(box: Box): Taken | undefined;
+  take(box: Taken): void;
 }
 
-export function createTakenRoom(): TakenRoom {
-  const cells = new Map<number, Box[]>();
+export function createTakenRoom<Taken extends Box = Box>(): TakenRoom<Taken> {
+  const cells = new Map<number, Taken[]>();
 
   /** Visits the cells that a box touches, until one is found. Thousands of boxes are small, and touch only one. */
   function findCell({ left, right, top, bottom }: Box, isWanted: (key: number) => boolean): boolean {
@@ -23,9 +25,17 @@ export function createTakenRoom(): TakenRoom {
     }
     return false;
   }
+  function findAt(box: Box): Taken | undefined {
+    let found: Taken | undefined;
+    findCell(box, (key) => {
+      found = cells.get(key)?.find((taken) => boxesOverlap(taken, box));
+      return found !== undefined;
+    });
+    return found;
+  }
   return {
-    isFree: (box) =>
-      !findCell(box, (key) => cells.get(key)?.some((taken) => boxesOverlap(taken, box)) ?? false),
+    isFree: (box) => !findAt(box),
+    findAt,
     take(box) {
       findCell(box, (key) => {
         const cell = cells.get(key);

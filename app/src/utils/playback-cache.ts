@@ -11,7 +11,7 @@ import { removeFile, removeTreeSync, renamePath } from './files/rename-remove.ts
 
 const PREFIX = 'qel-proxy-';
 /** Stands for the way in which copies are made. Change it with that way, and older copies are no longer used. */
-export const PLAYBACK_PROFILE = 'recon-stableedit-v2';
+export const PLAYBACK_PROFILE = 'recon-stableedit-v3';
 const WORK_FOLDER = '.work';
 const KEPT_MS = 7 * 24 * 3_600_000;
 const KEPT_IN_FOLDER = 40;

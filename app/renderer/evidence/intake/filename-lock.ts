@@ -8,7 +8,14 @@ import { confirmAsync } from '../../page/dialogs.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { loadActiveCaseBundle } from '../../page/open-case.ts';
 import { perform, provide } from '../../page/operations.ts';
-import { changeDraft, currentNameProposals, showDraftOf } from './naming-drafts.ts';
+import {
+  changeDraft,
+  changesOf,
+  currentNameProposals,
+  keepsName,
+  settleDraft,
+  showDraftOf,
+} from './naming-drafts.ts';
 import { defaultDocumentType, getIntakeConfigFromForm, validateIntake24HourTime } from './naming-form.ts';
 
 declare module '../../page/operations.ts' {
@@ -91,31 +98,39 @@ async function intakeLockSelected(): Promise<void> {
   }
 }
 
+/** The rename comes first: it is refused if a colleague has locked the file, and then nothing else may change. */
 async function lockEvidenceWithCurrentNaming(caseId: number, item: EvidenceItem): Promise<string> {
+  const { api, state } = context;
+  if (keepsName(item)) {
+    await lock(caseId, item);
+    return item.storedName;
+  }
+  const { priority, classification } = changesOf(item);
   const form = getIntakeConfigFromForm();
-  const cfg = { ...form, docType: form.docType || defaultDocumentType(context.state.settings) };
+  const cfg = { ...form, docType: form.docType || defaultDocumentType(state.settings) };
   changeDraft(item, cfg);
-  const proposed = currentNameProposals().build(item, cfg, true);
+  const storedName = await rename(caseId, item, currentNameProposals().build(item, cfg, true), cfg);
   const metadata = {
-    doc_type: cfg.docType,
-    ...(cfg.priority && { priority_tag: cfg.priority }),
-    ...(cfg.classification && { classification_code: cfg.classification }),
+    ...(cfg.docType !== item.docType && { doc_type: cfg.docType }),
+    ...(priority !== undefined && { priority_tag: priority }),
+    ...(classification !== undefined && { classification_code: classification }),
   };
-  await confirmed(
-    context.api.evidenceUpdate(caseId, item.id, metadata),
-    'The file metadata could not be saved.',
-  );
-  return renameAndLock(caseId, item, proposed, cfg);
+  if (Object.keys(metadata).length) {
+    await confirmed(api.evidenceUpdate(caseId, item.id, metadata), 'The file metadata could not be saved.');
+  }
+  await lock(caseId, item);
+  settleDraft(item);
+  return storedName;
 }
 
 /** Returns the name that the host has stored, which may differ from the proposed one. */
-async function renameAndLock(caseId: number, { id }: EvidenceItem, name: string, { location }: IntakeConfig) {
-  const { api } = context;
-  const renaming = api.evidenceRename(caseId, id, name, undefined, { namingLocationCode: location });
-  const { storedName } = await confirmed(renaming, 'The filename could not be saved.');
-  await confirmed(api.evidenceLock(caseId, id), 'The filename could not be locked.');
-  return storedName;
+async function rename(caseId: number, { id }: EvidenceItem, name: string, { location }: IntakeConfig) {
+  const renaming = context.api.evidenceRename(caseId, id, name, undefined, { namingLocationCode: location });
+  return (await confirmed(renaming, 'The filename could not be saved.')).storedName;
 }
+
+const lock = (caseId: number, { id }: EvidenceItem) =>
+  confirmed(context.api.evidenceLock(caseId, id), 'The filename could not be locked.');
 
 const unlock = (caseId: number, { id }: EvidenceItem) =>
   confirmed(context.api.evidenceUnlock(caseId, id), 'The filename could not be unlocked.');
@@ -138,7 +153,10 @@ async function intakeUnlockSelected(): Promise<void> {
   if (isShown) showToast('File unlocked for renaming.', 'info');
 }
 
-/** Names each unlocked file from its own record; the form gives location, case folder, initials and switches. */
+/** What the form gives all files when they are locked together. */
+const SHARED = ['location', 'caseFolder', 'initials', 'includeTime', 'autoSequence'] as const;
+
+/** Names each unlocked file from its own record and the form. One that was locked before keeps its name if it can. */
 async function intakeLockAll(): Promise<void> {
   const caseId = caseForLocking();
   if (!caseId) return;
@@ -146,9 +164,14 @@ async function intakeLockAll(): Promise<void> {
   if (!validateIntake24HourTime()) return;
   const cfg = getIntakeConfigFromForm();
   const { build } = currentNameProposals();
-  const lock = async (item: EvidenceItem) =>
-    item.lockedAt || !item.path || renameAndLock(caseId, item, build(item, cfg, false), cfg);
-  if (await forEachItem('Locking filenames', lock)) context.showToast('All files locked.', 'success');
+  const shown = itemOf(context.state.intake.selectedEvidenceId);
+  const hasNewForm = shown !== undefined && SHARED.some((member) => member in changesOf(shown));
+  async function lockOne(item: EvidenceItem): Promise<void> {
+    if (item.lockedAt || !item.path) return;
+    if (hasNewForm || !keepsName(item)) await rename(caseId, item, build(item, cfg, false), cfg);
+    await lock(caseId, item);
+  }
+  if (await forEachItem('Locking filenames', lockOne)) context.showToast('All files locked.', 'success');
 }
 
 async function intakeUnlockAll(): Promise<void> {

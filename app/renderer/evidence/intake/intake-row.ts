@@ -5,7 +5,7 @@ import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import { icon, make, outlineIcon } from '../../page/elements.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import type { PageState } from '../../page/state.ts';
-import { flagChips, integrityShield, mismatchChip } from '../badges.ts';
+import { failedCheckChip, flagChips, integrityShield } from '../badges.ts';
 
 /** One file of the intake list: its original name over the name that it has or would get. */
 export function intakeRow(item: EvidenceItem, name: string, state: PageState): HTMLElement {
@@ -34,7 +34,13 @@ export function intakeRow(item: EvidenceItem, name: string, state: PageState): H
     make(
       'div',
       { class: 'list-row-body' },
-      make('div', { class: 'line' }, title, ...mismatchChip(item), ...flagButtons(item, 'chip chip-plain')),
+      make(
+        'div',
+        { class: 'line' },
+        title,
+        ...failedCheckChip(item),
+        ...flagButtons(item, 'chip chip-plain'),
+      ),
       make('span', { class: 'list-row-meta mono', title: name }, name),
     ),
     lockedAt

@@ -12,6 +12,7 @@ import { afterSwitchView, getCurrentView } from '../../page/switch-view.ts';
 import { provideView } from '../../page/view-work.ts';
 import { createWindowedList, type WindowedList } from '../../page/windowed-list.ts';
 import { activeCaseFiles, fileToSelect } from '../case-files.ts';
+import { itemRemovedWhileTyping } from '../evidence-notes.ts';
 import { addEvidenceFromCaseWorkspace } from '../file-import.ts';
 import { renderIntakeDetail } from './intake-detail.ts';
 import { intakeRow } from './intake-row.ts';
@@ -72,6 +73,9 @@ const searchNames = createRowSearch(
 );
 const findFiles = (files: readonly EvidenceItem[]) => searchNames(files, search().value);
 
+/** The files that the search leaves in the list. */
+export const listedInIntake = (): readonly EvidenceItem[] => findFiles(activeCaseFiles(context.state));
+
 /** Another view may have opened a file here that the last search would hide. */
 function showIntake(): void {
   const { state } = context;
@@ -85,7 +89,10 @@ function renderIntakeView(): void {
   const files = activeCaseFiles(state);
   const listed = findFiles(files);
   // Never a file that the search hides: notes and names would go to it unseen.
-  const selected = fileToSelect(state, state.intake.selectedEvidenceId, { listed, before: drawnFiles });
+  const { selectedEvidenceId } = state.intake;
+  const selected =
+    itemRemovedWhileTyping(el('intake-detail-note'), selectedEvidenceId) ??
+    fileToSelect(state, selectedEvidenceId, { listed, before: drawnFiles });
   drawnFiles = listed;
   state.intake.selectedEvidenceId = selected?.id ?? null;
   if (state.bundle) showDraftOf(selected);

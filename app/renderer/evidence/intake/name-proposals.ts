@@ -7,7 +7,7 @@ import {
 } from '../../../src/shared/evidence/proposed-name.ts';
 import type { FileNamingSettings } from '../../../src/shared/settings/file-naming.ts';
 
-type Item = NamedEvidence & Pick<EvidenceItem, 'id' | 'lockedAt'>;
+type Item = NamedEvidence & Pick<EvidenceItem, 'id' | 'lockedAt' | 'unlockedAt'>;
 
 interface NamingState {
   /** Every item of the case: custody items reserve names too. */
@@ -17,12 +17,14 @@ interface NamingState {
   /** The file whose values the form holds. */
   readonly formItemId: number | undefined;
   readonly drafts: ReadonlyMap<number, IntakeConfig>;
+  /** Whether locking an unlocked file would leave its name alone. */
+  readonly keepsName: (item: Item) => boolean;
 }
 
 export interface NameProposals {
   /** The name that the template gives the item with these values, whether it is locked or not. */
   build(item: Item, cfg: IntakeConfig, useFormDesc: boolean): string;
-  /** A locked file's stored name; otherwise the name from the form, from its draft or from its own record. */
+  /** The stored name of a file that keeps it; otherwise the name from the form, from its draft or from its own record. */
   nameOf(item: Item): string;
   /** As `nameOf`, but equal proposals among the listed files are numbered in list order. */
   namesIn(listed: readonly Item[]): (item: Item) => string;
@@ -36,14 +38,16 @@ export function createNameProposals({
   form,
   formItemId,
   drafts,
+  keepsName,
 }: NamingState): NameProposals {
+  const isNamed = (item: Item) => item.lockedAt !== null || keepsName(item);
   const valuesOf = ({ id }: Item) => (id === formItemId ? form : drafts.get(id));
   let reservedBy: Map<string, Item[]> | undefined;
 
   /** An unlocked file that nobody has worked on is known by its original name. */
   function reservedName(item: Item): string {
     const name =
-      item.lockedAt || drafts.has(item.id) ? currentName(item) : item.originalName || item.storedName;
+      isNamed(item) || drafts.has(item.id) ? currentName(item) : item.originalName || item.storedName;
     return name.trim().toLowerCase();
   }
 
@@ -57,14 +61,14 @@ export function createNameProposals({
 
   function nameOf(item: Item): string {
     const own = valuesOf(item);
-    return (item.lockedAt && currentName(item)) || build(item, own ?? form, own !== undefined);
+    return (isNamed(item) && currentName(item)) || build(item, own ?? form, own !== undefined);
   }
 
   function namesIn(listed: readonly Item[]): (item: Item) => string {
-    const isNumbered = (item: Item) => !item.lockedAt && (valuesOf(item) ?? form).autoSequence;
+    const isNumbered = (item: Item) => !isNamed(item) && (valuesOf(item) ?? form).autoSequence;
     // Without numbering no name depends on another, so only the rows in view need one.
     if (!listed.some(isNumbered)) return nameOf;
-    const taken = new Set(listed.filter(({ lockedAt }) => lockedAt).map(reservedName));
+    const taken = new Set(listed.filter(isNamed).map(reservedName));
     const names = new Map<number, string>();
     for (const item of listed) {
       const options = { autoSequence: isNumbered(item) };

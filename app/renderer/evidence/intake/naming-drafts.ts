@@ -3,15 +3,17 @@
  * values of one file, `formItem`; drafts last until the case is left.
  */
 import type { EvidenceItem } from '../../../src/shared/cases/evidence-item.ts';
-import { sanitizeToken } from '../../../src/shared/evidence/name-template.ts';
+import { initialsInNames, sanitizeToken } from '../../../src/shared/evidence/name-template.ts';
 import {
   deriveEvidenceDateTime,
   type IntakeConfig,
   qelGetMergedFileNamingSettings,
   splitSourceName,
 } from '../../../src/shared/evidence/proposed-name.ts';
+import { changedMembers } from '../../cases/case-changes.ts';
 import type { PageContext } from '../../page/context.ts';
 import { onCaseLeft } from '../../page/open-case.ts';
+import { getCurrentUser } from '../../page/session.ts';
 import type { PageState } from '../../page/state.ts';
 import { getNormalizedLocations, matchLocationEntry } from '../../settings/settings-options.ts';
 import { createNameProposals, type NameProposals } from './name-proposals.ts';
@@ -19,6 +21,8 @@ import { defaultDocumentType, fillNamingForm, getIntakeConfigFromForm } from './
 
 let context: Pick<PageContext, 'state'>;
 const drafts = new Map<number, IntakeConfig>();
+/** What the form held when it first showed each file, or when the file was last locked. */
+const untouched = new Map<number, IntakeConfig>();
 /** The settings whose lists the form offers; undefined until the form is filled for this case. */
 let formSettings: PageState['settings'] | undefined;
 let formItem: EvidenceItem | undefined;
@@ -28,6 +32,7 @@ export const qelIntakeDrafts = Object.freeze({
     context = given;
     onCaseLeft(() => {
       drafts.clear();
+      untouched.clear();
       formSettings = undefined;
       formItem = undefined;
     });
@@ -45,6 +50,24 @@ export function showDraftOf(item: EvidenceItem | undefined): void {
   if (formItem?.id !== item?.id) persistSelectedIntakeDraft();
   formItem = item;
   fillNamingForm(item ? (drafts.get(item.id) ?? derivedDraft(item)) : withoutFile(), settings);
+  if (item && !untouched.has(item.id)) untouched.set(item.id, getIntakeConfigFromForm());
+}
+
+/** The members in which the user has changed a file's values, of those that the form has shown. */
+export function changesOf({ id }: Pick<EvidenceItem, 'id'>): Partial<IntakeConfig> {
+  const before = untouched.get(id);
+  const now = id === formItem?.id ? getIntakeConfigFromForm() : drafts.get(id);
+  return before && now ? changedMembers(now, before) : {};
+}
+
+/** Whether locking leaves the file's name alone: it was locked before, and nobody has changed its values since. */
+export const keepsName = (item: Pick<EvidenceItem, 'id' | 'unlockedAt'>): boolean =>
+  item.unlockedAt !== null && !Object.keys(changesOf(item)).length;
+
+/** From now on, the file's values count as unchanged. */
+export function settleDraft({ id }: EvidenceItem): void {
+  const draft = drafts.get(id);
+  if (draft) untouched.set(id, draft);
 }
 
 /** What the form holds when the search hides every file: nothing of the last one. */
@@ -58,11 +81,16 @@ const withoutFile = (): IntakeConfig => ({
   classification: '',
 });
 
+const initialsUnder = (settings: PageState['settings']): string =>
+  initialsInNames(qelGetMergedFileNamingSettings(settings).defaultInitials, getCurrentUser());
+
 /** Offers the changed lists. What the user has entered stays, except that new default initials replace the old. */
 function followSettings(before: PageState['settings'], settings: PageState['settings']): void {
-  const { defaultInitials: initials } = qelGetMergedFileNamingSettings(settings);
-  const hasNewInitials = initials !== qelGetMergedFileNamingSettings(before).defaultInitials;
+  const initials = initialsUnder(settings);
+  const hasNewInitials = initials !== initialsUnder(before);
+  const wasUntouched = formItem && !Object.keys(changesOf(formItem)).length;
   fillNamingForm({ ...getIntakeConfigFromForm(), ...(hasNewInitials && { initials }) }, settings);
+  if (wasUntouched) untouched.set(formItem?.id ?? 0, getIntakeConfigFromForm());
 }
 
 /** Saves the form as the draft of the file whose values it holds. */
@@ -86,12 +114,12 @@ export const currentNameProposals = (): NameProposals =>
     form: getIntakeConfigFromForm(),
     formItemId: formItem?.id,
     drafts,
+    keepsName,
   });
 
 function caseDefaults(): IntakeConfig {
   const { settings, bundle } = context.state;
-  const { defaultInitials, includeTime, autoSequence, autoFolders } =
-    qelGetMergedFileNamingSettings(settings);
+  const { includeTime, autoSequence, autoFolders } = qelGetMergedFileNamingSettings(settings);
   return {
     location: '',
     caseFolder: bundle?.case.caseNo.trim() ?? '',
@@ -99,7 +127,7 @@ function caseDefaults(): IntakeConfig {
     date: '',
     time: '',
     docType: defaultDocumentType(settings),
-    initials: defaultInitials,
+    initials: initialsUnder(settings),
     priority: '',
     classification: '',
     includeTime,

@@ -39,7 +39,7 @@ export function drawHeatPins(painter: Painter, { frame, pins, showPins, showLabe
     ...marker,
     index,
     priority: weights.get(marker.index) ?? 1,
-    ...(!showPins && { yOffset: CENTRED }),
+    ...(!showPins && { yOffset: CENTRED, size: 0 }),
   }));
   if (showPins) drawIcons(painter, markers);
   if (showLabels) drawLabels(painter, chooseLabels(markers));

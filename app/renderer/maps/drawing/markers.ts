@@ -17,9 +17,10 @@ interface Texts {
 
 export interface Marker extends MapLabel, Texts {
   readonly icon: MapMarkerEntry;
-  readonly size: number;
   /** In radians. */
   readonly turn: number;
+  /** How much higher the label stands than right above the icon. */
+  readonly lift?: number;
 }
 
 const NOTE_WIDTH = 206;
@@ -99,15 +100,18 @@ export function drawIcons(painter: Painter, markers: readonly Marker[]): void {
   }
 }
 
-/** The markers whose labels don't cover each other. */
+/** The markers whose labels don't cover each other, for `drawLabels`. They must come as they are drawn. */
 export function chooseLabels(markers: readonly Marker[]): readonly Marker[] {
   const shown = selectNonOverlappingMapLabelIndexes(markers);
-  return markers.filter(({ index }) => shown.has(index));
+  return markers.flatMap((marker) => {
+    const lift = shown.get(marker.index);
+    return lift === undefined ? [] : { ...marker, lift };
+  });
 }
 
 export function drawLabels(painter: Painter, markers: readonly Marker[]): void {
-  for (const { pt, yOffset, label, note } of markers) {
-    const baseline = pt.y - yOffset - 4;
+  for (const { pt, yOffset, lift = 0, label, note } of markers) {
+    const baseline = pt.y - yOffset - lift - 4;
     drawText(painter, label, { x: pt.x, y: note ? baseline - LINE : baseline });
     if (note) drawText(painter, note, { x: pt.x, y: baseline }, PLAIN);
   }

@@ -64,7 +64,7 @@ export function createScenePainter(): DrawScene {
 
     const selected = items.find(({ id }) => id === selectedId);
     // A selected pin is larger, and covers itself in the picture.
-    if (selected && !above.includes(selected)) above.push(selected);
+    if (selected) above = [...above.filter((item) => item !== selected), selected];
     const markers = layOutMarkers(above, scene);
     shapes.show(painter, frame);
     drawShapes(painter, above, scene);

@@ -59,6 +59,14 @@ export function leavePlanFocus(): void {
   drawMap();
 }
 
+/** Goes on at the same place of the map as it lies, where it can be locked: as close as the plan is drawn there. */
+export function leavePlanFocusHere(): void {
+  const { zoom, ...centre } = currentView();
+  const plan = renderedPlan();
+  leavePlanFocus();
+  setMapView({ ...centre, zoom: clamp(zoom, plan?.minZoom ?? MIN_ZOOM, plan?.maxZoom ?? MAX_ZOOM) });
+}
+
 /** Shows the whole plan, as large as it fits. */
 export function fitPlan(): void {
   const plan = renderedPlan();

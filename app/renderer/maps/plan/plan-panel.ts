@@ -7,6 +7,7 @@ import { isBeingChosen } from '../../page/keyboard-choices.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { drawMap, isEditable, isLocked, maps, onMapChanged, openBundle } from '../state.ts';
+import { mayDropPlanDraft } from '../unfinished.ts';
 import {
   importPlan,
   qelMapPlanChanges,
@@ -54,8 +55,8 @@ export const qelMapPlanOverlayUi = Object.freeze({
   },
 });
 
-/** Closing the settings drops what wasn't saved. */
-function togglePanel(): void {
+async function togglePanel(): Promise<void> {
+  if (maps.isPlanOpen && !(await mayDropPlanDraft())) return;
   if (el('maps-plan-popover').contains(document.activeElement)) button('menu').focus();
   maps.isPlanOpen = !maps.isPlanOpen;
   maps.planDraft = null;

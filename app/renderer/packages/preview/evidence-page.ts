@@ -24,8 +24,29 @@ import { evTypeInfo, fileUrlOf, isDigital, nameOf } from './preview-labels.ts';
 
 const MAX_ROWS = 20;
 
-const isMismatch = ({ lastVerifyResult }: EvidenceItem): boolean =>
-  lastVerifyResult?.toLowerCase() === 'mismatch';
+/** What to say of a file whose last check has failed. */
+const FAILED_CHECKS = {
+  mismatch: {
+    mark: 'MISMATCH',
+    finding: 'Hash mismatch flagged',
+    one: 'has',
+    many: 'have',
+    what: 'a SHA-256 mismatch flag',
+  },
+  missing: {
+    mark: 'MISSING',
+    finding: 'Original not found',
+    one: 'was',
+    many: 'were',
+    what: 'not found at the last check',
+  },
+} as const;
+type FailedCheck = keyof typeof FAILED_CHECKS;
+
+const failedCheckOf = ({ lastVerifyResult }: EvidenceItem): FailedCheck | undefined => {
+  const result = lastVerifyResult?.toLowerCase();
+  return result === 'mismatch' || result === 'missing' ? result : undefined;
+};
 const addedOn = ({ createdAt }: EvidenceItem): string => formatLocalDateLabel(createdAt) || '—';
 
 /** The marking that a file bears beside its case's; '' for none. */
@@ -38,7 +59,8 @@ export function buildDigitalEvidence(evidence: readonly EvidenceItem[], markingO
     eyebrow('folder-open', `Evidence Files — ${countOf(evidence.length, 'item')} · ${size}`),
     section(
       { symbol: 'file', title: 'Digital Evidence', count: files.length },
-      integrityWarning(evidence.filter(isMismatch)),
+      integrityWarning(evidence, 'mismatch'),
+      integrityWarning(evidence, 'missing'),
       table(
         ['Filename', 'Type', 'Size', 'Added', 'SHA-256'],
         files.slice(0, MAX_ROWS).map((file) => fileRow(file, markingOf(file))),
@@ -49,10 +71,12 @@ export function buildDigitalEvidence(evidence: readonly EvidenceItem[], markingO
   ];
 }
 
-function integrityWarning(items: readonly EvidenceItem[]): Part {
+function integrityWarning(evidence: readonly EvidenceItem[], check: FailedCheck): Part {
+  const items = evidence.filter((item) => failedCheckOf(item) === check);
   if (!items.length) return null;
-  const subject = items.length === 1 ? '1 file has' : `${items.length} files have`;
-  const text = `${subject} a SHA-256 mismatch flag. Export remains available, but these files should be reviewed: `;
+  const { one, many, what } = FAILED_CHECKS[check];
+  const subject = `${countOf(items.length, 'file')} ${items.length === 1 ? one : many}`;
+  const text = `${subject} ${what}. Export remains available, but these files should be reviewed: `;
   const chips = items.map((item) =>
     make('span', { class: 'chip mono' }, nameOf(item) || `Evidence #${item.id}`),
   );
@@ -76,15 +100,15 @@ const markingChip = (marking: string): Part =>
 function fileRow(item: EvidenceItem, marking: string): HTMLElement {
   const { label, tone } = evTypeInfo(item);
   const hash = item.sha256Hash || item.lastVerifiedHash;
-  const isFlagged = isMismatch(item);
+  const failed = failedCheckOf(item);
   const marks = present([
-    isFlagged && make('span', { class: 'chip' }, 'MISMATCH'),
+    failed && make('span', { class: 'chip' }, FAILED_CHECKS[failed].mark),
     markingChip(marking),
     ...flagChips(item.flags.filter(Boolean), 'chip'),
   ]);
   return make(
     'tr',
-    { class: isFlagged && 'exp-tinted tone-disposal' },
+    { class: failed && 'exp-tinted tone-disposal' },
     cell(
       'exp-wide',
       make(
@@ -93,11 +117,11 @@ function fileRow(item: EvidenceItem, marking: string): HTMLElement {
         make('span', { class: 'mono', title: nameOf(item) }, nameOf(item)),
         ...marks,
       ),
-      isFlagged &&
+      failed &&
         make(
           'p',
           { class: 'tone-text' },
-          joinTexts(['Hash mismatch flagged', formatLocalDateLabel(item.verifiedAt)]),
+          joinTexts([FAILED_CHECKS[failed].finding, formatLocalDateLabel(item.verifiedAt)]),
         ),
     ),
     cell('', toned(tone, label)),

@@ -180,7 +180,7 @@ async function saveReport(button: HTMLElement): Promise<void> {
     if (opening === current || tone !== 'success') showToast(message, tone, tone === 'success' ? 5000 : 9000);
     if (opening !== current) return;
     opening.reportPath = answer.path;
-    el('verification-reveal').hidden = reveal.isUnsupportedRevealPromptPath(answer.path);
+    el('verification-reveal').hidden = !reveal.folderButtonFor(answer.path);
   } catch (error) {
     fail(error);
   } finally {

@@ -72,6 +72,7 @@ function drawDetail(operation: Operation): void {
   fillBar(el('operation-detail-bar'), operation);
   const others = operation.steps.filter(({ label }) => label !== currentStep);
   el('operation-steps').replaceChildren(...[{ label: currentStep, state: status }, ...others].map(stepLine));
+  el('operation-details').replaceChildren(...operation.details.map((line) => make('li', {}, line)));
 }
 
 function stepLine({ label, state = 'pending' }: OperationStep): HTMLElement {

@@ -74,8 +74,8 @@ export function createRow(id: string) {
     percent.textContent = percentText(operation);
     fillBar(bar, operation);
 
-    result.hidden = status !== 'success' || !resultAction;
-    result.textContent = resultAction?.label || 'View item';
+    result.hidden = status === 'active' || !resultAction;
+    result.textContent = resultAction?.label ?? '';
     minimize.replaceChildren(icon(isMinimized ? 'plus' : 'minus'));
     nameButton(minimize, `${isMinimized ? 'Expand' : 'Minimize'} ${operation.title}`);
     cancel.hidden = status !== 'active' || !operation.jobIds.length;

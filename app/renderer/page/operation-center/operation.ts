@@ -1,3 +1,5 @@
+import type { ResultAction } from '../toasts.ts';
+
 export type OperationStatus = 'active' | 'success' | 'error' | 'cancelled';
 
 export interface OperationStep {
@@ -6,11 +8,11 @@ export interface OperationStep {
   readonly state?: OperationStatus | 'done' | 'pending';
 }
 
-/** What the user can do with the outcome. */
-export interface ResultAction {
-  /** "View item", if left out. */
-  readonly label?: string;
-  readonly run: () => unknown;
+/** What a finished operation shows besides its summary. */
+export interface OperationResult {
+  readonly action?: ResultAction | undefined;
+  /** One line each, such as the files left out of an import. With any, the operation stays until the user closes it. */
+  readonly details?: readonly string[];
 }
 
 export interface OperationOptions {
@@ -49,11 +51,12 @@ export interface Operation {
   readonly isMinimized: boolean;
   readonly isQuiet: boolean;
   readonly waitsForResult: boolean;
-  /** Finished while nobody was signed in. */
+  /** Finished while nobody was signed in, or with details to read: it stays until the user closes it. */
   readonly isUnseen: boolean;
   /** The host's running file jobs, which can be cancelled. */
   readonly jobIds: readonly string[];
   readonly resultAction: ResultAction | null;
+  readonly details: readonly string[];
 }
 
 let operationsBegun = 0;
@@ -79,6 +82,7 @@ export function newOperation(options: OperationOptions): Operation {
     isUnseen: false,
     jobIds: [],
     resultAction: null,
+    details: [],
   };
 }
 

@@ -9,8 +9,8 @@ import {
   type Operation,
   type OperationOptions,
   type OperationPatch,
+  type OperationResult,
   patchOperation,
-  type ResultAction,
 } from './operation.ts';
 
 const MAX_RETAINED_FINISHED = 3;
@@ -113,22 +113,23 @@ export function createOperations({ draw, isWatched, cancelFileJob }: Surrounding
     step(id, patch);
   }
 
-  function finish(id: string, outcome: Outcome): void {
+  function finish(id: string, outcome: Outcome, { action, details = [] }: OperationResult = {}): void {
     if (operations.get(id)?.isVisible === false) activate(id);
-    change(id, { ...outcome, finishedAt: Date.now(), isUnseen: !isWatched() });
+    const isUnseen = details.length > 0 || !isWatched();
+    change(id, { ...outcome, resultAction: action ?? null, details, finishedAt: Date.now(), isUnseen });
     if (outcome.status !== 'error') prune(); // A new failure doesn't evict earlier ones.
     pruneLater();
   }
 
-  function complete(id: string, summary = '', resultAction: ResultAction | null = null): void {
+  function complete(id: string, summary = '', result?: OperationResult): void {
     const currentStep = summary || 'Operation complete';
-    finish(id, { status: 'success', currentStep, steps: [], percent: 100, resultAction });
+    finish(id, { status: 'success', currentStep, steps: [], percent: 100 }, result);
     collapseWhenIdle();
   }
 
-  function fail(id: string, error?: unknown): void {
+  function fail(id: string, error?: unknown, result?: OperationResult): void {
     const currentStep = hostMessageOf(error) || 'Operation failed';
-    finish(id, { status: 'error', currentStep, steps: [], percent: null });
+    finish(id, { status: 'error', currentStep, steps: [], percent: null }, result);
     if (operations.get(id)?.isQuiet) setOpen(true);
     collapseWhenIdle();
   }
@@ -267,6 +268,7 @@ const withVisibleControls = (operation: Operation): Operation => ({
   ...operation,
   title: showHiddenControls(operation.title),
   currentStep: showHiddenControls(operation.currentStep),
+  details: operation.details.map(showHiddenControls),
 });
 
 const needsAttention = ({ status, isUnseen }: Operation): boolean =>

@@ -14,6 +14,7 @@ import { recon } from '../state.ts';
 import { showStatus } from '../status.ts';
 import { fmtTs } from '../time-text.ts';
 import { makeClipForm } from './clip-form.ts';
+import { makePlaceButton } from './place-button.ts';
 
 let context: Pick<PageContext, 'api' | 'showToast'>;
 let opened: { readonly clipId: number; readonly content: DrawerContent } | null = null;
@@ -36,12 +37,7 @@ export async function openClipDrawer(clip: ReconClip): Promise<void> {
   const { id } = clip;
   const update = { type: 'button', ...gateOf(reconChannels.reconClipUpdate) };
   const remove = { type: 'button', ...gateOf(reconChannels.reconClipRemove) };
-  const place = make(
-    'button',
-    { ...update, class: 'btn btn-sm shows-busy', title: 'Set start to current playhead' },
-    icon('crosshairs'),
-    'Place at Playhead',
-  );
+  const place = makePlaceButton(reconChannels.reconClipUpdate);
   const save = make('button', { ...update, class: 'btn btn-primary shows-busy' }, icon('check'), 'Save');
   const form = makeClipForm(clip, place);
   const footer = make(

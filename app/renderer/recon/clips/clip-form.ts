@@ -1,7 +1,9 @@
+import { mergeTexts } from '../../../src/shared/cases/note-merge.ts';
 import { reconChannels } from '../../../src/shared/channels/recon.ts';
 import type { ReconClipPatch } from '../../../src/shared/recon/recon-answers.ts';
 import type { ReconClip } from '../../../src/shared/recon/recon-records.ts';
 import { icon, make } from '../../page/elements.ts';
+import { replaceText } from '../../page/replace-text.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { fileNameOf } from '../clip-names.ts';
 import { lengthOf, startOf } from '../clip-times.ts';
@@ -109,7 +111,9 @@ export function makeClipForm(opened: ReconClip, place: HTMLElement): ClipForm {
       showStored(start, msToDateTime24Input(timeOf(clip.clipStartAt)));
       showStored(end, msToDateTime24Input(timeOf(clip.clipEndAt)));
       showStored(label, clip.label);
-      showStored(notes, clip.notes);
+      const mine = mergeTexts(notes.defaultValue, clip.notes, notes.value); // Another user may have written, too.
+      notes.defaultValue = clip.notes;
+      if (notes.value !== mine) replaceText(notes, mine);
       if (pin.checked === pin.defaultChecked) pin.checked = clip.isPinned;
       pin.defaultChecked = clip.isPinned;
       end.readOnly = clip.durationMs > 0;
@@ -132,7 +136,7 @@ export function makeClipForm(opened: ReconClip, place: HTMLElement): ClipForm {
       return (
         times && {
           ...(hasChanged(label) && { label: label.value }),
-          ...(hasChanged(notes) && { notes: notes.value }),
+          ...(hasChanged(notes) && { notes: notes.value, expected: { notes: notes.defaultValue } }),
           ...(pin.checked !== pin.defaultChecked && { isPinned: pin.checked }),
           ...times,
         }

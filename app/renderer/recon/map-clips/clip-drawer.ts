@@ -7,6 +7,7 @@ import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { startOf } from '../clip-times.ts';
 import { hasChanged, labelled, showStored, timeField } from '../clips/clip-form.ts';
+import { makePlaceButton } from '../clips/place-button.ts';
 import { closeDrawer, type DrawerContent, drawDrawer, isInDrawer, openDrawer } from '../drawer.ts';
 import { recon, seekTo, timeOf } from '../state.ts';
 import { showStatus } from '../status.ts';
@@ -54,12 +55,7 @@ export function openMapClip(mapClipId: number): void {
     ...gateOf(reconChannels.reconMapClipRemove),
   };
   const cancel = { type: 'button', 'data-qel-action': 'recon-drawer-close' };
-  const place = make(
-    'button',
-    { ...update, class: 'btn btn-sm shows-busy' },
-    icon('crosshairs'),
-    'Place at Playhead',
-  );
+  const place = makePlaceButton(reconChannels.reconMapClipUpdate);
   const save = make('button', { ...update, class: 'btn btn-primary shows-busy' }, icon('check'), 'Save');
   const facts = make('p', { class: 'field-hint mono' });
   const form = make(

@@ -23,6 +23,7 @@ import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { startOf } from '../clip-times.ts';
 import { type GridPane, provideMapPane } from '../playback/grid.ts';
+import { showPaneTime } from '../playback/pane-time.ts';
 import { onReconChanged, onReconSessionLeft, onTimeMoved, recon } from '../state.ts';
 import { isInteriorScene, wholeSceneView, zoomLimits } from './camera.ts';
 import { makePaneParts } from './pane-parts.ts';
@@ -217,11 +218,9 @@ function followPlayhead(): void {
 }
 
 function drawTime(): void {
-  const seconds = Math.floor(elapsedMs() / 1000);
-  const text = [seconds / 3600, (seconds / 60) % 60, seconds % 60]
-    .map((part) => String(Math.floor(part)).padStart(2, '0'))
-    .join(':');
-  if (parts && parts.time.textContent !== text) parts.time.textContent = text;
+  const clip = shownClip();
+  const start = clip && startOf(clip);
+  if (parts && start) showPaneTime(parts.time, { start, end: start + clip.durationMs }, recon.playheadMs);
 }
 
 function drawBadges(): void {

@@ -2,7 +2,8 @@ import type { PageContext } from '../../page/context.ts';
 import { el } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { closeDrawer, mayLeaveDrawer } from '../drawer.ts';
-import { onReconSessionLeft, onTabShown, recon } from '../state.ts';
+import { onReconSessionLeft, onTabShown, onTimeMoved, recon } from '../state.ts';
+import { formatPlayheadTime } from '../timeline/ruler.ts';
 
 const HIDE_MS = 2200;
 const HIDE_AFTER_LEAVING_MS = 900;
@@ -18,6 +19,7 @@ export const qelReconFullscreen = Object.freeze({
     onMarkup('data-qel-action', { 'recon-fullscreen': () => (isFullscreen() ? leave() : enter()) });
     onTabShown(leave);
     onReconSessionLeft(leave);
+    onTimeMoved(showTime);
     const chrome = el('recon-chrome');
     for (const event of ['pointermove', 'pointerdown', 'focusin']) {
       chrome.addEventListener(event, () => showTransport());
@@ -37,6 +39,12 @@ async function enter(): Promise<void> {
   el('recon-chrome').dataset.fullscreen = '';
   el('view-recon').focus(); // So that the keys play, and don't press the button that led here.
   showTransport();
+  showTime();
+}
+
+/** The timeline, which names the playhead's time, is out of sight. */
+function showTime(): void {
+  if (isFullscreen()) el('recon-fullscreen-time').textContent = formatPlayheadTime(recon.playheadMs);
 }
 
 function leave(): void {

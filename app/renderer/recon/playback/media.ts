@@ -32,8 +32,8 @@ let isWorking = false;
 let current: { readonly clipId: number; readonly operation: string } | null = null;
 /** The session whose copies have been asked for since it was loaded. */
 let warmSession: number | undefined;
-/** Copies that the browser has refused once. */
-const brokenCopies = new Set<number>();
+/** Clips whose video or copied stream the browser can't play: the host encodes them anew. */
+const refused = new Set<number>();
 
 /** Runs when more is known of a clip's video. */
 export const onMediaChanged = changed.on;
@@ -56,7 +56,7 @@ export const qelReconMedia = Object.freeze({
       warmSession = undefined;
       queue = [];
       media.clear();
-      brokenCopies.clear();
+      refused.clear();
     });
   },
 });
@@ -123,21 +123,20 @@ export async function loadCopiesAhead(clips: readonly ReconClip[]): Promise<void
 
 /** Tries again at once, before all others. */
 export function retryMedia(clip: ReconClip): void {
-  brokenCopies.delete(clip.id);
-  if (needsCopy(clip) || media.get(clip.id)?.state === 'queued') enqueue(clip.id, true);
-  else {
+  if (needsCopy(clip) || refused.has(clip.id) || media.get(clip.id)?.state === 'queued') {
+    enqueue(clip.id, true);
+  } else {
     media.delete(clip.id);
     void loadMedia(clip);
   }
 }
 
-/** The browser can't play what it was given: a copy may help, and a copy gets a second chance. */
+/** The browser can't play what it was given. A damaged video, for instance, plays once it has been encoded anew. */
 export function reportUnplayable(clipId: number): void {
-  const known = media.get(clipId);
-  if (known?.state !== 'playable') return;
-  if (known.isCopy && brokenCopies.has(clipId)) setMedia(clipId, { state: 'failed', reason: COPY_BROKEN });
+  if (media.get(clipId)?.state !== 'playable') return;
+  if (refused.has(clipId)) setMedia(clipId, { state: 'failed', reason: COPY_BROKEN });
   else {
-    if (known.isCopy) brokenCopies.add(clipId);
+    refused.add(clipId);
     enqueue(clipId, true);
   }
 }
@@ -190,7 +189,7 @@ async function prepare(clipId: number): Promise<void> {
   setMedia(clipId, { state: 'preparing', percent: null });
   const isSame = followReconSession();
   const answer = await api
-    .reconPreparePlayback(clipId)
+    .reconPreparePlayback(clipId, refused.has(clipId))
     .catch((error) => ({ ok: false, reason: hostMessageOf(error) || 'Unknown error' }) as const);
   if (!isSame()) return;
   current = null;

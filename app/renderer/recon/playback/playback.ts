@@ -84,16 +84,18 @@ export function togglePlayback(): void {
 
 function startWhenReady(): void {
   if (isBlocked()) isStartPending = false;
-  const { clips } = shown;
-  if (isStartPending && !isHeld && (!clips.length || clips.some(({ clip }) => hasPicture(clip)))) {
+  const awaited = shown.clips.filter(({ clip }) => mediaOf(clip)?.state !== 'failed');
+  if (isStartPending && !isHeld && (!awaited.length || awaited.some(({ clip }) => hasPicture(clip)))) {
     isStartPending = false;
     startClock();
   } else playbackChanged.emit();
 }
 
-/** Whether nothing that should be seen can be played. */
+/** Whether nothing that should be seen can be played: neither a video nor the map. */
 export const isBlocked = (): boolean =>
-  shown.clips.length > 0 && shown.clips.every(({ clip }) => mediaOf(clip)?.state === 'failed');
+  shown.panes.length > 0 &&
+  shown.panes.length === shown.clips.length &&
+  shown.clips.every(({ clip }) => mediaOf(clip)?.state === 'failed');
 
 export function choosePaneCount(choice: PaneChoice): void {
   paneChoice = choice;
@@ -109,7 +111,8 @@ export function describePlayback(): string {
   if (recon.isPlaying) return 'Playing';
   if (isStartPending && !isHeld) return 'Preparing playback';
   if (isBlocked()) return 'Playback unavailable';
-  if (states.has('ready') || (isMapShown && !states.size)) return hasPlayed ? 'Paused' : 'Ready to play';
+  if (states.has('ready') || (isMapShown && [...states].every((state) => state === 'failed')))
+    return hasPlayed ? 'Paused' : 'Ready to play';
   if (states.has('queued') || states.has('preparing')) return 'Preparing playback';
   return states.size ? 'Loading video' : 'No active visual clip';
 }
@@ -136,7 +139,7 @@ function drawGrid(next = findShown()): void {
 }
 
 function followAll(isJump = false): void {
-  for (const one of shown.clips) followClock(one, recon.playheadMs, isJump);
+  for (const one of shown.clips) followClock(one, isJump);
 }
 
 function onEmptied(key: string): void {

@@ -1,15 +1,21 @@
 import type { ReconClip } from '../../../src/shared/recon/recon-records.ts';
 import { icon, make } from '../../page/elements.ts';
 import { fileNameOf, nameOf } from '../clip-names.ts';
+import { recon } from '../state.ts';
 import type { ClipOnTimeline } from './active-clips.ts';
 import type { GridPane } from './grid.ts';
 import { type ClipMedia, mediaOf, reportUnplayable } from './media.ts';
+import { showPaneTime } from './pane-time.ts';
 import { keepInStep } from './player.ts';
 
 interface Player {
   readonly video: HTMLVideoElement;
   readonly keepInStep: ReturnType<typeof keepInStep>;
   readonly time: HTMLElement;
+  /** The part of the timeline that the clip covers; null until the clock has been followed. */
+  span: ClipOnTimeline['span'];
+  /** Where its picture stands in the video; NaN until that is known. */
+  pictureMs: number;
 }
 
 interface PaneEvents {
@@ -88,7 +94,33 @@ function openPlayer(
   video.addEventListener('loadedmetadata', () => video.videoWidth || fail());
   video.addEventListener('emptied', () => isShown() && !video.hasAttribute('src') && onEmptied(key));
   pane.classList.add('is-waiting');
-  players.set(clipId, { video, keepInStep: keepInStep(video), time });
+  const player: Player = { video, keepInStep: keepInStep(video), time, span: null, pictureMs: Number.NaN };
+  players.set(clipId, player);
+  followPicture(player);
+}
+
+/** After a seek, the next picture comes within this time, unless the video shows the same one again. */
+const NEXT_PICTURE_MS = 200;
+
+/** Keeps the time of the shown picture, which in a pause of the recording isn't the time that was sought. */
+function followPicture(player: Player): void {
+  const { video } = player;
+  let before = Number.NaN;
+  video.addEventListener('seeking', () => {
+    if (!Number.isNaN(player.pictureMs)) before = player.pictureMs;
+    player.pictureMs = Number.NaN;
+  });
+  video.addEventListener('seeked', () =>
+    setTimeout(() => {
+      if (Number.isNaN(player.pictureMs) && !video.seeking) player.pictureMs = before;
+      drawTime(player);
+    }, NEXT_PICTURE_MS),
+  );
+  video.requestVideoFrameCallback(function show(_now, { mediaTime }) {
+    video.requestVideoFrameCallback(show);
+    player.pictureMs = mediaTime * 1000;
+    drawTime(player);
+  });
 }
 
 const isWaiting = ({
@@ -106,20 +138,16 @@ export function hasPicture({ id }: ReconClip): boolean {
 }
 
 /** Brings the clip's player to the clock, if it has one. */
-export function followClock({ clip, span }: ClipOnTimeline, playheadMs: number, isJump: boolean): void {
+export function followClock({ clip, span }: ClipOnTimeline, isJump: boolean): void {
   const player = players.get(clip.id);
   if (!player || !span) return;
+  player.span = span;
   player.keepInStep(span, isJump);
-  const text = elapsedText(Math.min(Math.max(playheadMs, span.start), span.end) - span.start);
-  if (player.time.textContent !== text) player.time.textContent = text;
+  drawTime(player);
 }
 
-/** Hours, minutes and seconds; a long recording has more than 24 hours. */
-function elapsedText(ms: number): string {
-  const seconds = Math.floor(ms / 1000);
-  return [seconds / 3600, (seconds / 60) % 60, seconds % 60]
-    .map((part) => String(Math.floor(part)).padStart(2, '0'))
-    .join(':');
+function drawTime({ video, time, span, pictureMs }: Player): void {
+  if (span) showPaneTime(time, span, recon.playheadMs, video.seeking ? Number.NaN : span.start + pictureMs);
 }
 
 const title = (text: string) => make('span', { class: 'empty-title' }, text);

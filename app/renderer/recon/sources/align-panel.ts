@@ -1,4 +1,5 @@
 import { reconChannels } from '../../../src/shared/channels/recon.ts';
+import { codeOf } from '../../../src/shared/errors.ts';
 import type { ReconSource } from '../../../src/shared/recon/recon-records.ts';
 import { formatLocalDateLabel, toLocalParts } from '../../../src/shared/values/local-date.ts';
 import { el, make } from '../../page/elements.ts';
@@ -30,7 +31,13 @@ async function storeOffset(field: HTMLInputElement): Promise<void> {
   const sourceId = sourceIdOf(field);
   const isSame = followReconSession();
   showStatus('Recalculating timestamps…', 'info', 1200);
-  await changeSource(sourceId, { timeOffsetSeconds: Number(field.value) });
+  const expected = { timeOffsetSeconds: Number(field.dataset.seen) };
+  try {
+    await changeSource(sourceId, { timeOffsetSeconds: Number(field.value), expected });
+  } catch (error) {
+    if (codeOf(error) === 'QEL_CHANGED_MEANWHILE' && isSame()) await reloadSource(sourceId);
+    throw error;
+  }
   if (!isSame()) return;
   await reloadSource(sourceId);
   showStatus('Offset applied.', 'success', 2000);

@@ -1,5 +1,9 @@
 import { reconChannels } from '../../../src/shared/channels/recon.ts';
-import type { ReconSourceImportResult, ReconSourcePreview } from '../../../src/shared/recon/recon-answers.ts';
+import type {
+  ReconCandidateMapping,
+  ReconSourceImportResult,
+  ReconSourcePreview,
+} from '../../../src/shared/recon/recon-answers.ts';
 import { formatActionError } from '../../page/action-error.ts';
 import type { PageContext } from '../../page/context.ts';
 import { icon, make } from '../../page/elements.ts';
@@ -18,8 +22,11 @@ import {
   type Mapping,
   matchLegend,
   needsDateOrder,
+  needsTimeZone,
   previewTable,
+  showDateOrder,
   timestampPreview,
+  timeZoneSelect,
 } from './mapping-parts.ts';
 import { parseSource } from './parse-source.ts';
 
@@ -41,6 +48,7 @@ export const mappingOfImport = (added: ReconSourceImportResult): Mapping => ({
   ...added,
   fields: { ...added.mapping },
   dateOrder: added.dateOrderRequired ? '' : added.dateOrder,
+  timeZone: '',
   previewError: '',
 });
 
@@ -57,6 +65,9 @@ async function openMapping(sourceId: number): Promise<void> {
     previewError: '',
     dateOrder: source.dateOrder,
     dateOrderInference: 'none',
+    firstTime: null,
+    timeZones: [],
+    timeZone: '',
   };
   await newestPreview.draw(
     context.api.reconSourceGetPreview(sourceId),
@@ -72,11 +83,20 @@ const withPreview = (stored: Mapping, answer: ReconSourcePreview): Mapping => ({
   preview: answer.preview,
   confidence: answer.confidence,
   dateOrderInference: answer.dateOrderInference,
+  firstTime: answer.firstTime,
+  timeZones: answer.timeZones,
   dateOrder: answer.dateOrderRequired ? '' : answer.dateOrderSuggestion || stored.dateOrder,
 });
 
+const candidateOf = ({ fields, dateOrder, timeZone }: Mapping): ReconCandidateMapping => ({
+  mappedHeaders: fields,
+  dateOrder: dateOrder || 'auto',
+  ...(timeZone && { timeZone }),
+});
+
 export function showMapping(mapping: Mapping): void {
-  const dateOrder = dateOrderSelect(mapping);
+  const dateOrder = dateOrderSelect(mapping, readAgain);
+  const timeZone = timeZoneSelect(mapping, readAgain);
   const templateName = make('input', {
     type: 'text',
     id: 'recon-tpl-name',
@@ -93,16 +113,37 @@ export function showMapping(mapping: Mapping): void {
   function drawPreviews(): void {
     timestamp.replaceChildren(...timestampPreview(mapping));
     preview.replaceChildren(previewTable(mapping));
+    showDateOrder(dateOrder, mapping);
   }
   drawPreviews();
 
-  /** The date order must be chosen first. */
-  const isReady = (message: string): boolean => {
-    if (!needsDateOrder(mapping)) return true;
+  /** Shows how the host reads the log's first time after a change. */
+  function readAgain(): void {
+    mapping.firstTime = 'Reading…';
+    drawPreviews();
+    const show = (change: Partial<Mapping>) => {
+      Object.assign(mapping, change);
+      drawPreviews();
+    };
+    void newestPreview.draw(
+      context.api.reconSourceGetPreview(mapping.sourceId, candidateOf(mapping)),
+      (answer) => {
+        if (!answer.ok) return show({ firstTime: answer.reason });
+        const { firstTime, dateOrderInference } = answer;
+        show({ firstTime, dateOrderInference });
+      },
+      (error) => show({ firstTime: hostMessageOf(error) }),
+    );
+  }
+
+  /** The date order and the time zone must be chosen first. */
+  const isReady = (message: string, missing: HTMLSelectElement, isMissing: boolean): boolean => {
+    if (!isMissing) return true;
     showStatus(message, 'warning', 5000);
-    dateOrder.focus();
+    missing.focus();
     return false;
   };
+  const hasDateOrder = (message: string) => isReady(message, dateOrder, needsDateOrder(mapping));
   const save = make(
     'button',
     { type: 'button', class: 'btn shows-busy', ...gateOf(reconChannels.reconTemplateSave) },
@@ -111,7 +152,7 @@ export function showMapping(mapping: Mapping): void {
   save.addEventListener('click', () => {
     const name = templateName.value.trim();
     if (!name) templateName.focus();
-    else if (isReady('Select the numeric date order before saving this template.'))
+    else if (hasDateOrder('Select the numeric date order before saving this template.'))
       void runOnce(save, () => saveTemplate(name, mapping));
   });
   const cancel = make('button', { type: 'button', class: 'btn btn-ghost' }, 'Cancel');
@@ -122,7 +163,10 @@ export function showMapping(mapping: Mapping): void {
     'Confirm & Parse',
   );
   confirm.addEventListener('click', () => {
-    if (isReady('Select the numeric date order before parsing this source.'))
+    if (
+      hasDateOrder('Select the numeric date order before parsing this source.') &&
+      isReady('Select the time zone before parsing this source.', timeZone, needsTimeZone(mapping))
+    )
       void runOnce(confirm, () => parseMapped(mapping, content));
   });
 
@@ -146,7 +190,8 @@ export function showMapping(mapping: Mapping): void {
         'QEL preserves the source text and stores this choice with the source and saved template.',
       ),
     ),
-    columnTable(mapping, drawPreviews),
+    ...(mapping.timeZones.length ? [timeZoneField(mapping, timeZone)] : []),
+    columnTable(mapping, readAgain),
     matchLegend(),
     ...dataPreview(mapping, preview),
     make('div', { class: 'line' }, templateName, save),
@@ -160,6 +205,19 @@ export function showMapping(mapping: Mapping): void {
   void openDrawer(content);
 }
 
+const timeZoneField = ({ timeZones: [own, ...others] }: Mapping, select: HTMLElement): HTMLElement =>
+  make(
+    'div',
+    { class: 'field' },
+    make('label', { for: select.id }, 'Time zone'),
+    select,
+    make(
+      'span',
+      { class: 'field-hint' },
+      `Other logs of this reconstruction were read in ${others.join(' and ')} time, but this computer uses ${own}. Select where this log's clock stands. Times that name their own zone keep it.`,
+    ),
+  );
+
 function dataPreview({ preview, previewError }: Mapping, table: HTMLElement): readonly HTMLElement[] {
   if (previewError) {
     const message = make('span', {}, make('b', { class: 'block' }, 'Preview unavailable'), previewError);
@@ -169,13 +227,12 @@ function dataPreview({ preview, previewError }: Mapping, table: HTMLElement): re
   return [make('h3', {}, 'Data Preview - raw values (first 5 rows)'), table];
 }
 
-async function parseMapped({ sourceId, fields, dateOrder }: Mapping, content: DrawerContent): Promise<void> {
-  const mapping = { mappedHeaders: fields, dateOrder: dateOrder || 'auto' } as const;
+async function parseMapped(mapping: Mapping, content: DrawerContent): Promise<void> {
   try {
     const isParsed = await parseSource(
-      sourceId,
+      mapping.sourceId,
       { refused: 'Could not parse the selected source.' },
-      mapping,
+      candidateOf(mapping),
     );
     if (isParsed && isInDrawer(content)) closeDrawer();
   } catch (error) {

@@ -1,5 +1,6 @@
-import type { DateOrderInference } from '../../../src/shared/recon/recon-answers.ts';
+import type { DateOrderInference, FirstLogTime } from '../../../src/shared/recon/recon-answers.ts';
 import type { DateOrder } from '../../../src/shared/recon/recon-records.ts';
+import { QelTimeFormat } from '../../../src/shared/time-format.ts';
 import { icon, make } from '../../page/elements.ts';
 
 /** A log's columns while the user maps them. */
@@ -11,17 +12,23 @@ export interface Mapping {
   /** The first rows of the log. */
   readonly preview: readonly Readonly<Record<string, string>>[];
   readonly previewError: string;
-  readonly dateOrderInference: DateOrderInference;
+  dateOrderInference: DateOrderInference;
+  /** How the host reads the log's first time with this mapping; a sentence if it can't tell. */
+  firstTime: FirstLogTime | string | null;
+  /** Among these the user must choose for times that name none. */
+  readonly timeZones: readonly string[];
   /** The field of each mapped column. */
   readonly fields: Record<string, string>;
   /** '' until the user has chosen. */
   dateOrder: DateOrder | '';
+  timeZone: string;
 }
 
 /** The fields of an event, with their names in the lists and above the preview. */
 const FIELDS: readonly (readonly [field: string, label: string, shortLabel: string])[] = [
   ['timestamp', 'Timestamp (date + time)', 'Timestamp'],
   ['_time_part', 'Time part (pairs with Timestamp date col)', 'Time Part'],
+  ['_half_day', 'AM / PM (pairs with the time)', 'AM / PM'],
   ['event_type', 'Event Type', 'Event Type'],
   ['description', 'Description / Message', 'Description'],
   ['source_system', 'Source System / Panel', 'Source System'],
@@ -35,27 +42,59 @@ const FIELDS: readonly (readonly [field: string, label: string, shortLabel: stri
 const PREVIEW_COLUMNS = 8;
 const PREVIEW_CHARACTERS = 26;
 
-/** Dates like 03/04/2024 can't be read without the user's choice. */
-export const needsDateOrder = ({ dateOrder, dateOrderInference }: Mapping): boolean =>
-  (dateOrder === '' || dateOrder === 'auto') && ['ambiguous', 'conflict'].includes(dateOrderInference);
+/** Whether the log has dates like 03/04/2024, which can't be read without the user's choice. */
+const hasOpenDates = ({ dateOrderInference }: Mapping): boolean =>
+  dateOrderInference === 'ambiguous' || dateOrderInference === 'conflict';
 
-export function dateOrderSelect(mapping: Mapping): HTMLSelectElement {
-  const isNeeded = needsDateOrder(mapping);
-  const options = [
-    ['', 'Select date order...', true],
-    ['auto', 'Automatic (unambiguous dates only)', isNeeded],
-    ['dmy', 'Day / Month / Year (31/12/2026)', false],
-    ['mdy', 'Month / Day / Year (12/31/2026)', false],
-  ] as const;
+export const needsDateOrder = (mapping: Mapping): boolean =>
+  (mapping.dateOrder === '' || mapping.dateOrder === 'auto') && hasOpenDates(mapping);
+
+/** The log's times can't be read without it, because they name no zone. */
+export const needsTimeZone = ({ timeZone, timeZones, firstTime }: Mapping): boolean =>
+  timeZones.length > 0 && !timeZone && typeof firstTime === 'object' && Boolean(firstTime?.assumedTimeZone);
+
+const DATE_ORDERS = [
+  ['', 'Select date order...'],
+  ['auto', 'Automatic (unambiguous dates only)'],
+  ['dmy', 'Day / Month / Year (31/12/2026)'],
+  ['mdy', 'Month / Day / Year (12/31/2026)'],
+  ['ymd', 'Year / Month / Day (26/12/31)'],
+] as const;
+
+export function dateOrderSelect(mapping: Mapping, onChosen: () => void): HTMLSelectElement {
   const select = make(
     'select',
-    { id: 'recon-date-order', 'aria-required': isNeeded && 'true' },
-    ...options.map(([value, label, disabled]) =>
-      make('option', { value, disabled, selected: value === mapping.dateOrder }, label),
-    ),
+    { id: 'recon-date-order' },
+    ...DATE_ORDERS.map(([value, label]) => make('option', { value, disabled: value === '' }, label)),
   );
   select.addEventListener('input', () => {
     mapping.dateOrder = select.value as DateOrder;
+    onChosen();
+  });
+  return select;
+}
+
+/** Another column for the time may need an order, or no longer. */
+export function showDateOrder(select: HTMLSelectElement, mapping: Mapping): void {
+  const isOpen = hasOpenDates(mapping);
+  if (isOpen && mapping.dateOrder === 'auto') mapping.dateOrder = '';
+  select.ariaRequired = String(isOpen);
+  for (const option of select.options) if (option.value === 'auto') option.disabled = isOpen;
+  select.value = mapping.dateOrder;
+}
+
+export function timeZoneSelect(mapping: Mapping, onChosen: () => void): HTMLSelectElement {
+  const [own = '', ...others] = mapping.timeZones;
+  const select = make(
+    'select',
+    { id: 'recon-time-zone' },
+    make('option', { value: '', disabled: true, selected: true }, 'Select time zone...'),
+    make('option', { value: own }, `${own} (this computer)`),
+    ...others.map((zone) => make('option', { value: zone }, `${zone} (other logs)`)),
+  );
+  select.addEventListener('input', () => {
+    mapping.timeZone = select.value;
+    onChosen();
   });
   return select;
 }
@@ -110,22 +149,36 @@ export const matchLegend = (): HTMLElement =>
     ...[CONFIDENT(), 'auto-detected', GUESSED(), 'review recommended', UNMAPPED(), 'will not appear in feed'],
   );
 
-/** The first time of the log as its columns are mapped now; nothing without one. */
-export function timestampPreview({ fields, preview: [row] }: Mapping): readonly HTMLElement[] {
-  // If several columns have the field, the host reads the last one.
-  const columnOf = (field: string) => Object.keys(fields).findLast((header) => fields[header] === field);
-  const [dates, times] = [columnOf('timestamp'), columnOf('_time_part')];
-  const raw = [dates, times]
-    .map((header) => (dates && header && row?.[header]) || '')
-    .join(' ')
-    .trim();
-  if (!raw) return [];
-  return [
-    make('dt', {}, times ? 'Raw (date+time combined):' : 'Raw:'),
-    make('dd', { class: 'mono' }, raw),
-    make('dt', {}, 'Parsed:'),
-    make('dd', {}, 'QEL validates this timestamp when the source is parsed.'),
-  ];
+/** What the host makes of the log's first time; nothing if the log could not be read at all. */
+export function timestampPreview(mapping: Mapping): readonly HTMLElement[] {
+  const { firstTime, previewError } = mapping;
+  if (previewError) return [];
+  const rows =
+    firstTime === null || typeof firstTime === 'string'
+      ? [['Parsed:', firstTime ?? 'No time found. The events will have no place on the timeline.']]
+      : [
+          ['Raw:', firstTime.text],
+          ['Parsed:', readingOf(firstTime, mapping)],
+          ...zoneRow(mapping, firstTime),
+        ];
+  return rows.flatMap(([label = '', text = '']) => [
+    make('dt', {}, label),
+    make('dd', {}, make('bdi', {}, text)),
+  ]);
+}
+
+function readingOf({ readAs }: FirstLogTime, mapping: Mapping): string {
+  if (needsDateOrder(mapping)) return 'Select the numeric date order first.';
+  if (needsTimeZone(mapping)) return 'Select the time zone first.';
+  return readAs
+    ? QelTimeFormat.formatLocalDateTimeWithOffset(readAs, { includeSeconds: true })
+    : "QEL can't read this time. Check the columns and the date order.";
+}
+
+function zoneRow(mapping: Mapping, { assumedTimeZone }: FirstLogTime): readonly (readonly string[])[] {
+  if (!assumedTimeZone) return [];
+  const reading = needsTimeZone(mapping) ? 'Select it below.' : `Read as ${assumedTimeZone}.`;
+  return [['Time zone:', `The time names none. ${reading}`]];
 }
 
 export function previewTable({ headers, fields, preview }: Mapping): HTMLElement {

@@ -1,3 +1,4 @@
+import { mergeTexts } from '../../../src/shared/cases/note-merge.ts';
 import { formatActionError } from '../../page/action-error.ts';
 import { createAutosave } from '../../page/autosave.ts';
 import type { PageContext } from '../../page/context.ts';
@@ -5,6 +6,8 @@ import { el } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { onSettleEdits } from '../../page/pending-edits.ts';
 import { saveOrOfferToDiscard } from '../../page/refused-edits.ts';
+import { replaceText } from '../../page/replace-text.ts';
+import { giveBack } from '../give-back.ts';
 import { storeInSession } from '../records.ts';
 import { onReconChanged, recon } from '../state.ts';
 
@@ -19,6 +22,11 @@ const autosave = createAutosave<string>({
   onFailed: (error) => context.showToast(formatActionError('Saving the session notes', error), 'error', 7000),
 });
 
+/** The stored notes that each session's text in the page began with. */
+const storedNotes = new Map<number, string>();
+/** Notes under way to the host. Others that a closing window sends after them replace these. */
+const sentNotes = new Map<number, string>();
+
 /** The notes of a reconstruction session, by the session's id. */
 export const qelReconNotes = Object.freeze({
   init(given: typeof context): void {
@@ -30,28 +38,47 @@ export const qelReconNotes = Object.freeze({
   },
 });
 
+/** Returns the notes that wait to be saved, and forgets them. */
+export function takeTypedNotes(sessionId: number): string {
+  const notes = autosave.draftOf(sessionId);
+  return autosave.discardDraft(sessionId) ? (notes ?? '') : '';
+}
+
 function queueNotes({ dataset, value }: HTMLTextAreaElement): void {
   autosave.queue(Number(dataset.sessionId), value);
 }
 
 async function save(sessionId: number, notes: string): Promise<void> {
+  const expected = { notes: sentNotes.get(sessionId) ?? storedNotes.get(sessionId) ?? '' };
+  sentNotes.set(sessionId, notes);
   try {
-    await storeInSession(sessionId, { notes });
+    const stored = (await storeInSession(sessionId, { notes }, expected)) ?? notes;
+    storedNotes.set(sessionId, stored);
+    if (stored !== notes) showMerged(sessionId, notes, stored);
   } catch (error) {
     if (await context.api.reconSessionGet(sessionId)) throw error;
     // The host would refuse these notes for ever.
-    context.showToast(
-      'The reconstruction has been deleted, so its last notes were not saved.',
-      'warning',
-      7000,
-    );
+    void giveBack('Another user has deleted this reconstruction.', notes);
+  } finally {
+    sentNotes.delete(sessionId);
   }
+}
+
+/** Brings another user's text into the box, and keeps what was typed during the save. */
+function showMerged(sessionId: number, sent: string, stored: string): void {
+  const draft = autosave.draftOf(sessionId) ?? sent;
+  const notes = mergeTexts(sent, stored, draft);
+  if (draft !== sent) autosave.queue(sessionId, notes);
+  if (box().dataset.sessionId === String(sessionId)) replaceText(box(), notes);
+  context.showToast('Another user has changed these notes, too. They now hold both texts.', 'info', 7000);
 }
 
 function draw(): void {
   const { session } = recon;
   const field = box();
   field.dataset.sessionId = String(session?.id ?? '');
-  const notes = session ? (autosave.draftOf(session.id) ?? session.notes) : '';
+  const draft = session && autosave.draftOf(session.id);
+  if (session && draft === undefined) storedNotes.set(session.id, session.notes);
+  const notes = draft ?? session?.notes ?? '';
   if (field.value !== notes) field.value = notes;
 }

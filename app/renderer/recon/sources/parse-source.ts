@@ -1,4 +1,5 @@
-import type { ReconCandidateMapping } from '../../../src/shared/recon/recon-answers.ts';
+import type { ReconCandidateMapping, ReconParseResult } from '../../../src/shared/recon/recon-answers.ts';
+import { QelTimeFormat } from '../../../src/shared/time-format.ts';
 import type { PageContext } from '../../page/context.ts';
 import { followReconSession, reloadSource } from '../records.ts';
 import { recon } from '../state.ts';
@@ -36,7 +37,17 @@ export async function parseSource(
   }
   await reloadSource(sourceId);
   const { eventCount, notice } = answer;
-  if (notice) showStatus(`${before}Parsed ${eventCount} events. ${notice}`, 'warning', 5000);
-  else showStatus(`${before}Parsed ${eventCount} events successfully.`, 'success', 3000);
+  const events = `${before}Parsed ${eventCount} events`;
+  if (notice) showStatus(`${events}${spanOf(answer)}. ${notice}`, 'warning', 9000);
+  else showStatus(`${events} successfully${spanOf(answer)}.`, 'success', 7000);
   return true;
+}
+
+/** A log that was read wrongly is seen by its first and last time. */
+function spanOf({ firstTime, lastTime }: ReconParseResult): string {
+  if (!firstTime) return '';
+  const [first, last] = [firstTime, lastTime].map((time) =>
+    QelTimeFormat.formatLocalDateTimeWithOffset(time, { includeSeconds: true }),
+  );
+  return first === last ? `, at ${first}` : `, from ${first} to ${last}`;
 }

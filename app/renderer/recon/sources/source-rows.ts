@@ -52,10 +52,12 @@ const nameOf = ({ category, sourceName }: ReconSource): HTMLElement =>
 export const sourceIdOf = (field: HTMLElement): number =>
   Number(field.closest<HTMLElement>('[data-source-id]')?.dataset.sourceId);
 
-/** Shows a stored value, unless another one is being typed. */
+/** Shows a stored value, unless another one is being typed. `data-seen` is the last one that the user saw in the field. */
 export function showStored(field: HTMLInputElement, value: string): void {
   field.dataset.stored = value;
-  if (field !== document.activeElement && !isBeingChosen(field)) field.value = value;
+  if (field === document.activeElement || isBeingChosen(field)) return;
+  field.value = value;
+  field.dataset.seen = value;
 }
 
 /**
@@ -67,9 +69,13 @@ export async function storeField(field: HTMLInputElement, store: () => Promise<u
   try {
     if (field.validity.badInput) throw new Error(UNREADABLE[field.type === 'number' ? 'number' : 'time']);
     await store();
+    field.dataset.seen = sent;
   } catch (error) {
     showStatus(hostMessageOf(error), 'error', 7000);
-    if (field.value === sent) field.value = field.dataset.stored ?? '';
+    if (field.value === sent) {
+      field.value = field.dataset.stored ?? '';
+      field.dataset.seen = field.value;
+    }
     drawRecon();
   }
 }

@@ -33,7 +33,7 @@ export const qelReconSourcesPage = Object.freeze({
 });
 
 function sourceRow(source: ReconSource): HTMLElement {
-  const { id, sourceName, category, eventCount, rowCount } = source;
+  const { id, sourceName, category, eventCount, rowCount, timeZone } = source;
   const rows = `${rowCount.toLocaleString()} rows`;
   const counts = eventCount
     ? [`${eventCount.toLocaleString()} events`, ...(rowCount > eventCount ? [rows] : [])]
@@ -51,7 +51,11 @@ function sourceRow(source: ReconSource): HTMLElement {
         { class: 'list-row-title truncate block', title: sourceName },
         make('bdi', {}, sourceName),
       ),
-      make('span', { class: 'list-row-meta' }, [categoryLabel(category), ...counts].join(' · ')),
+      make(
+        'span',
+        { class: 'list-row-meta' },
+        [categoryLabel(category), ...counts, ...(timeZone ? [`${timeZone} time`] : [])].join(' · '),
+      ),
     ),
     make('i', {
       class: `fa-solid fa-${iconName} tone-${tone} tone-text`,

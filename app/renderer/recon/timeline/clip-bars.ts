@@ -10,6 +10,9 @@ import type { TimelineView } from './lane.ts';
 export type ClipKind = 'video' | 'map';
 
 const NARROWEST = 8;
+const STUB_STEP = NARROWEST + 2;
+/** At each edge of a row; further ones would cover the clips in view. */
+const MOST_STUBS = 12;
 const SHORTEST_MS = 60_000;
 const MOST_ROWS = 4;
 const ICONS = { video: 'film', map: 'map-location-dot' };
@@ -42,7 +45,13 @@ export interface DraggedClip extends TimelineClip {
   readonly startMs: number;
 }
 
-let bars: readonly (TimelineClip & { readonly element: HTMLElement })[] = [];
+interface Bar extends TimelineClip {
+  readonly element: HTMLElement;
+  /** Of the clip track, from 0. */
+  readonly row: number;
+}
+
+let bars: readonly Bar[] = [];
 
 /** To be called when the clips have changed. */
 export function drawClipBars(): void {
@@ -53,10 +62,11 @@ export function drawClipBars(): void {
       const same = before.find(({ element }) => element.isEqualNode(drawn)); // It may have the focus.
       return { kind, clip, element: same?.element ?? drawn };
     });
-  bars = [...drawBars('video', recon.clips), ...drawBars('map', recon.mapClips)];
-  const rows = stackClips(bars.map(({ clip }) => clip));
-  for (const [index, { element }] of bars.entries()) {
-    if (rows[index]) element.style.setProperty('--clip-row', String(rows[index])); // An unplaced bar has no style.
+  const drawn = [...drawBars('video', recon.clips), ...drawBars('map', recon.mapClips)];
+  const rows = stackClips(drawn.map(({ clip }) => clip));
+  bars = drawn.map((bar, index) => ({ ...bar, row: rows[index] ?? 0 }));
+  for (const { element, row } of bars) {
+    if (row) element.style.setProperty('--clip-row', String(row)); // An unplaced bar has no style.
   }
   el('recon-clip-track').style.setProperty('--clip-rows', String(1 + Math.max(0, ...rows)));
   placeChildren(
@@ -83,7 +93,10 @@ export function stackClips(clips: readonly TimelineClip['clip'][]): readonly num
 
 /** To be called in each frame in which the timeline or the dragged clip has moved. */
 export function placeClipBars(view: TimelineView, dragged: DraggedClip | null): void {
-  for (const { kind, clip, element } of bars) {
+  const before: Bar[] = [];
+  const after: Bar[] = [];
+  for (const bar of bars) {
+    const { kind, clip, element } = bar;
     const isDragged = kind === dragged?.kind && clip.id === dragged.clip.id;
     const start = isDragged ? dragged.startMs : startOf(clip);
     if (start === null) continue;
@@ -91,23 +104,50 @@ export function placeClipBars(view: TimelineView, dragged: DraggedClip | null): 
     element.classList.toggle('is-dragged', isDragged);
     element.style.left = `${left}px`;
     element.style.width = `${width}px`;
+    if (start + lengthOf(clip) < view.start) before.push(bar);
+    else if (start > view.start + view.spanMs) after.push(bar);
   }
+  placeStubs(before, (place) => place);
+  placeStubs(after.toReversed(), (place) => view.width - NARROWEST - place);
+}
+
+function placeStubs(stubs: readonly Bar[], leftOf: (place: number) => number): void {
+  const places = findStubPlaces(stubs.map(({ row }) => row));
+  for (const [index, { element }] of stubs.entries()) element.style.left = `${leftOf(places[index] ?? 0)}px`;
+}
+
+/** The stubs of a row stand side by side, so that each can be seen and taken. Returns their distances from the edge. */
+export function findStubPlaces(rows: readonly number[]): readonly number[] {
+  const counts: number[] = [];
+  return rows.map((row) => {
+    const count = counts[row] ?? 0;
+    counts[row] = count + 1;
+    return Math.min(count, MOST_STUBS - 1) * STUB_STEP;
+  });
 }
 
 /** The placed clip whose bar holds this element. */
 export const findPlacedClip = (target: Element): TimelineClip | undefined =>
   bars.find(({ clip, element }) => element.contains(target) && startOf(clip) !== null);
 
+export const barNameOf = ({ kind, clip }: TimelineClip): string =>
+  kind === 'video' ? nameOf(clip as ReconClip) : clip.label || 'Incident Map';
+
 function drawBar(kind: ClipKind, clip: TimelineClip['clip']): HTMLElement {
   const video = kind === 'video' ? (clip as ReconClip) : null;
   const isPlaced = startOf(clip) !== null;
-  const name = video ? nameOf(video) : clip.label;
+  const name = barNameOf({ kind, clip });
   const state = isPlaced ? '' : ' recon-clip-bar--unplaced';
   const work = video && isBeingPrepared(video) ? ' recon-clip-bar--preparing' : '';
   const look = { class: `recon-clip-bar recon-clip-bar--${kind}${state}${work}` };
   const label = make('span', { class: 'truncate', dir: 'auto' }, name);
   if (isPlaced) {
-    return make('div', { ...look, title: `${name} - drag to reposition` }, icon('grip-vertical'), label);
+    return make(
+      'div',
+      { ...look, title: `${name} - drag to reposition, click to open` },
+      icon('grip-vertical'),
+      label,
+    );
   }
   const action = video
     ? { 'data-qel-action': 'recon-open-clip', 'data-clip-id': clip.id }

@@ -10,7 +10,7 @@ import { moveTime, recon } from '../state.ts';
 import { showStatus } from '../status.ts';
 import { fmtTs } from '../time-text.ts';
 import { currentView, isShownDragged, showDragged, timeAt } from './canvas.ts';
-import type { ClipKind, DraggedClip, TimelineClip } from './clip-bars.ts';
+import { barNameOf, type DraggedClip, type TimelineClip } from './clip-bars.ts';
 import { previewInDrawer } from './drawer-preview.ts';
 
 /** Near an edge, the timeline moves along: by this part of the view with each move of a pointer at the very edge. */
@@ -55,7 +55,7 @@ export function dragClip({ kind, clip }: TimelineClip, at: Point): Gesture | und
     tip.remove();
     const isStored = isWanted && (await store(dragged));
     preview.restore(); // Or the drawer would keep its times as if the user had typed them.
-    if (isStored) await reload(kind);
+    if (isStored) await reload(dragged);
     if (isShownDragged(dragged)) showDragged(null);
   }
 
@@ -104,10 +104,15 @@ async function store({ kind, clip, startMs }: DraggedClip): Promise<boolean> {
   }
 }
 
-async function reload(kind: ClipKind): Promise<void> {
+async function reload({ kind, clip, startMs }: DraggedClip): Promise<void> {
   try {
     await reloadRecon(kind === 'map' ? 'mapClips' : 'clips');
-    showStatus(kind === 'map' ? 'Map clip repositioned.' : 'Clip repositioned.', 'info', 2000);
+    const what = kind === 'map' ? 'Map clip' : 'Clip';
+    showStatus(
+      `${what} repositioned: ${barNameOf({ kind, clip })} begins at ${fmtTs(startMs)}.`,
+      'info',
+      5000,
+    );
   } catch (error) {
     showToast(formatActionError('Reading the clips', error), 'error');
   }

@@ -1,13 +1,18 @@
+import type { ReconClip } from '../../../src/shared/recon/recon-records.ts';
 import { el } from '../../page/elements.ts';
 import { type Gesture, listenToGestures, type Point } from '../../page/pointer-gestures.ts';
+import { openClipDrawer } from '../clips/clip-drawer.ts';
+import { openMapClip } from '../map-clips/clip-drawer.ts';
 import { moveTime, onReconSessionLeft, recon, scrub, seekTo } from '../state.ts';
 import { currentView, timeAt } from './canvas.ts';
-import { findPlacedClip } from './clip-bars.ts';
+import { findPlacedClip, type TimelineClip } from './clip-bars.ts';
 import { dragClip } from './clip-drag.ts';
 import { zoomTimeline } from './viewport.ts';
 
 /** A press that moves less, in pixels, is a click. */
 const DRAG_START = 2;
+/** A clip's place has often been set with care, and in a long view a few pixels are minutes. */
+const CLIP_DRAG_START = 4;
 
 export function listenToTimeline(): void {
   let held: Gesture | undefined;
@@ -20,7 +25,7 @@ export function listenToTimeline(): void {
     press(at, { button, target }) {
       if (button !== 0) return undefined;
       const clip = recon.tab === 'playback' ? undefined : findPlacedClip(target as Element);
-      held = clip ? dragClip(clip, at) : panTimeline(at);
+      held = clip ? pressClip(clip, at) : panTimeline(at);
       return { move: (to) => held?.move?.(to), end: letGo };
     },
     wheel: zoomTimeline,
@@ -31,6 +36,29 @@ export function listenToTimeline(): void {
   el('recon-clip-track').addEventListener('pointerdown', (event) => {
     if ((event.target as Element).closest('button')) event.stopPropagation();
   });
+}
+
+/** A click opens the clip's drawer, and leaves the playhead where the clip may be wanted. */
+function pressClip(pressed: TimelineClip, start: Point): Gesture {
+  let isDrag = false;
+  let drag: Gesture | undefined;
+  return {
+    move(to) {
+      if (!isDrag && Math.hypot(to.x - start.x, to.y - start.y) < CLIP_DRAG_START) return;
+      if (!isDrag) drag = dragClip(pressed, start);
+      isDrag = true;
+      drag?.move?.(to);
+    },
+    end(at) {
+      if (isDrag) drag?.end?.(at);
+      else if (at) openDrawerOf(pressed);
+    },
+  };
+}
+
+function openDrawerOf({ kind, clip }: TimelineClip): void {
+  if (kind === 'map') openMapClip(clip.id);
+  else void openClipDrawer(clip as ReconClip);
 }
 
 /** During playback, the pictures wait for the release. Elsewhere, a press already brings its time to the playhead. */

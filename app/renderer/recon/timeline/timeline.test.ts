@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { ReconClip } from '../../../src/shared/recon/recon-records.ts';
 import { nearestEventIndex } from '../event-search.ts';
 import { findRowsInView, heightOf, scrollTopFor } from '../feed/feed-scroll.ts';
-import { getClipBarLayout, stackClips } from './clip-bars.ts';
+import { findStubPlaces, getClipBarLayout, stackClips } from './clip-bars.ts';
 import { findSeenEvents } from './lane.ts';
 import { findTicks } from './ruler.ts';
 
@@ -58,6 +58,11 @@ test('a bar is at least 8 px wide, and stays in sight at the edge beside its cli
   for (const { name, start, length, left, width, spanMs = HOUR } of cases) {
     assert.deepEqual(getClipBarLayout(start, length, { ...view, spanMs }), { left, width }, name);
   }
+});
+
+test('the stubs of a row stand side by side, up to a dozen', () => {
+  assert.deepEqual(findStubPlaces([0, 0, 1, 0]), [0, 10, 0, 20]);
+  assert.equal(findStubPlaces(Array(100).fill(0)).at(-1), 110);
 });
 
 test('every row of the list can be reached, also of one taller than a browser allows', () => {

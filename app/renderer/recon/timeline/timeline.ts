@@ -32,8 +32,8 @@ export const qelReconTimeline = Object.freeze({
       isFramed = false;
     });
     onTabShown(framePlayback);
-    onReconChanged(() => {
-      if (recon.session) updateViewport();
+    onReconChanged((by) => {
+      if (recon.session) updateViewport(by === 'user');
       framePlayback();
       drawClips();
     });

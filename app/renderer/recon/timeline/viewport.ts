@@ -45,11 +45,12 @@ let covered: Period | null = null;
 
 /**
  * Shows the whole of a session that was opened, and again when its incident window has changed, or when its logs reach
- * from another time or to another one.
+ * from another time or to another one, unless the user looks at another time just now.
  */
-export function updateViewport(): void {
+export function updateViewport(mayMove: boolean): void {
   const before = covered;
   covered = incidentWindow() ?? periodOf(recon.events.time);
+  if (!mayMove) return;
   if (covered?.start === before?.start && covered?.end === before?.end && recon.playheadMs) return;
   const clips = periodOf(clipTimes());
   if (covered) showPeriod(covered, incidentWindow() ? 0.04 : 0.05, MINUTE);

@@ -44,7 +44,7 @@ export interface CaseBundles {
 
 type Needs = Pick<CaseEntities, 'listCaseAssets' | 'listCasePeople' | 'listCasePlaces' | 'listCaseAlarms'> &
   Pick<CaseTags, 'listCaseTags'> &
-  Pick<MapRepository, 'listMapWorkspaces' | 'requireMapWorkspace' | 'listMapItems' | 'getMapState'> &
+  Pick<MapRepository, 'listMapWorkspaces' | 'requireMapWorkspace' | 'readMap'> &
   LegacyEntities;
 
 const MONTH = 30 * 24 * 60 * 60 * 1000;
@@ -58,6 +58,7 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
     const row = statements.stmtGetCase.get(caseId);
     if (!row) return null;
     const mapWorkspace = needs.requireMapWorkspace(caseId, options.mapWorkspaceId);
+    const { mapState, mapItems } = needs.readMap(caseId, mapWorkspace.id);
     const notes = statements.stmtGetNotes.get(caseId);
     return {
       case: readCase(row, options.includeEntityPhotos !== false),
@@ -71,8 +72,8 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
       comments: statements.stmtListComments.all(caseId).map(commentRecord),
       mapWorkspace,
       mapWorkspaces: needs.listMapWorkspaces(caseId),
-      mapItems: needs.listMapItems(caseId, mapWorkspace.id),
-      mapState: withoutScene(needs.getMapState(caseId, mapWorkspace.id)),
+      mapItems,
+      mapState: withoutScene(mapState),
       evidence: options.includeEvidence === false ? [] : listEvidence(caseId),
       packages: statements.stmtListPackages.all(caseId).map(packageRecord),
       logs: readLogs(caseId, options),

@@ -1,4 +1,5 @@
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from '../../shared/cases/parties.ts';
+import { createMapLinks } from '../maps/map-links.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { readCaseLossImpact, refuseNegative } from './loss-impact.ts';
 import { createPartyOperations, type PartyOperations } from './party-operations.ts';
@@ -35,6 +36,7 @@ export interface CaseEntities {
 
 export function createCaseEntities(unit: CaseUnit): CaseEntities {
   const { db, statements } = unit;
+  const { keepRecordNames: beforeRemoval } = createMapLinks(unit);
   const setLossImpact = db.prepare<[json: string, caseId: number]>(
     'UPDATE cases SET loss_impact_json = ? WHERE id = ?',
   );
@@ -51,6 +53,7 @@ export function createCaseEntities(unit: CaseUnit): CaseEntities {
     },
     toRecord: assetRecord,
     toValues: assetValues,
+    beforeRemoval,
     accept(given) {
       refuseNegative(given.value);
       return given;
@@ -71,6 +74,7 @@ export function createCaseEntities(unit: CaseUnit): CaseEntities {
     },
     toRecord: personRecord,
     toValues: personValues,
+    beforeRemoval,
     nameOf: ({ first_name, last_name }) => [first_name, last_name].filter(Boolean).join(' '),
   });
   const places = createPartyOperations(unit, {
@@ -85,6 +89,7 @@ export function createCaseEntities(unit: CaseUnit): CaseEntities {
     },
     toRecord: placeRecord,
     toValues: placeValues,
+    beforeRemoval,
     nameOf: ({ street, city }) => [street, city].filter(Boolean).join(', '),
   });
   const alarms = createPartyOperations(unit, {
@@ -100,6 +105,7 @@ export function createCaseEntities(unit: CaseUnit): CaseEntities {
     },
     toRecord: alarmRecord,
     toValues: alarmValues,
+    beforeRemoval,
     accept: withoutPhoto,
     nameOf: ({ device_name }) => device_name,
     nameOfUpdated: () => '',

@@ -5,6 +5,7 @@ import { isRecord, readList, readRecord, readText, sentText } from '../../shared
 import { targetPathKey } from '../../utils/files/index.ts';
 import { reconcileEdits } from '../concurrent-edits.ts';
 import { readJsonList } from '../json-columns.ts';
+import { createMapLinks } from '../maps/map-links.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import {
   buildCaseUpdateLogMessage,
@@ -52,9 +53,11 @@ type Patch = Readonly<Record<string, unknown>>;
 const PROTECTED_MEMBERS = ['vehicles', 'orgs', 'lossImpact', 'refs'];
 
 export function createCaseUpdate(
-  { db, statements, changeCase, changedMeanwhile }: CaseUnit,
+  unit: CaseUnit,
   { updateRetentionDueDates }: Pick<CaseLifecycle, 'updateRetentionDueDates'>,
 ): CaseUpdate {
+  const { db, statements, changeCase, changedMeanwhile } = unit;
+  const { keepRecordNames } = createMapLinks(unit);
   const links = createEmbeddedLinks(db);
   const setClosedAt = db.prepare<[closedAt: string | null, id: number]>(
     'UPDATE cases SET closed_at = ? WHERE id = ?',
@@ -119,6 +122,7 @@ export function createCaseUpdate(
       const message = buildCaseUpdateLogMessage(changes) || (differs(before, columns) && 'Case updated');
       if (!message) return { result };
 
+      if (vehicles || orgs) keepRecordNames(caseId);
       vehicles?.moveLinks();
       orgs?.moveLinks();
       statements.stmtUpdateCase.run({ id: caseId, updated_at: now, ...columns });

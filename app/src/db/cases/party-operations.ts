@@ -29,6 +29,8 @@ export interface PartyKind<Row, Values> {
   readonly nameOf: (values: Values) => string;
   /** The name after an update. Defaults to `nameOf` the new values. */
   readonly nameOfUpdated?: (values: Values, before: Values) => string;
+  /** Runs before a party is removed. */
+  readonly beforeRemoval: (caseId: number) => void;
   /** Runs within each change. */
   readonly afterChange?: (caseId: number) => void;
 }
@@ -57,6 +59,7 @@ export function createPartyOperations<Row, Values extends object>(
     accept = (given) => given,
     nameOf,
     nameOfUpdated = nameOf,
+    beforeRemoval,
     afterChange,
   }: PartyKind<Row, Values>,
 ): PartyOperations {
@@ -118,6 +121,7 @@ export function createPartyOperations<Row, Values extends object>(
         if (expected && !isAsShown(record, readRecord(expected))) {
           throw refusal(caseId, id, `${nameOfRecord(record) || noun} has changed`, () => true);
         }
+        beforeRemoval(caseId);
         statements.remove.run(id, caseId);
         const removedLinkCount = removeLinks.run({ type: linkType, id: String(id) }).changes;
         afterChange?.(caseId);

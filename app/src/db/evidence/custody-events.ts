@@ -5,6 +5,7 @@ import {
   MAX_EXCEPTION_REASON_LENGTH,
 } from '../../shared/custody/custody-event.ts';
 import {
+  findingOf,
   isCustodyMultiObservation,
   isCustodyPrimaryObservation,
 } from '../../shared/custody/custody-observation.ts';
@@ -84,6 +85,21 @@ export function createCustodyEvents(unit: CaseUnit): CustodyEvents {
     return envelopes;
   }
 
+  /** The event's check of a digital item's file is that file's last check, as every list of the case shows it. */
+  function markCheckedFile(evidenceId: number, details: NewCustodyEvent['details']): void {
+    const { integrity } = readRecord(details);
+    const primary = isCustodyMultiObservation(integrity) ? integrity.observations[0] : undefined;
+    const result = primary && findingOf(primary);
+    if (result !== 'match' && result !== 'mismatch' && result !== 'missing') return;
+    statements.stmtSetEvidenceVerification.run({
+      id: evidenceId,
+      verified_at: primary?.completedAt ?? null,
+      last_verified_hash: primary?.observedHash ?? null,
+      last_verify_result: result,
+      updated_at: isoNow(),
+    });
+  }
+
   return {
     addCustodyEvent(evidenceId, event) {
       assertInTransaction();
@@ -101,6 +117,7 @@ export function createCustodyEvents(unit: CaseUnit): CustodyEvents {
         created_at: event.createdAt || isoNow(),
         verified_hash: event.verifiedHash || null,
       });
+      markCheckedFile(evidenceId, event.details);
       return Number(lastInsertRowid);
     },
 

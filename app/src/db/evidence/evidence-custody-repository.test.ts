@@ -56,7 +56,10 @@ test('a physical item keeps its note and the first condition that was recorded',
 test('an item is changed only through its own case, and its baseline never', () => {
   const { addEvidence, removeEvidenceWithAudit, updateEvidence, setEvidenceHash, unit } = openRepository();
   const id = addEvidence(1, { path: '/a.pdf', docType: 'EVD' });
-  assert.throws(() => removeEvidenceWithAudit(2, id, {}), /not found in the requested case/);
+  assert.throws(
+    () => removeEvidenceWithAudit({ caseId: 2, evidenceId: id }, 'Ana'),
+    /not found in the requested case/,
+  );
   unit.unaudited('test', () => {
     assert.equal(updateEvidence(2, id, { doc_type: 'IMG' }), 0);
     setEvidenceHash(id, 'a'.repeat(64));
@@ -103,6 +106,18 @@ test('custody events of one moment are ordered by id, and an item in custody alw
     ['Ana', null],
   );
   assert.equal(getLatestCustodyEvent(id)?.id, last);
+});
+
+test("a custody event's check of the file is the file's last check", () => {
+  const { addEvidence, addCustodyEvent, listEvidence } = openRepository();
+  const id = addEvidence(1, { path: '/a.pdf', itemType: 'evidence_file' });
+  const resultAfter = (integrity: object) => {
+    addCustodyEvent(id, { details: { integrity } });
+    return listEvidence(1)[0]?.lastVerifyResult;
+  };
+  assert.equal(resultAfter(sampleObservation(MISSING, true)), 'missing');
+  assert.equal(resultAfter(sampleObservation({ ...MISSING, readOutcome: 'unreadable' }, true)), 'missing');
+  assert.equal(resultAfter(sampleObservation()), 'match');
 });
 
 test("a custody event shows an observation only if the event's audit row confirms it", () => {

@@ -1,7 +1,11 @@
+import { applyListChange, readListChange } from '../../shared/cases/list-change.ts';
 import { mergeTexts } from '../../shared/cases/note-merge.ts';
-import type { EvidenceVerification } from '../../shared/evidence/evidence-results.ts';
-import { sentText } from '../../shared/values/read.ts';
+import type { CheckResult, EvidenceVerification } from '../../shared/evidence/evidence-results.ts';
+import { inFlagOrder, LEGAL_HOLD } from '../../shared/evidence/flags.ts';
+import { readList, readRecord, readText, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
+import { readJsonList } from '../json-columns.ts';
+import { createMapLinks } from '../maps/map-links.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import {
   type EvidenceAccessRow,
@@ -27,37 +31,60 @@ export interface EvidenceEdits {
    * in. Returns the stored note.
    */
   editEvidenceNote(key: EvidenceKey, note: unknown, actor: string, expected?: unknown): string;
-  editEvidenceFlags(key: EvidenceKey, flags: unknown, actor: string): void;
+  /** Takes a whole list, or a `ListChange`, which keeps what others have changed. Returns the stored flags. */
+  editEvidenceFlags(key: EvidenceKey, given: unknown, actor: string): string[];
   /** A locked item can be neither renamed nor removed. */
   editEvidenceLock(key: EvidenceKey, isLocked: boolean, actor: string): void;
   /** Points the row at the file's new name. The file itself is the caller's to rename. */
   recordEvidenceRename(key: EvidenceKey, rename: EvidenceRename, actor: string): void;
+  /**
+   * Deletes the row and its note; the files are the caller's to delete. Refused while the case or the item is on hold,
+   * for an item with custody events, and for one that isn't as `expected` any more.
+   */
+  removeEvidenceWithAudit(key: EvidenceKey, actor: string, expected?: unknown): void;
   /** Compares a file's hash with the baseline, or makes it the baseline. Also works in an archived case. */
   recordEvidenceHash(
     key: EvidenceKey,
     file: { readonly path: string; readonly hash: string },
     actor: string,
   ): EvidenceVerification;
+  /** Records that a check didn't find the item's file. Also works in an archived case. */
+  recordMissingOriginal(key: EvidenceKey, path: string, actor: string): EvidenceVerification;
   /** Records that a user opened the item, and returns the item's case id. */
   recordEvidenceAccess(key: EvidenceKey, action: string, actor: string): number;
+}
+
+const FINDINGS: Readonly<Record<CheckResult, string>> = {
+  match: 'Integrity verified',
+  mismatch: 'Hash mismatch detected',
+  missing: 'Original not found',
+};
+const COLUMN_LABELS: Partial<Record<keyof EvidenceColumns, string>> = {
+  doc_type: 'Document type',
+  priority_tag: 'Priority',
+  classification_code: 'Classification',
+  naming_location_code: 'Location',
+  export_selected: 'Selected for export',
+  event_at: 'Event date',
+};
+
+/** What a patch changes, in the form in which the audit timeline tells it. */
+function changesBy(row: EvidenceAccessRow, patch: EvidenceColumns) {
+  const textOf = (value: unknown) => (value === 1 ? 'Yes' : value === 0 ? 'No' : String(value ?? ''));
+  return (Object.keys(COLUMN_LABELS) as (keyof EvidenceColumns)[]).flatMap((column) => {
+    const [before, after] = [textOf(row[column]), textOf(patch[column])];
+    return patch[column] == null || before === after ? [] : [{ label: COLUMN_LABELS[column], before, after }];
+  });
 }
 
 const ACCESS_ACTIONS = ['view', 'preview', 'open'];
 
 export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & EvidenceLookups): EvidenceEdits {
-  const { db, addLog, changeCase, runImmediateTransaction } = unit;
+  const { db, addLog, changeCase, changedMeanwhile, runImmediateTransaction } = unit;
+  const { keepRecordNames } = createMapLinks(unit);
   const storedNote = db
     .prepare<[evidenceId: number], string | null>('SELECT note FROM evidence_notes WHERE evidence_id = ?')
     .pluck();
-
-  /** Runs `write` with the audit row "Evidence <what>: <label>". */
-  function edit(row: EvidenceAccessRow, actor: string, what: string, meta: object, write: () => void): void {
-    changeCase(row.case_id, actor, { category: 'Evidence' }, () => {
-      write();
-      const message = `Evidence ${what}: ${evidenceLabel(row)}`;
-      return { result: undefined, message, meta: { evidenceId: row.id, ...meta } };
-    });
-  }
 
   function logIntegrity(
     row: EvidenceAccessRow,
@@ -89,32 +116,55 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
     };
   }
 
-  function verify(
+  function recordCheck(
     row: EvidenceAccessRow,
-    storedHash: string,
-    hash: string,
+    verifyStatus: CheckResult,
+    hash: string | null,
     actor: string,
   ): EvidenceVerification {
-    const matched = hash === storedHash;
-    const verifyStatus = matched ? 'match' : 'mismatch';
+    const { sha256_hash: storedHash } = row;
     const verifiedAt = isoNow();
     rows.setEvidenceVerification(row.id, {
       verifiedAt,
       lastVerifiedHash: hash,
       lastVerifyResult: verifyStatus,
     });
-    const finding = matched ? 'Integrity verified' : 'Hash mismatch detected';
-    logIntegrity(row, actor, finding, { verifyStatus, verifiedAt, storedHash, currentHash: hash }, !matched);
+    const meta = { verifyStatus, verifiedAt, storedHash, currentHash: hash };
+    logIntegrity(row, actor, FINDINGS[verifyStatus], meta, verifyStatus !== 'match');
+    const matched = hash === null ? null : verifyStatus === 'match';
     return { hash, storedHash, matched, baselineCreated: false, verifyStatus, verifiedAt };
+  }
+
+  function requireCheckedItem(key: EvidenceKey, checkedPath: string): EvidenceAccessRow {
+    const row = rows.requireEvidence(key);
+    if (row.path?.trim() !== checkedPath) {
+      throw new Error('Evidence file changed during verification. Retry the integrity check.');
+    }
+    return row;
+  }
+
+  /** The user agreed to the removal of what the page had shown, not of what a colleague has added since. */
+  function assertAsShown(
+    row: EvidenceAccessRow,
+    { updatedAt, note }: Readonly<Record<string, unknown>>,
+  ): void {
+    if (updatedAt === row.updated_at && note === (storedNote.get(row.id) ?? '')) return;
+    throw changedMeanwhile(
+      row.case_id,
+      `The file “${evidenceLabel(row)}” has changed`,
+      ({ category, meta }) => category !== 'Access' && meta.evidenceId === row.id,
+    );
   }
 
   return {
     editEvidenceMetadata(key, patch, actor) {
-      const row = rows.requireEvidence(key);
-      edit(row, actor, 'metadata updated', { fields: Object.keys(patch), values: patch }, () => {
-        if (rows.updateEvidence(key.caseId, row.id, patch) !== 1) {
-          throw new Error('Evidence not found in the requested case.');
-        }
+      changeCase(key.caseId, actor, { category: 'Evidence' }, () => {
+        const row = rows.requireEvidence(key);
+        rows.updateEvidence(key.caseId, row.id, patch);
+        const message = `Evidence metadata updated: ${evidenceLabel(row)}`;
+        const changes = changesBy(row, patch);
+        const meta = { evidenceId: row.id, fields: Object.keys(patch), values: patch, changes };
+        return { result: undefined, message, meta };
       });
     },
 
@@ -131,16 +181,29 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
       });
     },
 
-    editEvidenceFlags(key, flags, actor) {
-      const row = rows.requireEvidenceInCase(key);
-      if (!Array.isArray(flags)) throw new Error('Evidence flags must be a list.');
-      edit(row, actor, 'flags updated', { flags }, () => rows.setEvidenceFlags(row.id, flags));
+    editEvidenceFlags(key, given, actor) {
+      const change = readListChange(given);
+      if (!change && !Array.isArray(given)) throw new Error('Evidence flags must be a list.');
+      return changeCase(key.caseId, actor, { category: 'Evidence' }, () => {
+        const row = rows.requireEvidenceInCase(key);
+        const before = readJsonList(row.flags_json).map(readText);
+        const flags = inFlagOrder(change ? applyListChange(before, change) : readList(given).map(readText));
+        if (flags.join() === before.join()) return { result: flags };
+        rows.setEvidenceFlags(row.id, flags);
+        const changes = [{ label: 'Flags', before: before.join(', '), after: flags.join(', ') }];
+        const message = `Evidence flags updated: ${evidenceLabel(row)}`;
+        return { result: flags, message, meta: { evidenceId: row.id, flags, changes } };
+      });
     },
 
     editEvidenceLock(key, isLocked, actor) {
-      const row = rows.requireEvidence(key);
-      const write = isLocked ? rows.lockEvidence : rows.unlockEvidence;
-      edit(row, actor, isLocked ? 'locked' : 'unlocked', {}, () => write(key.caseId, row.id));
+      changeCase(key.caseId, actor, { category: 'Evidence' }, () => {
+        const row = rows.requireEvidence(key);
+        if (Boolean(row.locked_at) === isLocked) return { result: undefined }; // A colleague was first.
+        (isLocked ? rows.lockEvidence : rows.unlockEvidence)(key.caseId, row.id);
+        const message = `Evidence ${isLocked ? 'locked' : 'unlocked'}: ${evidenceLabel(row)}`;
+        return { result: undefined, message, meta: { evidenceId: row.id } };
+      });
     },
 
     recordEvidenceRename(
@@ -153,18 +216,42 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
         if (rows.updateEvidence(caseId, evidenceId, columns) !== 1) {
           throw new Error('Evidence rename did not update exactly one evidence record.');
         }
-        return { result: undefined, message: `Evidence renamed from ${previousName} to ${storedName}` };
+        const message = `Evidence renamed from ${previousName} to ${storedName}`;
+        return { result: undefined, message, meta: { evidenceId } };
+      });
+    },
+
+    removeEvidenceWithAudit(key, actor, expected) {
+      const options = { category: 'File', requireEditable: 'removing files' } as const;
+      changeCase(key.caseId, actor, options, () => {
+        const row = rows.requireEvidenceInCase(key);
+        if (readJsonList(row.flags_json).includes(LEGAL_HOLD)) {
+          throw new Error('The file has the flag "Legal Hold". Take the flag off before removing the file.');
+        }
+        rows.assertNoCustodyHistory(row.id);
+        if (expected) assertAsShown(row, readRecord(expected));
+        keepRecordNames(key.caseId);
+        unit.statements.stmtDeleteEvidence.run(row.id, key.caseId);
+        const meta = {
+          evidenceId: row.id,
+          originalName: row.original_name,
+          storedName: row.stored_name,
+          sizeBytes: row.size_bytes,
+          sha256: row.sha256_hash,
+        };
+        return { result: undefined, message: `Evidence removed: ${evidenceLabel(row)}`, meta };
       });
     },
 
     recordEvidenceHash: (key, { path, hash }, actor) =>
       runImmediateTransaction(() => {
-        const row = rows.requireEvidence(key);
-        if (row.path?.trim() !== path) {
-          throw new Error('Evidence file changed during verification. Retry the integrity check.');
-        }
-        return row.sha256_hash ? verify(row, row.sha256_hash, hash, actor) : createBaseline(row, hash, actor);
+        const row = requireCheckedItem(key, path);
+        if (!row.sha256_hash) return createBaseline(row, hash, actor);
+        return recordCheck(row, hash === row.sha256_hash ? 'match' : 'mismatch', hash, actor);
       }),
+
+    recordMissingOriginal: (key, path, actor) =>
+      runImmediateTransaction(() => recordCheck(requireCheckedItem(key, path), 'missing', null, actor)),
 
     recordEvidenceAccess(key, action, actor) {
       if (!key.evidenceId) throw new Error('Evidence not found');

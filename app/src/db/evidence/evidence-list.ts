@@ -62,6 +62,7 @@ const evidenceItem = (
   eventAt: row.event_at ?? '',
   packagedAt: row.packaged_at || null,
   lockedAt: row.locked_at || null,
+  unlockedAt: row.unlocked_at || null,
   sha256Hash: row.sha256_hash || null,
   verifiedAt: row.verified_at || null,
   lastVerifiedHash: row.last_verified_hash || null,

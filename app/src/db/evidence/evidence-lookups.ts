@@ -1,4 +1,6 @@
+import { QelError } from '../../shared/errors.ts';
 import { targetPathKey } from '../../utils/files/index.ts';
+import { PRIMARY_INTAKE_MESSAGE } from '../custody/baseline-records.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { EvidenceRow } from './evidence-statements.ts';
 
@@ -19,6 +21,8 @@ export interface EvidenceLookups {
   countEvidence(caseId: number): number;
   /** The name of an item of the case that has this baseline. */
   findEvidenceNameByHash(caseId: number, sha256: string): string | undefined;
+  /** Which files of an import came in, as their places in it. Reads the case's log. */
+  listImportedPlaces(caseId: number, importId: string): number[];
   /** With a case id of 0 the item is found in whichever case it is. */
   getEvidenceAccessRow(key: EvidenceKey): EvidenceAccessRow | undefined;
   /** Finds the item only in the given case. */
@@ -59,6 +63,13 @@ export function createEvidenceLookups({ db }: Pick<CaseUnit, 'db'>): EvidenceLoo
       SELECT coalesce(nullif(stored_name, ''), original_name, '') FROM evidence WHERE case_id = ? AND sha256_hash = ?`)
     .pluck();
 
+  const importedPlaces = db
+    .prepare<[caseId: number, importId: string], number>(`
+      SELECT meta_json ->> 'importIndex' FROM logs
+      WHERE case_id = ? AND category = 'Intake' AND message = '${PRIMARY_INTAKE_MESSAGE}'
+        AND CASE WHEN json_valid(meta_json) THEN meta_json ->> 'importId' = ? END`)
+    .pluck();
+
   function getCustodyEvidenceRow({ caseId, evidenceId }: EvidenceKey): EvidenceAccessRow | undefined {
     const row = byId.get(evidenceId);
     return row?.case_id === caseId ? row : undefined;
@@ -69,6 +80,7 @@ export function createEvidenceLookups({ db }: Pick<CaseUnit, 'db'>): EvidenceLoo
 
   return {
     countEvidence: (caseId) => countInCase.get(caseId) ?? 0,
+    listImportedPlaces: (caseId, importId) => importedPlaces.all(caseId, importId),
     listEvidenceNames: (caseId) => namesInCase.all(caseId),
     findEvidenceNameByHash: (caseId, sha256) => nameByHash.get(caseId, sha256),
     getCustodyEvidenceRow,
@@ -84,7 +96,9 @@ export function createEvidenceLookups({ db }: Pick<CaseUnit, 'db'>): EvidenceLoo
 
     requireEvidenceInCase(key) {
       const row = getCustodyEvidenceRow(key);
-      if (!row) throw new Error('Evidence not found in the requested case.');
+      if (!row) {
+        throw new QelError('QEL_EVIDENCE_NOT_FOUND', 'Evidence not found in the requested case.');
+      }
       return row;
     },
 

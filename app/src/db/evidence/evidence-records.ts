@@ -1,4 +1,5 @@
 import { QelError } from '../../shared/errors.ts';
+import type { CheckResult } from '../../shared/evidence/evidence-results.ts';
 import type { EvidenceItemType } from '../../shared/evidence/item-types.ts';
 import { readText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
@@ -55,8 +56,8 @@ export type EvidenceColumns = {
 
 export interface RecordedVerification {
   readonly verifiedAt?: string;
-  readonly lastVerifiedHash?: string;
-  readonly lastVerifyResult?: 'match' | 'mismatch';
+  readonly lastVerifiedHash?: string | null;
+  readonly lastVerifyResult?: CheckResult;
 }
 
 export interface EvidenceMedia {
@@ -67,7 +68,7 @@ export interface EvidenceMedia {
 }
 
 /**
- * The writes to evidence rows. Adding and removing write their own audit rows. Every other write is one
+ * The writes to evidence rows. Adding an item writes its own audit row. Every other write is one
  * statement, which the caller must put into one transaction with its audit row.
  */
 export interface EvidenceRecords {
@@ -88,12 +89,6 @@ export interface EvidenceRecords {
   setEvidenceNote(evidenceId: number, note: string): void;
   /** Refuses an item that has custody events: such an item lasts until its case is purged. */
   assertNoCustodyHistory(evidenceId: number): void;
-  /** Deletes the row and its note. The files are the caller's to delete. */
-  removeEvidenceWithAudit(
-    caseId: number,
-    evidenceId: number,
-    audit: { readonly actor?: string; readonly originalName?: string | null },
-  ): void;
 }
 
 const FILE_CHANGE = { level: 'Info', category: 'File' } as const;
@@ -110,10 +105,11 @@ export function createEvidenceRecords(unit: CaseUnit): EvidenceRecords {
 
   function addEvidence(caseId: number, item: NewEvidence): number {
     const row = newRow(caseId, item);
-    return unit.changeCase(caseId, row.imported_by || 'User', FILE_CHANGE, () => ({
-      result: Number(statements.stmtInsertEvidence.run(row).lastInsertRowid),
-      message: `${ADDED_AS[row.item_type]} added: ${row.original_name}`,
-    }));
+    return unit.changeCase(caseId, row.imported_by || 'User', FILE_CHANGE, () => {
+      const evidenceId = Number(statements.stmtInsertEvidence.run(row).lastInsertRowid);
+      const message = `${ADDED_AS[row.item_type]} added: ${row.original_name}`;
+      return { result: evidenceId, message, meta: { evidenceId, storedName: row.stored_name } };
+    });
   }
 
   function addPhysicalEvidence(caseId: number, item: NewPhysicalEvidence): number {
@@ -172,7 +168,8 @@ export function createEvidenceRecords(unit: CaseUnit): EvidenceRecords {
     unlockEvidence(caseId, evidenceId) {
       assertInTransaction();
       assertCaseMutable(caseId);
-      statements.stmtUnlockEvidence.run(isoNow(), evidenceId, caseId);
+      const now = isoNow();
+      statements.stmtUnlockEvidence.run(now, now, evidenceId, caseId);
     },
 
     setEvidenceHash(evidenceId, hash) {
@@ -217,15 +214,6 @@ export function createEvidenceRecords(unit: CaseUnit): EvidenceRecords {
       assertInTransaction();
       assertEvidenceMutable(evidenceId);
       statements.stmtUpsertEvidenceNote.run(evidenceId, note, isoNow());
-    },
-
-    removeEvidenceWithAudit(caseId, evidenceId, { actor, originalName }) {
-      unit.changeCase(caseId, actor || 'User', FILE_CHANGE, () => {
-        assertNoCustodyHistory(evidenceId);
-        const { changes } = statements.stmtDeleteEvidence.run(evidenceId, caseId);
-        if (changes !== 1) throw new Error('Evidence not found in the requested case');
-        return { result: undefined, message: `Evidence removed: ${originalName || evidenceId}` };
-      });
     },
   };
 }

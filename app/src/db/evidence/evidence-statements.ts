@@ -22,6 +22,8 @@ export interface EvidenceRow {
   readonly event_at: string | null;
   readonly packaged_at: string | null;
   readonly locked_at: string | null;
+  /** When the name was last unlocked; NULL while it has never been locked. */
+  readonly unlocked_at: string | null;
   /** The baseline of the original. Once set, the database refuses to change it. */
   readonly sha256_hash: string | null;
   readonly verified_at: string | null;
@@ -104,8 +106,8 @@ export function prepareEvidenceStatements(db: Database) {
     stmtLockEvidence: db.prepare<[locked_at: string, updated_at: string, id: number, case_id: number]>(
       'UPDATE evidence SET locked_at = ?, updated_at = ? WHERE id = ? AND case_id = ?',
     ),
-    stmtUnlockEvidence: db.prepare<[updated_at: string, id: number, case_id: number]>(
-      'UPDATE evidence SET locked_at = NULL, updated_at = ? WHERE id = ? AND case_id = ?',
+    stmtUnlockEvidence: db.prepare<[unlocked_at: string, updated_at: string, id: number, case_id: number]>(
+      'UPDATE evidence SET locked_at = NULL, unlocked_at = ?, updated_at = ? WHERE id = ? AND case_id = ?',
     ),
     stmtSetEvidenceHash: db.prepare<[sha256_hash: string, updated_at: string, id: number]>(
       'UPDATE evidence SET sha256_hash = ?, updated_at = ? WHERE id = ?',

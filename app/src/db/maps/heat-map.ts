@@ -5,6 +5,7 @@ import {
   type GlobalHeatFilters,
   getGlobalHeatPinTitle,
   getGlobalHeatWeight,
+  partByMap,
 } from '../../shared/maps/heat-filter.ts';
 import { type HeatOptions, type HeatPicture, paintHeat } from '../../shared/maps/heat-pixels.ts';
 import type { HeatPin } from '../../shared/maps/heat-snapshot.ts';
@@ -15,6 +16,8 @@ import { listHeatItems } from './heat-items.ts';
 
 export interface HeatMapRequest {
   readonly filters: GlobalHeatFilters;
+  /** Whether there is map data now. */
+  readonly hasMap: boolean;
   readonly view: LockedMapView;
   /** How the heat is painted: see `paintHeat`. */
   readonly heat: Pick<HeatOptions, 'radius' | 'intensity' | 'focus'>;
@@ -29,17 +32,20 @@ export interface HeatMapContent {
   /** Of all points that the filters let pass, also those out of sight. */
   readonly plottedPoints: number;
   readonly weightedTotal: number;
+  /** How many others were drawn without a map. */
+  readonly leftOut: number;
 }
 
 const MOST_PINS = 2000;
 
 /** For a worker: there can be 100,000 points. Null if no point passes the filters. */
-export function readHeatMap(db: Database, { filters, view, heat }: HeatMapRequest): HeatMapContent | null {
+export function readHeatMap(
+  db: Database,
+  { filters, hasMap, view, heat }: HeatMapRequest,
+): HeatMapContent | null {
   const all = unpackList(listHeatItems(db)) as GlobalHeatMapItem[];
-  const points = filterGlobalHeatItems(all, filters).map((item) => ({
-    ...item,
-    weight: getGlobalHeatWeight(item),
-  }));
+  const { placed, leftOut } = partByMap(filterGlobalHeatItems(all, filters), hasMap);
+  const points = placed.map((item) => ({ ...item, weight: getGlobalHeatWeight(item) }));
   if (!points.length) return null;
   const { width, height } = view;
   const place = frameProjection(view, width, height);
@@ -60,5 +66,6 @@ export function readHeatMap(db: Database, { filters, view, heat }: HeatMapReques
     caseIds: [...new Set(points.map(({ caseId }) => caseId))],
     plottedPoints: points.length,
     weightedTotal: points.reduce((total, { weight }) => total + weight, 0),
+    leftOut,
   };
 }

@@ -60,6 +60,9 @@ test('an update changes only what it names', () => {
   assert.equal(item(id).label, '');
   assert.equal(audit().at(-1), 'Map item updated: Exit', 'named as it was');
   assert.deepEqual([lastMeta().before.label, lastMeta().patch], ['Exit', { label: '' }]);
+  update(id, { note: 'n\ntheirs' });
+  update(id, { note: 'mine\nn', expectedNote: 'n' });
+  assert.equal(item(id).note, 'mine\nn\ntheirs');
 });
 
 test('a pin follows a path of its map until the path is gone', () => {
@@ -128,6 +131,35 @@ test('a pin stands for a record of its own case', () => {
   }
   update(pin, { type: 'text' });
   assert.deepEqual([item(pin).linkedEntityType, item(pin).linkedEntityId], ['', '']);
+});
+
+test('a pin bears the present name of its record, and the last one when that is gone', () => {
+  const { db, maps, caseId, add, item } = openMap();
+  const id = maps.addCasePerson(caseId, { firstName: 'Max', lastName: 'Roe' }, 'Ana');
+  const update = (patch: object) => maps.updateCase(caseId, { ...patch, actor: 'Ana' });
+  update({ vehicles: [{ plate: 'ABC' }] });
+  const record = () => maps.getCaseBundle(caseId)?.case ?? assert.fail();
+  const vehicleId = record().vehicles[0]?._qelEntityId;
+  const evidenceId = maps.addEvidence(caseId, { originalName: 'a.jpg' });
+  const pins = [
+    add({ linkedEntity: { type: 'person', id } }),
+    add({ linkedEntity: { type: 'vehicle', id: vehicleId } }),
+    add({ linkedEntity: { type: 'evidence', id: evidenceId } }),
+  ];
+  const names = () => pins.map((pin) => item(pin).linkedEntityLabel);
+  assert.deepEqual(names(), ['ROE Max', 'ABC', `EV-${evidenceId} a.jpg`]);
+
+  maps.updateCasePerson(caseId, id, { firstName: 'Peter', lastName: 'Lund' }, 'Ben');
+  update({ vehicles: [{ _qelEntityId: vehicleId, plate: 'XYZ' }] });
+  db.exec("UPDATE evidence SET original_name = 'b.jpg'");
+  const last = ['LUND Peter', 'XYZ', `EV-${evidenceId} b.jpg`];
+  assert.deepEqual(names(), last);
+  maps.removeEvidenceWithAudit({ caseId, evidenceId }, 'Ben');
+  maps.removeCasePerson(caseId, id, 'Ben');
+  const { vehiclesRevision: expectedVehiclesRevision } = record();
+  update({ vehicles: [], removedVehicleIds: [vehicleId], expectedVehiclesRevision });
+  assert.deepEqual(record().vehicles, []);
+  assert.deepEqual(names(), last);
 });
 
 test('refuses what a type cannot hold, and writes nothing', () => {

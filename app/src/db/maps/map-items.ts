@@ -1,4 +1,5 @@
 import type { MapItem, MapPoint, MapWorkspace } from '../../shared/cases/map-records.ts';
+import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import { MAP_ITEM_COLOR } from '../../shared/maps/map-items.ts';
 import { readId, readNumber, readRecord, readText } from '../../shared/values/read.ts';
 import { readJsonList } from '../json-columns.ts';
@@ -18,12 +19,17 @@ import type { ChangeMap, MapWorkspaces } from './map-workspaces.ts';
 
 /** Without a workspace id, each works on the case's first workspace. */
 export interface MapItems {
-  /** In the order in which they were drawn. */
+  /** In the order in which they were drawn, each with the present name of its record. */
   listMapItems(caseId: number, workspaceId?: string | null): MapItem[];
   /** `payload` is a `NewMapItem`. Returns the item's id. */
   addMapItem(caseId: number, payload: unknown, actor: string): number;
-  /** `patch` is a `MapItemPatch`: members that it lacks stay as they are. */
-  updateMapItem(caseId: number, itemId: number, patch: unknown, actor: string): true;
+  /** `patch` is a `MapItemPatch`: members that it lacks stay as they are. Returns the texts that the host may word. */
+  updateMapItem(
+    caseId: number,
+    itemId: number,
+    patch: unknown,
+    actor: string,
+  ): Pick<MapItem, 'note' | 'linkedEntityLabel'>;
   /** Returns false when the workspace has no such item. */
   removeMapItem(caseId: number, itemId: number, actor: string, workspaceId?: string | null): boolean;
 }
@@ -71,7 +77,7 @@ export function createMapItems(
   changeMap: ChangeMap,
 ): MapItems {
   const { statements } = unit;
-  const resolveMapLinkedEntity = createMapLinks(unit);
+  const { resolveMapLinkedEntity, readRecordNames } = createMapLinks(unit);
 
   const findItem = ({ id, caseId }: MapWorkspace, itemId: number): MapItemRow | undefined =>
     statements.stmtGetMapItemWorkspace.get(itemId, caseId, id);
@@ -104,7 +110,12 @@ export function createMapItems(
   return {
     listMapItems(caseId, workspaceId) {
       const { id } = requireMapWorkspace(caseId, workspaceId);
-      return statements.stmtListMapItemsWorkspace.all(caseId, id).map(mapItemRecord);
+      const nameOf = readRecordNames(caseId);
+      return statements.stmtListMapItemsWorkspace.all(caseId, id).map((row) => {
+        const item = mapItemRecord(row);
+        const name = nameOf(item.linkedEntityType, item.linkedEntityId);
+        return name === undefined ? item : { ...item, linkedEntityLabel: name };
+      });
     },
 
     addMapItem: (caseId, payload, actor) => {
@@ -144,26 +155,26 @@ export function createMapItems(
     },
 
     updateMapItem: (caseId, itemId, patch, actor) => {
-      const given = readRecord(patch);
-      return changeMap(caseId, readText(given.workspaceId), actor, (workspace, now) => {
+      const { expectedNote, ...sent } = readRecord(patch);
+      return changeMap(caseId, readText(sent.workspaceId), actor, (workspace, now) => {
         const stored = findItem(workspace, itemId);
         if (!stored) throw new Error('Map item not found');
+        const given = withMergedNote(sent, readText(expectedNote ?? stored.note), stored);
         const type = normalizeMapItemType(given.type, stored.item_type);
         if ('pathPoints' in given && type !== 'path') throw new Error('Only map paths can store path points');
         if (readId(given.motionPathId)) {
           if (type !== 'pin') throw new Error('Only map pins can follow playback paths');
           assertFollowsPath(workspace, readId(given.motionPathId));
         }
-        statements.stmtUpdateMapItemWorkspace.run({
+        const values = {
           ...stored,
           ...drawnValues(given, stored, type),
           ...changedLink(caseId, given, stored, type),
-          workspace_id: workspace.id,
-          updated_at: now,
-        });
+        };
+        statements.stmtUpdateMapItemWorkspace.run({ ...values, workspace_id: workspace.id, updated_at: now });
         const isPathNoMore = stored.item_type === 'path' && type !== 'path';
         return {
-          result: true,
+          result: { note: values.note ?? '', linkedEntityLabel: values.linked_entity_label ?? '' },
           message: describe('Map item updated', readText(given.label) || stored.label),
           meta: {
             workspaceId: workspace.id,
@@ -190,6 +201,12 @@ export function createMapItems(
         };
       }),
   };
+}
+
+/** Keeps what another user has written into the note since this one began. */
+function withMergedNote(given: Given, before: string, stored: Values): Given {
+  if (!('note' in given)) return given;
+  return { ...given, note: mergeTexts(before, readText(stored.note), readText(given.note)) };
 }
 
 const describe = (event: string, label: string | null): string => (label ? `${event}: ${label}` : event);

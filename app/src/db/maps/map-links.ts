@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
-import type { MapLinkType } from '../../shared/maps/map-items.ts';
+import { MAP_LINK_TYPES, type MapLinkType } from '../../shared/maps/map-items.ts';
 import { readId, readRecord, readText } from '../../shared/values/read.ts';
 import { identityOf, isEmbeddedRecord, nameOldTexts } from '../cases/embedded-records.ts';
 import { normalizeVehicleIdentities } from '../cases/vehicle-identity.ts';
@@ -7,89 +7,136 @@ import type { EvidenceRow } from '../evidence/evidence-statements.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 
-/** The record that a pin stands for. The label is kept as it was when the link was made. */
+/** The record that a pin stands for. */
 export interface MapLinkedEntity {
   readonly type: MapLinkType;
   readonly id: string;
   readonly label: string;
 }
 
+export interface MapLinks {
+  /** Returns null for a missing or incomplete link, and throws for a record that the case doesn't have. */
+  resolveMapLinkedEntity(caseId: number, link: unknown): MapLinkedEntity | null;
+  /** Returns a function that tells what a record is called now; undefined if the case has it no more. */
+  readRecordNames(caseId: number): (type: string, id: string) => string | undefined;
+  /** To be called before records are removed: their pins go on with the last name. */
+  keepRecordNames(caseId: number): void;
+}
+
 const MAX_LABEL_LENGTH = 240;
 
 /** Returns the label of a record, or undefined if the case has no such record. */
-type FindLabel = (caseId: number, id: string) => string | undefined;
+type FindLabel = (id: string) => string | undefined;
 
 const joined = (separator: string, ...parts: readonly unknown[]): string =>
   parts.map(readText).filter(Boolean).join(separator);
 
-export function createMapLinks({ db, statements }: CaseUnit) {
+export function createMapLinks({ db, statements }: CaseUnit): MapLinks {
   const evidenceNames = db.prepare<
     [id: number, caseId: number],
     Pick<EvidenceRow, 'id' | 'original_name' | 'stored_name'>
   >('SELECT id, original_name, stored_name FROM evidence WHERE id = ? AND case_id = ?');
+  const linkedPins = db.prepare<
+    [caseId: number],
+    { readonly id: number; readonly type: string; readonly recordId: string; readonly label: string | null }
+  >(`
+    SELECT id, linked_entity_type AS type, linked_entity_id AS recordId, linked_entity_label AS label
+    FROM case_map_items WHERE case_id = ? AND linked_entity_type <> ''`);
+  const setLabel = db.prepare<[label: string, id: number]>(
+    'UPDATE case_map_items SET linked_entity_label = ? WHERE id = ?',
+  );
   const embedded = createEmbeddedLists(db);
 
-  /** For records in tables of their own. */
-  const byRow =
-    <Row extends { readonly id: number }>(
-      statement: { get(id: number, caseId: number): Row | undefined },
-      labelOf: (row: Row) => string,
-      noun = '',
-    ): FindLabel =>
-    (caseId, id) => {
-      const row = statement.get(readId(id), caseId);
-      return row && (labelOf(row) || `${noun} #${row.id}`);
+  function findersOf(caseId: number): Readonly<Record<MapLinkType, FindLabel>> {
+    /** For records in tables of their own. */
+    const byRow =
+      <Row extends { readonly id: number }>(
+        statement: { get(id: number, caseId: number): Row | undefined },
+        labelOf: (row: Row) => string,
+        noun = '',
+      ): FindLabel =>
+      (id) => {
+        const row = statement.get(readId(id), caseId);
+        return row && (labelOf(row) || `${noun} #${row.id}`);
+      };
+    const vehicles = once(() => normalizeVehicleIdentities(embedded.vehicles(caseId)));
+    const organisations = once(() => nameOldTexts(embedded.organisations(caseId)).filter(isEmbeddedRecord));
+
+    return {
+      person: byRow(
+        statements.stmtGetCasePerson,
+        (row) => joined(' ', row.last_name?.toUpperCase(), row.first_name),
+        'Person',
+      ),
+      asset: byRow(statements.stmtGetCaseAsset, (row) => row.name || row.asset_number || '', 'Asset'),
+      place: byRow(
+        statements.stmtGetCasePlace,
+        (row) => joined(', ', row.street, row.city, row.province),
+        'Place',
+      ),
+      device: byRow(
+        statements.stmtGetCaseAlarm,
+        (row) => row.device_name || row.device_identifier || '',
+        'Device',
+      ),
+      evidence: byRow(
+        evidenceNames,
+        (row) => `EV-${row.id} ${row.original_name || row.stored_name || 'Evidence'}`,
+      ),
+      vehicle: (id) => {
+        const vehicle = vehicles().find(({ _qelEntityId }) => _qelEntityId === id);
+        return (
+          vehicle && (joined(' ', vehicle.year, vehicle.make, vehicle.model, vehicle.plate) || 'Vehicle')
+        );
+      },
+      organization: (id) => {
+        const found = organisations().find((entry) => identityOf(entry) === id);
+        return found && (readText(found.name) || readText(found.organization) || 'Organization');
+      },
     };
+  }
 
-  const finders: Readonly<Record<MapLinkType, FindLabel>> = {
-    person: byRow(
-      statements.stmtGetCasePerson,
-      (row) => joined(' ', row.last_name?.toUpperCase(), row.first_name),
-      'Person',
-    ),
-    asset: byRow(statements.stmtGetCaseAsset, (row) => row.name || row.asset_number || '', 'Asset'),
-    place: byRow(
-      statements.stmtGetCasePlace,
-      (row) => joined(', ', row.street, row.city, row.province),
-      'Place',
-    ),
-    device: byRow(
-      statements.stmtGetCaseAlarm,
-      (row) => row.device_name || row.device_identifier || '',
-      'Device',
-    ),
-    evidence: byRow(
-      evidenceNames,
-      (row) => `EV-${row.id} ${row.original_name || row.stored_name || 'Evidence'}`,
-    ),
-    vehicle: (caseId, id) => {
-      const vehicle = normalizeVehicleIdentities(embedded.vehicles(caseId)).find(
-        ({ _qelEntityId }) => _qelEntityId === id,
-      );
-      return vehicle && (joined(' ', vehicle.year, vehicle.make, vehicle.model, vehicle.plate) || 'Vehicle');
-    },
-    organization: (caseId, id) => {
-      const found = nameOldTexts(embedded.organisations(caseId))
-        .filter(isEmbeddedRecord)
-        .find((entry) => identityOf(entry) === id);
-      return found && (readText(found.name) || readText(found.organization) || 'Organization');
-    },
-  };
+  function readRecordNames(caseId: number): (type: string, id: string) => string | undefined {
+    const finders = findersOf(caseId);
+    return (given, id) => {
+      const type = given.toLowerCase();
+      return isLinkType(type) ? finders[type](id)?.trim().slice(0, MAX_LABEL_LENGTH) : undefined;
+    };
+  }
 
-  /** Returns null for a missing or incomplete link, and throws for a record that the case doesn't have. */
-  return function resolveMapLinkedEntity(caseId: number, link: unknown): MapLinkedEntity | null {
-    const given = readRecord(link);
-    if (given.type == null || given.id == null || given.id === '') return null;
-    const type = readText(given.type).toLowerCase();
-    const id = readText(given.id);
-    if (!isLinkType(type, finders) || !id) throw new Error('Invalid linked case record');
-    const label = finders[type](caseId, id);
-    if (label === undefined) throw new Error('Linked case record was not found in this case');
-    return { type, id, label: label.trim().slice(0, MAX_LABEL_LENGTH) };
+  return {
+    resolveMapLinkedEntity(caseId, link) {
+      const given = readRecord(link);
+      if (given.type == null || given.id == null || given.id === '') return null;
+      const type = readText(given.type).toLowerCase();
+      const id = readText(given.id);
+      if (!isLinkType(type) || !id) throw new Error('Invalid linked case record');
+      const label = readRecordNames(caseId)(type, id);
+      if (label === undefined) throw new Error('Linked case record was not found in this case');
+      return { type, id, label };
+    },
+
+    readRecordNames,
+
+    keepRecordNames(caseId) {
+      const nameOf = readRecordNames(caseId);
+      for (const { id, type, recordId, label } of linkedPins.all(caseId)) {
+        const name = nameOf(type, recordId);
+        if (name !== undefined && name !== label) setLabel.run(name, id);
+      }
+    },
   };
 }
 
-const isLinkType = (type: string, finders: object): type is MapLinkType => Object.hasOwn(finders, type);
+function once<Value>(read: () => Value): () => Value {
+  let value: Value | undefined;
+  return () => {
+    value ??= read();
+    return value;
+  };
+}
+
+const isLinkType = (type: string): type is MapLinkType => MAP_LINK_TYPES.some((one) => one === type);
 
 function createEmbeddedLists(db: Database) {
   const listOf = (column: 'vehicles_json' | 'orgs_json') => {

@@ -11,7 +11,7 @@ function openLocks() {
   const caseId = maps.createCase({ caseNo: 'C-1', actor: 'Ana' });
   const [first] = maps.listMapWorkspaces(caseId);
   const second = maps.createMapWorkspace(caseId, { name: 'Yard', actor: 'Ana' });
-  const lock = (id: string, context = maps.getMapLockContext(caseId)) =>
+  const lock = (id: string, workspaceId = String(first?.id)) =>
     maps.publishMapSnapshot(caseId, {
       artifact: {
         id,
@@ -22,7 +22,7 @@ function openLocks() {
         createdAt: '2026-01-01T00:00:00.000Z',
       },
       view: VIEW,
-      context,
+      workspaceId,
       actor: 'Ana',
     });
   return { db, maps, caseId, first: String(first?.id), second: second.id, lock, audit };
@@ -34,7 +34,7 @@ test('each lock adds a picture after the one before it, and an unlock keeps them
   const { currentArtifact, ...state } = lock('a');
   assert.deepEqual({ ...state, ...VIEW, locked: true, heatmapRadius: 7, heatmapGradient: [1] }, state);
   assert.deepEqual(currentArtifact?.scene, { version: 3 });
-  lock('b', maps.getMapLockContext(caseId, second));
+  lock('b', second);
   lock('c');
   assert.deepEqual(
     [first, second]
@@ -59,24 +59,4 @@ test('each lock adds a picture after the one before it, and an unlock keeps them
     .slice(-4)
     .map((message) => String(message).replace('Incident map export view ', ''));
   assert.deepEqual(locks, ['locked', 'locked', 'relocked', 'unlocked']);
-});
-
-test('a lock is refused once anything of its case has changed', async (t) => {
-  const { maps, caseId, first, second, lock } = openLocks();
-  const changes: readonly (readonly [what: string, change: () => unknown])[] = [
-    ['an item', () => maps.addMapItem(caseId, { lat: 1, lng: 1 }, 'Ben')],
-    ['a task', () => maps.addTask(caseId, { title: 'Call' }, 'Ben')],
-    ['the name in the picture', () => maps.renameMapWorkspace(caseId, first, { name: 'Roof', actor: 'Ben' })],
-    ['another map', () => lock('b', maps.getMapLockContext(caseId, second))],
-    ['the same map', () => lock('c')],
-  ];
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
-  for (const [what, change] of changes) {
-    t.mock.timers.tick(1);
-    const context = maps.getMapLockContext(caseId);
-    t.mock.timers.tick(1);
-    change();
-    assert.throws(() => lock('a', context), { code: 'QEL_MAP_LOCK_CONFLICT' }, what);
-  }
-  assert.ok(!maps.listMapArtifacts(caseId, first).some(({ id }) => id === 'a'));
 });

@@ -1,19 +1,9 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { MapArtifact, MapState } from '../../shared/cases/map-records.ts';
-import { QelError } from '../../shared/errors.ts';
 import type { LockedMapView } from '../../shared/maps/locked-view.ts';
 import { createLastGivenNumber } from '../given-numbers.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { MapStates } from './map-state.ts';
 import type { MapWorkspaces } from './map-workspaces.ts';
-
-/** What a locked map's picture depends on. It differs after any change of the case. */
-export interface MapLockContext {
-  readonly workspaceId: string;
-  readonly workspaceName: string;
-  readonly caseUpdatedAt: string;
-  readonly latestArtifactId: string | null;
-}
 
 export interface NewMapSnapshot {
   readonly artifact: Pick<
@@ -21,8 +11,7 @@ export interface NewMapSnapshot {
     'id' | 'sceneJson' | 'pngRelativePath' | 'pngSha256' | 'pngSizeBytes' | 'createdAt'
   >;
   readonly view: LockedMapView;
-  /** As it was when the scene was read. */
-  readonly context: MapLockContext;
+  readonly workspaceId: string;
   readonly actor: string;
 }
 
@@ -31,11 +20,7 @@ export interface NewMapSnapshot {
  * workspace's latest one, also when the workspace is locked already. Artifacts stay until the case is purged.
  */
 export interface MapLocks {
-  /** Throws for a case that can't be changed. Without a workspace id, takes the case's first workspace. */
-  getMapLockContext(caseId: number, workspaceId?: string | null): MapLockContext;
-  /** Throws if the case has changed since the context was read. */
-  assertMapLockContext(caseId: number, expected: MapLockContext): void;
-  /** Locks the workspace. The picture must be at its place. */
+  /** Locks the workspace. The picture must be at its place, and show what the workspace shows now. */
   publishMapSnapshot(caseId: number, given: NewMapSnapshot): MapState;
   unlockMapSnapshot(
     caseId: number,
@@ -44,44 +29,19 @@ export interface MapLocks {
 }
 
 export function createMapLocks(
-  { db, statements, assertCaseMutable, changeCase }: CaseUnit,
+  { db, statements, changeCase }: CaseUnit,
   {
     requireMapWorkspace,
     getMapState,
   }: Pick<MapWorkspaces, 'requireMapWorkspace'> & Pick<MapStates, 'getMapState'>,
 ): MapLocks {
-  const caseUpdatedAt = db
-    .prepare<[id: number], string | null>('SELECT updated_at FROM cases WHERE id = ?')
-    .pluck();
   const lastGiven = createLastGivenNumber(db);
 
-  function getMapLockContext(caseId: number, workspaceId?: string | null): MapLockContext {
-    assertCaseMutable(caseId);
-    const { id, name } = requireMapWorkspace(caseId, workspaceId);
-    return {
-      workspaceId: id,
-      workspaceName: name,
-      caseUpdatedAt: caseUpdatedAt.get(caseId) ?? '',
-      latestArtifactId: statements.stmtGetLatestMapWorkspaceArtifactId.get(caseId, id) ?? null,
-    };
-  }
-
-  function assertMapLockContext(caseId: number, expected: MapLockContext): void {
-    if (isDeepStrictEqual(getMapLockContext(caseId, expected.workspaceId), expected)) return;
-    throw new QelError(
-      'QEL_MAP_LOCK_CONFLICT',
-      'Incident Map changed before the retained snapshot could be published.',
-    );
-  }
-
   return {
-    getMapLockContext,
-    assertMapLockContext,
-
-    publishMapSnapshot: (caseId, { artifact, view, context, actor }) =>
+    publishMapSnapshot: (caseId, { artifact, view, workspaceId, actor }) =>
       changeCase(caseId, actor, { category: 'Maps' }, (now) => {
-        assertMapLockContext(caseId, context);
-        const { workspaceId, workspaceName, latestArtifactId: predecessorId } = context;
+        const { name: workspaceName } = requireMapWorkspace(caseId, workspaceId);
+        const predecessorId = statements.stmtGetLatestMapWorkspaceArtifactId.get(caseId, workspaceId) ?? null;
         const lastLock = statements.stmtGetLastMapLockSequence.get(caseId) ?? 0;
         const lockSequence = Math.max(lastLock, lastGiven(caseId, 'map lock')) + 1;
         const { id: artifactId, pngSha256, pngSizeBytes } = artifact;

@@ -278,6 +278,13 @@ function prepareSnapshotStatements(db: Database) {
         SELECT id FROM case_map_artifacts WHERE case_id = ? AND workspace_id = ?
         ORDER BY lock_sequence DESC LIMIT 1`)
       .pluck(),
+    /** Which map data lay under the last lock; null if its scene doesn't tell. */
+    stmtGetLatestMapWorkspaceDataset: db
+      .prepare<[case_id: number, workspace_id: string], string | null>(`
+        SELECT iif(json_valid(scene_json), json_extract(scene_json, '$.source.datasetId'), NULL)
+        FROM case_map_artifacts WHERE case_id = ? AND workspace_id = ?
+        ORDER BY lock_sequence DESC LIMIT 1`)
+      .pluck(),
     stmtListMapWorkspaceArtifacts: db.prepare<[case_id: number, workspace_id: string], MapArtifactRow>(
       'SELECT * FROM case_map_artifacts WHERE case_id = ? AND workspace_id = ? ORDER BY lock_sequence',
     ),

@@ -17,11 +17,14 @@ export interface MapWorkspaces {
     workspaceId: string,
     given: { readonly name: unknown; readonly actor: string },
   ): MapWorkspace;
-  /** Removes a workspace that was never locked and never had a building plan, with its items. */
+  /**
+   * Removes a workspace that was never locked and never had a building plan, with its items. `assertSeen` throws if they
+   * aren't those that its user has seen.
+   */
   removeMapWorkspace(
     caseId: number,
     workspaceId: string,
-    given: { readonly actor: string },
+    given: { readonly actor: string; readonly assertSeen?: () => void },
   ): MapWorkspaceRemoval;
 }
 
@@ -105,7 +108,7 @@ export function createMapWorkspaces(unit: CaseUnit): MapWorkspaces {
         };
       }),
 
-    removeMapWorkspace: (caseId, workspaceId, { actor }) =>
+    removeMapWorkspace: (caseId, workspaceId, { actor, assertSeen }) =>
       change(caseId, actor, () => {
         const workspaces = workspacesOf(caseId);
         const place = workspaces.findIndex(({ id }) => id === workspaceId.trim());
@@ -134,6 +137,7 @@ export function createMapWorkspaces(unit: CaseUnit): MapWorkspaces {
             'This workspace has retained map or building-plan history and cannot be deleted outside case purge.',
           );
         }
+        assertSeen?.();
         statements.stmtDeleteMapWorkspace.run(workspace.id, caseId);
         const removedItemCount = counts?.item_count ?? 0;
         return {

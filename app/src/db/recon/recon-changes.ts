@@ -21,6 +21,12 @@ export function readReconPatch<Row>(fields: PatchFields<Row>, patch: unknown) {
   return { changedFields, columns };
 }
 
+/** For the audit row of a clip that was moved: where it stood, and where it stands now. */
+export const movedClip = <Row extends { readonly clip_start_at: string | null }>(
+  { clip_start_at: before }: Row,
+  { clip_start_at: after }: Partial<Row>,
+) => (after === undefined || after === before ? {} : { clipStartAt: { before, after } });
+
 export interface ReconChanges {
   /**
    * Runs the work in one transaction that holds the write lock. A change without a name an auditor would ask for, such

@@ -1,8 +1,16 @@
+import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import type { ReconClip } from '../../shared/recon/recon-records.ts';
-import { sentText } from '../../shared/values/read.ts';
+import { readRecord, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { type PatchFields, readReconPatch, reconChanges, sentFlag, sentNumber } from './recon-changes.ts';
+import {
+  movedClip,
+  type PatchFields,
+  readReconPatch,
+  reconChanges,
+  sentFlag,
+  sentNumber,
+} from './recon-changes.ts';
 import { mapClip } from './recon-rows.ts';
 import type { ReconClipRow } from './recon-statements.ts';
 
@@ -20,7 +28,10 @@ export interface ReconClips {
   listReconClips(sessionId: number): ReconClip[];
   /** Returns the new ids in the order of the clips. The whole selection has one audit row. */
   addReconClips(sessionId: number, clips: readonly NewReconClip[], actor: string): number[];
-  /** Fields that the patch lacks stay as they are. The caller has checked the clip's place. */
+  /**
+   * Fields that the patch lacks stay as they are. The caller has checked the clip's place. `expected` holds the notes
+   * being replaced, so that another user's changes are merged in.
+   */
   updateReconClip(clipId: number, patch: unknown, actor: string): void;
   removeReconClip(clipId: number, actor: string): void;
 }
@@ -94,8 +105,13 @@ export function createReconClips(unit: CaseUnit): ReconClips {
       change(changedFields.length > 0, () => {
         const { case_id } = assertClipMutable(clipId);
         const row = getClip.get(clipId) as ReconClipRow;
-        statements.stmtUpdateReconClip.run({ ...row, ...columns, updated_at: isoNow() });
-        const meta = { sessionId: row.session_id, clipId, changedFields };
+        const replaced = sentText(readRecord(readRecord(patch).expected).notes);
+        const notes =
+          typeof columns.notes === 'string' && replaced !== null
+            ? { notes: mergeTexts(replaced, row.notes ?? '', columns.notes) }
+            : {};
+        statements.stmtUpdateReconClip.run({ ...row, ...columns, ...notes, updated_at: isoNow() });
+        const meta = { sessionId: row.session_id, clipId, changedFields, ...movedClip(row, columns) };
         if (changedFields.length) audit(case_id, actor, 'Reconstruction clip updated', meta);
       });
     },

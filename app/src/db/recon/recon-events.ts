@@ -1,17 +1,10 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { ReconEvent } from '../../shared/recon/recon-records.ts';
 import { sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { createEventLists, type ReconEventLists } from './event-lists.ts';
-import {
-  jsonRecord,
-  type PatchFields,
-  readReconPatch,
-  reconChanges,
-  sentFlag,
-  sentNumber,
-} from './recon-changes.ts';
+import { keepLogValues } from './log-values.ts';
+import { type PatchFields, readReconPatch, reconChanges, sentFlag, sentNumber } from './recon-changes.ts';
 import { mapEvent } from './recon-rows.ts';
 import type { ListedEventRow, ReconEventRow } from './recon-statements.ts';
 
@@ -32,7 +25,6 @@ const EVENT_FIELDS = {
   person: ['person', sentText],
   location: ['location', sentText],
   reviewNote: ['review_note', sentText],
-  correctedFields: ['corrected_fields_json', jsonRecord],
   isExcluded: ['is_excluded', sentFlag],
   excludeReason: ['exclude_reason', sentText],
   manualOrderOverride: ['manual_order_override', sentNumber],
@@ -64,10 +56,13 @@ export function createReconEvents(unit: CaseUnit): ReconEvents {
         const { changedFields: given, columns } = readReconPatch<ReconEventRow>(EVENT_FIELDS, patch);
         const changedFields = given.filter((name) => {
           const [column] = EVENT_FIELDS[name as keyof typeof EVENT_FIELDS];
-          return isChanged(column, row[column], columns[column]);
+          const isNumber = column === 'is_excluded' || column === 'manual_order_override';
+          return isNumber ? row[column] !== columns[column] : (row[column] ?? '') !== (columns[column] ?? '');
         });
         if (!changedFields.length) return;
-        statements.stmtUpdateReconEvent.run({ ...row, ...columns, edited_at: isoNow(), edited_by: actor });
+        const corrected = { ...row, ...columns, edited_at: isoNow(), edited_by: actor };
+        const corrected_fields_json = keepLogValues(row, corrected);
+        statements.stmtUpdateReconEvent.run({ ...corrected, corrected_fields_json });
         const { session_id: sessionId, source_id: sourceId } = row;
         const meta = { sessionId, sourceId, eventId, changedFields };
         audit(case_id, actor, 'Reconstruction event updated', meta);
@@ -78,14 +73,4 @@ export function createReconEvents(unit: CaseUnit): ReconEvents {
         statements.stmtMarkConflicts.run({ session_id: sessionId });
       }),
   };
-}
-
-function isChanged(column: keyof ReconEventRow, before: unknown, after: unknown): boolean {
-  if (column === 'is_excluded' || column === 'manual_order_override') return before !== after;
-  if (column !== 'corrected_fields_json') return (before ?? '') !== (after ?? '');
-  try {
-    return !isDeepStrictEqual(JSON.parse(String(before || '{}')), JSON.parse(String(after)));
-  } catch {
-    return true; // What is stored can't be read, so it is replaced.
-  }
 }

@@ -2,7 +2,7 @@ import type { ReconMapClip } from '../../shared/recon/recon-records.ts';
 import { readText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { type PatchFields, readReconPatch, reconChanges, sentFlag } from './recon-changes.ts';
+import { movedClip, type PatchFields, readReconPatch, reconChanges, sentFlag } from './recon-changes.ts';
 import { mapMapClip } from './recon-rows.ts';
 import type { ReconMapClipRow } from './recon-statements.ts';
 
@@ -94,11 +94,13 @@ export function createReconMapClips(unit: CaseUnit): ReconMapClips {
       const { changedFields, columns } = readReconPatch<ReconMapClipRow>(MAP_CLIP_FIELDS, patch);
       change(changedFields.length > 0, () => {
         const { case_id } = assertMapClipMutable(mapClipId);
-        const row = { ...(getRow.get(mapClipId) as ReconMapClipRow), ...columns, updated_at: isoNow() };
+        const before = getRow.get(mapClipId) as ReconMapClipRow;
+        const row = { ...before, ...columns, updated_at: isoNow() };
         assertPlaceIsFree(row);
         statements.stmtUpdateReconMapClip.run(row);
         const { session_id: sessionId, map_artifact_id: mapArtifactId } = row;
-        const meta = { sessionId, mapClipId, mapArtifactId, changedFields };
+        const moved = movedClip(before, columns);
+        const meta = { sessionId, mapClipId, mapArtifactId, changedFields, ...moved };
         if (changedFields.length) audit(case_id, actor, 'Reconstruction map clip updated', meta);
       });
     },

@@ -2,9 +2,11 @@ import assert from 'node:assert/strict';
 import { beforeEach, describe, test } from 'node:test';
 import { openTestDatabase } from '../test-database.ts';
 import { createEventLists } from './event-lists.ts';
+import { fillLogValues } from './log-values.ts';
+import type { ReconLogEvent } from './parsed-log.ts';
 import { createReconRepository } from './recon-repository.ts';
 import type { NewReconSource } from './recon-sources.ts';
-import type { ReconLogEvent } from './source-events.ts';
+import { parsedLogOf } from './test-parsed-log.ts';
 
 const ANN = 'Ann';
 const LOG: NewReconSource = {
@@ -37,12 +39,8 @@ beforeEach(() => {
 const event = (parsedTs: string, device = 'Door'): ReconLogEvent =>
   ['', parsedTs, '', '', '', device, '', '', '', '', '{"__proto__":"x"}'] as unknown as ReconLogEvent;
 
-const logOf =
-  (events: readonly ReconLogEvent[]): Parameters<typeof recon.bulkInsertReconEvents>[2] =>
-  (replaceBy) => ({ eventCount: replaceBy(events), parseFailures: 0, warnings: [] });
-
 const replaceEvents = (source: number, events: readonly ReconLogEvent[]) =>
-  recon.bulkInsertReconEvents(sessionId, source, logOf(events), ANN).eventCount;
+  recon.bulkInsertReconEvents(sessionId, source, parsedLogOf(events), ANN);
 
 const times = () => recon.listReconEvents(sessionId, true).map(({ reconTs }) => reconTs);
 const conflicts = () => recon.listReconEvents(sessionId, true).map(({ conflictFlag }) => conflictFlag);
@@ -64,6 +62,22 @@ test('a clock offset counts from the parsed times, and leaves events without a t
   assert.deepEqual([times()[1], recon.listReconSources(sessionId)[0]?.timeOffsetSeconds], [LATER, 10]);
   replaceEvents(sourceId, [event(NOON)]);
   assert.deepEqual(times(), [LATER], 'a new parse keeps the offset');
+});
+
+test('a colleague’s change is neither replaced nor lost', () => {
+  recon.updateReconSource(sourceId, { timeOffsetSeconds: 7 }, 'Ben');
+  const change = (seen: number) => ({ timeOffsetSeconds: 10, expected: { timeOffsetSeconds: seen } });
+  assert.throws(() => recon.updateReconSource(sourceId, change(0), ANN), {
+    code: 'QEL_CHANGED_MEANWHILE',
+    message: /^The clock offset of “doors\.csv” is now 7 seconds \(Ben, .*updated\)/,
+  });
+  recon.updateReconSource(sourceId, change(7), ANN);
+  assert.equal(recon.listReconSources(sessionId)[0]?.timeOffsetSeconds, 10);
+
+  recon.updateReconSession(sessionId, { notes: 'Gate open\nDog barks' }, 'Ben');
+  const patch = { notes: 'Gate shut', expected: { notes: 'Gate open' } };
+  const { notes } = recon.updateReconSession(sessionId, patch, ANN);
+  assert.deepEqual([notes, recon.getReconSession(sessionId)?.notes], Array(2).fill('Gate shut\nDog barks'));
 });
 
 test('events of several logs at one time conflict until one of them is excluded', () => {
@@ -89,14 +103,7 @@ describe('a correction', () => {
     ['of nothing', '', {}, false],
     ['that repeats what is stored', `device = 'Door'`, { device: 'Door', reviewNote: '' }, false],
     ['of a text', '', { reviewNote: 'Checked' }, true],
-    [
-      'that reorders the corrected fields',
-      `corrected_fields_json = '{"a":1,"b":2}'`,
-      { correctedFields: { b: 2, a: 1 } },
-      false,
-    ],
-    ['of a field’s type', `corrected_fields_json = '{"a":1}'`, { correctedFields: { a: '1' } }, true],
-    ['over fields that can’t be read', `corrected_fields_json = '{'`, { correctedFields: {} }, true],
+    ['over fields that can’t be read', `corrected_fields_json = '{'`, { device: 'Gate' }, true],
     ['of a flag that was never set', 'is_excluded = NULL', { isExcluded: false }, true],
   ];
   for (const [what, stored, patch, isChange] of rows) {
@@ -110,6 +117,31 @@ describe('a correction', () => {
       assert.equal(recon.listReconEvents(sessionId)[0]?.editedBy, isChange ? ANN : null);
     });
   }
+});
+
+test('a correction keeps what the log says, until the event says it again', () => {
+  replaceEvents(sourceId, [event(NOON)]);
+  const eventId = firstEvent();
+  const keptAfter = (patch: object) => {
+    recon.updateReconEvent(eventId, patch, ANN);
+    return recon.getReconEvent(eventId)?.correctedFields;
+  };
+  assert.deepEqual(keptAfter({ reviewNote: 'Checked', isExcluded: true }), {});
+  assert.deepEqual(keptAfter({ device: 'Gate' }), { device: 'Door' });
+  assert.deepEqual(keptAfter({ device: 'Dock', person: 'Ann' }), { device: 'Door', person: '' });
+  assert.deepEqual(keptAfter({ device: 'Door' }), { person: '' });
+});
+
+test('what the log says is added to earlier corrections', () => {
+  recon.updateReconSource(sourceId, { mappedHeaders: { Door: 'device', Who: 'person' } }, ANN);
+  replaceEvents(sourceId, [event(NOON, 'Gate'), event(LATER, 'Gate')]);
+  database.db.exec(`
+    UPDATE recon_events SET edited_at = '${NOON}', raw_payload_json = '{"Door":"Dock","Who":""}';
+    UPDATE recon_events SET raw_payload_json = '{' WHERE parsed_ts = '${LATER}'`);
+  fillLogValues(database.db)?.();
+  const kept = database.db.prepare('SELECT corrected_fields_json FROM recon_events').pluck().all();
+  assert.deepEqual(kept, ['{"device":"Dock"}', '{}']);
+  assert.equal(fillLogValues(database.db), undefined);
 });
 
 test('analyst work freezes the mapping, but not the clock of a source', () => {
@@ -129,16 +161,15 @@ test('a failed replacement leaves events and mapping as they were', () => {
   replaceEvents(sourceId, [event(NOON)]);
   const other = recon.createReconSession(1, {}, ANN);
   const mapping = { mappedHeaders: {}, dateOrder: 'dmy' } as const;
-  const parse = (session: number, readLog = logOf([event(LATER)])) =>
-    recon.bulkInsertReconEvents(session, sourceId, readLog, ANN, mapping);
-  assert.throws(() => parse(other), /does not belong/);
-  const readChanged = (...given: Parameters<ReturnType<typeof logOf>>) => {
-    logOf([event(LATER)])(...given);
-    throw new Error('The log has changed.');
-  };
-  assert.throws(() => parse(sessionId, readChanged), /has changed/);
+  const parse = (session: number, ...events: readonly ReconLogEvent[]) =>
+    recon.bulkInsertReconEvents(session, sourceId, parsedLogOf(events), ANN, mapping);
+  assert.throws(() => parse(other, event(LATER)), /does not belong/);
+  recon.updateReconSource(sourceId, { timeOffsetSeconds: 1 }, ANN);
+  const lastTime = '+275760-09-13T00:00:00.000Z';
+  assert.throws(() => parse(sessionId, event(LATER), event(lastTime)), /offset exceeds/);
+  recon.updateReconSource(sourceId, { timeOffsetSeconds: 0 }, ANN);
   assert.deepEqual([times(), recon.listReconSources(sessionId)[0]?.dateOrder], [[NOON], 'auto']);
-  parse(sessionId);
+  parse(sessionId, event(LATER));
   assert.deepEqual([times(), recon.listReconSources(sessionId)[0]?.dateOrder], [[LATER], 'dmy']);
 });
 

@@ -50,6 +50,7 @@ export const mapSource = (row: ReconSourceRow & { readonly event_count: number }
   activeStart: row.active_start || null,
   activeEnd: row.active_end || null,
   sourcePrecedence: row.source_precedence ?? 0,
+  timeZone: row.time_zone || null,
   eventCount: row.event_count,
   createdAt: row.created_at ?? '',
   updatedAt: row.updated_at ?? '',

@@ -1,3 +1,4 @@
+import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import type { ReconSession } from '../../shared/recon/recon-records.ts';
 import { readRecord, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
@@ -25,8 +26,11 @@ export interface ReconSessions {
   getReconSession(sessionId: number): ReconSession | null;
   /** Returns the new session's id. */
   createReconSession(caseId: number, payload: unknown, actor: string): number;
-  /** Fields that the patch lacks stay as they are. */
-  updateReconSession(sessionId: number, patch: unknown, actor: string): void;
+  /**
+   * Fields that the patch lacks stay as they are. `expected` holds the notes being replaced, so that another user's
+   * changes are merged in. Returns the notes, if the patch has any.
+   */
+  updateReconSession(sessionId: number, patch: unknown, actor: string): { readonly notes?: string };
   /** Its sources, events and clips go with it. Takes long for many events. */
   deleteReconSession(sessionId: number, actor: string): void;
 }
@@ -92,13 +96,20 @@ export function createReconSessions(unit: CaseUnit): ReconSessions {
     updateReconSession(sessionId, patch, actor) {
       const { changedFields, columns } = readReconPatch<ReconSessionRow>(AUDITED_FIELDS, patch);
       const view = readReconPatch<ReconSessionRow>(VIEW_FIELD, patch).columns;
-      change(changedFields.length > 0, () => {
+      const replaced = sentText(readRecord(readRecord(patch).expected).notes);
+      return change(changedFields.length > 0, () => {
         const { case_id } = assertSessionMutable(sessionId);
         const row = statements.stmtGetReconSession.get(sessionId) as ReconSessionRow;
-        statements.stmtUpdateReconSession.run({ ...row, ...columns, ...view, updated_at: isoNow() });
+        const notes =
+          typeof columns.notes === 'string' && replaced !== null
+            ? mergeTexts(replaced, row.notes ?? '', columns.notes)
+            : columns.notes;
+        const changed = { ...columns, ...(notes !== undefined && { notes }), ...view };
+        statements.stmtUpdateReconSession.run({ ...row, ...changed, updated_at: isoNow() });
         if (changedFields.length) {
           audit(case_id, actor, 'Reconstruction session updated', { sessionId, changedFields });
         }
+        return notes === undefined ? {} : { notes: notes ?? '' };
       });
     },
 

@@ -1,9 +1,10 @@
 import { normalizeDateOrder } from '../../shared/recon/date-order.ts';
 import type { ReconCandidateMapping } from '../../shared/recon/recon-answers.ts';
 import type { ReconSource } from '../../shared/recon/recon-records.ts';
-import { sentText } from '../../shared/values/read.ts';
+import { readRecord, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { type ParsedLogFile, withParsedLog } from './parsed-log.ts';
 import {
   jsonList,
   jsonRecord,
@@ -15,7 +16,7 @@ import {
 import type { ReconEvents } from './recon-events.ts';
 import { mapSource } from './recon-rows.ts';
 import type { ReconSourceRow } from './recon-statements.ts';
-import { createSourceEvents, type ReconLogEvent, type SourceEvents } from './source-events.ts';
+import { createSourceEvents, type SourceEvents } from './source-events.ts';
 
 /** A log that has just been taken in. */
 export interface NewReconSource
@@ -42,35 +43,38 @@ export interface ParsedLog {
   /** How many rows have a time that can't be read. */
   readonly parseFailures: number;
   readonly warnings: readonly string[];
+  /** In which times without a zone were read; null if there were none. */
+  readonly timeZone: string | null;
+  readonly isNewestFirst: boolean;
 }
-
-/** `replaceEvents` puts the log's events in the place of the source's, and of what an earlier call has stored. */
-type ReadLog = (replaceEvents: (events: Iterable<ReconLogEvent>) => number) => ParsedLog;
 
 export interface ReconSources extends Pick<SourceEvents, 'assertSourceEventsReplaceable'> {
   /** By precedence, then by age. */
   listReconSources(sessionId: number): ReconSource[];
   getReconSourceRow(sourceId: number): ReconSourceRow | undefined;
+  /** In which the session's logs were read, as far as they name none themselves. */
+  listReconTimeZones(sessionId: number): string[];
   /** Returns the new source's id. */
   addReconSource(sessionId: number, source: NewReconSource, actor: string): number;
   /**
-   * Fields that the patch lacks stay as they are. A new clock offset moves all of the source's events, which takes long.
+   * Fields that the patch lacks stay as they are. A new clock offset moves all of the source's events, which takes long;
+   * it is refused if the stored one isn't that in `expected`.
    * Returns false for an unknown source.
    */
   updateReconSource(sourceId: number, patch: unknown, actor: string): boolean;
   /** Its events go with it, which takes long for a large log. */
   removeReconSource(sourceId: number, actor: string): void;
   /**
-   * Replaces every event of the source, unless an analyst has worked on it. With `mapping`, that becomes the source's.
-   * The log is read in the transaction: to collect its events before would take longer, and gigabytes for a large one.
+   * Replaces every event of the source by those of its log, unless an analyst has worked on it. With `mapping`, that
+   * becomes the source's.
    */
   bulkInsertReconEvents(
     sessionId: number,
     sourceId: number,
-    readLog: ReadLog,
+    log: ParsedLog & { readonly file: ParsedLogFile },
     actor: string,
     mapping?: ReconCandidateMapping,
-  ): ParsedLog;
+  ): void;
 }
 
 const SOURCE_FIELDS = {
@@ -98,9 +102,14 @@ export function createReconSources(
   unit: CaseUnit,
   { recomputeReconConflicts }: Pick<ReconEvents, 'recomputeReconConflicts'>,
 ): ReconSources {
-  const { statements, assertSessionMutable, assertSourceMutable, runImmediateTransaction } = unit;
+  const { db, statements, assertSessionMutable, assertSourceMutable, runImmediateTransaction } = unit;
   const { change, audit } = reconChanges(unit);
   const { assertSourceEventsReplaceable, align, replace } = createSourceEvents(unit);
+  const listTimeZones = db
+    .prepare<[sessionId: number], string>(
+      "SELECT DISTINCT time_zone FROM recon_sources WHERE session_id = ? AND time_zone <> '' ORDER BY time_zone",
+    )
+    .pluck();
 
   function applyPatch(row: ReconSourceRow, columns: Partial<ReconSourceRow>): void {
     if (columns.mapped_headers_json !== undefined || columns.date_order !== undefined) {
@@ -109,10 +118,18 @@ export function createReconSources(
     statements.stmtUpdateReconSource.run({ ...row, ...columns, updated_at: isoNow() });
   }
 
+  const offsetChanged = (caseId: number, { id, source_name, time_offset_seconds }: ReconSourceRow) =>
+    unit.changedMeanwhile(
+      caseId,
+      `The clock offset of “${source_name}” is now ${time_offset_seconds ?? 0} seconds`,
+      ({ meta }) => meta.sourceId === id && String(meta.changedFields).includes('timeOffsetSeconds'),
+    );
+
   return {
     assertSourceEventsReplaceable,
     listReconSources: (sessionId) => statements.stmtListReconSources.all(sessionId).map(mapSource),
     getReconSourceRow: (sourceId) => statements.stmtGetReconSource.get(sourceId),
+    listReconTimeZones: (sessionId) => listTimeZones.all(sessionId),
 
     addReconSource: (sessionId, source, actor) =>
       runImmediateTransaction(() => {
@@ -138,6 +155,7 @@ export function createReconSources(
           active_start: null,
           active_end: null,
           source_precedence: 0,
+          time_zone: null,
           created_at: now,
           updated_at: now,
         });
@@ -153,6 +171,9 @@ export function createReconSources(
         const row = statements.stmtGetReconSource.get(sourceId);
         if (!row) return false;
         const { case_id } = assertSourceMutable(sourceId);
+        const { timeOffsetSeconds: shown } = readRecord(readRecord(patch).expected);
+        if (shown !== undefined && shown !== (row.time_offset_seconds ?? 0))
+          throw offsetChanged(case_id, row);
         applyPatch(row, columns);
         const { time_offset_seconds: offset } = columns;
         if (typeof offset === 'number') {
@@ -180,29 +201,35 @@ export function createReconSources(
         });
       }),
 
-    bulkInsertReconEvents: (sessionId, sourceId, readLog, actor, mapping) =>
-      runImmediateTransaction(() => {
-        const { case_id } = assertSessionMutable(sessionId);
-        const row = statements.stmtGetReconSource.get(sourceId);
-        if (row?.session_id !== sessionId) {
-          throw new Error('Recon source does not belong to the selected session.');
-        }
-        assertSourceEventsReplaceable(sourceId);
-        const category = row.category || 'access';
-        const target = { sessionId, sourceId, category, offsetSeconds: row.time_offset_seconds ?? 0 };
-        const parsed = readLog((events) => replace(target, events));
-        const { eventCount, parseFailures: parseFailureCount, warnings: parseWarnings } = parsed;
-        const { columns } = readReconPatch<ReconSourceRow>(SOURCE_FIELDS, { ...mapping, parseWarnings });
-        statements.stmtUpdateReconSource.run({ ...row, ...columns, updated_at: isoNow() });
-        recomputeReconConflicts(sessionId);
-        audit(case_id, actor, 'Reconstruction source events replaced', {
-          sessionId,
-          sourceId,
-          eventCount,
-          parseFailureCount,
-          ...(mapping && { mappingUpdated: true }),
-        });
-        return parsed;
-      }),
+    bulkInsertReconEvents: (sessionId, sourceId, { file, ...log }, actor, mapping) =>
+      withParsedLog(db, file, () =>
+        runImmediateTransaction(() => {
+          const { case_id } = assertSessionMutable(sessionId);
+          const row = statements.stmtGetReconSource.get(sourceId);
+          if (row?.session_id !== sessionId) {
+            throw new Error('Recon source does not belong to the selected session.');
+          }
+          assertSourceEventsReplaceable(sourceId);
+          const { eventCount, parseFailures: parseFailureCount, warnings, timeZone, isNewestFirst } = log;
+          const category = row.category || 'access';
+          const offsetSeconds = row.time_offset_seconds ?? 0;
+          replace({ sessionId, sourceId, category, offsetSeconds, isNewestFirst });
+          const { columns } = readReconPatch<ReconSourceRow>(SOURCE_FIELDS, {
+            ...mapping,
+            parseWarnings: warnings,
+          });
+          const changed = { ...columns, time_zone: timeZone, updated_at: isoNow() };
+          statements.stmtUpdateReconSource.run({ ...row, ...changed });
+          recomputeReconConflicts(sessionId);
+          audit(case_id, actor, 'Reconstruction source events replaced', {
+            sessionId,
+            sourceId,
+            eventCount,
+            parseFailureCount,
+            ...(timeZone && { timeZone }),
+            ...(mapping && { mappingUpdated: true }),
+          });
+        }),
+      ),
   };
 }

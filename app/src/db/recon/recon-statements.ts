@@ -36,6 +36,8 @@ export interface ReconSourceRow {
   readonly source_precedence: number | null;
   readonly created_at: string | null;
   readonly updated_at: string | null;
+  /** In which its times without a zone were read, such as "Europe/Berlin". */
+  readonly time_zone: string | null;
 }
 
 export interface ReconEventRow {
@@ -126,6 +128,7 @@ const SOURCE_FIELDS = [
   'active_start',
   'active_end',
   'source_precedence',
+  'time_zone',
   'updated_at',
 ] as const;
 

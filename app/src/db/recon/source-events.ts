@@ -1,37 +1,15 @@
 import { QelError } from '../../shared/errors.ts';
 import { alignedTimestamp } from '../../shared/recon/aligned-timestamp.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-
-/** What a row of a log says, in the order of these columns. */
-const LOG_COLUMNS = [
-  'original_ts',
-  'parsed_ts',
-  'event_type',
-  'description',
-  'source_system',
-  'device',
-  'person',
-  'location',
-  'vehicle',
-  'organization',
-  'raw_payload_json',
-] as const;
-
-/** One row of a log: a text for each of the columns above. */
-export type ReconLogEvent = readonly string[] & { readonly length: (typeof LOG_COLUMNS)['length'] };
-const PARSED_TS = LOG_COLUMNS.indexOf('parsed_ts');
-
-/** One by one, the rows would take more than twice as long. */
-const ROWS_AT_ONCE = 16;
-const ROW = `(${Array(LOG_COLUMNS.length + 1)
-  .fill('?')
-  .join(', ')})`;
+import { LOG_COLUMNS } from './parsed-log.ts';
 
 interface Target {
   readonly sessionId: number;
   readonly sourceId: number;
   readonly category: string;
   readonly offsetSeconds: number;
+  /** The log runs backwards, and its events of one second, too. */
+  readonly isNewestFirst: boolean;
 }
 
 /** All events of a source at once. Each of these takes long for a large log. */
@@ -40,8 +18,8 @@ export interface SourceEvents {
   assertSourceEventsReplaceable(sourceId: number): void;
   /** Puts them at their parsed times plus the offset. */
   align(sourceId: number, offsetSeconds: number): void;
-  /** Replaces the source's events as the new ones are read. Returns their number. */
-  replace(target: Target, events: Iterable<ReconLogEvent>): number;
+  /** Replaces the source's events by those of `parsed_log.events`. */
+  replace(target: Target): void;
 }
 
 const ANALYST_WORK = `
@@ -59,16 +37,6 @@ export function createSourceEvents({ db, statements }: CaseUnit): SourceEvents {
     'UPDATE recon_events SET recon_ts = qel_aligned_timestamp(parsed_ts, ?) WHERE source_id = ?',
   );
 
-  const insertRows = (rows: number) =>
-    db.prepare<[Target, readonly unknown[]]>(`
-      INSERT INTO recon_events
-        (session_id, source_id, category, recon_ts, title, ${LOG_COLUMNS.join(', ')}, conflict_flag)
-      SELECT :sessionId, :sourceId, :category,
-        iif(:offsetSeconds, qel_aligned_timestamp(parsed_ts, :offsetSeconds), parsed_ts), description, *
-      FROM (
-        SELECT ${[...LOG_COLUMNS, 'conflict_flag'].map((column, index) => `column${index + 1} AS ${column}`).join(', ')}
-        FROM (VALUES ${Array(rows).fill(ROW).join(', ')}))`);
-
   return {
     assertSourceEventsReplaceable(sourceId) {
       if (!findAnalystWork.get(sourceId)) return;
@@ -80,39 +48,14 @@ export function createSourceEvents({ db, statements }: CaseUnit): SourceEvents {
 
     align: (sourceId, offsetSeconds) => void align.run(offsetSeconds, sourceId),
 
-    replace(target, events) {
+    replace({ isNewestFirst, ...target }) {
       statements.stmtDeleteReconSourceEvents.run(target.sourceId);
-      const insert = insertRows(ROWS_AT_ONCE);
-      let count = 0;
-      let values: unknown[] = [];
-      for (const event of markConflicts(events)) {
-        values.push(...event);
-        if (++count % ROWS_AT_ONCE) continue;
-        insert.run(target, values);
-        values = [];
-      }
-      if (values.length) insertRows(count % ROWS_AT_ONCE).run(target, values);
-      return count;
+      db.prepare<[typeof target]>(`
+        INSERT INTO recon_events
+          (session_id, source_id, category, recon_ts, title, ${LOG_COLUMNS.join(', ')}, conflict_flag)
+        SELECT :sessionId, :sourceId, :category,
+          iif(:offsetSeconds, qel_aligned_timestamp(parsed_ts, :offsetSeconds), parsed_ts), description, *
+        FROM parsed_log.events ORDER BY rowid ${isNewestFirst ? 'DESC' : ''}`).run(target);
     },
   };
-}
-
-/**
- * Adds whether the event before or after it has the same time. As most logs are in order, few marks are missing, and to
- * make them all afterwards would take as long as to store the events.
- */
-function* markConflicts(events: Iterable<ReconLogEvent>): Generator<readonly unknown[], void> {
-  let timeBefore = '';
-  let waiting: ReconLogEvent | undefined;
-  function mark(event: ReconLogEvent, timeAfter = ''): readonly unknown[] {
-    const time = event[PARSED_TS] as string;
-    const isConflict = time !== '' && (time === timeBefore || time === timeAfter);
-    timeBefore = time;
-    return [...event, Number(isConflict)];
-  }
-  for (const event of events) {
-    if (waiting) yield mark(waiting, event[PARSED_TS]);
-    waiting = event;
-  }
-  if (waiting) yield mark(waiting);
 }

@@ -145,7 +145,8 @@ export const ADDED_COLUMNS: { readonly [table in TableName]?: string } = {
     intake_device TEXT
     parent_id INTEGER
     derived_method TEXT
-    item_type TEXT NOT NULL DEFAULT 'file'`,
+    item_type TEXT NOT NULL DEFAULT 'file'
+    unlocked_at TEXT`,
 
   evidence_notes: `
     note TEXT
@@ -190,7 +191,8 @@ export const ADDED_COLUMNS: { readonly [table in TableName]?: string } = {
 
   recon_sources: `
     original_name TEXT
-    date_order TEXT NOT NULL DEFAULT 'auto'`,
+    date_order TEXT NOT NULL DEFAULT 'auto'
+    time_zone TEXT`,
 
   recon_clips: `
     file_hash TEXT

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { isoNow } from '../../shared/values/time.ts';
 import { FORENSIC_TRIGGER_DEFINITIONS } from '../forensic-integrity-triggers.ts';
+import { fillLogValues } from '../recon/log-values.ts';
 
 /** Inspects the database and returns the work to do, or undefined if there is none. */
 export type Step = (db: Database) => (() => void) | undefined;
@@ -74,6 +75,8 @@ export const BACKFILLS: readonly Step[] = [
     `SELECT id, case_id, updated_at FROM case_map_workspaces
      WHERE id IN (SELECT id FROM case_map_workspaces EXCEPT SELECT workspace_id FROM case_map_workspace_state)`,
   ),
+
+  fillLogValues,
 ];
 
 interface CaseWithoutWorkspace {

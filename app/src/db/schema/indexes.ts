@@ -1,5 +1,6 @@
 import { CASE_NUMBER_KEY } from '../cases/case-number-key.ts';
 import { LIBRARY_INDEX_COLUMNS } from '../evidence/library-terms.ts';
+import { EVENTS_WITHOUT_LOG_VALUES } from '../recon/log-values.ts';
 
 /** The columns of each index. `idx_packages_case_version_unique` is installed separately. */
 export const INDEXES = {
@@ -49,6 +50,8 @@ export const INDEXES = {
   idx_cases_number_key: `cases (${CASE_NUMBER_KEY})`,
   // Holds no row in an up-to-date database, which would otherwise read all evidence at each open.
   idx_evidence_without_file: "evidence (id) WHERE path IS NULL AND item_type = 'file'",
+  // The same for the events of all logs.
+  idx_recon_events_without_log_values: EVENTS_WITHOUT_LOG_VALUES,
 } as const;
 
 /** The only unique index. */

@@ -183,7 +183,7 @@ describe('an earlier database', () => {
     [
       'equal tags only cost their index',
       "SELECT count(*) FROM sqlite_master WHERE type = 'index' AND sql IS NOT NULL",
-      [43],
+      [44],
     ],
   ];
   for (const [what, sql, answer] of promises) {
@@ -264,18 +264,23 @@ test('a default that an administrator has deleted stays deleted', () => {
   db.close();
 });
 
-test('an up-to-date database opens without reading all its evidence', () => {
+test('an up-to-date database opens without reading all its evidence and events', () => {
   const file = join(mkdtempSync(join(tmpdir(), 'current-')), 'qel.sqlite');
   bringUpToDate(new Database(file)).close();
   const statements: string[] = [];
   const db = new Database(file, { verbose: (sql) => statements.push(String(sql)) });
   bringUpToDate(db);
   const plans = statements
-    .filter((sql) => /^\s*SELECT/.test(sql) && sql.includes('evidence'))
+    .filter((sql) => /^\s*SELECT/.test(sql) && /evidence|recon_events/.test(sql))
     .flatMap((sql) => db.prepare<[], { detail: string }>(`EXPLAIN QUERY PLAN ${sql}`).all());
   db.close();
-  const scans = plans.map(({ detail }) => detail).filter((detail) => detail.startsWith('SCAN evidence'));
-  assert.deepEqual(scans, ['SCAN evidence USING INDEX idx_evidence_without_file']);
+  const scans = plans
+    .map(({ detail }) => detail)
+    .filter((detail) => /^SCAN (evidence|recon_events)/.test(detail));
+  assert.deepEqual(scans, [
+    'SCAN evidence USING INDEX idx_evidence_without_file',
+    'SCAN recon_events USING INDEX idx_recon_events_without_log_values',
+  ]);
 });
 
 test('a setting without a time is dated by the open, the others keep theirs', () => {

@@ -77,7 +77,7 @@ function changeSomething(db: QelDb, { next, pick }: ReturnType<typeof createRand
     () => db.addPhysicalEvidence(caseId, { originalName: words(), actor }),
     () => db.editEvidenceNote({ caseId, evidenceId: id }, words(), actor),
     () => db.editEvidenceMetadata({ caseId, evidenceId: id }, { doc_type: word() }, actor),
-    () => db.removeEvidenceWithAudit(caseId, id, { actor }),
+    () => db.removeEvidenceWithAudit({ caseId, evidenceId: id }, actor),
     () => db.createStatementDraft(caseId, { actor, title: word(), providerName: word() }),
     () =>
       db.updateStatementDraft(id, {

@@ -52,6 +52,21 @@ type Custody = ReturnType<typeof openCustody>;
 const addEvent = (db: QelDb, event: NewCustodyEvent) =>
   db.unaudited('test', () => db.addCustodyEvent(1, event));
 
+test('a file that is found gone or changed is noted, even if no event is recorded', async (t) => {
+  const { ask, prepare, paths, db } = openCustody(t);
+  const findings: readonly [() => void, result: string, message: string][] = [
+    [() => fs.writeFileSync(paths.primary, 'tampered'), 'mismatch', 'Hash mismatch detected: Phone'],
+    [() => fs.rmSync(paths.primary), 'missing', 'Original not found: Phone'],
+  ];
+  for (const [change, result, message] of findings) {
+    change();
+    const { operationToken } = await prepare();
+    await ask('Cancel', { operationToken });
+    assert.equal(db.listEvidence(1)[0]?.lastVerifyResult, result);
+    assert.equal(db.db.prepare('SELECT message FROM logs ORDER BY id DESC').pluck().get(), message);
+  }
+});
+
 test('events are recorded with their check, and one that did not pass needs an acknowledged reason', async (t) => {
   const { ask, prepare, paths, audited, context, set } = openCustody(t);
   const first = await prepare({ facts: { eventType: 'received', toLocation: 'Locker', notes: 'Sealed' } });

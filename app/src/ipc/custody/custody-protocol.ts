@@ -167,6 +167,7 @@ export function createCustodyProtocol({
         const prepared = { ...snapshot, facts, checked, itemKey: `${key.caseId}:${key.evidenceId}` };
         await call.revalidate();
         assertUnchanged(prepared, call, run.signal);
+        recordFailedCheck(prepared);
         return prepared;
       });
       return prepareResult(operationToken, value.checked.observation);
@@ -251,6 +252,18 @@ function readExceptionReason(payload: Payload, isRequired: boolean): string | nu
     'CUSTODY_EXCEPTION_REQUIRED',
     'A reason and explicit acknowledgment are required to record this custody exception.',
   );
+}
+
+/** A digital item's file that is gone or changed is noted at once: the user may not record the event after all. */
+function recordFailedCheck({ db, caseId, evidenceId, row, actor, checked }: PreparedCustodyEvent): void {
+  const [primary] = checked.observation.observations;
+  const path = row.path?.trim();
+  if (!primary || !path) return;
+  const key = { caseId, evidenceId };
+  if (primary.readOutcome === 'missing') db.recordMissingOriginal(key, path, actor);
+  else if (primary.comparison === 'mismatch' && primary.observedHash && row.sha256_hash) {
+    db.recordEvidenceHash(key, { path, hash: primary.observedHash }, actor);
+  }
 }
 
 const prepareResult = (

@@ -3,6 +3,8 @@ import { rmSync } from 'node:fs';
 import { test } from 'node:test';
 import { openEvidenceWorkspace } from './test-workspace.ts';
 
+const FLAGS = { flags: ['Key'], changes: [{ label: 'Flags', before: '', after: 'Key' }] };
+
 test('each edit stores its value and writes its audit row', () => {
   const { ask, addFile, lastAudit } = openEvidenceWorkspace();
   addFile('a.pdf', { priorityTag: 'HIGH' });
@@ -14,13 +16,26 @@ test('each edit stores its value and writes its audit row', () => {
       { patch },
       { docType: 'IMG', priorityTag: 'HIGH', exportSelected: 0 },
       'metadata updated',
-      { fields: Object.keys(values), values },
+      {
+        fields: Object.keys(values),
+        values,
+        changes: [
+          { label: 'Document type', before: '', after: 'IMG' },
+          { label: 'Selected for export', before: 'Yes', after: 'No' },
+        ],
+      },
     ],
-    ['update', { patch: ['path'] }, { docType: 'IMG' }, 'metadata updated', { fields: [], values: {} }],
+    [
+      'update',
+      { patch: ['path'] },
+      { docType: 'IMG' },
+      'metadata updated',
+      { fields: [], values: {}, changes: [] },
+    ],
     ['noteSet', { note: ' seen ' }, { note: ' seen ' }, 'note updated', { noteLength: 6 }],
     ['noteSet', { note: 'mine', expected: '' }, { note: ' seen \nmine' }, 'note updated', { noteLength: 11 }],
     ['noteSet', { note: '   ' }, { note: '   ' }, 'note cleared', { noteLength: 3 }],
-    ['setFlags', { flags: ['Key'] }, { flags: ['Key'] }, 'flags updated', { flags: ['Key'] }],
+    ['setFlags', { flags: ['Key'] }, { flags: ['Key'] }, 'flags updated', FLAGS],
     ['lock', {}, { isLocked: true }, 'locked', {}],
     ['unlock', {}, { isLocked: false }, 'unlocked', {}],
   ];
@@ -37,12 +52,13 @@ test('each edit stores its value and writes its audit row', () => {
 });
 
 test('a refused request changes nothing', () => {
-  const { ask, addFile, archive, db, files, journals, write } = openEvidenceWorkspace();
+  const { ask, addFile, archive, db, files, journals, sql, write } = openEvidenceWorkspace();
   addFile('a.pdf');
   db().unaudited('test', () => db().lockEvidence(1, addFile('locked.pdf')));
   db().unaudited('test', () => db().addCustodyEvent(addFile('kept.pdf'), {}));
   db().addPhysicalEvidence(1, { originalName: 'Knife' });
   addFile('own.txt', { path: write('../../C1/own.txt') });
+  ask('setFlags', { evidenceId: addFile('held.pdf'), flags: ['Legal Hold'] });
   const state = () => [ask('list'), files(), journals(), db().db.prepare('SELECT * FROM logs').all()];
   function assertRefused(verb: string, payload: object, message: string | RegExp): void {
     const before = state();
@@ -79,8 +95,11 @@ test('a refused request changes nothing', () => {
     ['remove', { evidenceId: 2 }, 'File is locked. Unlock it before removing.'],
     ['remove', { evidenceId: 3 }, /^Evidence with Chain of Custody history cannot be removed/],
     ['remove', { caseId: 0 }, 'Case not found'],
+    ['remove', { evidenceId: 6 }, /^The file has the flag "Legal Hold"/],
   ];
   for (const row of rows) assertRefused(...row);
+  sql("UPDATE cases SET status = 'Legal Hold' WHERE id = 1");
+  assertRefused('remove', {}, /^The case has the status "Legal Hold"/);
 
   archive();
   for (const verb of ['update', 'noteSet', 'setFlags', 'lock', 'unlock', 'rename', 'remove']) {
@@ -92,7 +111,6 @@ test('a new name is one that Windows can store, is free, and keeps the extension
   const { ask, addFile, files, journals, lastAudit } = openEvidenceWorkspace();
   addFile('scan.pdf');
   const rows = [
-    ['scan.pdf', 'scan_1.pdf'],
     [' report ', 'report.pdf'],
     ['a/b?.pdf', 'a_b_.pdf'],
     ['../up.txt', '.._up.txt'],
@@ -106,6 +124,9 @@ test('a new name is one that Windows can store, is free, and keeps the extension
     assert.equal(lastAudit().text, `Audit File Ana: Evidence renamed from ${previous} to ${stored}`);
     previous = stored;
   }
+  const audit = lastAudit();
+  assert.equal(ask('rename', { newName: previous }).storedName, previous); // Its own name isn't taken.
+  assert.deepEqual(lastAudit(), audit);
 });
 
 test('a rename does not take the name of an item whose file is missing', () => {

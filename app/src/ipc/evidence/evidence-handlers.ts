@@ -6,7 +6,7 @@ import type { EvidenceLibraryItem, LocatedLibraryItem } from '../../shared/evide
 import { type EntityRef, entityRef, mutationResult } from '../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { readId, readText } from '../../shared/values/read.ts';
-import { hashFileWithWorker } from '../../utils/files/index.ts';
+import { hashFileWithWorker, isNameTaken } from '../../utils/files/index.ts';
 import { resolveEvidencePath } from '../../utils/storage/managed-storage.ts';
 import type { Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
@@ -71,8 +71,8 @@ export function registerEvidenceHandlers(
 
     'evidence:setFlags': (given, { actor }) => {
       const key = readNumericKey(given);
-      caseDb.ensureDb().editEvidenceFlags(key, given.flags, actor);
-      return updated(key, ['flags']);
+      const flags = caseDb.ensureDb().editEvidenceFlags(key, given.flags, actor);
+      return { ...updated(key, ['flags']), flags };
     },
 
     'evidence:lock': setLock(true),
@@ -97,7 +97,8 @@ export function registerEvidenceHandlers(
       const key = readKey(given);
       const db = caseDb.ensureDb();
       const { root, defaultRoot } = settings.getConfiguredEvidenceRootInfo();
-      const cleanupWarning = removeEvidence({ ...key, db, dataDir, root, defaultRoot, actor });
+      const { expected } = given;
+      const cleanupWarning = removeEvidence({ ...key, db, dataDir, root, defaultRoot, actor, expected });
       const removed = [entityRef('evidence', key.evidenceId, { caseId: key.caseId })];
       return mutationResult({ removed, refreshHints, cleanupWarning });
     },
@@ -107,10 +108,14 @@ export function registerEvidenceHandlers(
       const row = caseDb.ensureDb().getCustodyEvidenceRow(key);
       if (!row) throw new Error('Evidence not found');
       const path = resolveEvidencePath(row);
-      if (!existsSync(path)) throw new Error('File not found on disk');
-      const hash = await hashFileWithWorker(path);
+      if (!path) throw new Error('File not found on disk');
+      const hash = isNameTaken(path) ? await hashFileWithWorker(path) : null;
       const { actor } = call.assertCurrent();
-      const verification = caseDb.ensureDb().recordEvidenceHash(key, { path, hash }, actor);
+      const db = caseDb.ensureDb();
+      const verification =
+        hash === null
+          ? db.recordMissingOriginal(key, path, actor)
+          : db.recordEvidenceHash(key, { path, hash }, actor);
       const fields = verification.baselineCreated
         ? ['sha256_hash']
         : ['verified_at', 'last_verified_hash', 'last_verify_result'];

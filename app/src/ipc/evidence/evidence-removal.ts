@@ -40,6 +40,8 @@ export interface RemovalRequest extends EvidenceKey, Pick<EvidenceRootInfo, 'roo
   readonly db: QelDb;
   readonly dataDir: string;
   readonly actor: string;
+  /** The item as the user saw it when they agreed. */
+  readonly expected?: unknown;
 }
 
 export interface RemovalReconciliation {
@@ -52,7 +54,7 @@ export interface RemovalReconciliation {
 
 /** Returns a warning for the user if the record is gone but one of its files or the journal is still there, else null. */
 export function removeEvidence(request: RemovalRequest): string | null {
-  const { db, dataDir, caseId, evidenceId, actor } = request;
+  const { db, dataDir, caseId, evidenceId, actor, expected } = request;
   const row = requireUnlockedItem(db, request, 'removing');
   db.assertNoCustodyHistory(evidenceId);
 
@@ -60,7 +62,7 @@ export function removeEvidence(request: RemovalRequest): string | null {
   const journalPath = beginEvidenceRemovalCleanup(dataDir, row.case_id, plan);
   try {
     commitFileChange(db, row, 'removing', () =>
-      db.removeEvidenceWithAudit(caseId, evidenceId, { actor, originalName: row.original_name }),
+      db.removeEvidenceWithAudit({ caseId, evidenceId }, actor, expected),
     );
   } catch (error) {
     // In doubt the journal stays: the next open sees whether the row is gone.

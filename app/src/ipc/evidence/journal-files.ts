@@ -13,6 +13,12 @@ import { type JournalKind, journalFolder } from '../workspace/workspace-folders.
 
 const log = logFor('evidence');
 
+const OPERATIONS: Readonly<Record<JournalKind, string>> = {
+  'evidence-import': 'import',
+  'evidence-remove': 'removal',
+  'evidence-rename': 'rename',
+};
+
 export interface FoundJournal {
   readonly journalPath: string;
   /** As read from disk; nothing in it has been checked. */
@@ -34,8 +40,9 @@ export function writeJournal(dataDir: string, kind: JournalKind, fields: object)
   try {
     writeJsonAtomically(journalPath, record);
   } catch (cause) {
-    const operation = kind === 'evidence-remove' ? 'removal' : 'rename';
-    throw new QelError(codeOf(cause), `Evidence ${operation} journal directory is unavailable.`, { cause });
+    throw new QelError(codeOf(cause), `Evidence ${OPERATIONS[kind]} journal directory is unavailable.`, {
+      cause,
+    });
   }
   return journalPath;
 }

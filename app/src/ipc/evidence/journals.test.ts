@@ -78,7 +78,10 @@ describe('a removal', () => {
     db().unaudited('test', () => db().setEvidenceMedia(id, { imagePath }));
     assert.equal(ask('remove', { evidenceId: id }).cleanupWarning, null);
     assert.deepEqual([existsSync(path), existsSync(imagePath)], [false, false]);
-    assert.equal(lastAudit().text, 'Info File Ana: Evidence removed: b.pdf');
+    assert.deepEqual(lastAudit(), {
+      text: 'Audit File Ana: Evidence removed: b.pdf',
+      meta: { evidenceId: id, originalName: 'b.pdf', storedName: 'b.pdf', sizeBytes: 0, sha256: null },
+    });
   });
 
   test('keeps a file outside the evidence root, behind a link, or recorded by another item', {

@@ -1,12 +1,17 @@
 import type { QelDb } from '../../db/qel-db.ts';
+import type { CutOffImport } from '../../shared/evidence/import-result.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import { reconcileEvidenceRemovalJournals } from './evidence-removal.ts';
+import { reconcileImportJournals } from './intake/import-record.ts';
 import { reconcileEvidenceRenameJournals } from './rename-journal.ts';
 
 const log = logFor('evidence');
 
-/** Finishes or undoes the removals and renames that a crash interrupted. Throws if a journal folder is unreadable. */
-export function reconcileEvidenceJournals(db: QelDb, dataDir: string): void {
+/**
+ * Finishes or undoes the removals and renames that a crash interrupted, and returns the imports that it cut off. Throws
+ * if a journal folder is unreadable.
+ */
+export function reconcileEvidenceJournals(db: QelDb, dataDir: string): readonly CutOffImport[] {
   const removals = reconcileEvidenceRemovalJournals(db, dataDir);
   if (removals.recovered || removals.canceled || removals.active || removals.unresolved.length) {
     log.info('Evidence removal journal reconciliation completed.', removals);
@@ -15,4 +20,5 @@ export function reconcileEvidenceJournals(db: QelDb, dataDir: string): void {
   if (renames.recovered || renames.unresolved.length) {
     log.info('Evidence rename journal reconciliation completed.', renames);
   }
+  return reconcileImportJournals(db, dataDir);
 }

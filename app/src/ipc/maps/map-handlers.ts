@@ -30,13 +30,16 @@ export function registerMapHandlers({ attach, caseDb }: Pick<IpcHandlerContext, 
 
     'caseMapWorkspaces:remove': (given, { actor }) => {
       const caseId = readId(given.caseId);
-      const removal = caseDb.ensureDb().removeMapWorkspace(caseId, readText(given.workspaceId), { actor });
+      const db = caseDb.ensureDb();
+      const workspaceId = readText(given.workspaceId);
+      const assertSeen = () => given.expected && db.assertMapSeen(caseId, workspaceId, given.expected);
+      const removal = db.removeMapWorkspace(caseId, workspaceId, { actor, assertSeen });
       const removed = [entityRef('mapWorkspace', removal.removedWorkspaceId, { caseId })];
       return mutationResult({ removed, refreshHints, ...removal });
     },
 
     'caseMapItems:list': ({ caseId, workspaceId }) =>
-      caseDb.ensureDb().listMapItems(readId(caseId), readText(workspaceId)),
+      caseDb.ensureDb().readMap(readId(caseId), readText(workspaceId)).mapItems,
 
     'caseMapItems:add': (given, { actor }) => {
       const caseId = readId(given.caseId);
@@ -46,9 +49,15 @@ export function registerMapHandlers({ attach, caseDb }: Pick<IpcHandlerContext, 
 
     'caseMapItems:update': (given, { actor }) => {
       const [caseId, itemId] = [readId(given.caseId), readId(given.itemId)];
-      caseDb.ensureDb().updateMapItem(caseId, itemId, given.patch, actor);
-      const fields = Object.keys(readRecord(given.patch)).filter((name) => name !== 'actor');
-      return mutationResult({ updated: [entityRef('mapItem', itemId, { caseId, fields })], refreshHints });
+      const texts = caseDb.ensureDb().updateMapItem(caseId, itemId, given.patch, actor);
+      const fields = Object.keys(readRecord(given.patch)).filter(
+        (name) => !['actor', 'expectedNote'].includes(name),
+      );
+      return mutationResult({
+        updated: [entityRef('mapItem', itemId, { caseId, fields })],
+        refreshHints,
+        ...texts,
+      });
     },
 
     'caseMapItems:remove': (given, { actor }) => {

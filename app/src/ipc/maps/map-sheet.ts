@@ -1,32 +1,29 @@
-import { withoutScene } from '../../db/maps/map-state.ts';
+import { type ShownMap, withoutScene } from '../../db/maps/map-state.ts';
 import type { QelDb } from '../../db/qel-db.ts';
 import type { CaseBundleCase } from '../../shared/cases/case-bundle.ts';
-import type { MapItem, MapState, MapWorkspace } from '../../shared/cases/map-records.ts';
+import type { MapWorkspace } from '../../shared/cases/map-records.ts';
 import { caseNotFound, QelError } from '../../shared/errors.ts';
 
 /** One map workspace with all that its picture and its documents show. */
-export interface MapSheet {
+export interface MapSheet extends ShownMap {
   readonly case: Pick<CaseBundleCase, 'id' | 'caseNo' | 'title' | 'classificationCode'>;
   readonly mapWorkspace: MapWorkspace;
-  readonly mapItems: readonly MapItem[];
-  readonly mapState: MapState;
 }
 
+type Database = Pick<QelDb, 'getStatementCase' | 'requireMapWorkspace' | 'readMap' | 'listMapItems'>;
+
 /** Without a workspace id, reads the case's first workspace. */
-export function readMapSheet(
-  db: Pick<QelDb, 'getStatementCase' | 'requireMapWorkspace' | 'listMapItems' | 'getMapState'>,
-  caseId: number,
-  workspaceId?: string | null,
-): MapSheet {
+export function readMapSheet(db: Database, caseId: number, workspaceId?: string | null): MapSheet {
   const found = db.getStatementCase(caseId);
   if (!found) throw caseNotFound();
   const mapWorkspace = db.requireMapWorkspace(caseId, workspaceId);
-  return {
-    case: found,
-    mapWorkspace,
-    mapItems: db.listMapItems(caseId, mapWorkspace.id),
-    mapState: db.getMapState(caseId, mapWorkspace.id),
-  };
+  return { case: found, mapWorkspace, ...db.readMap(caseId, mapWorkspace.id) };
+}
+
+/** What the next lock freezes: a map that is locked already gets the present names of its records. */
+export function readSheetToLock(db: Database, caseId: number, workspaceId?: string | null): MapSheet {
+  const sheet = readMapSheet(db, caseId, workspaceId);
+  return { ...sheet, mapItems: db.listMapItems(caseId, sheet.mapWorkspace.id) };
 }
 
 export interface WatchedMapSheet {
@@ -36,20 +33,21 @@ export interface WatchedMapSheet {
 }
 
 export function watchMapSheet(
-  db: Pick<QelDb, 'getChangeStamp'> & Parameters<typeof readMapSheet>[0],
+  db: Database & Pick<QelDb, 'getChangeStamp'>,
   caseId: number,
   workspaceId: string,
+  { read = readMapSheet, changed = mapChanged } = {},
 ): WatchedMapSheet {
   // The stamp is taken first, so that a write during the read leads to another read.
   let acceptedStamp = db.getChangeStamp();
-  const sheet = readMapSheet(db, caseId, workspaceId);
+  const sheet = read(db, caseId, workspaceId);
   const identity = identityOf(sheet);
   return {
     sheet,
     assertUnchanged() {
       const stamp = db.getChangeStamp();
       if (stamp === acceptedStamp) return;
-      if (identityOf(readMapSheet(db, caseId, workspaceId)) !== identity) throw mapChanged();
+      if (identityOf(read(db, caseId, workspaceId)) !== identity) throw changed();
       acceptedStamp = stamp;
     },
   };

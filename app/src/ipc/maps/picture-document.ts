@@ -15,7 +15,7 @@ interface PictureDocument {
   readonly isWithoutMap?: boolean;
   /** What lies between the basemap and the canvas. */
   readonly overlay?: Html;
-  /** What lies above the canvas. */
+  /** Says what the picture shows. With one, no word of ours covers the items: they are evidence. */
   readonly badge?: Html;
   /** What the document's script draws on the canvas, by the id of its data. */
   readonly drawn: Readonly<Record<string, object>>;
@@ -35,7 +35,7 @@ body { margin: 0; font: 500 12px/1.4 "IBM Plex Sans", "Segoe UI", system-ui, san
 .maps-offline-coverage { display: none; }
 .badge, .credits { border: 1px solid #cbd5e1; border-radius: 6px; background: rgb(255 255 255 / 94%); overflow-wrap: anywhere; }
 .badge { top: 18px; left: 18px; max-width: min(460px, 100% - 36px); padding: 8px 12px; }
-.badge b { display: block; font-size: 15px; font-weight: 600; }
+.badge b { display: block; overflow: hidden; font-size: 15px; font-weight: 600; text-overflow: ellipsis; white-space: nowrap; }
 .badge code { font: 500 11px "IBM Plex Mono", monospace; letter-spacing: 0.04em; text-transform: uppercase; }
 .credits { right: 18px; bottom: 14px; max-width: min(420px, 100% - 36px); padding: 3px 8px; font-size: 11px; }
 `;
@@ -52,6 +52,7 @@ export function buildPictureDocument({
   const { container, script } = buildVectorMapHtml({ containerId: 'map', view, hasData: !isWithoutMap });
   const showsMapData = !isWithoutMap && !selectMapDataset(view).unavailable;
   const credits = joinHtml([showsMapData && MAP_VECTOR_PROVIDER.attributionText, APP_PRODUCT_NAME], ' · ');
+  const creditLine = html`<div class="credits">${credits}</div>`;
   return html`<!doctype html>
 <html lang="en">
 <head>
@@ -64,9 +65,9 @@ ${buildVectorMapHeadHtml()}
 <div id="frame" class="${isWithoutMap && 'without-map'}" style="width:${view.width}px;height:${view.height}px">
   ${container}
   ${overlay}
+  ${badge && html`${badge}${creditLine}`}
   <canvas id="map-items"></canvas>
-  ${badge}
-  <div class="credits">${credits}</div>
+  ${!badge && creditLine}
 </div>
 ${Object.entries(drawn).map(([id, data]) => buildPageDataHtml(id, data))}
 ${script}

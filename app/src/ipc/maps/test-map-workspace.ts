@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { crc32, deflateSync } from 'node:zlib';
 import type { MapPageOptions } from '../../maps/map-page.ts';
 import type { MapState } from '../../shared/cases/map-records.ts';
+import { setOfflineState } from '../../shared/maps/provider-policy.ts';
 import type { Html } from '../../shared/reports/html.ts';
 import type { PictureArea } from '../../shell/shell.ts';
 import { MANAGED_MARKER_FILE } from '../../utils/storage/managed-storage.ts';
@@ -52,10 +53,11 @@ export function pngOf(width: number, height: number): Buffer {
   return Buffer.concat([signature, pngChunk('IHDR', header), pngChunk('IDAT', pixels), pngChunk('IEND')]);
 }
 
-/** For tests: the map channels on real files. Case 1 has one map workspace. No browser decodes the images. */
+/** For tests: the map channels on real files, with map data. Case 1 has one map workspace. No browser decodes the images. */
 export function openMapWorkspace(root?: string) {
   const workspace = openExportWorkspace(root);
   const { context, call, db, outputFolder } = workspace;
+  setOfflineState({ enabled: false });
   if (!db.listMapWorkspaces(1).length) db.createMapWorkspace(1, { name: 'Yard', actor: 'Ana' });
 
   const granted: string[] = [];

@@ -86,11 +86,12 @@ export function registerReconClipHandlers(
     'recon:clipPlaybackUrl': async ({ clipId }, call) => {
       const video = await openVideo(clipId);
       const facts = await videoFacts.read(video.path).catch(() => null);
+      const wasRefused = preparation.find(video, true) !== null;
       return {
         ok: true,
         clipId: video.clipId,
         playbackUrl: playbackUrl(call, video.path),
-        needsPreparation: facts !== null && !isNativePlayable(facts),
+        needsPreparation: wasRefused || (facts !== null && !isNativePlayable(facts)),
       };
     },
 
@@ -108,10 +109,10 @@ export function registerReconClipHandlers(
       };
     },
 
-    'recon:preparePlayback': async ({ clipId }, call) => {
+    'recon:preparePlayback': async ({ clipId, isRefused }, call) => {
       const video = await openVideo(clipId);
       try {
-        const { path, strategy } = await preparation.prepare(video, call.request.window);
+        const { path, strategy } = await preparation.prepare(video, call.request.window, isRefused === true);
         return { ok: true, outPath: path, playbackUrl: playbackUrl(call, path), strategy };
       } catch (error) {
         if (codeOf(error) === NOT_PREPARED) return refusalOf(messageOf(error));

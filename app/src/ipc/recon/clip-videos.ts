@@ -9,8 +9,8 @@ import { assertLocalReconPath } from './recon-originals.ts';
 export interface ClipVideo extends CopiedVideo {
   readonly clipId: number;
   readonly path: string;
-  /** Whether the clip still exists with this file. */
-  isCurrent(): boolean;
+  /** Why a copy of the video is no longer wanted; null as long as it is. */
+  findReasonToStop(): Error | null;
 }
 
 /** To play a video, the page asks for it several times in a row. */
@@ -47,12 +47,13 @@ export async function openClipVideo(
     // Without a recorded hash the file is not known to be the original, so it shares its copies with no other clip.
     content: found.hash ? sha256 : `recon-clip-${clipId}-${sha256}`,
     path,
-    isCurrent() {
+    findReasonToStop() {
       try {
         const current = find();
-        return current?.caseId === found.caseId && current.hash === found.hash;
+        if (current?.caseId === found.caseId && current.hash === found.hash) return null;
+        return new Error('Reconstruction clip was removed while playback was being prepared.');
       } catch {
-        return false; // The database was closed, for instance by a sign-out.
+        return new Error('Playback preparation stopped because the session has ended.'); // And closed the database.
       }
     },
   };

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import fs from 'node:fs';
 import { dirname } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
@@ -99,6 +100,11 @@ describe('a playable copy', { skip: noFfmpeg }, () => {
         /^Reconstruction clip was removed while/,
       ],
       [
+        'when the session ends',
+        async () => workspace.db.db.close(),
+        /^Playback .* because the session has ended\.$/,
+      ],
+      [
         'at the end of the application',
         () => workspace.quit(),
         /^FFmpeg stopped because QEL is shutting down$/,
@@ -118,6 +124,13 @@ describe('a playable copy', { skip: noFfmpeg }, () => {
         assert.match((await preparing).reason, reason);
       });
     }
+  });
+
+  test('of a recording with pauses is silent in them', async () => {
+    const { outPath } = await workspace.ask('preparePlayback', { clipId: await addClip('motion.mts') });
+    const listen = ['-i', outPath, '-af', 'silencedetect=duration=11', '-f', 'null', '-'];
+    const { stderr } = spawnSync('ffmpeg', ['-nostdin', ...listen], { encoding: 'utf8' });
+    assert.match(stderr, /silence_duration: 1[12]\./); // Browsers would skip a gap.
   });
 
   test('of an HDR recording has the 8 bits that every decoder can read', async () => {
@@ -151,4 +164,14 @@ test('a clip has an end only after its start', async () => {
   await assert.rejects(workspace.ask('clipUpdate', { clipId, patch: { clipStartAt: null } }), /requires/);
   const { clipStartAt, clipEndAt, filePath } = workspace.db.getReconClip(clipId ?? 0) ?? {};
   assert.deepEqual([clipStartAt, clipEndAt, filePath], ['2024-01-15T09:00:00.000Z', end, CLIP.filePath]);
+});
+
+test('notes that two people have written hold both texts', async () => {
+  const [clipId = 0] = workspace.db.addReconClips(1, [CLIP], 'Ana');
+  const write = (notes: string, before: string) =>
+    workspace.ask('clipUpdate', { clipId, patch: { notes, expected: { notes: before } } });
+  await write('Blue van', '');
+  await write('Blue van\nTwo men', 'Blue van');
+  await write('Driver limps\nBlue van', 'Blue van');
+  assert.equal(workspace.db.getReconClip(clipId)?.notes, 'Driver limps\nBlue van\nTwo men');
 });

@@ -1,6 +1,7 @@
 import { basename, dirname } from 'node:path';
 import { supportedReconExtensions } from '../../media/recon-file-types.ts';
 import { codeOf, messageOf } from '../../shared/errors.ts';
+import { provenDateOrder } from '../../shared/recon/date-order.ts';
 import type {
   DateOrderInference,
   ReconCanceled,
@@ -25,6 +26,7 @@ import {
   reconAuthority,
 } from './recon-originals.ts';
 import type { ReconWorkers } from './recon-workers.ts';
+import { ownTimeZone, timeZonesToChoose } from './time-zones.ts';
 
 export type LogContext = Pick<IpcHandlerContext, 'caseDb' | 'dataDir' | 'shell' | 'longWrites'> & {
   readonly workers: ReconWorkers;
@@ -109,7 +111,7 @@ async function surveyNewLog(
 ): Promise<Survey> {
   const templates = db.listMappingTemplates();
   const survey = await workers.withWorker((worker) =>
-    worker.run('surveyLog', { path, sha256: null, category, templates }),
+    worker.run('surveyLog', { path, sha256: null, category, templates, timeZone: ownTimeZone() }),
   );
   if (!survey.headers.length) throw logRefused('File appears to be empty.');
   return survey;
@@ -126,13 +128,14 @@ interface NewLog extends Import {
 function register(
   { db, caseId, assertCurrent }: ReconAuthority,
   log: NewLog,
-  { headers, preview, rowCount, mapping, dateOrderInference }: Survey,
+  { headers, preview, rowCount, mapping, dateOrderInference, firstTime }: Survey,
 ): ReconSourceImportResult {
   const { sessionId, category } = log;
   const { actor } = assertCurrent();
   const { mappedHeaders, confidence, template, isExactTemplate } = mapping;
   const autoTemplate = isExactTemplate ? template : null;
-  const order = decideDateOrder(template?.dateOrder ?? 'auto', dateOrderInference);
+  // The template of another device tells nothing of this one's dates.
+  const order = decideDateOrder(autoTemplate?.dateOrder ?? 'auto', dateOrderInference);
   const certainties = Object.values(confidence);
   const sourceId = db.addReconSource(
     sessionId,
@@ -179,6 +182,8 @@ function register(
     preview,
     ...order,
     dateOrderInference,
+    firstTime,
+    timeZones: timeZonesToChoose(db, sessionId),
     autoTemplate: autoTemplate?.name ?? null,
     autoParse: autoTemplate !== null && !order.dateOrderRequired,
     prefillTemplate: autoTemplate ? null : (template?.name ?? null),
@@ -196,7 +201,7 @@ function decideDateOrder(
   const isContradicted =
     ofTemplate !== 'auto' && (inferred === 'conflict' || (isProven && inferred !== ofTemplate));
   if (isContradicted) return { dateOrder: 'auto', dateOrderRequired: true };
-  const dateOrder = ofTemplate === 'auto' && isProven ? inferred : ofTemplate;
+  const dateOrder = provenDateOrder(ofTemplate, inferred);
   return { dateOrder, dateOrderRequired: dateOrder === 'auto' && asksForOrder(inferred) };
 }
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
-import { beforeEach, describe, test } from 'node:test';
+import { afterEach, beforeEach, describe, test } from 'node:test';
 import { unpackReconEvents } from '../../shared/recon/event-columns.ts';
 import type { ReconEvent } from '../../shared/recon/recon-records.ts';
 import { openReconWorkspace, type ReconWorkspace } from './test-recon.ts';
@@ -33,9 +33,13 @@ test('a log of an access system becomes events on one clock', async () => {
     ok: true,
     eventCount: 4,
     parseFailures: 1,
-    notice: '⚠ 1 rows had unreadable timestamps. The first is in line 5: "soon".',
+    firstTime: local('2024-01-15T14:30'),
+    lastTime: local('2024-02-03T21:05'),
+    notice:
+      '⚠ 1 rows had unreadable timestamps. The first is in line 5: "soon". 1 row(s) have no time and will appear without a timeline position. The first is line 6.',
     warnings: [
       '1 row(s) had unparseable timestamps and will appear without a timeline position. The first is in line 5: "soon".',
+      '1 row(s) have no time and will appear without a timeline position. The first is line 6.',
     ],
   });
   assert.deepEqual(
@@ -106,9 +110,95 @@ test('a log in UTF-16 is read like any other', async () => {
   }
 });
 
+describe('a log whose times name no zone', () => {
+  const LOG = 'Time,Door\n2024-01-15 14:30,Lobby\n';
+  const asIn = (zone: string) => {
+    process.env.TZ = zone;
+  };
+  const ownZone = process.env.TZ;
+  afterEach(() => {
+    if (ownZone === undefined) delete process.env.TZ;
+    else process.env.TZ = ownZone;
+  });
+  const sources = () =>
+    workspace.db.listReconSources(1).map(({ timeZone, eventCount }) => [timeZone, eventCount]);
+
+  test('keeps the zone in which it was read, also where another one holds', async () => {
+    asIn('Europe/Berlin');
+    await parse(LOG);
+    assert.deepEqual(sources(), [['Europe/Berlin', 1]]);
+    const audited =
+      "SELECT json_extract(meta_json, '$.timeZone') FROM logs WHERE message LIKE '%events replaced'";
+    assert.equal(workspace.db.db.prepare(audited).pluck().get(), 'Europe/Berlin');
+    asIn('Europe/Paris');
+    assert.equal((await parse(LOG)).parsed.ok, true);
+
+    asIn('America/New_York');
+    const { sourceId, timeZones } = await addLog(LOG);
+    assert.deepEqual(timeZones, ['America/New_York', 'Europe/Berlin', 'Europe/Paris']);
+    const { reason } = await workspace.ask('parseSource', { sourceId });
+    assert.match(
+      reason,
+      /read in Europe\/Berlin and Europe\/Paris time, but this computer uses America\/New_York/,
+    );
+    const mapping = { mappedHeaders: { Time: 'timestamp' }, dateOrder: 'auto' };
+    for (const [timeZone, firstTime] of [
+      ['America/New_York', '2024-01-15T19:30:00.000Z'],
+      ['Europe/Berlin', '2024-01-15T13:30:00.000Z'],
+    ]) {
+      const candidateMapping = { ...mapping, timeZone };
+      const preview = await workspace.ask('sourceGetPreview', { sourceId, candidateMapping });
+      assert.deepEqual(preview.firstTime, {
+        text: '2024-01-15 14:30',
+        readAs: firstTime,
+        assumedTimeZone: timeZone,
+      });
+      const parsed = await workspace.ask('parseSource', { sourceId, candidateMapping });
+      assert.deepEqual([parsed.firstTime, sources().at(-1)], [firstTime, [timeZone, 1]]);
+    }
+    const zoned = await parse('UtcTime,Door\n2024-01-15 14:30,Lobby\n');
+    assert.deepEqual([zoned.parsed.firstTime, sources().at(-1)], ['2024-01-15T14:30:00.000Z', [null, 1]]);
+  });
+
+  test('says which times are in the hour that clocks repeat in autumn', async () => {
+    asIn('America/New_York');
+    const { parsed } = await parse('Time,Door\n2024-11-03 00:30,Lobby\n2024-11-03 01:30,Lobby\n');
+    assert.deepEqual(parsed.warnings, [
+      '1 row(s) are in the hour that clocks repeat in autumn, and were read as its first pass. The first is line 3.',
+    ]);
+  });
+});
+
+test('logs as their devices write them', async () => {
+  const logs: readonly (readonly [what: string, log: string, events: readonly string[]])[] = [
+    [
+      'Event Viewer, which names no column for the messages and begins with the last event',
+      'Level,Date and Time,Source,Event ID,Task Category\nError,1/15/2024 2:31:00 PM,Disk,7,None,"Bad, block"\nError,1/15/2024 2:30:00 PM,Disk,7,None,Second\nError,1/15/2024 2:30:00 PM,Disk,7,None,First\n',
+      ['14:30 First', '14:30 Second', '14:31 Bad, block'],
+    ],
+    [
+      'a till with a column for AM or PM',
+      'Sale Date,Sale Time,AM/PM,Details\n01/15/2024,02:30,PM,Void\n',
+      ['14:30 Void'],
+    ],
+    ['a file without a column for the time', 'Door,Message\nLobby,Open\n', [' Open']],
+  ];
+  for (const [what, log, expected] of logs) {
+    const { parsed, sourceId } = await parse(log);
+    const events = workspace.db.listReconEvents(1, true).filter((event) => event.sourceId === sourceId);
+    const told = events.map(({ reconTs, description }) => {
+      const time = reconTs && new Date(reconTs).toTimeString().slice(0, 5);
+      return `${time} ${description}`;
+    });
+    assert.deepEqual(told, expected, what);
+    assert.match(parsed.notice, told[0]?.startsWith(' ') ? /because no column is mapped/ : /^$/);
+  }
+});
+
 describe('dates that can be read in two ways', () => {
   const log = (...dates: string[]) => ['Date Time,Door', ...dates.map((date) => `${date},x`)].join('\n');
-  const QUESTION = 'Select whether this source uses day/month/year or month/day/year before parsing.';
+  const QUESTION =
+    'Select whether this source uses day/month/year, month/day/year or year/month/day before parsing.';
   const MIXED =
     'This source mixes day-first and month-first numeric dates. Select one date order before parsing.';
   const rows: [what: string, dates: string[], order: string, answer: string | string[]][] = [
@@ -177,7 +267,7 @@ test('only commas, or repeated headers, make a log without times', async () => {
 
 test('a template that fits every column maps the log without a question', async () => {
   const mappedHeaders = { when: 'timestamp', where: 'device' };
-  await workspace.ask('templateSave', { name: 'Till', category: 'pos', mappedHeaders, dateOrder: 'dmy' });
+  await workspace.ask('templateSave', { name: 'Till', category: 'access', mappedHeaders, dateOrder: 'dmy' });
   const log = 'When,Where\n03/04/2024,Till 1\n';
   const { autoParse, autoTemplate, mapping, sourceId } = await addLog(log);
   assert.deepEqual(
@@ -186,6 +276,10 @@ test('a template that fits every column maps the log without a question', async 
   );
   assert.equal((await workspace.ask('parseSource', { sourceId })).eventCount, 1);
   assert.equal(workspace.db.listReconEvents(1)[0]?.reconTs, local('2024-04-03T00:00'));
+
+  // Another device may write its dates in another order.
+  const other = await addLog('When,Where,What\n03/04/2024,Till 1,Sale\n');
+  assert.deepEqual([other.dateOrder, other.dateOrderRequired], ['auto', true]);
 
   const contradicting = await addLog('When,Where\n04/25/2024,Till 1\n');
   assert.deepEqual([contradicting.autoParse, contradicting.dateOrderRequired], [false, true]);

@@ -1,23 +1,29 @@
+import { join } from 'node:path';
 import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
-import { normalizeDateOrder } from '../../shared/recon/date-order.ts';
+import { normalizeDateOrder, provenDateOrder } from '../../shared/recon/date-order.ts';
 import type {
   ReconCandidateMapping,
   ReconParseResult,
   ReconRefusal,
   ReconSourcePreview,
 } from '../../shared/recon/recon-answers.ts';
-import type { MappedHeaders } from '../../shared/recon/recon-records.ts';
 import { normalizeSha256 } from '../../shared/values/hash.ts';
 import { isRecord } from '../../shared/values/read.ts';
+import { removeDirIfExists } from '../../utils/files/index.ts';
+import { getQelTempRoot } from '../../utils/qel-temp-root.ts';
 import type { Call } from '../access/call.ts';
+import { createWorkFolder } from '../workspace/recovery/leftover-folders.ts';
 import { asksForOrder, type LogContext, refusalOf } from './import-log.ts';
 import { LOG_REFUSED, logRefused } from './logs/log-refusal.ts';
 import type { LogFile } from './logs/read-log.ts';
+import { WORK_FOLDER_PREFIX } from './recon-jobs.ts';
 import { assertLocalReconPath, plainReconFileFailure, reconAuthority } from './recon-originals.ts';
+import { ownTimeZone, timeZonesToChoose } from './time-zones.ts';
 
 type SourceRow = NonNullable<ReturnType<ReturnType<LogContext['caseDb']['ensureDb']>['getReconSourceRow']>>;
 
 export const SOURCE_NOT_FOUND = refusalOf('Source not found');
+const INVALID_MAPPING = refusalOf('Invalid reconstruction source mapping or date order.');
 /** What must not change of a source while its log is parsed. Its clock offset may. */
 const IDENTITY = [
   'session_id',
@@ -47,35 +53,51 @@ function refuseLog(error: unknown, sourceId: number): ReconRefusal {
   throw error;
 }
 
-/** Shows how a stored log is mapped. Nothing is changed. */
+/** Shows how a stored log is read with a mapping: the page's, or its own. Nothing is changed. */
 export async function previewReconSource(
   { caseDb, workers }: LogContext,
   sourceId: number,
+  candidateMapping: unknown,
 ): Promise<ReconSourcePreview | ReconRefusal> {
-  const row = caseDb.ensureDb().getReconSourceRow(sourceId);
+  const db = caseDb.ensureDb();
+  const row = db.getReconSourceRow(sourceId);
   if (!row) return SOURCE_NOT_FOUND;
-  const stored: MappedHeaders = JSON.parse(row.mapped_headers_json || '{}');
-  const dateOrder = normalizeDateOrder(row.date_order);
+  const given = candidateMapping === undefined ? storedMapping(row) : readMapping(candidateMapping);
+  const timeZones = timeZonesToChoose(db, row.session_id);
+  if (!given || !isZoneOffered(given, timeZones)) return INVALID_MAPPING;
+  const { mappedHeaders, dateOrder, timeZone = ownTimeZone() } = given;
   try {
-    const { headers, preview, mapping, dateOrderInference } = await workers.withWorker((worker) =>
-      worker.run('surveyLog', { ...storedLog(row), mappedHeaders: stored }),
+    const mapping = { mappedHeaders, dateOrder };
+    const survey = await workers.withWorker((worker) =>
+      worker.run('surveyLog', { ...storedLog(row), mapping, timeZone }),
     );
-    const certainty = (header: string) => (stored[header] ? 1 : (mapping.confidence[header] ?? 0));
-    const isProven = dateOrderInference === 'dmy' || dateOrderInference === 'mdy';
+    const { headers, preview, dateOrderInference, firstTime } = survey;
+    const certainty = (header: string) =>
+      mappedHeaders[header] ? 1 : (survey.mapping.confidence[header] ?? 0);
     return {
       ok: true,
       headers,
       preview,
-      mapping: stored,
+      mapping: mappedHeaders,
       confidence: Object.fromEntries(headers.map((header) => [header, certainty(header)])),
-      dateOrderSuggestion: dateOrder === 'auto' && isProven ? dateOrderInference : dateOrder,
+      dateOrderSuggestion: provenDateOrder(dateOrder, dateOrderInference),
       dateOrderInference,
       dateOrderRequired: dateOrder === 'auto' && asksForOrder(dateOrderInference),
+      firstTime,
+      timeZones,
     };
   } catch (error) {
     return refuseLog(error, sourceId);
   }
 }
+
+const storedMapping = (row: SourceRow): ReconCandidateMapping => ({
+  mappedHeaders: JSON.parse(row.mapped_headers_json || '{}'),
+  dateOrder: normalizeDateOrder(row.date_order),
+});
+
+const isZoneOffered = ({ timeZone }: ReconCandidateMapping, timeZones: readonly string[]): boolean =>
+  timeZone === undefined || timeZones.includes(timeZone);
 
 interface Parse {
   readonly sessionId: number;
@@ -98,11 +120,9 @@ export async function parseReconSource(
     return refusalOf('Source does not belong to the active reconstruction session.');
   }
   const candidate = candidateMapping === undefined ? undefined : readMapping(candidateMapping);
-  if (candidate === null) return refusalOf('Invalid reconstruction source mapping or date order.');
-  const mapping = candidate ?? {
-    mappedHeaders: JSON.parse(row.mapped_headers_json || '{}'),
-    dateOrder: normalizeDateOrder(row.date_order),
-  };
+  const timeZones = timeZonesToChoose(db, sessionId);
+  if (candidate === null || (candidate && !isZoneOffered(candidate, timeZones))) return INVALID_MAPPING;
+  const { mappedHeaders, dateOrder, timeZone = ownTimeZone() } = candidate ?? storedMapping(row);
 
   /** Throws if the source was changed while this parse waited for another one. */
   function assertUnchanged(): string {
@@ -115,26 +135,42 @@ export async function parseReconSource(
     );
   }
 
+  let folder = '';
   try {
     db.assertSourceEventsReplaceable(sourceId);
-    const isNewMapping = candidate !== undefined;
-    const log = { ...storedLog(row), sessionId, sourceId, mapping, isNewMapping };
-    const parsed = await context.workers.withWorker((worker, database) =>
-      context.longWrites.run(async () =>
-        worker.run('parseLog', { ...database, ...log, actor: assertUnchanged() }),
-      ),
-    );
-    return { ok: true, ...parsed };
+    return await context.workers.withWorker(async (worker, database) => {
+      await worker.run('removeLeftovers', {});
+      folder = createWorkFolder(getQelTempRoot(), WORK_FOLDER_PREFIX);
+      const file = { path: join(folder, 'events.sqlite'), key: database.key };
+      const reading = { mappedHeaders, dateOrder, timeZone, events: file };
+      const read = await worker.run('readLog', { ...storedLog(row), ...reading });
+      const { isZoneAssumed, isNewestFirst, ...parsed } = read;
+      if (isZoneAssumed && timeZones.length && !candidate?.timeZone) throw zoneQuestion(timeZones);
+      const log = { ...parsed, isNewestFirst, timeZone: isZoneAssumed ? timeZone : null, file };
+      const mapping = candidate && { mappedHeaders, dateOrder };
+      await context.longWrites.run(async () =>
+        worker.run('storeLog', { ...database, sessionId, sourceId, log, mapping, actor: assertUnchanged() }),
+      );
+      return { ok: true, ...parsed };
+    });
   } catch (error) {
     return refuseLog(error, sourceId);
+  } finally {
+    if (folder) await removeDirIfExists(folder);
   }
 }
 
+const zoneQuestion = ([own, ...others]: readonly string[]) =>
+  logRefused(
+    `Other logs of this reconstruction were read in ${others.join(' and ')} time, but this computer uses ${own}. Select the time zone of this source before parsing.`,
+  );
+
 function readMapping(given: unknown): ReconCandidateMapping | null {
   if (!isRecord(given) || !isRecord(given.mappedHeaders)) return null;
-  const { mappedHeaders, dateOrder } = given;
+  const { mappedHeaders, dateOrder, timeZone } = given;
   const isValid =
     Object.values(mappedHeaders).every((field) => typeof field === 'string') &&
-    (dateOrder === 'auto' || dateOrder === 'dmy' || dateOrder === 'mdy');
-  return isValid ? ({ mappedHeaders, dateOrder } as ReconCandidateMapping) : null;
+    normalizeDateOrder(dateOrder) === dateOrder &&
+    (timeZone === undefined || typeof timeZone === 'string');
+  return isValid ? ({ mappedHeaders, dateOrder, timeZone } as ReconCandidateMapping) : null;
 }

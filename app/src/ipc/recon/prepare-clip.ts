@@ -16,9 +16,12 @@ interface PlayableCopy {
 
 export interface ClipPreparation {
   /** Returns the path of a copy that was made earlier, or null. */
-  find(video: ClipVideo): string | null;
-  /** Makes a copy unless there is one. Requests for the same clip share the work. */
-  prepare(video: ClipVideo, window: ShellWindow): Promise<PlayableCopy>;
+  find(video: ClipVideo, mustBeEncoded?: boolean): string | null;
+  /**
+   * Makes a copy unless there is one. Requests for the same clip share the work. `isRefused`: the window can't play what
+   * it was given, so the picture is encoded anew, which also passes over damaged parts.
+   */
+  prepare(video: ClipVideo, window: ShellWindow, isRefused: boolean): Promise<PlayableCopy>;
 }
 
 /** The code of a failure that the page shows with the clip. */
@@ -30,10 +33,16 @@ const ffmpegLog = reconLogFor('recon-ffmpeg');
 export function createClipPreparation(cache: PlaybackCache, work: VideoWork): ClipPreparation {
   const running = new Map<number, Promise<PlayableCopy>>();
 
-  const find = (video: ClipVideo) => cache.find(video, needsTranscode(video.path) ? 'transcode' : '');
+  const find = (video: ClipVideo, mustBeEncoded = needsTranscode(video.path)) =>
+    cache.find(video, mustBeEncoded ? 'transcode' : '');
 
   /** Makes a copy, and notes in the log and the diagnostics how that went. */
-  async function make(video: ClipVideo, window: ShellWindow, stop: AbortController): Promise<PlayableCopy> {
+  async function make(
+    video: ClipVideo,
+    window: ShellWindow,
+    isRefused: boolean,
+    stop: AbortController,
+  ): Promise<PlayableCopy> {
     const { clipId, caseId, path: source } = video;
     const facts = await videoFacts.read(source).catch(() => null);
     const details = { clipId, caseId, filePath: source, cacheKey: playbackKey(video) };
@@ -49,7 +58,8 @@ export function createClipPreparation(cache: PlaybackCache, work: VideoWork): Cl
       return { ...details, ...result };
     };
     try {
-      const copy = await makeWhileWanted(video, facts, stop, (percent, current) => {
+      const mustEncode = isRefused || needsTranscode(source);
+      const copy = await makeWhileWanted(video, { facts, mustEncode }, stop, (percent, current) => {
         strategy = current;
         window.send('recon:preparePlaybackProgress', { clipId, percent, strategy: current });
       });
@@ -64,21 +74,24 @@ export function createClipPreparation(cache: PlaybackCache, work: VideoWork): Cl
 
   async function makeWhileWanted(
     video: ClipVideo,
-    facts: VideoFacts | null,
+    way: { readonly facts: VideoFacts | null; readonly mustEncode: boolean },
     stop: AbortController,
     onProgress: (percent: number, strategy: PlaybackStrategy) => void,
   ): Promise<PlayableCopy> {
     const { clipId, caseId, path: source } = video;
-    const removed = () => new Error('Reconstruction clip was removed while playback was being prepared.');
     // Removing the clip and closing the case database, as a sign-out does, both end FFmpeg.
-    const watch = setInterval(() => video.isCurrent() || stop.abort(removed()), WATCH_MS);
+    const watch = setInterval(() => {
+      const reason = video.findReasonToStop();
+      if (reason) stop.abort(reason);
+    }, WATCH_MS);
     try {
       const target = cache.workPath(caseId, `${clipId}-${Date.now()}`);
       const { signal } = stop;
-      const made = await prepareForPlayback({ source, facts, target, signal, log: ffmpegLog, onProgress });
-      if (video.isCurrent()) return { ...made, path: await cache.store(made.path, video, made.strategy) };
+      const made = await prepareForPlayback({ source, ...way, target, signal, log: ffmpegLog, onProgress });
+      const reason = video.findReasonToStop();
+      if (!reason) return { ...made, path: await cache.store(made.path, video, made.strategy) };
       await removeFile(made.path);
-      throw removed();
+      throw reason;
     } finally {
       clearInterval(watch);
     }
@@ -86,16 +99,16 @@ export function createClipPreparation(cache: PlaybackCache, work: VideoWork): Cl
 
   return {
     find,
-    async prepare(video, window) {
+    async prepare(video, window, isRefused) {
       const { clipId } = video;
-      const copy = find(video);
+      const copy = isRefused ? null : find(video);
       if (copy) {
         reconLogger.info('Reusing cached playback proxy', { clipId, outPath: copy });
         return { path: copy, strategy: 'cached' };
       }
       const making =
         running.get(clipId) ??
-        work.run((stop) => make(video, window, stop)).finally(() => running.delete(clipId));
+        work.run((stop) => make(video, window, isRefused, stop)).finally(() => running.delete(clipId));
       running.set(clipId, making);
       return making;
     },

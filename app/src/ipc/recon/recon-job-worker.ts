@@ -3,9 +3,12 @@ import type { DatabaseFile } from '../../db/backup/database-jobs.ts';
 import { openQelDb, type QelDb } from '../../db/qel-db.ts';
 import { createEventLists } from '../../db/recon/event-lists.ts';
 import { summarizeReconEvents, writeReconEventsCsv } from '../../db/recon/event-reports.ts';
+import { writeParsedLog } from '../../db/recon/parsed-log.ts';
 import { openSqliteDatabase } from '../../db/sqlite-driver.ts';
 import type { DateOrder } from '../../shared/recon/recon-records.ts';
 import { answerJobs } from '../../utils/job-worker.ts';
+import { getQelTempRoot } from '../../utils/qel-temp-root.ts';
+import { removeLeftoverFolders } from '../workspace/recovery/leftover-folders.ts';
 import {
   applyReconMappingTemplate,
   guessMapping,
@@ -15,7 +18,7 @@ import {
 import { readLogEvents } from './logs/log-events.ts';
 import { logRefused } from './logs/log-refusal.ts';
 import { surveyLog } from './logs/survey-log.ts';
-import type { GuessedColumns, ReconJobs } from './recon-jobs.ts';
+import { type GuessedColumns, type ReadLog, type ReconJobs, WORK_FOLDER_PREFIX } from './recon-jobs.ts';
 
 /** The connection ends with the worker. */
 const openDb = ({ dbPath, key }: DatabaseFile): QelDb =>
@@ -33,45 +36,51 @@ function readEvents<Result>({ dbPath, key }: DatabaseFile, read: (db: Database) 
 const ORDER_QUESTIONS: Readonly<Record<string, string>> = {
   conflict:
     'This source mixes day-first and month-first numeric dates. Select one date order before parsing.',
-  ambiguous: 'Select whether this source uses day/month/year or month/day/year before parsing.',
+  ambiguous:
+    'Select whether this source uses day/month/year, month/day/year or year/month/day before parsing.',
 };
 
 answerJobs<ReconJobs>({
-  surveyLog: ({ mappedHeaders, category = '', templates = [], ...file }) =>
+  surveyLog: ({ mapping, timeZone, category = '', templates = [], ...file }) =>
     surveyLog(file, (headers): GuessedColumns => {
       const guess = guessMapping(headers);
       const exact = selectReconMappingTemplate(templates, headers);
       const template = exact ?? selectReconMappingTemplatePrefill(templates, category);
       applyReconMappingTemplate(guess, headers, template);
       return {
-        mappedHeaders: mappedHeaders ?? Object.fromEntries(guess.fields),
+        mappedHeaders: Object.fromEntries(guess.fields),
+        dateOrder: exact?.dateOrder ?? 'auto',
+        timeZone,
+        ...mapping,
         confidence: Object.fromEntries(guess.confidence),
         template,
         isExactTemplate: exact !== null,
       };
     }),
 
-  parseLog({ path, sha256, sessionId, sourceId, actor, mapping, isNewMapping, ...file }, job) {
-    const { mappedHeaders, dateOrder } = mapping;
-    let notice = '';
-    const readLog: Parameters<QelDb['bulkInsertReconEvents']>[2] = (replaceEvents) => {
-      function read(order: DateOrder) {
-        const log = readLogEvents({ path, sha256 }, mappedHeaders, order, job.throwIfCancelled);
-        return { eventCount: replaceEvents(log.events), ...log.summary() };
-      }
-      let parsed = read(dateOrder);
-      if (dateOrder === 'auto') {
-        const question = ORDER_QUESTIONS[parsed.dateOrderInference];
-        if (question) throw logRefused(question);
-        // Without an order, a date is read day first unless it can't be.
-        if (parsed.dateOrderInference === 'mdy') parsed = read('mdy');
-      }
-      notice = parsed.notice;
-      return { eventCount: parsed.eventCount, parseFailures: parsed.failures, warnings: parsed.warnings };
-    };
-    const newMapping = isNewMapping ? mapping : undefined;
-    const stored = openDb(file).bulkInsertReconEvents(sessionId, sourceId, readLog, actor, newMapping);
-    return { ...stored, notice };
+  async removeLeftovers() {
+    await removeLeftoverFolders(getQelTempRoot(), WORK_FOLDER_PREFIX);
+    return undefined;
+  },
+
+  readLog({ path, sha256, events: file, ...reading }, job): ReadLog {
+    function read(dateOrder: DateOrder) {
+      const log = readLogEvents({ path, sha256 }, { ...reading, dateOrder }, job.throwIfCancelled);
+      const eventCount = writeParsedLog(file, log.events);
+      const { dateOrderInference, ...summary } = log.summary();
+      return { log: { eventCount, ...summary }, dateOrderInference };
+    }
+    const { log, dateOrderInference } = read(reading.dateOrder);
+    if (reading.dateOrder !== 'auto') return log;
+    const question = ORDER_QUESTIONS[dateOrderInference];
+    if (question) throw logRefused(question);
+    // Without an order, a date is read day first unless it can't be.
+    return dateOrderInference === 'mdy' ? read('mdy').log : log;
+  },
+
+  storeLog({ sessionId, sourceId, actor, log, mapping, ...file }) {
+    openDb(file).bulkInsertReconEvents(sessionId, sourceId, log, actor, mapping);
+    return undefined;
   },
 
   updateSource({ sourceId, patch, actor, ...file }) {

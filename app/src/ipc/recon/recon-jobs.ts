@@ -1,14 +1,19 @@
 import type { DatabaseFile } from '../../db/backup/database-jobs.ts';
 import type { PackOptions } from '../../db/recon/event-lists.ts';
 import type { EventsCsvRequest, ReconEventSummary, WrittenEventsCsv } from '../../db/recon/event-reports.ts';
+import type { ParsedLogFile } from '../../db/recon/parsed-log.ts';
+import type { ParsedLog } from '../../db/recon/recon-sources.ts';
 import type { PackedReconEvents } from '../../shared/recon/event-columns.ts';
 import type { ReconCandidateMapping, ReconParseResult } from '../../shared/recon/recon-answers.ts';
-import type { MappedHeaders, ReconEvent, ReconMappingTemplate } from '../../shared/recon/recon-records.ts';
+import type { ReconEvent, ReconMappingTemplate } from '../../shared/recon/recon-records.ts';
+import type { LogReading } from './logs/log-events.ts';
 import type { LogFile } from './logs/read-log.ts';
 import type { LogSurvey } from './logs/survey-log.ts';
 
-export interface GuessedColumns {
-  readonly mappedHeaders: MappedHeaders;
+/** Of the folder in which a log's events wait to be stored. */
+export const WORK_FOLDER_PREFIX = 'qel-log-';
+
+export interface GuessedColumns extends LogReading {
   /** By header, from 0, unmapped, to 1, set by a template. */
   readonly confidence: Readonly<Record<string, number>>;
   /** The template that was applied to the guess. */
@@ -17,29 +22,41 @@ export interface GuessedColumns {
   readonly isExactTemplate: boolean;
 }
 
+export interface ReadLog extends Omit<ParsedLog, 'timeZone'>, Omit<ReconParseResult, 'ok'> {
+  /** Whether any time of the log names no zone. */
+  readonly isZoneAssumed: boolean;
+}
+
 /** Work on whole logs and their events. It takes as long as the log is large, so it never runs on the host's thread. */
 export interface ReconJobs {
-  /** Reads a log once. With `mappedHeaders`, the columns are not guessed for the inference. */
+  /** Reads a log once. With `mapping`, its times are read by that, and not by the guess. */
   readonly surveyLog: {
     readonly payload: LogFile & {
-      readonly mappedHeaders?: MappedHeaders;
+      readonly timeZone: string;
+      readonly mapping?: Omit<LogReading, 'timeZone'>;
       readonly category?: string;
       readonly templates?: readonly ReconMappingTemplate[];
     };
     readonly result: LogSurvey<GuessedColumns>;
   };
+  /** Removes what a crash has left of such work. On Windows it takes seconds to ask for a process. */
+  readonly removeLeftovers: { readonly payload: object; readonly result: undefined };
+  /** Writes the events of a log to a file, from which `storeLog` puts them into the case database. */
+  readonly readLog: {
+    readonly payload: LogFile & LogReading & { readonly events: ParsedLogFile };
+    readonly result: ReadLog;
+  };
   /** Replaces the source's events by those of its log. */
-  readonly parseLog: {
-    readonly payload: DatabaseFile &
-      LogFile & {
-        readonly sessionId: number;
-        readonly sourceId: number;
-        readonly actor: string;
-        readonly mapping: ReconCandidateMapping;
-        /** Whether the mapping is new, and becomes the source's. */
-        readonly isNewMapping: boolean;
-      };
-    readonly result: Omit<ReconParseResult, 'ok'>;
+  readonly storeLog: {
+    readonly payload: DatabaseFile & {
+      readonly sessionId: number;
+      readonly sourceId: number;
+      readonly actor: string;
+      readonly log: ParsedLog & { readonly file: ParsedLogFile };
+      /** A new mapping, which becomes the source's. */
+      readonly mapping: ReconCandidateMapping | undefined;
+    };
+    readonly result: undefined;
   };
   readonly updateSource: {
     readonly payload: DatabaseFile & {

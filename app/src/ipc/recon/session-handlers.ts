@@ -33,10 +33,10 @@ export function registerReconSessionHandlers(
       return session;
     },
 
-    'recon:sessionUpdate': ({ sessionId, patch }, { actor }) => {
-      ensureDb().updateReconSession(readId(sessionId), patch, actor);
-      return DONE;
-    },
+    'recon:sessionUpdate': ({ sessionId, patch }, { actor }) => ({
+      ok: true,
+      ...ensureDb().updateReconSession(readId(sessionId), patch, actor),
+    }),
 
     'recon:sessionDelete': async (payload, { actor }) => {
       const sessionId = readId(payload.sessionId);

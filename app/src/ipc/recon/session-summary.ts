@@ -167,9 +167,9 @@ const buildSources = (summary: ReconSummary): Html =>
     'No source files.',
   )}`;
 
-function offsetAndWarnings({ timeOffsetSeconds, parseWarnings }: ReconSource): Html {
+function offsetAndWarnings({ timeOffsetSeconds, parseWarnings, timeZone }: ReconSource): Html {
   const offset = timeOffsetSeconds ? `${timeOffsetSeconds > 0 ? '+' : ''}${timeOffsetSeconds}s` : '-';
-  return html`${offset}${warning(parseWarnings.length > 0 && countLabel(parseWarnings.length, 'parse warning'))}`;
+  return html`${offset}${below(timeZone && `Read as ${timeZone} time`)}${warning(parseWarnings.length > 0 && countLabel(parseWarnings.length, 'parse warning'))}`;
 }
 
 const warning = (text: string | false): Html =>

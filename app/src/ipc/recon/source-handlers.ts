@@ -30,7 +30,8 @@ export function registerReconSourceHandlers(
         category: normalizeReconSourceCategory(category),
       }),
 
-    'recon:sourceGetPreview': ({ sourceId }) => previewReconSource(context, readId(sourceId)),
+    'recon:sourceGetPreview': ({ sourceId, candidateMapping }) =>
+      previewReconSource(context, readId(sourceId), candidateMapping),
 
     'recon:parseSource': ({ sessionId, sourceId, candidateMapping }, call) =>
       parseReconSource(context, call, {

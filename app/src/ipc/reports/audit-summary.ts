@@ -46,7 +46,7 @@ function describeFile({ fileName, filename, originalName, storedName, sizeBytes 
   const name = formatSummaryValue(fileName || filename || originalName || storedName || '');
   const bytes = typeof sizeBytes === 'object' ? Number.NaN : Number(sizeBytes);
   if (!name || !Number.isFinite(bytes) || bytes < 0) return name;
-  return `${name} (${bytes && Math.max(1, Math.round(bytes / 1024))} KB)`; // Only an empty file has 0 KB.
+  return `${name} (${bytes ? `${Math.max(1, Math.round(bytes / 1024))} KB` : '0 B'})`;
 }
 
 /** The members of a patch count like the row's own. Ids are told only where nothing else is. */

@@ -27,7 +27,7 @@ export function buildPdfTable<Row>(
 }
 
 export function formatSize(bytes: number | null | undefined): string {
-  if (!bytes || bytes < 0) return '-';
+  if (bytes == null || bytes < 0) return '-';
   if (bytes < 1024) return `${bytes} B`;
   return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }

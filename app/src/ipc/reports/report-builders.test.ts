@@ -71,7 +71,7 @@ test("a row's metadata is summarised in one redacted line", () => {
     ],
     [{ changes: [null], fileName: 'C:\\x\\a.jpg', sizeBytes: 1536 }, 'a.jpg (2 KB)'],
     [{ fileName: 'a', sizeBytes: 1 }, 'a (1 KB)'],
-    [{ fileName: 'a', sizeBytes: 0 }, 'a (0 KB)'],
+    [{ fileName: 'a', sizeBytes: 0 }, 'a (0 B)'],
     [{ fileName: 'a', sizeBytes: null }, 'a'],
     [{ storedName: 'a' }, 'a'],
     [{ apiToken: 'x', case_no: 'C-1', list: [1, 2], c: 3 }, 'case no: C-1 · list: 1, 2 · c: 3'],
@@ -163,7 +163,10 @@ test('the manifest lists files in evidence order and counts the lines of the che
     'C-1',
   );
   const text = textOf(document).replaceAll(`${'a'.repeat(32)} ${'b'.repeat(32)}`, 'HASH');
-  assert.match(text, /\(3 files\) .* 1 three DOC - HASH 2 twelve - 1\.5 KB short 3 none - 5120\.0 MB Chain/);
+  assert.match(
+    text,
+    /\(3 files\) .* 1 three DOC 0 B HASH 2 twelve - 1\.5 KB short 3 none - 5120\.0 MB Chain/,
+  );
   assert.match(
     text,
     /1 EV-0003 coc 1023 B HASH Generated Reports \(2 files\) .* 1 report HASH 2 self HASH Package Verification Files \(1 file\)/,

@@ -62,7 +62,10 @@ export interface CaseDatabaseNeeds {
   readonly recoveryHold: Pick<CorruptDbRecoveryHold, 'assertDatabaseAccess'>;
   /** Closes the second connection, or throws. */
   readonly closeSystemLogDb: () => void;
-  /** Settles the removals and renames of evidence that a crash interrupted. Called at each opening, before the first use. */
+  /**
+   * Settles the imports, removals and renames of evidence that a crash interrupted. Called at each opening, before the
+   * first use.
+   */
   readonly reconcileEvidenceJournals: (db: QelDb, dataDir: string) => void;
 }
 

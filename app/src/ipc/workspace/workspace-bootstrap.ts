@@ -1,6 +1,7 @@
 import type { QelDb } from '../../db/qel-db.ts';
 import type { RelocationFailure } from '../../shared/custody/custody-media.ts';
 import { QelError } from '../../shared/errors.ts';
+import type { CutOffImport } from '../../shared/evidence/import-result.ts';
 import { singleFlight } from '../../utils/flow.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import {
@@ -21,12 +22,20 @@ interface Needs {
     readonly db: QelDb;
     readonly evidenceRoot: string;
   }) => Promise<{ readonly failures: readonly RelocationFailure[] }>;
+  /** The imports that were found cut off when the database was opened. Each is returned once. */
+  readonly takeCutOffImports?: () => readonly CutOffImport[];
 }
 
 const MAX_LISTED_FAILURES = 20;
 
 /** Opens the case database, makes the workspace's folders ready and returns what the page shows first. */
-export function createWorkspaceBootstrap({ dataDir, caseDb, settings, migrateCustodyMedia }: Needs) {
+export function createWorkspaceBootstrap({
+  dataDir,
+  caseDb,
+  settings,
+  migrateCustodyMedia,
+  takeCutOffImports = () => [],
+}: Needs) {
   /** Read from the database directly: the resolver's fallback to defaults would name the wrong folder. */
   const readRoots = () => settings.getConfiguredEvidenceRootInfo(caseDb.ensureDb().getSettings().storage);
 
@@ -80,6 +89,6 @@ export function createWorkspaceBootstrap({ dataDir, caseDb, settings, migrateCus
       failureCount: failures.length,
       failures: failures.slice(0, MAX_LISTED_FAILURES),
     };
-    return { ...caseDb.ensureDb().bootstrap(), custodyRelocation };
+    return { ...caseDb.ensureDb().bootstrap(), custodyRelocation, cutOffImports: takeCutOffImports() };
   });
 }

@@ -7,7 +7,7 @@ export const AUTH_DB = 'qel-auth.sqlite';
 /** Exists only while the case database is encrypted. */
 export const SECURITY_CONFIG = 'qel-db-security.json';
 
-export type JournalKind = 'evidence-remove' | 'evidence-rename';
+export type JournalKind = 'evidence-import' | 'evidence-remove' | 'evidence-rename';
 
 /** Holds the journals of one kind of change to evidence files. */
 export const journalFolder = (dataDir: string, kind: JournalKind): string =>
@@ -49,6 +49,11 @@ const DATA_FOLDERS = {
   ],
   'map-plans': ['Building-plan sources', 'Building-plan source safety copy', 'managed building-plan sources'],
   // The ids begin anew: a pending journal would ask for a review of another item.
+  '.evidence-import-journal': [
+    'Evidence import journals',
+    'Evidence import journal safety copy',
+    'evidence import journals',
+  ],
   '.evidence-remove-journal': [
     'Evidence removal journals',
     'Evidence removal journal safety copy',

@@ -17,6 +17,8 @@ export interface EvidenceItem {
   readonly eventAt: string;
   readonly packagedAt: string | null;
   readonly lockedAt: string | null;
+  /** When its name was last unlocked; null while it has never been locked. */
+  readonly unlockedAt: string | null;
   readonly sha256Hash: string | null;
   readonly verifiedAt: string | null;
   readonly lastVerifiedHash: string | null;

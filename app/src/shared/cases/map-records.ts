@@ -85,7 +85,10 @@ export interface NewMapItem {
 }
 
 /** Fields that the patch lacks stay as they are. */
-export type MapItemPatch = NewMapItem;
+export interface MapItemPatch extends NewMapItem {
+  /** The note as it was when its user began, so that another user's words are merged in. */
+  readonly expectedNote?: string;
+}
 
 /** The retained snapshot of a locked map. */
 export interface MapArtifact {
@@ -160,6 +163,8 @@ export interface MapState extends MapPlanState {
   readonly height: number | null;
   /** The snapshot of a locked map. */
   readonly currentArtifact: MapArtifact | null;
+  /** Whether there was no map data under the last lock; null for a map that was never locked. */
+  readonly lockedWithoutMap: boolean | null;
   readonly heatmapEnabled: boolean;
   readonly heatmapRadius: number | null;
   readonly heatmapBlur: number | null;
@@ -182,6 +187,8 @@ export interface GlobalHeatMapItem extends MapPoint {
   readonly iconSize: string;
   /** Null for the marker's own. */
   readonly weight: number | null;
+  /** Of its map, as `MapState` has it, with 1 for true. */
+  readonly lockedWithoutMap: 0 | 1 | null;
   readonly createdAt: string;
   readonly updatedAt: string;
   readonly caseId: number;

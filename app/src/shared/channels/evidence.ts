@@ -1,4 +1,5 @@
 import type { EvidenceItem } from '../cases/evidence-item.ts';
+import type { ListChange } from '../cases/list-change.ts';
 import type {
   AddedPhysicalItem,
   AttachedFile,
@@ -34,6 +35,8 @@ interface IntakeOptions {
   readonly asEvidence?: boolean;
   readonly operationId?: string;
 }
+
+type ShownEvidence = Pick<EvidenceItem, 'updatedAt' | 'note'>;
 
 interface PhysicalItem {
   readonly description: string;
@@ -154,7 +157,13 @@ export const evidenceChannels = {
   evidenceRemove: channel(
     'evidence:remove',
     'investigator',
-    (caseId: number, evidenceId: number, actor?: string) => ({ caseId, evidenceId, actor }),
+    // `expected` is the item as the user saw it when they agreed to its removal.
+    (caseId: number, evidenceId: number, actor?: string, expected?: ShownEvidence) => ({
+      caseId,
+      evidenceId,
+      actor,
+      expected,
+    }),
     answers<EvidenceRemovalResult>(),
   ),
   evidenceNoteSet: channel(
@@ -174,8 +183,12 @@ export const evidenceChannels = {
   evidenceSetFlags: channel(
     'evidence:setFlags',
     'investigator',
-    (caseId: number, evidenceId: number, flags: readonly string[]) => ({ caseId, evidenceId, flags }),
-    answers<MutationResult>(),
+    (caseId: number, evidenceId: number, flags: readonly string[] | ListChange) => ({
+      caseId,
+      evidenceId,
+      flags,
+    }),
+    answers<MutationResult & { readonly flags: readonly string[] }>(),
   ),
   evidenceHash: channel('evidence:hash', 'officer', ofEvidence, answers<EvidenceHashResult>()),
 

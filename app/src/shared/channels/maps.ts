@@ -12,6 +12,7 @@ import type {
 import type { GlobalHeatFilters } from '../maps/heat-filter.ts';
 import type { OfflineMapActionResult, OfflineMapStatus } from '../maps/offline-map-results.ts';
 import type { MapView } from '../maps/projection.ts';
+import type { SeenMap } from '../maps/seen-map.ts';
 import type { MutationResult } from '../mutation-result.ts';
 import type { GeneratedExport } from '../outputs/saved-output.ts';
 import { answers, asGiven, channel, nothing } from './define.ts';
@@ -38,7 +39,12 @@ export interface MapLockRequest {
   readonly zoom?: number;
   readonly width?: number;
   readonly height?: number;
+  /** What the user has decided to lock: nothing else is. */
+  readonly expected?: SeenMap;
 }
+
+/** With the texts as they are stored now: the note may include another user's words. */
+export type ChangedMapItem = MutationResult & Pick<MapItem, 'note' | 'linkedEntityLabel'>;
 
 export interface ChangedMapState extends MutationResult {
   readonly mapState: ShownMapState;
@@ -135,7 +141,7 @@ export const mapChannels = {
   caseMapWorkspacesRemove: channel(
     'caseMapWorkspaces:remove',
     'investigator',
-    (caseId: number, workspaceId: string) => ({ caseId, workspaceId }),
+    (caseId: number, workspaceId: string, expected?: SeenMap) => ({ caseId, workspaceId, expected }),
     answers<RemovedMapWorkspace>(),
   ),
   caseMapItemsList: channel('caseMapItems:list', 'viewer', ofMap, answers<readonly MapItem[]>()),
@@ -149,7 +155,7 @@ export const mapChannels = {
     'caseMapItems:update',
     'investigator',
     (caseId: number, itemId: number, patch: MapItemPatch) => ({ caseId, itemId, patch }),
-    answers<MutationResult>(),
+    answers<ChangedMapItem>(),
   ),
   caseMapItemRemove: channel(
     'caseMapItems:remove',

@@ -21,6 +21,7 @@ import type {
   ReconPurgeResult,
   ReconRefusal,
   ReconSessionPatch,
+  ReconSessionUpdated,
   ReconSourceImportResult,
   ReconSourcePatch,
   ReconSourcePreview,
@@ -57,7 +58,7 @@ export const reconChannels = {
     'recon:sessionUpdate',
     'investigator',
     (sessionId: number, patch: ReconSessionPatch) => ({ sessionId, patch }),
-    done,
+    answers<ReconSessionUpdated>(),
   ),
   reconSessionDelete: channel('recon:sessionDelete', 'investigator', ofSession, done),
 
@@ -71,7 +72,10 @@ export const reconChannels = {
   reconSourceGetPreview: channel(
     'recon:sourceGetPreview',
     'viewer',
-    ofSource,
+    (sourceId: number, candidateMapping?: ReconCandidateMapping) => ({
+      sourceId,
+      ...(candidateMapping && { candidateMapping }),
+    }),
     answers<ReconSourcePreview | ReconRefusal>(),
   ),
   reconSourceUpdate: channel(
@@ -134,7 +138,8 @@ export const reconChannels = {
   reconPreparePlayback: channel(
     'recon:preparePlayback',
     'viewer',
-    ofClip,
+    /** `isRefused`: the window can't play the file, or the copy that it was given. */
+    (clipId: number, isRefused = false) => ({ clipId, isRefused }),
     answers<ReconPreparedPlayback | ReconRefusal>(),
   ),
   reconPurgeProxyCache: channel(

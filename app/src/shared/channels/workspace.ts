@@ -1,6 +1,7 @@
 import type { CaseDbEncryptionStatus } from '../backup/encryption.ts';
 import type { CaseSummary } from '../cases/case-summary.ts';
 import type { RelocationFailure } from '../custody/custody-media.ts';
+import type { CutOffImport } from '../evidence/import-result.ts';
 import type { OverdueTaskRow } from '../workstream/case-work.ts';
 import { answers, channel, nothing } from './define.ts';
 
@@ -48,6 +49,8 @@ export interface OpenedWorkspace {
     readonly failureCount: number;
     readonly failures: readonly RelocationFailure[];
   };
+  /** The imports that ended with their process, until a user has been told. */
+  readonly cutOffImports?: readonly CutOffImport[];
 }
 
 export interface LockedWorkspace {

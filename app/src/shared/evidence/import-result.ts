@@ -21,10 +21,26 @@ export interface NotImportedFile {
   readonly outcome: 'failed' | 'canceled' | 'unknown' | 'not_attempted';
 }
 
+/** A selected file that isn't in the case, whatever the reason. */
+export interface LeftOutFile {
+  readonly originalName: string;
+  /** A sentence, such as "Access denied." */
+  readonly reason: string;
+}
+
+/** An import that ended with its process. */
+export interface CutOffImport {
+  readonly caseNo: string;
+  readonly importedCount: number;
+  readonly missingCount: number;
+}
+
 /** The outcome of one import. An import that ends before its first copy has only `added` and the base fields. */
 export interface EvidenceImportResult extends MutationResult {
   /** The registered files, in selection order. They stay registered whatever else the result says. */
   readonly added: readonly ImportedFile[];
+  /** Every other selected file. */
+  readonly leftOut?: readonly LeftOutFile[];
   readonly caseId?: number;
   readonly committed?: boolean;
   readonly autoLockRequested?: boolean;

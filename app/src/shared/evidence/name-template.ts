@@ -3,6 +3,7 @@
  * settings are all built from these pieces; they differ only in the values that they fill in.
  */
 import type { FileNameDateFormat, FileNamePart, FileNamingSettings } from '../settings/file-naming.ts';
+import { initials } from '../text.ts';
 import { localDateOf, startOfLocalDate } from '../values/local-date.ts';
 
 export type NameScheme = Pick<
@@ -48,12 +49,38 @@ export const joinNameSegments = (segments: readonly NameSegment[], scheme: NameS
     .map(({ part, text }, index) => separatorBefore(part, segments[index - 1]?.part, scheme) + text)
     .join('');
 
-/** Keeps ASCII letters, digits and "-"; every run of other characters becomes one "_". */
-export const sanitizeToken = (value = ''): string =>
-  value.replace(/[^A-Za-z\d-]+/g, '_').replace(/^_|_$/g, '');
+/** The letters that Unicode doesn't decompose into a base letter and an accent. */
+// biome-ignore format: one pair of letters after the other
+const ASCII_SPELLINGS: Readonly<Record<string, string>> = {
+  ß: 'ss', ẞ: 'SS', æ: 'ae', Æ: 'AE', œ: 'oe', Œ: 'OE', ø: 'o', Ø: 'O', ł: 'l', Ł: 'L', đ: 'd', Đ: 'D',
+};
 
-/** Keeps ASCII letters, digits, "_" and "-"; every run of other characters becomes one space. */
-export const sanitizeDescriptionToken = (value = ''): string => value.replace(/[^\w-]+/g, ' ').trim();
+/** Spells accented letters without their accents. Letters of other scripts stay. */
+export const toAscii = (text: string): string =>
+  [...text]
+    .map((letter) => ASCII_SPELLINGS[letter] ?? letter)
+    .join('')
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036f]/g, '');
+
+/** In ASCII letters, digits and "-"; every run of other characters becomes one "_". */
+export const sanitizeToken = (value = ''): string =>
+  toAscii(value)
+    .replace(/[^A-Za-z\d-]+/g, '_')
+    .replace(/^_|_$/g, '');
+
+/**
+ * The initials in a file's name: those of whoever takes the file in. The default of the settings is for users whose name
+ * gives none, and without it names bear no initials at all.
+ */
+export const initialsInNames = (defaultInitials: string, displayName: string): string =>
+  defaultInitials && (sanitizeToken(initials(displayName)) || defaultInitials);
+
+/** In ASCII letters, digits, "_" and "-"; every run of other characters becomes one space. */
+export const sanitizeDescriptionToken = (value = ''): string =>
+  toAscii(value)
+    .replace(/[^\w-]+/g, ' ')
+    .trim();
 
 /** The local calendar day in the given format. A missing or unreadable date gives today. */
 export function qelFormatFileNamingDateToken(

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { qelFormatFileNamingDateToken } from './name-template.ts';
+import { initialsInNames, qelFormatFileNamingDateToken } from './name-template.ts';
 import { buildTemplatedName, type IntakeConfig, qelGetMergedFileNamingSettings } from './proposed-name.ts';
 
 const FORM: IntakeConfig = {
@@ -68,7 +68,7 @@ test('a proposed name follows the saved template and the form', () => {
     [{ saved: { separator: '--', dateFormat: 'DDMMYYYY' } }, 'HO-C-1-03022026-1116-North Gate-EVD.mp4'],
     [{ includeTime: false, desc: '***' }, 'HO_C-1_20260203_EVD.mp4'],
     [{ time: '930' }, 'HO_C-1_20260203_0805_North Gate_EVD.mp4'],
-    [{ time: '9:30', desc: '', source: 'Café.jpg' }, 'HO_C-1_20260203_0930_Caf_EVD.jpg'],
+    [{ time: '9:30', desc: '', source: 'Café.jpg' }, 'HO_C-1_20260203_0930_Cafe_EVD.jpg'],
     [{ useFormDesc: false, source: 'archive.tar.gz' }, 'HO_C-1_20251221_0805_archive tar_IMG_LOW.gz'],
     [{ desc: '', source: '.gitignore' }, 'HO_C-1_20260203_1116_Description_EVD.gitignore'],
     [{ desc: '', source: 'README' }, 'HO_C-1_20260203_1116_README_EVD.dat'],
@@ -98,5 +98,17 @@ test('a date token is the local day; an unreadable date gives today', (t) => {
   const days = { '20260203': '2026-02-03', '2026-02-31': '2026-03-03', '': '2026-07-09', x: '2026-07-09' };
   for (const [text, day] of Object.entries(days)) {
     assert.equal(qelFormatFileNamingDateToken(text, 'YYYY-MM-DD'), day);
+  }
+});
+
+test('a file bears the initials of whoever takes it in', () => {
+  const rows: [defaultInitials: string, displayName: string, expected: string][] = [
+    ['MK', 'Jonas Ödegaard', 'JO'],
+    ['MK', 'Ада Лавлейс', 'MK'],
+    ['MK', '', 'MK'],
+    ['', 'Jonas Ödegaard', ''],
+  ];
+  for (const [defaultInitials, displayName, expected] of rows) {
+    assert.equal(initialsInNames(defaultInitials, displayName), expected);
   }
 });

@@ -18,6 +18,7 @@ const PIN: GlobalHeatMapItem = {
   lat: 1,
   lng: 1,
   weight: null,
+  lockedWithoutMap: null,
   createdAt: '2024-05-05T12:00',
   updatedAt: '',
   caseId: 1,

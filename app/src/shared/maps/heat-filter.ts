@@ -1,4 +1,5 @@
 import type { GlobalHeatMapItem } from '../cases/map-records.ts';
+import { countOf } from '../text.ts';
 import { QelTimeFormat } from '../time-format.ts';
 import { parseLocalDateValue } from '../values/local-date.ts';
 import { getHeatFilterKey, getMarker, HEAT_FILTER_OPTIONS } from './markers.ts';
@@ -67,6 +68,19 @@ export function filterGlobalHeatItems<Item extends GlobalHeatMapItem>(
       isInTime(item),
   );
 }
+
+/** Tells the pins that were drawn on a map from those whose coordinates say nothing. `isDrawnWithoutMap` has the rule. */
+export function partByMap<Item extends Pick<GlobalHeatMapItem, 'lockedWithoutMap'>>(
+  items: readonly Item[],
+  hasMap: boolean,
+): { readonly placed: readonly Item[]; readonly leftOut: number } {
+  const placed = items.filter(({ lockedWithoutMap }) => !(lockedWithoutMap ?? !hasMap));
+  return { placed, leftOut: items.length - placed.length };
+}
+
+/** "2 pins drawn without a map are left out."; '' for none. */
+export const describeLeftOut = (count: number, noun = 'pin'): string =>
+  count ? `${countOf(count, noun)} drawn without a map ${count === 1 ? 'is' : 'are'} left out.` : '';
 
 /** "Theft, Camera · from Oct 01, 2026 to Oct 31, 2026 · 18:00 to 06:00"; '' if all pins count. */
 export function describeGlobalHeatFilters(filters: GlobalHeatFilters): string {

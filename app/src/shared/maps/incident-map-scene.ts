@@ -1,4 +1,5 @@
 import type { MapItem, MapPlanRevision } from '../cases/map-records.ts';
+import { isRecord } from '../values/read.ts';
 import type { LockedMapView } from './locked-view.ts';
 
 /**
@@ -36,6 +37,12 @@ export interface IncidentMapScene {
   readonly items: readonly MapItem[];
 }
 
+/** Reads a stored scene. Null for one of a version that doesn't tell what its picture shows. */
+export const readStoredScene = (scene: unknown): IncidentMapScene | null =>
+  isRecord(scene) && scene.version === 3 && Array.isArray(scene.items)
+    ? (scene as unknown as IncidentMapScene)
+    : null;
+
 /** The element that holds the scene in the document of its picture. */
 export const LOCKED_MAP_DATA_ID = 'qel-locked-map';
 
@@ -51,6 +58,9 @@ export interface SceneBuildingPlan
   extends Omit<MapPlanRevision, 'id' | 'caseId' | 'workspaceId' | 'predecessorId' | 'sourceRelativePath'> {
   readonly revisionId: string;
 }
+
+/** A building plan as its map shows it, whether that is locked or not. */
+export type ShownPlan = Omit<SceneBuildingPlan, 'revisionId'>;
 
 export const captureGeometry = ({ width, height }: LockedMapView): CaptureGeometry => ({
   frameWidth: width,

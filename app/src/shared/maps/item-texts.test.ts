@@ -36,6 +36,7 @@ test('labels make room for those that say more', () => {
   const label = (index: number, x: number, priority: number, force = false) => ({
     index,
     pt: { x, y: 100 },
+    size: 40,
     width: 84,
     height: 20,
     yOffset: 10,
@@ -46,7 +47,13 @@ test('labels make room for those that say more', () => {
     label(0, 100, 1),
     label(1, 150, 20),
     label(2, 250, 20), // Touches the one before.
-    label(3, 260, 1, true), // The selected item.
+    label(3, 290, 1, true), // The selected item.
   ]);
-  assert.deepEqual([...shown].sort(), [1, 3]);
+  assert.deepEqual([...shown.keys()].sort(), [1, 3]);
+
+  // Three pins at one place, of which the last drawn lies on top, and a fourth beside them.
+  const piled = [label(4, 100, 20), label(5, 100, 1), label(6, 110, 1), label(7, 200, 1)];
+  assert.deepEqual(Object.fromEntries(selectNonOverlappingMapLabelIndexes(piled)), { 6: 0, 5: 24, 4: 48 });
+  const selected = [label(4, 100, 20, true), label(5, 100, 1)];
+  assert.deepEqual(Object.fromEntries(selectNonOverlappingMapLabelIndexes(selected)), { 4: 0, 5: 24 });
 });

@@ -30,32 +30,42 @@ const formatMapCoord = (degrees: number): string => degrees.toFixed(5);
 export const formatMapPoint = ({ lat, lng }: MapPoint): string =>
   `${formatMapCoord(lat)}, ${formatMapCoord(lng)}`;
 
+/** Stands in place of coordinates and distances where there was no map that would give them a meaning. */
+export const DRAWN_WITHOUT_MAP = 'Drawn without a map';
+
 /** The selected item in one line. An Arabic label doesn't reorder the coordinates after it. */
-export function getMapItemSummary(item: MapItem): string {
+export function getMapItemSummary(item: MapItem, isWithoutMap = false): string {
   const label = item.label || getIncidentMapItemTypeLabel(item.type);
-  return `${isolateDirection(showHiddenControls(label))} - ${measureOf(item)}`;
+  return `${isolateDirection(showHiddenControls(label))} - ${measureOf(item, isWithoutMap)}`;
 }
 
-function measureOf(item: MapItem): string {
-  if (item.type === 'circle') return `radius ${Math.round(item.radiusM ?? 0)} m`;
+function measureOf(item: MapItem, isWithoutMap: boolean): string {
   if (item.type === 'fov') return `${Math.round(item.fovAngleDeg ?? 60)} degrees`;
   if (item.type === 'path') return countOf(item.pathPoints.length, 'point');
+  if (isWithoutMap) return DRAWN_WITHOUT_MAP;
+  if (item.type === 'circle') return `radius ${Math.round(item.radiusM ?? 0)} m`;
   return formatMapPoint(item);
 }
+
+const automaticLabel = (type: string): RegExp =>
+  new RegExp(`^${getIncidentMapItemTypeLabel(type)}\\s+(\\d+)$`, 'i');
+
+/** Whether an item may have got this label by itself. */
+export const isAutomaticLabel = (type: string, label: string): boolean =>
+  automaticLabel(type).test(label.trim());
 
 /** The label of a new item, such as "Pin 5": one more than the highest number among the items of its type. */
 export function getNextMapAutoLabel(
   items: readonly Pick<MapItem, 'type' | 'label'>[],
   type: MapItemType,
 ): string {
-  const word = getIncidentMapItemTypeLabel(type);
-  const pattern = new RegExp(`^${word}\\s+(\\d+)$`, 'i');
+  const pattern = automaticLabel(type);
   let highest = 0;
   for (const item of items) {
     const number = item.type === type && pattern.exec(item.label.trim())?.[1];
     if (number) highest = Math.max(highest, Number(number));
   }
-  return `${word} ${highest + 1}`;
+  return `${getIncidentMapItemTypeLabel(type)} ${highest + 1}`;
 }
 
 const GENERIC_LABEL = /^(pin|incident pin|map note)(\s*#?\d+)?$/i;

@@ -27,5 +27,7 @@ export interface OfflineMapConfiguration {
   readonly digest?: string | null;
   readonly installationId?: string;
   readonly map?: InstalledMap | null;
+  /** Why the chosen package can't be used, if it can't. */
+  readonly code?: string;
   readonly [detail: string]: unknown;
 }

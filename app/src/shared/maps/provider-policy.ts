@@ -1,3 +1,4 @@
+import type { MapState } from '../cases/map-records.ts';
 import type { InstalledMapDataset, OfflineMapConfiguration } from './offline-map-configuration.ts';
 import type { MapView } from './projection.ts';
 
@@ -115,9 +116,26 @@ export const MAP_VECTOR_PROVIDER = Object.freeze({
   get spriteUrl(): string {
     return `${prefixOf(offlineState())}/sprites/v4/light`;
   },
-  attributionText: 'Protomaps · © OpenStreetMap contributors',
+  /** The credits that go with the map. */
+  get attributionText(): string {
+    const state = offlineState();
+    return (!isOnline(state) && state.map?.attribution) || 'Protomaps · © OpenStreetMap contributors';
+  },
   copyrightUrl: 'www.openstreetmap.org/copyright',
 });
+
+/** Whether an installed map is chosen that can't be used, for instance because its publisher's key is gone. */
+export const isMapUnusable = (): boolean => offlineState().code !== undefined;
+
+/** Whether there is any map to draw on. */
+export const hasMapData = (): boolean => datasetsOf(offlineState()).length > 0;
+
+/**
+ * Whether a map was drawn on plain ground, so that its coordinates say nothing. For one that was never locked, what counts
+ * is whether there is map data now.
+ */
+export const isDrawnWithoutMap = ({ lockedWithoutMap }: Pick<MapState, 'lockedWithoutMap'>): boolean =>
+  lockedWithoutMap ?? !hasMapData();
 
 const holds = ({ west, south, east, north }: CoverageBox, { lat, lng }: MapView): boolean =>
   south <= lat && lat <= north && west <= lng && lng <= east;

@@ -35,7 +35,15 @@ type Patch<Row, Fields extends keyof Row> = { readonly [Field in Fields]?: Row[F
 export type ReconSessionPatch = Patch<
   ReconSession,
   'title' | 'notes' | 'incidentStart' | 'incidentEnd' | 'viewStateJson'
->;
+> & {
+  /** The notes being replaced, so that another user's changes are merged in. */
+  readonly expected?: Pick<ReconSession, 'notes'> | undefined;
+};
+
+export interface ReconSessionUpdated extends ReconDone {
+  /** What is stored now, if the patch has notes. */
+  readonly notes?: string;
+}
 
 export type ReconSourcePatch = Patch<
   ReconSource,
@@ -51,7 +59,10 @@ export type ReconSourcePatch = Patch<
   | 'activeStart'
   | 'activeEnd'
   | 'sourcePrecedence'
->;
+> & {
+  /** The clock offset that the user saw. Another one is not replaced. */
+  readonly expected?: Pick<ReconSource, 'timeOffsetSeconds'> | undefined;
+};
 
 /** An analyst's correction. */
 export type ReconEventPatch = Patch<
@@ -63,7 +74,6 @@ export type ReconEventPatch = Patch<
   | 'person'
   | 'location'
   | 'reviewNote'
-  | 'correctedFields'
   | 'isExcluded'
   | 'excludeReason'
   | 'manualOrderOverride'
@@ -72,7 +82,10 @@ export type ReconEventPatch = Patch<
 export type ReconClipPatch = Patch<
   ReconClip,
   'label' | 'durationMs' | 'clipStartAt' | 'clipEndAt' | 'trimInMs' | 'trimOutMs' | 'isPinned' | 'notes'
->;
+> & {
+  /** The notes that are being replaced. */
+  readonly expected?: Pick<ReconClip, 'notes'>;
+};
 
 export type ReconMapClipPatch = Patch<ReconMapClip, 'label' | 'clipStartAt' | 'isPinned'>;
 
@@ -83,6 +96,18 @@ export type DateOrderInference = 'none' | 'ambiguous' | 'dmy' | 'mdy' | 'conflic
 export interface ReconCandidateMapping {
   readonly mappedHeaders: MappedHeaders;
   readonly dateOrder: DateOrder;
+  /** In which times without a zone are read. Needed only if the preview offers several. */
+  readonly timeZone?: string | undefined;
+}
+
+/** The time of the first row that has one. */
+export interface FirstLogTime {
+  /** As the log has it. */
+  readonly text: string;
+  /** Null if the text is no time. */
+  readonly readAs: string | null;
+  /** Null if the log itself names the zone. */
+  readonly assumedTimeZone: string | null;
 }
 
 /** The first rows of a log, and how sure the guess of each column is: from 0, unmapped, to 1. */
@@ -94,6 +119,12 @@ interface MappedPreview extends ReconDone {
   readonly dateOrderInference: DateOrderInference;
   /** The user must choose the order of day and month before the log can be parsed. */
   readonly dateOrderRequired: boolean;
+  readonly firstTime: FirstLogTime | null;
+  /**
+   * Among these the user must choose for times that name no zone, because other logs of the reconstruction were read in
+   * another one than this computer's, which comes first. Empty if nothing needs to be chosen.
+   */
+  readonly timeZones: readonly string[];
 }
 
 export interface ReconSourceImportResult extends MappedPreview {
@@ -118,6 +149,9 @@ export interface ReconSourcePreview extends MappedPreview {
 export interface ReconParseResult extends ReconDone {
   readonly eventCount: number;
   readonly parseFailures: number;
+  /** Of the log, without its clock offset; null if no event has a time. */
+  readonly firstTime: string | null;
+  readonly lastTime: string | null;
   /** What of the log couldn't be read, and where, for the user; empty if all was. */
   readonly notice: string;
   readonly warnings: readonly string[];

@@ -1,6 +1,7 @@
 /** The records of timeline reconstruction, as the host answers them. Times are ISO instants in UTC. */
 
-export type DateOrder = 'auto' | 'dmy' | 'mdy';
+/** Of dates like 03/04/24. `auto`: as the log's own dates prove it. */
+export type DateOrder = 'auto' | 'dmy' | 'mdy' | 'ymd';
 
 /** Which unified field each column of a log fills, by the column's header. */
 export type MappedHeaders = Readonly<Record<string, string>>;
@@ -41,6 +42,8 @@ export interface ReconSource {
   readonly activeEnd: string | null;
   /** Orders events of equal time; lower comes first. */
   readonly sourcePrecedence: number;
+  /** The zone in which its times were read; null if they name their own, or were read before this was kept. */
+  readonly timeZone: string | null;
   readonly eventCount: number;
   readonly createdAt: string;
   readonly updatedAt: string;
@@ -69,6 +72,7 @@ export interface ReconEvent {
   readonly rawPayload: Readonly<Record<string, string>>;
   readonly isExcluded: boolean;
   readonly excludeReason: string;
+  /** The log's own value of each text that was corrected. */
   readonly correctedFields: Readonly<Record<string, unknown>>;
   readonly reviewNote: string;
   readonly manualOrderOverride: number;

@@ -9,15 +9,7 @@ const LONG_FIELDS = new Set([
   ...['body', 'bodyHtml', 'description', 'message', 'note', 'notes', 'reviewNote', 'expected'],
   ...['intake', 'investigation', 'conclusion', 'reason', 'exceptionReason', 'excludeReason'],
   // Records of many values
-  ...[
-    'correctedFields',
-    'details',
-    'lossImpact',
-    'mappedHeaders',
-    'originalHeaders',
-    'parseWarnings',
-    'refs',
-  ],
+  ...['details', 'lossImpact', 'mappedHeaders', 'originalHeaders', 'parseWarnings', 'refs'],
   ...['signoff', 'value', 'viewStateJson'],
   // Names and paths of files, which the system limits
   ...['defaultName', 'defaultPath', 'filePath', 'filePaths', 'sourcePath', 'zipPath'],

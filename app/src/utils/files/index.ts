@@ -31,6 +31,7 @@ export * from './free-bytes.ts';
 export * from './hash-file-path.ts';
 export type { IntakeKind } from './intake/intake-kinds.ts';
 export * from './intake/intake-operation.ts';
+export { NOT_A_FILE } from './intake/intake-original.ts';
 export type * from './intake/intake-types.ts';
 export * from './intake/register-verified-files.ts';
 export * from './intake/take-in-original.ts';

@@ -18,6 +18,7 @@ export const MANAGED_DATA_FOLDER_NAMES = [
   'exports',
   'db_snapshot',
   '.case-purge-journal',
+  '.evidence-import-journal',
   '.evidence-remove-journal',
   '.evidence-rename-journal',
   '.qel-coordination',

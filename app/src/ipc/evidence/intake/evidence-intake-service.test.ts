@@ -38,6 +38,8 @@ function openCase(settings: Record<string, object> = {}, ...answers: string[]) {
   return {
     db,
     boxes,
+    folder,
+    messages: () => db.db.prepare<[], string>('SELECT message FROM logs ORDER BY id').pluck().all(),
     /** Writes a file to select; its content is its name unless another is given. */
     source(name: string, content = name): string {
       const path = join(dataDir, 'sources', name);
@@ -225,47 +227,79 @@ test('a cancel at any step keeps the files before it, and registers no part of i
   }
 });
 
-test('a failure of the second file ends the import and says why', async (t) => {
-  type Fault = (path: string, opened: ReturnType<typeof openCase>) => unknown;
+type Fault = (path: string, opened: ReturnType<typeof openCase>) => unknown;
+
+test('a file that cannot be taken in is left out, and named with its reason', async (t) => {
   const replaceBy =
     (create: (path: string) => void): Fault =>
     (path) => {
       fs.rmSync(path);
       create(path);
     };
-  const faults: Readonly<Record<string, [Fault, label: string]>> = {
-    'a folder': [replaceBy(fs.mkdirSync), 'Import failed'],
+  const faults: Readonly<Record<string, [Fault, reason: RegExp]>> = {
+    'a folder': [replaceBy(fs.mkdirSync), /^Not a regular file\.$/],
     'a link': [
       replaceBy((path) => fs.symlinkSync(join(dirname(path), 'c'), path)),
-      'The location of the selected',
+      /^The location .* Links, junctions and moved folders are not supported\.$/,
     ],
-    'an archived case': [
-      (_path, { db }) => db.db.exec("UPDATE cases SET archived = 1, status = 'Archived'"),
-      'Import failed',
+    // The capture has looked at its source by the time the microtask runs.
+    'a file that grows': [
+      (path) => queueMicrotask(() => fs.appendFileSync(path, 'x')),
+      /^The file changed while it was being copied\.$/,
     ],
-    'a new case number': [(_path, { db }) => db.db.exec("UPDATE cases SET case_no = 'C-2'"), 'Import failed'],
   };
-  for (const [name, [fault, label]] of Object.entries(faults)) {
+  for (const [name, [fault, reason]] of Object.entries(faults)) {
     await t.test(name, { skip: name === 'a link' && noFileLinks }, async () => {
       const opened = openCase();
       const paths = ['a', 'b', 'c'].map((one) => opened.source(one));
       const result = await opened.run(
         paths,
-        atStep(2, 'Capturing original', () => fault(paths[1] ?? '', opened)),
+        atStep(1, 'Capturing original', () => fault(paths[0] ?? '', opened)),
       );
-      assert.ok(result.message?.includes(`retained. ${label}`), result.message);
+      assert.deepEqual([result.ok, opened.imported()], [true, ['b', 'c']]);
+      const [leftOut, ...others] = result.leftOut ?? [];
+      assert.deepEqual([leftOut?.originalName, others], ['a', []]);
+      assert.match(leftOut?.reason ?? '', reason);
+      assert.ok(opened.messages().includes(`1 file not imported: a. ${leftOut?.reason}`));
+    });
+  }
+});
+
+test('a failure that the next files would meet, too, ends the import and says why', async (t) => {
+  const faults: Readonly<Record<string, Fault>> = {
+    'an archived case': (_path, { db }) => db.db.exec("UPDATE cases SET archived = 1, status = 'Archived'"),
+    'a new case number': (_path, { db }) => db.db.exec("UPDATE cases SET case_no = 'C-2'"),
+    'a lost evidence folder': (_path, { folder }) => {
+      fs.renameSync(folder, `${folder}-moved`);
+      fs.writeFileSync(folder, '');
+    },
+  };
+  for (const [name, fault] of Object.entries(faults)) {
+    await t.test(name, async () => {
+      const opened = openCase();
+      const paths = ['a', 'b', 'c'].map((one) => opened.source(one));
+      const result = await opened.run(
+        paths,
+        atStep(2, 'Capturing original', () => fault('', opened)),
+      );
+      assert.match(result.message ?? '', /1 imported file was retained\. .*: #2 b\./);
       assert.deepEqual(
-        result.notImported?.map(({ outcome }) => outcome),
-        ['failed', 'not_attempted'],
+        [result.reason, result.notImported?.map(({ outcome }) => outcome)],
+        ['import_failed', ['failed', 'not_attempted']],
       );
-      assert.deepEqual([result.reason, opened.imported()], ['import_failed', ['a']]);
+      assert.deepEqual(
+        opened.db.listEvidence(1).map(({ originalName }) => originalName),
+        ['a'],
+      );
+      const named = opened.messages().filter((message) => message.startsWith('1 file not imported: '));
+      // A changed case number may be another workspace's case: only the next start names the files.
+      assert.equal(named.length, name === 'a new case number' ? 0 : 2);
     });
   }
 });
 
 test('an import that loses its right reports its files, and logs only how many are missing', async () => {
-  const { db, source, run, imported } = openCase();
-  const messages = () => db.db.prepare('SELECT message FROM logs ORDER BY id').pluck().all();
+  const { db, source, run, imported, messages } = openCase();
   let logged = 0;
   function assertCurrent() {
     if (logged) throw markFileJobAuthorityRefusal(new Error('Unauthorized'));
@@ -287,15 +321,6 @@ test('an import that loses its right reports its files, and logs only how many a
   assert.deepEqual(messages().slice(logged), [
     'File import interrupted; committed files retained. 2 of 3 files missing.',
   ]);
-});
-
-test('a file that grows while it is copied is refused in plain words', async () => {
-  const { source, run, imported } = openCase();
-  const path = source('recording');
-  // The capture has looked at its source by the time the microtask runs.
-  const grow = atStep(1, 'Capturing original', () => queueMicrotask(() => fs.appendFileSync(path, 'x')));
-  await assert.rejects(run([path], grow), { message: 'The file changed while it was being copied.' });
-  assert.deepEqual(imported(), []);
 });
 
 test('the message of an interruption names at most eight files', () => {

@@ -1,18 +1,23 @@
 /**
  * Takes selected files into a case, one at a time and in selection order, each through `takeInOriginal`.
- * A failure before the first registration rejects. After it, the registered files stay, and the result names the file
- * that failed and those that were not attempted.
+ * A file that can't be read is left out. Any other failure ends the import: before the first registration it rejects;
+ * after it, the registered files stay, and the result names the file that failed and those that were not attempted.
  */
+import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { QelDb } from '../../../db/qel-db.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { EvidenceImportResult } from '../../../shared/evidence/import-result.ts';
+import { initialsInNames } from '../../../shared/evidence/name-template.ts';
 import { countOf } from '../../../shared/text.ts';
 import { isoNow } from '../../../shared/values/time.ts';
+import { isDiskFull } from '../../../utils/disk-full.ts';
 import {
   type CopiedOriginal,
+  flagsOf,
+  type IntakeOutcome,
   type IntakeProgress,
   type PickedPath,
   reserveUniquePath,
@@ -21,10 +26,12 @@ import {
 import { logFor } from '../../../utils/rolling-log.ts';
 import type { IpcMutationService } from '../../ipc-mutation-service.ts';
 import type { SettingsResolver } from '../../workspace/settings-resolver.ts';
-import { describeInterruption, MAX_NAMED_FILES, toImportError } from './import-failure.ts';
+import { describeInterruption, MAX_NAMED_FILES, reasonOf, toImportError } from './import-failure.ts';
 import type { ImportPrompts } from './import-prompts.ts';
+import { beginImportRecord } from './import-record.ts';
 import { cancelledResultOf, earlyResultOf, type ImportTally, resultOf } from './import-tally.ts';
 import { pinImportTarget } from './import-target.ts';
+import { leftOutOf, leftOutRows } from './left-out-files.ts';
 import { registerImportedFile } from './register-imported-file.ts';
 import {
   blockedBySize,
@@ -47,6 +54,8 @@ interface Needs {
 export interface ImportOptions {
   readonly filePaths: readonly PickedPath[];
   readonly actor?: string;
+  /** Of the same user: it gives the initials in the files' names. */
+  readonly displayName?: string;
   /** Asks before it takes in files whose names the case already has. Cameras often use the same names. */
   readonly promptOnDuplicateNames?: boolean;
   readonly showBlockedDialog?: boolean;
@@ -68,6 +77,7 @@ export const createEvidenceIntakeService = (needs: Needs): EvidenceIntakeService
 });
 
 const log = logFor('intake');
+const GONE = 'The file was no longer there.';
 
 async function runImport(needs: Needs, db: QelDb, caseId: number, options: ImportOptions) {
   const run = await beginImport(needs, db, caseId, options);
@@ -75,13 +85,19 @@ async function runImport(needs: Needs, db: QelDb, caseId: number, options: Impor
   const files = await withoutDuplicateNames(run);
   if (!files) return traced(run, cancelledResultOf(tally), { selectedAfterValidation: allowed.length });
   if (!files.length) {
+    auditLeftOut(run);
     return traced(run, earlyResultOf(tally), {
       selectedAfterValidation: 0,
       importOutcome: 'no_files_imported',
     });
   }
 
-  await importEach(run, files);
+  const record = beginImportRecord(run, files);
+  try {
+    await importEach(run, files);
+  } finally {
+    if (auditLeftOut(run)) record.end(); // Otherwise the next start says what is missing.
+  }
   if (tally.added.length) await activateCase(run);
   const result = resultOf(tally, caseId, fileNaming.lockAfterIntake);
   return traced(run, result, {
@@ -100,7 +116,9 @@ async function beginImport(needs: Needs, db: QelDb, caseId: number, options: Imp
   const { settings, results, prompts } = needs;
   const { filePaths, actor, promptOnDuplicateNames = false, showBlockedDialog = false, signal } = options;
   const target = pinImportTarget(db, caseId, actor || 'User', settings);
-  const fileNaming = settings.getFileNamingSettingsSafe();
+  const naming = settings.getFileNamingSettingsSafe();
+  const defaultInitials = initialsInNames(naming.defaultInitials, options.displayName ?? '');
+  const fileNaming = { ...naming, defaultInitials };
   const rules = resolveImportRules(settings.getStorageSettingsSafe());
   const { maxFileSizeLabel, maxFileSizeBytes } = rules;
   const trace = (level: 'Info' | 'Warning', message: string, meta: object) =>
@@ -143,7 +161,18 @@ async function beginImport(needs: Needs, db: QelDb, caseId: number, options: Imp
     stored: lowerCased(existing.map(({ storedName }) => storedName)),
     paths: lowerCased(existing.map(({ path }) => path)),
   };
-  return { ...needs, options, target, fileNaming, allowed, tally, names, trace, recheck };
+  return {
+    ...needs,
+    importId: randomUUID(),
+    options,
+    target,
+    fileNaming,
+    allowed,
+    tally,
+    names,
+    trace,
+    recheck,
+  };
 }
 
 /** Returns the files to import, or null if the user cancels. */
@@ -157,6 +186,21 @@ async function withoutDuplicateNames({ allowed, names, options, prompts, tally, 
   if (choice === 'import') return allowed;
   tally.skipped.push(...duplicates);
   return allowed.filter((file) => !isDuplicate(file));
+}
+
+/** Returns false if the case's log can't say it now, because the user has signed out, for instance. */
+function auditLeftOut({ target, tally }: ImportRun): boolean {
+  if (!target.hasAuthority()) return false;
+  const { db, caseId, actor } = target;
+  try {
+    db.runImmediateTransaction(() => {
+      for (const row of leftOutRows(leftOutOf(tally))) db.addLog({ ...row, caseId, actor });
+    });
+    return true;
+  } catch (error) {
+    log.warn('The files left out of an import could not be logged.', { error: messageOf(error) });
+    return false;
+  }
 }
 
 async function importEach(run: ImportRun, files: readonly SelectedFile[]): Promise<void> {
@@ -180,9 +224,9 @@ async function importEach(run: ImportRun, files: readonly SelectedFile[]): Promi
         message: `File import interrupted${retained}. ${files.length - index} of ${countOf(files.length, 'file')} missing.`,
         meta: interruption.traceMeta,
       });
+      tally.interruption = interruption;
       if (!retainedCount) throw toImportError(error);
       log.warn('A file import was interrupted.', { error: messageOf(error) });
-      tally.interruption = interruption;
       return;
     }
   }
@@ -197,7 +241,7 @@ async function importFile(
   const { dataDir, options, target, fileNaming, tally, names } = run;
   const { asEvidence = false, signal, operationId, reportProgress } = options;
   const { originalName } = file;
-  if (!existsSync(file.path)) return void tally.unavailable.push(file);
+  if (!existsSync(file.path)) return void tally.unavailable.push({ ...file, reason: GONE });
 
   const eventAt = isoNow();
   const isLocking = fileNaming.lockAfterIntake;
@@ -228,12 +272,25 @@ async function importFile(
     assertCurrent: target.assertCurrent,
     accept: (copy) => isCopyWanted(run, file, copy),
     register: (original) =>
-      registerImportedFile(target, original, { originalName, eventAt, asEvidence, isLocking }),
+      registerImportedFile(target, original, {
+        originalName,
+        eventAt,
+        asEvidence,
+        isLocking,
+        importId: run.importId,
+        importIndex: place.fileIndex,
+      }),
     receiptId: ({ id }) => `evidence:${id}`,
   });
   tally.cleanupIncomplete ||= outcome.cleanupIncomplete;
   if (outcome.status === 'declined') return void names.paths.delete(resolve(finalPath).toLowerCase());
-  if (outcome.status !== 'registered') throw outcome.error;
+  if (outcome.status !== 'registered') {
+    if (!isOfSource(outcome)) throw outcome.error;
+    await run.recheck(); // Throws if it wasn't the file, but a cancel, or a change of the session or the case.
+    log.warn('A file was left out of an import.', { error: messageOf(outcome.error) });
+    names.paths.delete(resolve(finalPath).toLowerCase());
+    return void tally.unavailable.push({ ...file, reason: reasonOf(outcome.error) });
+  }
 
   const { result, original } = outcome;
   tally.added.push(result);
@@ -247,6 +304,15 @@ async function importFile(
     hashCaptured: true,
   };
 }
+
+/** Whether the next files may still come in. */
+const isOfSource = (
+  outcome: Exclude<IntakeOutcome<unknown>, { readonly status: 'registered' | 'declined' }>,
+) =>
+  outcome.status === 'failed' &&
+  !outcome.isCopied &&
+  flagsOf(outcome.error).side !== 'destination' &&
+  !isDiskFull(outcome.error);
 
 /** The file may have grown since it was selected, and only its copy tells whether the case has its content already. */
 async function isCopyWanted({ target, tally, prompts }: ImportRun, file: SelectedFile, copy: CopiedOriginal) {

@@ -3,7 +3,13 @@ import { codeOf, QelError } from '../../../shared/errors.ts';
 import type { NotImportedFile } from '../../../shared/evidence/import-result.ts';
 import { type MutationWarning, mutationWarning } from '../../../shared/mutation-result.ts';
 import { readRecord } from '../../../shared/values/read.ts';
-import { BLOCKED_FILE, BLOCKED_FILE_TEXT, flagsOf, toSafeFailure } from '../../../utils/files/index.ts';
+import {
+  BLOCKED_FILE,
+  BLOCKED_FILE_TEXT,
+  flagsOf,
+  NOT_A_FILE,
+  toSafeFailure,
+} from '../../../utils/files/index.ts';
 import type { SelectedFile } from './selected-files.ts';
 
 /** How many files a message, a warning or a trace row names. */
@@ -17,6 +23,8 @@ interface Cause {
 
 export interface Interruption {
   readonly cause: string;
+  /** Why the first of `notImported` is missing. */
+  readonly reason: string;
   /** The interrupted file first, then every file after it. */
   readonly notImported: readonly NotImportedFile[];
   /** Its code is the result's reason, its message the result's message. */
@@ -47,6 +55,7 @@ const CAUSES: Readonly<Record<string, Cause>> = {
   ENOENT: { cause: 'source_unavailable', label: 'Source unavailable' },
   EBUSY: { cause: 'file_in_use', label: 'File in use' },
   ENOSPC: { cause: 'storage_full', label: 'Storage full' },
+  [NOT_A_FILE]: { cause: 'not_a_file', label: 'Not a regular file' },
   EIO: { cause: 'io_error', label: 'File read or write failed' },
   [BLOCKED_FILE]: { cause: 'import_failed', label: BLOCKED_FILE_TEXT },
 };
@@ -67,12 +76,16 @@ function causeOf(error: unknown): Cause {
   return plainWordingOf(error) ?? CAUSES[codeOf(error)] ?? { cause: 'import_failed', label: 'Import failed' };
 }
 
+const sentenceOf = ({ label, note = '' }: Cause): string => `${label}. ${note}`.trim();
+
+/** Says why a file couldn't be taken in. */
+export const reasonOf = (error: unknown): string => sentenceOf(causeOf(error));
+
 /** The error of an import that has registered nothing, without internal words or private paths. */
 export function toImportError(error: unknown): unknown {
   const plain = plainWordingOf(error);
   if (!plain) return error instanceof Error && 'syscall' in error ? toSafeFailure(error) : error;
-  const message = `${plain.label}.${plain.note ? ` ${plain.note}` : ''}`;
-  return new QelError(codeOf(error), message, { ...flagsOf(error), cause: error });
+  return new QelError(codeOf(error), sentenceOf(plain), { ...flagsOf(error), cause: error });
 }
 
 /** Describes an import that ended at `file`, after it had registered `retainedCount` files. */
@@ -82,7 +95,7 @@ export function describeInterruption(
   laterFiles: readonly SelectedFile[],
   retainedCount: number,
 ): Interruption {
-  const { cause, label, note } = causeOf(error);
+  const { cause, label, note = '' } = causeOf(error);
   const isCanceled = cause === CANCELED.cause;
   const outcome = isCanceled ? 'canceled' : cause === OUTCOME_UNKNOWN ? 'unknown' : 'failed';
   const notImported = [file, ...laterFiles].map(
@@ -105,6 +118,7 @@ export function describeInterruption(
   ];
   return {
     cause,
+    reason: sentenceOf({ cause, label, note }),
     notImported,
     warning: mutationWarning(isCanceled ? 'canceled' : 'import_failed', sentences.filter(Boolean).join(' '), {
       cause,

@@ -12,7 +12,8 @@ import {
 } from '../../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../../shared/refresh-hints.ts';
 import { type Interruption, MAX_NAMED_FILES, OUTCOME_UNKNOWN } from './import-failure.ts';
-import type { ImportRules, SelectedFile } from './selected-files.ts';
+import { leftOutOf } from './left-out-files.ts';
+import type { ImportRules, SelectedFile, UnavailableFile } from './selected-files.ts';
 
 export interface ImportTally {
   readonly rules: ImportRules;
@@ -20,7 +21,7 @@ export interface ImportTally {
   /** The original names of duplicates. */
   readonly skipped: string[];
   readonly blocked: BlockedImport[];
-  readonly unavailable: SelectedFile[];
+  readonly unavailable: UnavailableFile[];
   /** Set once the user has answered for all further files whose content the case has already. */
   skipsSameContent?: boolean;
   interruption?: Interruption;
@@ -40,6 +41,7 @@ export function earlyResultOf(tally: ImportTally): EvidenceImportResult {
     warnings: warningsOf(tally),
     refreshHints: REFRESH_HINTS.evidence,
     added,
+    leftOut: leftOutOf(tally),
   });
 }
 

@@ -39,7 +39,7 @@ export function registerIntakeHandlers({ attach, shell, dataDir, caseDb, setting
   }
 
   attach(evidenceChannels, {
-    async 'evidence:add'(payload, { actor, request }) {
+    async 'evidence:add'(payload, { actor, session, request }) {
       const db = caseDb.ensureDb();
       db.assertCaseWritable(readId(payload.caseId), ARCHIVED_REFUSAL);
       const picker = { title: 'Add Evidence', choose: 'files' } as const;
@@ -49,18 +49,23 @@ export function registerIntakeHandlers({ attach, shell, dataDir, caseDb, setting
       return runImport(db, payload, {
         filePaths,
         actor,
+        displayName: session?.displayName ?? '',
         promptOnDuplicateNames: true,
         showBlockedDialog: true,
       });
     },
 
-    'evidence:addByPaths'(payload, { actor }) {
+    'evidence:addByPaths'(payload, { actor, session }) {
       const requested = readList(payload.filePaths).map((path) => sentText(path) ?? '');
       const selection = consumeTrustedFileSelection(requested, 'evidence_import');
       if (!selection.ok) throw new Error(selection.error);
       const db = caseDb.ensureDb();
       db.assertCaseWritable(readId(payload.caseId), ARCHIVED_REFUSAL);
-      return runImport(db, payload, { filePaths: selection.filePaths, actor });
+      return runImport(db, payload, {
+        filePaths: selection.filePaths,
+        actor,
+        displayName: session?.displayName ?? '',
+      });
     },
   });
 }

@@ -11,13 +11,16 @@ interface ImportedAs {
   readonly eventAt: string;
   readonly asEvidence: boolean;
   readonly isLocking: boolean;
+  /** The import, and the file's place in it, from 1. */
+  readonly importId: string;
+  readonly importIndex: number;
 }
 
 /** Writes the item, its baseline, its lock and the audit row of its intake. The caller holds the transaction. */
 export function registerImportedFile(
   { db, caseId, actor }: ImportTarget,
   { path, sha256, sizeBytes, sourceStat, verifiedIntake }: StoredOriginal,
-  { originalName, eventAt, asEvidence, isLocking }: ImportedAs,
+  { originalName, eventAt, asEvidence, isLocking, importId, importIndex }: ImportedAs,
 ): ImportedFile {
   const storedName = basename(path);
   const id = db.addEvidence(caseId, {
@@ -40,7 +43,16 @@ export function registerImportedFile(
     caseId,
     actor,
     message: PRIMARY_INTAKE_MESSAGE,
-    meta: { evidenceId: id, filePath: path, sha256, sizeBytes, verifiedIntake },
+    meta: {
+      summary: `${storedName}, SHA-256 ${sha256}`, // The message is the same for every file.
+      evidenceId: id,
+      filePath: path,
+      sha256,
+      sizeBytes,
+      verifiedIntake,
+      importId,
+      importIndex,
+    },
   });
   return { id, originalName, storedName, path };
 }

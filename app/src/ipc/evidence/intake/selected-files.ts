@@ -1,15 +1,22 @@
 /** What can be told about the selected files before any of them is copied. */
 import { open, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
+import { QelError } from '../../../shared/errors.ts';
 import type { BlockedImport } from '../../../shared/evidence/import-result.ts';
 import { parseMaxFileSizeToBytes, type StorageSettings } from '../../../shared/settings/storage-settings.ts';
-import type { PickedPath } from '../../../utils/files/index.ts';
+import { NOT_A_FILE, type PickedPath } from '../../../utils/files/index.ts';
+import { reasonOf } from './import-failure.ts';
 
 export interface SelectedFile {
   readonly path: PickedPath;
   readonly originalName: string;
   /** The position in the user's selection, from 1. */
   readonly selectionIndex: number;
+}
+
+/** A file that can't be read, and why. */
+export interface UnavailableFile extends SelectedFile {
+  readonly reason: string;
 }
 
 export interface ImportRules {
@@ -59,24 +66,27 @@ export const blockedBySize = (
 ): BlockedImport | undefined =>
   sizeBytes > maxFileSizeBytes ? { originalName, sizeBytes, maxAllowedBytes: maxFileSizeBytes } : undefined;
 
-/** Sorts the selection, keeping its order. A folder counts as allowed; the capture refuses it. */
+/** Sorts the selection, keeping its order. */
 export async function collectBlockedImports(paths: readonly PickedPath[], rules: ImportRules) {
   const allowed: SelectedFile[] = [];
   const blocked: BlockedImport[] = [];
-  const unavailable: SelectedFile[] = [];
+  const unavailable: UnavailableFile[] = [];
   for (const [index, path] of paths.entries()) {
     const file = { path, originalName: basename(path), selectionIndex: index + 1 };
-    const stats = await readableStats(path).catch(() => null);
-    const oversized = stats && blockedBySize(file, stats.size, rules);
-    if (oversized) blocked.push(oversized);
-    else (stats ? allowed : unavailable).push(file);
+    try {
+      const oversized = blockedBySize(file, (await readableStats(path)).size, rules);
+      if (oversized) blocked.push(oversized);
+      else allowed.push(file);
+    } catch (error) {
+      unavailable.push({ ...file, reason: reasonOf(error) });
+    }
   }
   return { allowed, blocked, unavailable };
 }
 
-/** A file that can't be opened would end the import at its turn, with all later files left out. */
 async function readableStats(path: string) {
   const stats = await stat(path);
-  if (stats.isFile()) await (await open(path)).close();
+  if (!stats.isFile()) throw new QelError(NOT_A_FILE, 'A folder or a device was selected.');
+  await (await open(path)).close();
   return stats;
 }

@@ -19,12 +19,6 @@ const MAX_WINDOWS_PATH_LENGTH = 259;
 /** Marks the description's place in a joined name. No token holds it, and a separator is a single character. */
 const DESCRIPTION_MARK = '<description>';
 
-/** The letters that Unicode doesn't decompose into a base letter and an accent. */
-// biome-ignore format: one pair of letters after the other
-const ASCII_SPELLINGS: Readonly<Record<string, string>> = {
-  ß: 'ss', ẞ: 'SS', æ: 'ae', Æ: 'AE', œ: 'oe', Œ: 'OE', ø: 'o', Ø: 'O', ł: 'l', Ł: 'L', đ: 'd', Đ: 'D',
-};
-
 export interface StoredNameRequest {
   readonly originalName: string;
   /** When the file's turn began, as an ISO time. */
@@ -44,16 +38,16 @@ export function resolveAutoLockedStoredName(request: StoredNameRequest): string 
   const [stem, extension] = splitOriginalName(originalName);
   const time = new Date(eventAt);
   const values = {
-    case: sanitizeToken(toAscii(caseNo)),
+    case: sanitizeToken(caseNo),
     date: qelFormatFileNamingDateToken(time, fileNaming.dateFormat),
     time: formatTimeToken(time),
     description: DESCRIPTION_MARK,
     docType: 'EVD',
-    initials: sanitizeToken(toAscii(fileNaming.defaultInitials)),
+    initials: sanitizeToken(fileNaming.defaultInitials),
   };
   const joined = joinNameSegments(nameSegments(values, fileNaming), fileNaming);
   const [prefix = '', suffix = ''] = joined.split(DESCRIPTION_MARK);
-  const description = sanitizeDescriptionToken(toAscii(stem)) || 'file';
+  const description = sanitizeDescriptionToken(stem) || 'file';
   return chooseName(request, [prefix, description, suffix], extension.toLowerCase() || '.dat');
 }
 
@@ -65,13 +59,6 @@ export function resolveImportedStoredName(request: StoredNameRequest): string {
 }
 
 const splitOriginalName = (name: string) => splitExtension(withoutTrailingDots(name));
-
-const toAscii = (text: string): string =>
-  [...text]
-    .map((letter) => ASCII_SPELLINGS[letter] ?? letter)
-    .join('')
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '');
 
 function chooseName(
   { folder, fileNaming, existingStoredNames, platform = process.platform }: StoredNameRequest,

@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { QelError } from '../../../shared/errors.ts';
+import { setOfflineState } from '../../../shared/maps/provider-policy.ts';
 import { openMapWorkspace, VIEW } from '../test-map-workspace.ts';
 
 const FILTERS = { pinTypes: ['theft', ''], radius: 70, intensity: 100, showPins: true, showLabels: false };
 
 test('the PDF of the heat map counts what the host has stored, with the filters of the page', async () => {
-  const { ask, auditRows, browser, db, outputs, printed, sent } = openMapWorkspace();
+  const { ask, auditRows, browser, db, lockMap, outputs, printed, sent } = openMapWorkspace();
   let drawn = '';
   browser.whileDrawing = ({ html }) => {
     drawn = String(html);
@@ -49,6 +50,16 @@ test('the PDF of the heat map counts what the host has stored, with the filters 
   };
   await ask('globalHeatMap:exportPdf', { ...request, filters: FILTERS });
   assert.match(String(outputs().saved), /The map under the heat could not be drawn\./);
+
+  browser.whileDrawing = () => undefined;
+  setOfflineState({ enabled: false, hasGateway: false });
+  await lockMap();
+  const { id: workspaceId } = db.createMapWorkspace(1, { name: 'Roof', actor: 'Ana' });
+  db.addMapItem(1, { ...VIEW, workspaceId, iconKey: 'theft' }, 'Ana');
+  setOfflineState({ enabled: false });
+  await ask('globalHeatMap:exportPdf', { ...request, filters: FILTERS });
+  const partly = String(outputs().saved).replace(/<[^>]*>\s*/g, '|');
+  assert.match(partly, /2 pins drawn without a map are left out\..*Plotted Points\|+1\|/s);
 
   const none = await ask('globalHeatMap:exportPdf', { ...request, filters: { pinTypes: ['siren'] } });
   assert.deepEqual(none, { ok: false, error: 'No heat-map points match the current filters.' });

@@ -6,6 +6,7 @@ import { mapChannels } from '../../../shared/channels/maps.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { describeGlobalHeatFilters, type GlobalHeatFilters } from '../../../shared/maps/heat-filter.ts';
 import { getGlobalHeatVisualRadius } from '../../../shared/maps/heat-pixels.ts';
+import { hasMapData } from '../../../shared/maps/provider-policy.ts';
 import { formatLocalDateStamp } from '../../../shared/values/local-date.ts';
 import { readList, readNumber, readRecord, readText } from '../../../shared/values/read.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
@@ -80,6 +81,7 @@ async function exportHeatMap(context: Context, call: Call, guard: ExportGuard, p
     {
       ...caseDatabaseFile(db),
       filters: pinFilters,
+      hasMap: hasMapData(),
       view,
       heat: {
         radius: getGlobalHeatVisualRadius(readNumber(filters.radius) ?? 0, view.zoom),
@@ -116,7 +118,7 @@ async function exportHeatMap(context: Context, call: Call, guard: ExportGuard, p
   const saved = await saveThenDispose(staging, GENERATED_EXPORT_WORDING, async () => {
     begin('snapshot');
     const { width, height } = view;
-    const takePicture = (isWithoutMap: boolean) =>
+    const takePicture = async (isWithoutMap: boolean) =>
       captureHtmlSnapshot(context.maps.openMapPage, {
         html: buildGlobalHeatSnapshotHtml({ ...heatMap, isWithoutMap }),
         width,

@@ -1,6 +1,6 @@
 import type { HeatMapContent } from '../../../db/maps/heat-map.ts';
 import { APP_PRODUCT_NAME } from '../../../shared/app-meta.ts';
-import { formatGlobalHeatWeight } from '../../../shared/maps/heat-filter.ts';
+import { describeLeftOut, formatGlobalHeatWeight } from '../../../shared/maps/heat-filter.ts';
 import { HEAT_SNAPSHOT_OPTIONS_ID, type HeatSnapshotOptions } from '../../../shared/maps/heat-snapshot.ts';
 import { formatMapPoint } from '../../../shared/maps/item-texts.ts';
 import type { LockedMapView } from '../../../shared/maps/locked-view.ts';
@@ -61,6 +61,7 @@ export function buildGlobalHeatPdfHtml(given: HeatMapExport, picturePath: string
       label || 'Current Global Heat Map View',
       filters ? `Filtered: ${filters}` : 'All mapped case activity across all cases',
       html`Generated ${formatPdfLocalDateTime(generatedAt)}`,
+      describeLeftOut(content.leftOut),
     ],
     metaLines: [
       isWithoutMap && 'The map under the heat could not be drawn.',

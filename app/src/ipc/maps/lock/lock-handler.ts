@@ -35,7 +35,9 @@ export function registerIncidentMapLockHandler(
         async (guard) =>
           answerMapState(
             caseId,
-            withoutScene(await lockMap(guard, { caseId, workspaceId, view }, context.maps)),
+            withoutScene(
+              await lockMap(guard, { caseId, workspaceId, view, expected: payload.expected }, context.maps),
+            ),
           ),
         workspaceChanged,
       );

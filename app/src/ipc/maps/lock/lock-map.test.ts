@@ -4,11 +4,10 @@ import { describe, test } from 'node:test';
 import { QelError } from '../../../shared/errors.ts';
 import type { IncidentMapScene } from '../../../shared/maps/incident-map-scene.ts';
 import { setOfflineState } from '../../../shared/maps/provider-policy.ts';
+import { seenMap } from '../../../shared/maps/seen-map.ts';
 import { getIntegrityStaging } from '../../../utils/files/index.ts';
 import { openMapWorkspace, pngOf, VIEW } from '../test-map-workspace.ts';
 import { verifyMapSnapshotArtifact } from './map-snapshot.ts';
-
-setOfflineState({ enabled: false, hasGateway: false });
 
 function openDrawnMap() {
   const workspace = openMapWorkspace();
@@ -18,6 +17,7 @@ function openDrawnMap() {
 
 test('a lock keeps a picture and tells what it shows', async () => {
   const { ask, context, db, lockMap, snapshotFiles } = openDrawnMap();
+  setOfflineState({ enabled: false, hasGateway: false });
   const answer = await lockMap({ zoom: 15.12345 });
   assert.doesNotMatch(JSON.stringify(answer), /Door/, 'The page has the items already.');
   const { locked, currentArtifact: artifact } = db.getMapState(1);
@@ -51,12 +51,33 @@ test('refuses a lock that has nothing to show', async () => {
   await assert.rejects(lock(), /Not authenticated/);
 });
 
+test('a map that cannot be used is no plain ground, and an installed one has its own credits', async () => {
+  const { browser, lockMap } = openDrawnMap();
+  let drawn = '';
+  browser.whileDrawing = ({ html }) => {
+    drawn = String(html);
+  };
+  setOfflineState({ enabled: true, map: null, code: 'map_publisher_signature' });
+  await assert.rejects(lockMap(), /The map under the items could not be drawn/);
+  const map = { id: 'm', name: 'M', version: '1', dataDate: '2026-01-01', datasets: [], attribution: 'Town' };
+  const everywhere = { bounds: [-180, -85, 180, 85], minZoom: 0, maxZoom: 8 } as const;
+  const datasets = [{ id: 'world', role: 'overview', ...everywhere }] as const;
+  setOfflineState({ enabled: true, map: { ...map, datasets } });
+  await lockMap({ zoom: 5 });
+  assert.match(drawn, /class="credits">Town · Kestrune</);
+});
+
 describe('while the picture is drawn,', () => {
   type Workspace = ReturnType<typeof openDrawnMap>;
   const refusals: readonly (readonly [what: string, act: (ws: Workspace) => unknown, refusal: object])[] = [
     [
-      'a colleague edits the case',
-      ({ db }) => db.addTask(1, { title: 'Call' }, 'Ben'),
+      'a colleague draws',
+      ({ db }) => db.addMapItem(1, { lat: 1, lng: 1 }, 'Ben'),
+      { code: 'QEL_MAP_LOCK_CONFLICT' },
+    ],
+    [
+      'a colleague renames the map',
+      ({ db }) => db.renameMapWorkspace(1, db.requireMapWorkspace(1).id, { name: 'Roof', actor: 'Ben' }),
       { code: 'QEL_MAP_LOCK_CONFLICT' },
     ],
     [
@@ -108,6 +129,51 @@ describe('while the picture is drawn,', () => {
       assert.deepEqual(fs.readdirSync(getIntegrityStaging().root), []);
     });
   }
+});
+
+test('a task, a comment or another map of the case leaves a lock alone', async () => {
+  const { browser, db, lockMap } = openDrawnMap();
+  browser.whileDrawing = () => {
+    db.addTask(1, { title: 'Call' }, 'Ben');
+    const { id } = db.createMapWorkspace(1, { name: 'Roof', actor: 'Ben' });
+    db.addMapItem(1, { workspaceId: id, lat: 1, lng: 1 }, 'Ben');
+  };
+  assert.equal((await lockMap()).mapState.locked, true);
+});
+
+test('a locked map goes on showing what it showed, and the next lock what is so now', async () => {
+  const { db, lockMap } = openMapWorkspace();
+  const id = db.addCasePerson(1, { firstName: 'Max', lastName: 'Roe' }, 'Ana');
+  db.addMapItem(1, { lat: 49.28, lng: -123.12, linkedEntity: { type: 'person', id } }, 'Ana');
+  const names = () => db.getCaseBundle(1)?.mapItems.map(({ linkedEntityLabel }) => linkedEntityLabel);
+  await lockMap();
+  db.updateCasePerson(1, id, { firstName: 'Peter', lastName: 'Lund' }, 'Ben');
+  assert.deepEqual(names(), ['ROE Max']);
+  await lockMap();
+  assert.deepEqual(names(), ['LUND Peter']);
+});
+
+test('a lock freezes only what its user has seen', async () => {
+  const { db, lockMap } = openMapWorkspace();
+  const id = db.addCasePerson(1, { firstName: 'Max', lastName: 'Roe' }, 'Ana');
+  const add = (item: object) => db.addMapItem(1, { lat: 49.28, lng: -123.12, ...item }, 'Ben');
+  const door = add({ label: 'Door', linkedEntity: { type: 'person', id } });
+  const seen = () => seenMap(db.getCaseBundle(1) ?? assert.fail());
+  const changes: readonly (readonly [change: () => unknown, refusal: RegExp])[] = [
+    [() => add({ label: 'Pin 9' }), /^“Pin 9” is new on this map \(Ben, .*: Map pin added: Pin 9\)\./],
+    [() => db.updateMapItem(1, door, { note: 'Open' }, 'Ben'), /^“Door” has changed on this map \(Ben, /],
+    [
+      () => db.updateCasePerson(1, id, { lastName: 'Lund' }, 'Eve'),
+      /^“Door” stands for LUND Max now \(Eve, .*: Person updated: Max Lund\)\./,
+    ],
+    [() => db.removeMapItem(1, door, 'Ben'), /^“Door” is no longer on this map \(Ben, .*removed: Door\)\./],
+  ];
+  for (const [change, message] of changes) {
+    const expected = seen();
+    change();
+    await assert.rejects(lockMap({ expected }), { code: 'QEL_CHANGED_MEANWHILE', message });
+  }
+  assert.equal((await lockMap({ expected: seen() })).mapState.locked, true);
 });
 
 test('a picture is used only while it is the one that was locked', async () => {

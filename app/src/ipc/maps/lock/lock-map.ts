@@ -18,7 +18,7 @@ import {
   ensureManagedDirectory,
 } from '../../../utils/storage/managed-storage.ts';
 import type { ExportGuard } from '../../outputs/export-guard.ts';
-import { type MapSheet, readMapSheet } from '../map-sheet.ts';
+import { type MapSheet, readSheetToLock, watchMapSheet } from '../map-sheet.ts';
 import { verifyMapPlanArtifact } from '../plan-source.ts';
 import { buildLockedMapHtml } from './locked-map-page.ts';
 import { buildLockedMapExportPayload } from './locked-scene.ts';
@@ -28,6 +28,8 @@ interface LockRequest {
   readonly caseId: number;
   readonly workspaceId: string;
   readonly view: LockedMapView;
+  /** The `SeenMap` on which the user has decided. */
+  readonly expected?: unknown;
 }
 
 type Maps = Pick<HostMaps, 'openMapPage'>;
@@ -40,17 +42,24 @@ const MAX_SCALE = 6;
 
 /**
  * Locks a workspace with a picture of what it shows. The picture comes in like every original: copied, hashed, read back
- * and recorded with the lock in one step. Any change of the case in the meantime refuses the lock.
+ * and recorded with the lock in one step. Any change of the map in the meantime refuses the lock.
  */
 export async function lockMap(
   guard: ExportGuard,
-  { caseId, workspaceId, view }: LockRequest,
+  { caseId, workspaceId, view, expected }: LockRequest,
   maps: Maps,
 ): Promise<MapState> {
   const { db, dataDir, signal } = guard;
-  const context = db.getMapLockContext(caseId, workspaceId);
-  const unchanged = guard.withCheck(() => db.assertMapLockContext(caseId, context));
-  const sheet = readMapSheet(db, caseId, context.workspaceId);
+  const { sheet, assertUnchanged } = watchMapSheet(db, caseId, workspaceId, {
+    read: readSheetToLock,
+    changed: mapChangedDuringLock,
+  });
+  const unchanged = guard.withCheck(() => {
+    db.assertCaseMutable(caseId);
+    assertUnchanged();
+  });
+  unchanged.assertCurrent();
+  if (expected) db.assertMapSeen(caseId, workspaceId, expected);
   if (!sheet.mapItems.length && !sheet.mapState.planRevisions.length) {
     throw new Error('Add a map item or building plan before locking this Incident Map workspace.');
   }
@@ -63,15 +72,17 @@ export async function lockMap(
   const staging = await getIntegrityStaging().begin({ estimatedBytes: MAX_SNAPSHOT_BYTES, signal });
   try {
     const { width, height } = view;
-    const picture = await captureHtmlSnapshot(maps.openMapPage, {
-      html: buildLockedMapHtml(scene, sheet.mapWorkspace.name),
-      planImage: planImage ?? undefined,
-      width,
-      height,
-      scale: getPlanCaptureScale(sheet, view),
-      path: join(staging.directory, 'snapshot.png'),
-      signal,
-    }).catch(explainFailure);
+    const takePicture = async () =>
+      captureHtmlSnapshot(maps.openMapPage, {
+        html: buildLockedMapHtml(scene, sheet.mapWorkspace.name),
+        planImage: planImage ?? undefined,
+        width,
+        height,
+        scale: getPlanCaptureScale(sheet, view),
+        path: join(staging.directory, 'snapshot.png'),
+        signal,
+      });
+    const picture = await takePicture().catch(explainFailure);
     const { supported, reason } = inspectRetainedGeometry(scene, await readPngDimensions(picture));
     if (!supported) throw new Error(reason);
     if (statSync(picture).size > MAX_SNAPSHOT_BYTES) {
@@ -109,7 +120,7 @@ export async function lockMap(
             createdAt: scene.generatedAt,
           },
           view,
-          context,
+          workspaceId: sheet.mapWorkspace.id,
           actor: unchanged.assertCurrent().actor,
         }),
       receiptId: () => `map-snapshot:${id}`,
@@ -131,6 +142,12 @@ export function getPlanCaptureScale({ mapState }: Pick<MapSheet, 'mapState'>, vi
   );
   return Math.max(1, Math.floor(scale * 8) / 8); // In eighths, the picture can be taken in strips.
 }
+
+const mapChangedDuringLock = () =>
+  new QelError(
+    'QEL_MAP_LOCK_CONFLICT',
+    'Incident Map changed before the retained snapshot could be published.',
+  );
 
 /** Without a usable basemap the user can still lock: on plain ground, once no map data is configured. */
 function explainFailure(cause: unknown): never {

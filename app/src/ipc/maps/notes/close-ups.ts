@@ -1,6 +1,6 @@
 import { pathToFileURL } from 'node:url';
 import type { MapItem } from '../../../shared/cases/map-records.ts';
-import { markerViewOn, planAtZoom, shownPlanOf } from '../../../shared/maps/building-plan.ts';
+import { markerViewOn, planAtZoom } from '../../../shared/maps/building-plan.ts';
 import { createMapFrame } from '../../../shared/maps/map-frame.ts';
 import { isMarker, type MapScene } from '../../../shared/maps/map-scene.ts';
 import type { PixelPoint } from '../../../shared/maps/projection.ts';
@@ -17,7 +17,7 @@ const ENLARGEMENT = 3;
 
 /** Returns the function that shows an item's surroundings in the picture, or says why they aren't shown. */
 export function createCloseUps(
-  { mapItems, mapState }: Pick<MapSheet, 'mapItems' | 'mapState'>,
+  { mapItems, shownPlan }: Pick<MapSheet, 'mapItems' | 'shownPlan'>,
   picturePath: string,
   geometry: RetainedMapGeometry,
 ) {
@@ -26,7 +26,7 @@ export function createCloseUps(
   const scene: MapScene = {
     frame: createMapFrame(view, { width: frameWidth, height: frameHeight }),
     items: mapItems,
-    markerView: markerViewOn(planAtZoom(shownPlanOf(mapState), view.zoom)),
+    markerView: markerViewOn(planAtZoom(shownPlan, view.zoom)),
     positions: new Map(),
     selectedId: null,
   };
@@ -50,7 +50,8 @@ export function createCloseUps(
 function mayShowLabel(item: MapItem, { frame }: MapScene, { width, height }: Region): boolean {
   if (!isMarker(item) && !item.label) return false;
   const { left, right, top, bottom } = boundsOf(outlineOf(item, frame));
-  return right >= -LABEL_REACH && left <= width + LABEL_REACH && bottom >= 0 && top <= height + LABEL_REACH;
+  const { aside, up } = LABEL_REACH;
+  return right >= -aside && left <= width + aside && bottom >= 0 && top <= height + up;
 }
 
 /** Where the whole picture lies behind a close-up's box, so that the point is in the box's middle, if it can be. */

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { describe, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
+import { setOfflineState } from '../../../shared/maps/provider-policy.ts';
 import { openMapWorkspace, pngOf, VIEW } from '../test-map-workspace.ts';
 
 async function openLockedMap(items: readonly object[] = [{ label: 'Door' }]) {
@@ -36,6 +37,18 @@ test('prints the locked picture with every item, and records the output', async 
   const [row] = auditRows();
   assert.equal(row?.message, 'Incident map PDF exported: Yard');
   assert.equal(row?.meta.mapArtifactSha256, db.getMapState(1).currentArtifact?.pngSha256);
+});
+
+test('prints what the lock has recorded, and no place where there was no map', async () => {
+  const { db, exportPdf, lockMap, outputs } = await openLockedMap([{ label: 'Door', note: 'Forced' }]);
+  setOfflineState({ enabled: false, hasGateway: false });
+  await lockMap();
+  setOfflineState({ enabled: false });
+  db.db.exec("UPDATE case_map_items SET label = 'Window', note = 'Closed', lat = 1");
+  await exportPdf();
+  const text = String(outputs().saved);
+  assert.match(text, /Door.*Drawn without a map.*Forced/s);
+  assert.doesNotMatch(text, /Window|Closed|Coordinates/);
 });
 
 test('a picture whose geometry is unknown is printed without close-ups', async () => {

@@ -1,7 +1,6 @@
 import type { MapArtifact } from '../../../shared/cases/map-records.ts';
 import { mapChannels, type SavedMapNotes } from '../../../shared/channels/maps.ts';
 import { messageOf } from '../../../shared/errors.ts';
-import { shownPlanOf } from '../../../shared/maps/building-plan.ts';
 import { safeName } from '../../../shared/safe-name.ts';
 import { formatLocalDateStamp } from '../../../shared/values/local-date.ts';
 import { readId, readText } from '../../../shared/values/read.ts';
@@ -61,13 +60,13 @@ async function exportMapNotes(
 ) {
   const { sheet, assertUnchanged } = watchMapSheet(requestGuard.db, caseId, workspaceId);
   const guard = requestGuard.withCheck(assertUnchanged);
-  const { mapState, mapItems, mapWorkspace } = sheet;
+  const { mapState, mapItems, shownPlan, mapWorkspace } = sheet;
   const artifact = mapState.currentArtifact;
   if (!artifact) {
     const error = 'Lock the incident map view before exporting the incident-map PDF.';
     return { ok: false, error } as const;
   }
-  if (!mapItems.length && !shownPlanOf(mapState)) {
+  if (!mapItems.length && !shownPlan) {
     const error = 'No incident-map items or active building plan were found for this case.';
     return { ok: false, error } as const;
   }

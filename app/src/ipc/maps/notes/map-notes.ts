@@ -1,10 +1,15 @@
 import { pathToFileURL } from 'node:url';
-import type { MapItem, MapPlanRevision } from '../../../shared/cases/map-records.ts';
-import { shownPlanOf } from '../../../shared/maps/building-plan.ts';
-import { formatMapPoint, getIncidentMapItemTypeLabel } from '../../../shared/maps/item-texts.ts';
+import type { MapItem } from '../../../shared/cases/map-records.ts';
+import type { ShownPlan } from '../../../shared/maps/incident-map-scene.ts';
+import {
+  DRAWN_WITHOUT_MAP,
+  formatMapPoint,
+  getIncidentMapItemTypeLabel,
+} from '../../../shared/maps/item-texts.ts';
 import { isMarker } from '../../../shared/maps/map-scene.ts';
 import { getMarker } from '../../../shared/maps/markers.ts';
 import { MAP_MOTION_PACE_OPTIONS } from '../../../shared/maps/motion.ts';
+import { isDrawnWithoutMap } from '../../../shared/maps/provider-policy.ts';
 import type { RetainedDisplayGeometry } from '../../../shared/maps/retained-geometry.ts';
 import { type Content, type Html, html, longList } from '../../../shared/reports/html.ts';
 import { revisionLabel } from '../../../shared/statements/statement-record.ts';
@@ -67,9 +72,9 @@ export const caseLabelOf = (sheet: MapSheet): string => sheet.case.caseNo || 'in
 
 export function buildLockedMapNotesHtml(notes: MapNotes): Html {
   const { sheet, classificationLabel } = notes;
-  const { mapWorkspace, mapItems: items, mapState } = sheet;
+  const { mapWorkspace, mapItems: items, mapState, shownPlan: plan } = sheet;
   const { caseNo, title } = sheet.case;
-  const plan = shownPlanOf(mapState);
+  const isWithoutMap = isDrawnWithoutMap(mapState);
   const isInterior = plan?.viewMode === 'interior';
   const count = (isCounted: (item: MapItem) => boolean) => String(items.filter(isCounted).length);
   const header = buildExportHeaderHtml({
@@ -92,11 +97,11 @@ export function buildLockedMapNotesHtml(notes: MapNotes): Html {
         { label: 'Shapes', value: count((item) => !isMarker(item)) },
         { label: 'Building Plan', value: plan ? revisionLabel(plan.revisionNumber) : 'None' },
       ])}
-      ${plan && !isInterior && describePlan(plan)}
+      ${plan && !isInterior && describePlan(plan, isWithoutMap)}
       ${plan && isInterior && html`<div class="plan"><b>${plan.name}</b> · Source ${plan.sourceOriginalName}</div>`}
-      <div class="map">${buildOverview(notes, plan)}</div>
+      <div class="map">${buildOverview(notes)}</div>
     </section>
-    ${plan && isInterior && describePlan(plan)}
+    ${plan && isInterior && describePlan(plan, isWithoutMap)}
     <h2 class="export-section-title">Map Items</h2>
     ${items.length ? buildItems(notes) : html`<p class="export-empty">No incident-map items were exported.</p>`}`;
   return buildLongPdfDocument({
@@ -107,21 +112,19 @@ export function buildLockedMapNotesHtml(notes: MapNotes): Html {
   });
 }
 
-function describePlan(plan: MapPlanRevision): Html {
+function describePlan(plan: ShownPlan, isWithoutMap: boolean): Html {
   const isInterior = plan.viewMode === 'interior';
   const centre = formatMapPoint({ lat: plan.centerLat, lng: plan.centerLng });
   return html`<div class="plan"><b>${plan.name}</b>
     <div>${isInterior ? 'Interior Plan' : 'Geographic Overlay'} · Source ${plan.sourceOriginalName} · SHA-256 <span class="export-mono">${plan.sourceSha256}</span></div>
-    <div>Calibration center ${centre} · Saved opacity ${Math.round(plan.opacity * 100)}%${isInterior && ' · Print clarity 100%'} · Visible zoom ${plan.minZoom}-${plan.maxZoom}</div>
+    <div>${isWithoutMap ? DRAWN_WITHOUT_MAP : html`Calibration center ${centre}`} · Saved opacity ${Math.round(plan.opacity * 100)}%${isInterior && ' · Print clarity 100%'} · Visible zoom ${plan.minZoom}-${plan.maxZoom}</div>
   </div>`;
 }
 
-function buildOverview(
-  { sheet, picturePath, displayGeometry: { geometry } }: MapNotes,
-  plan: MapPlanRevision | null,
-): Html {
+function buildOverview({ sheet, picturePath, displayGeometry: { geometry } }: MapNotes): Html {
+  const { mapItems, shownPlan: plan } = sheet;
   const alt = 'Locked incident map overview';
-  const crop = plan && geometry && getInteriorPlanCropLayout(sheet.mapItems, plan, geometry);
+  const crop = plan && geometry && getInteriorPlanCropLayout(mapItems, plan, geometry);
   if (!crop) return buildWholePicture(picturePath, alt);
   const share = (part: number, whole: number) => `${(100 * part) / whole}%`;
   const place = [
@@ -135,6 +138,7 @@ function buildOverview(
 
 function buildItems({ sheet, picturePath, displayGeometry: { geometry } }: MapNotes): Html {
   const closeUpOf = geometry && createCloseUps(sheet, picturePath, geometry);
+  const isWithoutMap = isDrawnWithoutMap(sheet.mapState);
   return longList(sheet.mapItems, (item, index) => {
     const title = item.label || getIncidentMapItemTypeLabel(item.type);
     return html`<article class="item">
@@ -142,7 +146,7 @@ function buildItems({ sheet, picturePath, displayGeometry: { geometry } }: MapNo
       <div>
         <h3>${title}</h3>
         <div class="type">${getIncidentMapItemTypeLabel(item.type)}</div>
-        <div class="details">${describeItem(item).map((line) => html`<div>${line}</div>`)}</div>
+        <div class="details">${describeItem(item, isWithoutMap).map((line) => html`<div>${line}</div>`)}</div>
         <p class="export-lines">${item.note.trim() || 'No notes recorded.'}</p>
       </div>
       <figure>
@@ -153,9 +157,9 @@ function buildItems({ sheet, picturePath, displayGeometry: { geometry } }: MapNo
   });
 }
 
-function describeItem(item: MapItem): readonly Content[] {
+function describeItem(item: MapItem, isWithoutMap: boolean): readonly Content[] {
   const { type, lat2, lng2, motionSpeed } = item;
-  const end = lat2 !== null && lng2 !== null && formatMapPoint({ lat: lat2, lng: lng2 });
+  const end = !isWithoutMap && lat2 !== null && lng2 !== null && formatMapPoint({ lat: lat2, lng: lng2 });
   const isPin = type === 'pin';
   const pace = MAP_MOTION_PACE_OPTIONS.find(({ value }) => value === motionSpeed)?.label ?? 'Person - Medium';
   return [
@@ -163,9 +167,12 @@ function describeItem(item: MapItem): readonly Content[] {
       item.linkedEntityLabel &&
       html`<b>Linked ${getIncidentMapLinkedTypeLabel(item.linkedEntityType)}</b> ${item.linkedEntityLabel}`,
     isPin && html`Style: ${getMarker(item.iconKey).label}`,
-    html`Coordinates: ${formatMapPoint(item)}`,
+    isWithoutMap ? DRAWN_WITHOUT_MAP : html`Coordinates: ${formatMapPoint(item)}`,
     (type === 'rect' || type === 'arrow') && end && html`End: ${end}`,
-    type === 'circle' && item.radiusM !== null && html`Radius: ${Math.round(item.radiusM)} m`,
+    type === 'circle' &&
+      item.radiusM !== null &&
+      !isWithoutMap &&
+      html`Radius: ${Math.round(item.radiusM)} m`,
     type === 'path' && html`Route points: ${item.pathPoints.length}`,
     type === 'fov' && end && html`Centerline end: ${end}`,
     type === 'fov' && html`Aperture: ${item.fovAngleDeg}°`,

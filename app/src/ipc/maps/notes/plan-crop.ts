@@ -1,5 +1,6 @@
-import type { MapItem, MapPlanRevision } from '../../../shared/cases/map-records.ts';
+import type { MapItem } from '../../../shared/cases/map-records.ts';
 import { markerViewOn, planAtZoom, planOnScreen } from '../../../shared/maps/building-plan.ts';
+import type { ShownPlan } from '../../../shared/maps/incident-map-scene.ts';
 import { createMapFrame, type MapFrame } from '../../../shared/maps/map-frame.ts';
 import { isMarker } from '../../../shared/maps/map-scene.ts';
 import type { PixelPoint } from '../../../shared/maps/projection.ts';
@@ -14,7 +15,7 @@ const SMALLEST_CROP = { width: 180, height: 140 };
 /** Cuts the empty ground around an interior plan away. Null where the plan isn't drawn alone. */
 export function getInteriorPlanCropLayout(
   mapItems: readonly MapItem[],
-  plan: MapPlanRevision,
+  plan: ShownPlan,
   { view, frameWidth, frameHeight, captureWidth, captureHeight }: RetainedMapGeometry,
 ): Crop | null {
   if (markerViewOn(planAtZoom(plan, view.zoom)) !== 'interior') return null;
@@ -36,17 +37,18 @@ export function getInteriorPlanCropLayout(
   return { x, y, width: cropWidth, height: cropHeight };
 }
 
-/** Labels reach no farther from their items, in pixels of the map. */
-export const LABEL_REACH = 110;
+/** Labels reach no farther from their items, in pixels of the map: to each side, and up, where they may stand in a pile. */
+export const LABEL_REACH = { aside: 110, up: 160 };
 const ICON_REACH = 40;
 const LINE_REACH = 3;
 
 /** The points with room for what is drawn around them: a pin that is cut in half says nothing. */
 function withRoom(item: MapItem, outline: readonly PixelPoint[]): readonly PixelPoint[] {
-  const [sides, below] = isMarker(item) ? [LABEL_REACH, ICON_REACH] : [LINE_REACH, LINE_REACH];
+  const { aside, up } = isMarker(item) ? LABEL_REACH : { aside: LINE_REACH, up: LINE_REACH };
+  const down = isMarker(item) ? ICON_REACH : LINE_REACH;
   return outline.flatMap(({ x, y }) => [
-    { x: x - sides, y: y - sides },
-    { x: x + sides, y: y + below },
+    { x: x - aside, y: y - up },
+    { x: x + aside, y: y + down },
   ]);
 }
 

@@ -2,6 +2,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { type EvidenceAccessRow, evidenceLabel } from '../../../db/evidence/evidence-lookups.ts';
+import type { AuditLevel } from '../../../db/workstream/audit-log.ts';
 import type { Untrusted } from '../../../shared/channels/define.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { getEvidenceItemType } from '../../../shared/evidence/item-types.ts';
@@ -42,6 +43,7 @@ import {
   showApprovedExportSaveDialogForEvent,
 } from '../export-destination-policy.ts';
 import { type ExportContext, type ExportGuard, guardExport } from '../export-guard.ts';
+import { auditFailedExport } from './audit-failed-export.ts';
 import { describeSelectedEvidenceIds, MAX_AUDITED_IDS } from './selected-evidence.ts';
 import { CANCELLED, ZIP_FILTERS } from './zip-destination.ts';
 import { BUILD_NAMES, openZipStaging } from './zip-staging.ts';
@@ -50,7 +52,6 @@ type Request = Untrusted<Record<'caseId' | 'evidenceIds' | 'name' | 'operationId
 
 interface Selection {
   readonly items: readonly EvidenceAccessRow[];
-  readonly evidenceIds: readonly number[];
   readonly caseIds: readonly number[];
   /** The page's own id for the export, under which it shows the progress. */
   readonly operationId: string;
@@ -105,7 +106,7 @@ function readSelection({ db }: ExportGuard, request: Request): Selection {
     );
   }
   const caseIds = [...new Set(items.map((item) => item.case_id))];
-  return { items, evidenceIds, caseIds, operationId: readText(request.operationId) };
+  return { items, caseIds, operationId: readText(request.operationId) };
 }
 
 /** A cancel that comes after the ZIP has its final name is ignored. */
@@ -137,41 +138,43 @@ async function saveAndRecord(
   destination: ApprovedDestination,
   reportProgress: FileOperation['reportProgress'],
 ): Promise<CompressedFiles> {
-  const { evidenceIds, caseIds } = selection;
+  const { items, caseIds } = selection;
   const { filePath: zipPath } = destination;
-  const fileCount = evidenceIds.length;
-  const caseId = caseIds.length === 1 ? (caseIds[0] ?? null) : null;
   const { actor } = guard.assertCurrent();
-  // With a list of some 10,000 ids, the audit log would drop all of the row's metadata.
-  const exported = fileCount > MAX_AUDITED_IDS ? describeSelectedEvidenceIds(evidenceIds) : { evidenceIds };
-  const audit = (event: string, meta: object) =>
-    guard.db.addLog({
-      level: 'Audit',
-      category: 'Export',
-      caseId,
-      actor,
-      message: `Compressed files ${event}: ${basename(zipPath)}`,
-      meta: { ...meta, ...exported, caseIds },
+  /** Each case gets a row of its own, about its own files: its timeline shows no others. */
+  const audit = (event: string, metaOf: (fileCount: number) => object, level: AuditLevel = 'Audit') =>
+    guard.db.runImmediateTransaction(() => {
+      for (const [caseId, ofCase] of Map.groupBy(items, ({ case_id }) => case_id)) {
+        const message = `Compressed files ${event}: ${basename(zipPath)}`;
+        const meta = { ...metaOf(ofCase.length), ...describeIds(ofCase.map(({ id }) => id)) };
+        guard.db.addLog({ level, category: 'Export', caseId, actor, message, meta });
+      }
     });
   const logFailure = (message: string, error: unknown) =>
-    log.error(message, { caseId, zipPath, error: messageOf(error) });
+    log.error(message, { caseIds, zipPath, error: messageOf(error) });
 
-  audit('export started', { action: 'evidence_package_export_started', requestedFileCount: fileCount });
+  const action = 'evidence_package_export_started';
+  audit('export started', (requestedFileCount) => ({ action, requestedFileCount }));
   let sizeBytes: number;
   try {
     sizeBytes = await buildAndPublish(guard, selection, destination, reportProgress);
   } catch (error) {
-    if (!failedAfterPublishing(error)) throw error;
+    if (!failedAfterPublishing(error)) {
+      auditFailedExport(error, (outcome, meta) => audit(`export ${outcome}`, () => meta, 'Warning'));
+      throw error;
+    }
     logFailure('Evidence package was saved but could not be verified after saving.', error);
     rememberRevealablePath(zipPath);
+    auditFailedExport(error, (_outcome, meta) => audit('saved, but not verified', () => meta, 'Warning'));
     const warning = 'The ZIP was saved but could not be verified. Do not rely on it.';
     return { artifactCreated: true, ok: false, partial: true, reason: 'output_unverified', warning, zipPath };
   }
 
   rememberRevealablePath(zipPath);
+  const fileCount = items.length;
   const saved = { artifactCreated: true, zipPath, sizeBytes, fileCount, caseIds } as const;
   try {
-    audit('exported', { zipPath, fileCount });
+    audit('exported', (count) => ({ zipPath, fileCount: count }));
     return { ...saved, ok: true, partial: false, completionAuditRecorded: true, reason: null, error: null };
   } catch (error) {
     logFailure('Evidence package was created but its completion audit could not be recorded.', error);
@@ -185,6 +188,10 @@ async function saveAndRecord(
     };
   }
 }
+
+/** With a list of some 10,000 ids, the audit log would drop all of the row's metadata. */
+const describeIds = (evidenceIds: readonly number[]) =>
+  evidenceIds.length > MAX_AUDITED_IDS ? describeSelectedEvidenceIds(evidenceIds) : { evidenceIds };
 
 /** Returns the size of the saved ZIP. */
 async function buildAndPublish(

@@ -1,5 +1,6 @@
 /** Saves selected files of one case as a ZIP. The copies and the archive are both made beside the destination. */
 import { basename, dirname } from 'node:path';
+import type { AuditLevel } from '../../../db/workstream/audit-log.ts';
 import {
   keepsSavedOutputWarning,
   withCleanupWarning,
@@ -26,6 +27,7 @@ import {
 import { type ExportGuard, guardExport } from '../export-guard.ts';
 import { publishExportOutput } from '../export-output-publication.ts';
 import { answerFromReceipt, auditExport } from '../saved-output-answer.ts';
+import { auditFailedExport } from './audit-failed-export.ts';
 import { buildSelectedZip } from './build-selected-zip.ts';
 import {
   describeSelectedEvidenceIds,
@@ -103,7 +105,7 @@ async function runAndCleanUp(
   try {
     saved = await runAbortableFileOperation(
       'selectedEvidenceExport',
-      (running) => buildAndPublish(job, running, made),
+      (running) => buildAndRecord(job, running, made),
       {
         operationId,
         noOverallDeadline: true,
@@ -121,28 +123,42 @@ async function runAndCleanUp(
   return isClean ? saved : withCleanupWarning(saved, WORDING.cleanup);
 }
 
+async function buildAndRecord(
+  job: SelectedExport,
+  operation: FileOperation,
+  made: Made,
+): Promise<SelectedEvidenceZip> {
+  const { guard, selection, destination } = job;
+  guard.cancelOn(operation.signal);
+  const { caseId, rows, useFolderStructure } = selection;
+  const { actor } = guard.assertCurrent();
+  const files = { ...describeSelectedEvidenceIds(rows.map(({ id }) => id)), useFolderStructure };
+  const audit = (outcome: string, meta: object, level: AuditLevel = 'Audit') => {
+    const message = `Selected files export ${outcome}: ${basename(destination.filePath)}`;
+    guard.db.addLog({ level, category: 'Export', caseId, actor, message, meta: { ...meta, ...files } });
+  };
+  audit('started', { action: 'selected_evidence_export_started', requestedFileCount: rows.length });
+  try {
+    return await buildAndPublish(job, operation, made, files);
+  } catch (error) {
+    auditFailedExport(error, (outcome, meta) => audit(outcome, meta, 'Warning'));
+    throw error;
+  }
+}
+
 async function buildAndPublish(
   { context, guard, selection, destination }: SelectedExport,
-  { jobId, signal, reportProgress }: FileOperation,
+  { jobId, reportProgress }: FileOperation,
   made: Made,
+  meta: object,
 ): Promise<SelectedEvidenceZip> {
   const { caseId, rows, useFolderStructure, revisionId } = selection;
   const { filePath: zipPath, destinationApproval } = destination;
   const [folder, zipName, fileCount] = [dirname(zipPath), basename(zipPath), rows.length];
-  const meta = { ...describeSelectedEvidenceIds(rows.map(({ id }) => id)), useFolderStructure };
   const reportStep = (currentStep: string) =>
     reportProgress({ kind: 'progress', progress: null, currentStep });
-  guard.cancelOn(signal);
 
   reportStep('Checking selected originals');
-  guard.db.addLog({
-    level: 'Audit',
-    category: 'Export',
-    caseId,
-    actor: guard.assertCurrent().actor,
-    message: `Selected files export started: ${zipName}`,
-    meta: { action: 'selected_evidence_export_started', requestedFileCount: fileCount, ...meta },
-  });
   const originals = await planSelectedOriginals(context, selection);
   assertRoom(folder, originals);
 

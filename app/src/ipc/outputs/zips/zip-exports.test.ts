@@ -122,10 +122,9 @@ for (const [name, run] of [
         prepare();
         await assert.rejects(run([1]), message);
         assert.deepEqual(inOutputFolder(), []);
-        assert.deepEqual(
-          messages().filter((text) => !text.includes('started')),
-          [],
-        );
+        const [started, ended = '', ...more] = messages();
+        assert.equal(more.length, 0);
+        if (started) assert.match(ended, /export (failed|canceled): saved$/);
       });
     }
 
@@ -167,12 +166,11 @@ test('Compress Files gives every item a name of its own that Windows can open, b
   await compress([6, 1]);
   assert.deepEqual(entriesOfZip(), ['C-1_photo.jpg', 'C-2_photo.jpg']);
   const zipPath = workspace.state.chosenPath;
-  assert.deepEqual(workspace.auditRows().at(-1)?.meta, {
-    zipPath,
-    fileCount: 2,
-    evidenceIds: [6, 1],
-    caseIds: [2, 1],
-  });
+  const rows = workspace.db.db.prepare('SELECT case_id, meta_json FROM logs ORDER BY id DESC LIMIT 2').all();
+  assert.deepEqual(rows, [
+    { case_id: 1, meta_json: JSON.stringify({ zipPath, fileCount: 1, evidenceIds: [1] }) },
+    { case_id: 2, meta_json: JSON.stringify({ zipPath, fileCount: 1, evidenceIds: [6] }) },
+  ]);
 });
 
 test('Compress Files refuses a selection as a whole, before the dialog where it can', async () => {
@@ -202,8 +200,9 @@ test('Compress Files records a long selection by its digest, so that the audit r
   sql(`INSERT INTO evidence (id, case_id, item_type, path)
     SELECT value, 1, 'file', '${join(workspace.state.evidenceRoot, 'C-1', 'missing')}' FROM json_each('${JSON.stringify(ids)}')`);
   await assert.rejects(compress(ids), /10000 requested files are missing/);
-  const { requestedFileCount, evidenceIdListSha256 } = workspace.auditRows().at(-1)?.meta ?? {};
-  assert.deepEqual([requestedFileCount, evidenceIdListSha256], [10_000, sha256(ids.join())]);
+  const [started, failed] = workspace.auditRows().map(({ meta }) => meta);
+  assert.equal(started.requestedFileCount, 10_000);
+  for (const meta of [started, failed]) assert.equal(meta.evidenceIdListSha256, sha256(ids.join()));
 });
 
 test('Compress Files reports a ZIP that changed as it got its name as saved but unverified', async () => {
@@ -215,7 +214,13 @@ test('Compress Files reports a ZIP that changed as it got its name as saved but 
   });
   syncBuiltinESMExports();
   assert.equal((await compress([1])).reason, 'output_unverified');
-  assert.deepEqual([inOutputFolder(), messages()], [['saved'], ['Compressed files export started: saved']]);
+  assert.deepEqual(
+    [inOutputFolder(), messages()],
+    [
+      ['saved'],
+      ['Compressed files export started: saved', 'Compressed files saved, but not verified: saved'],
+    ],
+  );
 });
 
 test('the selected-files ZIP follows the folder rules or is flat, and is audited with its hash', async () => {

@@ -6,6 +6,7 @@ import {
   buildHeaderSignatureHash,
   columnOf,
   guessMapping,
+  namesUtc,
   selectReconMappingTemplate,
   selectReconMappingTemplatePrefill,
 } from './column-mapping.ts';
@@ -19,6 +20,14 @@ test('columns are guessed by their headers', () => {
     ['Date,Card Holder Name', 'timestamp .7,'],
     ['site_name,Store Name,__proto__', 'source_system .95,location .65,'],
     ['Door,Door', 'device .95,device .95'],
+    ['event_date,event_time,Door', 'timestamp .8,_time_part .8,device .95'],
+    ['Sale Time,AM/PM,Sale Date', '_time_part .8,_half_day .8,timestamp .8'],
+    ['Date (UTC),Time (UTC)', 'timestamp .8,_time_part .8'],
+    ['Date,Time,Timestamp', ',,timestamp .95'],
+    ['Date,Time,Response Time', 'timestamp .8,_time_part .8,'],
+    ['Start Date,Start Time,End Date,End Time', 'timestamp .8,_time_part .8,,'],
+    ['Level,TimeCreated,Column 3', 'location .95,timestamp .95,description .65'],
+    ['TimeGenerated [UTC],Computer', 'timestamp .65,'],
   ];
   for (const [headers, fields] of logs) {
     const mapping = guessMapping(headers.split(','));
@@ -28,6 +37,20 @@ test('columns are guessed by their headers', () => {
     });
     assert.equal(found.join(), fields, headers);
   }
+});
+
+test('a header tells that its times are in UTC', () => {
+  for (const header of [
+    'UtcTime',
+    'utc_time',
+    'utctime',
+    'Timestamp (UTC)',
+    'TimeGenerated [UTC]',
+    'Created GMT',
+  ])
+    assert.ok(namesUtc(header), header);
+  for (const header of ['Time', 'Outcome', 'Mgmt Time', 'Time (GMT+1)', 'Time (UTC +01:00)'])
+    assert.ok(!namesUtc(header), header);
 });
 
 const template = (mappedHeaders: MappedHeaders, category = 'access'): ReconMappingTemplate => ({

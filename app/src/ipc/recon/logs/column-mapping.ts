@@ -6,6 +6,8 @@ export type ReconFieldName =
   | 'timestamp'
   /** A time of day in a column of its own, beside the date of `timestamp`. */
   | '_time_part'
+  /** AM or PM in a column of its own, beside the time of day. */
+  | '_half_day'
   | 'event_type'
   | 'description'
   | 'source_system'
@@ -33,8 +35,8 @@ const FIELD_PATTERNS: readonly FieldPattern[] = [
   {
     field: 'timestamp',
     exact:
-      'date_time datetime event_time event_date timestamp log_time occurred_at time_stamp entry_time trans_time alarm_time incident_time access_time created_at recorded_at utc_time local_time',
-    parts: 'date~time event~time timestamp occurred log~time alarm~time time$',
+      'date_time datetime event_time event_date timestamp log_time occurred_at time_stamp entry_time trans_time alarm_time incident_time access_time created_at recorded_at utc_time local_time time_created time_generated',
+    parts: 'date~time event~time time~stamp occurred log~time alarm~time time~created time~generated time$',
   },
   {
     field: 'event_type',
@@ -46,7 +48,8 @@ const FIELD_PATTERNS: readonly FieldPattern[] = [
     field: 'description',
     exact:
       'description message msg detail details reason text summary note notes narrative comment info information alarm_desc event_desc trans_desc activity_desc log_message log_msg event_message amount total grand_total sub_total sale_amount trans_amount transaction_amount net_amount items line_items product goods body content remarks annotation entry',
-    parts: 'description message detail reason text summary narrative comment amount total content remark',
+    parts:
+      'description message detail reason text summary narrative comment amount total content remark ^column~\\d+$',
   },
   {
     field: 'source_system',
@@ -95,6 +98,7 @@ const partOfHeader = (parts: string): RegExp =>
 
 const DATE_ONLY = wholeHeader('date event_date log_date alarm_date incident_date trans_date access_date');
 const TIME_ONLY = wholeHeader('time event_time log_time alarm_time trans_time access_time clock_time');
+const HALF_DAY = wholeHeader('am_pm ampm meridiem');
 
 const TIERS = [
   {
@@ -109,38 +113,74 @@ const TIERS = [
 
 const keyOf = (header: string): string => header.trim().toLowerCase();
 
+/** "Event Date (UTC)" names the same column as "event_date". */
+const plainName = (header: string): string =>
+  keyOf(header)
+    .replace(/\s*[([][^()[\]]*[)\]]$/, '')
+    .replace(/\W+/g, '_');
+
+interface SplitTime {
+  readonly date: string;
+  readonly time: string;
+}
+
+/** Finds the columns that only together hold a time, such as "Sale Date" and "Sale Time", and the pair to use. */
+function findSplitTimes(headers: readonly string[]) {
+  const pairs = headers.flatMap((date): readonly SplitTime[] => {
+    const name = plainName(date);
+    const timeName = name.replace(/^date|date$/, 'time');
+    const time = headers.find((header) => timeName !== name && plainName(header) === timeName);
+    return time === undefined ? [] : [{ date, time }];
+  });
+  const [date, time] = [DATE_ONLY, TIME_ONLY].map((half) =>
+    headers.find((header) => half.test(plainName(header))),
+  );
+  if (date !== undefined && time !== undefined) pairs.push({ date, time });
+  return {
+    pair: pairs[0],
+    isHalf: (header: string) => pairs.some((pair) => pair.date === header || pair.time === header),
+  };
+}
+
 /** The headers are trimmed. */
 export function guessMapping(headers: readonly string[]): ColumnMapping {
   const fields = new Map<string, string>();
   const confidence = new Map(headers.map((header) => [header, 0]));
   const hasField = (field: ReconFieldName) => [...fields.values()].includes(field);
-  const find = (pattern: RegExp, isWanted: (header: string) => boolean = () => true) =>
-    headers.find((header) => !fields.has(header) && pattern.test(keyOf(header)) && isWanted(header));
-  function assign(header: string, field: ReconFieldName, certainty: number): void {
+  function assign(header: string | undefined, field: ReconFieldName, certainty: number): void {
+    if (header === undefined) return;
     fields.set(header, field);
     confidence.set(header, certainty);
   }
 
+  const { pair, isHalf } = findSplitTimes(headers);
   for (const tier of TIERS) {
     for (const [field, pattern] of tier.patterns) {
       if (hasField(field)) continue;
-      // A date beside a time of day is a pair, which is put together below.
-      const isHalf = (header: string) =>
-        field === 'timestamp' &&
-        tier === TIERS[1] &&
-        TIME_ONLY.test(keyOf(header)) &&
-        find(DATE_ONLY) !== undefined;
-      const header = find(pattern, (one) => !isHalf(one));
-      if (header !== undefined) assign(header, field, tier.confidence);
+      const header = headers.find((one) => !fields.has(one) && !isHalf(one) && pattern.test(keyOf(one)));
+      assign(header, field, tier.confidence);
+    }
+    if (pair && !hasField('timestamp')) {
+      assign(pair.date, 'timestamp', 0.8);
+      assign(pair.time, '_time_part', 0.8);
     }
   }
-  const date = hasField('timestamp') ? undefined : find(DATE_ONLY);
-  if (date === undefined) return { fields, confidence };
-  const time = find(TIME_ONLY, (header) => header !== date);
-  assign(date, 'timestamp', time === undefined ? 0.7 : 0.8);
-  if (time !== undefined) assign(time, '_time_part', 0.8);
+  const findFree = (pattern: RegExp) =>
+    headers.find((header) => !fields.has(header) && pattern.test(plainName(header)));
+  if (!hasField('timestamp')) assign(findFree(DATE_ONLY), 'timestamp', 0.7);
+  if (hasField('timestamp')) assign(findFree(HALF_DAY), '_half_day', 0.8);
   return { fields, confidence };
 }
+
+/** Whether the column's header says that its times are in UTC. "GMT+1" names another zone, and "Outcome" none. */
+export const namesUtc = (header: string): boolean =>
+  /(^|_)(date|time|stamp)*(utc|gmt)(date|time|stamp)*(_|$)/.test(
+    header
+      .replace(/(?<=[a-z])(?=[A-Z])/g, '_')
+      .toLowerCase()
+      .replace(/(utc|gmt)\s*[+-]\s*\d/g, '')
+      .replace(/\W+/g, '_'),
+  );
 
 const normalized = (headers: readonly string[]): string[] => headers.map(keyOf).filter(Boolean);
 

@@ -1,9 +1,10 @@
-import type { ReconLogEvent } from '../../../db/recon/source-events.ts';
+import type { ReconLogEvent } from '../../../db/recon/parsed-log.ts';
 import type { DateOrder, MappedHeaders } from '../../../shared/recon/recon-records.ts';
 import { columnOf, type ReconFieldName } from './column-mapping.ts';
 import type { CsvRow } from './csv-parser.ts';
-import { type LogFile, readLogRows } from './read-log.ts';
-import { createDateOrderInference, parseTimestamp } from './timestamps.ts';
+import { createTimeReader, findLogTimes } from './log-times.ts';
+import { type LogFile, nameColumns, readLogRows } from './read-log.ts';
+import { createDateOrderInference, type LogTime } from './timestamps.ts';
 
 /** The fields that an event takes over as they are. */
 const TEXT_FIELDS: readonly ReconFieldName[] = [
@@ -21,17 +22,20 @@ const ROWS_BETWEEN_CHECKS = 1000;
 /** Of an unreadable time. */
 const LONGEST_EXAMPLE = 60;
 
+export interface LogReading {
+  readonly mappedHeaders: MappedHeaders;
+  readonly dateOrder: DateOrder;
+  /** For times that name no zone. */
+  readonly timeZone: string;
+}
+
 /** Turns the rows of a log into events, without those of empty cells. */
-export function readLogEvents(
-  file: LogFile,
-  mapping: MappedHeaders,
-  dateOrder: DateOrder,
-  throwIfCancelled: () => void,
-) {
-  const rows = readLogRows(file);
-  const headers = rows.next().value?.cells ?? [];
-  const dateColumn = columnOf('timestamp', headers, mapping);
-  const timeColumn = columnOf('_time_part', headers, mapping);
+export function readLogEvents(file: LogFile, reading: LogReading, throwIfCancelled: () => void) {
+  const mapping = reading.mappedHeaders;
+  const allRows = readLogRows(file);
+  const { headers, rows } = nameColumns(allRows.next().value?.cells ?? [], allRows);
+  const times = findLogTimes(headers, mapping);
+  const readTime = createTimeReader(headers, mapping, reading);
   const textColumns = TEXT_FIELDS.map((field) => columnOf(field, headers, mapping));
   // The row is written as text, since a record would sort headers such as "1". The rightmost of repeated ones counts.
   const payloadColumns = [...new Set(headers)].map((header) => ({
@@ -39,40 +43,56 @@ export function readLogEvents(
     column: headers.lastIndexOf(header),
   }));
   const inference = createDateOrderInference();
+  const seen = createTimeSummary();
   let failures = 0;
   let firstFailure = '';
-  const cut = createRowTally('have more values than the log has columns, and lost the last ones.');
-  const unreadable = createRowTally("have letters that can't be read, because the log isn't in UTF-8.");
-  let lastTime = { text: '', parsed: '' };
+  const faults = {
+    untimed: createRowTally(
+      columnOf('timestamp', headers, mapping) < 0
+        ? 'have no place on the timeline, because no column is mapped as Timestamp.'
+        : 'have no time and will appear without a timeline position.',
+    ),
+    repeated: createRowTally(
+      'are in the hour that clocks repeat in autumn, and were read as its first pass.',
+    ),
+    cut: createRowTally('have more values than the log has columns, and lost the last ones.'),
+    unreadable: createRowTally("have letters that can't be read, because the log isn't in UTF-8."),
+  };
+  let last: { readonly text: string; readonly time: LogTime | null; readonly iso: string } | undefined;
 
-  function readTime(text: string, line: number): string {
-    if (text !== lastTime.text) {
-      const instant = parseTimestamp(text, dateOrder);
-      lastTime = { text, parsed: instant === null ? '' : new Date(instant).toISOString() };
+  /** Returns '' for a row without a time that can be read. */
+  function timeOf(text: string, line: number): string {
+    if (!text) {
+      faults.untimed.add(line);
+      return '';
     }
-    // A row without a time is no failure.
-    if (text && !lastTime.parsed) {
+    if (text !== last?.text) {
+      const time = readTime(text);
+      last = { text, time, iso: time ? new Date(time.instant).toISOString() : '' };
+    }
+    if (last.time) {
+      seen.add(last.time);
+      if (last.time.isRepeated) faults.repeated.add(line);
+    } else {
       failures++;
       firstFailure ||= `The first is in line ${line}: "${text.slice(0, LONGEST_EXAMPLE)}".`;
     }
-    return lastTime.parsed;
+    return last.iso;
   }
 
   function toEvent({ line, cells }: CsvRow): ReconLogEvent {
     // A comma in a text that isn't quoted begins another cell, for which there is no column.
     if (cells.length > headers.length && cells.some((cell, column) => cell && column >= headers.length)) {
-      cut.add(line);
+      faults.cut.add(line);
     }
     const cellAt = (column: number) => cells[column] ?? '';
-    const date = cellAt(dateColumn);
-    inference.add(date);
-    const time = date && cellAt(timeColumn);
-    const originalTs = time ? `${date} ${time}` : date;
+    inference.add(times.dateOf(cells));
+    const originalTs = times.textOf(cells);
     const payload = payloadColumns.map(({ name, column }) => name + JSON.stringify(cellAt(column))).join();
-    if (payload.includes('\ufffd')) unreadable.add(line);
+    if (payload.includes('\ufffd')) faults.unreadable.add(line);
     return [
       originalTs,
-      readTime(originalTs, line),
+      timeOf(originalTs, line),
       ...textColumns.map(cellAt),
       `{${payload}}`,
     ] as unknown as ReconLogEvent;
@@ -89,7 +109,7 @@ export function readLogEvents(
   /** What the user should know of the events so far: `notice` at once, `warnings` also later. */
   function describeFaults() {
     const unread = `${failures} row(s) had unparseable timestamps and will appear without a timeline position.`;
-    const others = [...cut.describe(), ...unreadable.describe()];
+    const others = Object.values(faults).flatMap((fault) => fault.describe());
     const warnings = [...(failures ? [`${unread} ${firstFailure}`] : []), ...others];
     const notices = [
       ...(failures ? [`${failures} rows had unreadable timestamps. ${firstFailure}`] : []),
@@ -101,7 +121,12 @@ export function readLogEvents(
   return {
     events: readEvents(),
     /** Of the events so far: how many have a time that can't be read, what else is wrong, and what their dates prove. */
-    summary: () => ({ failures, ...describeFaults(), dateOrderInference: inference.result() }),
+    summary: () => ({
+      parseFailures: failures,
+      ...describeFaults(),
+      ...seen.summary(),
+      dateOrderInference: inference.result(),
+    }),
   };
 }
 
@@ -115,5 +140,34 @@ function createRowTally(fault: string) {
       firstLine ||= line;
     },
     describe: () => (count ? [`${count} row(s) ${fault} The first is line ${firstLine}.`] : []),
+  };
+}
+
+/** Gathers what the times of a log have in common. */
+function createTimeSummary() {
+  let first = Number.POSITIVE_INFINITY;
+  let last = Number.NEGATIVE_INFINITY;
+  let before = Number.NaN;
+  let steps = 0;
+  let isZoneAssumed = false;
+  const isoOf = (instant: number) => (Number.isFinite(instant) ? new Date(instant).toISOString() : null);
+  return {
+    add(time: LogTime): void {
+      const { instant } = time;
+      first = Math.min(first, instant);
+      last = Math.max(last, instant);
+      steps += Math.sign(instant - before) || 0;
+      before = instant;
+      isZoneAssumed ||= time.isZoneAssumed;
+    },
+    summary: () => ({
+      /** Null without any time. */
+      firstTime: isoOf(first),
+      lastTime: isoOf(last),
+      /** Whether the log runs backwards. */
+      isNewestFirst: steps < 0,
+      /** Whether any time names no zone. */
+      isZoneAssumed,
+    }),
   };
 }

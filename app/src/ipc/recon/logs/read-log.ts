@@ -11,6 +11,8 @@ export const RECON_SOURCE_MAX_BYTES = 256 * 1024 ** 2;
 const PIECE_BYTES = 64 * 1024;
 /** Other files than text have a zero among their first bytes. */
 const TEXT_BYTES = 32;
+/** They tell whether a column without a name holds values. */
+const FIRST_ROWS = 5;
 
 export interface LogFile {
   readonly path: string;
@@ -42,6 +44,32 @@ export function* readLogRows({ path, sha256 }: LogFile): Generator<CsvRow, void>
     );
   }
   if (fault) throw fault;
+}
+
+/** Names each column that has no name but a value in each of the first rows, such as the messages of Event Viewer. */
+export function nameColumns(
+  names: readonly string[],
+  rows: Generator<CsvRow, void>,
+): { readonly headers: readonly string[]; readonly rows: Iterable<CsvRow> } {
+  const firstRows: CsvRow[] = [];
+  for (let row = rows.next(); !row.done; row = rows.next()) {
+    firstRows.push(row.value);
+    if (firstRows.length === FIRST_ROWS) break;
+  }
+  const headers = [...names];
+  const isTitle = names.filter(Boolean).length < 2;
+  const width = isTitle || !firstRows.length ? 0 : Math.min(...firstRows.map(({ cells }) => cells.length));
+  for (let column = 0; column < width; column++) {
+    if (headers[column] || !firstRows.every(({ cells }) => cells[column])) continue;
+    while (headers.length < column) headers.push('');
+    headers[column] = `Column ${column + 1}`;
+  }
+  return { headers, rows: inOrder(firstRows, rows) };
+}
+
+function* inOrder<Item>(first: Iterable<Item>, others: Iterable<Item>): Generator<Item, void> {
+  yield* first;
+  yield* others;
 }
 
 function* readPieces(path: string, hash: Hash): Generator<string> {

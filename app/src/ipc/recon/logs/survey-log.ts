@@ -1,8 +1,9 @@
-import type { DateOrderInference } from '../../../shared/recon/recon-answers.ts';
-import type { MappedHeaders } from '../../../shared/recon/recon-records.ts';
-import { columnOf } from './column-mapping.ts';
+import { provenDateOrder } from '../../../shared/recon/date-order.ts';
+import type { DateOrderInference, FirstLogTime } from '../../../shared/recon/recon-answers.ts';
 import { type CsvRow, faulty } from './csv-parser.ts';
-import { type LogFile, readLogRows } from './read-log.ts';
+import type { LogReading } from './log-events.ts';
+import { createTimeReader, findLogTimes } from './log-times.ts';
+import { type LogFile, nameColumns, readLogRows } from './read-log.ts';
 import { createDateOrderInference } from './timestamps.ts';
 
 const PREVIEW_ROWS = 5;
@@ -16,36 +17,50 @@ export interface LogSurvey<Mapping> {
   readonly rowCount: number;
   readonly mapping: Mapping;
   readonly dateOrderInference: DateOrderInference;
+  readonly firstTime: FirstLogTime | null;
 }
 
 /** Reads a log once. `mapColumns` gets its headers and decides which column holds the times. */
-export function surveyLog<Mapping extends { readonly mappedHeaders: MappedHeaders }>(
+export function surveyLog<Mapping extends LogReading>(
   file: LogFile,
   mapColumns: (headers: readonly string[]) => Mapping,
 ): LogSurvey<Mapping> {
   const preview: Record<string, string>[] = [];
   const inference = createDateOrderInference();
-  const rows = readLogRows(file);
-  const first = rows.next().value;
-  const headers = first?.cells ?? [];
-  const hasOneColumn = headers.filter(Boolean).length < 2;
+  const allRows = readLogRows(file);
+  const first = allRows.next().value;
+  const names = first?.cells ?? [];
+  const hasOneColumn = names.filter(Boolean).length < 2;
   // Before the other rows, whose quotes would be out of place.
   if (first && hasOneColumn) assertSeparator(first);
+  const { headers, rows } = nameColumns(names, allRows);
   const mapping = mapColumns(headers);
-  const timeColumn = columnOf('timestamp', headers, mapping.mappedHeaders);
+  const times = findLogTimes(headers, mapping.mappedHeaders);
   let rowCount = 0;
+  let firstText = '';
   /** The first row with several columns in a log that names only one. */
   let wideRow: CsvRow | undefined;
   for (const row of rows) {
     const { cells } = row;
     if (hasOneColumn && !wideRow && cells.filter(Boolean).length > 1) wideRow = row;
-    inference.add(cells[timeColumn] ?? '');
+    inference.add(times.dateOf(cells));
+    firstText ||= times.textOf(cells);
     if (++rowCount > PREVIEW_ROWS) continue;
     // `fromEntries` keeps a header such as "__proto__", and the rightmost of repeated ones.
     preview.push(Object.fromEntries(headers.map((header, column) => [header, cells[column] ?? ''])));
   }
   if (first && wideRow) throw titleFault(first, wideRow);
-  return { headers, preview, rowCount, mapping, dateOrderInference: inference.result() };
+  const dateOrderInference = inference.result();
+  const dateOrder = provenDateOrder(mapping.dateOrder, dateOrderInference);
+  const time = createTimeReader(headers, mapping.mappedHeaders, { ...mapping, dateOrder })(firstText);
+  const firstTime = firstText
+    ? {
+        text: firstText,
+        readAs: time && new Date(time.instant).toISOString(),
+        assumedTimeZone: time?.isZoneAssumed ? mapping.timeZone : null,
+      }
+    : null;
+  return { headers, preview, rowCount, mapping, dateOrderInference, firstTime };
 }
 
 const SEPARATORS = { ';': 'semicolons', '\t': 'tabs', '|': 'vertical bars' };

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DateOrder } from '../../../shared/recon/recon-records.ts';
 import { createDateOrderInference, parseTimestamp } from './timestamps.ts';
+import { createZoneClock } from './zone-clock.ts';
 
 /** What a device in Berlin wrote, and the instant; '' for what is no time. */
 const TIMES: readonly (readonly [raw: string, instant: string, order?: DateOrder])[] = [
@@ -19,6 +20,7 @@ const TIMES: readonly (readonly [raw: string, instant: string, order?: DateOrder
   ['1705329000', '2024-01-15T14:30:00.000Z'],
   ['1705329000000', '2024-01-15T14:30:00.000Z'],
   ['20240115', ''],
+  ['240115143000', ''],
   // The device's own clock
   ['2024/1/5', '2024-01-04T23:00:00.000Z'],
   [' 2024-01-15 14:30:00,5 ', '2024-01-15T13:30:00.500Z'],
@@ -27,6 +29,10 @@ const TIMES: readonly (readonly [raw: string, instant: string, order?: DateOrder
   ['04/25/2024', '2024-04-24T22:00:00.000Z'],
   ['04/25/2024', '', 'dmy'],
   ['15-01-2024', '2024-01-14T23:00:00.000Z'],
+  ['15.01.2024 14:30', '2024-01-15T13:30:00.000Z'],
+  ['15/01/2024-13:30', '2024-01-15T12:30:00.000Z'],
+  ['15/Jan/2024:13:30:00 -0500', '2024-01-15T18:30:00.000Z'],
+  ['24-01-15', '2024-01-14T23:00:00.000Z', 'ymd'],
   ['15-Jan-24 14:30:00', '2024-01-15T13:30:00.000Z'],
   ['15/01/49', '2049-01-14T23:00:00.000Z'],
   ['15/01/51', '1951-01-14T23:00:00.000Z'],
@@ -52,8 +58,8 @@ const TIMES: readonly (readonly [raw: string, instant: string, order?: DateOrder
   ['0099-01-15', ''],
   ['2024-03-31 02:30', ''],
   ['2024-10-27 02:30', '2024-10-27T00:30:00.000Z'],
+  ['2024-01', ''],
   // What a general reader of dates would take for one
-  ['12.01.2024', ''],
   ['Door 5', ''],
   ['May 5', ''],
   ['15 Foo 2024', ''],
@@ -62,16 +68,26 @@ const TIMES: readonly (readonly [raw: string, instant: string, order?: DateOrder
   ['', ''],
 ];
 
-test('a time is read as its device wrote it', (t) => {
-  const ownZone = process.env.TZ;
-  t.after(() => {
-    if (ownZone === undefined) delete process.env.TZ;
-    else process.env.TZ = ownZone;
-  });
-  process.env.TZ = 'Europe/Berlin';
+test('a time is read as its device wrote it', () => {
+  const clock = createZoneClock('Europe/Berlin');
   for (const [raw, instant, order = 'auto'] of TIMES) {
-    const found = parseTimestamp(raw, order);
-    assert.equal(found === null ? '' : new Date(found).toISOString(), instant, raw.slice(0, 50));
+    const found = parseTimestamp(raw, order, clock);
+    assert.equal(found === null ? '' : new Date(found.instant).toISOString(), instant, raw.slice(0, 50));
+  }
+});
+
+test('what was assumed of a time is told', () => {
+  const clock = createZoneClock('America/New_York');
+  const cases: readonly (readonly [raw: string, isZoneAssumed: boolean, isRepeated: boolean])[] = [
+    ['2024-11-03 00:59:59', true, false],
+    ['2024-11-03 01:00', true, true],
+    ['2024-11-03 02:00', true, false],
+    ['2024-11-03 01:00 EST', false, false],
+    ['1730610000', false, false],
+  ];
+  for (const [raw, isZoneAssumed, isRepeated] of cases) {
+    const { instant: _, ...assumed } = parseTimestamp(raw, 'auto', clock) ?? {};
+    assert.deepEqual(assumed, { isZoneAssumed, isRepeated }, raw);
   }
 });
 
@@ -83,6 +99,9 @@ test('the order of day and month is taken from the dates that prove it', () => {
     ['01/15/2024 15/01/2024', 'conflict'],
     ['03/04/2024', 'ambiguous'],
     ['2024-01-15 1705329000', 'none'],
+    ['24-01-15 24-01-16', 'ambiguous'],
+    ['24-01-15', 'ambiguous'],
+    ['30/12/24 31/12/24 01/01/25', 'dmy'],
   ];
   for (const [dates, order] of cases) {
     const inference = createDateOrderInference();

@@ -40,6 +40,7 @@ async function hasEnded(pid: number, folder: string): Promise<boolean> {
   const state = probeProcess(pid);
   if (state !== 'alive') return state === 'dead';
   const startedAt = processStartedAt(pid);
-  const { mtimeMs } = await promises.stat(folder);
-  return startedAt !== null && Date.parse(startedAt) > mtimeMs + START_TOLERANCE_MS;
+  // The process may have removed its folder meanwhile.
+  const info = await promises.stat(folder).catch(() => null);
+  return startedAt !== null && info !== null && Date.parse(startedAt) > info.mtimeMs + START_TOLERANCE_MS;
 }

@@ -108,9 +108,9 @@ test('an evidence root inside the default one comes back with it, even if only t
   assert.deepEqual(readdirSync(evidenceRoot), ['scan.pdf']);
 });
 
-test('the new workspace does not take up the unfinished renames and removals of the old one', () => {
+test('the new workspace does not take up the unfinished imports, renames and removals of the old one', () => {
   const { dataDir, manifest } = openWorkspace();
-  const kinds = ['evidence-rename', 'evidence-remove'] as const;
+  const kinds = ['evidence-import', 'evidence-rename', 'evidence-remove'] as const;
   for (const kind of kinds) writeJournal(dataDir, kind, { caseId: 1, evidenceId: 1 });
   quarantineWorkspaceResetManifest(manifest);
   assert.deepEqual(

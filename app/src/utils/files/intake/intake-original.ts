@@ -31,6 +31,8 @@ import type {
 /** Staging holds only the journal; the bytes are copied straight to the evidence volume. */
 const JOURNAL_RESERVATION_BYTES = 1024 * 1024;
 const ENTRY_ID = 'original';
+/** The code of the refusal of a folder or a device. */
+export const NOT_A_FILE = 'QEL_INTAKE_NOT_A_FILE';
 
 export interface IntakeRequest extends Pick<FileJobOptions, 'signal' | 'operationId' | 'onProgress'> {
   readonly sourcePath: string;
@@ -82,13 +84,13 @@ export async function captureIntakeOriginal(request: IntakeRequest): Promise<Int
   let { finalPath } = request;
   const source = inspectSource(sourcePath);
   const folder = dirname(finalPath);
-  ensureDirectory(folder);
-  assertRoom(folder, source);
-  const operation = await staging.begin({
-    estimatedBytes: JOURNAL_RESERVATION_BYTES,
-    spaceMarginBytes: 0,
-    signal: options.signal,
-  });
+  const operation = await openDestination(folder, source, () =>
+    staging.begin({
+      estimatedBytes: JOURNAL_RESERVATION_BYTES,
+      spaceMarginBytes: 0,
+      signal: options.signal,
+    }),
+  );
   const startedAt = isoNow();
   const journal = createIntegrityPublicationJournal(operation);
   let sourceStat: Stats | undefined;
@@ -287,9 +289,24 @@ const explainTakenName = (error: unknown, finalPath: string): unknown =>
 function inspectSource(path: string): FileIdentityRecord {
   const source = inspectFileIdentity(path, { allowHardLinks: true });
   if (!source.stamp || isExistingDirectoryIdentity(source.identity)) {
-    throw new Error('The selected original is not a supported regular file.');
+    throw new QelError(NOT_A_FILE, 'The selected original is not a supported regular file.');
   }
   return source;
+}
+
+/** Marks its failures, since every other original would meet them, too. */
+async function openDestination(
+  folder: string,
+  source: FileIdentityRecord,
+  beginStaging: () => Promise<IntegrityStagingOperation>,
+): Promise<IntegrityStagingOperation> {
+  try {
+    ensureDirectory(folder);
+    assertRoom(folder, source);
+    return await beginStaging();
+  } catch (error) {
+    throw markFailure(error, { side: 'destination' });
+  }
 }
 
 function assertRoom(folder: string, { stamp }: FileIdentityRecord): void {

@@ -114,8 +114,8 @@ export interface OriginalBatch {
 type Outcome<Kinds> = { readonly cleanupIncomplete: boolean } & Kinds;
 
 type NotRegistered =
-  /** Nothing was registered; a cancel ends here too. */
-  | { readonly status: 'failed'; readonly error: Error }
+  /** Nothing was registered; a cancel ends here too. Once the copy is whole, the source isn't to blame. */
+  | { readonly status: 'failed'; readonly error: Error; readonly isCopied: boolean }
   /** The disk failed during the commit: the file is kept, and recovery decides. Don't report a rollback. */
   | { readonly status: 'unknown'; readonly error: Error };
 

@@ -261,8 +261,8 @@ async function failedOutcome(thrown: unknown, captures: readonly IntakeOriginalC
   const cleanupIncomplete =
     discarded.includes(false) || Boolean(flags.cleanupIncomplete || flags.workerDrainIncomplete);
   const error = markFailure(nameFullDisk(thrown), cleanupIncomplete ? { cleanupIncomplete } : {});
-  const status = codeOf(error) === OUTCOME_UNKNOWN ? 'unknown' : 'failed';
-  return { status, error, cleanupIncomplete } as const;
+  if (codeOf(error) === OUTCOME_UNKNOWN) return { status: 'unknown', error, cleanupIncomplete } as const;
+  return { status: 'failed', error, isCopied: captures.length > 0, cleanupIncomplete } as const;
 }
 
 /** The journal and the database report a full disk as failures of their own, which the user can't act on. */

@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { ReconLogEvent } from '../../../../db/recon/source-events.ts';
+import type { ReconLogEvent } from '../../../../db/recon/parsed-log.ts';
+import { parsedLogOf } from '../../../../db/recon/test-parsed-log.ts';
 import { openMapWorkspace, VIEW } from '../../../maps/test-map-workspace.ts';
 import { hashOf } from '../../../outputs/originals/test-originals.ts';
 import { openPackageWorkspace, readPackage } from '../test-package.ts';
@@ -36,12 +37,7 @@ function openCase(t: TestContext) {
   const sourceId = db.addReconSource(sessionId, log, 'Ana');
   const event = ['14:30', '2024-01-15T14:30:00.000Z', '', 'Lobby', '', '', '', '', '', '', '{}'];
   const events = [event, event] as unknown as ReconLogEvent[];
-  const readLog: Parameters<typeof db.bulkInsertReconEvents>[2] = (replaceEvents) => ({
-    eventCount: replaceEvents(events),
-    parseFailures: 0,
-    warnings: [],
-  });
-  db.bulkInsertReconEvents(sessionId, sourceId, readLog, 'Ana');
+  db.bulkInsertReconEvents(sessionId, sourceId, parsedLogOf(events), 'Ana');
   const video = write('2/gate.mp4', 'video');
   const clip = {
     ...video,

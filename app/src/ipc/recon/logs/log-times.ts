@@ -1,0 +1,40 @@
+import type { DateOrder, MappedHeaders } from '../../../shared/recon/recon-records.ts';
+import { columnOf, namesUtc } from './column-mapping.ts';
+import { type LogTime, parseTimestamp } from './timestamps.ts';
+import { createZoneClock } from './zone-clock.ts';
+
+export interface LogTimes {
+  /** The row's date as the log has it, without a time of day from another column. */
+  dateOf(cells: readonly string[]): string;
+  /** The row's whole time as the log has it; '' for a row without a date. */
+  textOf(cells: readonly string[]): string;
+}
+
+/** Finds the time in the rows of a log, whose device may write its parts into several columns. */
+export function findLogTimes(headers: readonly string[], mapping: MappedHeaders): LogTimes {
+  const dateColumn = columnOf('timestamp', headers, mapping);
+  const otherColumns = [columnOf('_time_part', headers, mapping), columnOf('_half_day', headers, mapping)];
+  const dateOf = (cells: readonly string[]) => cells[dateColumn] ?? '';
+  return {
+    dateOf,
+    textOf(cells) {
+      const date = dateOf(cells);
+      return date && [date, ...otherColumns.map((column) => cells[column])].filter(Boolean).join(' ');
+    },
+  };
+}
+
+/** Returns the function that reads such a time. Without a zone in text or header, it is one of the given time zone. */
+export function createTimeReader(
+  headers: readonly string[],
+  mapping: MappedHeaders,
+  { dateOrder, timeZone }: { readonly dateOrder: DateOrder; readonly timeZone: string },
+): (text: string) => LogTime | null {
+  const timeHeaders = ['timestamp', '_time_part'] as const;
+  const isUtc = timeHeaders.some((field) => namesUtc(headers[columnOf(field, headers, mapping)] ?? ''));
+  const clock = createZoneClock(isUtc ? 'UTC' : timeZone);
+  return (text) => {
+    const time = parseTimestamp(text, dateOrder, clock);
+    return time && isUtc ? { ...time, isZoneAssumed: false } : time;
+  };
+}

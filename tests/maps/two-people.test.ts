@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { passTime, settled } from '../open-app.ts';
+import { newestToast, textsOf } from '../settings/open-settings.ts';
+import { openForTwo } from '../signed-in.ts';
+
+declare const qelApi: QelApi;
+
+const rows = (page: Page) => textsOf(page, '#maps-item-list .list-row-title');
+const add = (page: Page, item: object) =>
+  page.evaluate((given) => qelApi.caseMapItemAdd(1, { lat: 49.2827, lng: -123.1207, ...given }), item);
+const click = async (page: Page, selector: string) => {
+  await passTime(page, 15_000);
+  await page.click(selector);
+  await settled(page);
+};
+
+test('two people draw one map, and nobody locks or deletes what they did not see', async (t) => {
+  const { page, colleague } = await openForTwo(t);
+  await page.evaluate(() => qelApi.caseCreate({ autoCaseNumber: true, title: 'Warehouse burglary' }));
+  const { id: door } = await add(page, { label: 'Door', note: 'Forced' });
+  for (const selector of ['#nav-cases', '#allcases-tbody [data-case-id]', '#nav-maps']) {
+    await click(page, selector);
+  }
+
+  await t.test(
+    'a new pin appears while a path is half drawn, and a note gets the words of both',
+    async () => {
+      await click(page, '#maps-item-list .list-row');
+      await page.keyboard.press('Escape');
+      await page.focus('#maps-note-input');
+      await page.keyboard.press('End');
+      await page.keyboard.type('\nat 9');
+      await colleague.evaluate(
+        (id) => qelApi.caseMapItemUpdate(1, id, { note: 'From inside\nForced' }),
+        door,
+      );
+      await passTime(page, 400);
+      await settled(page);
+      await page.keyboard.type(' pm');
+      await passTime(page, 400);
+      await settled(page);
+      const notes = await colleague.evaluate(async () =>
+        (await qelApi.caseMapItemsList(1)).map(({ note }) => note),
+      );
+      assert.deepEqual(notes, ['From inside\nForced\nat 9 pm']);
+
+      await click(page, '#maps-mode-grid [data-mode="path"]');
+      const canvas = await page.$eval('#maps-items', (element) => element.getBoundingClientRect().toJSON());
+      for (const x of [100, 200]) await page.mouse.click(canvas.left + x, canvas.top + 200);
+      await add(colleague, { label: 'Van', lat: 49.283 });
+      await passTime(page, 5000);
+      await page.waitForFunction(() => document.querySelectorAll('#maps-item-list .list-row').length === 2);
+      await page.click('#maps-finish-path');
+      await settled(page);
+      assert.deepEqual(await rows(page), ['Door', 'Van', 'Path 1']);
+    },
+  );
+
+  await t.test('a lock is refused until its user has seen the map as it is', async () => {
+    await add(colleague, { label: 'Pin 9', lat: 49.284 });
+    await page.click('#maps-lock-view');
+    await settled(page);
+    assert.match((await newestToast(page)) ?? '', /^“Pin 9” is new on this map \(ben, .*Pin 9\)\. Nothing/);
+    await page.waitForFunction(() => document.querySelectorAll('#maps-item-list .list-row').length === 4);
+    await page.click('#maps-lock-view');
+    await page.waitForFunction(
+      () => document.querySelector('#maps-workspace-select')?.textContent?.includes('Locked'),
+      { timeout: 120_000 },
+    );
+  });
+
+  await t.test('a map is deleted only with the items that its question names', async () => {
+    await click(page, '#maps-workspace-add');
+    await click(page, '#db-modal-confirm');
+    const workspaceId = await page.$eval(
+      '#maps-workspace-select',
+      (select) => (select as HTMLSelectElement).value,
+    );
+    await add(colleague, { workspaceId });
+    await click(page, '#maps-workspace-remove');
+    assert.match((await textsOf(page, '#db-modal-title')).join(), /and its 1 map item\?$/);
+    await add(colleague, { workspaceId, label: 'Tool' });
+    await click(page, '#db-modal-confirm');
+    assert.match((await newestToast(page)) ?? '', /^“Tool” is new on this map/);
+    assert.equal((await rows(page)).length, 2);
+  });
+});

@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { newFolder, settled } from '../open-app.ts';
+import { newestToast, press } from '../settings/open-settings.ts';
+import { openForTwo } from '../signed-in.ts';
+
+declare const qelApi: QelApi;
+
+/** The page looks for changes every few seconds, and when it is shown again. */
+async function hear(page: Page): Promise<void> {
+  await page.evaluate(() => void document.dispatchEvent(new Event('visibilitychange')));
+  await settled(page);
+}
+
+test('an open reconstruction hears of what a colleague does', async (t) => {
+  const log = join(newFolder('logs'), 'doors.csv');
+  writeFileSync(
+    log,
+    'Event Time,Event Type\n2026-03-04T20:00:00Z,Door opened\n2026-03-04T21:00:00Z,Door closed',
+  );
+  const { page, colleague } = await openForTwo(t, { dialogs: [[log]] });
+  await page.evaluate(async () => {
+    const { caseId } = await qelApi.caseCreate({ title: 'Night', autoCaseNumber: true });
+    const { id } = await qelApi.reconSessionCreate(caseId, { title: 'First draft' });
+    const added = await qelApi.reconSourceAdd(id, 'access');
+    if ('sourceId' in added) await qelApi.reconParseSource(id, added.sourceId);
+  });
+  for (const control of ['#nav-cases', '[data-case-id="1"]', '#nav-recon']) await press(page, control);
+  const textOf = (selector: string) => page.$eval(selector, ({ textContent }) => textContent);
+
+  await t.test('while the user types', async () => {
+    await page.type('#recon-session-notes', 'Seen at');
+    await colleague.evaluate(() => qelApi.reconSessionUpdate(1, { title: 'Night of 4 March' }));
+    await hear(page);
+    assert.equal(await textOf('#recon-session-title'), 'Night of 4 March');
+    await page.keyboard.type(' noon');
+    const notes = await page.$eval('#recon-session-notes', (box) => (box as HTMLTextAreaElement).value);
+    assert.equal(notes, 'Seen at noon');
+  });
+
+  await t.test('while it plays, without leaving the time that is watched', async () => {
+    await press(page, '#recon-tab-playback');
+    await press(page, '#recon-play-btn');
+    const hour = async () => (await textOf('#recon-playhead-time'))?.slice(0, 2);
+    const before = await hour();
+    await colleague.evaluate(() => qelApi.reconSourceUpdate(1, { timeOffsetSeconds: 7200 }));
+    await hear(page);
+    const corrected = new Date('2026-03-04T22:00:00Z').toTimeString().slice(0, 8);
+    assert.ok((await textOf('#recon-feed'))?.includes(corrected));
+    assert.equal(await page.$eval('#recon-play-btn', (button) => (button as HTMLElement).title), 'Pause');
+    assert.equal(await hour(), before);
+  });
+
+  await t.test('and gets back what it can’t store any more', async () => {
+    await press(page, '#recon-tab-sources');
+    await page.type('#recon-session-notes', ', by two');
+    await colleague.evaluate(() => qelApi.reconSessionDelete(1));
+    await hear(page);
+    assert.equal(await textOf('#db-modal-title'), 'Another user has deleted this reconstruction.');
+    assert.equal(await textOf('#db-modal-body textarea'), 'Seen at noon, by two');
+    await press(page, '#db-modal-confirm');
+  });
+
+  await t.test('also after having been elsewhere', async () => {
+    await page.evaluate(() => qelApi.reconSessionCreate(1, { title: 'Day' }));
+    const { id } = await page.evaluate(() => qelApi.reconSessionCreate(1, { title: 'Evening' }));
+    await press(page, '#nav-recon');
+    assert.equal(await textOf('#recon-session-title'), 'Evening');
+    await press(page, '#nav-cases');
+    await colleague.evaluate((sessionId) => qelApi.reconSessionDelete(sessionId), id);
+    await press(page, '#nav-recon');
+    assert.equal(await textOf('#recon-session-title'), 'Day');
+    assert.match(String(await newestToast(page)), /Another user has deleted this reconstruction\./);
+  });
+});
