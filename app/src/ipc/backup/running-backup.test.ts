@@ -25,6 +25,14 @@ test('a backup packs the originals that colleagues rename and remove before it g
   ask('rename', { evidenceId: both, newName: 'other' });
   ask('remove', { evidenceId: both });
   assert.deepEqual(files(), ['C1/stays.txt', 'C1/third.txt']);
+  // Later files take the free names, and lose them in turn.
+  for (const later of ['removed', 'renamed']) {
+    const evidenceId = addFile(`${later}.txt`);
+    writeFileSync(join(dataDir, 'evidence/C1', `${later}.txt`), 'another text');
+    ask('rename', { evidenceId, newName: `later-${later}` });
+    addFile(`${later}.txt`);
+    writeFileSync(join(dataDir, 'evidence/C1', `${later}.txt`), 'a third text');
+  }
 
   const listPath = join(vacated, 'list.json');
   const metadata = { path: 'meta.json', members: {} };

@@ -1,10 +1,10 @@
 /**
  * A backup may read for hours, while others rename and remove files that it still has to pack. So it has a folder for
  * that time. Whoever takes a name from a file leaves there, under the hash of that name, the removed file itself or a
- * note of the new name.
+ * note of the new name. The old name is then free for another file, which may lose it in turn.
  */
 import { createHash } from 'node:crypto';
-import { linkSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, linkSync, readdirSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { probeProcess } from '../process-identity.ts';
 import { logFor } from '../rolling-log.ts';
@@ -40,7 +40,8 @@ export const isBackupRunning = (dataDir: string): boolean => placesFor(dataDir, 
  * still there and can be removed.
  */
 export function leaveToBackup(dataDir: string, path: string): boolean {
-  const [place, ...others] = placesFor(dataDir, path);
+  // A file that was removed under the same name before is the one that the backup has listed.
+  const [place, ...others] = placesFor(dataDir, path).filter((free) => !isNameTaken(free));
   if (!place) return false;
   try {
     for (const other of others) linkSync(path, other);
@@ -55,17 +56,20 @@ export function leaveToBackup(dataDir: string, path: string): boolean {
 /** Call it right before a renamed file loses its old name. Never throws. */
 export function noteNewName(dataDir: string, path: string, newPath: string): void {
   try {
-    for (const place of placesFor(dataDir, path)) writeFileSync(place + NOTE, resolve(newPath));
+    for (const place of placesFor(dataDir, path)) appendFileSync(place + NOTE, `${resolve(newPath)}\n`);
   } catch (error) {
     logFor('files').warn('A running backup will miss a file that is renamed now.', { path, error });
   }
 }
 
-/** Finds a file that has lost its name since the backup with this folder began, or returns null. */
-export function findVacated(folder: string, path: string): string | null {
+/** Lists the files that have lost this name since the backup with this folder began, wherever they are now. */
+export function findVacated(folder: string, path: string, passed: readonly string[] = []): string[] {
+  if (passed.includes(path)) return []; // It was renamed back.
   const place = placeOf(folder, path);
-  if (isNameTaken(place)) return place;
-  if (!isNameTaken(place + NOTE)) return null;
-  const newPath = readFileSync(place + NOTE, 'utf8');
-  return isNameTaken(newPath) ? newPath : findVacated(folder, newPath);
+  const note = place + NOTE;
+  const newPaths = isNameTaken(note) ? readFileSync(note, 'utf8').split('\n').filter(Boolean) : [];
+  return [
+    ...[place, ...newPaths].filter(isNameTaken),
+    ...newPaths.flatMap((newPath) => findVacated(folder, newPath, [...passed, path])),
+  ];
 }

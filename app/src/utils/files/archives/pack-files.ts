@@ -95,12 +95,19 @@ async function pack(file: FileToPack, packing: Packing): Promise<PackedFile> {
   return { path, sizeBytes, sha256 };
 }
 
+/** Finds the listed file. It may have lost its name since, and another file may have taken that. */
+async function findListed({ source, sha256 }: FileToPack, { vacated, job, identities }: Packing): Promise<string> {
+  const found = [source, ...findVacated(vacated, source)].filter(isNameTaken);
+  if (found.length > 1) {
+    for (const path of found) if ((await hashKnown(path, job, identities)).hash === sha256) return path;
+  }
+  return found[0] ?? source;
+}
+
 /** Returns the SHA-256 of what it has handed over. */
-async function readSource(
-  { source, sizeBytes, sha256, changed, unreadable }: FileToPack,
-  { job, tracker, flush, identities, vacated }: Packing,
-  take: TakeChunk,
-): Promise<string> {
+async function readSource(file: FileToPack, packing: Packing, take: TakeChunk): Promise<string> {
+  const { sizeBytes, sha256, changed, unreadable } = file;
+  const { job, tracker, flush, identities } = packing;
   const watch = {
     throwIfCancelled: job.throwIfCancelled,
     onChunk(bytes: number) {
@@ -115,12 +122,12 @@ async function readSource(
       }
     },
   };
-  const hash = (path: string) => (sha256 ? hashKnown : hashOpened)(path, watch, identities);
-  const packed = await hash(source)
+  const hash = async () =>
+    (sha256 ? hashKnown : hashOpened)(await findListed(file, packing), watch, identities);
+  const packed = await hash()
     .catch((error) => {
-      const left = codeOf(error) === 'ENOENT' && findVacated(vacated, source);
-      if (!left) throw error;
-      return hash(left);
+      if (codeOf(error) !== 'ENOENT') throw error;
+      return hash(); // It has lost its name just now.
     })
     .catch((error) => {
       job.throwIfCancelled();
