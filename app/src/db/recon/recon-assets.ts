@@ -11,6 +11,8 @@ export interface ReconAssetRow {
   readonly caseId: number;
   readonly caseNo: string | null;
   readonly filePath: string;
+  /** Blank in some older rows, whose path still ends in it. */
+  readonly originalName: string;
   readonly fileSize: number;
   /** As it is stored; blank in some older rows. */
   readonly fileHash: string;
@@ -47,9 +49,8 @@ export const listReconAssetRows = (db: Database): ReconAssetRow[] =>
   );
 
 export function createReconAssets({ db, unaudited, addLog }: CaseUnit): ReconAssets {
-  type Named = ReconAssetRow & { readonly originalName: string };
   const find = (type: ReconAssetRow['assetType']) =>
-    db.prepare<[id: number], Named>(`${selectAssets(type)} WHERE asset.id = ?`);
+    db.prepare<[id: number], ReconAssetRow>(`${selectAssets(type)} WHERE asset.id = ?`);
   const repoint = (type: ReconAssetRow['assetType']) =>
     db.prepare(`
       UPDATE ${TABLES[type]} SET file_path = :path, original_name = nullif(:originalName, '') WHERE id = :rowId`);

@@ -2,6 +2,7 @@
 import { lstatSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { revisionLabel, statementLabel } from '../../shared/statements/statement-record.ts';
 import { isSha256 } from '../../shared/values/hash.ts';
 import { readId } from '../../shared/values/read.ts';
 import { validateCanonicalManagedPath } from '../../utils/storage/managed-storage.ts';
@@ -15,7 +16,7 @@ interface HashedFile {
 }
 
 export interface StatementBackupArtifact extends HashedFile {
-  /** Begins every message about the file: "Statement 12 signed copy". */
+  /** Begins every message about the file: "STM-012 R01 signed copy". */
   readonly label: string;
   readonly caseNo: string | null;
 }
@@ -37,7 +38,7 @@ export function listStatementBackupArtifacts(
   { failureContext = 'backup was not created' } = {},
 ): StatementBackupArtifact[] {
   const rows = db.prepare<[], StatementRow>(`
-    SELECT statements.id, case_id, case_no, statements.status, source_kind, finalized_at, signature_status, ${FILE_COLUMNS}
+    SELECT case_id, case_no, statement_number, revision_number, statements.status, source_kind, finalized_at, signature_status, ${FILE_COLUMNS}
     FROM case_statements AS statements LEFT JOIN cases ON cases.id = case_id ORDER BY statements.id`);
   return rows.all().flatMap((row) =>
     Object.entries(KINDS).flatMap(([kind, isRequired]) => {
@@ -45,7 +46,8 @@ export function listStatementBackupArtifacts(
       const sha256 = String(row[`${kind}_sha256`] ?? '').toLowerCase();
       const sizeBytes = row[`${kind}_size_bytes`];
       if (!isRequired(row) && !path && !sha256 && sizeBytes === null) return [];
-      const label = `Statement ${row.id} ${kind.replace('_', ' ')}`;
+      const revision = `${statementLabel(row.statement_number)} ${revisionLabel(Number(row.revision_number))}`;
+      const label = `${revision} ${kind.replace('_', ' ')}`;
       if (!isPathOfCase(path, readId(row.case_id))) {
         throw new Error(`${label} has an invalid managed artifact path; ${failureContext}.`);
       }

@@ -169,7 +169,7 @@ const TROUBLES: readonly [string, (ws: Workspace) => unknown, message: RegExp][]
       fs.rmSync(ws.statementFile());
       fs.rmSync(addPlan(ws));
     },
-    /^Case \S+ EV-1: one\. The original file is missing\. It belongs at \S+one\nCase .* EV-2: two\. .*\n.* Statement 1 original\. The file is missing or has changed\. .*\n.* Yard, building plan Ground floor\. The managed building-plan source is missing\. It belongs at \S+leftover\.png$/,
+    /^Case \S+ EV-1: one\. The original file is missing\. It belongs at \S+one\nCase .* EV-2: two\. .*\n.* STM-001 R01 original\. The file is missing or has changed\. .*\n.* Yard, building plan Ground floor\. The managed building-plan source is missing\. It belongs at \S+leftover\.png$/,
   ],
   [
     'two originals of the same size with other bytes',
@@ -199,14 +199,19 @@ const TROUBLES: readonly [string, (ws: Workspace) => unknown, message: RegExp][]
     /Yard, building plan Ground floor\. The managed building-plan source no longer matches its recorded integrity baseline\./,
   ],
   [
-    'a lost statement',
-    (ws) => fs.rmSync(ws.statementFile()),
-    /^Case \S+ Statement 1 original\. The file is missing or has changed\. It belongs at /,
+    'a lost statement of two revisions',
+    (ws) => {
+      ws.db.db.exec(`CREATE TEMP TABLE amended AS SELECT * FROM case_statements;
+        UPDATE amended SET id = 7, revision_number = 2;
+        INSERT INTO case_statements SELECT * FROM amended`);
+      fs.rmSync(ws.statementFile());
+    },
+    /^Case \S+ STM-001 R01 original\. The file is missing or has changed\. It belongs at .*$/,
   ],
   [
     'a statement of the same size with other bytes',
     (ws) => fs.writeFileSync(ws.statementFile(), 'ORIGINAL'),
-    /^Case \S+ Statement 1 original\. The file is missing or has changed\. It belongs at /,
+    /^Case \S+ STM-001 R01 original\. The file is missing or has changed\. It belongs at /,
   ],
   [
     'a sign-out',

@@ -26,11 +26,13 @@ function openWorkspace() {
   const addClip = (
     path: string,
     content: string,
-    { sessionId = 1, hash = sha256(content) as string | null } = {},
+    { sessionId = 1, hash = sha256(content) as string | null, originalName = '' } = {},
   ) =>
     db
-      .prepare('INSERT INTO recon_clips (session_id, file_path, file_size, file_hash) VALUES (?, ?, ?, ?)')
-      .run(sessionId, path, content.length, hash);
+      .prepare(
+        'INSERT INTO recon_clips (session_id, file_path, file_size, file_hash, original_name) VALUES (?, ?, ?, ?, ?)',
+      )
+      .run(sessionId, path, content.length, hash, originalName);
   const staging = join(dataDir, 'staging');
   fs.mkdirSync(staging);
   async function list() {
@@ -89,9 +91,11 @@ test('of a changed file and its copy, the copy is taken', async () => {
 test('one attempt names every file that is missing or can’t be proven', async () => {
   const { write, addClip, list } = openWorkspace();
   addClip(write('odd.mp4', 'odd'), 'odd', { hash: 'f'.repeat(63) });
-  for (let number = 0; number < 9; number++) addClip(`/gone/${number}.mp4`, 'gone');
+  for (let number = 0; number < 8; number++) addClip(`/gone/${number}.mp4`, 'gone');
+  addClip(`/recon-assets/case-1/${sha256('door')}.mp4`, 'door', { originalName: 'door.mp4' }); // As a restore leaves it.
   await assert.rejects(list(), (error) => {
     const lines = stoppingFilesOf(error)?.map(describeStoppingFile);
+    assert.match(lines?.at(-1) ?? '', /^Case CASE-1\. Timeline Reconstruction, clip door\.mp4\. /);
     assert.deepEqual(
       [lines?.length, lines?.[0]],
       [

@@ -129,8 +129,12 @@ function findAssets(rows: readonly ReconAssetRow[], roots: WorkspaceRoots): read
   return assets;
 }
 
-const describe = ({ caseNo, assetType, filePath: place }: ReconAssetRow): Omit<StoppingFile, 'problem'> => {
-  const fileName = basename(place) || 'missing path';
+/** After a restore, the path ends in a hash. */
+const fileNameOf = ({ originalName, filePath }: ReconAssetRow) => originalName.trim() || basename(filePath);
+
+const describe = (row: ReconAssetRow): Omit<StoppingFile, 'problem'> => {
+  const { caseNo, assetType, filePath: place } = row;
+  const fileName = fileNameOf(row) || 'missing path';
   return { caseNo, label: `Timeline Reconstruction, ${assetType} ${fileName}`, place };
 };
 
@@ -196,7 +200,7 @@ function toRecord({ row, sha256, assetPath, hashOrigin }: Asset): ReconBackupRec
     rowId,
     sessionId,
     caseId,
-    originalName: basename(filePath),
+    originalName: fileNameOf(row),
     assetPath,
     fileSize,
     sha256,

@@ -49,7 +49,10 @@ const hashFile = async (path: string): Promise<string> => hashFilePath(path);
 function refuseLost(dataDir: string, lost: readonly StatementBackupArtifact[]): void {
   if (!lost.length) return;
   const problem = 'The file is missing or has changed.';
+  const files = new Map(lost.toReversed().map((artifact) => [artifact.path, artifact])); // Revisions share an original.
   throw backupStopped(
-    lost.map(({ caseNo, label, path }) => ({ caseNo, label, problem, place: join(dataDir, path) })),
+    [...files.values()]
+      .toReversed()
+      .map(({ caseNo, label, path }) => ({ caseNo, label, problem, place: join(dataDir, path) })),
   );
 }

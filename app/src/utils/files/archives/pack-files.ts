@@ -96,7 +96,10 @@ async function pack(file: FileToPack, packing: Packing): Promise<PackedFile> {
 }
 
 /** Finds the listed file. It may have lost its name since, and another file may have taken that. */
-async function findListed({ source, sha256 }: FileToPack, { vacated, job, identities }: Packing): Promise<string> {
+async function findListed(
+  { source, sha256 }: FileToPack,
+  { vacated, job, identities }: Packing,
+): Promise<string> {
   const found = [source, ...findVacated(vacated, source)].filter(isNameTaken);
   if (found.length > 1) {
     for (const path of found) if ((await hashKnown(path, job, identities)).hash === sha256) return path;
