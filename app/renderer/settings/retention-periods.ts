@@ -48,7 +48,7 @@ async function confirmEarlierPurge(days: number | null): Promise<boolean> {
   if (stored && days >= stored) return true;
   const due = await context.api.retentionCasesToPurge(days);
   const first = due.length
-    ? `The first ${countOf(due.length, 'case')} will go in ${PURGE_PAUSE_DAYS} days: ${listNames(due)}. Give those that must stay another status before then.`
+    ? `In ${PURGE_PAUSE_DAYS} days, ${countOf(due.length, 'case')} will go: ${listNames(due)}. Give those that must stay another status before then.`
     : `No case is due in the next ${PURGE_PAUSE_DAYS} days.`;
   return confirmAsync(
     `Enable automatic permanent purge after ${days} days?`,
