@@ -92,7 +92,7 @@ export async function migrateCustodyMedia({
 }: MigrationOptions): Promise<CustodyMediaMigrationResult> {
   const options = { db, evidenceRoot, hashFile, copyFileAndHash, allowRecordedSourceFallback };
   const histories = new Map<number, CustodyMediaHistory>();
-  const failures: RelocationFailure[] = [];
+  const failed: { readonly row: CustodyMediaRow; readonly error: unknown }[] = [];
   let migrated = 0;
   for (const row of db.listCustodyMediaRows()) {
     await nextTurn(); // Every sign-in looks for the files of all items; the host must answer meanwhile.
@@ -102,16 +102,35 @@ export async function migrateCustodyMedia({
       histories.set(row.case_id, history);
       if (await migrateItem(beginItem(options, row, history))) migrated++;
     } catch (error) {
-      const reason = OWN_REASON.test(messageOf(error)) ? messageOf(error) : GENERAL_REASON;
-      const failure = { evidenceId: row.id, reason };
-      failures.push(failure);
-      logFor('custody').warn('Custody media relocation requires attention.', {
-        ...failure,
-        code: codeOf(error),
-      });
+      failed.push({ row, error });
     }
   }
+  const rowsByNow = new Map(failed.length ? db.listCustodyMediaRows().map((row) => [row.id, row]) : []);
+  const failures = failed
+    .filter(({ row }) => !isMovedByNow(row, rowsByNow.get(row.id), evidenceRoot))
+    .map(({ row, error }) => describeFailure(row.id, error));
   return { migrated, failures };
+}
+
+/** Two users who sign in at once move the same items, and the slower one finds them changed. */
+function isMovedByNow(row: CustodyMediaRow, now: CustodyMediaRow | undefined, evidenceRoot: string): boolean {
+  if (!now) return true; // Removed meanwhile.
+  const columns = Object.values(MEDIA_COLUMNS);
+  const folder = getPhysicalEvidenceDir(evidenceRoot, row.id);
+  return (
+    columns.some((column) => now[column] !== row[column]) &&
+    columns.every((column) => !now[column] || dirname(now[column]) === folder)
+  );
+}
+
+function describeFailure(evidenceId: number, error: unknown): RelocationFailure {
+  const reason = OWN_REASON.test(messageOf(error)) ? messageOf(error) : GENERAL_REASON;
+  const failure = { evidenceId, reason };
+  logFor('custody').warn('Custody media relocation requires attention.', {
+    ...failure,
+    code: codeOf(error),
+  });
+  return failure;
 }
 
 function beginItem(

@@ -107,6 +107,16 @@ test('a bad copy is discarded, an edit during the copies is kept, and the next r
   assert.equal(workspace.row().image_path, join(folderIn(workspace.otherRoot), 'first'));
 });
 
+test('two sign-ins at once both find the item moved', async () => {
+  const workspace = openWithPhotos();
+  const results = await Promise.all([migrate(workspace), migrate(workspace)]);
+  assert.deepEqual(
+    results.map(({ failures }) => failures),
+    [[], []],
+  );
+  assert.equal(workspace.audit('relocated with original').length, 1);
+});
+
 test('the next run removes the staging folder and the second hard link that a crash left', async () => {
   const workspace = openWithPhotos();
   const folder = folderIn(workspace.otherRoot);
