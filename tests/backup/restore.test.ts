@@ -276,7 +276,8 @@ describe('the workspace is as it was when a restore is refused', () => {
 
   test('while a second user is at work', async () => {
     const leave = new WorkspaceMaintenanceCoordinator().registerInstance(host.dataDir, { version: '' });
-    await assertRefused(/^Error: Close QEL for every other Windows user/);
+    const unread = writeFile(join(newFolder('archive'), 'any.zip'), 'An archive may take hours to read.');
+    await assertRefused(/^Error: Close QEL for every other Windows user/, unread);
     leave();
   });
 

@@ -96,6 +96,18 @@ export class WorkspaceMaintenanceCoordinator {
     );
   }
 
+  /** Throws while another instance is open. */
+  assertAlone(dir: string): void {
+    const paths = getPaths(dir);
+    const others = listActiveInstances(paths, this.#lease?.file);
+    if (!others.length) return;
+    throw new QelError(
+      'QEL_WORKSPACE_IN_USE',
+      'Close QEL for every other Windows user before running database maintenance.',
+      { details: { dataDir: paths.dataDir, activeInstanceCount: others.length } },
+    );
+  }
+
   /** Runs the work while no other instance is open; meanwhile only the work itself may use the database. */
   withMaintenance<Result>(
     dir: string,
@@ -108,14 +120,7 @@ export class WorkspaceMaintenanceCoordinator {
       const stopHeartbeat = startHeartbeat(paths.maintenanceOwner);
       try {
         takeLock(paths, { token, version: this.#lease?.version ?? '', operation });
-        const others = listActiveInstances(paths, this.#lease?.file);
-        if (others.length) {
-          throw new QelError(
-            'QEL_WORKSPACE_IN_USE',
-            'Close QEL for every other Windows user before running database maintenance.',
-            { details: { dataDir: paths.dataDir, activeInstanceCount: others.length } },
-          );
-        }
+        this.assertAlone(dir);
         return await this.#heldToken.run(token, work);
       } finally {
         stopHeartbeat();
@@ -146,5 +151,7 @@ export const withWorkspaceMaintenance = <Result>(
   });
 
 export const assertWorkspaceDatabaseAccess = (dataDir: string) => workspace.assertDatabaseAccess(dataDir);
+
+export const assertAloneInWorkspace = (dataDir: string) => workspace.assertAlone(dataDir);
 
 export const getWorkspaceMaintenanceStatus = (dataDir: string) => workspace.getStatus(dataDir);

@@ -22,7 +22,10 @@ import {
 import type { IpcHandlerContext } from '../../handler-context.ts';
 import { resolveDialogOwnerWindow } from '../../outputs/dialog-owner.ts';
 import { createWorkFolder } from '../../workspace/recovery/leftover-folders.ts';
-import { withWorkspaceMaintenance } from '../../workspace/workspace-maintenance-coordinator.ts';
+import {
+  assertAloneInWorkspace,
+  withWorkspaceMaintenance,
+} from '../../workspace/workspace-maintenance-coordinator.ts';
 import { lockIfSignedOut } from '../lock-if-signed-out.ts';
 import { type ChosenBackup, openBackup } from './open-backup.ts';
 import { WORK_FOLDER_PREFIX } from './recovery.ts';
@@ -77,6 +80,7 @@ async function restore(
 ): Promise<DbRestoreResult | DbRestoreRefusal> {
   const selection = await chooseArchive(context, readText(payload.zipPath), call);
   if (typeof selection !== 'string') return selection;
+  assertAloneInWorkspace(context.dataDir); // The restore demands it, too, but only once the archive is extracted.
   const chosen: ChosenBackup = {
     zipPath: selection,
     // Not `readText`: spaces at either end belong to a passphrase.
