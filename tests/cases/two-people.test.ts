@@ -108,6 +108,20 @@ test('two people at one case know what the other has done', async (t) => {
     await page.waitForSelector('#case-title-display ::-p-text(Fire)');
   });
 
+  await t.test('and a file that the other took in keeps their initials', async () => {
+    const takenIn = { imported_by: 'ben', imported_by_name: 'Ben Ray' };
+    storeItems(workspace, accident, [{ original_name: 'gate.txt', content: 'gate', ...takenIn }]);
+    for (const selector of ['#nav-settings', '#stt-nav-file-naming', '#fn-def-initials']) {
+      await page.click(selector);
+    }
+    await page.keyboard.type('MK');
+    await page.click('[data-qel-action="file-naming-save"]');
+    await settled(page);
+    await page.click('#nav-intake');
+    await passTime(page, 5000);
+    await page.waitForSelector('#intake-preview-val ::-p-text(_BR.txt)');
+  });
+
   await t.test('and each returns to their own case', async () => {
     const openedBy = async (one: typeof page) => {
       const opened = await one.evaluate(() => qelApi.bootstrap());

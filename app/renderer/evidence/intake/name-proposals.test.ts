@@ -25,13 +25,19 @@ const form: IntakeConfig = {
 const item = (
   id: number,
   storedName: string,
-  { lockedAt = null, unlockedAt = null }: { lockedAt?: string | null; unlockedAt?: string | null } = {},
+  {
+    lockedAt = null,
+    unlockedAt = null,
+    importedByName = '',
+  }: { lockedAt?: string | null; unlockedAt?: string | null; importedByName?: string } = {},
 ) => ({
   id,
   originalName: `clip ${id}.mp4`,
   storedName,
   lockedAt,
   unlockedAt,
+  importedBy: '',
+  importedByName,
   eventAt: '2026-01-01T12:00',
   createdAt: null,
   docType: '',
@@ -55,18 +61,22 @@ test('equal proposals are numbered past the names of other files, but not past t
       form,
       formItemId: 2,
       drafts,
+      initialsOf: ({ importedByName }) => importedByName,
       keepsName: ({ unlockedAt }) => unlockedAt !== null,
     });
   assert.equal(propose().nameOf(selected), '20260203_Scene_001.mp4');
 
   drafts.set(4, { ...form, desc: 'Gate' });
-  evidence.push(item(5, 'c.mp4'), item(6, '20250101_Yard_EVD.mp4', { unlockedAt: '2026' }));
+  evidence.push(
+    item(5, 'c.mp4', { importedByName: 'BR' }),
+    item(6, '20250101_Yard_EVD.mp4', { unlockedAt: '2026' }),
+  );
   assert.deepEqual(evidence.map(propose().namesIn(evidence)), [
     '20260203_Gate.mp4',
     '20260203_Scene_001.mp4',
     '20260203_scene.MP4',
     '20260203_Gate_001.mp4',
-    '20260101_clip 5.mp4',
+    '20260101_clip 5_BR.mp4',
     '20250101_Yard_EVD.mp4',
   ]);
 });

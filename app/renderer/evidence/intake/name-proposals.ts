@@ -7,7 +7,8 @@ import {
 } from '../../../src/shared/evidence/proposed-name.ts';
 import type { FileNamingSettings } from '../../../src/shared/settings/file-naming.ts';
 
-type Item = NamedEvidence & Pick<EvidenceItem, 'id' | 'lockedAt' | 'unlockedAt'>;
+type Item = NamedEvidence &
+  Pick<EvidenceItem, 'id' | 'lockedAt' | 'unlockedAt' | 'importedBy' | 'importedByName'>;
 
 interface NamingState {
   /** Every item of the case: custody items reserve names too. */
@@ -17,6 +18,8 @@ interface NamingState {
   /** The file whose values the form holds. */
   readonly formItemId: number | undefined;
   readonly drafts: ReadonlyMap<number, IntakeConfig>;
+  /** The initials of whoever took the file in, or '' if only the form gives initials. */
+  readonly initialsOf: (item: Item) => string;
   /** Whether locking an unlocked file would leave its name alone. */
   readonly keepsName: (item: Item) => boolean;
 }
@@ -38,6 +41,7 @@ export function createNameProposals({
   form,
   formItemId,
   drafts,
+  initialsOf,
   keepsName,
 }: NamingState): NameProposals {
   const isNamed = (item: Item) => item.lockedAt !== null || keepsName(item);
@@ -61,7 +65,8 @@ export function createNameProposals({
 
   function nameOf(item: Item): string {
     const own = valuesOf(item);
-    return (isNamed(item) && currentName(item)) || build(item, own ?? form, own !== undefined);
+    const cfg = own ?? { ...form, initials: initialsOf(item) || form.initials };
+    return (isNamed(item) && currentName(item)) || build(item, cfg, own !== undefined);
   }
 
   function namesIn(listed: readonly Item[]): (item: Item) => string {

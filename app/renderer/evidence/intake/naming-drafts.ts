@@ -13,7 +13,7 @@ import {
 import { changedMembers } from '../../cases/case-changes.ts';
 import type { PageContext } from '../../page/context.ts';
 import { onCaseLeft } from '../../page/open-case.ts';
-import { getCurrentUser } from '../../page/session.ts';
+import { currentSession, getCurrentUser } from '../../page/session.ts';
 import type { PageState } from '../../page/state.ts';
 import { getNormalizedLocations, matchLocationEntry } from '../../settings/settings-options.ts';
 import { createNameProposals, type NameProposals } from './name-proposals.ts';
@@ -81,13 +81,19 @@ const withoutFile = (): IntakeConfig => ({
   classification: '',
 });
 
-const initialsUnder = (settings: PageState['settings']): string =>
-  initialsInNames(qelGetMergedFileNamingSettings(settings).defaultInitials, getCurrentUser());
+type TakenIn = Pick<EvidenceItem, 'importedBy' | 'importedByName'>;
+
+/** A file bears the initials of whoever took it in, also when a colleague gives it another name. */
+function initialsUnder(settings: PageState['settings'], item?: TakenIn): string {
+  const isOwn = !item || item.importedBy === currentSession()?.username;
+  const name = isOwn ? getCurrentUser() : item.importedByName;
+  return initialsInNames(qelGetMergedFileNamingSettings(settings).defaultInitials, name);
+}
 
 /** Offers the changed lists. What the user has entered stays, except that new default initials replace the old. */
 function followSettings(before: PageState['settings'], settings: PageState['settings']): void {
-  const initials = initialsUnder(settings);
-  const hasNewInitials = initials !== initialsUnder(before);
+  const initials = initialsUnder(settings, formItem);
+  const hasNewInitials = initials !== initialsUnder(before, formItem);
   const wasUntouched = formItem && !Object.keys(changesOf(formItem)).length;
   fillNamingForm({ ...getIntakeConfigFromForm(), ...(hasNewInitials && { initials }) }, settings);
   if (wasUntouched) untouched.set(formItem?.id ?? 0, getIntakeConfigFromForm());
@@ -114,6 +120,7 @@ export const currentNameProposals = (): NameProposals =>
     form: getIntakeConfigFromForm(),
     formItemId: formItem?.id,
     drafts,
+    initialsOf: (item) => initialsUnder(context.state.settings, item),
     keepsName,
   });
 
@@ -144,7 +151,7 @@ function locationOf({ namingLocationCode: stored }: EvidenceItem): string {
   return (stored && match?.code) || stored;
 }
 
-/** The values of a file without a draft: its own record, with the initials and switches that the form has now. */
+/** The values of a file without a draft: its own record, with the switches that the form has now. */
 function derivedDraft(item: EvidenceItem): IntakeConfig {
   const form = getIntakeConfigFromForm();
   const defaults = caseDefaults();
@@ -154,7 +161,7 @@ function derivedDraft(item: EvidenceItem): IntakeConfig {
     location: locationOf(item),
     caseFolder: sanitizeToken(defaults.caseFolder),
     desc: sanitizeToken(splitSourceName(item).stem),
-    initials: form.initials || sanitizeToken(defaults.initials),
+    initials: sanitizeToken(initialsUnder(context.state.settings, item)) || form.initials,
     docType: item.docType,
     priority: item.priorityTag,
     classification: item.classificationCode,

@@ -59,6 +59,7 @@ const evidenceItem = (
   sizeBytes: row.size_bytes ?? 0,
   mimeType: row.mime_type ?? '',
   importedBy: row.imported_by ?? '',
+  importedByName: row.imported_by_name ?? '',
   eventAt: row.event_at ?? '',
   packagedAt: row.packaged_at || null,
   lockedAt: row.locked_at || null,

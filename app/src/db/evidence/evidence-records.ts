@@ -18,6 +18,7 @@ export interface NewEvidence {
   readonly sizeBytes?: number | undefined;
   readonly mimeType?: string | undefined;
   readonly importedBy?: string | undefined;
+  readonly importedByName?: string | undefined;
   readonly eventAt?: string | undefined;
   readonly sourceMacTimesJson?: string | null | undefined;
   readonly intakeDevice?: string | null | undefined;
@@ -233,6 +234,7 @@ function newRow(caseId: number, item: NewEvidence) {
     size_bytes: item.sizeBytes ?? 0,
     mime_type: readText(item.mimeType),
     imported_by: readText(item.importedBy),
+    imported_by_name: readText(item.importedByName),
     event_at: readText(item.eventAt),
     created_at: now,
     updated_at: now,

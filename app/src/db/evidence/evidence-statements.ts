@@ -19,6 +19,8 @@ export interface EvidenceRow {
   readonly size_bytes: number | null;
   readonly mime_type: string | null;
   readonly imported_by: string | null;
+  /** The display name of that user at intake. */
+  readonly imported_by_name: string | null;
   readonly event_at: string | null;
   readonly packaged_at: string | null;
   readonly locked_at: string | null;
@@ -90,6 +92,7 @@ export function prepareEvidenceStatements(db: Database) {
       ...EVIDENCE_FIELDS,
       'case_id',
       'original_name',
+      'imported_by_name',
       'created_at',
       'updated_at',
       'source_mac_times_json',

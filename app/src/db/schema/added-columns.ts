@@ -146,7 +146,8 @@ export const ADDED_COLUMNS: { readonly [table in TableName]?: string } = {
     parent_id INTEGER
     derived_method TEXT
     item_type TEXT NOT NULL DEFAULT 'file'
-    unlocked_at TEXT`,
+    unlocked_at TEXT
+    imported_by_name TEXT`,
 
   evidence_notes: `
     note TEXT

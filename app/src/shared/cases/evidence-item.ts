@@ -14,6 +14,8 @@ export interface EvidenceItem {
   readonly sizeBytes: number;
   readonly mimeType: string;
   readonly importedBy: string;
+  /** The display name of that user at intake. Files of earlier versions have none. */
+  readonly importedByName: string;
   readonly eventAt: string;
   readonly packagedAt: string | null;
   readonly lockedAt: string | null;

@@ -82,7 +82,7 @@ test('a file comes in with its baseline, lock and proof, and makes its case acti
   const { db, source, run, imported } = openCase();
   const path = source('Gate.JPG');
   fs.utimesSync(path, 86_400, 0);
-  const result = await run([path], { asEvidence: true });
+  const result = await run([path], { asEvidence: true, displayName: 'Ana Li' });
   assert.deepEqual(imported(), ['Gate.JPG']);
   assert.deepEqual(
     [result.ok, result.committed, result.autoLockedCount, result.warnings],
@@ -96,7 +96,8 @@ test('a file comes in with its baseline, lock and proof, and makes its case acti
   const [item] = db.listEvidence(1);
   assert.ok(item?.lockedAt);
   assert.match(item.storedName, /^C-1_\d{8}_\d{4}_Gate_EVD\.jpg$/);
-  assert.deepEqual([item.itemType, item.mimeType, item.importedBy], ['evidence_file', 'image/jpeg', 'Ana']);
+  assert.deepEqual([item.itemType, item.mimeType], ['evidence_file', 'image/jpeg']);
+  assert.deepEqual([item.importedBy, item.importedByName], ['Ana', 'Ana Li']);
   assert.equal(JSON.parse(item.sourceMacTimesJson ?? '').mtime, '1970-01-01T00:00:00.000Z');
   const audit = db.db.prepare("SELECT meta_json FROM logs WHERE message LIKE 'Original file accepted%'");
   const meta = JSON.parse(String(audit.pluck().get()));

@@ -274,6 +274,7 @@ async function importFile(
     register: (original) =>
       registerImportedFile(target, original, {
         originalName,
+        importedByName: options.displayName,
         eventAt,
         asEvidence,
         isLocking,

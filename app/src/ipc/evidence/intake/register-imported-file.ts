@@ -8,6 +8,8 @@ import { detectMime } from './selected-files.ts';
 
 interface ImportedAs {
   readonly originalName: string;
+  /** The display name of whoever takes it in. */
+  readonly importedByName: string | undefined;
   readonly eventAt: string;
   readonly asEvidence: boolean;
   readonly isLocking: boolean;
@@ -20,7 +22,7 @@ interface ImportedAs {
 export function registerImportedFile(
   { db, caseId, actor }: ImportTarget,
   { path, sha256, sizeBytes, sourceStat, verifiedIntake }: StoredOriginal,
-  { originalName, eventAt, asEvidence, isLocking, importId, importIndex }: ImportedAs,
+  { originalName, importedByName, eventAt, asEvidence, isLocking, importId, importIndex }: ImportedAs,
 ): ImportedFile {
   const storedName = basename(path);
   const id = db.addEvidence(caseId, {
@@ -31,6 +33,7 @@ export function registerImportedFile(
     mimeType: detectMime(originalName),
     docType: 'EVD',
     importedBy: actor,
+    importedByName,
     eventAt,
     sourceMacTimesJson: macTimesJsonOf(sourceStat),
     itemType: asEvidence ? 'evidence_file' : 'file',
