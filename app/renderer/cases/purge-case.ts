@@ -9,6 +9,7 @@ import { leaveCase, onCaseLoaded, refreshCase } from '../page/open-case.ts';
 import { followSession } from '../page/session.ts';
 import { hideDbModal, runOnce, showDbModal } from '../page/shared-dialog.ts';
 import { refreshAppStateAfterOpen } from '../page/workspace.ts';
+import { safetySnapshotsIn } from '../settings/data-folder.ts';
 import { statusOf } from './case-state.ts';
 import { describePurge } from './purge-notice.ts';
 
@@ -31,7 +32,7 @@ async function purgeCaseNow(button: HTMLElement): Promise<void> {
   const caseNo = record.caseNo || 'this case';
   const isConfirmed = await confirmIrreversible(
     `PERMANENTLY PURGE case ${caseNo}?`,
-    'This cannot be undone. The case, all evidence files, managed Timeline Recon copies, and all case data will be deleted. Original Recon files referenced outside QEL storage will not be deleted. A tombstone audit entry will be retained.',
+    `This cannot be undone. The case, all evidence files, managed Timeline Recon copies, and all case data will be deleted. Original Recon files referenced outside QEL storage will not be deleted. Backups keep their copies, and so do the safety snapshots of earlier restores in ${safetySnapshotsIn(context.state.paths)}. A tombstone audit entry will be retained.`,
     'Purge Case',
   );
   if (isConfirmed) await runOnce(button, () => purge(record.id, caseNo));

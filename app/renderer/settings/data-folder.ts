@@ -7,3 +7,7 @@ export function pathInDataFolder(paths: WorkspacePaths | null, ...names: readonl
   const path = [dataDir, ...names].join('/');
   return /^[a-z]:[\\/]/i.test(path) ? path.replaceAll('/', '\\') : path;
 }
+
+/** Where a restore keeps the workspace that it has replaced. Neither a purge nor a reset deletes anything there. */
+export const safetySnapshotsIn = (paths: WorkspacePaths | null): string =>
+  pathInDataFolder(paths, 'db_snapshot', 'db_restore') || 'the data folder';

@@ -6,7 +6,7 @@ import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { allowUnload } from '../../page/refused-edits.ts';
 import { hideDbModal, showDbModal } from '../../page/shared-dialog.ts';
-import { pathInDataFolder } from '../data-folder.ts';
+import { safetySnapshotsIn } from '../data-folder.ts';
 import { drawNotes } from './notes.ts';
 
 let api: PageContext['api'];
@@ -23,7 +23,6 @@ export const qelDatabaseResetUi = Object.freeze({
 const strong = (text: string): HTMLElement => make('p', {}, make('b', {}, text));
 
 async function dbResetConfirm1(): Promise<void> {
-  const snapshots = pathInDataFolder(state.paths, 'db_snapshot', 'db_restore') || 'the data folder';
   const isSure = await ask(
     {
       title: 'Reset Database - Are you sure?',
@@ -37,7 +36,11 @@ async function dbResetConfirm1(): Promise<void> {
           {},
           'Case and exhibit numbers start at 1 again, and may repeat those on papers and labels.',
         ),
-        make('p', {}, `Safety snapshots of earlier restores stay, with their evidence, in ${snapshots}.`),
+        make(
+          'p',
+          {},
+          `Safety snapshots of earlier restores stay, with their evidence, in ${safetySnapshotsIn(state.paths)}.`,
+        ),
       ],
       confirmLabel: 'Continue',
     },
