@@ -7,8 +7,9 @@ import { after, before, describe, test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { PATH_COLUMNS } from '../../app/src/db/path-columns.ts';
 import { lockCaseDatabaseSession } from '../../app/src/ipc/workspace/encryption/runtime-passphrase.ts';
+import { createWorkFolder } from '../../app/src/ipc/workspace/recovery/leftover-folders.ts';
 import { WorkspaceMaintenanceCoordinator } from '../../app/src/ipc/workspace/workspace-maintenance-coordinator.ts';
-import { runFileJob } from '../../app/src/utils/files/index.ts';
+import { RUNNING_BACKUP_PREFIX, runFileJob } from '../../app/src/utils/files/index.ts';
 import { RED } from '../cases/photos.ts';
 import { noFfmpeg } from '../lacking.ts';
 import { newFolder } from '../open-app.ts';
@@ -279,6 +280,18 @@ describe('the workspace is as it was when a restore is refused', () => {
     const unread = writeFile(join(newFolder('archive'), 'any.zip'), 'An archive may take hours to read.');
     await assertRefused(/^Error: Close QEL for every other Windows user/, unread);
     leave();
+  });
+
+  test('while a backup is running, as is all else that would end it', async () => {
+    const folder = createWorkFolder(host.dataDir, RUNNING_BACKUP_PREFIX);
+    await assertRefused(/^Error: A backup is running\. Restore when it has finished\.$/);
+    for (const channel of ['db:reset', 'db:enableEncryption']) {
+      await assert.rejects(host.ask(channel, { passphrase: 'correct horse' }), {
+        code: 'QEL_BACKUP_RUNNING',
+      });
+    }
+    assert.equal(JSON.stringify(stateOf(host)), live);
+    rmSync(folder, { recursive: true });
   });
 
   test('for a path that the page has made up', async () => {

@@ -5,7 +5,11 @@ import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { readList, readRecord } from '../../shared/values/read.ts';
 import { isDiskFull, workspaceDiskFull } from '../../utils/disk-full.ts';
-import { assertFileJobAuthority, runWithFileJobMaintenanceRecovery } from '../../utils/files/index.ts';
+import {
+  assertFileJobAuthority,
+  refuseDuringBackup,
+  runWithFileJobMaintenanceRecovery,
+} from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import {
@@ -38,6 +42,7 @@ export function registerDatabaseResetHandler(context: Needs & Pick<IpcHandlerCon
 /** Replaces the workspace by an empty one, or leaves it as it was. The accounts stay. */
 async function resetWorkspace(context: Needs, requestedBy: string): Promise<DbResetResult> {
   const { dataDir, caseDb, settings, runBootstrapOnce } = context;
+  refuseDuringBackup(dataDir, 'Reset the database');
   // While the database can't be read, the settings name the default evidence root, and the real one would stay.
   caseDb.ensureDb();
   const manifest = buildWorkspaceResetManifest({

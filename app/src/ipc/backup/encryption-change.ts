@@ -19,6 +19,7 @@ import { messageOf } from '../../shared/errors.ts';
 import { isDiskFull, workspaceDiskFull } from '../../utils/disk-full.ts';
 import {
   assertFileJobAuthority,
+  refuseDuringBackup,
   runWithFileJobMaintenanceRecovery,
   toSafeFailure,
 } from '../../utils/files/index.ts';
@@ -109,6 +110,7 @@ function refuseUnfinished(status: CaseDbEncryptionStatus): Refusal | null {
 async function changeEncryption(context: ChangeNeeds, change: Change): Promise<EncryptionChange> {
   const { dataDir, caseDb, runBootstrapOnce } = context;
   const { operation, passphrase } = change;
+  refuseDuringBackup(dataDir, 'Change the encryption');
   const file = { dataDir, dbPath: caseDb.dbPath };
 
   let snapshot: CaseDbSecuritySnapshotRef;

@@ -6,6 +6,7 @@
 import { createHash } from 'node:crypto';
 import { appendFileSync, linkSync, readdirSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { QelError } from '../../shared/errors.ts';
 import { probeProcess } from '../process-identity.ts';
 import { logFor } from '../rolling-log.ts';
 import { targetPathKey } from './paths.ts';
@@ -34,6 +35,12 @@ function placesFor(dataDir: string, path: string): string[] {
 }
 
 export const isBackupRunning = (dataDir: string): boolean => placesFor(dataDir, '').length > 0;
+
+/** For whatever would end a backup that may have run for hours. The refusal tells what has to wait: "Purge the case". */
+export function refuseDuringBackup(dataDir: string, request: string): void {
+  if (!isBackupRunning(dataDir)) return;
+  throw new QelError('QEL_BACKUP_RUNNING', `A backup is running. ${request} when it has finished.`);
+}
 
 /**
  * Instead of removing a file, moves it to a running backup, which removes it at its end. Returns false if the file is

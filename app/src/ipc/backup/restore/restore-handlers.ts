@@ -12,7 +12,11 @@ import { entityRef, mutationResult } from '../../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../../shared/refresh-hints.ts';
 import { countOf, fmtBytes, listNames } from '../../../shared/text.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
-import { type PickedPath, revalidateFileJobAuthority } from '../../../utils/files/index.ts';
+import {
+  type PickedPath,
+  refuseDuringBackup,
+  revalidateFileJobAuthority,
+} from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import type { Call } from '../../access/call.ts';
 import {
@@ -80,6 +84,7 @@ async function restore(
 ): Promise<DbRestoreResult | DbRestoreRefusal> {
   const selection = await chooseArchive(context, readText(payload.zipPath), call);
   if (typeof selection !== 'string') return selection;
+  refuseDuringBackup(context.dataDir, 'Restore');
   assertAloneInWorkspace(context.dataDir); // The restore demands it, too, but only once the archive is extracted.
   const chosen: ChosenBackup = {
     zipPath: selection,
