@@ -74,6 +74,9 @@ test('no number that stands on a paper or a bag is given again', async () => {
     await host.ask('evidence:addPhysicalItem', { caseId: 1, description: 'Phone' });
     host.choose(writeFile(join(newFolder('originals'), 'letter.txt'), 'I saw a van.'));
     await host.ask('statement:attachOriginal', { caseId: 1, payload: {} });
+    await host.ask('caseMapState:set', { caseId: 1, payload: { locked: false } });
+    const { activePlan } = (await host.ask('case:getBundle', { caseId: 1 })).mapState;
+    await host.ask('caseMapPlans:revise', { caseId: 1, revisionId: activePlan.id, patch: PLACEMENT });
     await host.ask('caseMapState:set', { caseId: 1, payload: { ...VIEW, locked: true } });
     const { rows } = readWorkspace(host.dataDir, passphrase);
     const newest = (table: string, column: string) => readRecord(rows[table]?.at(-1))[column];
@@ -82,6 +85,7 @@ test('no number that stands on a paper or a bag is given again', async () => {
       newest('evidence', 'id'),
       newest('case_statements', 'statement_number'),
       newest('case_map_artifacts', 'lock_sequence'),
+      newest('case_map_plan_revisions', 'revision_number'),
     ];
   }
   await createCase();
@@ -89,11 +93,11 @@ test('no number that stands on a paper or a bag is given again', async () => {
   await host.ask('caseMapPlans:import', { caseId: 1, payload: PLACEMENT });
   const early = await backUp(host);
   await giveNumbers();
-  assert.deepEqual(await giveNumbers(), ['03', 2, 2, 2]);
+  assert.deepEqual(await giveNumbers(), ['03', 2, 2, 2, 3]);
   ({ host } = await restore(host, early));
-  assert.deepEqual(await giveNumbers(), ['04', 3, 3, 3]);
+  assert.deepEqual(await giveNumbers(), ['04', 3, 3, 3, 4]);
   ({ host } = await restore(host, early));
-  assert.deepEqual(await giveNumbers(), ['05', 4, 4, 4]);
+  assert.deepEqual(await giveNumbers(), ['05', 4, 4, 4, 5]);
   await host.close();
 });
 

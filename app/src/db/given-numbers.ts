@@ -5,7 +5,13 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 
 /** What is numbered within a case. "case" stands for the number of the case itself. */
-type Series = 'case' | 'statement' | `revision of statement ${number}` | 'package' | 'map lock';
+type Series =
+  | 'case'
+  | 'statement'
+  | `revision of statement ${number}`
+  | 'package'
+  | 'map lock'
+  | `revision of plan ${string}`;
 
 /** Keeps the numbers that one case has given, or all cases of an attached database. */
 export function keepGivenNumbers(
@@ -21,6 +27,8 @@ export function keepGivenNumbers(
         FROM ${schema}.case_statements
       UNION ALL SELECT case_id, 'package', last_version FROM ${schema}.package_version_sequences
       UNION ALL SELECT case_id, 'map lock', lock_sequence FROM ${schema}.case_map_artifacts
+      UNION ALL SELECT case_id, 'revision of plan ' || plan_id, revision_number
+        FROM ${schema}.case_map_plan_revisions WHERE :caseId IS NULL -- A purged plan never comes back.
     ) JOIN ${schema}.cases ON cases.id = case_id
     WHERE case_no <> '' AND (:caseId IS NULL OR case_id = :caseId)
     GROUP BY case_no, series

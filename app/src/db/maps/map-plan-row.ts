@@ -70,14 +70,14 @@ export function mapMapPlanRevisionRow(row: MapPlanRevisionRow): MapPlanRevision 
   };
 }
 
-/** Throws unless the revisions, in their order, form one unbroken line for each plan. */
+/** Throws unless the revisions, in their order, form one unbroken line for each plan. A restore may leave out numbers. */
 export function assertUnbrokenPlans(revisions: readonly MapPlanRevision[], refusal: string): void {
   for (const [index, revision] of revisions.entries()) {
     const before = revisions[index - 1];
     const previous = before?.planId === revision.planId ? before : undefined;
-    const isNext =
-      revision.revisionNumber === (previous?.revisionNumber ?? 0) + 1 &&
-      revision.predecessorId === (previous?.id ?? null);
+    const isNext = previous
+      ? revision.revisionNumber > previous.revisionNumber && revision.predecessorId === previous.id
+      : revision.revisionNumber === 1 && revision.predecessorId === null;
     if (!isNext) throw new Error(refusal);
   }
 }

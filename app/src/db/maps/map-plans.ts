@@ -7,6 +7,7 @@ import type {
 } from '../../shared/cases/map-records.ts';
 import { QelError } from '../../shared/errors.ts';
 import { revisionLabel } from '../../shared/statements/statement-record.ts';
+import { createLastGivenNumber } from '../given-numbers.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { assertUnbrokenPlans, mapMapPlanRevisionRow } from './map-plan-row.ts';
 import type { MapPlanRevisionRow } from './map-statements.ts';
@@ -62,10 +63,12 @@ export interface MapPlans {
 }
 
 export function createMapPlans(
-  { statements, assertCaseMutable }: CaseUnit,
+  { db, statements, assertCaseMutable }: CaseUnit,
   { requireMapWorkspace }: Pick<MapWorkspaces, 'requireMapWorkspace'>,
   changeMap: ChangeMap,
 ): MapPlans {
+  const lastGiven = createLastGivenNumber(db);
+
   function revisionsOf({ id, caseId }: MapWorkspace): MapPlanRevision[] {
     const revisions = statements.stmtListMapWorkspacePlanRevisions.all(caseId, id).map(mapMapPlanRevisionRow);
     assertUnbrokenPlans(
@@ -145,12 +148,16 @@ export function createMapPlans(
     publishMapPlanRevision: (caseId, { workspaceId, planId, placement, source, actor }) =>
       changeMap(caseId, workspaceId, actor, (workspace, now) => {
         const latest = revisionsOf(workspace).findLast((revision) => revision.planId === planId);
+        const lastNumber = Math.max(
+          latest?.revisionNumber ?? 0,
+          lastGiven(caseId, `revision of plan ${planId}`),
+        );
         const row: MapPlanRevisionRow = {
           id: randomUUID(),
           plan_id: planId,
           case_id: caseId,
           workspace_id: workspace.id,
-          revision_number: (latest?.revisionNumber ?? 0) + 1,
+          revision_number: lastNumber + 1,
           predecessor_id: latest?.id ?? null,
           name: placement.name,
           source_original_name: source.sourceOriginalName,
