@@ -138,6 +138,7 @@ async function stageDatabases(
   const authSource = authDbPath ?? join(dataDir, AUTH_DB);
   const includesAuthDb = existsSync(authSource);
   const dbPath = join(staging, CASE_DB);
+  const securityCopy = join(staging, SECURITY_CONFIG);
   await allEnded([
     runDatabaseJob('copyDatabase', { dbPath: db.dbPath, key, destination: dbPath }),
     includesAuthDb &&
@@ -146,8 +147,10 @@ async function stageDatabases(
         key: null,
         destination: join(staging, AUTH_DB),
       }),
+    // When the files are listed a second time, the copy is there.
     hasSecurityConfig &&
-      copyFileStrict(securityConfig, join(staging, SECURITY_CONFIG), 'Database security metadata'),
+      !existsSync(securityCopy) &&
+      copyFileStrict(securityConfig, securityCopy, 'Database security metadata'),
   ]);
   const staged: StagedBackup = { dataDir, evidenceRoot, dbPath, key, staging };
   const topFiles = [

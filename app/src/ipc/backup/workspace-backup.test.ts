@@ -277,4 +277,11 @@ test('the copy of an encrypted database stays encrypted, and comes with its secu
   assert.deepEqual(JSON.parse(read('qel-db-security.json')), config);
   assert.equal(meta.dbEncryption.enabled, true);
   assert.equal(meta.includes[2], 'qel-db-security.json');
+
+  fs.rmSync(ws.statementFile());
+  const refusal = await ws.backUp();
+  assert.deepEqual(
+    refusal?.files?.map(({ label }) => label),
+    ['STM-001 R01 original'],
+  );
 });
