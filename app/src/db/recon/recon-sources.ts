@@ -180,7 +180,10 @@ export function createReconSources(
           align(sourceId, offset);
           recomputeReconConflicts(row.session_id);
         }
-        const meta = { sessionId: row.session_id, sourceId, changedFields };
+        const before = row.time_offset_seconds ?? 0;
+        const isClockSet = typeof offset === 'number' && offset !== before;
+        const clock = isClockSet ? { timeOffsetSeconds: { before, after: offset } } : {};
+        const meta = { sessionId: row.session_id, sourceId, changedFields, ...clock };
         if (changedFields.length) audit(case_id, actor, 'Reconstruction source updated', meta);
         return true;
       });
