@@ -330,6 +330,21 @@ test('a log whose copy was changed is neither shown nor parsed', async () => {
   }
 });
 
+test('a mapping that a colleague has stored meanwhile is not replaced unseen', async () => {
+  const { sourceId } = await addLog('Time,Door\n03/04/2024 14:30,Lobby\n');
+  const mappedHeaders = { Time: 'timestamp' };
+  const [{ mappedHeaders: guessed, dateOrder, timeZone } = {}] = workspace.db.listReconSources(1);
+  const expected = { mappedHeaders: guessed, dateOrder, timeZone };
+  const parseAs = (order: string) =>
+    workspace.ask('parseSource', {
+      sourceId,
+      candidateMapping: { mappedHeaders, dateOrder: order, expected },
+    });
+  assert.equal((await parseAs('dmy')).ok, true);
+  await assert.rejects(parseAs('mdy'), /“doors\.csv” is now read in another way \(Ana, .*replaced\)/);
+  assert.equal(workspace.db.listReconSources(1)[0]?.dateOrder, 'dmy');
+});
+
 test('a user who signs out during a parse leaves the events as they were', async () => {
   const { sourceId } = await parse('Time,Door\n2024-01-15 14:30,Lobby\n');
   const parsing = workspace.ask('parseSource', { sourceId });
