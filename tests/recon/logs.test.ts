@@ -55,15 +55,6 @@ test('logs and their sessions', async (t) => {
       await settled(page);
       assert.ok((await textOf('#recon-ts-preview')).includes(`Parsed:${time}`));
     }
-    const field = 'select[aria-label="Field for Till"]';
-    for (const [value, match] of [
-      ['', 'Unmapped'],
-      ['device', 'Confident'],
-    ] as const) {
-      await page.select(field, value);
-      await settled(page);
-      assert.equal(await textOf(`td:has(${field}) + td`), match);
-    }
     await page.setViewport({ width: 1100, height: 500 });
     assert.deepEqual(await page.evaluate(findCoveredPlaces), []);
     await page.setViewport({ width: 1360, height: 900 });

@@ -113,11 +113,9 @@ export function columnTable({ headers, fields, confidence }: Mapping, onMapped: 
       make('option', { value: '' }, '--- Unmapped ---'),
       ...FIELDS.map(([value, label]) => make('option', { value, selected: value === fields[header] }, label)),
     );
-    const match = make('td', {}, matchChip(fields[header], confidence[header] ?? 0));
     select.addEventListener('input', () => {
       if (select.value) fields[header] = select.value;
       else delete fields[header];
-      match.replaceChildren(matchChip(fields[header], Number(Boolean(select.value))));
       onMapped();
     });
     return make(
@@ -125,7 +123,7 @@ export function columnTable({ headers, fields, confidence }: Mapping, onMapped: 
       {},
       make('td', { class: 'wide', title: header }, make('bdi', {}, header)),
       make('td', {}, select),
-      match,
+      make('td', {}, matchChip(fields[header], confidence[header] ?? 0)),
     );
   });
   const heads = ['Source Column', '-> Unified QEL Field', 'Match'].map((head) => make('th', {}, head));
