@@ -121,7 +121,7 @@ export function valuesInName(
       const stem = joinNameSegments(nameSegments({ ...values, initials }, scheme), scheme);
       const found = new RegExp(`^${stem}(\\D\\d{1,3})?\\.[^.]*$`).exec(item.storedName)?.groups;
       const date = found?.date && readDateToken(found.date, naming.dateFormat);
-      if (date) return { date, ...(found.time && { time: found.time }), desc: found.desc };
+      if (date) return { date, ...(found.time && { time: found.time }), desc: found.desc ?? '' };
     }
   }
   return {};
