@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { KeyInput, Page } from 'puppeteer-core';
 import type { CaseSummary } from '../../app/src/shared/cases/case-summary.ts';
 import { inBothThemes } from '../pictures.ts';
+import type { FakeAnswers } from './fake-host.ts';
 import { findFlaws } from './find-flaws.ts';
 import { openPageTools } from './open-page-tools.ts';
 
@@ -19,7 +20,8 @@ const viewOf = (page: Page) => page.$eval('.view.active', ({ id }) => id);
 declare const opened: number[];
 
 test('the keyboard leads everywhere', async (t) => {
-  const { page, signInAs } = await openPageTools(t);
+  const answers: FakeAnswers = {};
+  const { page, signInAs } = await openPageTools(t, answers);
 
   await t.test('but nowhere before a sign-in', async () => {
     await page.focus('#auth-login-user');
@@ -70,6 +72,18 @@ test('the keyboard leads everywhere', async (t) => {
     assert.equal(await paletteIsOpen(page), true);
     await page.mouse.click(5, 5);
     assert.equal(await paletteIsOpen(page), false);
+  });
+
+  await t.test("a colleague's new case is found as soon as the host has listed it", async () => {
+    const listing = Promise.withResolvers<CaseSummary[]>();
+    Object.assign(answers, { 'case:getChangeStamp': () => 'new', 'cases:list': () => listing.promise });
+    await press(page, 'Control+k');
+    await page.keyboard.type('Fire');
+    await page.waitForSelector('.cmd-palette-nothing');
+    listing.resolve([...cases, { ...found, id: 9, caseNo: 'CASE-9', title: 'Fire' } as CaseSummary]);
+    await page.waitForSelector('#cmd-palette-results [role="option"]');
+    await press(page, 'Enter');
+    assert.deepEqual(await page.evaluate(() => opened), [8, 9]);
   });
 
   await t.test('a click chooses too', async () => {

@@ -3,6 +3,8 @@ import type { PageContext } from './context.ts';
 import { el, icon, make } from './elements.ts';
 import { onMarkup } from './markup.ts';
 import { isProvided, perform } from './operations.ts';
+import { followSession } from './session.ts';
+import { readCases } from './workspace.ts';
 
 declare module './operations.ts' {
   interface PageOperations {
@@ -49,6 +51,20 @@ function openCmdPalette(): void {
     initialFocus: '#cmd-palette-input',
     onClose: () => el('cmd-palette-results').replaceChildren(), // Leave no case data in the DOM.
   });
+  void findNewCases();
+}
+
+/** Another user may have added the case since its list was read. What the page knows is found without waiting. */
+async function findNewCases(): Promise<void> {
+  const isSameSession = followSession();
+  try {
+    const cases = await readCases();
+    if (!isSameSession()) return;
+    context.state.cases = cases;
+    if (!items.length && context.modals.getActiveModal() === overlay()) search();
+  } catch (error) {
+    console.error('The cases could not be read again.', error);
+  }
 }
 
 function closeCmdPalette(): void {
