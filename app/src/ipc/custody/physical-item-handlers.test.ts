@@ -80,9 +80,7 @@ test('a photo or file is replaced only by a user who has seen it', async () => {
     ['attachFile', 'supplemental file', row().attachment_hash],
   ];
   for (const [verb, what, expected] of rows) {
-    const refusal = new RegExp(
-      `^The item has a new ${what} by now \\(.* attached: .*Phone\\)\\. Nothing of`,
-    );
+    const refusal = new RegExp(`^The item has a new ${what} by now \\(.* attached: .*Phone\\)\\. Nothing of`);
     await assert.rejects(ask(verb, { expected: '' }), { message: refusal });
     assert.deepEqual(await ask(verb, { expected }), { ok: false, canceled: true });
   }
