@@ -103,11 +103,13 @@ export function createPartyOperations<Row, Values extends object>(
             })
           : edits;
         const values = toValues({ ...before, ...patch });
+        const [name, formerName] = [nameOfUpdated(values, toValues(before)), nameOfRecord(before)];
+        const was = name && formerName && name !== formerName ? ` (was ${formerName})` : '';
         statements.update.run({ ...values, id, case_id: caseId, updated_at: now });
         afterChange?.(caseId);
         return {
           result: true,
-          message: describe('updated', nameOfUpdated(values, toValues(before))),
+          message: describe('updated', name + was),
           meta: { [idKey]: id, patch: withoutThumbnail(patch) },
         };
       });
