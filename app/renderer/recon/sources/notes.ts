@@ -3,11 +3,11 @@ import { formatActionError } from '../../page/action-error.ts';
 import { createAutosave, GIVEN_UP } from '../../page/autosave.ts';
 import type { PageContext } from '../../page/context.ts';
 import { el } from '../../page/elements.ts';
+import { giveBack } from '../../page/give-back.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { onSettleEdits } from '../../page/pending-edits.ts';
 import { saveOrOfferToDiscard } from '../../page/refused-edits.ts';
 import { replaceText } from '../../page/replace-text.ts';
-import { giveBack } from '../give-back.ts';
 import { storeInSession } from '../records.ts';
 import { onReconChanged, recon } from '../state.ts';
 

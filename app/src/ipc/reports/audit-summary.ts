@@ -44,14 +44,7 @@ function describeChange(change: Metadata): string {
   return before ? `${name} changed from ${before} to ${after}.` : `${name} changed to ${after}.`;
 }
 
-function describeFile({
-  fileName,
-  filename,
-  originalName,
-  storedName,
-  sizeBytes,
-  sha256,
-}: Metadata): string {
+function describeFile({ fileName, filename, originalName, storedName, sizeBytes, sha256 }: Metadata): string {
   const name = formatSummaryValue(fileName || filename || originalName || storedName || '');
   const bytes = typeof sizeBytes === 'object' ? Number.NaN : Number(sizeBytes);
   if (!name || !Number.isFinite(bytes) || bytes < 0) return name;
