@@ -3,8 +3,9 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onSessionEnd } from '../page/session.ts';
 import { fadeIn, fitView, redraw, showNewcomers } from './canvas.ts';
+import { hideWithPeople } from './hiding.ts';
 import { clearDetail, showDetail } from './inspector.ts';
-import { layOutAll, placeNewcomers } from './layout/layout.ts';
+import { clearNewLinks, layOutAll, placeNewcomers } from './layout/layout.ts';
 import { isPlaced } from './layout/rings.ts';
 import { startGrowth, startSettling, stopMotion } from './motion.ts';
 import { buildNetwork, type Network, NO_NETWORK, WORLD_CENTRE } from './network.ts';
@@ -126,8 +127,13 @@ function updateTo(network: Network, anchorId: string): void {
     Object.assign(node, { x, y, home, isPinned, isHidden, placedAt });
   }
   const newcomers = network.nodes.filter((node) => !isPlaced(node));
+  hideWithPeople(
+    network,
+    newcomers.filter(({ type }) => type !== 'person'),
+  );
   stopMotion();
   placeNewcomers(network, nodeById(anchorId) ?? WORLD_CENTRE, isShown);
+  clearNewLinks(network, old);
   startGrowth(newcomers);
   showNewcomers(newcomers);
   showLoaded();
