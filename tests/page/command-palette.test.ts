@@ -3,7 +3,6 @@ import { test } from 'node:test';
 import type { KeyInput, Page } from 'puppeteer-core';
 import type { CaseSummary } from '../../app/src/shared/cases/case-summary.ts';
 import { inBothThemes } from '../pictures.ts';
-import type { FakeAnswers } from './fake-host.ts';
 import { findFlaws } from './find-flaws.ts';
 import { openPageTools } from './open-page-tools.ts';
 
@@ -20,8 +19,7 @@ const viewOf = (page: Page) => page.$eval('.view.active', ({ id }) => id);
 declare const opened: number[];
 
 test('the keyboard leads everywhere', async (t) => {
-  const answers: FakeAnswers = {};
-  const { page, signInAs } = await openPageTools(t, answers);
+  const { page, signInAs } = await openPageTools(t);
 
   await t.test('but nowhere before a sign-in', async () => {
     await page.focus('#auth-login-user');
@@ -72,18 +70,6 @@ test('the keyboard leads everywhere', async (t) => {
     assert.equal(await paletteIsOpen(page), true);
     await page.mouse.click(5, 5);
     assert.equal(await paletteIsOpen(page), false);
-  });
-
-  await t.test("a colleague's new case is found as soon as the host has listed it", async () => {
-    const listing = Promise.withResolvers<CaseSummary[]>();
-    Object.assign(answers, { 'case:getChangeStamp': () => 'new', 'cases:list': () => listing.promise });
-    await press(page, 'Control+k');
-    await page.keyboard.type('Fire');
-    await page.waitForSelector('.cmd-palette-nothing');
-    listing.resolve([...cases, { ...found, id: 9, caseNo: 'CASE-9', title: 'Fire' } as CaseSummary]);
-    await page.waitForSelector('#cmd-palette-results [role="option"]');
-    await press(page, 'Enter');
-    assert.deepEqual(await page.evaluate(() => opened), [8, 9]);
   });
 
   await t.test('a click chooses too', async () => {

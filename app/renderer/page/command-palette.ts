@@ -51,20 +51,6 @@ function openCmdPalette(): void {
     initialFocus: '#cmd-palette-input',
     onClose: () => el('cmd-palette-results').replaceChildren(), // Leave no case data in the DOM.
   });
-  void findNewCases();
-}
-
-/** Another user may have added the case since its list was read. What the page knows is found without waiting. */
-async function findNewCases(): Promise<void> {
-  const isSameSession = followSession();
-  try {
-    const cases = await readCases();
-    if (!isSameSession()) return;
-    context.state.cases = cases;
-    if (!items.length && context.modals.getActiveModal() === overlay()) search();
-  } catch (error) {
-    console.error('The cases could not be read again.', error);
-  }
 }
 
 function closeCmdPalette(): void {
