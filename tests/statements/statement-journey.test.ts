@@ -23,7 +23,7 @@ test('a statement is taken, finalized, signed on paper, amended and exported', a
   async function exportPdf(name: string): Promise<Buffer> {
     answerDialogs(join(folder, name));
     await act('export');
-    assert.deepEqual(await takeToasts(), ['Statement PDF exported and verified.']);
+    assert.deepEqual(await takeToasts(), ['Statement PDF exported and verified.Show in folder']);
     return readFileSync(join(folder, name));
   }
   async function finalize(): Promise<void> {
