@@ -44,6 +44,11 @@ test('an investigator follows a phone into other cases, links two people, and ta
   await press(page, '#nav-cases');
   await press(page, `#allcases-tbody [data-case-id="${here}"]`);
   await press(page, '#nav-graph');
+  // Another user's change comes by itself.
+  await page.evaluate((id) => qelApi.casePersonAdd(id, { firstName: 'Saga' }), here);
+  await passTime(page, 5000);
+  await settled(page);
+  await findNode(page, 'Saga');
   await click('070 555 7711');
   await press(page, '[data-qel-action="graph-expand"]');
   assert.equal(await newestToast(page), 'Showing 3 linked cases from 070 555 7711.');

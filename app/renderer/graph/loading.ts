@@ -18,6 +18,8 @@ interface Load {
   readonly keepsPlaces?: boolean;
   /** New nodes appear near this one. */
   readonly anchorId?: string;
+  /** The user hasn't asked for it, so they needn't be told that it takes a moment. */
+  readonly isQuiet?: boolean;
 }
 
 /** A step of more nodes takes several frames, and moves them by less than can be seen. */
@@ -59,11 +61,15 @@ export function loadCase(caseId: number): Promise<boolean> {
 }
 
 /** Loads the chosen cases. Returns whether their network is shown: a later load outdoes an earlier one. */
-export async function loadNetwork({ keepsPlaces = false, anchorId = '' }: Load = {}): Promise<boolean> {
+export async function loadNetwork({
+  keepsPlaces = false,
+  anchorId = '',
+  isQuiet = false,
+}: Load = {}): Promise<boolean> {
   newestLoad += 1;
   const isCurrent = followLoad();
   drawToolbar();
-  showLoading(graph.caseIds.length > 0);
+  showLoading(graph.caseIds.length > 0 && !isQuiet);
   if (!graph.caseIds.length) {
     replaceWith(NO_NETWORK);
     showMessage(graph.mode === 'case' ? 'Open a case to see its network' : 'No cases selected yet.');
