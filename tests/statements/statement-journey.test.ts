@@ -86,6 +86,8 @@ test('a statement is taken, finalized, signed on paper, amended and exported', a
     [await text('status'), await buttons()],
     ['Signed Wet', ['Open Signed Copy', 'Amend', 'Export PDF']],
   );
+  const disposition = await page.$eval('#statement-signature-method :checked', (one) => one.textContent);
+  assert.equal(disposition, 'Wet signature');
 
   await act('amend');
   assert.deepEqual(await takeToasts(), ['Amendment draft created from the retained revision.']);
