@@ -55,8 +55,8 @@ test('a clock offset counts from the parsed times, and leaves events without a t
   recon.updateReconSource(sourceId, { timeOffsetSeconds: 7 }, ANN);
   recon.updateReconSource(sourceId, { timeOffsetSeconds: 10 }, ANN);
   assert.deepEqual(times(), ['', LATER]);
-  const offsets = "SELECT json_extract(meta_json, '$.timeOffsetSeconds') FROM logs ORDER BY id DESC";
-  assert.equal(database.db.prepare(offsets).pluck().get(), '{"before":7,"after":10}');
+  const lastMeta = database.db.prepare('SELECT meta_json FROM logs ORDER BY id DESC').pluck().get();
+  assert.match(String(lastMeta), /"Clock offset of “doors\.csv”","before":"7 seconds","after":"10 seconds"/);
 
   for (const refused of ['soon', 1e18]) {
     assert.throws(() => recon.updateReconSource(sourceId, { timeOffsetSeconds: refused }, ANN), /offset/);
