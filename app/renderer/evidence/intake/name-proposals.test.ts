@@ -43,6 +43,7 @@ const item = (
   docType: '',
   priorityTag: '',
   classificationCode: '',
+  namingLocationCode: '',
 });
 
 test('equal proposals are numbered past the names of other files, but not past their own', () => {
@@ -57,6 +58,7 @@ test('equal proposals are numbered past the names of other files, but not past t
   const propose = () =>
     createNameProposals({
       evidence,
+      caseNo: '',
       naming: DEFAULT_FILE_NAMING_SETTINGS,
       form,
       formItemId: 2,
