@@ -11,7 +11,7 @@ declare const qelApi: QelApi;
 
 test('two people at one case know what the other has done', async (t) => {
   const { page, colleague, workspace } = await openForTwo(t);
-  const { accident } = await addSampleCases(page);
+  const { accident, burglary } = await addSampleCases(page);
   await openCase(page, 'Forklift');
 
   await t.test('a few seconds later, without losing a letter of what is being typed', async () => {
@@ -114,5 +114,23 @@ test('two people at one case know what the other has done', async (t) => {
       return 'activeCaseId' in opened ? opened.activeCaseId : undefined;
     };
     assert.deepEqual([await openedBy(page), await openedBy(colleague)], [accident, null]);
+  });
+
+  await t.test('and a location has the name that an administrator has just given it', async () => {
+    const enter = async (...controls: string[]) => {
+      for (const control of controls) {
+        await (await colleague.waitForSelector(control, { visible: true }))?.click();
+        await settled(colleague);
+      }
+    };
+    await enter('#nav-cases', `#allcases-tbody [data-case-id="${burglary}"]`);
+    await page.evaluate(async () => {
+      const { locations } = await qelApi.settingsGet();
+      const renamed = JSON.stringify(locations).replace('"Warehouse"', '"Cold store"');
+      await qelApi.settingsSet('locations', JSON.parse(renamed));
+    });
+    await passTime(colleague, 5000);
+    await enter('#nav-dashboard', '#nav-case');
+    assert.equal(await colleague.$eval('#case-meta-location', (name) => name.textContent), 'Cold store');
   });
 });
