@@ -82,6 +82,11 @@ test('a statement is taken, finalized, signed on paper, amended and exported', a
     ['Signed Wet', ['Open Signed Copy', 'Amend', 'Export PDF']],
   );
 
+  const disposition = await page.$$eval('#statement-signature-method :checked', (all) =>
+    all.map((one) => one.textContent),
+  );
+  assert.deepEqual(disposition, ['Wet signature'], 'no longer pending');
+
   await act('amend');
   assert.deepEqual(await takeToasts(), ['Amendment draft created from the retained revision.']);
   await type('editor', ' It was grey, not white.');
