@@ -10,6 +10,8 @@ export interface ChangedEntries {
   reconcile(caseId: number, id: number, edits: Fields, expected: unknown): Fields;
   /** Throws unless the entry is as it was shown. */
   refuseChanged(caseId: number, id: number, expected: unknown): void;
+  /** The entry's present title, for the audit row of its change. */
+  titleOf(caseId: number, id: number): string;
 }
 
 export function createChangedEntries<Row extends { readonly title: string | null }>(
@@ -45,5 +47,7 @@ export function createChangedEntries<Row extends { readonly title: string | null
       if (!row || !expected || toRecord(row).updatedAt === readRecord(expected).updatedAt) return;
       throw changedMeanwhile(caseId, `“${row.title}” has changed`, ({ meta }) => meta[idKey] === id);
     },
+
+    titleOf: (caseId, id) => find.get(id, caseId)?.title ?? '',
   };
 }

@@ -21,7 +21,7 @@ const NOT_FOUND = 'Finding not found in the requested case';
 
 export function createFindings(unit: CaseUnit): Findings {
   const { db, statements, changeCase } = unit;
-  const { reconcile, refuseChanged } = createChangedEntries(unit, 'findings', findingRecord);
+  const { reconcile, refuseChanged, titleOf } = createChangedEntries(unit, 'findings', findingRecord);
   const remove = db.prepare<[id: number, caseId: number], Pick<FindingRow, 'title'>>(
     'DELETE FROM findings WHERE id = ? AND case_id = ? RETURNING title',
   );
@@ -66,7 +66,11 @@ export function createFindings(unit: CaseUnit): Findings {
           updated_at: now,
         });
         if (!changes) throw new Error(NOT_FOUND);
-        return { result: true, message: 'Finding updated', meta: { findingId, patch } };
+        return {
+          result: true,
+          message: `Finding updated: ${titleOf(caseId, findingId)}`,
+          meta: { findingId, patch },
+        };
       }),
 
     listFindings: (caseId) => statements.stmtListFindings.all(caseId),
