@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
-import { settled } from '../open-app.ts';
+import { passTime, settled } from '../open-app.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
@@ -64,5 +64,19 @@ test('a case is closed from its conclusion', async (t) => {
     await page.select('#case-status-select', 'closed');
     await settled(page);
     assert.deepEqual(await stored(accident), ['Closed', '<div>A mirror was put up.</div>']);
+  });
+
+  await t.test('and keeps its conclusion from then on, while its other notes are stored', async () => {
+    await page.$eval('#conclusion-textarea', (editor) => getSelection()?.selectAllChildren(editor));
+    await page.keyboard.press('Backspace');
+    await page.click('#ntab-intake');
+    await page.type('#intake-editor', 'Two people saw it.');
+    await passTime(page, 500);
+    await page.waitForSelector('.toast ::-p-text(Reopen the case first)');
+    const notes = await page.evaluate(async (id) => (await qelApi.caseGetBundle(id))?.notes, accident);
+    assert.deepEqual(
+      [notes?.conclusion, notes?.intake],
+      ['<div>A mirror was put up.</div>', '<div>Two people saw it.</div>'],
+    );
   });
 });

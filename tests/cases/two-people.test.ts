@@ -11,7 +11,7 @@ declare const qelApi: QelApi;
 
 test('two people at one case know what the other has done', async (t) => {
   const { page, colleague, workspace } = await openForTwo(t);
-  const { accident, burglary } = await addSampleCases(page);
+  const { accident } = await addSampleCases(page);
   await openCase(page, 'Forklift');
 
   await t.test('a few seconds later, without losing a letter of what is being typed', async () => {
@@ -117,20 +117,27 @@ test('two people at one case know what the other has done', async (t) => {
   });
 
   await t.test('and a location has the name that an administrator has just given it', async () => {
-    const enter = async (...controls: string[]) => {
-      for (const control of controls) {
-        await (await colleague.waitForSelector(control, { visible: true }))?.click();
-        await settled(colleague);
-      }
-    };
-    await enter('#nav-cases', `#allcases-tbody [data-case-id="${burglary}"]`);
+    await openCase(colleague, 'Warehouse');
     await page.evaluate(async () => {
       const { locations } = await qelApi.settingsGet();
       const renamed = JSON.stringify(locations).replace('"Warehouse"', '"Cold store"');
       await qelApi.settingsSet('locations', JSON.parse(renamed));
     });
     await passTime(colleague, 5000);
-    await enter('#nav-dashboard', '#nav-case');
+    for (const view of ['#nav-dashboard', '#nav-case']) {
+      await colleague.click(view);
+      await settled(colleague);
+    }
     assert.equal(await colleague.$eval('#case-meta-location', (name) => name.textContent), 'Cold store');
+  });
+
+  await t.test('and the keyboard finds a case that the other has just created', async () => {
+    await colleague.evaluate(() => qelApi.caseCreate({ title: 'Night fire', autoCaseNumber: true }));
+    await page.keyboard.down('Control');
+    await page.keyboard.press('k');
+    await page.keyboard.up('Control');
+    await page.keyboard.type('Night fire');
+    await page.waitForSelector('.cmd-palette-item ::-p-text(Night fire)');
+    await page.keyboard.press('Escape');
   });
 });

@@ -50,8 +50,12 @@ test('a statement is taken, finalized, signed on paper, amended and exported', a
   await page.select('#statement-signature-method', 'wet_signature');
   await type('form', 'Witness Statement');
   await type('taken-date', '05052024');
+  await type('editor', 'I saw nothing.');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z'); // One step, not one for each letter.
+  await page.keyboard.up('Control');
   await type('editor', 'I saw a white van at door B.');
-  assert.match((await stored(burglary))[0]?.bodyHtml ?? '', /white van/);
+  assert.equal((await stored(burglary))[0]?.bodyHtml, '<div>I saw a white van at door B.</div>');
   assert.equal(
     await text('save-status'),
     'Date and time are not saved. Enter date and 24-hour time (HH:mm).',

@@ -45,6 +45,13 @@ test('the System Logs', async (t) => {
     assert.deepEqual((await texts('#sl-level option')).slice(0, 2), ['All Levels', 'Error']);
   });
 
+  await t.test('what has happened since is there when the view is opened again', async () => {
+    await press('#nav-dashboard');
+    storeLogs(workspace, [{ ts: daysAgo(0), message: 'Purge switched on' }]);
+    await press('#nav-syslogs');
+    assert.equal((await texts('.sl-message'))[0], 'Purge switched on');
+  });
+
   await t.test('a search is paged by thousands, and a new filter returns to the first page', async () => {
     await page.type('#syslogs-search', ' BULK ');
     await passTime(page, 225);

@@ -6,6 +6,7 @@ import { onMarkup } from '../page/markup.ts';
 import { provide } from '../page/operations.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { isPlaced } from './layout/rings.ts';
+import { loadNetwork } from './loading.ts';
 import { graph } from './state.ts';
 
 declare module '../page/operations.ts' {
@@ -34,6 +35,8 @@ const positions = (): readonly GraphNodePosition[] =>
 
 async function exportPdf(): Promise<void> {
   const { api, showToast } = context;
+  // The paper shows the records as they are now, so the page must have shown them, and hidden what is to be hidden.
+  if (!(await loadNetwork({ keepsPlaces: true }))) return;
   const { mode, caseId, caseIds, shownTypes, network } = graph;
   try {
     const answer = await api.graphExportPdf({

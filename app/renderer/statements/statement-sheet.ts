@@ -87,8 +87,16 @@ function removeHints(element: HTMLElement): void {
 
 /** Updates what follows the typing: the provider in the header and the editor's placeholder. */
 export function showTypedState(sheet: Sheet): void {
-  partOf(sheet, 'provider-line').textContent = providerLabel(partOf(sheet, 'provider').value);
+  showText(sheet, 'provider-line', providerLabel(partOf(sheet, 'provider').value));
   showPlaceholder(partOf(sheet, 'editor'));
+}
+
+/** Keeps the text node: the browser ends a step of undo whenever a node is removed, which would be at every letter. */
+export function showText(sheet: Sheet, name: string, text: string): void {
+  const part = partOf(sheet, name);
+  const node = part.firstChild;
+  if (!(node instanceof Text)) part.textContent = text;
+  else if (node.data !== text) node.data = text;
 }
 
 export function syncEditability(sheet: Sheet, isLocked: boolean): void {

@@ -1,5 +1,6 @@
 import type { CasePerson } from '../../src/shared/cases/parties.ts';
 import type { StatementRecord } from '../../src/shared/statements/statement-record.ts';
+import { renameWitness } from '../cases/note-scaffold.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
@@ -13,6 +14,7 @@ import { renderList, showStatementCount } from './statement-list.ts';
 import {
   chooseProviderPerson,
   createSheet,
+  partOf,
   renderProviderPerson,
   type Sheet,
   showTypedState,
@@ -152,6 +154,7 @@ function recordEdit(): void {
   if (isLocked || sheet?.record.status !== 'draft') return;
   editCount += 1;
   showTypedState(sheet);
+  renameWitness(partOf(sheet, 'editor'), partOf(sheet, 'provider').value.trim());
   drafts.scheduleSave(sheet);
   // An undo in a note can change the hidden statement: show it.
   if (el('npane-statements').hidden) perform('notesTab', 'statements');

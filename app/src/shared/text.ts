@@ -93,3 +93,9 @@ export function initials(name: string): string {
 
 /** "1 file", "2 files": for nouns whose plural adds an s. */
 export const countOf = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`;
+
+/** "A, B and 3 more": at most so many of the names. */
+export function listNames(names: readonly string[], most = 20): string {
+  const more = names.length - most;
+  return names.slice(0, most).join(', ') + (more > 0 ? ` and ${more} more` : '');
+}

@@ -14,6 +14,7 @@ import {
   keepPrintTokensTogether,
 } from '../reports/export-style.ts';
 import type { PdfPrinter } from '../reports/pdf-printer.ts';
+import { formatSize } from '../reports/pdf-table.ts';
 import { getClassificationDisplay } from '../reports/report-export-primitives.ts';
 
 export interface StatementDocument {
@@ -197,10 +198,4 @@ function buildSignature(statement: StatementRecord): Content {
     'Signature',
     html`${rows}${status === 'pending_wet' && lines}${status === 'signed_external' && html`<p class="statement-note">${note}</p>`}`,
   );
-}
-
-function formatSize(bytes: number | null): string {
-  if (bytes === null || !(bytes >= 0)) return '-';
-  if (bytes < 1024) return `${bytes} B`;
-  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }
