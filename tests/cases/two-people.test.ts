@@ -117,6 +117,8 @@ test('two people at one case know what the other has done', async (t) => {
   });
 
   await t.test('and a location has the name that an administrator has just given it', async () => {
+    await colleague.click('#nav-cases'); // Lists the case, which was created after the sign-in.
+    await settled(colleague);
     await openCase(colleague, 'Warehouse');
     await page.evaluate(async () => {
       const { locations } = await qelApi.settingsGet();
