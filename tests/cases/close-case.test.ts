@@ -43,6 +43,20 @@ test('a case is closed from its conclusion', async (t) => {
     assert.equal((await stored())[0], 'Active');
   });
 
+  await t.test('which says so if that ends a Legal Hold', async () => {
+    await page.select('#case-status-select', 'hold');
+    await settled(page);
+    await page.click('#conclusion-close-btn');
+    await settled(page);
+    assert.match(
+      await page.$eval('#db-modal', ({ textContent }) => textContent ?? ''),
+      /on Legal Hold, which/,
+    );
+    await page.keyboard.press('Escape');
+    await page.select('#case-status-select', 'active');
+    await settled(page);
+  });
+
   await t.test('with what was typed last, and the user is back on the dashboard', async () => {
     await page.click('#conclusion-textarea');
     await page.keyboard.type(' Nobody was hurt.');

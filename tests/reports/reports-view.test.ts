@@ -26,7 +26,7 @@ test('the Reports', async (t) => {
   const textOf = (selector: string) => page.$eval(selector, (element) => element.textContent);
   const figures = () =>
     page.$$eval('#rpt-kpis .figure-value', (all) => all.map((one) => one.textContent).join(' '));
-  const toasts = () => page.$$eval('.toast', (all) => all.map((one) => one.textContent));
+  const toasts = () => page.$$eval('.toast > span', (all) => all.map((one) => one.textContent));
   async function press(selector: string): Promise<void> {
     await page.click(selector);
     await settled(page);

@@ -78,7 +78,7 @@ test('the System Logs', async (t) => {
     await page.type('#syslogs-search', 'x');
     await press('#syslogs-export-btn');
     await press('#syslogs-export-full-btn');
-    assert.deepEqual(await texts('.toast'), [
+    assert.deepEqual(await texts('.toast > span'), [
       'Exported current view (2 system log entries)',
       'Exported full results (3 system log entries)',
       'No log entries to export',

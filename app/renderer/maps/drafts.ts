@@ -2,9 +2,10 @@ import type { MapItem } from '../../src/shared/cases/map-records.ts';
 import { mergeTexts } from '../../src/shared/cases/note-merge.ts';
 import { codeOf } from '../../src/shared/errors.ts';
 import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
-import { createAutosave, onRefusalsChanged } from '../page/autosave.ts';
+import { createAutosave, GIVEN_UP, onRefusalsChanged } from '../page/autosave.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
+import { giveBack } from '../page/give-back.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { refreshCase } from '../page/open-case.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
@@ -50,7 +51,8 @@ const autosave = createAutosave<Draft>({
 /** The stored note that each item's text on the page began with. */
 const notesBefore = new Map<number, string>();
 
-async function saveDetails(itemId: number, { caseId, workspaceId, details }: Draft): Promise<void> {
+async function saveDetails(itemId: number, draft: Draft): Promise<unknown> {
+  const { caseId, workspaceId, details } = draft;
   const { note } = details;
   const before = notesBefore.get(itemId);
   // What is typed from now on, and sent by a closing window perhaps, follows this note.
@@ -62,13 +64,23 @@ async function saveDetails(itemId: number, { caseId, workspaceId, details }: Dra
       context.api.caseMapItemUpdate(caseId, itemId, patch),
       (items, answer) => changeItem(itemId, { ...asStored(details), note: answer.note })(items),
     );
-    if (note === undefined) return;
+    if (note === undefined) return stored;
     notesBefore.set(itemId, stored.note);
     if (stored.note !== note.trim()) showMerged(itemId, note, stored.note);
+    return stored;
   } catch (error) {
     if (before !== undefined) notesBefore.set(itemId, before);
-    throw error;
+    if (codeOf(error) !== 'QEL_MAP_ITEM_NOT_FOUND') throw error;
+    // The host would refuse these details for ever. What has been typed since comes with the next save.
+    if (autosave.draftOf(itemId) === draft) giveBackDetails(draft);
+    return GIVEN_UP;
   }
+}
+
+function giveBackDetails({ label, details }: Draft): void {
+  refreshCase();
+  const typed = [details.label, details.note].filter(Boolean).join('\n\n');
+  void giveBack(`Another user has deleted “${label}” from the map.`, typed);
 }
 
 /** Brings another user's words into the note, and keeps what was typed during the save. */

@@ -67,6 +67,7 @@ export function createSheet(record: StatementRecord): Sheet {
   part('open-copy-btn').hidden = !record.signedCopySha256;
   part('open-original-btn').hidden = !canOpenFile(record.originalName);
   if (status !== 'draft') removeHints(sheet.element);
+  if (signatureStatus === 'signed_wet') endPendingSignature(sheet);
   return sheet;
 }
 
@@ -76,6 +77,12 @@ function showValue(control: HTMLInputElement | HTMLSelectElement, value: string)
   if (control instanceof HTMLSelectElement && control.value !== value) {
     control.add(new Option(value, value, false, true));
   }
+}
+
+/** The choice of the draft says that the signature is pending. */
+function endPendingSignature(sheet: Sheet): void {
+  const [chosen] = partOf<HTMLSelectElement>(sheet, 'signature-method').selectedOptions;
+  if (chosen) chosen.textContent = 'Wet signature';
 }
 
 /** In a record that can't be edited, a hint in an empty field would read like an entry. */

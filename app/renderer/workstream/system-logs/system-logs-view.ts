@@ -29,7 +29,7 @@ import { buildLogStream, pageCountOf, renderSysLogPager, SYSLOG_PAGE_SIZE } from
 const FILTER_DELAY_MS = 225;
 const INCOMPLETE = 'System log CSV saved; completion is incomplete.';
 
-let context: Pick<PageContext, 'api' | 'showToast'>;
+let context: Pick<PageContext, 'api' | 'showToast' | 'reveal'>;
 /** Newest first. Null until a load has succeeded. */
 let sysLogs: readonly SysLogViewModel[] | null = null;
 const newestRows = createNewestAnswer(followSession);
@@ -160,7 +160,8 @@ async function reportExport(
       unverified: INCOMPLETE,
       incomplete: INCOMPLETE,
     });
-    context.showToast(message, tone, tone === 'success' ? undefined : 10_000);
+    const action = context.reveal.folderButtonFor(answer.savedTo);
+    context.showToast(message, tone, tone === 'success' ? 7000 : 10_000, action);
   } else if ('error' in answer) {
     context.showToast(`${failed}: ${answer.error || 'Export failed'}`, 'error', 7000);
   }

@@ -1,3 +1,4 @@
+import { withFormerName } from '../../shared/text.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
 import { reconcileEdits } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
@@ -8,10 +9,10 @@ type Fields = Readonly<Record<string, unknown>>;
 export interface ChangedEntries {
   /** Returns the edits to store; see `reconcileEdits`. Without `expected`, the edits as they are. */
   reconcile(caseId: number, id: number, edits: Fields, expected: unknown): Fields;
+  /** What the log calls an entry to which these edits are about to be stored. */
+  titleWith(caseId: number, id: number, edits: Fields): string;
   /** Throws unless the entry is as it was shown. */
   refuseChanged(caseId: number, id: number, expected: unknown): void;
-  /** The entry's present title, for the audit row of its change. */
-  titleOf(caseId: number, id: number): string;
 }
 
 export function createChangedEntries<Row extends { readonly title: string | null }>(
@@ -42,12 +43,15 @@ export function createChangedEntries<Row extends { readonly title: string | null
       });
     },
 
+    titleWith(caseId, id, edits) {
+      const title = readText(find.get(id, caseId)?.title);
+      return withFormerName(readText(edits.title) || title, title);
+    },
+
     refuseChanged(caseId, id, expected) {
       const row = find.get(id, caseId);
       if (!row || !expected || toRecord(row).updatedAt === readRecord(expected).updatedAt) return;
       throw changedMeanwhile(caseId, `“${row.title}” has changed`, ({ meta }) => meta[idKey] === id);
     },
-
-    titleOf: (caseId, id) => find.get(id, caseId)?.title ?? '',
   };
 }

@@ -181,11 +181,14 @@ function buildSignature(statement: StatementRecord): Content {
     Status: html`<b>${signatureStatusLabel(status)}</b>`,
     Method: signatureMethodLabel(statement.signatureMethod),
     Signer: html`<b class="statement-signer">${statement.signerName || signs || '-'}</b>`,
-    // Nobody states when a paper was signed, only when its copy came in.
-    [isCopyAttached ? 'Attached at' : 'Signed at']: isSignedAtFinalization(status)
-      ? formatPdfLocalDateTime(signedAt)
-      : formatStatementTimestamp(signedAt),
+    ...(!isCopyAttached && {
+      'Signed at': isSignedAtFinalization(status)
+        ? formatPdfLocalDateTime(signedAt)
+        : formatStatementTimestamp(signedAt),
+    }),
     ...(isCopyAttached && {
+      // Nobody states when a paper was signed, only when its copy came in: no later change is possible.
+      'Attached at': formatPdfLocalDateTime(statement.updatedAt),
       'Signed copy': posix.basename(statement.signedCopyRelativePath),
       'SHA-256': mono(statement.signedCopySha256),
       'PDF as finalized': mono(statement.pdfSha256),
