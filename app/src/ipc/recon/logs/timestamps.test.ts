@@ -14,6 +14,7 @@ const TIMES: readonly (readonly [raw: string, instant: string, order?: DateOrder
   ['2024-01-15T14:30:00+0530', '2024-01-15T09:00:00.000Z'],
   ['2024-01-15T14:30:00+14:00', '2024-01-15T00:30:00.000Z'],
   ['2024-01-15T14:30:00+1500', ''],
+  ['2024-01-15 08:30-09:45', ''],
   ['2024-01-15 14:30:00 GMT+0100', '2024-01-15T13:30:00.000Z'],
   ['2024-01-15 14:30:00.123456+01', '2024-01-15T13:30:00.123Z'],
   // Unix time
@@ -41,6 +42,7 @@ const TIMES: readonly (readonly [raw: string, instant: string, order?: DateOrder
   ['1/15/2024 13:00 PM', ''],
   ['1/15/2024 0:30 AM', ''],
   ['Monday, January 15, 2024 2:30 PM', '2024-01-15T13:30:00.000Z'],
+  ['15 marras 2024 14:30', '2024-11-15T13:30:00.000Z'],
   ['Jan. 15, 2024', '2024-01-14T23:00:00.000Z'],
   ['2024 Jan 15', '2024-01-14T23:00:00.000Z'],
   ['Mon 15 Jan 2024 14:30:00', '2024-01-15T13:30:00.000Z'],
@@ -78,16 +80,21 @@ test('a time is read as its device wrote it', () => {
 
 test('what was assumed of a time is told', () => {
   const clock = createZoneClock('America/New_York');
-  const cases: readonly (readonly [raw: string, isZoneAssumed: boolean, isRepeated: boolean])[] = [
-    ['2024-11-03 00:59:59', true, false],
-    ['2024-11-03 01:00', true, true],
-    ['2024-11-03 02:00', true, false],
-    ['2024-11-03 01:00 EST', false, false],
-    ['1730610000', false, false],
+  const cases: readonly (readonly [raw: string, ...assumed: string[]])[] = [
+    ['2024-11-03 00:59:59', 'isZoneAssumed'],
+    ['2024-11-03 01:00', 'isZoneAssumed', 'isRepeated'],
+    ['2024-11-03 02:00', 'isZoneAssumed'],
+    ['2024-11-03', 'isZoneAssumed', 'isDateOnly'],
+    ['2024-11-03 01:00 EST'],
+    ['1730610000'],
   ];
-  for (const [raw, isZoneAssumed, isRepeated] of cases) {
-    const { instant: _, ...assumed } = parseTimestamp(raw, 'auto', clock) ?? {};
-    assert.deepEqual(assumed, { isZoneAssumed, isRepeated }, raw);
+  for (const [raw, ...assumed] of cases) {
+    const told = Object.entries(parseTimestamp(raw, 'auto', clock) ?? {});
+    assert.deepEqual(
+      told.filter(([, value]) => value === true).map(([name]) => name),
+      assumed,
+      raw,
+    );
   }
 });
 
