@@ -483,7 +483,8 @@ describe('the Incident Map', () => {
     await map.drag([200, 350], [230, 350]);
     assert.match(await status(), /Unsaved changes$/);
     const openOtherCase = () => page.evaluate(() => void pageModules.perform('setActiveCase', 2));
-    for (const leave of [() => page.click('#maps-plan-menu'), openOtherCase]) {
+    const clickOn = (selector: string) => () => page.click(selector);
+    for (const leave of [clickOn('#maps-plan-menu'), clickOn('#maps-plan-import'), openOtherCase]) {
       await leave();
       await page.waitForSelector('#db-modal-title');
       assert.deepEqual(await textsOf(page, '#db-modal-title'), ['Discard the building plan changes?']);

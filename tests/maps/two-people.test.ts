@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
+import { PLACEMENT, pngOf } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
-import { passTime, settled } from '../open-app.ts';
-import { newestToast, textsOf } from '../settings/open-settings.ts';
+import { newFolder, passTime, settled } from '../open-app.ts';
+import { fill, newestToast, textsOf } from '../settings/open-settings.ts';
 import { openForTwo } from '../signed-in.ts';
 
 declare const qelApi: QelApi;
@@ -18,7 +21,9 @@ const click = async (page: Page, selector: string) => {
 };
 
 test('two people draw one map, and nobody locks or deletes what they did not see', async (t) => {
-  const { page, colleague } = await openForTwo(t);
+  const plan = join(newFolder('plan'), 'roof.png');
+  writeFileSync(plan, pngOf(400, 300));
+  const { page, colleague } = await openForTwo(t, { dialogs: [[plan]] });
   await page.evaluate(() => qelApi.caseCreate({ autoCaseNumber: true, title: 'Warehouse burglary' }));
   const { id: door } = await add(page, { label: 'Door', note: 'Forced' });
   for (const selector of ['#nav-cases', '#allcases-tbody [data-case-id]', '#nav-maps']) {
@@ -58,6 +63,23 @@ test('two people draw one map, and nobody locks or deletes what they did not see
       assert.deepEqual(await rows(page), ['Door', 'Van', 'Path 1']);
     },
   );
+
+  await t.test('a building plan keeps what a colleague has changed of it meanwhile', async () => {
+    const activePlan = () =>
+      colleague.evaluate(async () => (await qelApi.caseGetBundle(1))?.mapState.activePlan ?? null);
+    await page.evaluate((plan) => qelApi.caseMapPlansImport(1, plan), PLACEMENT);
+    await passTime(page, 5000);
+    await click(page, '#maps-plan-menu');
+    await fill(page, { '#maps-plan-min-zoom-input': '5' });
+    const { id = '', centerLat = 0 } = (await activePlan()) ?? {};
+    const moved = { ...PLACEMENT, name: 'Roof', centerLat: centerLat + 0.001 };
+    await colleague.evaluate((revision, plan) => qelApi.caseMapPlansRevise(1, revision, plan), id, moved);
+    await passTime(page, 5000);
+    await click(page, '#maps-plan-save');
+    const saved = await activePlan();
+    assert.deepEqual([saved?.name, saved?.centerLat, saved?.minZoom], ['Roof', moved.centerLat, 5]);
+    await click(page, '#maps-plan-menu');
+  });
 
   await t.test('a lock is refused until its user has seen the map as it is', async () => {
     await add(colleague, { label: 'Pin 9', lat: 49.284 });

@@ -38,7 +38,9 @@ export const placementOf = ({
 export function changePlanDraft(change: Partial<MapPlanPlacement>): void {
   const plan = renderedPlan();
   if (!plan || !isEditable()) return;
-  maps.planDraft = { planId: plan.planId, placement: { ...placementOf(plan), ...change } };
+  const { planId } = plan;
+  const begun = maps.planDraft?.planId === planId ? maps.planDraft.changes : {};
+  maps.planDraft = { planId, changes: { ...begun, ...change } };
   drawMap();
 }
 
