@@ -64,6 +64,25 @@ test('two people draw one map, and nobody locks or deletes what they did not see
     },
   );
 
+  await t.test("a colleague's new label is replaced only by a user who has read it", async () => {
+    const label = () =>
+      colleague.evaluate(async () => (await qelApi.caseMapItemsList(1)).map((item) => item.label)[0]);
+    await click(page, '#maps-item-list .list-row');
+    await page.keyboard.press('Escape');
+    await colleague.evaluate((id) => qelApi.caseMapItemUpdate(1, id, { label: 'Window' }), door);
+    await page.focus('#maps-label-input');
+    await page.keyboard.press('End');
+    await page.keyboard.type(' B');
+    await passTime(page, 400);
+    const [reason] = await textsOf(page, '#maps-draft-recovery-message');
+    assert.match(reason ?? '', /Save failed: “Door” is now “Window” \(ben, /);
+    await page.focus('#maps-note-input'); // Sends what isn't stored.
+    await settled(page);
+    assert.equal(await label(), 'Window');
+    await click(page, '#maps-draft-retry');
+    assert.equal(await label(), 'Door B');
+  });
+
   await t.test('a building plan keeps what a colleague has changed of it meanwhile', async () => {
     const activePlan = () =>
       colleague.evaluate(async () => (await qelApi.caseGetBundle(1))?.mapState.activePlan ?? null);
