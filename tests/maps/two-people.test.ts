@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
-import { PLACEMENT, pngOf } from '../../app/src/ipc/maps/test-map-workspace.ts';
+import { PLACEMENT, pngOf, VIEW } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { newFolder, passTime, settled } from '../open-app.ts';
 import { fill, newestToast, textsOf } from '../settings/open-settings.ts';
@@ -111,6 +111,26 @@ test('two people draw one map, and nobody locks or deletes what they did not see
       () => document.querySelector('#maps-workspace-select')?.textContent?.includes('Locked'),
       { timeout: 120_000 },
     );
+  });
+
+  await t.test('a half-drawn path waits while a colleague has the map locked', async () => {
+    await click(page, '#maps-unlock-view');
+    await click(page, '#maps-mode-grid [data-mode="path"]');
+    const canvas = await page.$eval('#maps-items', (element) => element.getBoundingClientRect().toJSON());
+    const pressAt = (x: number) => page.mouse.click(canvas.left + x, canvas.top + 250);
+    await pressAt(100);
+    await pressAt(200);
+    await colleague.evaluate(
+      (view) => qelApi.caseMapStateSet(1, { workspaceId: null, locked: true, ...view }),
+      VIEW,
+    );
+    await passTime(page, 5000);
+    await pressAt(300);
+    assert.equal(await newestToast(page), 'Unlock the Incident Map before editing.');
+    await click(page, '#maps-unlock-view');
+    await click(page, '#maps-finish-path');
+    const items = await colleague.evaluate(() => qelApi.caseMapItemsList(1));
+    assert.equal(items.at(-1)?.pathPoints.length, 2);
   });
 
   await t.test('a map is deleted only with the items that its question names', async () => {
