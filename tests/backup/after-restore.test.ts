@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { before, test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
+import { PLACEMENT, pngOf, VIEW } from '../../app/src/ipc/maps/test-map-workspace.ts';
+import { lockCaseDatabaseSession } from '../../app/src/ipc/workspace/encryption/runtime-passphrase.ts';
 import { readRecord } from '../../app/src/shared/values/read.ts';
+import { builtFile } from '../../app/src/utils/build-folder.ts';
 import { listTree } from '../list-tree.ts';
 import { newFolder } from '../open-app.ts';
 import { ADMIN } from '../signed-in.ts';
@@ -46,6 +49,7 @@ test('a second restore keeps what the first one has replaced, for thirty days', 
   await host.ask('evidence:add', { caseId });
 
   ({ host } = await restore(host));
+  assert.ok((await host.ask('db:getMaintenanceStatus')).lastBackupAt); // The restored log ends before its own backup.
   const [first = ''] = readdirSync(snapshots);
   const second = await restore(host);
   const kept = readdirSync(snapshots);
@@ -58,6 +62,89 @@ test('a second restore keeps what the first one has replaced, for thirty days', 
   assert.match(second.notes, /^Safety note: The replaced workspace \([\d.]+ [KM]B\) is kept in .*\.$/m);
   assert.ok(second.notes.includes(join(snapshots, kept[1] ?? '')));
   await second.host.close();
+});
+
+test('no number that stands on a paper or a bag is given again', async () => {
+  const passphrase = 'correct horse';
+  let host = await openRestoreHost(newFolder('numbers'));
+  await host.ask('db:enableEncryption', { passphrase });
+  const createCase = () => host.ask('case:create', { title: 'A case', autoCaseNumber: true });
+  async function giveNumbers() {
+    await createCase();
+    await host.ask('evidence:addPhysicalItem', { caseId: 1, description: 'Phone' });
+    host.choose(writeFile(join(newFolder('originals'), 'letter.txt'), 'I saw a van.'));
+    await host.ask('statement:attachOriginal', { caseId: 1, payload: {} });
+    await host.ask('caseMapState:set', { caseId: 1, payload: { ...VIEW, locked: true } });
+    const { rows } = readWorkspace(host.dataDir, passphrase);
+    const newest = (table: string, column: string) => readRecord(rows[table]?.at(-1))[column];
+    return [
+      `${newest('cases', 'case_no')}`.slice(-2),
+      newest('evidence', 'id'),
+      newest('case_statements', 'statement_number'),
+      newest('case_map_artifacts', 'lock_sequence'),
+    ];
+  }
+  await createCase();
+  host.choose(writeFile(join(newFolder('originals'), 'yard.png'), pngOf(30, 20)));
+  await host.ask('caseMapPlans:import', { caseId: 1, payload: PLACEMENT });
+  const early = await backUp(host);
+  await giveNumbers();
+  assert.deepEqual(await giveNumbers(), ['03', 2, 2, 2]);
+  ({ host } = await restore(host, early));
+  assert.deepEqual(await giveNumbers(), ['04', 3, 3, 3]);
+  ({ host } = await restore(host, early));
+  assert.deepEqual(await giveNumbers(), ['05', 4, 4, 4]);
+  await host.close();
+});
+
+test('originals below an earlier evidence root are named after a restore, and go when their case is purged', async () => {
+  let host = await openRestoreHost(newFolder('moved'));
+  const caseId = 1;
+  await host.ask('case:create', { title: 'Moved twice', autoCaseNumber: true });
+  for (const unit of ['evidence', 'unit-3', 'unit-4']) {
+    const evidenceRoot = join(host.dataDir, unit);
+    const useCustomEvidenceRoot = unit !== 'evidence';
+    await host.ask('settings:set', { key: 'storage', value: { evidenceRoot, useCustomEvidenceRoot } });
+    host.choose(writeFile(join(newFolder('originals'), `${unit}.txt`), unit));
+    await host.ask('evidence:add', { caseId });
+    const { evidenceId } = await host.ask('evidence:addPhysicalItem', { caseId, description: 'Phone' });
+    host.choose(writeFile(join(newFolder('originals'), 'receipt.txt'), unit));
+    await host.ask('evidence:attachFile', { caseId, evidenceId });
+  }
+  const restored = await restore(host, await backUp(host));
+  host = restored.host;
+  const originals = () =>
+    listTree(host.dataDir).filter((path) => /^(evidence|unit-\d)\/.*\.txt$/.test(path.replaceAll('\\', '/')));
+  assert.match(restored.notes, /^Evidence note: Former evidence folders keep .*unit-3 \(2 files\)\. /m);
+  assert.equal(originals().length, 6 + 2);
+
+  await host.ask('notes:update', { caseId, patch: { conclusion: 'The phone was returned to its owner.' } });
+  await host.ask('case:update', { caseId, patch: { status: 'Closed' } });
+  await host.ask('case:archive', { caseId });
+  assert.deepEqual((await host.ask('case:purge', { caseId })).cleanupWarnings, []);
+  assert.deepEqual(originals(), []);
+  await host.close();
+});
+
+test('who has forgotten the passphrase sets aside what the help text names, and restores a backup', async () => {
+  let host = await openRestoreHost(newFolder('forgotten'));
+  await host.ask('db:enableEncryption', { passphrase: 'nobody knows it' });
+  await host.ask('case:create', { title: 'Locked away', autoCaseNumber: true });
+  await host.close();
+  lockCaseDatabaseSession();
+  const help = readFileSync(builtFile('assets', 'help/QEL_Forgotten_Passphrase.txt'), 'utf8');
+  const aside = newFolder('aside');
+  for (const [, name = ''] of help.matchAll(/^ {5}(\S+)$/gm)) {
+    const path = join(host.dataDir, name);
+    if (existsSync(path)) renameSync(path, join(aside, name));
+  }
+  assert.deepEqual(readdirSync(aside).sort(), ['qel-db-security.json', 'qel.sqlite']);
+
+  host = await openRestoreHost(join(host.dataDir, '../..'));
+  assert.equal((await host.ask('cases:list')).length, 0);
+  ({ host } = await restore(host));
+  assert.match(JSON.stringify(readWorkspace(host.dataDir).rows.cases), /"Night round"/);
+  await host.close();
 });
 
 test('a restored case that is due for purging is kept for seven days, and named', async () => {
@@ -81,7 +168,7 @@ test('a restored case that is due for purging is kept for seven days, and named'
   const { logs } = readWorkspace(host.dataDir).rows;
   const pause = logs
     ?.map(readRecord)
-    .find(({ message }) => /^Automatic purging is paused/.test(`${message}`));
+    .findLast(({ message }) => /^Automatic purging is paused/.test(`${message}`));
   assert.match(`${pause?.actor}: ${pause?.message}`, /^ada: .* 7 days: a backup was restored\.$/);
   await host.close();
 });

@@ -91,7 +91,7 @@ test('a backup restored into another workspace gives the same records and files'
   ]);
   assert.deepEqual(restored.files, Object.fromEntries(moved));
   // The restore itself writes there, for instance that purging is paused.
-  const ownTables = ['logs', 'settings', 'meta'];
+  const ownTables = ['logs', 'settings', 'meta', 'given_numbers'];
   for (const name of Object.keys(original.rows).filter((table) => !ownTables.includes(table))) {
     const rows = JSON.stringify(comparable(restored, name)).replace(/[\\/]+own root(?=[\\/])/g, '');
     assert.deepEqual(JSON.parse(rows), comparable(original, name), name);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
-import { settled } from '../open-app.ts';
+import { passTime, settled } from '../open-app.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
@@ -43,6 +43,20 @@ test('a case is closed from its conclusion', async (t) => {
     assert.equal((await stored())[0], 'Active');
   });
 
+  await t.test('which says so if that ends a Legal Hold', async () => {
+    await page.select('#case-status-select', 'hold');
+    await settled(page);
+    await page.click('#conclusion-close-btn');
+    await settled(page);
+    assert.match(
+      await page.$eval('#db-modal', ({ textContent }) => textContent ?? ''),
+      /on Legal Hold, which/,
+    );
+    await page.keyboard.press('Escape');
+    await page.select('#case-status-select', 'active');
+    await settled(page);
+  });
+
   await t.test('with what was typed last, and the user is back on the dashboard', async () => {
     await page.click('#conclusion-textarea');
     await page.keyboard.type(' Nobody was hurt.');
@@ -64,5 +78,19 @@ test('a case is closed from its conclusion', async (t) => {
     await page.select('#case-status-select', 'closed');
     await settled(page);
     assert.deepEqual(await stored(accident), ['Closed', '<div>A mirror was put up.</div>']);
+  });
+
+  await t.test('and keeps its conclusion from then on, while its other notes are stored', async () => {
+    await page.$eval('#conclusion-textarea', (editor) => getSelection()?.selectAllChildren(editor));
+    await page.keyboard.press('Backspace');
+    await page.click('#ntab-intake');
+    await page.type('#intake-editor', 'Two people saw it.');
+    await passTime(page, 500);
+    await page.waitForSelector('.toast ::-p-text(Reopen the case first)');
+    const notes = await page.evaluate(async (id) => (await qelApi.caseGetBundle(id))?.notes, accident);
+    assert.deepEqual(
+      [notes?.conclusion, notes?.intake],
+      ['<div>A mirror was put up.</div>', '<div>Two people saw it.</div>'],
+    );
   });
 });

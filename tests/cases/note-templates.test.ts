@@ -72,8 +72,10 @@ test('note templates', async (t) => {
     await page.click('#notes-template-prefill');
     await page.click('[data-notes-template-id="standard"]');
     await settled(page);
-    const text = await page.$eval('#statement-editor', (editor) => editor.textContent);
-    assert.match(text, /^Statement of: BRANDT TomasBackground/);
+    const text = () => page.$eval('#statement-editor', (editor) => editor.textContent);
+    assert.match(await text(), /^Statement of: BRANDT TomasBackground/);
+    await page.type('#statement-provider', 'z'); // It was another person after all.
+    assert.match(await text(), /^Statement of: BRANDT TomaszBackground/);
     await passTime(page, 500);
     await page.click('[data-statement-action="finalize"]');
     await page.waitForSelector('::-p-text(Statement text before finalizing)');

@@ -115,4 +115,14 @@ test('two people at one case know what the other has done', async (t) => {
     };
     assert.deepEqual([await openedBy(page), await openedBy(colleague)], [accident, null]);
   });
+
+  await t.test('and the keyboard finds a case that the other has just created', async () => {
+    await colleague.evaluate(() => qelApi.caseCreate({ title: 'Night fire', autoCaseNumber: true }));
+    await page.keyboard.down('Control');
+    await page.keyboard.press('k');
+    await page.keyboard.up('Control');
+    await page.keyboard.type('Night fire');
+    await page.waitForSelector('.cmd-palette-item ::-p-text(Night fire)');
+    await page.keyboard.press('Escape');
+  });
 });

@@ -206,6 +206,8 @@ test('the Files tab and its drawer', async (t) => {
       const shown = [await page.$(row(id)), await note(), await text('#drawer-lock-state')];
       assert.deepEqual(shown, [null, 'Blurred', 'Removed by another user']);
       assert.match((await text('#drawer-note-status')) ?? '', /^Another user has removed this file/);
+      await passTime(page, 10_000); // The note is tried once more.
+      assert.equal(await page.$('.toast.success ::-p-text(saved now)'), null);
       await press('#ev-list > :first-child');
       assert.deepEqual([await note(), await text('#drawer-note-status')], ['', '']);
     },

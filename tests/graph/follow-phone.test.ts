@@ -44,6 +44,11 @@ test('an investigator follows a phone into other cases, links two people, and ta
   await press(page, '#nav-cases');
   await press(page, `#allcases-tbody [data-case-id="${here}"]`);
   await press(page, '#nav-graph');
+  // Another user's change comes by itself.
+  await page.evaluate((id) => qelApi.casePersonAdd(id, { firstName: 'Saga' }), here);
+  await passTime(page, 5000);
+  await settled(page);
+  await findNode(page, 'Saga');
   await click('070 555 7711');
   await press(page, '[data-qel-action="graph-expand"]');
   assert.equal(await newestToast(page), 'Showing 3 linked cases from 070 555 7711.');
@@ -61,10 +66,12 @@ test('an investigator follows a phone into other cases, links two people, and ta
 
   await click('Viktor', 'right');
   await page.click('[data-qel-action="graph-menu-hide"]');
+  // A colleague has just learned how to reach him.
+  await page.evaluate((caseId) => qelApi.casePersonUpdate(caseId, 2, { email: 'viktor@ferry.test' }), here);
   await press(page, '[data-qel-action="graph-export-pdf"]');
   assert.equal(await newestToast(page), 'Link Analysis PDF exported and verified.');
   const paper = readPdfPages(readFileSync(path)).join(' ');
-  assert.match(paper, /1 hidden record left out/);
+  assert.match(paper, /2 hidden records left out/);
   assert.match(paper, /Ingrid Person linked to Jon Person Seen at the ferry Source: \S+ Target: \S+/);
-  assert.doesNotMatch(paper, /Viktor/);
+  assert.doesNotMatch(paper, /Viktor/i);
 });

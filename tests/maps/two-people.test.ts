@@ -133,6 +133,27 @@ test('two people draw one map, and nobody locks or deletes what they did not see
     assert.equal(items.at(-1)?.pathPoints.length, 2);
   });
 
+  await t.test('what is typed about a pin that the other deletes is given back', async () => {
+    await click(page, '#maps-workspace-add');
+    await click(page, '#db-modal-confirm');
+    const workspaceId = await page.$eval('#maps-workspace-select', (map) => (map as HTMLSelectElement).value);
+    const { id } = await add(page, { workspaceId, label: 'Lamp' });
+    await passTime(page, 5000);
+    await click(page, '#maps-item-list .list-row');
+    await page.keyboard.press('Escape');
+    await page.type('#maps-note-input', 'Was off');
+    await colleague.evaluate(
+      (item, map) => qelApi.caseMapItemRemove(1, item, undefined, map),
+      id,
+      workspaceId,
+    );
+    await passTime(page, 400);
+    const dialog = await textsOf(page, '#db-modal-title, #db-modal-body textarea');
+    assert.deepEqual(dialog, ['Another user has deleted “Lamp” from the map.', 'Was off']);
+    await click(page, '#db-modal-confirm');
+    assert.equal(await page.$('#not-saved:not([hidden])'), null);
+  });
+
   await t.test('a map is deleted only with the items that its question names', async () => {
     await click(page, '#maps-workspace-add');
     await click(page, '#db-modal-confirm');

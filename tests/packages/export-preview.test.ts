@@ -104,18 +104,23 @@ test('Export Preview', async (t) => {
   });
 
   await t.test('nobody signs for what they have not seen', async () => {
-    await passTime(page, 15_000);
-    await settled(page);
-    await page.evaluate((id) => qelApi.findingsAdd(id, { title: 'Second van' }), fraud);
-    await page.click('[data-qel-action="case-export-package"]');
-    assert.match(
-      String(await newestToast(page)),
-      /^The case has changed since you saw it \(\w+: Finding added.*\)\. It is shown as it is now\./,
-    );
-    assert.ok(await page.$('#export-options-modal[hidden]'));
-    assert.match(await text('#exp-workstream'), /Second van/);
-    await press(page, '[data-qel-action="case-export-package"]');
-    assert.ok(await page.$('#export-options-modal:not([hidden])'));
+    // The second finding comes while the options are open.
+    for (const [title, button] of [
+      ['Second van', '[data-qel-action="case-export-package"]'],
+      ['Third van', '#export-options-generate'],
+    ] as const) {
+      await passTime(page, 15_000);
+      await page.evaluate((...finding) => qelApi.findingsAdd(...finding), fraud, { title });
+      await page.click(button);
+      assert.match(
+        String(await newestToast(page)),
+        /^The case has changed since you saw it \(\w+: Finding added.*\)\. It is shown as it is now\./,
+      );
+      assert.ok(await page.$('#export-options-modal[hidden]'));
+      assert.match(await text('#exp-workstream'), new RegExp(title));
+      await press(page, '[data-qel-action="case-export-package"]');
+      assert.ok(await page.$('#export-options-modal:not([hidden])'));
+    }
     await page.keyboard.press('Escape');
   });
 

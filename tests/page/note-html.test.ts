@@ -54,7 +54,7 @@ test('a note is its text and its formatting', async (t) => {
       [
         'tracked changes',
         '<p class=MsoNormal><span class=msoDel><del cite="mailto:M" datetime="2024">a\nknife</del></span><span class=msoIns><ins>nothing</ins></span><o:p></o:p></p>',
-        '<p><s>a\nknife</s><u>nothing</u></p>',
+        '<p><s>a knife</s><u>nothing</u></p>',
       ],
       [
         'text struck out or raised by its style',
@@ -85,6 +85,18 @@ test('a note is its text and its formatting', async (t) => {
         'what a copied form or page leaves open',
         '<input type="checkbox" checked> at home <input type="hidden"><select><option>a</option></select> <img src="x" alt="A man"><img src="x" width="1"> <img alt="👍">',
         '[tick box left out] at home [form field left out] [picture left out] 👍',
+      ],
+      [
+        'the lines of a web page',
+        '<form><section>a</section><section>b</section></form>\n<span style="color: red; display: block">c</span><b style="display: block">d</b>',
+        '<div>a</div><div>b</div><div>c</div><div><b>d</b></div>',
+      ],
+      ['capitals', 'I did <span style="text-transform: uppercase">not</span>', 'I did NOT'],
+      ['a quote', 'He said <q>no</q>', 'He said “no”'],
+      [
+        'what others remarked on it',
+        `<p>\nHome<span class=MsoCommentReference><a class=msocomanchor href="#_msocom_1">[AB1]</a></span></p>\n\n<p>a</p><div style='mso-element:comment-list'><p>He lies</p></div>`,
+        '<p>Home[comment left out]</p><p>a</p>',
       ],
       ['lines of a chat', '<span style="white-space: pre-wrap">one\ntwo</span>', 'one<br>two'],
       ['what is not seen there', '<title>Mail</title>a<span style="display:none;mso-hide:all">b</span>', 'a'],

@@ -45,6 +45,13 @@ test('a document prints on A4 in our fonts, with its footer on every page', asyn
     'The footer is cut off on Letter paper.',
   );
 
+  const wide = await printer.printHtml(document, { footerTemplate, landscape: true });
+  assert.match(
+    inspect('pdftotext', wide, '-f', '2', '-x', '0', '-y', '0', '-W', '780', '-H', '612', '-', '-'),
+    /SECRET/,
+    'The marking is cut off on Letter paper.',
+  );
+
   const plain = await printer.printHtml('<p>Only this</p>', { landscape: true, isTagged: false });
   assert.equal(readPdfText(plain), 'Only this');
   assert.match(inspect('pdfinfo', plain, '-'), /Tagged: +no.*Page size: +84\d\S* x 59\d/s);

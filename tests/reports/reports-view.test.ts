@@ -6,7 +6,7 @@ import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { inDatabase } from '../evidence/stored-items.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
 import { openMapGateway } from '../maps/test-gateway.ts';
-import { newFolder, settled } from '../open-app.ts';
+import { newFolder, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
 import { openSignedIn, signIn } from '../signed-in.ts';
@@ -26,7 +26,7 @@ test('the Reports', async (t) => {
   const textOf = (selector: string) => page.$eval(selector, (element) => element.textContent);
   const figures = () =>
     page.$$eval('#rpt-kpis .figure-value', (all) => all.map((one) => one.textContent).join(' '));
-  const toasts = () => page.$$eval('.toast', (all) => all.map((one) => one.textContent));
+  const toasts = () => page.$$eval('.toast > span', (all) => all.map((one) => one.textContent));
   async function press(selector: string): Promise<void> {
     await page.click(selector);
     await settled(page);
@@ -91,6 +91,10 @@ test('the Reports', async (t) => {
     await settled(page);
     assert.deepEqual([await figures(), await areFaded()], ['0 0 0 0 $0.00', false]);
     assert.equal(await page.$('#rpt-presets [aria-pressed="true"]'), null);
+    await page.keyboard.press('ArrowDown');
+    assert.equal(await areFaded(), true);
+    await passTime(page, 1000);
+    assert.equal(await areFaded(), false, 'also for those who press no Enter');
     await press('[data-report-preset="30d"]');
     assert.equal(await figures(), asked);
   });

@@ -128,13 +128,23 @@ test('an original without a baseline gets its first one, with a reason', async (
     ...BLOCKED,
     itemId: 'file',
     kind: 'evidence_primary',
-    blocker: { reason: 'missing_file', firstObservedEligible: false, message: 'The file is missing.' },
+    place: 'C:\\Data\\evidence\\HO-3\\door.jpg',
+    blocker: { reason: 'missing_file', firstObservedEligible: false, message: '' },
   };
+  const otherFiles = [
+    {
+      caseNo: 'HO-4',
+      label: 'Yard, lock 2',
+      problem: 'The snapshot is missing.',
+      place: 'C:\\Data\\lock.png',
+    },
+  ];
   let blockers: readonly object[] = [BLOCKED, missing];
   const requests: unknown[] = [];
   let recording = Promise.withResolvers<object>();
   const { page, asked } = await openPane(t, {
-    'db:backupReadiness': () => ({ ok: true, checkedAt: '', blockers, summary }),
+    'db:backupReadiness': () => ({ ok: true, checkedAt: '', blockers, summary, otherFiles }),
+    'db:backup': () => ({ ok: false, reason: 'stopped', files: otherFiles }),
     'integrity:recordFirstObservedBaseline': (request) => {
       requests.push(request);
       return recording.promise;
@@ -146,7 +156,16 @@ test('an original without a baseline gets its first one, with a reason', async (
   assert.deepEqual(await findFlaws(page), []);
   const [photo, file] = await textsOf(page, '[data-readiness-row]');
   assert.match(photo ?? '', /^Custody photo: <b>door<\/b>\.jpgCase HO-3\. No SHA-256 baseline/);
-  assert.match(file ?? '', /The file is missing\. Keep the original unchanged\.$/);
+  assert.match(file ?? '', /file is missing\.Put the original back: it belongs at C:\\Data\\.*door\.jpg$/);
+  const [, , lock] = await textsOf(page, '#db-backup-readiness-list > [role="listitem"]');
+  assert.match(lock ?? '', /^Yard, lock 2Case HO-4\. The snapshot is missing\.Put the original back: /);
+
+  await press(page, '#db-backup-btn');
+  assert.deepEqual(await findFlaws(page), []);
+  assert.deepEqual(await textsOf(page, '#db-modal .db-notes > li'), [
+    'Case HO-4. Yard, lock 2. The snapshot is missing. It belongs at C:\\Data\\lock.png',
+  ]);
+  await page.click('#db-modal-confirm');
 
   const recordButton = '[data-qel-action="first-observed-open"]';
   await page.click(recordButton);

@@ -85,10 +85,14 @@ test('an administrator makes a backup, restores it, and resets the workspace', a
   await press(page, '#db-backup-btn');
   assert.equal(await newestToast(page), 'Backup saved successfully');
   assert.ok(existsSync(file));
-  assert.match(await textOf(page, 'db-last-backup-time'), /^\w{3} \d\d, \d{4}, \d\d:\d\d$/);
+  const backupTime = await textOf(page, 'db-last-backup-time');
+  assert.match(backupTime, /^\w{3} \d\d, \d{4}, \d\d:\d\d$/);
   assert.equal(await textOf(page, 'db-backup-btn'), 'Done');
   await passTime(page, 1800);
   assert.equal(await textOf(page, 'db-backup-btn'), 'Backup Now');
+  await openSettings(page, 'about');
+  await openSettings(page, 'database');
+  assert.equal(await textOf(page, 'db-last-backup-time'), backupTime);
 
   await addCase(page, 'Added later');
   answerDialogs(file);

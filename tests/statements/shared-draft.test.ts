@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { addSampleCases, openCase } from '../cases/sample-cases.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
-import { newFolder, settled } from '../open-app.ts';
+import { newFolder, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { ADMIN, addUser, openSignedIn, shareApp } from '../signed-in.ts';
 import { statementPage } from './statement-page.ts';
@@ -69,6 +69,20 @@ test('two users in one draft lose no text unasked', async (t) => {
     assert.equal(await storedText(), 'A van. Or a lorry.');
     const [{ takenAt, method } = assert.fail()] = await officer.stored(burglary);
     assert.deepEqual({ takenAt, method }, details);
+  });
+
+  await t.test('a statement that the other user makes or voids is shown so a few seconds later', async () => {
+    await ada.open('Warehouse');
+    const shown = async () => {
+      await passTime(page, 5000);
+      return ada.texts('#statement-list :is(.list-row-title, .chip), #statement-status');
+    };
+    await officer.act('create');
+    assert.deepEqual(await shown(), ['STM-002 R01', 'Draft', 'STM-001 R01', 'Draft']);
+    await ada.click('#statement-list > :first-child');
+    await officer.act('void');
+    await officer.confirm();
+    assert.deepEqual(await shown(), ['STM-002 R01', 'Voided', 'STM-001 R01', 'Draft', 'Voided']);
   });
 });
 

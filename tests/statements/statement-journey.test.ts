@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { copyFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { formatPdfLocalDateTime } from '../../app/src/ipc/reports/print-text.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { addSampleCases } from '../cases/sample-cases.ts';
 import { newFolder, settled } from '../open-app.ts';
@@ -22,7 +23,7 @@ test('a statement is taken, finalized, signed on paper, amended and exported', a
   async function exportPdf(name: string): Promise<Buffer> {
     answerDialogs(join(folder, name));
     await act('export');
-    assert.deepEqual(await takeToasts(), ['Statement PDF exported and verified.']);
+    assert.deepEqual(await takeToasts(), ['Statement PDF exported and verified.Show in folder']);
     return readFileSync(join(folder, name));
   }
   async function finalize(): Promise<void> {
@@ -50,8 +51,12 @@ test('a statement is taken, finalized, signed on paper, amended and exported', a
   await page.select('#statement-signature-method', 'wet_signature');
   await type('form', 'Witness Statement');
   await type('taken-date', '05052024');
+  await type('editor', 'I saw nothing.');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z'); // One step, not one for each letter.
+  await page.keyboard.up('Control');
   await type('editor', 'I saw a white van at door B.');
-  assert.match((await stored(burglary))[0]?.bodyHtml ?? '', /white van/);
+  assert.equal((await stored(burglary))[0]?.bodyHtml, '<div>I saw a white van at door B.</div>');
   assert.equal(
     await text('save-status'),
     'Date and time are not saved. Enter date and 24-hour time (HH:mm).',
@@ -81,6 +86,8 @@ test('a statement is taken, finalized, signed on paper, amended and exported', a
     [await text('status'), await buttons()],
     ['Signed Wet', ['Open Signed Copy', 'Amend', 'Export PDF']],
   );
+  const disposition = await page.$eval('#statement-signature-method :checked', (one) => one.textContent);
+  assert.equal(disposition, 'Wet signature');
 
   await act('amend');
   assert.deepEqual(await takeToasts(), ['Amendment draft created from the retained revision.']);
@@ -97,8 +104,11 @@ test('a statement is taken, finalized, signed on paper, amended and exported', a
   await click('#statement-list > :last-child');
   // The copy of the paper is the PDF that was exported before.
   const sha256 = createHash('sha256').update(first).digest('hex');
+  const signed = readPdfText(await exportPdf('signed.pdf'));
+  const attachedAt = (await stored(burglary)).at(-1)?.updatedAt ?? '';
+  assert.ok(signed.includes(`Attached at ${formatPdfLocalDateTime(attachedAt)} `), signed);
   assert.match(
-    readPdfText(await exportPdf('signed.pdf')),
+    signed,
     new RegExp(
       `white van.*Signed copy attached.*Signed copy STM-001_R01_Signed\\.pdf SHA-256 ${sha256} PDF as finalized ${sha256}`,
     ),

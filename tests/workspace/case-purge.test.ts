@@ -244,6 +244,7 @@ test('an automatic sweep waits while the workspace is taken, and says so once', 
   assert.equal((await sweep()).reason, 'database_unavailable');
 
   const { db } = caseDb.ensureDb();
+  assert.equal(retentionSweep.getStatus().pending, false); // Nothing is in its way any more.
   const audit = db
     .prepare("SELECT message FROM logs WHERE category IN ('System', 'Purge') ORDER BY id")
     .pluck();

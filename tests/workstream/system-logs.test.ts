@@ -45,6 +45,13 @@ test('the System Logs', async (t) => {
     assert.deepEqual((await texts('#sl-level option')).slice(0, 2), ['All Levels', 'Error']);
   });
 
+  await t.test('what has happened since is there when the view is opened again', async () => {
+    await press('#nav-dashboard');
+    storeLogs(workspace, [{ ts: daysAgo(0), message: 'Purge switched on' }]);
+    await press('#nav-syslogs');
+    assert.equal((await texts('.sl-message'))[0], 'Purge switched on');
+  });
+
   await t.test('a search is paged by thousands, and a new filter returns to the first page', async () => {
     await page.type('#syslogs-search', ' BULK ');
     await passTime(page, 225);
@@ -71,7 +78,7 @@ test('the System Logs', async (t) => {
     await page.type('#syslogs-search', 'x');
     await press('#syslogs-export-btn');
     await press('#syslogs-export-full-btn');
-    assert.deepEqual(await texts('.toast'), [
+    assert.deepEqual(await texts('.toast > span'), [
       'Exported current view (2 system log entries)',
       'Exported full results (3 system log entries)',
       'No log entries to export',

@@ -95,6 +95,7 @@ export async function saveToCase<Answer extends MutationResult>(
   runningSaves.add(isStored);
   try {
     const answer = await storing;
+    for (const { message } of answer.warnings) context.showToast(message, 'warning', 12_000);
     if (isCurrent()) void reloadAfterChange(subject);
     return answer;
   } catch (error) {

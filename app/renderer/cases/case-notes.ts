@@ -129,7 +129,9 @@ async function saveNotes(caseId: number, draft: Draft): Promise<void> {
     ];
   });
   const changed = edited.filter(({ note, expected }) => asShown(note) !== asShown(expected));
-  if (changed.length) await storeNotes(caseId, changed);
+  // One request for each, so that a refused note holds back no other.
+  const stored = await Promise.allSettled(changed.map((one) => storeNote(caseId, one)));
+  for (const one of stored) if (one.status === 'rejected') throw one.reason;
   const isNewest = autosave.draftOf(caseId) === draft;
   for (const { editor } of edited) {
     const sign = savedSignOf(editor);
@@ -143,26 +145,17 @@ async function saveNotes(caseId: number, draft: Draft): Promise<void> {
     renderConclusionValidationState(storedNotes.get(draft.conclusion) ?? '', { editing: true });
 }
 
-async function storeNotes(caseId: number, changed: readonly Edited[]): Promise<void> {
+async function storeNote(caseId: number, { field, editor, note, expected }: Edited): Promise<void> {
   const { api, showToast } = context;
-  const notes: Notes = Object.fromEntries(changed.map(({ field, note }) => [field, note]));
-  const expected: Notes = Object.fromEntries(changed.map(({ field, expected }) => [field, expected]));
-  for (const { editor, note } of changed) sentNotes.set(editor, note);
+  sentNotes.set(editor, note);
   const { merged } = await storeInCase(
     caseId,
-    api.notesUpdate(caseId, { ...notes, expected }),
-    (bundle, answer) => ({
-      ...bundle,
-      notes: { ...bundle.notes, ...notes, ...answer.merged },
-    }),
-  ).finally(() => {
-    for (const { editor } of changed) sentNotes.delete(editor);
-  });
-  for (const { field, editor, note } of changed) {
-    const both = merged[field];
-    storedNotes.set(editor, both ?? note);
-    if (both === undefined) continue;
-    showNote(editor, mergeNotes(note, both, noteIn(editor))); // Keeps text typed during the save.
-    showToast('Another user has changed this note, too. It now holds both texts.', 'info', 7000);
-  }
+    api.notesUpdate(caseId, { [field]: note, expected: { [field]: expected } }),
+    (bundle, answer) => ({ ...bundle, notes: { ...bundle.notes, [field]: note, ...answer.merged } }),
+  ).finally(() => sentNotes.delete(editor));
+  const both = merged[field];
+  storedNotes.set(editor, both ?? note);
+  if (both === undefined) return;
+  showNote(editor, mergeNotes(note, both, noteIn(editor))); // Keeps text typed during the save.
+  showToast('Another user has changed this note, too. It now holds both texts.', 'info', 7000);
 }

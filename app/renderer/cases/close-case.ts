@@ -34,9 +34,11 @@ async function closeActiveCaseFromConclusion(): Promise<void> {
     showToast('Write a conclusion before closing the case.', 'warning');
     return;
   }
+  const hold =
+    statusOf(record) === 'Legal Hold' ? 'The case is on Legal Hold, which ends when it is closed. ' : '';
   const isSure = await confirmAsync(
     `Close case ${record.caseNo}?`,
-    'This will set the case status to Closed and return you to the dashboard.',
+    `${hold}This will set the case status to Closed and return you to the dashboard.`,
   );
   if (!isSure || !isCurrent()) return;
   const saved = await saveToCase({

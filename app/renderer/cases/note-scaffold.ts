@@ -14,6 +14,8 @@ const fact = (label: string, value: string): HTMLElement[] =>
 const listFact = (label: string, values: readonly string[]): HTMLElement[] =>
   values.length ? [marked('p', `${label}:`), make('ul', {}, ...values.map((one) => marked('li', one)))] : [];
 
+const WITNESS_LABEL = 'Statement of';
+
 /** What a template says of its case. A statement is the words of its witness, so it names nobody else. */
 export type TemplateFacts = { readonly snapshot: CaseSnapshot } | { readonly witness: string };
 
@@ -28,7 +30,7 @@ export function buildTemplateHtml(
       ? prompts.flatMap((prompt) => [marked('p', `${prompt}:`), answerLine()])
       : [answerLine()]),
   ]);
-  const opening = 'snapshot' in facts ? caseContext(facts.snapshot) : fact('Statement of', facts.witness);
+  const opening = 'snapshot' in facts ? caseContext(facts.snapshot) : fact(WITNESS_LABEL, facts.witness);
   return noteIn(make('div', {}, ...opening, ...blocks));
 }
 
@@ -46,6 +48,15 @@ const caseContext = (snapshot: CaseSnapshot): HTMLElement[] => [
   ...listFact('Recorded Persons', snapshot.people),
   ...listFact('Recorded Organizations', snapshot.organizations),
 ];
+
+/** Keeps a template's first line with the person whose statement it is. A line that the user has changed stays. */
+export function renameWitness(editor: HTMLElement, witness: string): void {
+  if (!witness) return;
+  for (const label of editor.querySelectorAll(`[${MARKER_ATTRIBUTE}] > strong`)) {
+    const name = label.nextSibling;
+    if (label.textContent.trim() === `${WITNESS_LABEL}:` && name instanceof Text) name.data = witness;
+  }
+}
 
 /** Text typed behind a prompt lands in the prompt's span, and wouldn't count as written while that is marked. */
 export function unmarkTypedPrompt(event: Event): void {

@@ -3,9 +3,15 @@ import { noteIn, parseHtml } from './note-html.ts';
 /** Stands in the note where something was that a note can't hold. */
 const leftOut = (what: string): string => `[${what} left out]`;
 const PICTURE = leftOut('picture');
+const NOT_HELD = 'img, input, select, textarea, audio, video, .msocomanchor';
 
-/** Text that the other program doesn't show, and the pictures that mails count their readers with. */
-const UNSEEN = 'title, [style*="display:none" i], [style*="display: none" i], img[width="1"]';
+/** Hidden text, the comments below a document, and the pictures with which mails count their readers. */
+const UNSEEN =
+  'title, [hidden], [style*="display:none" i], [style*="display: none" i], [style*="mso-element:comment" i], img[width="1"]';
+
+/** Inline elements. A web page may show any of them as a line of its own. */
+const INLINE = 'a, b, em, font, i, label, small, span, strong, time, u';
+const SPACE_AROUND_BLOCKS = / ?(<\/?(?:div|p|h[1-3]|ul|ol|li)\b[^>]*>) ?/g;
 
 /** Looks that change what a text says, and the tags that say it in a note. */
 const TELLING_LOOKS = [
@@ -28,13 +34,17 @@ const WINGDINGS: ReadonlyMap<string, string> = new Map(
 export function pastedNote(html: string): string {
   const pasted = parseHtml(html);
   for (const element of pasted.querySelectorAll(UNSEEN)) element.remove();
+  // Some web pages are one large form.
+  for (const form of pasted.querySelectorAll('form')) form.replaceWith(...form.childNodes);
   for (const element of pasted.querySelectorAll('[style], [face], pre')) readLooks(element);
+  for (const quote of pasted.querySelectorAll('q')) quote.replaceChildren('“', ...quote.childNodes, '”');
   for (const item of pasted.querySelectorAll('li')) keepListType(item);
   for (const box of pasted.querySelectorAll('[aria-checked]')) showTick(box);
-  for (const element of pasted.querySelectorAll('img, input, select, textarea')) {
-    element.replaceWith(wordsFor(element));
-  }
-  return noteIn(pasted);
+  for (const element of pasted.querySelectorAll(NOT_HELD)) element.replaceWith(wordsFor(element));
+  // The source breaks its lines anywhere, which would become spaces and empty lines here.
+  return noteIn(pasted)
+    .replace(/[ \t\n\r\f]+/g, ' ')
+    .replace(SPACE_AROUND_BLOCKS, '$1');
 }
 
 export const isOnlyPicture = (note: string): boolean => parseHtml(note).textContent.trim() === PICTURE;
@@ -43,6 +53,9 @@ function readLooks(element: Element): void {
   const style = element.getAttribute('style') ?? '';
   if (/font-family:\s*["']?wingdings\b(?! \d)/i.test(style) || element.matches('[face="Wingdings" i]')) {
     for (const text of textsIn(element)) text.data = text.data.replace(/./gu, (letter) => signFor(letter));
+  }
+  if (/text-transform:\s*uppercase/i.test(style)) {
+    for (const text of textsIn(element)) text.data = text.data.toUpperCase();
   }
   if (/white-space[a-z-]*:\s*(pre|break-spaces)/i.test(style) || element.matches('pre')) {
     for (const text of textsIn(element)) text.replaceWith(...withLineBreaks(text.data));
@@ -56,6 +69,11 @@ function readLooks(element: Element): void {
   // Some programs wrap all that is copied in a <b> that isn't bold.
   if (element.matches('b') && /font-weight:\s*normal/i.test(style))
     element.replaceWith(...element.childNodes);
+  if (element.matches(INLINE) && /(^|[;\s])display:\s*(block|flex|grid)/i.test(style)) {
+    const line = document.createElement('div');
+    element.replaceWith(line);
+    line.append(element);
+  }
 }
 
 function textsIn(element: Element): readonly Text[] {
@@ -95,5 +113,7 @@ function wordsFor(element: Element): string {
   if (/^\p{Extended_Pictographic}/u.test(words)) return words;
   if (element.matches('[type="hidden" i]')) return '';
   if (element.matches('[type="checkbox" i], [type="radio" i]')) return leftOut('tick box');
+  if (element.matches('audio, video')) return leftOut('recording');
+  if (element.matches('.msocomanchor')) return leftOut('comment');
   return element.matches('img') ? PICTURE : leftOut('form field');
 }

@@ -5,7 +5,7 @@ import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon, make, outlineIcon } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { loadActiveCaseBundle } from '../page/open-case.ts';
+import { loadActiveCaseBundle, refreshCase } from '../page/open-case.ts';
 import { followSession } from '../page/session.ts';
 import { setBusy } from './custody-display.ts';
 import { custody, findCocItem } from './custody-state.ts';
@@ -97,7 +97,8 @@ async function attachCustodyMedia(kind: MediaKind): Promise<void> {
   const evidenceId = custody.selectedEvidenceId;
   const key = `${evidenceId}:${kind}`;
   if (evidenceId === null || custodyMediaIntakes.has(key)) return;
-  if (!state.bundle || !findCocItem(evidenceId)) {
+  const item = findCocItem(evidenceId);
+  if (!state.bundle || !item) {
     return showToast(
       'This evidence item is not in the open case. Select it again before attaching a file.',
       'warning',
@@ -110,10 +111,11 @@ async function attachCustodyMedia(kind: MediaKind): Promise<void> {
   custodyMediaIntakes.add(key);
   markBusyButtons();
   try {
-    const attached = await takeMediaIn(kind, state.bundle.case.id, evidenceId);
+    const attached = await takeMediaIn(kind, state.bundle.case.id, item);
     if (attached) await showAttached(MEDIA[kind].label, evidenceId, attached.warning, tell);
   } catch (error) {
     tell(formatActionError(MEDIA[kind].action, error), 'error', 7000);
+    refreshCase(); // Another user's photo or file may be the reason for the refusal.
   } finally {
     custodyMediaIntakes.delete(key);
     markBusyButtons();
@@ -124,7 +126,7 @@ async function attachCustodyMedia(kind: MediaKind): Promise<void> {
 async function takeMediaIn(
   kind: MediaKind,
   caseId: number,
-  evidenceId: number,
+  item: EvidenceItem,
 ): Promise<{ warning: string } | null> {
   const { api, operations } = context;
   const { label, title, action, request } = MEDIA[kind];
@@ -135,7 +137,8 @@ async function takeMediaIn(
     waitForResult: true,
   });
   try {
-    const answer = await api[request](caseId, evidenceId, { operationId });
+    const expected = (kind === 'photo' ? item.imagePath : item.attachmentHash) ?? '';
+    const answer = await api[request](caseId, item.id, { operationId, expected });
     if (answer.ok) {
       const warning = answer.cleanupIncomplete ? `${label} attached. Temporary cleanup remains pending.` : '';
       if (warning) operations.fail(operationId, warning);

@@ -106,7 +106,8 @@ function drawRecord(item: EvidenceItem, history: CustodyHistory): void {
     ...(latestState ? describeCustodyState(latestState) : { custodian: '', location: '' }),
     since: formatCustodyTime(latestEvent?.createdAt ?? ''),
     'intake-condition':
-      item.conditionAtIntake || (item.itemType === 'physical' ? 'Unknown' : 'Not applicable (digital file)'),
+      item.conditionAtIntake ||
+      (item.itemType === 'physical' ? 'Not recorded' : 'Not applicable (digital file)'),
   };
   const own =
     item.itemType === 'physical' ? { category: item.docType, notes: item.note } : { category: '', notes: '' };

@@ -2,7 +2,7 @@ import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import { mergeTexts } from '../../src/shared/cases/note-merge.ts';
 import { codeOf } from '../../src/shared/errors.ts';
 import { formatActionError } from '../page/action-error.ts';
-import { createAutosave, onRefusalsChanged } from '../page/autosave.ts';
+import { createAutosave, GIVEN_UP, onRefusalsChanged } from '../page/autosave.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
@@ -112,13 +112,15 @@ function queueNote(box: HTMLTextAreaElement): void {
   showOutcome(box);
 }
 
-async function saveNote(id: number, draft: NoteDraft): Promise<void> {
+async function saveNote(id: number, draft: NoteDraft): Promise<unknown> {
   const { caseId, note } = draft;
   const { bundle } = context.state;
   // The host would refuse this note for ever, and an unsaved note keeps its case open.
   if (bundle?.case.id === caseId && !bundle.evidence.some((item) => item.id === id)) {
-    if (removedIds.has(id)) return; // Its box says so.
-    return context.showToast('The file has been removed, so its last note was not saved.', 'warning', 7000);
+    if (!removedIds.has(id)) {
+      context.showToast('The file has been removed, so its last note was not saved.', 'warning', 7000);
+    } // Otherwise its box says so.
+    return GIVEN_UP;
   }
   const expected = sentNotes.get(id) ?? storedNotes.get(id);
   sentNotes.set(id, note);
@@ -131,6 +133,7 @@ async function saveNote(id: number, draft: NoteDraft): Promise<void> {
   if (stored.note !== note) showMerged(id, note, stored.note);
   if (autosave.draftOf(id) === draft) savedIds.add(id); // Otherwise newer text is waiting.
   showAllOutcomes();
+  return stored;
 }
 
 /** Brings another user's text into the boxes of an item, and keeps what was typed during the save. */

@@ -6,6 +6,7 @@ import { onMarkup } from '../page/markup.ts';
 import { provide } from '../page/operations.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { isPlaced } from './layout/rings.ts';
+import { loadNetwork } from './loading.ts';
 import { graph } from './state.ts';
 
 declare module '../page/operations.ts' {
@@ -18,7 +19,7 @@ declare module '../page/operations.ts' {
   }
 }
 
-let context: Pick<PageContext, 'api' | 'showToast'>;
+let context: Pick<PageContext, 'api' | 'showToast' | 'reveal'>;
 
 /** The document of what Link Analysis shows, and the places of its nodes. */
 export const qelGraphExport = Object.freeze({
@@ -33,7 +34,9 @@ const positions = (): readonly GraphNodePosition[] =>
   graph.network.nodes.filter(isPlaced).map(({ id, x, y }) => ({ id, x, y }));
 
 async function exportPdf(): Promise<void> {
-  const { api, showToast } = context;
+  const { api, showToast, reveal } = context;
+  // The paper shows the records as they are now, so the page must have shown them, and hidden what is to be hidden.
+  if (!(await loadNetwork({ keepsPlaces: true }))) return;
   const { mode, caseId, caseIds, shownTypes, network } = graph;
   try {
     const answer = await api.graphExportPdf({
@@ -51,7 +54,7 @@ async function exportPdf(): Promise<void> {
         unverified: 'Link Analysis PDF saved, but it could not be verified.',
         incomplete: 'Link Analysis PDF saved; completion is incomplete.',
       });
-      showToast(message, tone, tone === 'success' ? 5000 : 9000);
+      showToast(message, tone, tone === 'success' ? 7000 : 9000, reveal.folderButtonFor(answer.savedTo));
     } else if ('error' in answer) throw new Error(answer.error);
   } catch (error) {
     showToast(formatActionError('Exporting the link analysis PDF', error), 'error', 7000);

@@ -1,3 +1,4 @@
+import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { GraphNodeType } from '../../src/shared/graph/graph-data.ts';
 import type { PageContext, PageModule } from '../page/context.ts';
 import { onMarkup } from '../page/markup.ts';
@@ -27,6 +28,7 @@ const qelGraphView = Object.freeze({
     listenToCanvas();
     document.addEventListener('keydown', stepBack);
     onCaseLoaded(followOpenCase);
+    onCaseLoaded(followChanges);
     onCaseLeft(() => queueMicrotask(followOpenCase)); // Another case may be taking its place.
     onMarkup('data-qel-action', {
       'graph-mode': ({ dataset }) => showMode(dataset.mode === 'all' ? 'all' : 'case'),
@@ -60,7 +62,9 @@ export const returnsOnFailure = true;
 
 /** What was arranged stays, unless another case has been opened meanwhile. */
 export async function enter(): Promise<void> {
-  if (!context.state.bundle) refreshCase(); // The top bar names the open case.
+  const { bundle } = context.state;
+  if (bundle) newestParts = shownPartsOf(bundle);
+  else refreshCase(); // The top bar names the open case.
   const isUnchanged = graph.mode === 'all' || graph.shownCaseId === openCaseId();
   await (isUnchanged ? loadNetwork({ keepsPlaces: true }) : loadCase(openCaseId()));
 }
@@ -69,6 +73,24 @@ export async function enter(): Promise<void> {
 function followOpenCase(): void {
   if (getCurrentView() !== 'graph' || graph.mode === 'all' || graph.caseId === openCaseId()) return;
   void loadCase(openCaseId());
+}
+
+/** What the network shows of its case. A link drawn by hand stands only in the log. */
+const shownPartsOf = ({ case: record, evidence, logs }: CaseBundle): readonly unknown[] => {
+  const { id, people, vehicles, orgs, places, assets, alarms, tags } = record;
+  const newestLink = logs.find(({ category }) => category === 'Link Analysis')?.id;
+  return [id, people, vehicles, orgs, places, assets, alarms, tags, evidence, newestLink];
+};
+
+let newestParts: readonly unknown[] = [];
+
+/** Brings in what a colleague has changed in the open case. Everything else stays in its place. */
+function followChanges(bundle: CaseBundle): void {
+  const before = newestParts;
+  newestParts = shownPartsOf(bundle);
+  if (before[0] !== bundle.case.id || newestParts.every((part, index) => part === before[index])) return;
+  const isShown = getCurrentView() === 'graph' && graph.caseIds.includes(bundle.case.id);
+  if (isShown && graph.network.nodes.length) void loadNetwork({ keepsPlaces: true, isQuiet: true });
 }
 
 async function showMode(mode: 'case' | 'all'): Promise<void> {

@@ -3,8 +3,9 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onSessionEnd } from '../page/session.ts';
 import { fadeIn, fitView, redraw, showNewcomers } from './canvas.ts';
+import { hideWithPeople } from './hiding.ts';
 import { clearDetail, showDetail } from './inspector.ts';
-import { layOutAll, placeNewcomers } from './layout/layout.ts';
+import { clearNewLinks, layOutAll, placeNewcomers } from './layout/layout.ts';
 import { isPlaced } from './layout/rings.ts';
 import { startGrowth, startSettling, stopMotion } from './motion.ts';
 import { buildNetwork, type Network, NO_NETWORK, WORLD_CENTRE } from './network.ts';
@@ -17,6 +18,8 @@ interface Load {
   readonly keepsPlaces?: boolean;
   /** New nodes appear near this one. */
   readonly anchorId?: string;
+  /** The user hasn't asked for it, so they needn't be told that it takes a moment. */
+  readonly isQuiet?: boolean;
 }
 
 /** A step of more nodes takes several frames, and moves them by less than can be seen. */
@@ -58,11 +61,15 @@ export function loadCase(caseId: number): Promise<boolean> {
 }
 
 /** Loads the chosen cases. Returns whether their network is shown: a later load outdoes an earlier one. */
-export async function loadNetwork({ keepsPlaces = false, anchorId = '' }: Load = {}): Promise<boolean> {
+export async function loadNetwork({
+  keepsPlaces = false,
+  anchorId = '',
+  isQuiet = false,
+}: Load = {}): Promise<boolean> {
   newestLoad += 1;
   const isCurrent = followLoad();
   drawToolbar();
-  showLoading(graph.caseIds.length > 0);
+  showLoading(graph.caseIds.length > 0 && !isQuiet);
   if (!graph.caseIds.length) {
     replaceWith(NO_NETWORK);
     showMessage(graph.mode === 'case' ? 'Open a case to see its network' : 'No cases selected yet.');
@@ -126,8 +133,13 @@ function updateTo(network: Network, anchorId: string): void {
     Object.assign(node, { x, y, home, isPinned, isHidden, placedAt });
   }
   const newcomers = network.nodes.filter((node) => !isPlaced(node));
+  hideWithPeople(
+    network,
+    newcomers.filter(({ type }) => type !== 'person'),
+  );
   stopMotion();
   placeNewcomers(network, nodeById(anchorId) ?? WORLD_CENTRE, isShown);
+  clearNewLinks(network, old);
   startGrowth(newcomers);
   showNewcomers(newcomers);
   showLoaded();

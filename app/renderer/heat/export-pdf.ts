@@ -10,7 +10,7 @@ import { currentFrame } from './canvas.ts';
 import { countLeftOut, ensureGlobalHeatData, getGlobalHeatFilteredItems, globalHeat } from './heat-data.ts';
 import { display } from './state.ts';
 
-let context: Pick<PageContext, 'api' | 'operations' | 'showToast'>;
+let context: Pick<PageContext, 'api' | 'operations' | 'showToast' | 'reveal'>;
 /** The top bar draws its buttons anew, so the button can't tell whether an export is running. */
 let isExporting = false;
 
@@ -31,7 +31,7 @@ export const qelHeatExport = Object.freeze({
 });
 
 async function exportGlobalHeatMapPdf(): Promise<void> {
-  const { api, operations, showToast } = context;
+  const { api, operations, showToast, reveal } = context;
   const isSameSession = followSession();
   await ensureGlobalHeatData();
   if (!isSameSession()) return;
@@ -53,9 +53,10 @@ async function exportGlobalHeatMapPdf(): Promise<void> {
   const unsubscribe = api.onGlobalHeatMapExportProgress(({ operationId: id, message, percent }) => {
     if (id === operationId) operations.activate(id, { currentStep: message, percent });
   });
-  const fail = (message: string, type: 'warning' | 'error') => {
-    operations.fail(operationId, message);
-    showToast(message, type, 9000);
+  const fail = (message: string, type: 'warning' | 'error', savedTo = '') => {
+    const action = reveal.folderButtonFor(savedTo);
+    operations.fail(operationId, message, { action });
+    showToast(message, type, 9000, action);
   };
   try {
     const answer = await api.globalHeatMapExportPdf({
@@ -77,9 +78,10 @@ async function exportGlobalHeatMapPdf(): Promise<void> {
         unverified: 'Global Heat Map PDF saved, but it could not be verified.',
         incomplete: 'Global Heat Map PDF saved; completion is incomplete.',
       });
-      if (tone !== 'success') return fail(message, tone);
-      operations.complete(operationId, saved);
-      showToast(saved, 'success');
+      if (tone !== 'success') return fail(message, tone, answer.savedTo);
+      const action = reveal.folderButtonFor(answer.savedTo);
+      operations.complete(operationId, saved, { action });
+      showToast(saved, 'success', 7000, action);
     } else if ('error' in answer) fail(answer.error, 'error');
     else operations.cancel(operationId, 'Export cancelled');
   } catch (error) {

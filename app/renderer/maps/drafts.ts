@@ -2,9 +2,10 @@ import type { MapItem, MapItemPatch } from '../../src/shared/cases/map-records.t
 import { mergeTexts } from '../../src/shared/cases/note-merge.ts';
 import { codeOf } from '../../src/shared/errors.ts';
 import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
-import { createAutosave, onRefusalsChanged } from '../page/autosave.ts';
+import { createAutosave, GIVEN_UP, onRefusalsChanged } from '../page/autosave.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
+import { giveBack } from '../page/give-back.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { refreshCase } from '../page/open-case.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
@@ -52,7 +53,8 @@ const textsBefore = new Map<number, Pick<MapItemPatch, 'expectedNote' | 'expecte
 /** The items whose next save may replace a colleague's label. */
 const replacing = new Set<number>();
 
-async function saveDetails(itemId: number, { caseId, workspaceId, details }: Draft): Promise<void> {
+async function saveDetails(itemId: number, draft: Draft): Promise<unknown> {
+  const { caseId, workspaceId, details } = draft;
   const { note, label } = details;
   const before = textsBefore.get(itemId) ?? {};
   // What is typed from now on, and sent by a closing window perhaps, follows these texts.
@@ -71,13 +73,23 @@ async function saveDetails(itemId: number, { caseId, workspaceId, details }: Dra
       context.api.caseMapItemUpdate(caseId, itemId, patch),
       (items, answer) => changeItem(itemId, { ...asStored(details), note: answer.note })(items),
     );
-    if (note === undefined) return;
+    if (note === undefined) return stored;
     textsBefore.set(itemId, { ...sent, expectedNote: stored.note });
     if (stored.note !== note.trim()) showMerged(itemId, note, stored.note);
+    return stored;
   } catch (error) {
     textsBefore.set(itemId, before);
-    throw error;
+    if (codeOf(error) !== 'QEL_MAP_ITEM_NOT_FOUND') throw error;
+    // The host would refuse these details for ever. What has been typed since comes with the next save.
+    if (autosave.draftOf(itemId) === draft) giveBackDetails(draft);
+    return GIVEN_UP;
   }
+}
+
+function giveBackDetails({ label, details }: Draft): void {
+  refreshCase();
+  const typed = [details.label, details.note].filter(Boolean).join('\n\n');
+  void giveBack(`Another user has deleted “${label}” from the map.`, typed);
 }
 
 /** Brings another user's words into the note, and keeps what was typed during the save. */

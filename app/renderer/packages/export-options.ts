@@ -14,8 +14,8 @@ import { promptForPackagePassword } from './password-prompt.ts';
 import { collectExportSignoffValues } from './preview/sign-off.ts';
 
 let context: ExportContext & Pick<PageContext, 'modals'>;
-/** The case that was open when the dialog opened. */
-let caseId = 0;
+/** The case as it was when the dialog opened. */
+let offered: CaseBundle;
 
 /** The dialog in which the user chooses what a package holds and how it is packed. */
 export const qelExportOptionsUi = Object.freeze({
@@ -35,20 +35,28 @@ const option = (name: string) => el<HTMLInputElement>(`exp-opt-${name}`);
 const contentOf = ({ case: record, notes, tasks, findings, comments, evidence, mapWorkspaces }: CaseBundle) =>
   [record, notes, tasks, findings, comments, evidence, mapWorkspaces] as const;
 
-/** Loads the case first. Whoever signs a report has to have seen it, so the options open only if nothing has changed. */
 async function handleExportPackage(): Promise<void> {
-  const { bundle: shown } = context.state;
-  if (!shown) return;
+  const { bundle } = context.state;
+  const unchanged = bundle && (await loadUnchanged(bundle));
+  if (unchanged) openOptions(unchanged);
+}
+
+/**
+ * Loads the case before the options open, and again before the export begins: whoever signs a report has to have seen it.
+ * Returns null, with a message, if anything has changed.
+ */
+async function loadUnchanged(shown: CaseBundle): Promise<CaseBundle | null> {
   try {
     const loaded = await loadActiveCaseBundle();
-    if (!loaded) return;
+    if (!loaded) return null;
     const content = contentOf(loaded);
-    if (contentOf(shown).every((part, index) => part === content[index])) openOptions(loaded);
-    else tellChange(shown, loaded);
+    if (contentOf(shown).every((part, index) => part === content[index])) return loaded;
+    tellChange(shown, loaded);
   } catch (error) {
     console.error('The case could not be loaded before its export.', error);
     context.showToast(formatActionError('Loading the case', error), 'error', 7000);
   }
+  return null;
 }
 
 function tellChange({ newestLogId }: CaseBundle, { logs }: CaseBundle): void {
@@ -63,7 +71,7 @@ function tellChange({ newestLogId }: CaseBundle, { logs }: CaseBundle): void {
 
 function openOptions(bundle: CaseBundle): void {
   const { state, modals } = context;
-  caseId = bundle.case.id;
+  offered = bundle;
   el<HTMLFormElement>('export-options-form').reset();
   const lockedMaps = bundle.mapWorkspaces.filter(({ locked }) => locked).length;
   el('exp-maps-hint').textContent =
@@ -89,6 +97,7 @@ function setAvailable(box: HTMLInputElement, isAvailable: boolean, whyNot = ''):
 }
 
 async function generatePackage(): Promise<void> {
+  const caseId = offered.case.id;
   const signoff = collectExportSignoffValues();
   const options = {
     includeFiles: option('files').checked,
@@ -103,8 +112,12 @@ async function generatePackage(): Promise<void> {
     compress: option('compress').checked,
   };
   context.modals.close(el('export-options-modal'));
-  if (!option('password').checked) return runExportPackage(context, caseId, signoff, options);
-  const packagePassword = await promptForPackagePassword({ confirmPassword: true });
+  const needsPassword = option('password').checked;
+  const packagePassword = needsPassword ? await promptForPackagePassword({ confirmPassword: true }) : '';
+  if ((needsPassword && !packagePassword) || !(await loadUnchanged(offered))) return;
   // Not awaited: this function would keep the password for as long as the export runs.
-  if (packagePassword) void runExportPackage(context, caseId, signoff, { ...options, packagePassword });
+  void runExportPackage(context, caseId, signoff, {
+    ...options,
+    ...(packagePassword && { packagePassword }),
+  });
 }

@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { SignedIn } from '../../src/shared/channels/access.ts';
 import { caseNotFound } from '../../src/shared/errors.ts';
-import { createAutosave, dropAllDrafts, hasRefusedEdits } from './autosave.ts';
+import { createAutosave, dropAllDrafts, GIVEN_UP, hasRefusedEdits, onSavedAfterAll } from './autosave.ts';
 import { forgetSession, holdSession, publishSession } from './session.ts';
 
 /** A fake host that stores, refuses or delays a save, as the test chooses. */
@@ -11,7 +11,7 @@ function startAutosave(t: TestContext) {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const sent: [caseId: number, text: string][] = [];
   const failures: unknown[] = [];
-  const host: { answer: (text: string) => Promise<void> } = { answer: async () => {} };
+  const host: { answer: (text: string) => Promise<unknown> } = { answer: async () => {} };
   const autosave = createAutosave<string>({
     what: 'notes',
     pauseMs: 5,
@@ -42,11 +42,23 @@ test('a pause sends the last draft once, to the case it was typed in', async (t)
   assert.equal(sent.length, 2);
 });
 
-test('a refused draft stays until it is stored', async (t) => {
+test('a refused draft stays until it is stored, and is not called stored when it is given up', async (t) => {
   const { autosave, sent, failures, host } = startAutosave(t);
-  host.answer = async () => {
+  const refuse = async () => {
     throw new Error('busy');
   };
+  let savedAfterAll = 0;
+  onSavedAfterAll(() => {
+    savedAfterAll += 1;
+  });
+  host.answer = refuse;
+  autosave.queue(1, 'of a removed file');
+  await autosave.flush();
+  host.answer = async () => GIVEN_UP;
+  assert.deepEqual([await autosave.flush(), autosave.draftOf(1), savedAfterAll], [true, undefined, 0]);
+  failures.length = 0;
+
+  host.answer = refuse;
   autosave.queue(1, 'kept');
   assert.equal(await autosave.flush(), false);
   assert.equal(failures.length, 1);
@@ -55,7 +67,7 @@ test('a refused draft stays until it is stored', async (t) => {
   host.answer = async () => {};
   assert.equal(await autosave.flush(), true);
   assert.deepEqual(sent.at(-1), [1, 'kept']);
-  assert.equal(autosave.draftOf(1), undefined);
+  assert.deepEqual([autosave.draftOf(1), savedAfterAll], [undefined, 1]);
 });
 
 test('what is typed during a save is saved after it', async (t) => {

@@ -11,7 +11,7 @@ interface Options<Draft> {
   readonly what: string | ((drafts: readonly Draft[]) => string);
   /** How long the user has to pause before a draft is sent. */
   readonly pauseMs: number;
-  /** Rejects when the host hasn't stored the draft. The key is the id of the edited record. */
+  /** Rejects when the host hasn't stored the draft, or returns `GIVEN_UP`. The key is the id of the edited record. */
   readonly save: (key: number, draft: Draft) => Promise<unknown>;
   /** Tells the user. Not called again when an automatic retry fails. */
   readonly onFailed: (error: unknown) => void;
@@ -30,6 +30,9 @@ export const hasRefusedEdits = (): boolean => allRefused.some(({ size }) => size
 
 /** The code with which `save` rejects a draft that its user hasn't finished typing. */
 export const UNFINISHED = 'QEL_DRAFT_UNFINISHED';
+
+/** What `save` returns for a draft whose record is gone, once the user knows. */
+export const GIVEN_UP = Symbol('given up');
 
 const savedAfterAll = createEvent();
 /** Runs when a draft has been stored that the host had refused before. */
@@ -73,14 +76,14 @@ export function createAutosave<Draft>({ what, pauseMs, save, onFailed }: Options
       savingKey = key;
       if (refused.has(key)) refusalsChanged.emit();
       try {
-        await save(key, draft).finally(() => {
+        const answer = await save(key, draft).finally(() => {
           savingKey = undefined;
         });
         if (ofThisSession.get(key) === draft) ofThisSession.delete(key);
         const reason = refused.get(key);
         if (refused.delete(key)) {
           updateRefusals();
-          if (codeOf(reason) !== UNFINISHED) savedAfterAll.emit();
+          if (answer !== GIVEN_UP && codeOf(reason) !== UNFINISHED) savedAfterAll.emit();
         }
       } catch (error) {
         if (drafts !== ofThisSession) return false;

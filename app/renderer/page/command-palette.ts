@@ -3,6 +3,8 @@ import type { PageContext } from './context.ts';
 import { el, icon, make } from './elements.ts';
 import { onMarkup } from './markup.ts';
 import { isProvided, perform } from './operations.ts';
+import { followSession } from './session.ts';
+import { readCases } from './workspace.ts';
 
 declare module './operations.ts' {
   interface PageOperations {
@@ -56,6 +58,11 @@ function closeCmdPalette(): void {
 }
 
 function search(): void {
+  listFound();
+  if (!items.length) void searchNewCases();
+}
+
+function listFound(): void {
   const typed = input().value;
   const sections = searchPalette(typed, context.state)
     .map((section) => ({ ...section, items: section.items.filter(({ action }) => isOffered(action)) }))
@@ -71,6 +78,19 @@ function search(): void {
   );
   el('cmd-palette-results').replaceChildren(...(lists.length ? lists : [nothingFound(typed)]));
   mark(undefined);
+}
+
+/** A colleague may have created the case since the page has read the list. */
+async function searchNewCases(): Promise<void> {
+  const { state, modals } = context;
+  const isSameSession = followSession();
+  const cases = await readCases().catch((error: unknown) => {
+    console.error('The cases could not be listed again.', error);
+    return state.cases;
+  });
+  if (!isSameSession() || cases === state.cases) return;
+  state.cases = cases;
+  if (modals.getActiveModal() === overlay()) listFound();
 }
 
 const optionOf = (item: PaletteItem): HTMLElement =>

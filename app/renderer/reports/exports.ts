@@ -17,7 +17,7 @@ import {
 import { buildReportsCsvRows } from './report-cases.ts';
 import { buildReportDocument } from './report-document.ts';
 
-let context: Pick<PageContext, 'api' | 'showToast'>;
+let context: Pick<PageContext, 'api' | 'showToast' | 'reveal'>;
 
 /** The two exports of the Reports view. */
 export const qelReportExportButtonsUi = Object.freeze({
@@ -49,7 +49,8 @@ function tellSaved(answer: Saved, format: 'PDF' | 'CSV', saved: string): void {
       unverified: `Reports ${format} saved, but it could not be verified.`,
       incomplete: `Reports ${format} saved; completion is incomplete.`,
     });
-    context.showToast(message, tone, tone === 'success' ? 4000 : 9000);
+    const action = context.reveal.folderButtonFor(answer.savedTo);
+    context.showToast(message, tone, tone === 'success' ? 7000 : 9000, action);
   } else if ('error' in answer) throw new Error(answer.error);
 }
 

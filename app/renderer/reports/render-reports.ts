@@ -1,5 +1,6 @@
 import { formatLocalDateInput } from '../../src/shared/values/local-date.ts';
 import type { PageContext } from '../page/context.ts';
+import { debounce } from '../page/debounce.ts';
 import { el } from '../page/elements.ts';
 import { createNewestAnswer } from '../page/newest-answer.ts';
 import { followSession, onSessionEnd } from '../page/session.ts';
@@ -129,6 +130,14 @@ export function fadeOutdated(): void {
   const isCurrent = shown?.from === from && shown.to === to && shown.investigator === investigator;
   for (const id of ['rpt-kpis', 'rpt-charts']) el(id).ariaBusy = String(!isCurrent);
 }
+
+/** Draws the period that has just been typed: figures that fade and stay so would seem to load for ever. */
+export const renderTypedPeriod = debounce(() => {
+  const isComplete = dateFields().every(({ value, validity }) => value && validity.valid);
+  if (!isComplete || el('rpt-kpis').ariaBusy !== 'true') return;
+  markPreset(null);
+  void renderReports();
+}, 1000);
 
 /** Draws everything from one snapshot, unless a newer one overtakes it or the view has been left. */
 export async function renderReports(): Promise<void> {

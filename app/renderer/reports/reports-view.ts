@@ -12,13 +12,20 @@ import {
   qelReportsUi,
   refreshReportCases,
   renderReports,
+  renderTypedPeriod,
 } from './render-reports.ts';
 import type { ReportPreset } from './report-cases.ts';
 
 /** The filters of the Reports view. */
 const qelReportFilters = Object.freeze({
   init(): void {
-    onMarkup('data-qel-input', { 'reports-render': renderReports, 'reports-typed': fadeOutdated });
+    onMarkup('data-qel-input', {
+      'reports-render': renderReports,
+      'reports-typed'() {
+        fadeOutdated();
+        renderTypedPeriod();
+      },
+    });
     onMarkup('data-qel-change', {
       'reports-render'() {
         markPreset(null);

@@ -1,3 +1,5 @@
+import { PURGE_PAUSE_DAYS } from '../../src/shared/cases/retention-sweep.ts';
+import { countOf, listNames } from '../../src/shared/text.ts';
 import { readRecord, readText } from '../../src/shared/values/read.ts';
 import { changeSettingOrThrow } from '../page/change-setting.ts';
 import type { PageContext } from '../page/context.ts';
@@ -7,7 +9,7 @@ import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
 import { refreshSettings } from '../page/workspace.ts';
 
-let context: Pick<PageContext, 'state' | 'showToast'>;
+let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
 
 /** The two selects of the retention policy. Each is named after its member of the setting, and saves at once. */
 export const qelRetentionUi = Object.freeze({
@@ -44,8 +46,12 @@ async function confirmEarlierPurge(days: number | null): Promise<boolean> {
   await refreshSettings(); // Another administrator may have lengthened the period.
   const stored = Number(storedDays('archived_to_purge_days'));
   if (stored && days >= stored) return true;
+  const due = await context.api.retentionCasesToPurge(days);
+  const first = due.length
+    ? `The first ${countOf(due.length, 'case')} will go in ${PURGE_PAUSE_DAYS} days: ${listNames(due)}. Give those that must stay another status before then.`
+    : `No case is due in the next ${PURGE_PAUSE_DAYS} days.`;
   return confirmAsync(
     `Enable automatic permanent purge after ${days} days?`,
-    'Eligible archived cases and their QEL-managed files will be deleted without another confirmation.',
+    `Eligible archived cases and their QEL-managed files will be deleted without another confirmation. ${first}`,
   );
 }

@@ -25,7 +25,7 @@ import {
 } from './statement-workspace.ts';
 import { toOffsetIso } from './taken-at.ts';
 
-let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
+let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'reveal'>;
 /** One action at a time, so that a double click makes one draft. */
 let isRunning = false;
 
@@ -186,5 +186,6 @@ async function exportPdf({ record }: Sheet): Promise<void> {
   const incomplete = 'Statement PDF saved; completion is incomplete.';
   const wording = { saved: 'Statement PDF exported and verified.', unverified: incomplete, incomplete };
   const { tone, message } = savedOutputFeedback(answer, wording);
-  context.showToast(message, tone, tone === 'success' ? undefined : 10_000);
+  const action = context.reveal.folderButtonFor(answer.savedTo);
+  context.showToast(message, tone, tone === 'success' ? 7000 : 10_000, action);
 }

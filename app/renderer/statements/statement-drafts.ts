@@ -6,7 +6,7 @@ import type { PageContext } from '../page/context.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { refreshCase } from '../page/open-case.ts';
 import { saveOrOfferToDiscard } from '../page/refused-edits.ts';
-import { collectPatch, partOf, readTakenAt, type Sheet } from './statement-sheet.ts';
+import { collectPatch, partOf, readTakenAt, type Sheet, showText } from './statement-sheet.ts';
 import { displayStatus } from './statement-words.ts';
 
 const TIME_NOT_SAVED = 'Date and time are not saved. Enter date and 24-hour time (HH:mm).';
@@ -85,7 +85,7 @@ export function showStoredStatus(sheet: Sheet): void {
 
 function showStatus(sheet: Sheet, text: string, isError = false): void {
   const status = partOf(sheet, 'save-status');
-  if (status.textContent !== text) status.textContent = text;
+  showText(sheet, 'save-status', text);
   if (isError) status.dataset.state = 'error';
   else delete status.dataset.state;
 }

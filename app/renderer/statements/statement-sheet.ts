@@ -67,6 +67,7 @@ export function createSheet(record: StatementRecord): Sheet {
   part('open-copy-btn').hidden = !record.signedCopySha256;
   part('open-original-btn').hidden = !canOpenFile(record.originalName);
   if (status !== 'draft') removeHints(sheet.element);
+  if (signatureStatus === 'signed_wet') endPendingSignature(sheet);
   return sheet;
 }
 
@@ -78,6 +79,12 @@ function showValue(control: HTMLInputElement | HTMLSelectElement, value: string)
   }
 }
 
+/** The choice of the draft says that the signature is pending. */
+function endPendingSignature(sheet: Sheet): void {
+  const [chosen] = partOf<HTMLSelectElement>(sheet, 'signature-method').selectedOptions;
+  if (chosen) chosen.textContent = 'Wet signature';
+}
+
 /** In a record that can't be edited, a hint in an empty field would read like an entry. */
 function removeHints(element: HTMLElement): void {
   for (const field of element.querySelectorAll('input')) field.placeholder = '';
@@ -87,8 +94,16 @@ function removeHints(element: HTMLElement): void {
 
 /** Updates what follows the typing: the provider in the header and the editor's placeholder. */
 export function showTypedState(sheet: Sheet): void {
-  partOf(sheet, 'provider-line').textContent = providerLabel(partOf(sheet, 'provider').value);
+  showText(sheet, 'provider-line', providerLabel(partOf(sheet, 'provider').value));
   showPlaceholder(partOf(sheet, 'editor'));
+}
+
+/** Keeps the text node: the browser ends a step of undo whenever a node is removed, which would be at every letter. */
+export function showText(sheet: Sheet, name: string, text: string): void {
+  const part = partOf(sheet, name);
+  const node = part.firstChild;
+  if (!(node instanceof Text)) part.textContent = text;
+  else if (node.data !== text) node.data = text;
 }
 
 export function syncEditability(sheet: Sheet, isLocked: boolean): void {

@@ -1,5 +1,7 @@
+import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { CasePerson } from '../../src/shared/cases/parties.ts';
 import type { StatementRecord } from '../../src/shared/statements/statement-record.ts';
+import { renameWitness } from '../cases/note-scaffold.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
@@ -13,6 +15,7 @@ import { renderList, showStatementCount } from './statement-list.ts';
 import {
   chooseProviderPerson,
   createSheet,
+  partOf,
   renderProviderPerson,
   type Sheet,
   showTypedState,
@@ -58,6 +61,10 @@ export const qelStatementWorkspaceUi = Object.freeze({
     onCaseSections(
       (bundle) => [bundle.case.people],
       (bundle) => showPeople(bundle.case.people),
+    );
+    onCaseSections(
+      ({ logs }) => [logs.find(({ category }) => category === 'Statement')?.id],
+      hearOfColleagues,
     );
     after('notesTab', openIfShown);
     provide({ openStatement });
@@ -152,6 +159,7 @@ function recordEdit(): void {
   if (isLocked || sheet?.record.status !== 'draft') return;
   editCount += 1;
   showTypedState(sheet);
+  renameWitness(partOf(sheet, 'editor'), partOf(sheet, 'provider').value.trim());
   drafts.scheduleSave(sheet);
   // An undo in a note can change the hidden statement: show it.
   if (el('npane-statements').hidden) perform('notesTab', 'statements');
@@ -172,12 +180,31 @@ async function open(): Promise<void> {
   if (isSameCase()) await loadStatements();
 }
 
-/** Starts a load. `mayReplaceSheet` is false once the user has typed, because the answer may be older than the edit. */
-function beginLoad() {
-  loadRevision += 1;
+/** Another user has created, finalized or voided a statement. The user may select one meanwhile. */
+async function hearOfColleagues({ case: { id: caseId } }: CaseBundle): Promise<void> {
+  if (el('npane-statements').hidden || pane.isLocked) return;
+  const [isSameCase, isSameSelection, mayReplaceSheet] = [followCase(), followSelection(), followEdits()];
+  try {
+    const rows = await context.api.statementList(caseId);
+    if (!isSameCase()) return;
+    pane.rows = rows;
+    if (isSameSelection() && mayReplaceSheet()) showSelectedOf(rows);
+    drawList();
+  } catch (error) {
+    console.error("Other users' changes of the statements could not be read.", error);
+  }
+}
+
+/** Returns a check to call after each await: false once the user has typed, because the answer may be older than the edit. */
+function followEdits(): () => boolean {
   const edits = editCount;
   const hadEdits = drafts.unsavedSheets().some((sheet) => sheet === pane.sheet);
-  return { isCurrent: followSelection(), mayReplaceSheet: () => !hadEdits && editCount === edits };
+  return () => !hadEdits && editCount === edits;
+}
+
+function beginLoad() {
+  loadRevision += 1;
+  return { isCurrent: followSelection(), mayReplaceSheet: followEdits() };
 }
 
 async function loadStatements(): Promise<void> {
@@ -191,7 +218,7 @@ async function loadStatements(): Promise<void> {
     el('statements-not-loaded').hidden = true;
     pane.rows = rows;
     showPeople(people);
-    if (mayReplaceSheet()) showRecord(rows.find(({ id }) => id === pane.sheet?.record.id));
+    if (mayReplaceSheet()) showSelectedOf(rows);
     drawList();
   } catch (error) {
     if (!isCurrent()) return;
@@ -232,6 +259,9 @@ function reloadDiscarded(): void {
   void loadStatements();
 }
 
+const showSelectedOf = (rows: Pane['rows']): void =>
+  showRecord(rows.find(({ id }) => id === pane.sheet?.record.id));
+
 /** An unchanged revision keeps its sheet, and with it the caret and the scroll position. */
 function showRecord(record: StatementRecord | undefined): void {
   if (JSON.stringify(record) !== JSON.stringify(pane.sheet?.record)) showSheet(record && sheetFor(record));
@@ -246,10 +276,12 @@ function sheetFor(record: StatementRecord): Sheet {
 }
 
 function showSheet(sheet: Sheet | undefined): void {
+  const focusedId = pane.sheet?.element.contains(document.activeElement) && document.activeElement?.id;
   pane.sheet?.element.remove();
   pane.sheet = sheet;
   if (!sheet) return;
   renderProviderPerson(sheet, pane.people);
   syncEditability(sheet, pane.isLocked);
   el('statement-empty-state').after(sheet.element);
+  if (focusedId) document.getElementById(focusedId)?.focus({ preventScroll: true });
 }

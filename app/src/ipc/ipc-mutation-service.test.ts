@@ -100,7 +100,7 @@ describe('a settings change leaves', () => {
     ],
     ['storage', { canceled: true }, ['Info Setting update canceled: storage']],
     ['locations', warned, ['Info Setting updated: locations', 'Audit Setting changed: locations']],
-    ['retention', {}, []],
+    ['users', {}, []],
   ];
   for (const [key, result, expected] of cases) {
     test(expected.join(' and ') || 'no row', () => {

@@ -14,7 +14,9 @@ export const RENAMED_TAGS: ReadonlyMap<string, string> = new Map([
   ['del', 's'],
   ['ins', 'u'],
   // As blocks, so that their words don't run together.
-  ...'tr h4 h5 h6 blockquote pre dt dd'.split(' ').map((name) => [name, 'div'] as const),
+  ...'tr h4 h5 h6 blockquote pre dt dd address article aside caption center details fieldset figcaption figure footer header legend main nav section summary'
+    .split(' ')
+    .map((name) => [name, 'div'] as const),
 ]);
 
 /** Notes have no tables: a row becomes a line, with this between its cells. */

@@ -84,6 +84,10 @@ export function fmtBytes(bytes: unknown): string {
   return `${step > 0 && amount < 10 ? amount.toFixed(1) : Math.round(amount)} ${SIZE_UNITS[Math.max(step, 0)]}`;
 }
 
+/** For the log of a record that may have been renamed: "Greta Talvik (was Ingrid Talvik)". */
+export const withFormerName = (name: string, former: string): string =>
+  name && former && name !== former ? `${name} (was ${former})` : name;
+
 /** "SL" for "Sara Maria Lee", "SA" for "sara"; "??" for an empty name. */
 export function initials(name: string): string {
   const words = name.trim().split(/\s+/);
@@ -93,3 +97,9 @@ export function initials(name: string): string {
 
 /** "1 file", "2 files": for nouns whose plural adds an s. */
 export const countOf = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`;
+
+/** "A, B and 3 more": at most so many of the names. */
+export function listNames(names: readonly string[], most = 20): string {
+  const more = names.length - most;
+  return names.slice(0, most).join(', ') + (more > 0 ? ` and ${more} more` : '');
+}

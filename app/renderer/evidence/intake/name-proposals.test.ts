@@ -37,6 +37,7 @@ const item = (
   docType: '',
   priorityTag: '',
   classificationCode: '',
+  namingLocationCode: '',
 });
 
 test('equal proposals are numbered past the names of other files, but not past their own', () => {
@@ -51,6 +52,7 @@ test('equal proposals are numbered past the names of other files, but not past t
   const propose = () =>
     createNameProposals({
       evidence,
+      caseNo: '',
       naming: DEFAULT_FILE_NAMING_SETTINGS,
       form,
       formItemId: 2,

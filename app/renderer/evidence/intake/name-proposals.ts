@@ -12,6 +12,7 @@ type Item = NamedEvidence & Pick<EvidenceItem, 'id' | 'lockedAt' | 'unlockedAt'>
 interface NamingState {
   /** Every item of the case: custody items reserve names too. */
   readonly evidence: readonly Item[];
+  readonly caseNo: string;
   readonly naming: FileNamingSettings;
   readonly form: IntakeConfig;
   /** The file whose values the form holds. */
@@ -34,6 +35,7 @@ const currentName = ({ storedName, originalName }: Item): string => storedName |
 
 export function createNameProposals({
   evidence,
+  caseNo,
   naming,
   form,
   formItemId,
@@ -56,7 +58,7 @@ export function createNameProposals({
       reservedBy ??= Map.groupBy(evidence, reservedName);
       return reservedBy.get(name)?.some(({ id }) => id !== item.id) ?? false;
     };
-    return buildTemplatedName({ evidence: item, cfg, useFormDesc, naming, isReserved });
+    return buildTemplatedName({ evidence: item, caseNo, cfg, useFormDesc, naming, isReserved });
   }
 
   function nameOf(item: Item): string {

@@ -9,6 +9,7 @@ import {
   type IntakeConfig,
   qelGetMergedFileNamingSettings,
   splitSourceName,
+  valuesInName,
 } from '../../../src/shared/evidence/proposed-name.ts';
 import { changedMembers } from '../../cases/case-changes.ts';
 import type { PageContext } from '../../page/context.ts';
@@ -110,6 +111,7 @@ export function changeDraft(item: EvidenceItem, changes: Partial<IntakeConfig>):
 export const currentNameProposals = (): NameProposals =>
   createNameProposals({
     evidence: context.state.bundle?.evidence ?? [],
+    caseNo: caseNumber(),
     naming: qelGetMergedFileNamingSettings(context.state.settings),
     form: getIntakeConfigFromForm(),
     formItemId: formItem?.id,
@@ -117,12 +119,14 @@ export const currentNameProposals = (): NameProposals =>
     keepsName,
   });
 
+const caseNumber = (): string => context.state.bundle?.case.caseNo.trim() ?? '';
+
 function caseDefaults(): IntakeConfig {
-  const { settings, bundle } = context.state;
+  const { settings } = context.state;
   const { includeTime, autoSequence, autoFolders } = qelGetMergedFileNamingSettings(settings);
   return {
     location: '',
-    caseFolder: bundle?.case.caseNo.trim() ?? '',
+    caseFolder: caseNumber(),
     desc: '',
     date: '',
     time: '',
@@ -144,7 +148,7 @@ function locationOf({ namingLocationCode: stored }: EvidenceItem): string {
   return (stored && match?.code) || stored;
 }
 
-/** The values of a file without a draft: its own record, with the initials and switches that the form has now. */
+/** The values of a file without a draft: its name and record, with the initials and switches that the form has now. */
 function derivedDraft(item: EvidenceItem): IntakeConfig {
   const form = getIntakeConfigFromForm();
   const defaults = caseDefaults();
@@ -158,5 +162,6 @@ function derivedDraft(item: EvidenceItem): IntakeConfig {
     docType: item.docType,
     priority: item.priorityTag,
     classification: item.classificationCode,
+    ...valuesInName(item, defaults.caseFolder, qelGetMergedFileNamingSettings(context.state.settings)),
   };
 }

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { Point } from '../../../src/shared/graph/geometry.ts';
 import type { Network } from '../network.ts';
 import { caseWith, networkOf, nodeOf } from '../test-network.ts';
-import { layOutAll, placeNewcomers } from './layout.ts';
+import { clearNewLinks, layOutAll, placeNewcomers } from './layout.ts';
 import { clusterRadius, placeOnRings, RECORD_RINGS } from './rings.ts';
 
 const everything = () => true;
@@ -78,6 +78,24 @@ test('no line runs under a record that it has nothing to do with', () => {
       assert.deepEqual(covered, [], `${people} people, ${seed}`);
     }
   }
+});
+
+test('a link that is drawn between two people leaves the case that stood between them', () => {
+  const old = networkOf('case_1 - person_1, case_1 - person_2, case_1 - tag_1, case_1 - tag_2');
+  layOutAll(old);
+  const linked = networkOf(
+    'case_1 - person_1, case_1 - person_2, case_1 - tag_1, case_1 - tag_2, person_1 - person_2',
+  );
+  for (const node of linked.nodes) Object.assign(node, old.nodeById.get(node.id));
+  const [one, other, home] = ['person_1', 'person_2', 'case_1'].map((id) => nodeOf(linked, id));
+  assert.ok(one && other && home);
+  Object.assign(one, { x: home.x - 200, y: home.y });
+  Object.assign(other, { x: home.x + 200, y: home.y });
+  Object.assign(linked.edges.at(-1) ?? {}, { linkId: 'new' });
+  const { x, y } = home;
+  clearNewLinks(linked, old);
+  assert.deepEqual([home.x, home.y], [x, y]);
+  assert.ok(apart(one, home) + apart(home, other) > Math.hypot(apart(one, other), 2 * home.radius));
 });
 
 test('newcomers leave everything else in its place, also when it was arranged by hand', () => {

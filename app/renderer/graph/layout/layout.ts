@@ -86,6 +86,18 @@ export function placeNewcomers(
   if (settlesAtOnce(network)) clearLines(network.nodes, network.edges, { movable: newcomers });
 }
 
+/** Moves the ends of links that were not in the old network, until these run under no foreign node. */
+export function clearNewLinks(network: Network, old: Network): void {
+  const known = new Set(old.edges.map(({ linkId }) => linkId));
+  const ends = network.edges
+    .filter(({ linkId }) => linkId && !known.has(linkId))
+    .flatMap(({ source, target }) => [source, target])
+    .filter(({ type }) => type !== 'case');
+  // An expansion brings links along, and leaves everything else in its place.
+  if (!ends.every(({ id }) => old.nodeById.has(id)) || !settlesAtOnce(network)) return;
+  if (ends.length) clearLines(network.nodes, network.edges, { movable: ends });
+}
+
 interface Cluster {
   readonly centre: NetworkNode;
   /** The records around the case that have no place yet. */

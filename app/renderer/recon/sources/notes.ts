@@ -1,13 +1,13 @@
 import { mergeTexts } from '../../../src/shared/cases/note-merge.ts';
 import { formatActionError } from '../../page/action-error.ts';
-import { createAutosave } from '../../page/autosave.ts';
+import { createAutosave, GIVEN_UP } from '../../page/autosave.ts';
 import type { PageContext } from '../../page/context.ts';
 import { el } from '../../page/elements.ts';
+import { giveBack } from '../../page/give-back.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { onSettleEdits } from '../../page/pending-edits.ts';
 import { saveOrOfferToDiscard } from '../../page/refused-edits.ts';
 import { replaceText } from '../../page/replace-text.ts';
-import { giveBack } from '../give-back.ts';
 import { storeInSession } from '../records.ts';
 import { onReconChanged, recon } from '../state.ts';
 
@@ -48,17 +48,19 @@ function queueNotes({ dataset, value }: HTMLTextAreaElement): void {
   autosave.queue(Number(dataset.sessionId), value);
 }
 
-async function save(sessionId: number, notes: string): Promise<void> {
+async function save(sessionId: number, notes: string): Promise<unknown> {
   const expected = { notes: sentNotes.get(sessionId) ?? storedNotes.get(sessionId) ?? '' };
   sentNotes.set(sessionId, notes);
   try {
     const stored = (await storeInSession(sessionId, { notes }, expected)) ?? notes;
     storedNotes.set(sessionId, stored);
     if (stored !== notes) showMerged(sessionId, notes, stored);
+    return stored;
   } catch (error) {
     if (await context.api.reconSessionGet(sessionId)) throw error;
     // The host would refuse these notes for ever.
     void giveBack('Another user has deleted this reconstruction.', notes);
+    return GIVEN_UP;
   } finally {
     sentNotes.delete(sessionId);
   }

@@ -38,6 +38,11 @@ export function activityLines(status: DatabaseMaintenanceStatus): readonly strin
   return lines;
 }
 
+const DELAYS: Readonly<Record<string, string>> = {
+  workspace_in_use: 'workspace is in use by another QEL instance',
+  file_job_running: 'files are being copied or exported',
+};
+
 function retentionLines({
   pending,
   reason,
@@ -45,10 +50,7 @@ function retentionLines({
   lastSuccessAt,
 }: DatabaseMaintenanceStatus['retention']): readonly string[] {
   if (!pending) return lastSuccessAt ? [`Last retention sweep: ${timeOf(lastSuccessAt)}`] : [];
-  const why =
-    reason === 'workspace_in_use'
-      ? 'workspace is in use by another QEL instance'
-      : 'database access is not currently available';
+  const why = DELAYS[reason ?? ''] ?? 'database access is not currently available';
   return [
     `Retention pending: ${why}; last attempt ${timeOf(lastAttemptAt)}; last success ${timeOf(lastSuccessAt)}`,
   ];

@@ -1,4 +1,8 @@
-import type { BackupReadinessItem, BackupReadinessResult } from '../../../src/shared/backup/readiness.ts';
+import type {
+  BackupReadinessItem,
+  BackupReadinessResult,
+  StoppingFile,
+} from '../../../src/shared/backup/readiness.ts';
 import { backupChannels } from '../../../src/shared/channels/backup.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import type { PageContext } from '../../page/context.ts';
@@ -77,27 +81,29 @@ function openRecord(button: HTMLElement): void {
 function draw(): void {
   el('db-backup-readiness-status').textContent = statusText();
   const list = el('db-backup-readiness-list');
-  const blockers = result?.blockers ?? [];
-  list.hidden = !blockers.length;
-  showRows(
-    list,
-    blockers.map((item) => ({ key: item.itemId, draw: () => drawBlocker(item) })),
-  );
+  const { blockers = [], otherFiles = [] } = result ?? {};
+  const rows = [
+    ...blockers.map((item) => ({ key: item.itemId, draw: () => drawBlocker(item) })),
+    ...otherFiles.map((file, place) => ({ key: `other:${place}`, draw: () => drawOtherFile(file) })),
+  ];
+  list.hidden = !rows.length;
+  showRows(list, rows);
 }
 
 function statusText(): string {
   if (isRecording) return RECORDING_TEXT;
   if (isChecking) return 'Checking readiness...';
   if (failure) return `Readiness could not be checked: ${failure}`;
-  return result ? summaryText(result.summary) : NOT_CHECKED_TEXT;
+  return result ? summaryText(result.summary, result.otherFiles.length) : NOT_CHECKED_TEXT;
 }
 
 function drawBlocker(item: BackupReadinessItem): HTMLElement {
-  const { itemId, blocker } = item;
+  const { itemId, blocker, place } = item;
   const isEligible = blocker?.firstObservedEligible === true;
+  const remedy = place ? belongsText(place) : `${blocker?.message} Keep the original unchanged.`;
   const detail = isEligible
     ? 'You can record the current SHA-256 as its first-observed baseline. Integrity before that date stays unknown.'
-    : `${blocker?.message} Keep the original unchanged.`;
+    : remedy;
   const button = make(
     'button',
     {
@@ -119,3 +125,15 @@ function drawBlocker(item: BackupReadinessItem): HTMLElement {
     ...(isEligible ? [button] : []),
   );
 }
+
+const drawOtherFile = ({ caseNo, label, problem, place }: StoppingFile): HTMLElement =>
+  make(
+    'div',
+    { role: 'listitem' },
+    make('p', {}, make('b', {}, showHiddenControls(label))),
+    make('p', {}, caseNo ? `${placeText({ caseNo })} ${problem}` : problem),
+    ...(place ? [make('p', { class: 'field-hint' }, belongsText(place))] : []),
+  );
+
+const belongsText = (place: string): string =>
+  `Put the original back: it belongs at ${showHiddenControls(place)}`;

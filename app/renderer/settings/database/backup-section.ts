@@ -1,17 +1,20 @@
+import { describeStoppingFile, type StoppingFile } from '../../../src/shared/backup/readiness.ts';
 import type { FileJobProgressEvent } from '../../../src/shared/channels/events.ts';
 import { codeOf } from '../../../src/shared/errors.ts';
-import { QelTimeFormat } from '../../../src/shared/time-format.ts';
+import { showHiddenControls } from '../../../src/shared/reports/html.ts';
+import { countOf } from '../../../src/shared/text.ts';
 import { formatActionError } from '../../page/action-error.ts';
 import type { PageContext } from '../../page/context.ts';
-import { el, icon } from '../../page/elements.ts';
+import { ask } from '../../page/dialogs.ts';
+import { icon, make } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { followSession } from '../../page/session.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
+import { drawNotes } from './notes.ts';
 import { backupResultMessage } from './readiness-texts.ts';
+import { showLastBackup } from './workspace-activity.ts';
 
-/** The last backup made from this window, as it is shown. */
-const LAST_BACKUP_KEY = 'qel_last_backup';
 const STEPS = ['Preparing backup', 'Copying database files', 'Saving backup'];
 const DONE_MS = 1800;
 
@@ -27,15 +30,6 @@ export const qelBackupUi = Object.freeze({
   },
 });
 
-export function showLastBackupTime(): void {
-  el('db-last-backup-time').textContent = localStorage.getItem(LAST_BACKUP_KEY) ?? 'Never';
-}
-
-function setLastBackupTime(time: string): void {
-  localStorage.setItem(LAST_BACKUP_KEY, QelTimeFormat.formatLocalDateTime(time));
-  showLastBackupTime();
-}
-
 async function dbBackup(button: HTMLElement): Promise<void> {
   const { api, operations, showToast } = context;
   const isSameSession = followSession();
@@ -50,9 +44,14 @@ async function dbBackup(button: HTMLElement): Promise<void> {
   runningId = operationId;
   try {
     const answer = await api.dbBackup(operationId);
-    if (answer.ok) setLastBackupTime(answer.backupTime);
+    if (answer.ok) showLastBackup(answer.backupTime);
     if (!answer.ok && answer.reason === 'cancelled')
       return operations.cancel(operationId, 'Backup cancelled.');
+    if (!answer.ok && answer.reason === 'stopped') {
+      operations.fail(operationId, STOPPED_TEXT);
+      if (isSameSession()) await showStoppingFiles(answer.files);
+      return;
+    }
     if (!answer.ok) throw new Error(answer.reason);
 
     const { qualifications, restoreRefusal } = answer;
@@ -72,6 +71,25 @@ async function dbBackup(button: HTMLElement): Promise<void> {
     const message = formatActionError('Creating the backup', error, { fallback: 'Backup failed' });
     showToast(message, 'error', 7000);
   }
+}
+
+const STOPPED_TEXT = 'Backup not created: originals are missing or changed.';
+
+function showStoppingFiles(files: readonly StoppingFile[]): Promise<unknown> {
+  const found = `The backup would lack ${countOf(files.length, 'file')}. Put lost and changed originals back where they belong, then start the backup again.`;
+  return ask(
+    {
+      title: 'Backup not created',
+      tone: 'danger',
+      body: [
+        make('p', {}, found),
+        drawNotes(files.map((file) => showHiddenControls(describeStoppingFile(file)))),
+      ],
+      confirmLabel: 'OK',
+      showCancel: false,
+    },
+    () => true,
+  );
 }
 
 /** The step that each of the host's jobs belongs to; every other job copies. */

@@ -1,6 +1,5 @@
 import { provideSettingsPane } from '../settings-shell.ts';
 import { resetReadiness } from './backup-readiness.ts';
-import { showLastBackupTime } from './backup-section.ts';
 import { loadDatabaseSecurityStatus } from './encryption-section.ts';
 import { refreshWorkspaceMaintenanceStatus } from './workspace-activity.ts';
 
@@ -9,7 +8,6 @@ export const qelDatabaseSettingsUi = Object.freeze({
   init(): void {
     provideSettingsPane('database', {
       open() {
-        showLastBackupTime();
         resetReadiness();
         void refreshWorkspaceMaintenanceStatus();
         void loadDatabaseSecurityStatus();

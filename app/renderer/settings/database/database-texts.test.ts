@@ -30,6 +30,7 @@ const QUIET: DatabaseMaintenanceStatus = {
   maintenance: null,
   activeInstances: [],
   packageVersionIntegrity: null,
+  lastBackupAt: null,
   retention: { pending: false, reason: null, lastAttemptAt: null, lastSuccessAt: null },
 };
 const ada = {

@@ -1,24 +1,14 @@
-import type {
-  BackupReadinessItem,
-  BackupReadinessSummary,
-  BlockerReason,
-  OriginalKind,
+import {
+  type BackupReadinessItem,
+  type BackupReadinessSummary,
+  BLOCKER_TEXTS,
+  type BlockerReason,
+  type OriginalKind,
 } from '../../../src/shared/backup/readiness.ts';
 import { countOf } from '../../../src/shared/text.ts';
 
-const REASON_TEXT: Readonly<Record<BlockerReason, string>> = {
-  missing_file: 'The original file is missing.',
-  unreadable_file: 'The original file could not be read.',
-  no_baseline: 'No SHA-256 baseline was ever recorded for this original.',
-  invalid_baseline: 'The recorded SHA-256 baseline is not valid.',
-  conflicting_baseline: 'The recorded SHA-256 baselines do not agree.',
-  unrecorded_current_file:
-    'The custody history does not name this file, but records a SHA-256 for another file of this item. It cannot be given a first-observed baseline.',
-  unmanaged_identity: 'The original is outside managed evidence storage or has no managed identity.',
-};
-
 export const reasonText = (reason: BlockerReason | undefined): string =>
-  (reason && REASON_TEXT[reason]) ?? 'This original cannot be backed up yet.';
+  (reason && BLOCKER_TEXTS[reason]) ?? 'This original cannot be backed up yet.';
 
 type Named = Pick<BackupReadinessItem, 'kind' | 'mediaRole' | 'entityType' | 'label' | 'caseNo'>;
 
@@ -43,13 +33,16 @@ function kindText({ kind, mediaRole, entityType }: Named): string {
 }
 
 export const itemText = (item: Named): string => `${kindText(item)}: ${item.label}`;
-export const placeText = ({ caseNo }: Named): string => `Case ${caseNo || 'unknown'}.`;
+export const placeText = ({ caseNo }: Pick<Named, 'caseNo'>): string => `Case ${caseNo || 'unknown'}.`;
 
-export function summaryText(summary: BackupReadinessSummary): string {
+/** `otherFiles` is the number of files of maps, statements and reconstructions that would stop a backup. */
+export function summaryText(summary: BackupReadinessSummary, otherFiles = 0): string {
   const { total, blocked, firstObservedEligible, firstObservedBaselines } = summary;
-  const found = blocked
-    ? `${blocked} of ${countOf(total, 'original')} would stop a complete backup. ${countOf(firstObservedEligible, 'original')} can receive a first-observed baseline.`
-    : `No blockers found in ${countOf(total, 'original')}. Backup still checks each original's SHA-256 when it runs.`;
+  const others = otherFiles ? ` ${countOf(otherFiles, 'other file')} would stop it, too.` : '';
+  const found =
+    blocked || otherFiles
+      ? `${blocked} of ${countOf(total, 'original')} would stop a complete backup.${others} ${countOf(firstObservedEligible, 'original')} can receive a first-observed baseline.`
+      : `No blockers found in ${countOf(total, 'original')}. Backup still checks each original's SHA-256 when it runs.`;
   return firstObservedBaselines ? `${found} ${qualification(firstObservedBaselines)}` : found;
 }
 

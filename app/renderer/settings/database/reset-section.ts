@@ -32,6 +32,11 @@ async function dbResetConfirm1(): Promise<void> {
         strong('This will permanently delete all local case-workspace data.'),
         make('p', {}, 'Sign-in accounts and installation state are not reset.'),
         make('p', {}, 'Reset does not create a backup. Use Backup Now first.'),
+        make(
+          'p',
+          {},
+          'Case and exhibit numbers start at 1 again, and may repeat those on papers and labels.',
+        ),
         make('p', {}, `Safety snapshots of earlier restores stay, with their evidence, in ${snapshots}.`),
       ],
       confirmLabel: 'Continue',

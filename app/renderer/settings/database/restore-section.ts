@@ -63,7 +63,7 @@ function askWhatToRestore(): Promise<boolean | null> {
   });
   const important = 'This will replace all current case data on this machine and restart QEL.';
   const note =
-    'Leave this off for a case-data-only restore. Turn it on only when you want this backup to replace the current local login database (qel-auth.sqlite) on this machine.';
+    "Leave this off for a case-data-only restore. With it on, the accounts on this machine are replaced: only user names and passwords from the backup can sign in afterwards. If nobody knows an administrator's password from that time, everyone is locked out.";
   return ask(
     {
       title: 'Restore from Backup',

@@ -1,4 +1,5 @@
 import type { DatabaseMaintenanceStatus } from '../../../src/shared/backup/workspace-activity.ts';
+import { QelTimeFormat } from '../../../src/shared/time-format.ts';
 import type { PageContext } from '../../page/context.ts';
 import { el } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
@@ -19,7 +20,9 @@ export async function refreshWorkspaceMaintenanceStatus(): Promise<void> {
     const status: DatabaseMaintenanceStatus = await api.dbMaintenanceStatus();
     const nothing = 'No active QEL instances or database maintenance operations were reported.';
     show(activitySummary(status), activityLines(status).join('\n') || nothing);
+    showLastBackup(status.lastBackupAt);
   } catch (error) {
+    el('db-last-backup-time').textContent = 'Unknown';
     show('Workspace activity unavailable', hostMessageOf(error) || 'QEL could not read workspace activity.');
   }
 }
@@ -27,4 +30,8 @@ export async function refreshWorkspaceMaintenanceStatus(): Promise<void> {
 function show(summary: string, details: string): void {
   el('db-maintenance-summary').textContent = summary;
   el('db-maintenance-details').textContent = details;
+}
+
+export function showLastBackup(time: string | null): void {
+  el('db-last-backup-time').textContent = time ? QelTimeFormat.formatLocalDateTime(time) : 'Never';
 }

@@ -29,8 +29,8 @@ import { buildLogStream, pageCountOf, renderSysLogPager, SYSLOG_PAGE_SIZE } from
 const FILTER_DELAY_MS = 225;
 const INCOMPLETE = 'System log CSV saved; completion is incomplete.';
 
-let context: Pick<PageContext, 'api' | 'showToast'>;
-/** Newest first. Null until a load has succeeded; after that only Refresh asks the host again. */
+let context: Pick<PageContext, 'api' | 'showToast' | 'reveal'>;
+/** Newest first. Null until a load has succeeded. */
 let sysLogs: readonly SysLogViewModel[] | null = null;
 const newestRows = createNewestAnswer(followSession);
 
@@ -40,7 +40,12 @@ const filterSysLogs = debounce(() => drawPage(1), FILTER_DELAY_MS);
 export const qelSystemLogsUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
-    provideView('syslogs', { enter: () => (sysLogs ? drawPage(1) : loadSysLogs()) });
+    provideView('syslogs', {
+      enter() {
+        if (sysLogs) drawPage(1); // Until the newer rows have come.
+        return loadSysLogs();
+      },
+    });
     onMarkup('data-qel-input', { 'syslogs-filter': () => filterSysLogs() });
     onMarkup('data-qel-action', {
       'syslogs-refresh-btn': loadSysLogs,
@@ -155,7 +160,8 @@ async function reportExport(
       unverified: INCOMPLETE,
       incomplete: INCOMPLETE,
     });
-    context.showToast(message, tone, tone === 'success' ? undefined : 10_000);
+    const action = context.reveal.folderButtonFor(answer.savedTo);
+    context.showToast(message, tone, tone === 'success' ? 7000 : 10_000, action);
   } else if ('error' in answer) {
     context.showToast(`${failed}: ${answer.error || 'Export failed'}`, 'error', 7000);
   }

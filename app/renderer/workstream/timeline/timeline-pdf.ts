@@ -16,14 +16,16 @@ export async function printTimelinePDF({
   api,
   state,
   showToast,
-}: Pick<PageContext, 'api' | 'state' | 'showToast'>): Promise<void> {
+  reveal,
+}: Pick<PageContext, 'api' | 'state' | 'showToast' | 'reveal'>): Promise<void> {
   const answer = await api.timelineExportPdf(state.activeCaseId ?? 0).catch((error) => {
     console.error('printTimelinePDF error', error);
     return { error: FAILED };
   });
   if (isSavedOutput(answer)) {
     const { tone, message } = savedOutputFeedback(answer, WORDING);
-    showToast(message, tone, tone === 'success' ? undefined : 10_000);
+    const action = reveal.folderButtonFor(answer.savedTo);
+    showToast(message, tone, tone === 'success' ? 7000 : 10_000, action);
   } else if ('error' in answer) {
     const title = 'The timeline PDF was not saved';
     await whenDbModalIsFree(); // It may hold what the user is typing.

@@ -39,7 +39,7 @@ interface Listing {
   readonly snapshot: AuditTimelineSnapshot | null;
 }
 
-let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles'>;
+let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles' | 'reveal'>;
 let chart: ActivityChart;
 let listing: Listing = { page: 1, range: '30d', filter: 'all', window: null, snapshot: null };
 /** The period that the chart shows. */

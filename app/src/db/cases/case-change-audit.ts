@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { priorityLabel } from '../../shared/cases/priorities.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseRow } from './case-statements.ts';
@@ -96,8 +97,14 @@ export function collectCasePatchChanges(row: CaseRow, patch: AuditedCasePatch): 
     const after = patch.refs?.[member];
     if (after != null) compare(column, label, readText(row[column]), readText(after));
   }
-  return changes;
+  return changes.map(namePriority);
 }
+
+/** The log names priorities as the page does. */
+const namePriority = (change: CaseFieldChange): CaseFieldChange =>
+  change.field === 'priority'
+    ? { ...change, before: priorityLabel(change.before), after: priorityLabel(change.after) }
+    : change;
 
 const scalarText = (value: unknown): string =>
   typeof value === 'object' ? JSON.stringify(value) : String(value);

@@ -33,9 +33,9 @@ test('a patch changes what it names, and the audit log tells whom', () => {
     'Asset added: Laptop',
     'Asset updated: Laptop',
     'Person added: Ada Lovelace',
-    'Person updated: Ada',
+    'Person updated: Ada (was Ada Lovelace)',
     'Place added: Main St 1, Bern',
-    'Place updated: Bern',
+    'Place updated: Bern (was Main St 1, Bern)',
     'Alarm/device added: Door 3',
     'Alarm/device updated',
   ]);

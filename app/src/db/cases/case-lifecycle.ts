@@ -14,6 +14,8 @@ export interface CaseLifecycle {
   updateRetentionDueDates(caseId: number): void;
   /** The same for every case, after the retention periods have changed. */
   recalculateAllRetentionDueDates(): void;
+  /** The numbers of the archived cases that would be purged by this time if purging came so many days after archiving. */
+  listCasesToPurge(days: number, by: Date): string[];
   /** A hold suspends both due dates, whatever state the case is in. */
   setRetentionHold(caseId: number, hold: boolean, reason: string, actor: string): void;
   /** Archives a closed case. One that is archived already stays as it is. */
@@ -48,6 +50,9 @@ export function createCaseLifecycle(
   const retentionRow = db.prepare<[id: number], RetentionRow>(
     'SELECT opened_at, closed_at, reopened_at, archived_at, retention_hold FROM cases WHERE id = ?',
   );
+  const archivedRows = db.prepare<[], RetentionRow & { readonly case_no: string }>(`
+    SELECT case_no, opened_at, closed_at, reopened_at, archived_at, retention_hold FROM cases
+    WHERE archived = 1 ORDER BY id`);
   const setDueDates = db.prepare<[archive: string | null, purge: string | null, id: number]>(
     'UPDATE cases SET archive_due_at = ?, purge_due_at = ? WHERE id = ?',
   );
@@ -68,13 +73,9 @@ export function createCaseLifecycle(
     const periods = readRecord(getSetting('retention'));
     const closedAt = timeOf(row.closed_at);
     const closedSince = closedAt && Math.max(closedAt, timeOf(row.reopened_at));
-    // An archive time before the closing or opening time was taken from a wrong clock.
-    const archivedAt = timeOf(row.archived_at);
-    const archivedSince = archivedAt && Math.max(archivedAt, closedAt, timeOf(row.opened_at));
-    const due = (since: number, days: unknown) => (row.retention_hold ? null : daysAfter(since, days));
     setDueDates.run(
-      due(closedSince, periods.closed_to_archive_days),
-      due(archivedSince, periods.archived_to_purge_days),
+      row.retention_hold ? null : daysAfter(closedSince, periods.closed_to_archive_days),
+      purgeDueDate(row, periods.archived_to_purge_days),
       caseId,
     );
   }
@@ -91,6 +92,12 @@ export function createCaseLifecycle(
       unaudited('Due dates are computed from dates that are stored already.', () =>
         caseIds.all().forEach(updateRetentionDueDates),
       ),
+
+    listCasesToPurge: (days, by) =>
+      archivedRows.all().flatMap((row) => {
+        const due = purgeDueDate(row, days);
+        return due && due <= by.toISOString() ? [row.case_no] : [];
+      }),
 
     setRetentionHold: (caseId, hold, reason, actor) =>
       runImmediateTransaction(() => {
@@ -131,6 +138,13 @@ export function createCaseLifecycle(
 
     countArchivedCases: () => archivedCount.get() ?? 0,
   };
+}
+
+function purgeDueDate(row: RetentionRow, days: unknown): string | null {
+  const archivedAt = timeOf(row.archived_at);
+  if (!archivedAt || row.retention_hold) return null;
+  // An archive time before the closing or opening time was taken from a wrong clock.
+  return daysAfter(Math.max(archivedAt, timeOf(row.closed_at), timeOf(row.opened_at)), days);
 }
 
 /** In milliseconds; 0 for no time. */

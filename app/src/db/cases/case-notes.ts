@@ -53,7 +53,8 @@ export function createCaseNotes({
           conclusion,
           updated_at: now,
         });
-        return { result: merged, message: 'Case notes updated', meta: Object.keys(patch) };
+        const fields = Object.keys(patch);
+        return { result: merged, message: `Case notes updated (${fields.join(', ')})`, meta: fields };
       });
     },
 

@@ -1,10 +1,11 @@
 import { type CaseNumberForm, caseNumberForm } from '../../shared/cases/case-number.ts';
 import type { CaseNumberingSettings } from '../../shared/settings/case-numbering.ts';
+import { GIVEN_CASE_NUMBERS } from '../given-numbers.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 
 export interface CaseNumbers {
   /**
-   * One above the highest sequence in use, or the administrator's next number if that is higher. A yearly restart
+   * One above the highest sequence ever given, or the administrator's next number if that is higher. A yearly restart
    * discards that number.
    */
   nextCaseSequence(numbering: CaseNumberingSettings): number;
@@ -18,14 +19,14 @@ export interface CaseNumbers {
 export function createCaseNumbers({ db }: CaseUnit): CaseNumbers {
   // Wildcards in the pattern may match other numbers, so each match is parsed.
   const numbersLike = db
-    .prepare<[pattern: string], string>('SELECT case_no FROM cases WHERE case_no LIKE ?')
+    .prepare<[pattern: string], string>(`SELECT case_no FROM ${GIVEN_CASE_NUMBERS} WHERE case_no LIKE ?`)
     .pluck();
   const highestLike = db.prepare<
     [{ readonly pattern: string; readonly lead: number }],
     { readonly caseNo: string | null; readonly sequence: number | null }
   >(`
     SELECT case_no AS caseNo, max(CAST(substr(case_no, :lead + 1) AS INTEGER)) AS sequence
-    FROM cases WHERE case_no LIKE :pattern`);
+    FROM ${GIVEN_CASE_NUMBERS} WHERE case_no LIKE :pattern`);
 
   function highestSequence({ start, sequenceOf, write }: CaseNumberForm): number {
     const pattern = `${start}%`;

@@ -181,8 +181,8 @@ test('notes are saved one by one, also on hold, and never copied into the audit 
   cases.addManualAnnotation(1, 'Seen', '');
   assert.deepEqual(cases.getCaseBundle(1)?.notes, { intake: 'a', investigation: 'b', ...conclusion });
   assert.deepEqual(db.prepare('SELECT level, category, actor, message, meta_json FROM logs').raw().all(), [
-    ['Audit', 'Case', 'Ana', 'Case notes updated', '["intake","investigation"]'],
-    ['Audit', 'Case', 'System', 'Case notes updated', '["conclusion","intake"]'],
+    ['Audit', 'Case', 'Ana', 'Case notes updated (intake, investigation)', '["intake","investigation"]'],
+    ['Audit', 'Case', 'System', 'Case notes updated (conclusion, intake)', '["conclusion","intake"]'],
     ['Info', 'Manual', 'User', 'Seen', null],
   ]);
 });

@@ -1,4 +1,5 @@
 import type { RunResult } from 'better-sqlite3-multiple-ciphers';
+import { withFormerName } from '../../shared/text.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import type { LoggedChange } from '../changed-meanwhile.ts';
 import { isAsShown, reconcileEdits } from '../concurrent-edits.ts';
@@ -103,11 +104,12 @@ export function createPartyOperations<Row, Values extends object>(
             })
           : edits;
         const values = toValues({ ...before, ...patch });
+        const name = withFormerName(nameOfUpdated(values, toValues(before)), nameOfRecord(before));
         statements.update.run({ ...values, id, case_id: caseId, updated_at: now });
         afterChange?.(caseId);
         return {
           result: true,
-          message: describe('updated', nameOfUpdated(values, toValues(before))),
+          message: describe('updated', name),
           meta: { [idKey]: id, patch: withoutThumbnail(patch) },
         };
       });

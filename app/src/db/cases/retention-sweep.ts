@@ -43,7 +43,7 @@ const ACTOR = 'System';
 
 export function createRetentionSweep(unit: CaseUnit, { archiveCase, purgeCase }: Needs): RetentionSweep {
   const { db, addLog } = unit;
-  const { recordRetentionSweepTime, isAutomaticPurgePaused, pauseAfterRestore } = createSweepClock(unit);
+  const { recordRetentionSweepTime, isAutomaticPurgePaused, pausePurging } = createSweepClock(unit);
   const dueCases = (condition: string) =>
     db
       .prepare<[now: string], number>(`SELECT id FROM cases WHERE retention_hold = 0 AND ${condition} <= ?`)
@@ -86,7 +86,7 @@ export function createRetentionSweep(unit: CaseUnit, { archiveCase, purgeCase }:
 
     pausePurgingAfterRestore(actor) {
       const due = dueForPurge.all(isoNow()).map((caseId) => caseNumber.get(caseId) ?? '');
-      pauseAfterRestore(actor, { dueCases: due });
+      pausePurging('a backup was restored', { actor, details: { dueCases: due } });
       return due;
     },
 

@@ -1,5 +1,6 @@
 import type { MapItem, MapPoint, MapWorkspace } from '../../shared/cases/map-records.ts';
 import { mergeTexts } from '../../shared/cases/note-merge.ts';
+import { QelError } from '../../shared/errors.ts';
 import { MAP_ITEM_COLOR } from '../../shared/maps/map-items.ts';
 import { readId, readNumber, readRecord, readText } from '../../shared/values/read.ts';
 import { readJsonList } from '../json-columns.ts';
@@ -158,7 +159,7 @@ export function createMapItems(
       const { expectedNote, expectedLabel, ...sent } = readRecord(patch);
       return changeMap(caseId, readText(sent.workspaceId), actor, (workspace, now) => {
         const stored = findItem(workspace, itemId);
-        if (!stored) throw new Error('Map item not found');
+        if (!stored) throw new QelError('QEL_MAP_ITEM_NOT_FOUND', 'Map item not found');
         const [label, before] = [stored.label ?? '', readText(expectedLabel ?? stored.label)];
         if ('label' in sent && label !== before && label !== readText(sent.label)) {
           throw unit.changedMeanwhile(

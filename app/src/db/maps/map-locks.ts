@@ -1,5 +1,6 @@
 import type { MapArtifact, MapState } from '../../shared/cases/map-records.ts';
 import type { LockedMapView } from '../../shared/maps/locked-view.ts';
+import { createLastGivenNumber } from '../given-numbers.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { MapStates } from './map-state.ts';
 import type { MapWorkspaces } from './map-workspaces.ts';
@@ -28,18 +29,21 @@ export interface MapLocks {
 }
 
 export function createMapLocks(
-  { statements, changeCase }: CaseUnit,
+  { db, statements, changeCase }: CaseUnit,
   {
     requireMapWorkspace,
     getMapState,
   }: Pick<MapWorkspaces, 'requireMapWorkspace'> & Pick<MapStates, 'getMapState'>,
 ): MapLocks {
+  const lastGiven = createLastGivenNumber(db);
+
   return {
     publishMapSnapshot: (caseId, { artifact, view, workspaceId, actor }) =>
       changeCase(caseId, actor, { category: 'Maps' }, (now) => {
         const { name: workspaceName } = requireMapWorkspace(caseId, workspaceId);
         const predecessorId = statements.stmtGetLatestMapWorkspaceArtifactId.get(caseId, workspaceId) ?? null;
-        const lockSequence = (statements.stmtGetLastMapLockSequence.get(caseId) ?? 0) + 1;
+        const lastLock = statements.stmtGetLastMapLockSequence.get(caseId) ?? 0;
+        const lockSequence = Math.max(lastLock, lastGiven(caseId, 'map lock')) + 1;
         const { id: artifactId, pngSha256, pngSizeBytes } = artifact;
         statements.stmtInsertMapWorkspaceArtifact.run({
           id: artifactId,

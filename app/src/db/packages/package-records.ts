@@ -3,6 +3,7 @@ import type { Outcome } from '../../shared/channels/outcome.ts';
 import { readId, readText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { PackageRow } from '../evidence/evidence-statements.ts';
+import { createLastGivenNumber } from '../given-numbers.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 
@@ -36,11 +37,12 @@ export interface PackageRecords {
 
 export function createPackageRecords(unit: CaseUnit): PackageRecords {
   const { db, statements } = unit;
+  const lastGiven = createLastGivenNumber(db);
   // The sequence row outlives deleted packages; older databases have packages but no sequence row.
   const takeVersion = db
-    .prepare<[{ caseId: number }], number>(`
+    .prepare<[{ caseId: number; lastGiven: number }], number>(`
       INSERT INTO package_version_sequences (case_id, last_version)
-      VALUES (:caseId, (SELECT coalesce(max(version), 0) + 1 FROM packages WHERE case_id = :caseId))
+      VALUES (:caseId, (SELECT max(:lastGiven, coalesce(max(version), 0)) + 1 FROM packages WHERE case_id = :caseId))
       ON CONFLICT (case_id) DO UPDATE SET last_version = max(last_version + 1, excluded.last_version)
       RETURNING last_version`)
     .pluck();
@@ -62,7 +64,7 @@ export function createPackageRecords(unit: CaseUnit): PackageRecords {
         const actor = published.actor || 'User';
         const packageHash = published.packageHash || null;
         const sizeBytes = published.sizeBytes ?? 0;
-        const version = Number(takeVersion.get({ caseId }));
+        const version = Number(takeVersion.get({ caseId, lastGiven: lastGiven(caseId, 'package') }));
         const { lastInsertRowid } = statements.stmtInsertPackage.run({
           case_id: caseId,
           name,

@@ -9,6 +9,7 @@ export interface ReconAssetRow {
   readonly rowId: number;
   readonly sessionId: number;
   readonly caseId: number;
+  readonly caseNo: string | null;
   readonly filePath: string;
   readonly fileSize: number;
   /** As it is stored; blank in some older rows. */
@@ -33,10 +34,11 @@ export interface ReconAssets {
 const TABLES = { source: 'recon_sources', clip: 'recon_clips' } as const;
 
 const selectAssets = (assetType: ReconAssetRow['assetType']) => `
-  SELECT '${assetType}' AS assetType, asset.id AS rowId, session.id AS sessionId, session.case_id AS caseId,
+  SELECT '${assetType}' AS assetType, asset.id AS rowId, session.id AS sessionId, session.case_id AS caseId, case_no AS caseNo,
     coalesce(asset.file_path, '') AS filePath, coalesce(asset.file_size, 0) AS fileSize,
     coalesce(asset.file_hash, '') AS fileHash, coalesce(asset.original_name, '') AS originalName
-  FROM ${TABLES[assetType]} asset JOIN recon_sessions session ON session.id = asset.session_id`;
+  FROM ${TABLES[assetType]} asset JOIN recon_sessions session ON session.id = asset.session_id
+  LEFT JOIN cases ON cases.id = session.case_id`;
 
 /** First all logs, then all videos. The connection may be read-only. */
 export const listReconAssetRows = (db: Database): ReconAssetRow[] =>

@@ -55,6 +55,8 @@ test('a clock offset counts from the parsed times, and leaves events without a t
   recon.updateReconSource(sourceId, { timeOffsetSeconds: 7 }, ANN);
   recon.updateReconSource(sourceId, { timeOffsetSeconds: 10 }, ANN);
   assert.deepEqual(times(), ['', LATER]);
+  const lastMeta = database.db.prepare('SELECT meta_json FROM logs ORDER BY id DESC').pluck().get();
+  assert.match(String(lastMeta), /"Clock offset of “doors\.csv”","before":"7 seconds","after":"10 seconds"/);
 
   for (const refused of ['soon', 1e18]) {
     assert.throws(() => recon.updateReconSource(sourceId, { timeOffsetSeconds: refused }, ANN), /offset/);

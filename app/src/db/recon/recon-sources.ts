@@ -98,6 +98,17 @@ function readOffset(value: unknown): number {
   return offset;
 }
 
+/** A clock offset moves every event of its log, so the audit log tells it in the words of a change. */
+function describeOffset(
+  { source_name, time_offset_seconds }: ReconSourceRow,
+  { time_offset_seconds: after }: Partial<ReconSourceRow>,
+) {
+  const before = time_offset_seconds ?? 0;
+  if (typeof after !== 'number' || after === before) return undefined;
+  const label = `Clock offset of “${source_name ?? ''}”`;
+  return [{ label, before: `${before} seconds`, after: `${after} seconds` }];
+}
+
 export function createReconSources(
   unit: CaseUnit,
   { recomputeReconConflicts }: Pick<ReconEvents, 'recomputeReconConflicts'>,
@@ -180,7 +191,8 @@ export function createReconSources(
           align(sourceId, offset);
           recomputeReconConflicts(row.session_id);
         }
-        const meta = { sessionId: row.session_id, sourceId, changedFields };
+        const changes = describeOffset(row, columns);
+        const meta = { sessionId: row.session_id, sourceId, changedFields, ...(changes && { changes }) };
         if (changedFields.length) audit(case_id, actor, 'Reconstruction source updated', meta);
         return true;
       });

@@ -376,6 +376,13 @@ export const TABLES = {
     case_id INTEGER PRIMARY KEY REFERENCES cases (id) ON DELETE CASCADE,
     last_version INTEGER NOT NULL DEFAULT 0`,
 
+  // No foreign key: the highest numbers that a case had given outlive it, and rows that a restore has replaced.
+  given_numbers: `
+    case_no TEXT NOT NULL,
+    series TEXT NOT NULL,
+    last_number INTEGER NOT NULL,
+    PRIMARY KEY (case_no, series)`,
+
   // No foreign key: audit rows outlive their case.
   logs: `
     id INTEGER PRIMARY KEY AUTOINCREMENT,

@@ -10,6 +10,7 @@ import {
 } from '../../shared/settings/roster.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
 import type { CaseLifecycle } from '../cases/case-lifecycle.ts';
+import { createSweepClock } from '../cases/sweep-clock.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { Settings } from './settings.ts';
 
@@ -32,9 +33,11 @@ type Needs = Pick<Settings, 'getSetting' | 'setSetting' | 'getChosenSequence'> &
   Pick<CaseLifecycle, 'recalculateAllRetentionDueDates'>;
 
 export function createSharedSettings(
-  { unaudited }: CaseUnit,
+  unit: CaseUnit,
   { getSetting, setSetting, getChosenSequence, recalculateAllRetentionDueDates }: Needs,
 ): SharedSettings {
+  const { pausePurging } = createSweepClock(unit);
+
   function store(key: string, value: unknown): StoredSetting {
     setSetting(key, value);
     return { value };
@@ -61,8 +64,12 @@ export function createSharedSettings(
       case 'teams':
         return storeTeams(normalizeTeams(value));
       case 'retention': {
-        const stored = store(key, validateRetentionSettings(value));
+        const before = Number(readRecord(getSetting(key)).archived_to_purge_days) || Number.POSITIVE_INFINITY;
+        const periods = validateRetentionSettings(value);
+        const stored = store(key, periods);
         recalculateAllRetentionDueDates(); // The sweep reads the due dates, not the periods.
+        if ((periods.archived_to_purge_days ?? before) < before)
+          pausePurging('the purge period was set or shortened');
         return stored;
       }
       default:
@@ -89,7 +96,7 @@ export function createSharedSettings(
 
   return {
     storeSharedSetting: (key, value) =>
-      unaudited('The caller writes the audit row, for those settings that have one.', () =>
+      unit.unaudited('The caller writes the audit row, for those settings that have one.', () =>
         storeByRule(key, value),
       ),
   };

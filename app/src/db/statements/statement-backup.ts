@@ -17,6 +17,7 @@ interface HashedFile {
 export interface StatementBackupArtifact extends HashedFile {
   /** Begins every message about the file: "Statement 12 signed copy". */
   readonly label: string;
+  readonly caseNo: string | null;
 }
 
 /** The prefix of each file's three columns, and when a revision must have that file. */
@@ -36,8 +37,8 @@ export function listStatementBackupArtifacts(
   { failureContext = 'backup was not created' } = {},
 ): StatementBackupArtifact[] {
   const rows = db.prepare<[], StatementRow>(`
-    SELECT id, case_id, status, source_kind, finalized_at, signature_status, ${FILE_COLUMNS}
-    FROM case_statements ORDER BY id`);
+    SELECT statements.id, case_id, case_no, statements.status, source_kind, finalized_at, signature_status, ${FILE_COLUMNS}
+    FROM case_statements AS statements LEFT JOIN cases ON cases.id = case_id ORDER BY statements.id`);
   return rows.all().flatMap((row) =>
     Object.entries(KINDS).flatMap(([kind, isRequired]) => {
       const path = String(row[`${kind}_relative_path`] ?? '').replaceAll('\\', '/');
@@ -56,7 +57,7 @@ export function listStatementBackupArtifacts(
       ) {
         throw new Error(`${label} has an invalid integrity baseline; ${failureContext}.`);
       }
-      return [{ path, sha256, sizeBytes, label }];
+      return [{ path, sha256, sizeBytes, label, caseNo: row.case_no as string | null }];
     }),
   );
 }
@@ -68,20 +69,17 @@ const isPathOfCase = (path: string, caseId: number): boolean =>
   !path.includes('\0') &&
   path.split('/').every((segment) => !['', '.', '..'].includes(segment));
 
-/** An entry without a hash has not been read yet, and is compared by its size alone. */
-export function assertStatementBackupInventory(
+/** Returns the files that the inventory lacks or has otherwise. An entry without a hash is compared by its size alone. */
+export function findLostStatementFiles(
   artifacts: readonly StatementBackupArtifact[],
   inventory: readonly (Omit<HashedFile, 'sha256'> & { readonly sha256: string | null })[],
-): void {
+): StatementBackupArtifact[] {
   const keyOf = (path: string) => path.replaceAll('\\', '/').toLowerCase();
   const staged = new Map(inventory.map((entry) => [keyOf(entry.path), entry]));
-  for (const { path, sha256, sizeBytes, label } of artifacts) {
+  return artifacts.filter(({ path, sha256, sizeBytes }) => {
     const entry = staged.get(keyOf(path));
-    const isSame = entry?.sizeBytes === sizeBytes && (entry.sha256 ?? sha256).toLowerCase() === sha256;
-    if (!isSame) {
-      throw new Error(`${label} is missing or changed in backup staging; backup was not created.`);
-    }
-  }
+    return entry?.sizeBytes !== sizeBytes || (entry.sha256 ?? sha256).toLowerCase() !== sha256;
+  });
 }
 
 /** `backupRoot` stands for the data folder of the database that is being restored. Each file is hashed once. */

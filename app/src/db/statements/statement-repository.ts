@@ -10,6 +10,7 @@ import {
 } from '../../shared/statements/statement-record.ts';
 import { readId, readText, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
+import { createLastGivenNumber } from '../given-numbers.ts';
 import type { CaseChange, CaseUnit } from '../unit-of-work.ts';
 import {
   columnOf,
@@ -116,6 +117,7 @@ export function createStatementRepository(unit: CaseUnit): StatementRepository {
   const countDrafts = numberOf(`SELECT count(*) ${ofCase} AND status = 'draft'`);
   const highestNumber = numberOf(`SELECT max(statement_number) ${ofCase}`);
   const highestRevision = numberOf(`SELECT max(revision_number) ${ofStatement}`);
+  const lastGiven = createLastGivenNumber(db);
   const activeRevision = numberOf(`SELECT max(revision_number) ${ofStatement} AND status <> 'voided'`);
   const personOfCase = numberOf('SELECT id FROM case_people WHERE case_id = ? AND id = ?');
   const insert = db.prepare(`
@@ -198,7 +200,10 @@ export function createStatementRepository(unit: CaseUnit): StatementRepository {
   function createDraft(caseId: number, payload: Acted<DraftInput>, source: StatementValues): StatementRecord {
     const actor = payload.actor || SYSTEM;
     return changeCase(caseId, actor, { category: 'Statement' }, (now) => {
-      const numbers = { statementNumber: highestNumber(caseId) + 1, revisionNumber: 1 };
+      const numbers = {
+        statementNumber: Math.max(highestNumber(caseId), lastGiven(caseId, 'statement')) + 1,
+        revisionNumber: 1,
+      };
       const content = resolveProviderLink(caseId, mergeDraftContent(payload));
       const result = insertDraft({ caseId, ...numbers, ...content, ...source }, actor, now);
       const meta = { statementId: result.id, ...numbers };
@@ -337,7 +342,8 @@ export function createStatementRepository(unit: CaseUnit): StatementRepository {
         }
         const previousPdfSha256 = requireSha256(amended.pdfSha256, 'Previous statement PDF hash');
         const chain = { supersedesId: id, previousPdfSha256 };
-        const revisionNumber = highestRevision(caseId, statementNumber) + 1;
+        const lost = lastGiven(caseId, `revision of statement ${statementNumber}`);
+        const revisionNumber = Math.max(highestRevision(caseId, statementNumber), lost) + 1;
         const unsigned = { takenAt: '', signatureMethod: '', signerName: '' };
         const result = insertDraft({ ...amended, ...chain, ...unsigned, revisionNumber }, actor, now);
         return {

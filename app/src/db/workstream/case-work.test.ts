@@ -101,7 +101,7 @@ test('nothing is deleted that another user has changed since it was shown', () =
   work.updateTask(1, taskId, { title: 'Call the lab' }, 'Ben');
   assert.throws(
     () => work.deleteTask(1, taskId, 'Ana', { updatedAt: 'earlier' }),
-    /“Call the lab” has changed \(Ben, .*Task updated\)/,
+    /“Call the lab” has changed \(Ben, .*Task updated: Call the lab \(was Call\)\)/,
   );
   work.deleteTask(1, taskId, 'Ana', { updatedAt: work.listTasks(1)[0]?.updated_at });
 

@@ -1,3 +1,4 @@
+import { withFormerName } from '../../shared/text.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
 import { reconcileEdits } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
@@ -8,6 +9,8 @@ type Fields = Readonly<Record<string, unknown>>;
 export interface ChangedEntries {
   /** Returns the edits to store; see `reconcileEdits`. Without `expected`, the edits as they are. */
   reconcile(caseId: number, id: number, edits: Fields, expected: unknown): Fields;
+  /** What the log calls an entry to which these edits are about to be stored. */
+  titleWith(caseId: number, id: number, edits: Fields): string;
   /** Throws unless the entry is as it was shown. */
   refuseChanged(caseId: number, id: number, expected: unknown): void;
 }
@@ -38,6 +41,11 @@ export function createChangedEntries<Row extends { readonly title: string | null
             ({ meta }) => meta[idKey] === id && (field ?? 'title') in readRecord(meta.patch),
           ),
       });
+    },
+
+    titleWith(caseId, id, edits) {
+      const title = readText(find.get(id, caseId)?.title);
+      return withFormerName(readText(edits.title) || title, title);
     },
 
     refuseChanged(caseId, id, expected) {

@@ -21,7 +21,7 @@ const NOT_FOUND = 'Finding not found in the requested case';
 
 export function createFindings(unit: CaseUnit): Findings {
   const { db, statements, changeCase } = unit;
-  const { reconcile, refuseChanged } = createChangedEntries(unit, 'findings', findingRecord);
+  const { reconcile, titleWith, refuseChanged } = createChangedEntries(unit, 'findings', findingRecord);
   const remove = db.prepare<[id: number, caseId: number], Pick<FindingRow, 'title'>>(
     'DELETE FROM findings WHERE id = ? AND case_id = ? RETURNING title',
   );
@@ -56,6 +56,7 @@ export function createFindings(unit: CaseUnit): Findings {
       changeCase(caseId, actor, { category: 'Workstream' }, (now) => {
         const { expected, ...edits } = readRecord(given);
         const patch = reconcile(caseId, findingId, edits, expected);
+        const message = `Finding updated: ${titleWith(caseId, findingId, patch)}`;
         const { changes } = statements.stmtUpdateFinding.run({
           id: findingId,
           case_id: caseId,
@@ -66,7 +67,7 @@ export function createFindings(unit: CaseUnit): Findings {
           updated_at: now,
         });
         if (!changes) throw new Error(NOT_FOUND);
-        return { result: true, message: 'Finding updated', meta: { findingId, patch } };
+        return { result: true, message, meta: { findingId, patch } };
       }),
 
     listFindings: (caseId) => statements.stmtListFindings.all(caseId),

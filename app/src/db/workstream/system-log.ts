@@ -14,7 +14,16 @@ export interface SystemLog {
   listLogsSystem(options?: unknown): readonly SystemLogRow[];
   /** Selects by `ids` if any is valid, else by `filters`. The period applies to both. */
   listLogsSystemFiltered(options?: unknown): readonly SystemLogRow[];
+  /** When the newest known backup of this database was made, or null without any. */
+  getLastBackupTime(): string | null;
+  /** Stores when the backup was made from which this database was restored: its own log ends before. */
+  rememberRestoredBackup(createdAt: string): void;
 }
+
+const RESTORED_BACKUP_KEY = 'restored_backup_created_at';
+
+/** The message of a backup's audit row. */
+export const BACKUP_CREATED = 'Database backup created';
 
 type Options = Readonly<Record<string, unknown>>;
 type Bounds = { readonly start: string; readonly end: string; readonly limit: number };
@@ -41,7 +50,21 @@ export function createSystemLog({ db, statements }: CaseUnit): SystemLog {
       AND (:query = '' OR qel_unicode_includes(${buildSystemLogSqlSearchExpression()}, :query))`),
   );
 
+  const lastBackup = db
+    .prepare<[message: string], string>(
+      'SELECT ts FROM logs WHERE case_id IS NULL AND message = ? ORDER BY ts DESC LIMIT 1',
+    )
+    .pluck();
+
   return {
+    getLastBackupTime() {
+      const restored = statements.stmtGetMeta.get(RESTORED_BACKUP_KEY)?.value ?? '';
+      const logged = lastBackup.get(BACKUP_CREATED) ?? '';
+      return [restored, logged].sort().at(-1) || null;
+    },
+
+    rememberRestoredBackup: (createdAt) => void statements.stmtSetMeta.run(RESTORED_BACKUP_KEY, createdAt),
+
     listLogsSystem(given) {
       const options = readRecord(given);
       const { start, end } = readPeriod(options, false);

@@ -25,7 +25,7 @@ const NOT_FOUND = 'Task not found in the requested case';
 
 export function createTasks(unit: CaseUnit): Tasks {
   const { db, statements, changeCase } = unit;
-  const { reconcile, refuseChanged } = createChangedEntries(unit, 'tasks', taskRecord);
+  const { reconcile, titleWith, refuseChanged } = createChangedEntries(unit, 'tasks', taskRecord);
   const clearDueDate = db.prepare<[id: number]>('UPDATE tasks SET due_date = NULL WHERE id = ?');
   const reopen = db.prepare<[id: number]>('UPDATE tasks SET completed_at = NULL WHERE id = ?');
   const remove = db.prepare<[id: number, caseId: number], Pick<TaskRow, 'title'>>(
@@ -64,6 +64,7 @@ export function createTasks(unit: CaseUnit): Tasks {
       changeCase(caseId, actor, { category: 'Workstream' }, (now) => {
         const { expected, ...edits } = readRecord(given);
         const patch = reconcile(caseId, taskId, edits, expected);
+        const message = `Task updated: ${titleWith(caseId, taskId, patch)}`;
         const dueDate = 'dueDate' in patch ? readDueDate(patch.dueDate) : null;
         const { changes } = statements.stmtUpdateTask.run({
           id: taskId,
@@ -79,7 +80,7 @@ export function createTasks(unit: CaseUnit): Tasks {
         if (!changes) throw new Error(NOT_FOUND);
         if (dueDate === '') clearDueDate.run(taskId);
         if (patch.completedAt === null) reopen.run(taskId);
-        return { result: true, message: 'Task updated', meta: { taskId, patch } };
+        return { result: true, message, meta: { taskId, patch } };
       }),
 
     listTasks: (caseId) => statements.stmtListTasks.all(caseId),

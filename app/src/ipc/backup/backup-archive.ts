@@ -3,12 +3,14 @@ import { mkdir, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
 import { APP_VERSION } from '../../shared/app-meta.ts';
+import { backupStopped, stoppingFilesOf } from '../../shared/backup/readiness.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { isDiskFull } from '../../utils/disk-full.ts';
 import {
   type FileIdentityRecord,
   inspectFileIdentity,
+  RUNNING_BACKUP_PREFIX,
   removeTree,
   runFileJob,
 } from '../../utils/files/index.ts';
@@ -22,6 +24,7 @@ import {
   getCaseDbSecurityFilePath,
   getRuntimeCaseDbPassphrase,
 } from '../workspace/encryption/case-db-security.ts';
+import { createWorkFolder } from '../workspace/recovery/leftover-folders.ts';
 import { AUTH_DB, CASE_DB, SECURITY_CONFIG } from '../workspace/workspace-folders.ts';
 import { FORMAT_VERSION } from './backup-format.ts';
 import { type BackupFacts, runBackupJob, type StagedBackup } from './backup-jobs.ts';
@@ -41,24 +44,50 @@ export interface BackupArchive extends BackupFacts {
 /** How many workers read the archive back. They stay close together, as a hard disk needs it. */
 const READERS = 3;
 
+type Context = Pick<IpcHandlerContext, 'authDb'>;
+
 export async function buildBackupArchive(
-  { authDb }: Pick<IpcHandlerContext, 'authDb'>,
+  context: Context,
   guard: ExportGuard,
-  { capture, buildFolder }: Required<BuildResources>,
+  folders: Required<BuildResources>,
+  operationId: string,
+): Promise<BackupArchive> {
+  const vacated = createWorkFolder(guard.dataDir, RUNNING_BACKUP_PREFIX);
+  try {
+    return await build(context, guard, { ...folders, vacated }, operationId);
+  } finally {
+    await removeTree(vacated).catch((error) =>
+      logFor('ipc').warn('The folder of a backup could not be removed yet.', error),
+    );
+  }
+}
+
+async function build(
+  { authDb }: Context,
+  guard: ExportGuard,
+  { capture, buildFolder, vacated }: Required<BuildResources> & { readonly vacated: string },
   operationId: string,
 ): Promise<BackupArchive> {
   const staging = capture.operation.directory;
   const job = { operationId, signal: guard.signal };
-  const { staged, topFiles, members } = await stageDatabases(guard, authDb.getStoredAuthDbPath(), staging);
-  await guard.revalidate();
-
   const listPath = join(staging, 'packing-list.json');
-  const facts = await runBackupJob('listBackupFiles', { ...staged, listPath, topFiles, members });
+  async function listFiles() {
+    const { staged, ...top } = await stageDatabases(guard, authDb.getStoredAuthDbPath(), staging);
+    await guard.revalidate();
+    const facts = await runBackupJob('listBackupFiles', { ...staged, ...top, listPath, vacated });
+    return { staged, facts };
+  }
+  // A file may have been renamed or removed between the copy of the database and the list: then look again.
+  const { staged, facts } = await listFiles().catch((error) => {
+    if (!stoppingFilesOf(error)) throw error;
+    return listFiles();
+  });
 
   const archivePath = join(buildFolder, 'backup.zip');
   const inventoryPath = join(staging, 'inventory.json');
   const packingAt = performance.now();
   const packed = await runFileJob('zipFiles', { listPath, archivePath, inventoryPath }, job);
+  if (packed.stopping.length) throw backupStopped(packed.stopping);
   const verifyingAt = performance.now();
   const identity = inspectFileIdentity(archivePath);
 

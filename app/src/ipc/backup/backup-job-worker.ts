@@ -1,11 +1,15 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { openSqliteDatabase } from '../../db/sqlite-driver.ts';
-import type { PackingList } from '../../utils/files/index.ts';
+import { backupStopped, type StoppingFile, stoppingFilesOf } from '../../shared/backup/readiness.ts';
+import { messageOf } from '../../shared/errors.ts';
+import { type PackingList, removeTreeSync } from '../../utils/files/index.ts';
 import { answerJobs } from '../../utils/job-worker.ts';
 import type { BackupFacts, BackupJobs, StagedBackup } from './backup-jobs.ts';
-import type { BackupSource } from './parts/backup-part.ts';
+import type { BackupContribution, BackupPart, BackupSource } from './parts/backup-part.ts';
 import { BACKUP_PARTS } from './parts/backup-parts.ts';
+import { evidencePart } from './parts/evidence-part.ts';
 
 async function withCopy<Result>(
   { dbPath, key, staging, dataDir, evidenceRoot }: StagedBackup,
@@ -15,6 +19,33 @@ async function withCopy<Result>(
   return work({ db, dbPath, key, staging, dataDir, evidenceRoot }).finally(() => db.close());
 }
 
+/** Goes on after a part that can't be backed up, so that the refusal names the files of all parts. */
+async function listParts(backup: BackupSource): Promise<BackupContribution[]> {
+  const contributions: BackupContribution[] = [];
+  const stopping: StoppingFile[] = [];
+  for (const part of BACKUP_PARTS) {
+    try {
+      contributions.push(await part.list(backup));
+    } catch (error) {
+      const files = stoppingFilesOf(error);
+      if (!files) throw error;
+      stopping.push(...files);
+    }
+  }
+  if (stopping.length) throw backupStopped(stopping);
+  return contributions;
+}
+
+/** What stops a part, whatever the reason. */
+const findStopping = (part: BackupPart, backup: BackupSource): Promise<readonly StoppingFile[]> =>
+  part.list(backup).then(
+    () => [],
+    (error) =>
+      stoppingFilesOf(error) ?? [
+        { caseNo: null, label: `Folder ${part.folder}`, problem: messageOf(error), place: '' },
+      ],
+  );
+
 function describeTopFile(staging: string, path: string): PackingList['files'][number] {
   const source = join(staging, path);
   const changed = 'A private copy changed while it was packed. The backup was stopped.';
@@ -22,10 +53,9 @@ function describeTopFile(staging: string, path: string): PackingList['files'][nu
 }
 
 answerJobs<BackupJobs>({
-  listBackupFiles: ({ listPath, topFiles, members, ...staged }) =>
+  listBackupFiles: ({ listPath, vacated, topFiles, members, ...staged }) =>
     withCopy(staged, async (backup) => {
-      const contributions = [];
-      for (const part of BACKUP_PARTS) contributions.push(await part.list(backup));
+      const contributions = await listParts(backup);
       const partFolders = BACKUP_PARTS.map(({ folder }) => folder);
       const facts = Object.assign({}, ...contributions.map(({ meta }) => meta)) as BackupFacts;
       const list: PackingList = {
@@ -34,6 +64,7 @@ answerJobs<BackupJobs>({
           ...topFiles.map((name) => describeTopFile(staged.staging, name)),
           ...contributions.flatMap(({ files }) => files),
         ],
+        vacated,
         metadata: {
           path: 'backup_meta.json',
           members: { ...members, includes: [...topFiles, ...partFolders], ...facts },
@@ -42,6 +73,18 @@ answerJobs<BackupJobs>({
       writeFileSync(listPath, JSON.stringify(list));
       return facts;
     }),
+
+  async findStoppingFiles(given) {
+    const staging = mkdtempSync(join(tmpdir(), 'qel-readiness-'));
+    const parts = BACKUP_PARTS.filter((part) => part !== evidencePart);
+    try {
+      return await withCopy({ ...given, staging }, async (backup) =>
+        (await Promise.all(parts.map((part) => findStopping(part, backup)))).flat(),
+      );
+    } finally {
+      removeTreeSync(staging);
+    }
+  },
 
   checkPackedFiles: ({ inventoryPath, ...staged }) =>
     withCopy(staged, async (backup) => {

@@ -1,4 +1,5 @@
 import type { DatabaseFile } from '../../db/backup/database-jobs.ts';
+import type { StoppingFile } from '../../shared/backup/readiness.ts';
 import { jobRunner } from '../../utils/job-worker.ts';
 import type { WorkspaceRoots } from '../workspace/workspace-folders.ts';
 
@@ -18,16 +19,23 @@ export interface BackupFacts {
 
 /** What a backup has to know of its database copy. It takes as long as the workspace has files. */
 export interface BackupJobs {
-  /** Writes the list of everything that the archive will hold, or fails with the first reason against a backup. */
+  /** Writes the list of everything that the archive will hold, or fails with all files that stop the backup. */
   readonly listBackupFiles: {
     readonly payload: StagedBackup & {
       readonly listPath: string;
+      /** Where files are left that lose their names from now on (`vacated-names.ts`). */
+      readonly vacated: string;
       /** The files of the private folder that go to the top of the archive. */
       readonly topFiles: readonly string[];
       /** The first members of `backup_meta.json`. */
       readonly members: object;
     };
     readonly result: BackupFacts;
+  };
+  /** What else than the evidence would stop a backup of the database, which may be in use. */
+  readonly findStoppingFiles: {
+    readonly payload: Omit<StagedBackup, 'staging'>;
+    readonly result: readonly StoppingFile[];
   };
   /** Compares what was packed with what the database names. */
   readonly checkPackedFiles: {

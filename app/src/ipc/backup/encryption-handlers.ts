@@ -47,6 +47,7 @@ export function registerEncryptionHandlers(context: Needs): void {
     'db:getMaintenanceStatus': () => ({
       ...getWorkspaceMaintenanceStatus(dataDir),
       packageVersionIntegrity: caseDb.getDbRef()?.getPackageVersionIntegrityStatus() ?? null,
+      lastBackupAt: caseDb.getDbRef()?.getLastBackupTime() ?? null,
       retention: retentionSweep.getStatus(),
     }),
 

@@ -3,6 +3,7 @@ import { backupChannels } from '../../shared/channels/backup.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { caseDatabaseFile } from '../workspace/encryption/case-db-security.ts';
+import { runBackupJob } from './backup-jobs.ts';
 import { recordFirstObservedBaseline } from './first-observed-baseline.ts';
 
 /** Whether every original is ready for a backup, and a first baseline for those that never had one. */
@@ -16,8 +17,11 @@ export function registerBackupReadinessHandlers({
     'db:backupReadiness': async () => {
       const file = caseDatabaseFile(ensureDb());
       const evidenceRoot = settings.getConfiguredEvidenceRoot();
-      const readiness = await runDatabaseJob('checkReadiness', { ...file, evidenceRoot, dataRoot });
-      return { ok: true, checkedAt: isoNow(), ...readiness };
+      const [readiness, otherFiles] = await Promise.all([
+        runDatabaseJob('checkReadiness', { ...file, evidenceRoot, dataRoot }),
+        runBackupJob('findStoppingFiles', { ...file, evidenceRoot, dataDir: dataRoot }),
+      ]);
+      return { ok: true, checkedAt: isoNow(), ...readiness, otherFiles };
     },
 
     'integrity:recordFirstObservedBaseline': (request, call) => {

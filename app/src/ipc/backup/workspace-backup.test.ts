@@ -9,6 +9,7 @@ import { readZip } from '../../../../tests/read-zip.ts';
 import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
 import { openQelDb } from '../../db/qel-db.ts';
 import { openSqliteDatabase } from '../../db/sqlite-driver.ts';
+import { describeStoppingFile, type StoppingFile } from '../../shared/backup/readiness.ts';
 import { getIntegrityStaging } from '../../utils/files/index.ts';
 import { createAuthDb } from '../access/auth-db.ts';
 import type { AttachHandlers, Call } from '../access/call.ts';
@@ -23,6 +24,7 @@ interface Answer {
   readonly reason?: string;
   readonly filePath?: string;
   readonly restoreRefusal?: string | null;
+  readonly files?: readonly StoppingFile[];
 }
 type Handler = (payload: object, call: Call) => Promise<Answer>;
 
@@ -142,12 +144,40 @@ test('a backup that no restore would accept says so', async () => {
   ws.assertNothingElseLeft();
 });
 
+/** Returns the file of a building plan. */
+function addPlan({ db, context }: Workspace): string {
+  const sourceRelativePath = 'map-plans/case-1/leftover.png';
+  const { id: workspaceId } = db.createMapWorkspace(1, { name: 'Yard', actor: 'Ana' });
+  const source = {
+    sourceOriginalName: 'plan.png',
+    sourceRelativePath,
+    sourceSha256: createHash('sha256').update(sourceRelativePath).digest('hex'),
+    sourceSizeBytes: sourceRelativePath.length,
+    sourceMime: 'image/png',
+    sourceWidthPx: 1,
+    sourceHeightPx: 1,
+  };
+  db.publishMapPlanRevision(1, { planId: 'p', workspaceId, placement: PLACEMENT, source, actor: 'Ana' });
+  return join(context.dataDir, sourceRelativePath);
+}
+
 const TROUBLES: readonly [string, (ws: Workspace) => unknown, message: RegExp][] = [
-  ['a lost original', (ws) => fs.rmSync(ws.addOriginal('one')), /evidence 1 is missing its managed file/],
   [
-    'a changed original',
-    (ws) => ws.addOriginal('one', { recorded: 'two' }),
-    /^Backup cannot continue because evidence 1 no longer matches its stored SHA-256\.$/,
+    'two lost originals, a lost statement and a lost building plan',
+    (ws) => {
+      for (const name of ['one', 'two']) fs.rmSync(ws.addOriginal(name));
+      fs.rmSync(ws.statementFile());
+      fs.rmSync(addPlan(ws));
+    },
+    /^Case \S+ EV-1: one\. The original file is missing\. It belongs at \S+one\nCase .* EV-2: two\. .*\n.* Statement 1 original\. The file is missing or has changed\. .*\n.* Yard, building plan Ground floor\. The managed building-plan source is missing\. It belongs at \S+leftover\.png$/,
+  ],
+  [
+    'two originals of the same size with other bytes',
+    (ws) => {
+      for (const name of ['one', 'two', 'six'])
+        ws.addOriginal(name, { recorded: name === 'two' ? name : '...' });
+    },
+    /^Case \S+ EV-1: one\. .* its SHA-256 has changed\. It belongs at .*\nCase \S+ EV-3: six\. .*$/,
   ],
   [
     'a folder in the place of an original',
@@ -156,7 +186,7 @@ const TROUBLES: readonly [string, (ws: Workspace) => unknown, message: RegExp][]
       fs.rmSync(path);
       fs.mkdirSync(path);
     },
-    /evidence 1 could not be read/,
+    /EV-1: one\. The original file could not be read\./,
   ],
   [
     'a link among the exports',
@@ -165,30 +195,18 @@ const TROUBLES: readonly [string, (ws: Workspace) => unknown, message: RegExp][]
   ],
   [
     'a changed building plan',
-    (ws) => {
-      ws.db.createMapWorkspace(1, { name: 'Yard', actor: 'Ana' });
-      const source = {
-        sourceOriginalName: 'plan.png',
-        sourceRelativePath: 'map-plans/case-1/leftover.png',
-        sourceSha256: '0'.repeat(64),
-        sourceSizeBytes: 'map-plans/case-1/leftover.png'.length,
-        sourceMime: 'image/png',
-        sourceWidthPx: 1,
-        sourceHeightPx: 1,
-      };
-      ws.db.publishMapPlanRevision(1, { planId: 'p', placement: PLACEMENT, source, actor: 'Ana' });
-    },
-    /^The managed building-plan source no longer matches its recorded integrity baseline\.$/,
+    (ws) => fs.writeFileSync(addPlan(ws), 'X'.repeat('map-plans/case-1/leftover.png'.length)),
+    /Yard, building plan Ground floor\. The managed building-plan source no longer matches its recorded integrity baseline\./,
   ],
   [
     'a lost statement',
     (ws) => fs.rmSync(ws.statementFile()),
-    /^Statement 1 original is missing or changed in backup staging; backup was not created\.$/,
+    /^Case \S+ Statement 1 original\. The file is missing or has changed\. It belongs at /,
   ],
   [
     'a statement of the same size with other bytes',
     (ws) => fs.writeFileSync(ws.statementFile(), 'ORIGINAL'),
-    /^Statement 1 original is missing or changed in backup staging; backup was not created\.$/,
+    /^Case \S+ Statement 1 original\. The file is missing or has changed\. It belongs at /,
   ],
   [
     'a sign-out',
@@ -214,7 +232,11 @@ describe('no backup is made, and the older one stays, after', () => {
       const ws = await openBackupWorkspace();
       fs.writeFileSync(ws.state.chosenPath, 'older');
       await cause(ws);
-      await assert.rejects(ws.backUp(), { message });
+      const refusal = await ws.backUp().then(
+        (answer) => answer?.files?.map(describeStoppingFile).join('\n'),
+        (error) => error.message,
+      );
+      assert.match(refusal ?? '', message);
       assert.equal(fs.readFileSync(ws.state.chosenPath, 'utf8'), 'older');
       assert.deepEqual(ws.auditMessages(), []);
       ws.assertNothingElseLeft();

@@ -11,6 +11,8 @@
  */
 import { statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
+import { BACKUP_CREATED } from '../../db/workstream/system-log.ts';
+import { stoppingFilesOf } from '../../shared/backup/readiness.ts';
 import { type BackupAnswer, backupChannels } from '../../shared/channels/backup.ts';
 import { localDateOf } from '../../shared/values/local-date.ts';
 import { readText } from '../../shared/values/read.ts';
@@ -70,8 +72,14 @@ async function backUp(
     });
   }
   const save = () => saveBackup(context, call, guard, { destination, operationId });
-  // A large backup takes longer than a session may be idle.
-  return call.session ? context.authDb.keepSessionAwake(call.session, save) : save();
+  try {
+    // A large backup takes longer than a session may be idle.
+    return await (call.session ? context.authDb.keepSessionAwake(call.session, save) : save());
+  } catch (error) {
+    const files = stoppingFilesOf(error);
+    if (!files) throw error;
+    return { ok: false, reason: 'stopped', files };
+  }
 }
 
 async function saveBackup(
@@ -104,7 +112,7 @@ async function saveBackup(
         level: 'Audit',
         category: 'System',
         actor,
-        message: 'Database backup created',
+        message: BACKUP_CREATED,
         meta: {
           filePath,
           reconRecoveredRecordCount: recon.recoveredRecordCount,

@@ -18,7 +18,7 @@ const MAX_EVIDENCE_READ_HERE = 1000;
 
 /** Listing, creating, opening and updating cases. */
 export function registerCaseHandlers(
-  context: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'settings'>,
+  context: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'dataDir' | 'settings'>,
 ): void {
   const { attach, caseDb, settings } = context;
 
@@ -91,12 +91,13 @@ export function registerCaseHandlers(
         patch.removedVehicleIds || readRecord(patch.vehicles).remove
           ? db.runDurableTransaction(update)
           : update();
-      for (const { entityKey, filePath } of droppedVehiclePhotos) {
-        removeManagedEntityPhoto(context, { caseId, entityType: 'vehicle', entityKey }, filePath);
-      }
+      const warnings = droppedVehiclePhotos.flatMap(({ entityKey, filePath }) =>
+        removeManagedEntityPhoto(context, { caseId, entityType: 'vehicle', entityKey }, filePath),
+      );
       return mutationResult({
         updated: [entityRef('case', caseId, { fields: Object.keys(patch) })],
         refreshHints: REFRESH_HINTS.activeCase,
+        warnings,
         ...stored,
         ...(vehicles && { vehicles: vehicles.map(withoutPhoto) }),
       });

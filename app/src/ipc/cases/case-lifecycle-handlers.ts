@@ -1,8 +1,11 @@
+import { PURGE_PAUSE_DAYS } from '../../shared/cases/retention-sweep.ts';
 import { caseChannels } from '../../shared/channels/cases.ts';
+import { QelError } from '../../shared/errors.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { normalizeCaseNumberingSettings } from '../../shared/settings/case-numbering.ts';
 import { readId, readRecord, readText } from '../../shared/values/read.ts';
+import { isBackupRunning } from '../../utils/files/index.ts';
 import { onMaintenanceJobStatus, runMaintenanceJobImmediately } from '../../utils/maintenance-jobs.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
@@ -62,6 +65,9 @@ export function registerCaseLifecycleHandlers({
     'case:purge': async (payload, call) => {
       const caseId = readId(payload.caseId);
       caseDb.ensureDb().assertCasePurgeable(caseId);
+      if (isBackupRunning(dataDir)) {
+        throw new QelError('QEL_BACKUP_RUNNING', 'A backup is running. Purge the case when it has finished.');
+      }
       const { cleanupWarnings, preservedArtifacts } = await withWorkspaceMaintenance(
         dataDir,
         'case-purge',
@@ -87,6 +93,12 @@ export function registerCaseLifecycleHandlers({
     },
 
     'retention:sweep': () => retentionSweep.run(),
+
+    /** What the first sweep would purge, which waits for the end of the pause. */
+    'retention:casesToPurge': ({ days }) => {
+      const firstSweep = new Date(Date.now() + PURGE_PAUSE_DAYS * 86_400_000);
+      return caseDb.ensureDb().listCasesToPurge(readId(days), firstSweep);
+    },
 
     'case:countArchived': () => caseDb.ensureDb().countArchivedCases(),
   });

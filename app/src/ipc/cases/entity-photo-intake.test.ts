@@ -8,7 +8,9 @@ import { noFfmpeg, noFolderLinks } from '../../../../tests/lacking.ts';
 import { openQelDb } from '../../db/qel-db.ts';
 import type { FileJobProgressEvent } from '../../shared/channels/events.ts';
 import { getIntegrityStaging } from '../../utils/files/staging/integrity-staging.ts';
+import type { CaseDatabase } from '../workspace/case-database.ts';
 import { intakeEntityPhoto, type PhotoRequest, removeEntityPhoto } from './entity-photo-intake.ts';
+import { removeManagedEntityPhoto } from './entity-photo-storage.ts';
 
 /** A case with a vehicle that has no identity yet. */
 function openCase() {
@@ -37,12 +39,13 @@ function openCase() {
 
 const staged = () => fs.readdirSync(getIntegrityStaging().root);
 
-test('a photo replaces the former one with its file, and the vehicles can be saved after it', {
+test('a photo replaces the former one with its file, also after a change of the evidence root', {
   skip: noFfmpeg,
 }, async () => {
   const { request, db, vehicle, photos } = openCase();
   await intakeEntityPhoto(request, RED, 'C:\\pictures\\red.png');
-  const changed = await intakeEntityPhoto(request, BLUE, undefined);
+  const moved = { ...request, evidenceRoot: join(request.dataDir, 'vault') };
+  const changed = await intakeEntityPhoto(moved, BLUE, undefined);
   assert.match(changed.thumbnailDataUrl ?? '', /^data:image\/jpeg;base64,/);
   assert.equal(changed.cleanupIncomplete, false);
 
@@ -64,6 +67,9 @@ test('a file that another record names outlives its photo', { skip: noFfmpeg }, 
   const path = vehicle()?.photoOriginalPath;
   db.db.prepare('INSERT INTO case_people (case_id, photo_original_path) VALUES (1, ?)').run(path);
   assert.equal((await removeEntityPhoto(request)).cleanupIncomplete, true);
+  const context = { caseDb: { ensureDb: () => db } as CaseDatabase, dataDir: request.dataDir };
+  const [warning] = removeManagedEntityPhoto(context, request.owner, String(path));
+  assert.match(warning?.message ?? '', /is still on disk/);
   assert.deepEqual(photos(), [path]);
 });
 

@@ -112,7 +112,7 @@ export async function removeEntityPhoto(request: PhotoRequest): Promise<ChangedP
 }
 
 /** Remembers the current photo, so that `check` can refuse when another request has changed it. */
-function beginPhotoChange({ db, owner, evidenceRoot, operation, assertCurrent }: PhotoRequest) {
+function beginPhotoChange({ db, owner, evidenceRoot, dataDir, operation, assertCurrent }: PhotoRequest) {
   const { caseId, entityType, entityKey } = owner;
   const { signal } = operation;
   const read = () => db.readEntityPhoto(caseId, entityType, entityKey);
@@ -151,7 +151,7 @@ function beginPhotoChange({ db, owner, evidenceRoot, operation, assertCurrent }:
       try {
         throwIfAborted(signal, 'The former photo was kept.');
         assertCurrent();
-        removeFormerOriginal(db, folder, former.originalPath);
+        removeFormerOriginal(db, { dataDir, caseNo: case_no, owner, filePath: former.originalPath });
         return true;
       } catch (error) {
         logFor('case-ipc').warn('Entity photo cleanup failed.', { caseId, error: messageOf(error) });

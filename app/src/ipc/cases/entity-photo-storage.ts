@@ -2,12 +2,15 @@ import { join } from 'node:path';
 import type { QelDb } from '../../db/qel-db.ts';
 import type { PhotoOwner } from '../../shared/cases/entity-photo.ts';
 import { messageOf } from '../../shared/errors.ts';
+import { type MutationWarning, mutationWarning } from '../../shared/mutation-result.ts';
 import {
   captureArtifactPathIdentity,
   isDescendantPath,
+  leaveToBackup,
   removeOwnedDestination,
 } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
+import { classifyManagedEvidencePath } from '../../utils/storage/managed-evidence-ownership.ts';
 import { buildCaseEntityPhotoDirectory, sanitizeSegment } from '../../utils/storage/managed-storage.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 
@@ -21,40 +24,52 @@ export const entityPhotoFolder = (
 ): string =>
   join(buildCaseEntityPhotoDirectory(evidenceRoot, caseNo), entityType, sanitizeSegment(String(entityKey)));
 
-/**
- * Deletes an original that its entity no longer names. Refuses a file that was replaced, or that another record may
- * use.
- */
-export function removeFormerOriginal(
-  { isOriginalInUse }: Pick<QelDb, 'isOriginalInUse'>,
-  folder: string,
-  filePath: string,
-): void {
-  if (!isDescendantPath(folder, filePath)) throw new Error('The photo lies outside the folder of its owner.');
-  const identity = captureArtifactPathIdentity(filePath);
-  if (isOriginalInUse(filePath)) throw new Error('Another record has the same photo.');
-  removeOwnedDestination(identity, filePath);
+interface FormerOriginal {
+  readonly dataDir: string;
+  readonly caseNo: string;
+  readonly owner: PhotoOwner;
+  readonly filePath: string;
 }
 
 /**
- * The same after a committed change; a failure doesn't undo the change. The commit must be durable, or a power cut
- * could bring back a record of the deleted file.
+ * Deletes an original that its entity no longer names, also below an earlier evidence root. Refuses a file that was
+ * replaced, or that another record may use.
+ */
+export function removeFormerOriginal(
+  { isOriginalInUse }: Pick<QelDb, 'isOriginalInUse'>,
+  { dataDir, caseNo, owner, filePath }: FormerOriginal,
+): void {
+  const claim = { role: 'entity', filePath, caseNo, managedStorageBase: dataDir } as const;
+  const ownership = classifyManagedEvidencePath(claim);
+  if (!ownership.ok || !isDescendantPath(entityPhotoFolder(ownership.impliedRoot, caseNo, owner), filePath)) {
+    throw new Error('The photo lies outside the folder of its owner.');
+  }
+  const identity = captureArtifactPathIdentity(filePath);
+  if (isOriginalInUse(filePath)) throw new Error('Another record has the same photo.');
+  if (!leaveToBackup(dataDir, filePath)) removeOwnedDestination(identity, filePath);
+}
+
+/**
+ * The same after a committed change. A failure doesn't undo the change, and returns a warning for the user. The commit
+ * must be durable, or a power cut could bring back a record of the deleted file.
  */
 export function removeManagedEntityPhoto(
-  { caseDb, settings }: Pick<IpcHandlerContext, 'caseDb' | 'settings'>,
+  { caseDb, dataDir }: Pick<IpcHandlerContext, 'caseDb' | 'dataDir'>,
   owner: PhotoOwner,
   filePath: string,
-): void {
-  if (!filePath) return;
+): MutationWarning[] {
+  if (!filePath) return [];
+  const { caseId } = owner;
+  const db = caseDb.ensureDb();
   try {
-    const db = caseDb.ensureDb();
-    const { case_no } = db.assertCaseStorageIdentityUnique(owner.caseId);
-    removeFormerOriginal(
-      db,
-      entityPhotoFolder(settings.getConfiguredEvidenceRoot(), case_no, owner),
-      filePath,
-    );
+    const { case_no: caseNo } = db.assertCaseStorageIdentityUnique(caseId);
+    removeFormerOriginal(db, { dataDir, caseNo, owner, filePath });
+    return [];
   } catch (error) {
-    log.warn('Entity photo cleanup failed.', { caseId: owner.caseId, error: messageOf(error) });
+    const message = 'The original of a removed photo is still on disk.';
+    const meta = { filePath, error: messageOf(error) };
+    log.warn(message, { caseId, ...meta });
+    db.addLog({ level: 'Warning', category: 'File', caseId, actor: 'System', message, meta });
+    return [mutationWarning('photo_kept', `${message} The case's timeline names the file.`)];
   }
 }

@@ -12,7 +12,7 @@ import { recordHandlers } from './record-handlers.ts';
 
 /** The assets, people, places and alarms of a case. */
 export function registerPartyHandlers(
-  context: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'settings'>,
+  context: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'dataDir'>,
 ): void {
   const { attach, caseDb } = context;
   const asset = recordHandlers(caseDb, 'asset', REFRESH_HINTS.activeCase);
@@ -28,11 +28,12 @@ export function registerPartyHandlers(
       const db = caseDb.ensureDb();
       const original = photoType && db.readEntityPhoto(caseId, photoType, id)?.originalPath;
       db.runDurableTransaction(() => choose(db)(caseId, id, actor, given.expected));
-      if (photoType && original) {
-        removeManagedEntityPhoto(context, { caseId, entityType: photoType, entityKey: id }, original);
-      }
+      const warnings =
+        photoType && original
+          ? removeManagedEntityPhoto(context, { caseId, entityType: photoType, entityKey: id }, original)
+          : [];
       const removed = [entityRef(entity, id, { caseId })];
-      return mutationResult({ removed, refreshHints: REFRESH_HINTS.activeCase });
+      return mutationResult({ removed, warnings, refreshHints: REFRESH_HINTS.activeCase });
     };
 
   attach(caseChannels, {

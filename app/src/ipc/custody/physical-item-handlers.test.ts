@@ -71,6 +71,22 @@ test('of two files attached at once, the later is refused; the next one records 
   );
 });
 
+test('a photo or file is replaced only by a user who has seen it', async () => {
+  const { attachMedia, ask, row, db } = openMediaWorkspace();
+  await attachMedia('photo', 'a.png');
+  await attachMedia('attachment', 'notes');
+  const rows: [verb: string, what: string, shown: string | null][] = [
+    ['attachImage', 'photo', row().image_path],
+    ['attachFile', 'supplemental file', row().attachment_hash],
+  ];
+  for (const [verb, what, expected] of rows) {
+    const refusal = new RegExp(`^The item has a new ${what} by now \\(.* attached: .*Phone\\)\\. Nothing of`);
+    await assert.rejects(ask(verb, { expected: '' }), { message: refusal });
+    assert.deepEqual(await ask(verb, { expected }), { ok: false, canceled: true });
+  }
+  db.db.close();
+});
+
 test('nothing is copied for a closed dialog, an item of another case or an archived case', async () => {
   const { attachMedia, ask, db, root } = openMediaWorkspace();
   assert.deepEqual(await ask('attachFile'), { ok: false, canceled: true });

@@ -1,4 +1,7 @@
+import type { MediaRole } from '../../db/custody/baseline-records.ts';
 import type { EvidenceKey } from '../../db/evidence/evidence-lookups.ts';
+import type { EvidenceRow } from '../../db/evidence/evidence-statements.ts';
+import type { QelDb } from '../../db/qel-db.ts';
 import type { Untrusted } from '../../shared/channels/define.ts';
 import { evidenceChannels } from '../../shared/channels/evidence.ts';
 import type {
@@ -45,6 +48,17 @@ function answerIfCanceled(error: unknown): CanceledAttachment {
   return { ok: false, canceled: true, ...(cleanupIncomplete && { cleanupIncomplete }) };
 }
 
+/** Without this, a colleague's photo would be replaced by a user who has never seen that there is one. */
+function assertAsShown(db: QelDb, role: MediaRole, item: EvidenceRow, expected: unknown): void {
+  const stored = role === 'photo' ? item.image_path : item.attachment_hash;
+  if (expected === undefined || readText(expected) === (stored ?? '')) return;
+  throw db.changedMeanwhile(
+    item.case_id,
+    `The item has a new ${role === 'photo' ? 'photo' : 'supplemental file'} by now`,
+    ({ meta }) => meta.evidenceId === item.id && meta.mediaType === role,
+  );
+}
+
 /** Adding a physical item, and an item's photo and attached file. */
 export function registerPhysicalItemHandlers({ attach, shell, dataDir, caseDb, settings }: Needs): void {
   const attachChosenFile =
@@ -54,12 +68,13 @@ export function registerPhysicalItemHandlers({ attach, shell, dataDir, caseDb, s
       takeIn: (request: MediaRequest) => Promise<Attached>,
     ) =>
     async (
-      given: Untrusted<EvidenceKey & { operationId: string }>,
+      given: Untrusted<EvidenceKey & { operationId: string; expected: string }>,
       call: Call,
     ): Promise<CustodyMediaAttachResult<Attached>> => {
       const db = caseDb.ensureDb();
       const existing = db.requireEvidenceInCase(readNumericKey(given));
       db.assertCaseMutable(existing.case_id);
+      assertAsShown(db, type === 'custodyPhotoIntake' ? 'photo' : 'attachment', existing, given.expected);
       const [sourcePath] = (await shell.dialogs.showOpenDialog(picker, call.request.window)).filePaths;
       if (!sourcePath) return { ok: false, canceled: true };
       assertFileJobAuthority(); // The session may have ended, and the database closed, while the picker was open.

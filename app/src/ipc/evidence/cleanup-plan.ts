@@ -4,6 +4,7 @@ import {
   flushNames,
   isDescendantPath,
   isNameTaken,
+  leaveToBackup,
   removeFileSync,
   removeTreeSync,
 } from '../../utils/files/index.ts';
@@ -71,12 +72,13 @@ export function buildEvidenceCleanupPlan(
 /** Deletes what the plan names, except what another record uses by now. A failed delete is reported, not thrown. */
 export function cleanupEvidenceArtifacts(
   { filePath, imagePath, attachmentPath, mediaDirs }: EvidenceCleanupPlan,
+  dataDir: string,
   isInUse: (path: string) => boolean,
 ): EvidenceCleanup {
   const removed: string[] = [];
   const retained: string[] = [];
 
-  function remove(path: string, removeSync: (path: string) => void): void {
+  function remove(path: string, removeSync: (path: string) => unknown): void {
     try {
       if (!path || !isNameTaken(path) || isInUse(path)) return;
       removeSync(path);
@@ -88,7 +90,9 @@ export function cleanupEvidenceArtifacts(
     }
   }
 
-  for (const file of [filePath, imagePath, attachmentPath]) remove(file, removeFileSync);
+  for (const file of [filePath, imagePath, attachmentPath]) {
+    remove(file, (path) => leaveToBackup(dataDir, path) || removeFileSync(path));
+  }
   for (const folder of mediaDirs) remove(folder, removeTreeSync);
   return { removed, retained };
 }

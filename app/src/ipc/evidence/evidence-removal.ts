@@ -77,7 +77,7 @@ export function removeEvidence(request: RemovalRequest): string | null {
   }
 
   // Two rows can name one path: a file that was lost and then taken in again under the same name.
-  const { retained } = cleanupEvidenceArtifacts(plan, db.isEvidencePathRecorded);
+  const { retained } = cleanupEvidenceArtifacts(plan, dataDir, db.isEvidencePathRecorded);
   const kept = plan.skipped.filter((path) => existsSync(path) && !db.isEvidencePathRecorded(path));
   if (kept.length) {
     const filesKept = `Not deleted: ${countOf(kept.length, 'file')} outside the item's managed folders.`;
@@ -161,7 +161,7 @@ function settleRemoval(db: QelDb, dataDir: string, { journalPath, record, isWrit
     attachmentPath: readText(row.attachment_path),
   };
   const plan = buildEvidenceCleanupPlan(files, readList(record.managedRoots).map(readText), dataDir);
-  const { retained } = cleanupEvidenceArtifacts(plan, (path) => isReferenced(db, path));
+  const { retained } = cleanupEvidenceArtifacts(plan, dataDir, (path) => isReferenced(db, path));
   if (retained.length)
     throw new Error(`${retained.length} managed artifact(s) remain locked or unavailable.`);
   removeFileSync(journalPath);

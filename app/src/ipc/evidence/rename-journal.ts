@@ -17,7 +17,13 @@ import type { QelDb } from '../../db/qel-db.ts';
 import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
 import { readId, readText } from '../../shared/values/read.ts';
 import { mayHaveCommitted } from '../../utils/commit-failure.ts';
-import { flushFolder, isNameTaken, removeFileSync, targetPathKey } from '../../utils/files/index.ts';
+import {
+  flushFolder,
+  isNameTaken,
+  noteNewName,
+  removeFileSync,
+  targetPathKey,
+} from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import { resolveEvidencePath } from '../../utils/storage/managed-storage.ts';
 import {
@@ -122,10 +128,11 @@ function rollBack({ sourcePath, destinationPath }: RenamePaths, journalPath: str
 }
 
 /** The rename is committed, so a failure here is a warning. The journal stays, and the next open tries again. */
-function cleanUp({ db, row, actor }: FileRename, paths: RenamePaths, journalPath: string) {
+function cleanUp({ db, dataDir, row, actor }: FileRename, paths: RenamePaths, journalPath: string) {
   const { sourcePath, destinationPath: canonicalPath } = paths;
   const warn = (message: string, meta: object) =>
     auditWarning(db, { caseId: row.case_id, actor, message, meta: { evidenceId: row.id, ...meta } });
+  noteNewName(dataDir, sourcePath, canonicalPath);
   try {
     removeName(sourcePath);
   } catch {

@@ -34,14 +34,14 @@ test('the file manager is shown only what the workspace manages', async () => {
   assert.deepEqual(shown, [exportsFolder]);
 });
 
-test('the build holds the five legal documents, and no other file can be opened', async () => {
+test('the build holds the legal documents and the help text, and no other file can be opened', async () => {
   const texts: string[] = [];
   const { open } = openHost((path) => texts.push(readFileSync(path, 'utf8')));
-  for (const id of [' EULA ', 'tos', 'privacy', 'support', 'third-party'])
+  for (const id of [' EULA ', 'tos', 'privacy', 'support', 'third-party', 'forgotten-passphrase'])
     assert.ok((await open(id))?.ok, id);
   for (const id of ['../../main.js', 'constructor', {}])
     assert.match((await open(id))?.error ?? '', /not available/);
-  assert.equal(new Set(texts).size, 5);
+  assert.equal(new Set(texts).size, 6);
   assert.match(texts[4] ?? '', /^node-addon-api \d/m, 'a package that ships through another');
   assert.doesNotMatch(texts[4] ?? '', /^puppeteer-core /m);
 

@@ -8,17 +8,18 @@ import { builtFile } from '../../utils/build-folder.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { canRevealLocalPath, normalizeRevealablePath } from './revealable-paths.ts';
 
-const LEGAL_DOCUMENTS: ReadonlyMap<string, string> = new Map([
-  ['eula', 'QEL_EULA.txt'],
-  ['tos', 'QEL_Terms_of_Service.txt'],
-  ['privacy', 'QEL_Privacy_Policy.txt'],
-  ['support', 'QEL_Support_and_Updates_Policy.txt'],
-  ['third-party', 'QEL_Third_Party_Notices.txt'],
+const DOCUMENTS: ReadonlyMap<string, string> = new Map([
+  ['eula', 'legal/QEL_EULA.txt'],
+  ['tos', 'legal/QEL_Terms_of_Service.txt'],
+  ['privacy', 'legal/QEL_Privacy_Policy.txt'],
+  ['support', 'legal/QEL_Support_and_Updates_Policy.txt'],
+  ['third-party', 'legal/QEL_Third_Party_Notices.txt'],
+  ['forgotten-passphrase', 'help/QEL_Forgotten_Passphrase.txt'],
 ]);
 
-function resolveBundledLegalDocumentPath(docId: string): string | undefined {
-  const name = LEGAL_DOCUMENTS.get(docId.toLowerCase());
-  return name && builtFile('assets', 'legal', name);
+function resolveBundledDocumentPath(docId: string): string | undefined {
+  const name = DOCUMENTS.get(docId.toLowerCase());
+  return name && builtFile('assets', name);
 }
 
 /** Hands files to the system's file manager and viewers; the page can't name just any path. */
@@ -44,7 +45,7 @@ export function registerShellDocumentHandlers(
   attach(settingsChannels, {
     'legal:openDocument': ({ docId }) =>
       failureAsRefusal<{ readonly filePath: string }>(async () => {
-        const filePath = resolveBundledLegalDocumentPath(readText(docId));
+        const filePath = resolveBundledDocumentPath(readText(docId));
         if (!filePath || !existsSync(filePath)) {
           return { ok: false, error: 'The selected legal document is not available in this build.' };
         }

@@ -91,6 +91,6 @@ function describeZipMatch(zipMatch: boolean | null): string {
   return zipMatch ? 'VERIFIED - ZIP unchanged' : 'MISMATCH - ZIP has been modified';
 }
 
-function formatVerificationBytes(bytes: number): string {
-  return bytes < 1024 ** 3 ? formatSize(bytes) : `${(bytes / 1024 ** 3).toFixed(2)} GB`;
+function formatVerificationBytes(bytes: number | null): string {
+  return bytes && bytes >= 1024 ** 3 ? `${(bytes / 1024 ** 3).toFixed(2)} GB` : formatSize(bytes);
 }

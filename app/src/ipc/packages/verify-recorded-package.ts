@@ -85,6 +85,6 @@ const toRecordedFile = (file: PackageFileResult): RecordedFileResult => ({
   currentHash: file.actualHash,
   match: file.match,
   reason: file.reason,
-  sizeBytes: file.sizeBytes ?? 0,
+  sizeBytes: file.sizeBytes,
   itemType: file.type,
 });

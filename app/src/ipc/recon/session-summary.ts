@@ -161,7 +161,7 @@ const buildSources = (summary: ReconSummary): Html =>
       { title: 'Category', width: 10, cell: ({ category }) => category || '-' },
       { title: 'Events', width: 9, cell: ({ eventCount }) => eventCount.toLocaleString('en-US') },
       { title: 'Offset / Warnings', width: 16, cell: offsetAndWarnings },
-      { title: 'Size', width: 9, cell: ({ fileSize }) => formatSize(fileSize) },
+      { title: 'Size', width: 9, cell: ({ fileSize }) => formatSize(fileSize || null) },
       { title: 'SHA-256', width: 30, className: 'export-mono', cell: ({ fileHash }) => hashCell(fileHash) },
     ],
     'No source files.',

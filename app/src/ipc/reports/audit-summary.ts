@@ -1,3 +1,5 @@
+import { fmtBytes } from '../../shared/text.ts';
+import { normalizeSha256 } from '../../shared/values/hash.ts';
 import { readList, readRecord } from '../../shared/values/read.ts';
 import { isStructuredAuditValue, readAuditMetadata } from '../../shared/workstream/audit-timeline.ts';
 import { sanitizeAuditExportValue } from './audit-redaction.ts';
@@ -42,11 +44,12 @@ function describeChange(change: Metadata): string {
   return before ? `${name} changed from ${before} to ${after}.` : `${name} changed to ${after}.`;
 }
 
-function describeFile({ fileName, filename, originalName, storedName, sizeBytes }: Metadata): string {
+function describeFile({ fileName, filename, originalName, storedName, sizeBytes, sha256 }: Metadata): string {
   const name = formatSummaryValue(fileName || filename || originalName || storedName || '');
   const bytes = typeof sizeBytes === 'object' ? Number.NaN : Number(sizeBytes);
   if (!name || !Number.isFinite(bytes) || bytes < 0) return name;
-  return `${name} (${bytes ? `${Math.max(1, Math.round(bytes / 1024))} KB` : '0 B'})`;
+  const hash = normalizeSha256(sha256);
+  return `${name} (${fmtBytes(bytes)})${hash ? `, SHA-256 ${hash}` : ''}`;
 }
 
 /** The members of a patch count like the row's own. Ids are told only where nothing else is. */

@@ -72,6 +72,8 @@ const WRITTEN_AT_ONCE = 16 * 1024;
  * page number and the marking stay above.
  */
 const LONGER_THAN_LETTER = 0.72;
+/** By how many inches the sides of a landscape page are wider, for the same reason. The browser cuts off borders at some widths. */
+const INSET_FOR_LETTER = 0.275;
 
 const log = logFor('print');
 
@@ -273,12 +275,15 @@ async function checkAuthority(authority: FileJobAuthority | null): Promise<void>
 function printSettingsOf({ isStretch, ...options }: PrintJob): PrintSettings {
   const { landscape = false, headerTemplate = '', footerTemplate = '', isTagged = true, picture } = options;
   const lift = landscape || options.margins ? 0 : LONGER_THAN_LETTER;
+  const inset = landscape && !options.margins ? INSET_FOR_LETTER : 0;
   const usualMargins = {
     top: headerTemplate ? 0.82 : 0.5,
     bottom: headerTemplate || footerTemplate ? 0.65 + lift : 0.5,
-    sides: 0.6,
+    sides: 0.6 + inset,
   };
-  const lifted = footerTemplate && `<div style="width:100%;padding-bottom:${lift}in">${footerTemplate}</div>`;
+  const lifted =
+    footerTemplate &&
+    `<div style="box-sizing:border-box;width:100%;padding:0 ${inset}in ${lift}in">${footerTemplate}</div>`;
   const templates = isStretch
     ? { headerTemplate: '', footerTemplate: '' }
     : { headerTemplate, footerTemplate: lifted };

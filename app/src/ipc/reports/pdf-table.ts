@@ -26,6 +26,7 @@ export function buildPdfTable<Row>(
   return html`<table class="export-table"><thead><tr>${head}</tr></thead><tbody>${rows.length ? lines : empty}</tbody></table>`;
 }
 
+/** "-" for an unknown size. An empty file has "0 B", as on every page. */
 export function formatSize(bytes: number | null | undefined): string {
   if (bytes == null || bytes < 0) return '-';
   if (bytes < 1024) return `${bytes} B`;

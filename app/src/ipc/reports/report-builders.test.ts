@@ -50,6 +50,8 @@ test('exported metadata holds no absolute path', () => {
   }
 });
 
+const HASH = 'a1'.repeat(32);
+
 test("a row's metadata is summarised in one redacted line", () => {
   for (const [meta, expected] of [
     [{ summary: ' ', note: ' two \n words ', fileName: 'a' }, 'two words'],
@@ -69,8 +71,8 @@ test("a row's metadata is summarised in one redacted line", () => {
       },
       'tag changed to [new].',
     ],
-    [{ changes: [null], fileName: 'C:\\x\\a.jpg', sizeBytes: 1536 }, 'a.jpg (2 KB)'],
-    [{ fileName: 'a', sizeBytes: 1 }, 'a (1 KB)'],
+    [{ changes: [null], fileName: 'C:\\x\\a.jpg', sizeBytes: 1536 }, 'a.jpg (1.5 KB)'],
+    [{ fileName: 'a', sizeBytes: 1, sha256: HASH }, `a (1 B), SHA-256 ${HASH}`],
     [{ fileName: 'a', sizeBytes: 0 }, 'a (0 B)'],
     [{ fileName: 'a', sizeBytes: null }, 'a'],
     [{ storedName: 'a' }, 'a'],

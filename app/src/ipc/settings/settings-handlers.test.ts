@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type TestContext, test } from 'node:test';
+import { mock, type TestContext, test } from 'node:test';
 import { openQelDb } from '../../db/qel-db.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { AttachHandlers, Call } from '../access/call.ts';
@@ -79,8 +79,8 @@ test('a value is stored by the rule of its key, and audited keys leave a row', (
     ['users', [{ ...person, role: '' }, { email: 'x' }], [{ ...person, initials: 'AR' }]],
     [
       'retention',
-      { archived_to_purge_days: '90', other: 1 },
-      { closed_to_archive_days: null, archived_to_purge_days: 90 },
+      { closed_to_archive_days: '90', other: 1 },
+      { closed_to_archive_days: 90, archived_to_purge_days: null },
     ],
   ];
   for (const [key, sent, stored] of rows) {
@@ -138,6 +138,35 @@ test('retention periods and due dates change together or not at all', (t) => {
   db.exec('DROP TRIGGER jam');
   set('retention', {});
   assert.equal(purgeDue.get(), null);
+});
+
+test('the cases that a shorter purge period makes due are named first, and stay for seven days', (t) => {
+  const dayOf = (date: number) => new Date(2026, 3, date, 12);
+  mock.timers.enable({ apis: ['Date'], now: dayOf(10) });
+  t.after(() => mock.timers.reset());
+  const { set, db, audit, listCasesToPurge, isRetentionSweepDue } = openHost(t);
+  const add = db.prepare(`INSERT INTO cases (case_no, archived, status, archived_at, retention_hold)
+    VALUES (?, 1, 'Archived', ?, ?)`);
+  add.run('OLD', '2024-01-01T12:00:00Z', 0);
+  add.run('HELD', '2024-01-01T12:00:00Z', 1);
+  add.run('NEW', '2026-02-01T12:00:00Z', 0);
+  assert.deepEqual(listCasesToPurge(365, dayOf(17)), ['OLD']);
+  assert.deepEqual(listCasesToPurge(60, dayOf(17)), ['OLD', 'NEW']);
+  const steps: [day: number, period: number | null, isDue: boolean][] = [
+    [10, 365, false],
+    [16, null, false],
+    [18, 365, false],
+    [26, 365, true],
+    [26, 60, false],
+    [26, 90, false],
+  ];
+  for (const [day, archived_to_purge_days, isDue] of steps) {
+    mock.timers.setTime(dayOf(day).getTime());
+    set('retention', { archived_to_purge_days });
+    assert.equal(isRetentionSweepDue(), isDue, `day ${day}: ${archived_to_purge_days}`);
+  }
+  const pauses = audit().filter((row) => /^System: Automatic purging is paused for 7 days: /.test(`${row}`));
+  assert.equal(pauses.length, 3);
 });
 
 test('a custom evidence root must be a usable folder of its own in the data folder', (t) => {

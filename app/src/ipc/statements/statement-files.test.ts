@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { noFileLinks } from '../../../../tests/lacking.ts';
 import {
-  assertStatementBackupInventory,
+  findLostStatementFiles,
   listStatementBackupArtifacts,
   verifyStatementRestoreArtifacts,
 } from '../../db/statements/statement-backup.ts';
@@ -203,16 +203,15 @@ test('a backup and a restore need every statement file as it was recorded', asyn
     artifacts.map(({ label }) => label),
     labels,
   );
-  assertStatementBackupInventory(
-    artifacts,
-    artifacts.map((one) => ({ ...one, path: one.path.toUpperCase() })),
-  );
-  for (const change of [{ path: 'other' }, { sizeBytes: 1 }, { sha256: '0'.repeat(64) }]) {
-    const inventory = artifacts.map((one) => ({ ...one, ...change }));
-    assert.throws(
-      () => assertStatementBackupInventory(artifacts, inventory),
-      /1 original is missing or changed/,
-    );
+  const rows: [change: (path: string) => object, lost: number][] = [
+    [(path) => ({ path: path.toUpperCase() }), 0],
+    [() => ({ path: 'other' }), 4],
+    [() => ({ sizeBytes: 1 }), 4],
+    [() => ({ sha256: '0'.repeat(64) }), 4],
+  ];
+  for (const [change, lost] of rows) {
+    const inventory = artifacts.map((one) => ({ ...one, ...change(one.path) }));
+    assert.equal(findLostStatementFiles(artifacts, inventory).length, lost);
   }
 
   const hashFile = t.mock.fn(hashFileWithWorker);

@@ -14,6 +14,7 @@ import {
   keepPrintTokensTogether,
 } from '../reports/export-style.ts';
 import type { PdfPrinter } from '../reports/pdf-printer.ts';
+import { formatSize } from '../reports/pdf-table.ts';
 import { getClassificationDisplay } from '../reports/report-export-primitives.ts';
 
 export interface StatementDocument {
@@ -189,11 +190,14 @@ function buildSignature(statement: StatementRecord): Content {
     Status: html`<b>${signatureStatusLabel(status)}</b>`,
     Method: signatureMethodLabel(statement.signatureMethod),
     Signer: html`<b class="statement-signer">${statement.signerName || signs || '-'}</b>`,
-    // Nobody states when a paper was signed, only when its copy came in.
-    [isCopyAttached ? 'Attached at' : 'Signed at']: isSignedAtFinalization(status)
-      ? formatPdfLocalDateTime(signedAt)
-      : formatStatementTimestamp(signedAt),
+    ...(!isCopyAttached && {
+      'Signed at': isSignedAtFinalization(status)
+        ? formatPdfLocalDateTime(signedAt)
+        : formatStatementTimestamp(signedAt),
+    }),
     ...(isCopyAttached && {
+      // Nobody states when a paper was signed, only when its copy came in: no later change is possible.
+      'Attached at': formatPdfLocalDateTime(statement.updatedAt),
       'Signed copy': posix.basename(statement.signedCopyRelativePath),
       'SHA-256': mono(statement.signedCopySha256),
       'PDF as finalized': mono(statement.pdfSha256),
@@ -206,10 +210,4 @@ function buildSignature(statement: StatementRecord): Content {
     'Signature',
     html`${rows}${status === 'pending_wet' && lines}${status === 'signed_external' && html`<p class="statement-note">${note}</p>`}`,
   );
-}
-
-function formatSize(bytes: number | null): string {
-  if (bytes === null || !(bytes >= 0)) return '-';
-  if (bytes < 1024) return `${bytes} B`;
-  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }

@@ -3,7 +3,7 @@ import type { RetentionSweepCounts } from '../../shared/cases/retention-sweep.ts
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
-import { hasActiveFileJobs } from '../../utils/files/index.ts';
+import { hasActiveFileJobs, isBackupRunning } from '../../utils/files/index.ts';
 import { runMaintenanceJobImmediately } from '../../utils/maintenance-jobs.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { CaseDatabase } from './case-database.ts';
@@ -97,7 +97,11 @@ export function createRetentionSweepService({ dataDir, caseDb, recoveryHold }: N
   }
 
   return {
-    getStatus: () => status,
+    getStatus() {
+      const hasWaited = status.reason === 'db_locked' || status.reason === 'database_unavailable';
+      // The next sweep comes by itself, and nothing is in its way any more.
+      return hasWaited && caseDb.getDbRef() ? { ...status, pending: false, reason: null } : status;
+    },
 
     async run({ automatic = false, startup = false } = {}) {
       status = { ...status, lastAttemptAt: isoNow() };
@@ -118,7 +122,7 @@ export function createRetentionSweepService({ dataDir, caseDb, recoveryHold }: N
         settle(isoNow());
         return NOTHING_DONE;
       }
-      if (automatic && hasActiveFileJobs()) return defer('file_job_running');
+      if (automatic && (hasActiveFileJobs() || isBackupRunning(dataDir))) return defer('file_job_running');
       try {
         return await sweep(db);
       } catch (error) {

@@ -1,4 +1,6 @@
-/** What stops a complete backup, as the page sees it. It never holds a path or a hash. */
+/** What stops a complete backup, as the page sees it. It never holds a hash. */
+import { codeOf, QelError } from '../errors.ts';
+import { countOf } from '../text.ts';
 
 export type OriginalKind =
   'evidence_primary' | 'custody_photo' | 'custody_attachment' | 'custody_retained' | 'entity_photo';
@@ -6,11 +8,51 @@ export type OriginalKind =
 export type BlockerReason =
   | 'missing_file'
   | 'unreadable_file'
+  | 'changed_file'
   | 'no_baseline'
   | 'invalid_baseline'
   | 'conflicting_baseline'
   | 'unrecorded_current_file'
   | 'unmanaged_identity';
+
+export const BLOCKER_TEXTS: Readonly<Record<BlockerReason, string>> = {
+  missing_file: 'The original file is missing.',
+  unreadable_file: 'The original file could not be read.',
+  changed_file: 'The file is no longer the original: its SHA-256 has changed.',
+  no_baseline: 'No SHA-256 baseline was ever recorded for this original.',
+  invalid_baseline: 'The recorded SHA-256 baseline is not valid.',
+  conflicting_baseline: 'The recorded SHA-256 baselines do not agree.',
+  unrecorded_current_file:
+    'The custody history does not name this file, but records a SHA-256 for another file of this item. It cannot be given a first-observed baseline.',
+  unmanaged_identity: 'The original is outside managed evidence storage or has no managed identity.',
+};
+
+/** A file that stops a backup, with all that an administrator needs to put it back. */
+export interface StoppingFile {
+  readonly caseNo: string | null;
+  /** "EV-2: photo.jpg" */
+  readonly label: string;
+  /** A sentence. */
+  readonly problem: string;
+  /** The path at which the original belongs, or '' if putting it there is no remedy. */
+  readonly place: string;
+}
+
+const STOPPED = 'QEL_BACKUP_STOPPED';
+
+/** What a backup throws once it has found every file that stops it. */
+export const backupStopped = (files: readonly StoppingFile[]): QelError =>
+  new QelError(STOPPED, `${countOf(files.length, 'file')} would be missing from the backup.`, { files });
+
+/** The files that such an error names, or null for any other error. */
+export const stoppingFilesOf = (error: unknown): readonly StoppingFile[] | null =>
+  codeOf(error) === STOPPED ? (error as { readonly files: readonly StoppingFile[] }).files : null;
+
+/** "Case C-1. EV-2: photo.jpg. The original file is missing. It belongs at …" */
+export const describeStoppingFile = ({ caseNo, label, problem, place }: StoppingFile): string =>
+  [caseNo && `Case ${caseNo}.`, `${label}.`, problem, place && `It belongs at ${place}`]
+    .filter(Boolean)
+    .join(' ');
 
 export interface BackupReadinessItem {
   readonly itemId: string;
@@ -24,6 +66,8 @@ export interface BackupReadinessItem {
   /** The file name of an earlier custody medium. */
   readonly retainedName: string | null;
   readonly label: string;
+  /** Where a missing or changed original belongs; '' for any other. */
+  readonly place: string;
   readonly file: 'present' | 'missing' | 'unreadable';
   readonly readiness: 'ready' | 'blocked';
   readonly baseline: {
@@ -52,6 +96,8 @@ export interface BackupReadinessResult {
   readonly checkedAt: string;
   readonly blockers: readonly BackupReadinessItem[];
   readonly summary: BackupReadinessSummary;
+  /** Files of maps, statements and reconstructions that would stop a backup. */
+  readonly otherFiles: readonly StoppingFile[];
 }
 
 /** A managed original without a recorded hash, and the reason for accepting its current hash as the baseline. */

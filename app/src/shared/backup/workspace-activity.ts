@@ -24,6 +24,8 @@ export interface DatabaseMaintenanceStatus {
     readonly indexInstalled: boolean;
     readonly duplicateGroupCount: number;
   } | null;
+  /** Also null while no case database is open. */
+  readonly lastBackupAt: string | null;
   readonly retention: {
     readonly pending: boolean;
     readonly reason: string | null;

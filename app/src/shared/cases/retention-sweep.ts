@@ -1,3 +1,6 @@
+/** How long automatic purging waits when many cases may have become due at once. */
+export const PURGE_PAUSE_DAYS = 7;
+
 /** What one run of the retention sweep has done. */
 export interface RetentionSweepCounts {
   readonly archived: number;

@@ -3,6 +3,7 @@ import type {
   BackupReadinessResult,
   FirstObservedRequest,
   FirstObservedResult,
+  StoppingFile,
 } from '../backup/readiness.ts';
 import type { DatabaseMaintenanceStatus } from '../backup/workspace-activity.ts';
 import type { MutationResult } from '../mutation-result.ts';
@@ -41,7 +42,8 @@ export type BackupAnswer =
       /** Why a restore would refuse this backup, or null. */
       readonly restoreRefusal: string | null;
     }
-  | { readonly ok: false; readonly reason: 'busy' | 'cancelled' };
+  | { readonly ok: false; readonly reason: 'busy' | 'cancelled' }
+  | { readonly ok: false; readonly reason: 'stopped'; readonly files: readonly StoppingFile[] };
 
 export interface DbRestoreResult extends Omit<MutationResult, 'ok' | 'warnings'> {
   readonly ok: true;

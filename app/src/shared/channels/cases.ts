@@ -194,5 +194,11 @@ export const caseChannels = {
     answersChange,
   ),
   retentionSweep: channel('retention:sweep', 'admin', nothing),
+  retentionCasesToPurge: channel(
+    'retention:casesToPurge',
+    'admin',
+    (days: number) => ({ days }),
+    answers<readonly string[]>(),
+  ),
   caseCountArchived: channel('case:countArchived', 'viewer', nothing, answers<number>()),
 } as const;

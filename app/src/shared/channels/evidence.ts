@@ -51,10 +51,16 @@ interface ReviewCopy {
   readonly acknowledge: boolean;
 }
 
-const withOperation = (caseId: number, evidenceId: number, options?: { readonly operationId?: string }) => ({
+interface AttachOptions {
+  readonly operationId?: string;
+  /** The path of the photo, or the hash of the file, that the page showed; empty for none. */
+  readonly expected?: string;
+}
+
+const ofMedium = (caseId: number, evidenceId: number, options: AttachOptions = {}) => ({
   caseId,
   evidenceId,
-  operationId: options?.operationId,
+  ...options,
 });
 
 export const evidenceChannels = {
@@ -114,13 +120,13 @@ export const evidenceChannels = {
   evidenceAttachImage: channel(
     'evidence:attachImage',
     'officer',
-    withOperation,
+    ofMedium,
     answers<CustodyMediaAttachResult<AttachedPhoto>>(),
   ),
   evidenceAttachFile: channel(
     'evidence:attachFile',
     'officer',
-    withOperation,
+    ofMedium,
     answers<CustodyMediaAttachResult<AttachedFile>>(),
   ),
 

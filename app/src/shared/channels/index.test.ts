@@ -90,7 +90,7 @@ const RIGHTS: Readonly<Record<Access, string>> = {
     integrity: recordFirstObservedBaseline
     maps: cancelImport import recover remove setEnabled
     qel: acknowledgeRecovery
-    retention: sweep
+    retention: casesToPurge sweep
     settings: codesInUse set
     updates: downloadInstaller launchInstaller`,
 };

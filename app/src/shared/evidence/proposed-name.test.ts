@@ -20,16 +20,19 @@ const FORM: IntakeConfig = {
 
 interface Given extends Partial<IntakeConfig> {
   readonly source?: string;
+  readonly stored?: string;
   readonly saved?: object;
   readonly useFormDesc?: boolean;
   readonly reserved?: RegExp;
   readonly eventAt?: string;
 }
 
+const JOINED = { joinLocationCase: true, separator: '.', dateFormat: 'DDMMYYYY' };
 const EVENT_AT = new Date(2025, 11, 21, 8, 5).toISOString();
 
 const propose = ({
   source = 'clip.MP4',
+  stored = '',
   saved,
   useFormDesc = true,
   reserved,
@@ -39,13 +42,15 @@ const propose = ({
   buildTemplatedName({
     evidence: {
       originalName: source,
-      storedName: '',
+      storedName: stored,
       eventAt,
       createdAt: null,
       docType: 'IMG',
       priorityTag: 'LOW',
       classificationCode: '',
+      namingLocationCode: 'HO',
     },
+    caseNo: 'C-1',
     cfg: { ...FORM, ...form },
     useFormDesc,
     naming: qelGetMergedFileNamingSettings({ file_naming: saved }),
@@ -78,6 +83,22 @@ test('a proposed name follows the saved template and the form', () => {
     [{ saved: { autoSequence: true }, reserved: /evd\./ }, 'HO_C-1_20260203_1116_North Gate_EVD.mp4'],
   ];
   for (const [given, name] of cases) assert.equal(propose(given), name);
+});
+
+test('a file keeps the date, time and description that stand in its name', () => {
+  const ownDate = 'HO_C-1_20251221_0805_clip_IMG_LOW.mp4';
+  const cases: readonly [stored: string, form?: Given, expected?: string][] = [
+    ['HO_C-1_20240305_0930_North Gate_IMG_LOW.mp4'],
+    ['HO_C-1_20240305_0930_PXL_20230101_1010_IMG_LOW_AL.mp4', { initials: 'AL' }],
+    ['HOC-1.05032024.North Gate.IMG.LOW.mp4', { includeTime: false, saved: JOINED }],
+    ['HO_C-1_20240305_0930_North Gate_IMG_LOW_1.mp4', {}, 'HO_C-1_20240305_0930_North Gate_IMG_LOW.mp4'],
+    ['HO_C-1_05032024_0930_North Gate_IMG_LOW.mp4', {}, ownDate],
+    ['HO_C-1_20240231_0930_North Gate_IMG_LOW.mp4', {}, ownDate],
+    ['20240305_0930.mp4', {}, ownDate],
+  ];
+  for (const [stored, form, expected = stored] of cases) {
+    assert.equal(propose({ stored, useFormDesc: false, ...form }), expected);
+  }
 });
 
 test('an event without a time of day keeps its day west of Greenwich', (t) => {

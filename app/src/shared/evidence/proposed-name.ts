@@ -35,11 +35,19 @@ export interface IntakeConfig {
 
 export type NamedEvidence = Pick<
   EvidenceItem,
-  'originalName' | 'storedName' | 'eventAt' | 'createdAt' | 'docType' | 'priorityTag' | 'classificationCode'
+  | 'originalName'
+  | 'storedName'
+  | 'eventAt'
+  | 'createdAt'
+  | 'docType'
+  | 'priorityTag'
+  | 'classificationCode'
+  | 'namingLocationCode'
 >;
 
 interface NameRequest {
   readonly evidence: NamedEvidence;
+  readonly caseNo: string;
   readonly cfg: IntakeConfig;
   /** False: description, codes, date and time are the item's own; the form gives only the rest. */
   readonly useFormDesc: boolean;
@@ -87,11 +95,54 @@ export function splitSourceName({ originalName, storedName }: NamedEvidence) {
   return { stem: name.slice(0, dot), extension: name.slice(dot + 1).toLowerCase() };
 }
 
-export function buildTemplatedName({ evidence, cfg, useFormDesc, naming, isReserved }: NameRequest): string {
+/**
+ * The date, time and description that stand in the item's name, which may have been typed there: no record holds them.
+ * Returns nothing for a name that this template, case and item don't give.
+ */
+export function valuesInName(
+  item: NamedEvidence,
+  caseNo: string,
+  naming: FileNamingSettings,
+): Partial<Pick<IntakeConfig, 'date' | 'time' | 'desc'>> {
+  const values = {
+    location: sanitizeToken(item.namingLocationCode),
+    case: sanitizeToken(caseNo),
+    date: '(?<date>[\\d-]{8,10})',
+    time: '(?<time>(?:[01]\\d|2[0-3])[0-5]\\d)',
+    description: '(?<desc>.+)',
+    docType: sanitizeToken(item.docType),
+    priority: sanitizeToken(item.priorityTag),
+    classification: sanitizeToken(item.classificationCode),
+  };
+  const separator = naming.separator.replace(/\W/, '\\$&');
+  for (const includeTime of [true, false]) {
+    for (const initials of ['', '[A-Za-z\\d-]+']) {
+      const scheme = { ...naming, separator, includeTime };
+      const stem = joinNameSegments(nameSegments({ ...values, initials }, scheme), scheme);
+      const found = new RegExp(`^${stem}(\\D\\d{1,3})?\\.[^.]*$`).exec(item.storedName)?.groups;
+      const date = found?.date && readDateToken(found.date, naming.dateFormat);
+      if (date) return { date, ...(found.time && { time: found.time }), desc: found.desc ?? '' };
+    }
+  }
+  return {};
+}
+
+/** The inverse of `qelFormatFileNamingDateToken`; '' for a token that isn't written so. */
+function readDateToken(token: string, format: FileNamingSettings['dateFormat']): string {
+  const digits = token.replaceAll('-', '');
+  const day = format === 'DDMMYYYY' ? digits.replace(/(..)(..)(.+)/, '$3$2$1') : digits;
+  const date = day.replace(/(....)(..)(..)/, '$1-$2-$3');
+  // The format may have been another one when the file was named: 20 March 2026 is no day of the year 320.
+  return date > '19' && qelFormatFileNamingDateToken(date, format) === token ? date : '';
+}
+
+export function buildTemplatedName(request: NameRequest): string {
+  const { evidence, caseNo, cfg, useFormDesc, naming, isReserved } = request;
   const { stem, extension } = splitSourceName(evidence);
   const event = deriveEvidenceDateTime(evidence);
   const { docType, priorityTag: priority, classificationCode: classification } = evidence;
-  const chosen = useFormDesc ? cfg : { ...event, desc: '', docType, priority, classification };
+  const own = { ...event, desc: '', ...valuesInName(evidence, caseNo, naming) };
+  const chosen = useFormDesc ? cfg : { ...own, docType, priority, classification };
   const values = {
     location: sanitizeToken(cfg.location),
     case: sanitizeToken(cfg.caseFolder),

@@ -127,7 +127,7 @@ export interface RecordedFileResult extends FileOutcome {
   readonly storedName: string;
   readonly expectedHash: string | null;
   readonly currentHash: string | null;
-  readonly sizeBytes: number;
+  readonly sizeBytes: number | null;
   readonly itemType: DeclarationType;
 }
 

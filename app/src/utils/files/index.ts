@@ -58,3 +58,4 @@ export { inspectIntegrityPublicationJournal } from './staging/read-journal.ts';
 export * from './staging/staging-recovery.ts';
 export type * from './staging/staging-types.ts';
 export * from './unique-path.ts';
+export * from './vacated-names.ts';

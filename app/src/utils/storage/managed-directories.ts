@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, writeFileSync } from 'node:fs';
+import { lstatSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { QelError } from '../../shared/errors.ts';
 import { isoNow } from '../../shared/values/time.ts';
@@ -6,6 +6,7 @@ import { captureArtifactPathIdentity } from '../files/artifact-path-identity.ts'
 import { removeDirIfExists } from '../files/folders.ts';
 import { removeFileSync } from '../files/rename-remove.ts';
 import { getSharedDataDir } from '../workspace/shared-data-path.ts';
+import { isInManagedDataFolder } from './managed-layout.ts';
 import { validateManagedEvidenceRoot } from './managed-path-checks.ts';
 
 /** Marks a folder that the application has made, and may delete with everything in it. */
@@ -19,6 +20,24 @@ export function hasManagedMarker(folder: string): boolean {
   } catch {
     return false;
   }
+}
+
+const foldersIn = (folder: string): string[] =>
+  readdirSync(folder, { withFileTypes: true }).flatMap((entry) =>
+    entry.isDirectory() ? [join(folder, entry.name)] : [],
+  );
+
+/** The marked folders below this one, none of them within another. Leaves out, with all it holds, what `isSkipped` names. */
+export const findManagedFolders = (folder: string, isSkipped: (path: string) => boolean): string[] =>
+  foldersIn(folder).flatMap((path) => {
+    if (isSkipped(path)) return [];
+    return hasManagedMarker(path) ? [path] : findManagedFolders(path, isSkipped);
+  });
+
+/** Every folder that is or was an evidence root. A change of the root leaves the former one behind, with its files. */
+export function findEvidenceRoots(dataDir: string): string[] {
+  const roots = findManagedFolders(dataDir, (path) => isInManagedDataFolder(dataDir, path));
+  return roots.flatMap((root) => [root, ...foldersIn(root).filter(hasManagedMarker)]); // One may lie in another.
 }
 
 /** Makes the folder if it is missing, and marks it. Refuses one that a link leads to. */

@@ -12,6 +12,7 @@ export type EvidenceOriginalsRow = Pick<
   | 'stored_name'
   | 'original_name'
   | 'sha256_hash'
+  | 'size_bytes'
   | 'attachment_hash'
 > & { readonly case_no: string | null };
 

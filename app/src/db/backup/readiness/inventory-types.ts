@@ -2,7 +2,7 @@ import type { BackupReadinessItem, BlockerReason, OriginalKind } from '../../../
 import type { EntityPhotoType, PhotoOwner } from '../../../shared/cases/entity-photo.ts';
 import type { MediaRole } from '../../custody/baseline-records.ts';
 
-/** A backup reports a blocker of a lower phase before any of a higher one. */
+/** A backup names the blockers of a lower phase first. */
 export const PHASE = Object.freeze({ evidence: 1, vehicleIdentity: 2, entityFile: 3, storedHash: 4 });
 export type Phase = (typeof PHASE)[keyof typeof PHASE];
 

@@ -4,17 +4,12 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { describe, test } from 'node:test';
 import { noFileLinks } from '../../../../../tests/lacking.ts';
-import { codeOf } from '../../../shared/errors.ts';
 import { isoNow } from '../../../shared/values/time.ts';
+import { sha256 } from '../../cases/embedded-records.ts';
 import { ATTACHED_MESSAGES, type MediaRole } from '../../custody/baseline-records.ts';
 import { ENTITY_PHOTO_RELOCATION_MESSAGE } from '../../custody/entity-photo-relocations.ts';
 import { openTestDatabase } from '../../test-database.ts';
-import {
-  backupBlockerError,
-  collectBackupEvidenceInventory,
-  firstBackupBlocker,
-  PHASE,
-} from './inventory.ts';
+import { collectBackupEvidenceInventory, listBackupBlockers } from './inventory.ts';
 
 const HASH = 'a'.repeat(64);
 const OTHER = 'b'.repeat(64);
@@ -53,7 +48,8 @@ function openWorkspace() {
       audit('Custody', `${ATTACHED_MESSAGES[mediaType]} Knife`, { evidenceId, mediaType, filePath, sha256 }),
     setVehicles: (...vehicles: readonly object[]) =>
       db.prepare('UPDATE cases SET vehicles_json = ?').run(JSON.stringify(vehicles)),
-    collect: () => collectBackupEvidenceInventory({ db, evidenceRoot, dataRoot }),
+    collect: (options: object = {}) =>
+      collectBackupEvidenceInventory({ db, evidenceRoot, dataRoot, ...options }),
   };
 }
 
@@ -244,18 +240,26 @@ describe('a backup is stopped by', () => {
   }
 });
 
-test('the blocker of the lowest phase is reported first, and of several the earliest', () => {
+test('every blocker is reported, those of the lowest phase first', () => {
   const { addFile, addKnife, insert, at, collect } = openWorkspace();
   addFile({ sha256_hash: null });
-  const first = (maxPhase?: number) => firstBackupBlocker(collect().items, maxPhase);
-  assert.equal(first(PHASE.entityFile), null);
-  assert.equal(first()?.itemId, 'evidence:1:primary');
   insert('case_assets', { photo_original_path: '/gone' });
-  assert.equal(first()?.itemId, 'entity:asset:1:photo');
   for (const id of [2, 3]) addKnife({ image_path: at(`_physical/ev-${id}/lost.jpg`) });
-  const item = first(PHASE.entityFile);
-  assert.equal(item?.itemId, 'evidence:2:photo');
-  assert.equal(item && codeOf(backupBlockerError(item)), 'QEL_BACKUP_EVIDENCE_MISSING');
+  assert.deepEqual(
+    listBackupBlockers(collect().items).map(({ itemId }) => itemId),
+    ['evidence:2:photo', 'evidence:3:photo', 'entity:asset:1:photo', 'evidence:1:primary'],
+  );
+});
+
+test('a file of another size is changed, unless its bytes are the recorded ones', () => {
+  const { addFile, collect } = openWorkspace();
+  addFile({ size_bytes: 5 });
+  addFile({ size_bytes: 5, sha256_hash: sha256('C-1/a.txt') });
+  addFile({ size_bytes: 'C-1/a.txt'.length });
+  assert.deepEqual(
+    collect({ provesSizes: true }).blockers.map(({ itemId, blocker }) => `${itemId} ${blocker?.reason}`),
+    ['evidence:1:primary changed_file'],
+  );
 });
 
 test('every earlier photo and attachment is found, wherever its item stands in the list', () => {

@@ -1,6 +1,5 @@
 /** The originals that a complete backup has to hold. Readiness reports on them, a backup copies them. */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
-import { QelError } from '../../../shared/errors.ts';
 import { listEntityPhotos } from './entity-photos.ts';
 import { readEvidenceOriginals } from './evidence-originals.ts';
 import {
@@ -22,11 +21,13 @@ export interface InventoryRequest {
   /** The shared data folder. */
   readonly dataRoot: string;
   readonly only?: OnlyEvidence | OnlyEntity;
+  /** Hashes the files whose size has changed. Only for workers. */
+  readonly provesSizes?: boolean;
 }
 
 /**
  * Lists every original with its recorded baseline, the state of its file, and what stops a backup. Reads rows and file
- * metadata, never a file's content.
+ * metadata, and a file's content only for `provesSizes`.
  */
 export function collectBackupEvidenceInventory(request: InventoryRequest): BackupEvidenceInventory {
   const items = collectOriginals(request, () => true);
@@ -35,7 +36,7 @@ export function collectBackupEvidenceInventory(request: InventoryRequest): Backu
 
 /** The same, but leaves out the evidence rows' files that `isNeeded` refuses; a large workspace has very many. */
 export function collectOriginals(
-  { db, evidenceRoot, dataRoot, only }: InventoryRequest,
+  { db, evidenceRoot, dataRoot, only, provesSizes = false }: InventoryRequest,
   isNeeded: (item: BackupEvidenceItem) => boolean,
 ): BackupEvidenceItem[] {
   const isManaged = createManagedCheck(dataRoot);
@@ -48,7 +49,7 @@ export function collectOriginals(
   const evidence: BackupEvidenceItem[] = [];
   let count = 0;
   if (!only || 'evidenceId' in only) {
-    for (const original of readEvidenceOriginals(db, evidenceRoot, only)) {
+    for (const original of readEvidenceOriginals(db, { evidenceRoot, only, provesSizes })) {
       const item = refuseUnmanaged(original);
       count++;
       if (isNeeded(item)) evidence.push(item);
@@ -58,24 +59,15 @@ export function collectOriginals(
   return applyProvenance(db, dataRoot, [...evidence, ...photos]);
 }
 
-/** The item to report first: of the lowest phase, and the earliest of several. */
-export function firstBackupBlocker(
-  items: readonly BackupEvidenceItem[],
-  maxPhase = Number.POSITIVE_INFINITY,
-): BackupEvidenceItem | null {
-  let first: BackupEvidenceItem | null = null;
-  for (const item of items) {
-    const phase = item.blocker?.phase ?? Number.POSITIVE_INFINITY;
-    if (phase <= maxPhase && phase < (first?.blocker?.phase ?? Number.POSITIVE_INFINITY)) first = item;
-  }
-  return first;
-}
+/** The blocked items, those of the lowest phase first. */
+export const listBackupBlockers = (items: readonly BackupEvidenceItem[]): BackupEvidenceItem[] =>
+  items
+    .filter(({ blocker }) => blocker)
+    .sort((one, other) => (one.blocker?.phase ?? 0) - (other.blocker?.phase ?? 0));
 
-/** What a backup throws for a blocked item. */
-export function backupBlockerError({ blocker }: BackupEvidenceItem): Error {
-  const { code, message } = blocker ?? {};
-  return code ? new QelError(code, message ?? '') : new Error(message);
-}
+/** Where an administrator should put a lost or changed original back. */
+export const placeOf = ({ blocker, filePath }: BackupEvidenceItem): string =>
+  ['missing_file', 'unreadable_file', 'changed_file'].includes(blocker?.reason ?? '') ? filePath : '';
 
 /** How many of the ready originals are vouched for only since an administrator's observation. */
 export const backupQualifications = (items: readonly BackupEvidenceItem[]) => ({

@@ -4,7 +4,10 @@ import { dirname } from 'node:path';
 import { validateCanonicalManagedPath } from '../../../utils/storage/managed-storage.ts';
 import type { BackupEvidenceItem } from './inventory-types.ts';
 
-export type LocatedFile = Pick<BackupEvidenceItem, 'filePath' | 'file'>;
+export interface LocatedFile extends Pick<BackupEvidenceItem, 'filePath' | 'file'> {
+  /** Only of a present file. */
+  readonly sizeBytes?: number;
+}
 
 /** Follows links. Anything but a regular file is unreadable. */
 export function locate(filePath: string): LocatedFile {
@@ -12,7 +15,9 @@ export function locate(filePath: string): LocatedFile {
   try {
     const stats = statSync(filePath, { throwIfNoEntry: false });
     if (!stats) return { filePath, file: 'missing' };
-    return { filePath, file: stats.isFile() ? 'present' : 'unreadable' };
+    return stats.isFile()
+      ? { filePath, file: 'present', sizeBytes: stats.size }
+      : { filePath, file: 'unreadable' };
   } catch {
     return { filePath, file: 'unreadable' };
   }

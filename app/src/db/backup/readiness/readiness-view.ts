@@ -1,6 +1,6 @@
-/** What the page is told about the inventory: no path, no hash and no internal field. */
+/** What the page is told about the inventory: no hash and no internal field. */
 import type { BackupReadinessItem, BackupReadinessSummary } from '../../../shared/backup/readiness.ts';
-import { backupQualifications, collectOriginals, type InventoryRequest } from './inventory.ts';
+import { backupQualifications, collectOriginals, type InventoryRequest, placeOf } from './inventory.ts';
 import type { BackupEvidenceItem } from './inventory-types.ts';
 
 export interface Readiness {
@@ -17,7 +17,9 @@ export function checkReadiness(request: InventoryRequest): Readiness {
     if (baseline.origin === 'first_observed') observedFiles++;
     return false;
   }
-  const items = request.db.transaction(() => collectOriginals(request, isBlocked))();
+  const items = request.db.transaction(() =>
+    collectOriginals({ ...request, provesSizes: true }, isBlocked),
+  )();
   const blocked = items.filter(({ blocker }) => blocker);
   return {
     blockers: blocked.map(readinessView),
@@ -45,6 +47,7 @@ function readinessView(item: BackupEvidenceItem): BackupReadinessItem {
     mediaRole,
     retainedName,
     label,
+    place: placeOf(item),
     file,
     readiness: blocker ? 'blocked' : 'ready',
     baseline: { status: baseline.status, origin: baseline.origin },

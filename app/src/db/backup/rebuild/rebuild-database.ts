@@ -13,6 +13,7 @@ import { openQelDb } from '../../qel-db.ts';
 import { clearLegacyLocks } from '../../schema/backfills.ts';
 import { forceDeleteJournalMode, openSqliteDatabase } from '../../sqlite-driver.ts';
 import { validateManagedCaseIdentities } from './case-identities.ts';
+import { raiseSequences } from './keep-numbers.ts';
 import { type BackupSourceCounts, countSourceRows } from './row-counts.ts';
 import {
   distrustSchema,
@@ -169,11 +170,8 @@ function copyTable(db: Database, table: string): void {
     SELECT ${values} FROM backup.${table} AS given NOT INDEXED`);
 }
 
-/** No id that the backup ever gave may come back for a new row, not even that of a deleted one. */
 function normalizeAutoincrementSequences(db: Database): void {
-  db.exec(`
-    UPDATE main.sqlite_sequence AS own SET seq = max(seq, coalesce(
-      (SELECT max(CAST(seq AS INTEGER)) FROM backup.sqlite_sequence AS given WHERE given.name = own.name), 0))`);
+  raiseSequences(db, 'backup');
   const full = db
     .prepare('SELECT name FROM main.sqlite_sequence WHERE seq > ?')
     .pluck()

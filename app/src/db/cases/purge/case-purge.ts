@@ -2,7 +2,9 @@ import { dirname, join } from 'node:path';
 import { messageOf, QelError } from '../../../shared/errors.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
 import { isoNow } from '../../../shared/values/time.ts';
+import { targetPathKey } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
+import { findEvidenceRoots } from '../../../utils/storage/managed-directories.ts';
 import {
   buildCaseEntityPhotoDirectory,
   buildManagedCaseDirectory,
@@ -10,8 +12,10 @@ import {
   buildManagedMapSnapshotCaseDirectory,
   buildManagedReconCaseDirectory,
   buildManagedStatementCaseDirectory,
+  getPhysicalEvidenceDir,
 } from '../../../utils/storage/managed-layout.ts';
 import { findManagedCaseIdentityCollision } from '../../../utils/storage/managed-names.ts';
+import { keepGivenNumbers } from '../../given-numbers.ts';
 import { readJsonList } from '../../json-columns.ts';
 import type { Settings } from '../../settings/settings.ts';
 import type { CaseUnit } from '../../unit-of-work.ts';
@@ -98,12 +102,27 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
     const vehiclePhotos = readJsonList(vehicles_json).map((entry) =>
       readText(readRecord(entry).photoOriginalPath),
     );
+    const items = evidenceRows.all(id);
+    const formerRoots = findEvidenceRoots(dataDir).filter(
+      (root) => targetPathKey(root) !== targetPathKey(evidenceRoot),
+    );
     return buildCasePurgeArtifactManifest(
       {
-        evidenceRows: evidenceRows.all(id),
+        evidenceRows: items,
         packages: packages.all(id),
         entityPhotoPaths: [...photoPaths.flatMap((paths) => paths.all(id)), ...vehiclePhotos],
         folders: [
+          // After a restore, no record names what lies below an earlier root.
+          ...formerRoots.flatMap((root) => [
+            {
+              label: 'case folder below a former evidence root',
+              path: buildManagedCaseDirectory(root, case_no),
+            },
+            ...items.map((item) => ({
+              label: `evidence media directory ${item.id} below a former evidence root`,
+              path: getPhysicalEvidenceDir(root, item.id),
+            })),
+          ]),
           { label: 'case entity photos', path: buildCaseEntityPhotoDirectory(evidenceRoot, case_no) },
           { label: 'managed Timeline Recon assets', path: buildManagedReconCaseDirectory(dataDir, id) },
           { label: 'managed Statement artifacts', path: buildManagedStatementCaseDirectory(dataDir, id) },
@@ -140,6 +159,7 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
       purgeCasePlaybackCache(caseId);
       runPurgeTransaction(() => {
         assertCasePurgeable(caseId);
+        keepGivenNumbers(db, { caseId });
         const removedGraphLinkCount = deleteCaseRecords(caseId);
         addLog({
           level: 'Audit',

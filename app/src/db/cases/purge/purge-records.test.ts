@@ -36,3 +36,15 @@ test('every table with a `case_id` loses the rows of a purged case, and only tho
   );
   assert.deepEqual(tablesWith('2'), ofCases);
 });
+
+test('a tag goes with the last case that has it', () => {
+  const { db, unit } = openTestDatabase({}, {});
+  db.exec(`
+    INSERT INTO tags (id, name, normalized_name) VALUES (1, 'Own', 'own'), (2, 'Shared', 'shared'), (3, 'Free', 'free');
+    INSERT INTO case_tags (case_id, tag_id) VALUES (1, 1), (1, 2), (2, 2)`);
+  unit.runPurgeTransaction(() => {
+    createPurgeRecords(unit).deleteCaseRecords(1);
+    unit.addLog({ message: 'Case purged' });
+  });
+  assert.deepEqual(db.prepare('SELECT name FROM tags').pluck().all(), ['Shared', 'Free']);
+});

@@ -43,6 +43,11 @@ export function createPurgeRecords({ db }: Pick<CaseUnit, 'db'>): PurgeRecords {
   const deleteFrom = (table: string, condition: string) =>
     db.prepare<[caseId: number]>(`DELETE FROM ${table} WHERE ${condition}`);
   const deleteRest = [
+    // Tags that no other case has, before their rows in `case_tags` go.
+    deleteFrom(
+      'tags',
+      'id IN (SELECT tag_id FROM case_tags GROUP BY tag_id HAVING count(*) = 1 AND min(case_id) = ?)',
+    ),
     ...OF_EVIDENCE.map((table) =>
       deleteFrom(table, 'evidence_id IN (SELECT id FROM evidence WHERE case_id = ?)'),
     ),

@@ -59,9 +59,9 @@ export interface LaidOutFile {
 export interface BackupPart {
   /** Its folder in the archive. `includes` of the metadata names it too. */
   readonly folder: string;
-  /** Throws when an original is missing or can't be proven; then no archive is made. */
+  /** Throws `backupStopped` with all originals that are missing or can't be proven; then no archive is made. */
   list(backup: BackupSource): Promise<BackupContribution>;
-  /** Throws when the packed files aren't those that the database names. */
+  /** Throws `backupStopped` when the packed files aren't those that the database names. */
   checkPacked?(backup: BackupSource, inventory: readonly HashedInventoryEntry[]): void;
   /** Throws, while nothing live has changed, when the archive lacks what its database names. */
   checkExtracted?(backup: ExtractedBackup): Promise<void>;

@@ -2,39 +2,55 @@ import { statSync } from 'node:fs';
 import { basename } from 'node:path';
 import {
   type BackupEvidenceItem,
-  backupBlockerError,
   backupQualifications,
   collectBackupEvidenceInventory,
-  firstBackupBlocker,
+  listBackupBlockers,
+  placeOf,
 } from '../../../db/backup/readiness/inventory.ts';
+import { BLOCKER_TEXTS, backupStopped, type StoppingFile } from '../../../shared/backup/readiness.ts';
+import { logFor } from '../../../utils/rolling-log.ts';
 import { managedCaseSegment, toStorableName } from '../../../utils/storage/managed-names.ts';
 import { createArchiveNames } from './archive-names.ts';
 import type { BackupPart } from './backup-part.ts';
+
+const log = logFor('backup');
 
 export const evidencePart: BackupPart = {
   folder: 'evidence',
   install: { to: ({ evidenceRoot }) => evidenceRoot, label: 'Restored evidence' },
 
   async list({ db, dataDir, evidenceRoot }) {
-    const { items } = collectBackupEvidenceInventory({ db, evidenceRoot, dataRoot: dataDir });
-    const blocked = firstBackupBlocker(items);
-    if (blocked) throw backupBlockerError(blocked);
+    const request = { db, evidenceRoot, dataRoot: dataDir, provesSizes: true };
+    const { items } = collectBackupEvidenceInventory(request);
+    const blocked = listBackupBlockers(items);
+    if (blocked.length) {
+      // For support, which knows these codes and messages.
+      for (const { itemId, blocker } of blocked)
+        log.warn('An original stops the backup.', { itemId, ...blocker });
+      throw backupStopped(blocked.map(describeBlocked));
+    }
 
     const reserve = createArchiveNames();
     const files = items.map((item) => {
-      const { filePath: source, jobLabel, backupName } = item;
+      const { filePath: source, caseNo, label, backupName } = item;
       return {
         path: reserve(folderOf(item), toStorableName(backupName ?? basename(source), 'file')),
         source,
         // A file deleted just now is refused when it is packed.
         sizeBytes: statSync(source, { throwIfNoEntry: false })?.size ?? 0,
         sha256: item.baseline.hash,
-        changed: `Backup cannot continue because ${jobLabel} no longer matches its stored SHA-256.`,
-        unreadable: `Backup could not verify ${jobLabel} source.`,
+        changed: BLOCKER_TEXTS.changed_file,
+        unreadable: BLOCKER_TEXTS.unreadable_file,
+        original: { caseNo, label, place: source },
       };
     });
     return { files, meta: { qualifications: backupQualifications(items) } };
   },
+};
+
+const describeBlocked = (item: BackupEvidenceItem): StoppingFile => {
+  const { caseNo, label, blocker } = item;
+  return { caseNo, label, problem: blocker ? BLOCKER_TEXTS[blocker.reason] : '', place: placeOf(item) };
 };
 
 /** Laid out as the managed evidence store is. */

@@ -2,6 +2,9 @@ import { join } from 'node:path';
 import { listFileTree } from '../file-inventory.ts';
 import type { BackupContribution } from './backup-part.ts';
 
+/** Whether the path lies in a folder, or names a file, that gets its final name only when it is complete. */
+const isUnfinished = (path: string): boolean => /(^|\/)\.[^/]+\.partial(-[\w-]+)?(\/|$)/.test(path);
+
 /** Lists a managed folder whole. `label` begins the messages about its files: "Export workspace". */
 export async function listManagedFolder(
   dataDir: string,
@@ -10,14 +13,17 @@ export async function listManagedFolder(
 ): Promise<Required<Omit<BackupContribution, 'meta'>>> {
   const tree = await listFileTree(join(dataDir, folder));
   return {
-    folders: tree.folders.map((path) => `${folder}/${path}`),
-    files: tree.files.map(({ path, sizeBytes }) => ({
-      path: `${folder}/${path}`,
-      source: join(dataDir, folder, path),
-      sizeBytes,
-      sha256: null,
-      changed: `${label} copy verification failed.`,
-      unreadable: `${label} could not be copied.`,
-    })),
+    folders: tree.folders.filter((path) => !isUnfinished(path)).map((path) => `${folder}/${path}`),
+    files: tree.files
+      .filter(({ path }) => !isUnfinished(path))
+      .map(({ path, sizeBytes }) => ({
+        path: `${folder}/${path}`,
+        source: join(dataDir, folder, path),
+        sizeBytes,
+        sha256: null,
+        changed: `${label} copy verification failed.`,
+        unreadable: `${label} could not be copied.`,
+        mayBeGone: true,
+      })),
   };
 }

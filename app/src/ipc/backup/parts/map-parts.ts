@@ -7,6 +7,7 @@ import {
   type RecordedMapFile,
   type RecordedMapFiles,
 } from '../../../db/maps/map-files.ts';
+import { backupStopped, type StoppingFile } from '../../../shared/backup/readiness.ts';
 import { readRecord } from '../../../shared/values/read.ts';
 import { hashFilePath } from '../../../utils/files/index.ts';
 import { type MapFolder, resolveMapFile } from '../../maps/map-file-path.ts';
@@ -28,6 +29,15 @@ interface MapFiles {
   >;
 }
 
+function problemWith(
+  path: string,
+  { sizeBytes }: Pick<RecordedMapFile, 'sizeBytes'>,
+): 'lost' | 'changed' | null {
+  const stats = lstatSync(path, { throwIfNoEntry: false });
+  if (!stats) return 'lost';
+  return stats.isFile() && stats.size === sizeBytes ? null : 'changed';
+}
+
 /** Packs exactly the files that the database names. A restore accepts no others. */
 function mapPart({
   folder,
@@ -38,19 +48,12 @@ function mapPart({
   isAlwaysThere,
   refusals,
 }: MapFiles): BackupPart {
-  /** Returns the file's path. */
-  function proveSize(root: string, { path, sizeBytes }: RecordedMapFile): string {
-    const source = resolveMapFile(root, folder, path);
-    const stats = lstatSync(source, { throwIfNoEntry: false });
-    if (!stats) throw new Error(refusals.lost);
-    if (!stats.isFile() || stats.size !== sizeBytes) throw new Error(refusals.changed);
-    return source;
-  }
-
   /** Reads every file whole, so it runs in a worker. */
   function proveFiles(root: string, files: readonly RecordedMapFile[]): void {
     for (const file of files) {
-      if (hashFilePath(proveSize(root, file)) !== file.sha256) throw new Error(refusals.changed);
+      const source = resolveMapFile(root, folder, file.path);
+      const problem = problemWith(source, file) ?? (hashFilePath(source) === file.sha256 ? null : 'changed');
+      if (problem) throw new Error(refusals[problem]);
     }
   }
 
@@ -60,12 +63,16 @@ function mapPart({
 
     async list({ db, dataDir }) {
       const { files, counts } = listRecorded(db);
-      const toPack = files.map((file) => ({
-        ...file,
-        source: proveSize(dataDir, file), // Finds a missing file before hours of packing, not after.
-        changed: refusals.changed,
-        unreadable: refusals.lost,
-      }));
+      const stopping: StoppingFile[] = [];
+      const toPack = files.map(({ caseNo, label, ...file }) => {
+        const source = resolveMapFile(dataDir, folder, file.path);
+        const original = { caseNo, label, place: source };
+        // Finds a missing file before hours of packing, not after.
+        const problem = problemWith(source, file);
+        if (problem) stopping.push({ ...original, problem: refusals[problem] });
+        return { ...file, source, changed: refusals.changed, unreadable: refusals.lost, original };
+      });
+      if (stopping.length) throw backupStopped(stopping);
       return { files: toPack, meta: { [member]: counts } };
     },
 

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { describe, test } from 'node:test';
 import { openTestDatabase } from '../../../db/test-database.ts';
+import { BLOCKER_TEXTS, describeStoppingFile, stoppingFilesOf } from '../../../shared/backup/readiness.ts';
 import type { BackupSource } from './backup-part.ts';
 import { readReconBackupManifest } from './recon-manifest.ts';
 import { reconPart } from './recon-part.ts';
@@ -89,13 +90,15 @@ test('one attempt names every file that is missing or can’t be proven', async 
   const { write, addClip, list } = openWorkspace();
   addClip(write('odd.mp4', 'odd'), 'odd', { hash: 'f'.repeat(63) });
   for (let number = 0; number < 9; number++) addClip(`/gone/${number}.mp4`, 'gone');
-  await assert.rejects(list(), ({ code, message }: Error & { code: string }) => {
-    assert.equal(code, 'QEL_RECON_BACKUP_PREFLIGHT_FAILED');
-    assert.match(
-      message,
-      /^Database backup is blocked by 10 invalid or unavailable Timeline Reconstruction assets\. Case 1, session 1, clip 1 \(odd\.mp4\): stored SHA-256 is invalid/,
+  await assert.rejects(list(), (error) => {
+    const lines = stoppingFilesOf(error)?.map(describeStoppingFile);
+    assert.deepEqual(
+      [lines?.length, lines?.[0]],
+      [
+        10,
+        `Case CASE-1. Timeline Reconstruction, clip odd.mp4. ${BLOCKER_TEXTS.invalid_baseline} If nothing else helps, remove it from the reconstruction, or import it again.`,
+      ],
     );
-    assert.match(message, / \| 2 more issues\. Open the affected case/);
     return true;
   });
 });

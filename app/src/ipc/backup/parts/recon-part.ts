@@ -2,8 +2,7 @@ import { lstatSync, writeFileSync } from 'node:fs';
 import { basename, extname, join, resolve } from 'node:path';
 import { listReconAssetRows, type ReconAssetRow } from '../../../db/recon/recon-assets.ts';
 import { unsupportedReconType } from '../../../media/recon-file-types.ts';
-import { messageOf, QelError } from '../../../shared/errors.ts';
-import { countOf } from '../../../shared/text.ts';
+import { BLOCKER_TEXTS, backupStopped, type StoppingFile } from '../../../shared/backup/readiness.ts';
 import { normalizeSha256 } from '../../../shared/values/hash.ts';
 import { readRecord } from '../../../shared/values/read.ts';
 import { isoNow } from '../../../shared/values/time.ts';
@@ -23,7 +22,6 @@ import {
 
 const MANIFEST = `${RECON_BACKUP_DIR}/${RECON_MANIFEST_FILE}`;
 const FIRST_FORMAT = 3;
-const LISTED_ISSUES = 8;
 
 /** The logs and videos of all reconstructions. A restore puts them back by case, each under its hash. */
 export const reconPart: BackupPart = {
@@ -37,7 +35,6 @@ export const reconPart: BackupPart = {
       if (known && known.sizeBytes !== row.fileSize) {
         throw new Error(`Timeline Reconstruction ${nameOf(row)} conflicts with another stored asset.`);
       }
-      const changed = `Timeline Reconstruction ${nameOf(row)} is unavailable at its original path and no trusted verified copy was found. Case ${row.caseId}, session ${row.sessionId}.`;
       files.set(
         assetPath,
         known ?? {
@@ -45,8 +42,9 @@ export const reconPart: BackupPart = {
           source: file,
           sizeBytes: row.fileSize,
           sha256,
-          changed,
-          unreadable: changed,
+          changed: BLOCKER_TEXTS.changed_file,
+          unreadable: BLOCKER_TEXTS.unreadable_file,
+          original: describe(row),
         },
       );
     }
@@ -98,6 +96,8 @@ export const reconPart: BackupPart = {
   },
 };
 
+const REMEDY = 'If nothing else helps, remove it from the reconstruction, or import it again.';
+
 const nameOf = ({ assetType, rowId }: Pick<ReconAssetRow, 'assetType' | 'rowId'>) => `${assetType} ${rowId}`;
 const isSameFile = (one: string, other: string) =>
   targetPathKey(resolve(one)) === targetPathKey(resolve(other));
@@ -113,20 +113,26 @@ interface Asset {
 
 /** Throws with all rows whose file is missing or can't be proven, so that one attempt names them all. */
 function findAssets(rows: readonly ReconAssetRow[], roots: WorkspaceRoots): readonly Asset[] {
-  const issues: object[] = [];
+  const stopping: StoppingFile[] = [];
   const assets: Asset[] = [];
   for (const row of rows) {
-    const { assetType, rowId, sessionId, caseId, filePath } = row;
     const found = findAsset(row, roots);
-    if (typeof found !== 'string') assets.push(found);
-    else {
-      const fileName = basename(filePath) || '(missing path)';
-      issues.push({ assetType, rowId, sessionId, caseId, fileName, reason: found });
+    if (typeof found !== 'string') {
+      assets.push(found);
+      continue;
     }
+    const isFileAtFault = found !== BLOCKER_TEXTS.invalid_baseline;
+    const problem = `${found} ${REMEDY}`;
+    stopping.push({ ...describe(row), problem, ...(!isFileAtFault && { place: '' }) });
   }
-  if (issues.length) throw preflightFailed(issues as readonly Issue[]);
+  if (stopping.length) throw backupStopped(stopping);
   return assets;
 }
+
+const describe = ({ caseNo, assetType, filePath: place }: ReconAssetRow): Omit<StoppingFile, 'problem'> => {
+  const fileName = basename(place) || 'missing path';
+  return { caseNo, label: `Timeline Reconstruction, ${assetType} ${fileName}`, place };
+};
 
 /** Returns the reason why the row's file can't be backed up, if there is one. */
 function findAsset(row: ReconAssetRow, roots: WorkspaceRoots): Asset | string {
@@ -138,9 +144,8 @@ function findAsset(row: ReconAssetRow, roots: WorkspaceRoots): Asset | string {
     return !fault;
   });
   const [first] = files;
-  if (!first) return faults.join('; ');
-  if (!recorded && row.fileHash.trim())
-    return 'stored SHA-256 is invalid and cannot be rewritten automatically';
+  if (!first) return faults[0] ?? BLOCKER_TEXTS.missing_file;
+  if (!recorded && row.fileHash.trim()) return BLOCKER_TEXTS.invalid_baseline;
   // A single file is proven as it is packed; of several, the one with the recorded bytes is taken.
   const file = (files.length > 1 && files.find((one) => hashFilePath(one) === recorded)) || first;
   const sha256 = recorded ?? hashFilePath(file);
@@ -174,35 +179,13 @@ const managedFolder = buildManagedReconCaseDirectory;
 
 function faultOf(path: string, sizeBytes: number): string | null {
   try {
-    const found = lstatSync(path);
-    if (found.isSymbolicLink()) return 'symbolic links are not supported';
-    if (!found.isFile()) return 'path does not reference a regular file';
-    if (found.size === sizeBytes) return null;
-    return `size no longer matches the imported record (${found.size} bytes found, ${sizeBytes} expected)`;
-  } catch (error) {
-    return messageOf(error);
+    const found = lstatSync(path, { throwIfNoEntry: false });
+    if (!found) return BLOCKER_TEXTS.missing_file;
+    if (!found.isFile()) return BLOCKER_TEXTS.unreadable_file;
+    return found.size === sizeBytes ? null : BLOCKER_TEXTS.changed_file;
+  } catch {
+    return BLOCKER_TEXTS.unreadable_file;
   }
-}
-
-interface Issue extends Pick<ReconAssetRow, 'assetType' | 'rowId' | 'sessionId' | 'caseId'> {
-  readonly fileName: string;
-  readonly reason: string;
-}
-
-function preflightFailed(issues: readonly Issue[]): QelError {
-  const listed = issues
-    .slice(0, LISTED_ISSUES)
-    .map(
-      ({ caseId, sessionId, fileName, reason, ...row }) =>
-        `Case ${caseId}, session ${sessionId}, ${nameOf(row)} (${fileName}): ${reason}`,
-    );
-  const more = issues.length - listed.length;
-  const count = countOf(issues.length, 'invalid or unavailable Timeline Reconstruction asset');
-  return new QelError(
-    'QEL_RECON_BACKUP_PREFLIGHT_FAILED',
-    `Database backup is blocked by ${count}. ${listed.join(' | ')}${more ? ` | ${countOf(more, 'more issue')}.` : ''} Open the affected case and remove or re-import each unavailable source or clip, then retry the backup.`,
-    { details: { issues } },
-  );
 }
 
 function toRecord({ row, sha256, assetPath, hashOrigin }: Asset): ReconBackupRecord {

@@ -1,9 +1,11 @@
 import { join } from 'node:path';
 import {
-  assertStatementBackupInventory,
+  findLostStatementFiles,
   listStatementBackupArtifacts,
+  type StatementBackupArtifact,
   verifyStatementRestoreArtifacts,
 } from '../../../db/statements/statement-backup.ts';
+import { backupStopped } from '../../../shared/backup/readiness.ts';
 import { hashFilePath } from '../../../utils/files/index.ts';
 import { validateCanonicalManagedPath } from '../../../utils/storage/managed-storage.ts';
 import type { BackupPart } from './backup-part.ts';
@@ -20,12 +22,12 @@ export const statementsPart: BackupPart = {
       throw new Error('Statement storage is not a safe managed directory; backup was not created.');
     }
     const { folders, files } = await listManagedFolder(dataDir, 'statements', 'Statement artifacts');
-    assertStatementBackupInventory(artifacts, files); // Finds a missing file before hours of packing, not after.
+    refuseLost(dataDir, findLostStatementFiles(artifacts, files)); // Before hours of packing, not after.
     return { folders, files };
   },
 
-  checkPacked({ db }, inventory) {
-    assertStatementBackupInventory(listStatementBackupArtifacts(db), inventory);
+  checkPacked({ db, dataDir }, inventory) {
+    refuseLost(dataDir, findLostStatementFiles(listStatementBackupArtifacts(db), inventory));
   },
 
   async checkExtracted(backup) {
@@ -43,3 +45,11 @@ export const statementsPart: BackupPart = {
 
 /** Both checks run in a worker. */
 const hashFile = async (path: string): Promise<string> => hashFilePath(path);
+
+function refuseLost(dataDir: string, lost: readonly StatementBackupArtifact[]): void {
+  if (!lost.length) return;
+  const problem = 'The file is missing or has changed.';
+  throw backupStopped(
+    lost.map(({ caseNo, label, path }) => ({ caseNo, label, problem, place: join(dataDir, path) })),
+  );
+}

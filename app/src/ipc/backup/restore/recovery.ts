@@ -13,7 +13,12 @@ import { join, relative, sep } from 'node:path';
 import { codeOf } from '../../../shared/errors.ts';
 import { readList, readRecord } from '../../../shared/values/read.ts';
 import { isoNow } from '../../../shared/values/time.ts';
-import { hashFileWithWorker, isNameTaken, writeJsonAtomicallyAsync } from '../../../utils/files/index.ts';
+import {
+  hashFileWithWorker,
+  isNameTaken,
+  RUNNING_BACKUP_PREFIX,
+  writeJsonAtomicallyAsync,
+} from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { removeLeftoverFolders } from '../../workspace/recovery/leftover-folders.ts';
 import {
@@ -172,6 +177,7 @@ export async function recoverInterruptedRestore(dataDir: string): Promise<void> 
     logFor('ipc').warn('Recovered the original workspace from an interrupted database restore.');
   }
   await removeSharedSnapshots(dataDir);
+  await removeLeftoverFolders(dataDir, RUNNING_BACKUP_PREFIX);
   for (const prefix of [WORK_FOLDER_PREFIX, 'qel-backup-']) {
     await removeLeftoverFolders(tmpdir(), prefix); // Backups of earlier versions worked there too.
   }

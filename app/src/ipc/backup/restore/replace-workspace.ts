@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { codeOf, QelError } from '../../../shared/errors.ts';
-import { readRecord } from '../../../shared/values/read.ts';
+import { readRecord, readText } from '../../../shared/values/read.ts';
 import {
   assertFileJobAuthority,
   copyDirAsync,
@@ -11,9 +11,12 @@ import {
   type FileJobOptions,
   flushFolderAsync,
   freeBytes,
+  isInside,
   renamePath,
   runWithFileJobMaintenanceRecovery,
+  targetPathKey,
 } from '../../../utils/files/index.ts';
+import { findEvidenceRoots, MANAGED_MARKER_FILE } from '../../../utils/storage/managed-directories.ts';
 import type { IpcHandlerContext } from '../../handler-context.ts';
 import { clearRememberedCaseDbUnlock } from '../../workspace/encryption/device-unlock.ts';
 import {
@@ -36,7 +39,7 @@ import {
   listWorkspaceFolders,
   type WorkspaceRoots,
 } from '../../workspace/workspace-folders.ts';
-import { copyDirectoryStrict, copyFileStrict } from '../file-inventory.ts';
+import { copyDirectoryStrict, copyFileStrict, listFileInventory } from '../file-inventory.ts';
 import type { LaidOutFile } from '../parts/backup-part.ts';
 import { BACKUP_PARTS } from '../parts/backup-parts.ts';
 import { runWithFileJobRestoreRecovery } from '../restore-authority.ts';
@@ -64,6 +67,12 @@ export interface Replacement {
   readonly onAuthDbClosed: () => void;
 }
 
+/** An earlier evidence root, which a restore leaves alone. No restored record names its files. */
+export interface FormerFolder {
+  readonly path: string;
+  readonly fileCount: number;
+}
+
 interface ReplacedWorkspace {
   /** The safety snapshot, which holds all that was replaced. */
   readonly snapshot: { readonly folder: string; readonly sizeBytes: number };
@@ -72,6 +81,7 @@ interface ReplacedWorkspace {
   readonly dueCases: readonly string[];
   /** The case database was encrypted, and the backup isn't. */
   readonly lostEncryption: boolean;
+  readonly formerFolders: readonly FormerFolder[];
 }
 
 export async function replaceWorkspace(
@@ -92,6 +102,7 @@ export async function replaceWorkspace(
       };
   // Once the marker exists, the settings can't be read.
   const roots: WorkspaceRoots = { dataDir, evidenceRoot: settings.getSafeDeleteEvidenceRoot() };
+  const formerFolders = await listFormerFolders(roots);
   const wasEncrypted = readCaseDbSecurityConfig(dataDir).enabled;
   try {
     const key = wasEncrypted ? getRuntimeCaseDbPassphrase() : null;
@@ -99,12 +110,12 @@ export async function replaceWorkspace(
     const safetyDir = await takeSafetySnapshot({ ...roots, key, restoreAuthDb });
     assertRoomFor(laidOut, dataDir);
     caseDb.closeLiveCaseDb({ strict: true, resourceReplacement: true });
-    return await runWithFileJobRestoreRecovery({ dataDir }, replaceOrRollBack(safetyDir, laidOut));
+    return await runWithFileJobRestoreRecovery({ dataDir }, replaceOrRollBack(safetyDir, laidOut, key));
   } finally {
     await removeSharedSnapshots(dataDir);
   }
 
-  function replaceOrRollBack(safetyDir: string, laidOut: readonly LaidOutFile[]) {
+  function replaceOrRollBack(safetyDir: string, laidOut: readonly LaidOutFile[], key: string | null) {
     return async (declare: (record: RestoreRecord) => void): Promise<ReplacedWorkspace> => {
       let isAuthDbClosed = false;
       try {
@@ -132,8 +143,10 @@ export async function replaceWorkspace(
           ...roots,
           dbPath,
           archive: { folder, formatVersion },
+          replaced: { dbPath: join(safetyDir, CASE_DB), key },
           expectedCounts,
           sourcePassphrase: passphrase,
+          createdAt: readTime(backup.meta.createdAt),
           requester,
           keptAccounts,
         });
@@ -155,6 +168,7 @@ export async function replaceWorkspace(
           countWarnings,
           dueCases,
           lostEncryption: wasEncrypted && !backup.security.enabled,
+          formerFolders,
         };
       } catch (error) {
         if (hasPendingRestore(dataDir)) {
@@ -168,6 +182,24 @@ export async function replaceWorkspace(
       }
     };
   }
+}
+
+/** An archive may say anything. */
+function readTime(given: unknown): string {
+  const time = Date.parse(readText(given));
+  return time ? new Date(time).toISOString() : '';
+}
+
+async function listFormerFolders(roots: WorkspaceRoots): Promise<readonly FormerFolder[]> {
+  const replaced = listWorkspaceFolders(roots).map(({ path }) => path);
+  const former = findEvidenceRoots(roots.dataDir).filter(
+    (root) => !replaced.some((path) => targetPathKey(path) === targetPathKey(root) || isInside(path, root)),
+  );
+  const counted = former.map(async (path) => {
+    const files = await listFileInventory(path, { exclude: [MANAGED_MARKER_FILE] });
+    return { path, fileCount: files.length };
+  });
+  return (await Promise.all(counted)).filter(({ fileCount }) => fileCount > 0);
 }
 
 async function installFolders(archive: string, roots: WorkspaceRoots): Promise<void> {

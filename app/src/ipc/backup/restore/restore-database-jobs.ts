@@ -1,3 +1,4 @@
+import type { DatabaseFile } from '../../../db/backup/database-jobs.ts';
 import type { RestoredDatabaseCheck } from '../../../db/backup/rebuild/check-database.ts';
 import type {
   BackupDatabaseFiles,
@@ -38,8 +39,12 @@ export interface RestoreDatabaseJobs {
     readonly payload: WorkspaceRoots & {
       readonly dbPath: string;
       readonly archive: CheckedArchive;
+      /** The database whose place it takes, and whose numbers it must not give again. */
+      readonly replaced: DatabaseFile;
       readonly expectedCounts: BackupSourceCounts;
       readonly sourcePassphrase: string | null;
+      /** When the backup was made, in ISO 8601; '' if the archive doesn't say. */
+      readonly createdAt: string;
       /** Who restores it. */
       readonly requester: string;
       /** Null if the backup's accounts are restored too. */

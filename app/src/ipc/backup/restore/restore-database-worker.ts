@@ -3,6 +3,7 @@ import {
   validateAuthBackupDatabase,
   verifyLiveRestoredDatabase,
 } from '../../../db/backup/rebuild/check-database.ts';
+import { keepNumbersOfReplaced } from '../../../db/backup/rebuild/keep-numbers.ts';
 import { validateAndNormalizeBackupDatabase } from '../../../db/backup/rebuild/rebuild-database.ts';
 import { matchRestoredOriginals } from '../../../db/backup/rebuild/restored-originals.ts';
 import { openQelDb, type QelDb } from '../../../db/qel-db.ts';
@@ -35,8 +36,10 @@ type AdaptRestored = RestoreDatabaseJobs['adaptRestoredDatabase'];
 async function adaptRestoredDatabase({
   dbPath: destDb,
   archive,
+  replaced,
   expectedCounts,
   sourcePassphrase,
+  createdAt,
   requester,
   keptAccounts,
   ...roots
@@ -44,8 +47,10 @@ async function adaptRestoredDatabase({
   const db = openQelDb({ dbPath: destDb });
   let dueCases: readonly string[];
   try {
+    keepNumbersOfReplaced(db.db, replaced);
     await adoptInstalledFiles({ db, archive, ...roots });
     if (keptAccounts) keepInvestigators(db, keptAccounts);
+    db.rememberRestoredBackup(createdAt);
     dueCases = db.pausePurgingAfterRestore(requester);
     forceDeleteJournalMode(db.db); // The file is copied without a journal.
   } finally {

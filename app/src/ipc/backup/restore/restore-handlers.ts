@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os';
 import { basename } from 'node:path';
-import { PAUSE_DAYS } from '../../../db/cases/sweep-clock.ts';
+import { PURGE_PAUSE_DAYS } from '../../../shared/cases/retention-sweep.ts';
 import {
   backupChannels,
   type DbRestoreRefusal,
@@ -10,7 +10,7 @@ import {
 import { codeOf, messageOf } from '../../../shared/errors.ts';
 import { entityRef, mutationResult } from '../../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../../shared/refresh-hints.ts';
-import { countOf, fmtBytes } from '../../../shared/text.ts';
+import { countOf, fmtBytes, listNames } from '../../../shared/text.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
 import { type PickedPath, revalidateFileJobAuthority } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
@@ -26,7 +26,12 @@ import { withWorkspaceMaintenance } from '../../workspace/workspace-maintenance-
 import { lockIfSignedOut } from '../lock-if-signed-out.ts';
 import { type ChosenBackup, openBackup } from './open-backup.ts';
 import { WORK_FOLDER_PREFIX } from './recovery.ts';
-import { type Replacement, type ReplacementContext, replaceWorkspace } from './replace-workspace.ts';
+import {
+  type FormerFolder,
+  type Replacement,
+  type ReplacementContext,
+  replaceWorkspace,
+} from './replace-workspace.ts';
 import { removeLive, removeOldSnapshots, SNAPSHOT_DAYS } from './safety-snapshot.ts';
 
 type Context = ReplacementContext &
@@ -144,10 +149,13 @@ async function replaceAndReopen(
   replacement: Omit<Replacement, 'restoreAuthDb'>,
 ): Promise<DbRestoreResult> {
   const { requester, backup } = replacement;
-  const { snapshot, countWarnings, dueCases, lostEncryption } = await replaceWorkspace(context, {
-    ...replacement,
-    restoreAuthDb,
-  });
+  const { snapshot, countWarnings, dueCases, lostEncryption, formerFolders } = await replaceWorkspace(
+    context,
+    {
+      ...replacement,
+      restoreAuthDb,
+    },
+  );
   const restoredCaseCount = await reopen(context);
   const confirmed = restoreAuthDb ? { actor: requester } : await confirmAuthority();
   context.refuseUntilRestart(); // Before the maintenance lock is released, which has refused all others so far.
@@ -177,6 +185,7 @@ async function replaceAndReopen(
       ...countWarnings.map((note) => `Row-count note: ${note}`),
       ...(lostEncryption ? [ENCRYPTION_LOST] : []),
       ...(dueCases.length ? [purgeNote(dueCases)] : []),
+      ...(formerFolders.length ? [formerFoldersNote(formerFolders)] : []),
       ...(hasAuthDb ? [restoreAuthDb ? ACCOUNTS_RESTORED : ACCOUNTS_LEFT_OUT] : []),
       ...(restoreAuthDb ? [SIGN_IN_NOTE] : []),
       `Safety note: The replaced workspace (${fmtBytes(snapshot.sizeBytes)}) is kept in ${snapshot.folder}. The first restore after ${SNAPSHOT_DAYS} days deletes it.`,
@@ -195,14 +204,15 @@ const SIGN_IN_NOTE =
 const ACCOUNTS_LEFT_OUT =
   'This backup included user account data, but it was not restored because the restore-auth option was left off.';
 
-const NAMED_CASES = 20;
-
 function purgeNote(dueCases: readonly string[]): string {
-  const more = dueCases.length - NAMED_CASES;
-  const names = dueCases.slice(0, NAMED_CASES).join(', ') + (more > 0 ? ` and ${more} more` : '');
   const are = dueCases.length === 1 ? 'is past its purge date' : 'are past their purge dates';
-  return `Purge note: ${countOf(dueCases.length, 'archived case')} ${are}: ${names}. Automatic purging is paused for ${PAUSE_DAYS} days; give the cases that must stay another status before then.`;
+  return `Purge note: ${countOf(dueCases.length, 'archived case')} ${are}: ${listNames(dueCases)}. Automatic purging is paused for ${PURGE_PAUSE_DAYS} days; give the cases that must stay another status before then.`;
 }
+
+const formerFoldersNote = (folders: readonly FormerFolder[]): string =>
+  `Evidence note: Former evidence folders keep their files, which the restored records don't use: ${listNames(
+    folders.map(({ path, fileCount }) => `${path} (${countOf(fileCount, 'file')})`),
+  )}. Each case's part goes when the case is purged.`;
 
 /** Opens the restored workspace and counts its cases. Returns null if only the next start can open it. */
 async function reopen({ caseDb, runBootstrapOnce }: Context): Promise<number | null> {

@@ -56,7 +56,7 @@ test('an item without files or events gets a report that says so, and one audit 
   assert.deepEqual([ok, includedScope], [true, ['custody_pdf']]);
   assert.match(
     outputs().saved ?? '',
-    /Condition at intake:Unknown.*Not assessed.*No custody events recorded\./,
+    /Condition at intake:Not recorded.*Not assessed.*No custody events recorded\./,
   );
   assert.doesNotMatch(outputs().saved ?? '', /Item Photo|Attached File|Integrity Status|Stored as/);
   assert.deepEqual(

@@ -118,7 +118,8 @@ function itemFacts(report: CustodyReport): Html {
   const category = isPhysical
     ? readText(evRow.doc_type)
     : describeDocumentTypeCode(evRow.doc_type, documentTypes);
-  const condition = evRow.conditionAtIntake || (isPhysical ? 'Unknown' : 'Not applicable (digital file)');
+  const condition =
+    evRow.conditionAtIntake || (isPhysical ? 'Not recorded' : 'Not applicable (digital file)');
   return html`<dl class="export-facts item-facts">
     ${fact('Case No:', caseNumberOf(report))}
     ${fact('Investigator:', evRow.investigator || '-')}

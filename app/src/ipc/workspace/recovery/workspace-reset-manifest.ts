@@ -1,7 +1,6 @@
-import { readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { targetPathKey } from '../../../utils/files/index.ts';
-import { hasManagedMarker } from '../../../utils/storage/managed-directories.ts';
+import { findManagedFolders } from '../../../utils/storage/managed-directories.ts';
 import {
   CASE_DB_DEVICE_UNLOCK_FILE,
   CASE_DB_DEVICE_UNLOCK_SECRET_FILE,
@@ -58,16 +57,9 @@ export function buildWorkspaceResetManifest(roots: WorkspaceRoots): WorkspaceRes
   // A blank evidence root would name the working folder.
   const entries = listed.filter(({ targetPath }) => targetPath.trim());
   const known = new Set(entries.map(({ targetPath }) => targetPathKey(targetPath)));
-  const formerRoots = findManagedFolders(dataDir, known).map((path) => dir('former evidence root', path));
+  // The copies in the safety snapshots are marked, too.
+  const isSkipped = (path: string) => basename(path) === 'db_snapshot' || known.has(targetPathKey(path));
+  // A change of the evidence root leaves the former one behind.
+  const formerRoots = findManagedFolders(dataDir, isSkipped).map((path) => dir('former evidence root', path));
   return { dataDir, entries: [...entries, ...formerRoots] };
-}
-
-/** The folders that the application has made, outside the known ones. A change of the evidence root leaves some behind. */
-function findManagedFolders(folder: string, known: ReadonlySet<string>): string[] {
-  return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
-    const path = join(folder, entry.name);
-    // The copies in the safety snapshots are marked, too.
-    if (!entry.isDirectory() || entry.name === 'db_snapshot' || known.has(targetPathKey(path))) return [];
-    return hasManagedMarker(path) ? [path] : findManagedFolders(path, known);
-  });
 }

@@ -25,7 +25,13 @@ function prepare(...contents: readonly Buffer[]): FileJobs['zipFiles']['payload'
     const facts = { sizeBytes: bytes.length, sha256: null, changed: 'changed', unreadable: 'unreadable' };
     return { path: `files/${index}`, source: at(`${index}`), ...facts };
   });
-  const list = { folders: ['files'], files, metadata: { path: 'meta.json', members: { version: 1 } } };
+  fs.mkdirSync(at('left'));
+  const list = {
+    folders: ['files'],
+    files,
+    vacated: at('left'),
+    metadata: { path: 'meta.json', members: { version: 1 } },
+  };
   fs.writeFileSync(at('list'), JSON.stringify(list));
   return { listPath: at('list'), archivePath: at('a.zip'), inventoryPath: at('inventory') };
 }

@@ -1,12 +1,15 @@
 /** An archive made of files from many places, proven file by file. Nothing is copied before it is packed. */
 import { createHash } from 'node:crypto';
 import { closeSync, fstatSync, lstatSync, openSync, readFileSync, writeFileSync } from 'node:fs';
-import { codeOf } from '../../../shared/errors.ts';
+import type { StoppingFile } from '../../../shared/backup/readiness.ts';
+import { codeOf, messageOf, QelError } from '../../../shared/errors.ts';
 import { type FileIdentities, recentIdentities } from '../capture/file-identity.ts';
-import { hashOpened } from '../capture/hash-opened.ts';
+import { hashKnown, hashOpened } from '../capture/hash-opened.ts';
 import { flagsOf, markFailure } from '../failure-flags.ts';
 import type { FileToPack, PackedFile, PackingList } from '../jobs/job-types.ts';
 import type { JobWork, ProgressTracker, WorkerJob } from '../jobs/worker-job.ts';
+import { isNameTaken } from '../set-aside.ts';
+import { findVacated } from '../vacated-names.ts';
 import { type BackgroundFlush, createBackgroundFlush } from './background-flush.ts';
 import { measureEntries, withOpenFile } from './create-archive.ts';
 import { storing } from './entry-encoders.ts';
@@ -21,12 +24,13 @@ interface Packing {
   readonly tracker: ProgressTracker;
   readonly flush: BackgroundFlush;
   readonly identities: () => FileIdentities;
+  readonly vacated: string;
 }
 
 const parseFile = (path: string): unknown => JSON.parse(readFileSync(path, 'utf8'));
 
 export const zipFiles: JobWork<'zipFiles'> = async ({ listPath, archivePath, inventoryPath }, job) => {
-  const { folders, files, metadata } = parseFile(listPath) as PackingList;
+  const { folders, files, vacated, metadata } = parseFile(listPath) as PackingList;
   const fileEntry = (name: string, size: number) => ({ name, isFolder: false, size, compressedSize: size });
   const totalBytes = measureEntries([
     ...folders.map((name) => ({ ...fileEntry(name, 0), isFolder: true })),
@@ -42,12 +46,24 @@ export const zipFiles: JobWork<'zipFiles'> = async ({ listPath, archivePath, inv
     tracker: job.trackProgress(totalBytes),
     flush,
     identities: recentIdentities(),
+    vacated,
   };
   try {
     const modified = new Date();
     for (const name of folders) packing.writer.addFolder({ name, modified });
     const inventory: PackedFile[] = [];
-    for (const file of files) inventory.push(await pack(file, packing));
+    const stopping: StoppingFile[] = [];
+    for (const file of files) {
+      if (file.mayBeGone && !isNameTaken(file.source)) continue;
+      try {
+        if (!stopping.length) inventory.push(await pack(file, packing));
+        else if (file.original) await readSource(file, packing, async () => {});
+      } catch (error) {
+        if (!file.original || codeOf(error) !== UNPROVEN) throw error;
+        stopping.push({ ...file.original, problem: messageOf(error) });
+      }
+    }
+    if (stopping.length) return { fileCount: 0, sizeBytes: 0, stopping };
 
     const text = Buffer.from(JSON.stringify({ ...metadata.members, inventory }, null, 2));
     const entry = { name: metadata.path, modified, size: text.length };
@@ -57,49 +73,63 @@ export const zipFiles: JobWork<'zipFiles'> = async ({ listPath, archivePath, inv
     inventory.push({ path: metadata.path, sizeBytes: text.length, sha256 });
     writeFileSync(inventoryPath, JSON.stringify(inventory));
     packing.tracker.finish();
-    return { fileCount: files.length, sizeBytes: fstatSync(archive).size };
+    return { fileCount: inventory.length - 1, sizeBytes: fstatSync(archive).size, stopping };
   } finally {
     await flush.settle();
     closeSync(archive);
   }
 };
 
-async function pack(
-  file: FileToPack,
-  { writer, job, tracker, flush, identities }: Packing,
-): Promise<PackedFile> {
-  const { path, source, sizeBytes, changed, unreadable } = file;
-  let sha256 = '';
+/** The code of a source that can't be read, or is not the file that was listed. */
+const UNPROVEN = 'FILE_JOB_SOURCE_UNPROVEN';
 
-  async function read(take: TakeChunk): Promise<void> {
-    const watch = {
-      throwIfCancelled: job.throwIfCancelled,
-      onChunk(bytes: number) {
-        tracker.add(bytes);
-        flush.add(bytes);
-      },
-      async onBytes(chunk: Uint8Array) {
-        try {
-          await take(chunk);
-        } catch (error) {
-          throw markFailure(error, { side: 'destination' });
-        }
-      },
-    };
-    const packed = await hashOpened(source, watch, identities).catch((error) => {
+async function pack(file: FileToPack, packing: Packing): Promise<PackedFile> {
+  const { path, source, sizeBytes } = file;
+  let sha256 = '';
+  const read = async (take: TakeChunk) => {
+    sha256 = await readSource(file, packing, take);
+  };
+  // Reading a missing file fails with its own message.
+  const modified = lstatSync(source, { throwIfNoEntry: false })?.mtime ?? new Date();
+  await packing.writer.addFile({ name: path, modified, size: sizeBytes, read }, storing);
+  return { path, sizeBytes, sha256 };
+}
+
+/** Returns the SHA-256 of what it has handed over. */
+async function readSource(
+  { source, sizeBytes, sha256, changed, unreadable }: FileToPack,
+  { job, tracker, flush, identities, vacated }: Packing,
+  take: TakeChunk,
+): Promise<string> {
+  const watch = {
+    throwIfCancelled: job.throwIfCancelled,
+    onChunk(bytes: number) {
+      tracker.add(bytes);
+      flush.add(bytes);
+    },
+    async onBytes(chunk: Uint8Array) {
+      try {
+        await take(chunk);
+      } catch (error) {
+        throw markFailure(error, { side: 'destination' });
+      }
+    },
+  };
+  const hash = (path: string) => (sha256 ? hashKnown : hashOpened)(path, watch, identities);
+  const packed = await hash(source)
+    .catch((error) => {
+      const left = codeOf(error) === 'ENOENT' && findVacated(vacated, source);
+      if (!left) throw error;
+      return hash(left);
+    })
+    .catch((error) => {
       job.throwIfCancelled();
       if (flagsOf(error).side === 'destination') throw error;
       const hasChanged = codeOf(error) === 'FILE_JOB_IDENTITY_CHANGED';
-      throw new Error(hasChanged ? changed : unreadable, { cause: error });
+      throw new QelError(UNPROVEN, hasChanged ? changed : unreadable, { cause: error });
     });
-    sha256 = packed.hash;
-    if (packed.sizeBytes !== sizeBytes || sha256 !== (file.sha256 ?? sha256)) throw new Error(changed);
-  }
-
-  // Reading a missing file fails with its own message.
-  const modified = lstatSync(source, { throwIfNoEntry: false })?.mtime ?? new Date();
-  await writer.addFile({ name: path, modified, size: sizeBytes, read }, storing);
-  return { path, sizeBytes, sha256 };
+  if (packed.sizeBytes === sizeBytes && packed.hash === (sha256 ?? packed.hash)) return packed.hash;
+  throw new QelError(UNPROVEN, changed);
 }
 
 export const verifyZippedFiles: JobWork<'verifyZippedFiles'> = (

@@ -11,6 +11,7 @@ import {
   type FileStamp,
   identitiesOfNow,
   identityChanged,
+  isSameFile,
   isSameStamp,
   stampOf,
 } from './file-identity.ts';
@@ -119,10 +120,6 @@ async function copyBytes({ to, ...plan }: Copy, watch: CaptureWatch): Promise<Wr
 const SOURCE_CHANGED = 'The source changed while it was captured.';
 
 const stampOfOpen = (file: number): FileStamp => stampOf(fstatSync(file, { bigint: true }));
-
-/** Compares everything but the time of the last change, which also covers attributes and permissions. */
-const isSameFile = (one: FileStamp, other: FileStamp): boolean =>
-  isSameStamp({ ...one, ctimeNs: '' }, { ...other, ctimeNs: '' });
 
 /**
  * A cloud folder may download a file on its first read, which moves the time of its last change. A source of which only

@@ -31,6 +31,10 @@ export const stampOf = (stats: BigIntStats): FileStamp => ({
 export const isSameStamp = (one: FileStamp | null, other: FileStamp | null): boolean =>
   one === other || (!!one && !!other && STAMP_FIELDS.every((field) => one[field] === other[field]));
 
+/** Compares everything but the time of the last change, which also covers names, attributes and permissions. */
+export const isSameFile = (one: FileStamp, other: FileStamp): boolean =>
+  isSameStamp({ ...one, ctimeNs: '' }, { ...other, ctimeNs: '' });
+
 export const identityChanged = (message: string, cause?: unknown): QelError =>
   new QelError('FILE_JOB_IDENTITY_CHANGED', message, { cause });
 

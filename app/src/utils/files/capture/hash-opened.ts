@@ -6,6 +6,7 @@ import {
   type FileStamp,
   identitiesOfNow,
   identityChanged,
+  isSameFile,
   isSameStamp,
   stampOf,
 } from './file-identity.ts';
@@ -43,6 +44,25 @@ export async function hashOpened(
       throw identityChanged('The source size changed while it was read.');
     }
     return { hash, sizeBytes, identity };
+  } finally {
+    closeSync(file);
+  }
+}
+
+/**
+ * Hashes a file whose hash is known, so that no check of its identity is needed: it may be renamed or removed while it is
+ * read. A write shows in the hash.
+ */
+export async function hashKnown(path: string, watch: ReadWatch, identities: () => FileIdentities) {
+  watch.throwIfCancelled();
+  const identity = identities().inspect(path, { allowHardLinks: true }); // Refuses a link on the way.
+  assertPresentFile(identity);
+  const file = openSync(path, 'r');
+  try {
+    if (!isSameFile(identity.stamp, stampOf(fstatSync(file, { bigint: true })))) {
+      throw identityChanged('The source changed while it was opened.');
+    }
+    return await hashToEnd(file, Number(identity.stamp.size), watch);
   } finally {
     closeSync(file);
   }

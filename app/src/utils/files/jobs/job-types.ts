@@ -1,3 +1,4 @@
+import type { StoppingFile } from '../../../shared/backup/readiness.ts';
 import type { FileJobProgressEvent } from '../../../shared/channels/events.ts';
 import type { ZipReader } from '../archives/zip-reader.ts';
 import type { ArtifactPathIdentity } from '../artifact-path-identity.ts';
@@ -43,6 +44,10 @@ export interface FileToPack {
   /** The messages when its size or hash differs, and when it can't be read. */
   readonly changed: string;
   readonly unreadable: string;
+  /** With it, such a file doesn't end the job at once: the others are still read, and the result names all that fail. */
+  readonly original?: Omit<StoppingFile, 'problem'>;
+  /** Leaves the file out if it has been removed since it was listed. */
+  readonly mayBeGone?: true;
 }
 
 /** A file of a packed archive. */
@@ -55,6 +60,8 @@ export interface PackingList {
   /** Folders that the archive names even if they are empty. */
   readonly folders: readonly string[];
   readonly files: readonly FileToPack[];
+  /** Where to look for files that have lost their names since they were listed (`vacated-names.ts`). */
+  readonly vacated: string;
   /** A JSON file that the archive ends with. `inventory`, the list of all files before it, is added to its members. */
   readonly metadata: { readonly path: string; readonly members: object };
 }
@@ -129,7 +136,12 @@ export interface FileJobs {
    */
   zipFiles: {
     payload: { readonly listPath: string; readonly archivePath: string; readonly inventoryPath: string };
-    result: { readonly fileCount: number; readonly sizeBytes: number };
+    result: {
+      readonly fileCount: number;
+      readonly sizeBytes: number;
+      /** The originals that have failed. With any, the archive is useless. */
+      readonly stopping: readonly StoppingFile[];
+    };
   };
   /**
    * Reads the archive back and compares it with the inventory that `zipFiles` has written. Several such jobs, each

@@ -1,13 +1,13 @@
-import { ask } from '../page/dialogs.ts';
-import { make } from '../page/elements.ts';
-import { whenDbModalIsFree } from '../page/shared-dialog.ts';
-import { showToast } from '../page/toasts.ts';
+import { ask } from './dialogs.ts';
+import { make } from './elements.ts';
+import { whenDbModalIsFree } from './shared-dialog.ts';
+import { showToast } from './toasts.ts';
 
 /** Tells why typed text can't be stored any more, and shows it, so that the user can copy it. */
 export async function giveBack(reason: string, typed: string): Promise<void> {
   if (!typed) return showToast(reason, 'warning', 7000);
   await whenDbModalIsFree();
-  const text = make('textarea', { id: 'recon-given-back', rows: 5, readonly: true }, typed);
+  const text = make('textarea', { id: 'given-back', rows: 5, readonly: true }, typed);
   const label = make(
     'label',
     { for: text.id },

@@ -1,0 +1,27 @@
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { keepGivenNumbers } from '../../given-numbers.ts';
+import type { DatabaseFile } from '../database-jobs.ts';
+
+/** No number of the workspace that a restore replaces may come back: it may stand on a paper or a bag. */
+export function keepNumbersOfReplaced(db: Database, { dbPath, key }: DatabaseFile): void {
+  db.prepare('ATTACH ? AS replaced KEY ?').run(dbPath, key ?? '');
+  try {
+    db.transaction(() => {
+      raiseSequences(db, 'replaced');
+      keepGivenNumbers(db, { schema: 'replaced' });
+    })();
+  } finally {
+    db.exec('DETACH replaced');
+  }
+}
+
+/** No id that the attached database ever gave may come back for a new row, not even that of a deleted one. */
+export function raiseSequences(db: Database, schema: string): void {
+  db.exec(`
+    UPDATE main.sqlite_sequence AS own SET seq = max(seq, coalesce(
+      (SELECT max(CAST(seq AS INTEGER)) FROM ${schema}.sqlite_sequence AS given WHERE given.name = own.name), 0));
+    INSERT INTO main.sqlite_sequence (name, seq)
+    SELECT name, max(CAST(seq AS INTEGER)) FROM ${schema}.sqlite_sequence
+    WHERE name IN (SELECT name FROM main.sqlite_master) AND name NOT IN (SELECT name FROM main.sqlite_sequence)
+    GROUP BY name`);
+}

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { readZip } from '../../../../tests/read-zip.ts';
+import { RUNNING_BACKUP_PREFIX, runFileJob } from '../../utils/files/index.ts';
+import { openEvidenceWorkspace } from '../evidence/test-workspace.ts';
+import { createWorkFolder } from '../workspace/recovery/leftover-folders.ts';
+
+test('a backup packs the originals that colleagues rename and remove before it gets to them', async () => {
+  const { dataDir, ask, addFile, files } = openEvidenceWorkspace();
+  const names = ['stays', 'renamed', 'removed', 'both'];
+  const list = names.map((name) => {
+    const evidenceId = addFile(`${name}.txt`);
+    const [source, content] = [join(dataDir, 'evidence/C1', `${name}.txt`), `C1/${name}.txt`];
+    const sha256 = createHash('sha256').update(content).digest('hex');
+    const texts = { changed: 'changed', unreadable: 'unreadable' };
+    return { evidenceId, file: { path: name, source, sizeBytes: content.length, sha256, ...texts } };
+  });
+  const [, renamed, removed, both] = list.map(({ evidenceId }) => evidenceId);
+  const vacated = createWorkFolder(dataDir, RUNNING_BACKUP_PREFIX);
+  for (const newName of ['second', 'third']) ask('rename', { evidenceId: renamed, newName });
+  ask('remove', { evidenceId: removed });
+  ask('rename', { evidenceId: both, newName: 'other' });
+  ask('remove', { evidenceId: both });
+  assert.deepEqual(files(), ['C1/stays.txt', 'C1/third.txt']);
+
+  const listPath = join(vacated, 'list.json');
+  const metadata = { path: 'meta.json', members: {} };
+  writeFileSync(
+    listPath,
+    JSON.stringify({ folders: [], files: list.map(({ file }) => file), vacated, metadata }),
+  );
+  const archivePath = join(vacated, 'backup.zip');
+  await runFileJob('zipFiles', { listPath, archivePath, inventoryPath: join(vacated, 'inventory') });
+  const packed = readZip(archivePath);
+  assert.deepEqual(
+    names.map((name) => String(packed.get(name))),
+    names.map((name) => `C1/${name}.txt`),
+  );
+});
