@@ -9,6 +9,21 @@ const DOORS = 'Time,Door,Message\n2026-03-04 22:14:55,Gate,Granted\n2026-03-04 2
 /** Its clock is five minutes slow, and its dates can be read in two ways. */
 const TILL = 'Timestamp,Till,Action\n03/04/2026 22:11:02,Till 2,Opened\nend of journal,Till 2,\n';
 
+/** Runs in the page. Returns where the drawer's body scrolls something over the button that parses the log. */
+function findCoveredPlaces(): readonly number[] {
+  const [body, button] = ['#recon-drawer-body', '#recon-drawer .btn-primary'].map((selector) =>
+    document.querySelector(selector),
+  );
+  if (!body || !button) throw new Error('The drawer is closed.');
+  const covered: number[] = [];
+  for (let top = 0; top <= body.scrollHeight - body.clientHeight; top += 10) {
+    body.scrollTop = top;
+    const { x, y, width, height } = button.getBoundingClientRect();
+    if (!button.contains(document.elementFromPoint(x + width / 2, y + height / 2))) covered.push(top);
+  }
+  return covered;
+}
+
 test('logs and their sessions', async (t) => {
   const { page, notify, db, refusals, choose } = await openRecon(t, {
     log: DOORS,
@@ -40,6 +55,9 @@ test('logs and their sessions', async (t) => {
       await settled(page);
       assert.ok((await textOf('#recon-ts-preview')).includes(`Parsed:${time}`));
     }
+    await page.setViewport({ width: 1100, height: 500 });
+    assert.deepEqual(await page.evaluate(findCoveredPlaces), []);
+    await page.setViewport({ width: 1360, height: 900 });
     await press('#recon-drawer .btn-primary');
     assert.match(
       String(await newestToast(page)),

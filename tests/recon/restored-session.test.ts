@@ -62,7 +62,9 @@ test('reconstructions are whole after a restore, and after a restore of the rest
     const [{ filePath }] = await host.ask('recon:sourceList', { sessionId: 1 });
     assert.ok(filePath.startsWith(assets) && existsSync(filePath));
     rmSync(filePath);
-    await assert.rejects(backUp(host), { code: 'QEL_RECON_BACKUP_PREFLIGHT_FAILED' });
+    host.choose(join(newFolder('backup'), 'backup.zip'));
+    const { reason, files } = await host.ask('db:backup');
+    assert.deepEqual([reason, files.length], ['stopped', 1]);
     await host.close();
   }
 });

@@ -240,6 +240,13 @@ test('the timeline, its list of events and the clips', async (t) => {
     await inBothThemes(page, async () => assert.deepEqual(await findFlaws(page), []));
   });
 
+  await t.test('during playback, where clips can’t be dragged, no hint says so', async () => {
+    const hint = () => page.$eval(bar, (element) => (element as HTMLElement).title);
+    assert.match(await hint(), /drag to reposition/);
+    await press('#recon-tab-playback');
+    assert.equal(await hint(), 'Gate <i>');
+  });
+
   await t.test('the clock stops when the view is left, also from the first tab', async () => {
     await press('#recon-tab-sources');
     await page.evaluate(() => (document.activeElement as HTMLElement).blur());

@@ -42,6 +42,17 @@ test('an open reconstruction hears of what a colleague does', async (t) => {
     assert.equal(notes, 'Seen at noon');
   });
 
+  await t.test('while a log is mapped, and does not replace their mapping unseen', async () => {
+    await press(page, '[data-qel-action="recon-open-mapping"]');
+    await colleague.evaluate(() =>
+      qelApi.reconParseSource(1, 1, { mappedHeaders: { 'Event Time': 'timestamp' }, dateOrder: 'auto' }),
+    );
+    await press(page, '#recon-drawer .btn-primary');
+    assert.match(String(await newestToast(page)), /^“doors\.csv” is now read in another way \(ben, /i);
+    await press(page, '#recon-drawer .btn-primary');
+    assert.match(String(await newestToast(page)), /^Parsed 2 events/);
+  });
+
   await t.test('while it plays, without leaving the time that is watched', async () => {
     await press(page, '#recon-tab-playback');
     await press(page, '#recon-play-btn');

@@ -1,4 +1,5 @@
 import { reconChannels } from '../../../src/shared/channels/recon.ts';
+import { codeOf } from '../../../src/shared/errors.ts';
 import type {
   ReconCandidateMapping,
   ReconSourceImportResult,
@@ -13,7 +14,7 @@ import { createNewestAnswer } from '../../page/newest-answer.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { closeDrawer, type DrawerContent, isInDrawer, openDrawer } from '../drawer.ts';
-import { followReconSession } from '../records.ts';
+import { followReconSession, reloadSource } from '../records.ts';
 import { onTabShown, recon } from '../state.ts';
 import { showStatus } from '../status.ts';
 import {
@@ -88,13 +89,22 @@ const withPreview = (stored: Mapping, answer: ReconSourcePreview): Mapping => ({
   dateOrder: answer.dateOrderRequired ? '' : answer.dateOrderSuggestion || stored.dateOrder,
 });
 
-const candidateOf = ({ fields, dateOrder, timeZone }: Mapping): ReconCandidateMapping => ({
+const candidateOf = ({ fields, dateOrder, timeZone, expected }: Mapping): ReconCandidateMapping => ({
   mappedHeaders: fields,
   dateOrder: dateOrder || 'auto',
   ...(timeZone && { timeZone }),
+  ...(expected && { expected }),
 });
 
+function expectShown(mapping: Mapping): void {
+  const source = recon.sources.find(({ id }) => id === mapping.sourceId);
+  if (!source) return;
+  const { mappedHeaders, dateOrder, timeZone } = source;
+  mapping.expected = { mappedHeaders, dateOrder, timeZone };
+}
+
 export function showMapping(mapping: Mapping): void {
+  expectShown(mapping);
   const dateOrder = dateOrderSelect(mapping, readAgain);
   const timeZone = timeZoneSelect(mapping, readAgain);
   const templateName = make('input', {
@@ -237,6 +247,9 @@ async function parseMapped(mapping: Mapping, content: DrawerContent): Promise<vo
     if (isParsed && isInDrawer(content)) closeDrawer();
   } catch (error) {
     context.showToast(formatActionError('Parsing the source', error), 'error', 7000);
+    if (codeOf(error) !== 'QEL_CHANGED_MEANWHILE') return;
+    await reloadSource(mapping.sourceId);
+    expectShown(mapping);
   }
 }
 

@@ -1,4 +1,8 @@
-import type { DateOrderInference, FirstLogTime } from '../../../src/shared/recon/recon-answers.ts';
+import type {
+  DateOrderInference,
+  FirstLogTime,
+  ReconCandidateMapping,
+} from '../../../src/shared/recon/recon-answers.ts';
 import type { DateOrder } from '../../../src/shared/recon/recon-records.ts';
 import { QelTimeFormat } from '../../../src/shared/time-format.ts';
 import { icon, make } from '../../page/elements.ts';
@@ -22,6 +26,7 @@ export interface Mapping {
   /** '' until the user has chosen. */
   dateOrder: DateOrder | '';
   timeZone: string;
+  expected?: ReconCandidateMapping['expected'];
 }
 
 /** The fields of an event, with their names in the lists and above the preview. */

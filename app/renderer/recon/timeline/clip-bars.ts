@@ -53,7 +53,7 @@ interface Bar extends TimelineClip {
 
 let bars: readonly Bar[] = [];
 
-/** To be called when the clips have changed. */
+/** To be called when the clips or the tab have changed. */
 export function drawClipBars(): void {
   const before = bars;
   const drawBars = (kind: ClipKind, clips: readonly TimelineClip['clip'][]) =>
@@ -142,9 +142,10 @@ function drawBar(kind: ClipKind, clip: TimelineClip['clip']): HTMLElement {
   const look = { class: `recon-clip-bar recon-clip-bar--${kind}${state}${work}` };
   const label = make('span', { class: 'truncate', dir: 'auto' }, name);
   if (isPlaced) {
+    const isFixed = recon.tab === 'playback'; // A press there moves the time.
     return make(
       'div',
-      { ...look, title: `${name} - drag to reposition, click to open` },
+      { ...look, title: isFixed ? name : `${name} - drag to reposition, click to open` },
       icon('grip-vertical'),
       label,
     );

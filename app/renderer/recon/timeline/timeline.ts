@@ -31,7 +31,10 @@ export const qelReconTimeline = Object.freeze({
     onReconSessionLeft(() => {
       isFramed = false;
     });
-    onTabShown(framePlayback);
+    onTabShown(() => {
+      framePlayback();
+      drawClips();
+    });
     onReconChanged((by) => {
       if (recon.session) updateViewport(by === 'user');
       framePlayback();

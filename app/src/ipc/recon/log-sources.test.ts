@@ -91,6 +91,10 @@ test('the user is told which rows of a log could not be taken over as they are',
       Buffer.from('Time,Note\n2024-01-15 14:30,ok\n2024-01-15 14:31,Müller\n', 'latin1'),
       "have letters that can't be read, because the log isn't in UTF-8.",
     ],
+    [
+      'Date,Time In\n2024-01-15 14:30,\n2024-01-15,14:31\n',
+      'have a date without a time of day, and stand at midnight.',
+    ],
   ] as const;
   for (const [log, fault] of faults) {
     const { parsed } = await parse(log);
@@ -158,6 +162,19 @@ describe('a log whose times name no zone', () => {
     }
     const zoned = await parse('UtcTime,Door\n2024-01-15 14:30,Lobby\n');
     assert.deepEqual([zoned.parsed.firstTime, sources().at(-1)], ['2024-01-15T14:30:00.000Z', [null, 1]]);
+  });
+
+  test('says which column may name another zone', async () => {
+    asIn('Europe/Berlin');
+    const logs = {
+      'Time Zone': 'Date,Time,Time Zone\n2024-01-15,14:30,Eastern Time (US & Canada)\n',
+      'Event Time (UTC-05:00)': 'Event Time (UTC-05:00)\n2024-01-15 14:30\n',
+      '': 'Time,Time Zone\n2024-01-15 14:30Z,UTC\n',
+    };
+    for (const [column, log] of Object.entries(logs)) {
+      const told = `The times were read as Europe/Berlin. Check that the column "${column}" says the same.`;
+      assert.deepEqual((await parse(log)).parsed.warnings, column ? [told] : []);
+    }
   });
 
   test('says which times are in the hour that clocks repeat in autumn', async () => {
@@ -311,6 +328,21 @@ test('a log whose copy was changed is neither shown nor parsed', async () => {
   for (const verb of ['sourceGetPreview', 'parseSource']) {
     assert.match((await workspace.ask(verb, { sourceId })).reason, /has changed since import/);
   }
+});
+
+test('a mapping that a colleague has stored meanwhile is not replaced unseen', async () => {
+  const { sourceId } = await addLog('Time,Door\n03/04/2024 14:30,Lobby\n');
+  const mappedHeaders = { Time: 'timestamp' };
+  const [{ mappedHeaders: guessed, dateOrder, timeZone } = {}] = workspace.db.listReconSources(1);
+  const expected = { mappedHeaders: guessed, dateOrder, timeZone };
+  const parseAs = (order: string) =>
+    workspace.ask('parseSource', {
+      sourceId,
+      candidateMapping: { mappedHeaders, dateOrder: order, expected },
+    });
+  assert.equal((await parseAs('dmy')).ok, true);
+  await assert.rejects(parseAs('mdy'), /“doors\.csv” is now read in another way \(Ana, .*replaced\)/);
+  assert.equal(workspace.db.listReconSources(1)[0]?.dateOrder, 'dmy');
 });
 
 test('a user who signs out during a parse leaves the events as they were', async () => {

@@ -1,4 +1,6 @@
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import type { QelDb } from '../../db/qel-db.ts';
 import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
 import { normalizeDateOrder, provenDateOrder } from '../../shared/recon/date-order.ts';
 import type {
@@ -33,6 +35,7 @@ const IDENTITY = [
   'category',
   'mapped_headers_json',
   'date_order',
+  'time_zone',
 ] as const;
 
 /** The managed copy of a log, which must still be what came in. */
@@ -122,6 +125,7 @@ export async function parseReconSource(
   const candidate = candidateMapping === undefined ? undefined : readMapping(candidateMapping);
   const timeZones = timeZonesToChoose(db, sessionId);
   if (candidate === null || (candidate && !isZoneOffered(candidate, timeZones))) return INVALID_MAPPING;
+  if (candidate) assertReadAsShown(db, row, candidate);
   const { mappedHeaders, dateOrder, timeZone = ownTimeZone() } = candidate ?? storedMapping(row);
 
   /** Throws if the source was changed while this parse waited for another one. */
@@ -160,6 +164,17 @@ export async function parseReconSource(
   }
 }
 
+/** Another user may have chosen the columns, the date order or the time zone with care. */
+function assertReadAsShown(db: QelDb, row: SourceRow, { expected }: ReconCandidateMapping): void {
+  const stored: object = db.listReconSources(row.session_id).find(({ id }) => id === row.id) ?? {};
+  if (isDeepStrictEqual({ ...stored, ...expected }, stored)) return;
+  throw db.changedMeanwhile(
+    db.getReconSession(row.session_id)?.caseId ?? null,
+    `“${row.source_name}” is now read in another way`,
+    ({ meta }) => meta.sourceId === row.id && meta.eventCount !== undefined,
+  );
+}
+
 const zoneQuestion = ([own, ...others]: readonly string[]) =>
   logRefused(
     `Other logs of this reconstruction were read in ${others.join(' and ')} time, but this computer uses ${own}. Select the time zone of this source before parsing.`,
@@ -167,10 +182,11 @@ const zoneQuestion = ([own, ...others]: readonly string[]) =>
 
 function readMapping(given: unknown): ReconCandidateMapping | null {
   if (!isRecord(given) || !isRecord(given.mappedHeaders)) return null;
-  const { mappedHeaders, dateOrder, timeZone } = given;
+  const { mappedHeaders, dateOrder, timeZone, expected } = given;
   const isValid =
     Object.values(mappedHeaders).every((field) => typeof field === 'string') &&
     normalizeDateOrder(dateOrder) === dateOrder &&
-    (timeZone === undefined || typeof timeZone === 'string');
-  return isValid ? ({ mappedHeaders, dateOrder, timeZone } as ReconCandidateMapping) : null;
+    (timeZone === undefined || typeof timeZone === 'string') &&
+    (expected === undefined || isRecord(expected));
+  return isValid ? ({ mappedHeaders, dateOrder, timeZone, expected } as ReconCandidateMapping) : null;
 }

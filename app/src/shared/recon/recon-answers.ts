@@ -98,6 +98,8 @@ export interface ReconCandidateMapping {
   readonly dateOrder: DateOrder;
   /** In which times without a zone are read. Needed only if the preview offers several. */
   readonly timeZone?: string | undefined;
+  /** How the log had been read when the page showed its mapping. */
+  readonly expected?: Pick<ReconSource, 'mappedHeaders' | 'dateOrder' | 'timeZone'> | undefined;
 }
 
 /** The time of the first row that has one. */

@@ -243,6 +243,9 @@ for (const [name, arrange, sentence, options] of FAULTS) {
     arrange(ws, t);
     await assert.rejects(ws.ask(options), sentence);
     assert.deepEqual([ws.published(), ws.db.listPackages(1), stagingFolders()], [[], [], before]);
+    if (name === 'a closed window') return; // Nobody is there any more in whose name a row could be written.
+    const [end] = ws.db.getCaseBundle(1)?.logs ?? [];
+    assert.match(end?.message ?? '', /^Case package export (failed|canceled)$/);
   });
 }
 

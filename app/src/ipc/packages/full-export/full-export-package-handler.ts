@@ -5,6 +5,7 @@ import type { SavedPackage } from '../../../shared/packages/full-export.ts';
 import { readId, readRecord, readText } from '../../../shared/values/read.ts';
 import { type FileOperation, flagsOf, runAbortableFileOperation } from '../../../utils/files/index.ts';
 import { type ExportGuard, guardExport } from '../../outputs/export-guard.ts';
+import { auditFailedExport } from '../../outputs/zips/audit-failed-export.ts';
 import { SAVED_PACKAGE_MESSAGES, withLateWarning } from './export-answers.ts';
 import { caseChanged, type FullExportContext, type PreparedExport } from './export-state.ts';
 import { performExport } from './perform-export.ts';
@@ -42,6 +43,16 @@ export function registerFullExportPackageHandler(context: FullExportContext): vo
           return answer;
         } catch (error) {
           failure = error;
+          auditFailedExport(error, (outcome, meta) =>
+            guard.db.addLog({
+              level: 'Warning',
+              category: 'Export',
+              caseId,
+              actor: call.assertCurrent().actor,
+              message: `Case package export ${outcome}`,
+              meta,
+            }),
+          );
           throw error;
         }
       }

@@ -26,7 +26,11 @@ test('columns are guessed by their headers', () => {
     ['Date,Time,Timestamp', ',,timestamp .95'],
     ['Date,Time,Response Time', 'timestamp .8,_time_part .8,'],
     ['Start Date,Start Time,End Date,End Time', 'timestamp .8,_time_part .8,,'],
-    ['Level,TimeCreated,Column 3', 'location .95,timestamp .95,description .65'],
+    ['Level,TimeCreated,Column 3', ',timestamp .95,description .65'],
+    ['Level,Date and Time,Task Category', ',timestamp .65,'],
+    ['Level,Time', 'location .95,timestamp .65'],
+    ['Begin Time (UTC),Lap Time (s)', 'timestamp .65,'],
+    ['Date,Time,Time Zone,Alarm Zone', 'timestamp .8,_time_part .8,,device .65'],
     ['TimeGenerated [UTC],Computer', 'timestamp .65,'],
   ];
   for (const [headers, fields] of logs) {

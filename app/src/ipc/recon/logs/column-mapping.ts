@@ -36,7 +36,8 @@ const FIELD_PATTERNS: readonly FieldPattern[] = [
     field: 'timestamp',
     exact:
       'date_time datetime event_time event_date timestamp log_time occurred_at time_stamp entry_time trans_time alarm_time incident_time access_time created_at recorded_at utc_time local_time time_created time_generated',
-    parts: 'date~time event~time time~stamp occurred log~time alarm~time time~created time~generated time$',
+    parts:
+      'date~time event~time time~stamp occurred log~time alarm~time time~created time~generated time$ time~[([](utc|gmt)[)\\]]',
   },
   {
     field: 'event_type',
@@ -99,6 +100,10 @@ const partOfHeader = (parts: string): RegExp =>
 const DATE_ONLY = wholeHeader('date event_date log_date alarm_date incident_date trans_date access_date');
 const TIME_ONLY = wholeHeader('time event_time log_time alarm_time trans_time access_time clock_time');
 const HALF_DAY = wholeHeader('am_pm ampm meridiem');
+const OFFSET = /(utc|gmt)\s*[+-]\s*\d/g;
+const TIME_ZONE = wholeHeader('time_zone tz utc_offset gmt_offset time_zone_offset');
+/** Windows names these only in its event logs, whose "Level" is a severity and no floor. */
+const WINDOWS_EVENT = wholeHeader('task_category time_created');
 
 const TIERS = [
   {
@@ -154,10 +159,15 @@ export function guessMapping(headers: readonly string[]): ColumnMapping {
   }
 
   const { pair, isHalf } = findSplitTimes(headers);
+  const isWindowsLog = headers.some((header) => WINDOWS_EVENT.test(plainName(header)));
+  const hasOtherMeaning = (header: string) =>
+    isHalf(header) || TIME_ZONE.test(plainName(header)) || (isWindowsLog && keyOf(header) === 'level');
   for (const tier of TIERS) {
     for (const [field, pattern] of tier.patterns) {
       if (hasField(field)) continue;
-      const header = headers.find((one) => !fields.has(one) && !isHalf(one) && pattern.test(keyOf(one)));
+      const header = headers.find(
+        (one) => !fields.has(one) && !hasOtherMeaning(one) && pattern.test(keyOf(one)),
+      );
       assign(header, field, tier.confidence);
     }
     if (pair && !hasField('timestamp')) {
@@ -178,9 +188,13 @@ export const namesUtc = (header: string): boolean =>
     header
       .replace(/(?<=[a-z])(?=[A-Z])/g, '_')
       .toLowerCase()
-      .replace(/(utc|gmt)\s*[+-]\s*\d/g, '')
+      .replace(OFFSET, '')
       .replace(/\W+/g, '_'),
   );
+
+/** Whether the column says in which time zone the log's clock stands: in its cells, or as "Time (GMT+1)". */
+export const namesTimeZone = (header: string): boolean =>
+  TIME_ZONE.test(plainName(header)) || keyOf(header).search(OFFSET) >= 0;
 
 const normalized = (headers: readonly string[]): string[] => headers.map(keyOf).filter(Boolean);
 

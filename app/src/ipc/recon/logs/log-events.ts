@@ -1,6 +1,6 @@
 import type { ReconLogEvent } from '../../../db/recon/parsed-log.ts';
 import type { DateOrder, MappedHeaders } from '../../../shared/recon/recon-records.ts';
-import { columnOf, type ReconFieldName } from './column-mapping.ts';
+import { columnOf, namesTimeZone, type ReconFieldName } from './column-mapping.ts';
 import type { CsvRow } from './csv-parser.ts';
 import { createTimeReader, findLogTimes } from './log-times.ts';
 import { type LogFile, nameColumns, readLogRows } from './read-log.ts';
@@ -42,6 +42,7 @@ export function readLogEvents(file: LogFile, reading: LogReading, throwIfCancell
     name: `${JSON.stringify(header)}:`,
     column: headers.lastIndexOf(header),
   }));
+  const zoneColumn = headers.find(namesTimeZone);
   const inference = createDateOrderInference();
   const seen = createTimeSummary();
   let failures = 0;
@@ -55,6 +56,7 @@ export function readLogEvents(file: LogFile, reading: LogReading, throwIfCancell
     repeated: createRowTally(
       'are in the hour that clocks repeat in autumn, and were read as its first pass.',
     ),
+    dateOnly: createRowTally('have a date without a time of day, and stand at midnight.'),
     cut: createRowTally('have more values than the log has columns, and lost the last ones.'),
     unreadable: createRowTally("have letters that can't be read, because the log isn't in UTF-8."),
   };
@@ -73,6 +75,7 @@ export function readLogEvents(file: LogFile, reading: LogReading, throwIfCancell
     if (last.time) {
       seen.add(last.time);
       if (last.time.isRepeated) faults.repeated.add(line);
+      if (last.time.isDateOnly) faults.dateOnly.add(line);
     } else {
       failures++;
       firstFailure ||= `The first is in line ${line}: "${text.slice(0, LONGEST_EXAMPLE)}".`;
@@ -110,6 +113,11 @@ export function readLogEvents(file: LogFile, reading: LogReading, throwIfCancell
   function describeFaults() {
     const unread = `${failures} row(s) had unparseable timestamps and will appear without a timeline position.`;
     const others = Object.values(faults).flatMap((fault) => fault.describe());
+    if (zoneColumn !== undefined && seen.summary().isZoneAssumed) {
+      others.push(
+        `The times were read as ${reading.timeZone}. Check that the column "${zoneColumn}" says the same.`,
+      );
+    }
     const warnings = [...(failures ? [`${unread} ${firstFailure}`] : []), ...others];
     const notices = [
       ...(failures ? [`${failures} rows had unreadable timestamps. ${firstFailure}`] : []),

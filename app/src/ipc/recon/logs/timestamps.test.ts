@@ -78,16 +78,21 @@ test('a time is read as its device wrote it', () => {
 
 test('what was assumed of a time is told', () => {
   const clock = createZoneClock('America/New_York');
-  const cases: readonly (readonly [raw: string, isZoneAssumed: boolean, isRepeated: boolean])[] = [
-    ['2024-11-03 00:59:59', true, false],
-    ['2024-11-03 01:00', true, true],
-    ['2024-11-03 02:00', true, false],
-    ['2024-11-03 01:00 EST', false, false],
-    ['1730610000', false, false],
+  const cases: readonly (readonly [raw: string, ...assumed: string[]])[] = [
+    ['2024-11-03 00:59:59', 'isZoneAssumed'],
+    ['2024-11-03 01:00', 'isZoneAssumed', 'isRepeated'],
+    ['2024-11-03 02:00', 'isZoneAssumed'],
+    ['2024-11-03', 'isZoneAssumed', 'isDateOnly'],
+    ['2024-11-03 01:00 EST'],
+    ['1730610000'],
   ];
-  for (const [raw, isZoneAssumed, isRepeated] of cases) {
-    const { instant: _, ...assumed } = parseTimestamp(raw, 'auto', clock) ?? {};
-    assert.deepEqual(assumed, { isZoneAssumed, isRepeated }, raw);
+  for (const [raw, ...assumed] of cases) {
+    const told = Object.entries(parseTimestamp(raw, 'auto', clock) ?? {});
+    assert.deepEqual(
+      told.filter(([, value]) => value === true).map(([name]) => name),
+      assumed,
+      raw,
+    );
   }
 });
 

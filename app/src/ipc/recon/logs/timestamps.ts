@@ -61,6 +61,8 @@ export interface LogTime {
   readonly isZoneAssumed: boolean;
   /** Whether that clock shows this time twice, since it is put back in autumn. The first pass is taken. */
   readonly isRepeated: boolean;
+  /** Whether the text has no time of day. Midnight is taken. */
+  readonly isDateOnly: boolean;
 }
 
 /** Reads a text without a zone by the clock. Returns null for a text that is no time. */
@@ -77,16 +79,22 @@ export function parseTimestamp(raw: string, dateOrder: DateOrder, clock: ZoneClo
     if (!found) continue;
     const wallTime = wallTimeOf(found.slice(1), order === 'numeric' ? orderOf(found, dateOrder) : order);
     if (wallTime === null) return null;
-    if (zone.offset !== undefined) return exactly(wallTime - zone.offset * MINUTE_MS);
+    const isDateOnly = found[4] === undefined;
+    if (zone.offset !== undefined) return { ...exactly(wallTime - zone.offset * MINUTE_MS), isDateOnly };
     const [first, second] = clock.instantsOf(wallTime);
     return first === undefined
       ? null
-      : { instant: first, isZoneAssumed: true, isRepeated: second !== undefined };
+      : { instant: first, isZoneAssumed: true, isRepeated: second !== undefined, isDateOnly };
   }
   return null;
 }
 
-const exactly = (instant: number): LogTime => ({ instant, isZoneAssumed: false, isRepeated: false });
+const exactly = (instant: number): LogTime => ({
+  instant,
+  isZoneAssumed: false,
+  isRepeated: false,
+  isDateOnly: false,
+});
 
 interface Zone {
   readonly rest: string;
