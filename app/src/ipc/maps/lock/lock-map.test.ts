@@ -164,7 +164,7 @@ test('a lock freezes only what its user has seen', async () => {
     [() => db.updateMapItem(1, door, { note: 'Open' }, 'Ben'), /^“Door” has changed on this map \(Ben, /],
     [
       () => db.updateCasePerson(1, id, { lastName: 'Lund' }, 'Eve'),
-      /^“Door” stands for LUND Max now \(Eve, .*: Person updated: Max Lund\)\./,
+      /^“Door” stands for LUND Max now \(Eve, .*: Person updated: Max Lund \(was Max Roe\)\)\./,
     ],
     [() => db.removeMapItem(1, door, 'Ben'), /^“Door” is no longer on this map \(Ben, .*removed: Door\)\./],
   ];
