@@ -116,6 +116,23 @@ test('two people at one case know what the other has done', async (t) => {
     assert.deepEqual([await openedBy(page), await openedBy(colleague)], [accident, null]);
   });
 
+  await t.test('and a location has the name that an administrator has just given it', async () => {
+    await colleague.click('#nav-cases'); // Lists the case, which was created after the sign-in.
+    await settled(colleague);
+    await openCase(colleague, 'Warehouse');
+    await page.evaluate(async () => {
+      const { locations } = await qelApi.settingsGet();
+      const renamed = JSON.stringify(locations).replace('"Warehouse"', '"Cold store"');
+      await qelApi.settingsSet('locations', JSON.parse(renamed));
+    });
+    await passTime(colleague, 5000);
+    for (const view of ['#nav-dashboard', '#nav-case']) {
+      await colleague.click(view);
+      await settled(colleague);
+    }
+    assert.equal(await colleague.$eval('#case-meta-location', (name) => name.textContent), 'Cold store');
+  });
+
   await t.test('and the keyboard finds a case that the other has just created', async () => {
     await colleague.evaluate(() => qelApi.caseCreate({ title: 'Night fire', autoCaseNumber: true }));
     await page.keyboard.down('Control');

@@ -137,6 +137,7 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     await press(page, '#intake-lock-btn');
     assert.match(await textOf(page, '.toast.warning'), /valid 24-hour File Intake time/);
     await retype(page, '#in-time', '0930');
+    await page.type('#in-date', '03052026');
     const name = await preview();
     await page.$eval('#intake-lock-btn', (button) => {
       for (const _press of [1, 2]) (button as HTMLElement).click();
@@ -144,6 +145,7 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     await settled(page);
     const item = await stored(1);
     assert.deepEqual([item?.storedName, item?.namingLocationCode, item?.priorityTag], [name, 'WH', 'HIGH']);
+    assert.equal(item?.eventAt, '2026-03-05T09:30');
     assert.equal(readFileSync(item?.path ?? '', 'utf8'), 'North Gate.MP4');
     assert.deepEqual(await textsOf(page, '.toast.error, #intakef-1 .intake-state'), ['Locked']);
     await clearNotices();
@@ -166,7 +168,7 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     assert.deepEqual([(await stored(1))?.storedName, (await stored(1))?.priorityTag], [name, 'HIGH']);
     await press(page, '#intake-unlock-btn', '#intake-lock-btn');
     const renamed = await stored(1);
-    assert.doesNotMatch(renamed?.storedName ?? '', /HIGH/);
+    assert.match(renamed?.storedName ?? '', /_20260305_0930_(?!.*HIGH)/);
     assert.deepEqual([renamed?.priorityTag, renamed?.lockedAt !== null], ['', true]);
     await clearNotices();
   });

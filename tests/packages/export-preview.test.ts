@@ -67,7 +67,8 @@ test('Export Preview', async (t) => {
         /^SecondVersion 2 · Folder .*Hash not recordedFolder package.*\|FirstVersion 1 · ZIP/,
       '#exp-report':
         /CONFIDENTIAL.*Break-in at the Talvik.*Reported by Ingrid.*Pending — Concl.*Total: \$22,050\.50.*Net Loss\$26,129\.50$/,
-      '#exp-workstream .tone-danger': /^Request ANPR.*M\. Kessler\|Collect second.*A\. Okafor$/,
+      '#exp-workstream .tone-danger':
+        /^Request ANPR.* · Assigned to M\. Kessler\|Collect second.*A\. Okafor$/,
       '#exp-files':
         /^Evidence Files — 22 items.*1 file has a SHA-256 mismatch.*1 file was not found at the last check.*\+ 1 more files…$/,
       '#exp-custody tbody tr': /^EV-0022HO_gate\.csv.*Not tracked.*\|EV-0019HO_Bolt cutter/,

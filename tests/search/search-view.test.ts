@@ -111,7 +111,7 @@ test('each kind of hit is opened where it belongs, with its row in sight', async
     }
     db.updateCase(id, { actor, vehicles: [{ make: 'Zebra' }], orgs: [{ name: 'Zebra' }] });
     db.updateNotes(id, { actor, conclusion: 'Zebra' });
-    db.createStatementDraft(id, { actor, title: 'Zebra' });
+    db.createStatementDraft(id, { actor, title: 'Zebra', takenAt: '2026-12-23T11:00+13:00' });
     db.createCase({ caseNo: 'C-2', title: 'The active case' });
     return db.createCase({ caseNo: 'C-3', title: 'Zebra purged' });
   });
@@ -145,6 +145,9 @@ test('each kind of hit is opened where it belongs, with its row in sight', async
 
   await press(page, '#nav-global-search');
   await settled(page);
+  await press(page, '.gs-card[data-gs-key="statements-0"]');
+  const [statement] = await textsOf(page, '.gs-pane.active');
+  assert.match(String(statement), /TakenDec 23, 2026, 11:00:00 UTC\+13:00/, 'as it was entered');
   await press(page, '.gs-card[data-gs-key="cases-0"]');
   withColleague(workspace, (db) => {
     db.updateNotes(purged, { actor: 'ann', conclusion: 'Nothing was taken.' });

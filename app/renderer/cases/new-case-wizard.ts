@@ -9,7 +9,7 @@ import { settleEdits } from '../page/pending-edits.ts';
 import { followSession, onOtherUser } from '../page/session.ts';
 import { hideDbModal, runOnce, showDbModal } from '../page/shared-dialog.ts';
 import { redrawView } from '../page/switch-view.ts';
-import { readLists, refreshSettings } from '../page/workspace.ts';
+import { readLists } from '../page/workspace.ts';
 import { asChoice, getAssignableUserOptions, setSelectWithBlank } from '../settings/settings-options.ts';
 import { fillCaseChoices, textsIn } from './case-form.ts';
 import { readIncidentTimes } from './incident-times.ts';
@@ -174,7 +174,6 @@ async function createNewCaseFromWizard(): Promise<void> {
   if (expected && expected !== caseNo) {
     showToast(`Created ${caseNo}. The previewed case number changed.`, 'info', 6000);
   }
-  void refreshSettings(); // The next case number has moved on.
   Object.assign(state, await readLists());
   const isOpen = await setActiveCase(caseId);
   if (files.length) await importQueuedFiles(caseId, files);

@@ -1,5 +1,7 @@
 import type { GraphNode, GraphNodeType } from '../../src/shared/graph/graph-data.ts';
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
+import { formatCurrency } from '../../src/shared/reports/loss-impact-summary.ts';
+import { formatStatementTimestamp } from '../../src/shared/statements/entered-time.ts';
 import { fmtBytes } from '../../src/shared/text.ts';
 import { QelTimeFormat } from '../../src/shared/time-format.ts';
 import { formatLocalDateLabel } from '../../src/shared/values/local-date.ts';
@@ -74,7 +76,7 @@ const FIELDS: Readonly<Record<GraphNodeType, (read: Read, label: string) => read
     ['Asset #', read('asset_number')],
     ['Type', read('type')],
     ['Serial', read('serial')],
-    ['Value', Number(read('value')) ? `$${Number(read('value')).toLocaleString()}` : ''],
+    ['Value', Number(read('value')) ? formatCurrency(Number(read('value'))) : ''],
   ],
   alarm: (read, label) => [
     ['Device Name', read('device_name') || label],
@@ -97,7 +99,7 @@ const FIELDS: Readonly<Record<GraphNodeType, (read: Read, label: string) => read
     ['Provider Role', read('provider_role')],
     ['Form', read('statement_form')],
     ['Status', read('status')],
-    ['Taken', timeOf(read('taken_at'))],
+    ['Taken', read('taken_at') && formatStatementTimestamp(read('taken_at'))],
   ],
   tag: (_read, label) => [['Tag', label]],
   phone: (read, label) => [

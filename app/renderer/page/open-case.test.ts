@@ -35,6 +35,7 @@ let stamp: string | null = null;
 const state = createPageState();
 const api = {
   casesList: async () => [],
+  settingsGet: async () => state.settings,
   caseCountArchived: async () => 0,
   tasksOverdue: async () => [],
   tasksOverdueCount: async () => 0,

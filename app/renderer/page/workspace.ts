@@ -88,12 +88,15 @@ export function adoptSettings(stored: PageState['settings']): void {
 /** The newest list of the cases, and the host's change stamp from before it was read. */
 let newestCases: { readonly stamp: string; readonly cases: PageState['cases'] } | undefined;
 
-/** The cases that aren't archived. The host lists them again only if its database has changed. */
+/**
+ * The cases that aren't archived. The host lists them again only if its database has changed. Then an administrator may
+ * have renamed what their codes stand for, so the settings are read with them.
+ */
 export async function readCases(): Promise<PageState['cases']> {
   const isSameSession = followSession();
   const stamp = await context.api.caseGetChangeStamp();
   if (newestCases?.stamp === stamp) return newestCases.cases;
-  const cases = await context.api.casesList();
+  const [cases] = await Promise.all([context.api.casesList(), refreshSettings()]);
   if (isSameSession()) newestCases = { stamp, cases };
   return cases;
 }

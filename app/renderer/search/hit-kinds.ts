@@ -1,5 +1,6 @@
 import type { PhotoReference } from '../../src/shared/cases/entity-photo.ts';
 import type { SearchHits, SearchSection } from '../../src/shared/search/search-result.ts';
+import { formatStatementTimestamp } from '../../src/shared/statements/entered-time.ts';
 import { revisionLabel } from '../../src/shared/statements/statement-record.ts';
 import { QelTimeFormat } from '../../src/shared/time-format.ts';
 import { PARTY_KINDS } from '../cases/party-kinds.ts';
@@ -151,7 +152,7 @@ export const HIT_KINDS: { readonly [Section in SearchSection]: HitKind<SearchHit
       ['Role', providerRole],
       ['Type', statementForm],
       ['Status', status],
-      ['Taken', timeOf(takenAt)],
+      ['Taken', takenAt && formatStatementTimestamp(takenAt)],
     ],
     textOf: ({ snippet }) => ['Statement', snippet],
   },

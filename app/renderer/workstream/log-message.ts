@@ -6,6 +6,7 @@ import {
   isStructuredAuditValue,
   type LogRow,
   readAuditMetadata,
+  wordAuditValue,
 } from '../../src/shared/workstream/audit-timeline.ts';
 
 type Metadata = Readonly<Record<string, unknown>>;
@@ -118,7 +119,7 @@ const humanizeLogField = (field: unknown): string =>
     .replaceAll('_', ' ');
 
 const valueText = (value: unknown): string =>
-  value && typeof value === 'object' ? JSON.stringify(value) : readText(value);
+  value && typeof value === 'object' ? JSON.stringify(value) : wordAuditValue(readText(value));
 
 function shortenLogValue(value: unknown): string {
   if (value == null) return '-';

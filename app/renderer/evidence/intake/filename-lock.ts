@@ -1,6 +1,6 @@
 /** Gives files their templated names and locks them, and unlocks them again. The host has no undo for a half-done lock. */
 import type { EvidenceItem } from '../../../src/shared/cases/evidence-item.ts';
-import type { IntakeConfig } from '../../../src/shared/evidence/proposed-name.ts';
+import { enteredEventTime, type IntakeConfig } from '../../../src/shared/evidence/proposed-name.ts';
 import type { MutationResult } from '../../../src/shared/mutation-result.ts';
 import { formatActionError } from '../../page/action-error.ts';
 import type { PageContext } from '../../page/context.ts';
@@ -105,13 +105,14 @@ async function lockEvidenceWithCurrentNaming(caseId: number, item: EvidenceItem)
     await lock(caseId, item);
     return item.storedName;
   }
-  const { priority, classification } = changesOf(item);
+  const { date, time, priority, classification } = changesOf(item);
   const form = getIntakeConfigFromForm();
   const cfg = { ...form, docType: form.docType || defaultDocumentType(state.settings) };
   changeDraft(item, cfg);
   const storedName = await rename(caseId, item, currentNameProposals().build(item, cfg, true), cfg);
   const metadata = {
     ...(cfg.docType !== item.docType && { doc_type: cfg.docType }),
+    ...((date || time) && { event_at: enteredEventTime(item, cfg) }),
     ...(priority !== undefined && { priority_tag: priority }),
     ...(classification !== undefined && { classification_code: classification }),
   };

@@ -1,4 +1,5 @@
 import type { CaseBundle } from '../../../src/shared/cases/case-bundle.ts';
+import { getEvidenceCode } from '../../../src/shared/evidence/item-types.ts';
 import type { MapLinkType } from '../../../src/shared/maps/map-items.ts';
 import { readText } from '../../../src/shared/values/read.ts';
 import { surnameFirst } from '../../cases/case-snapshot.ts';
@@ -60,7 +61,7 @@ export function getMapLinkGroups({ case: record, evidence }: CaseBundle): readon
     })),
     groupOf('Evidence', 'evidence', evidence, ({ id, originalName, storedName }) => ({
       id: String(id),
-      label: `EV-${id} ${originalName || storedName || 'Evidence'}`,
+      label: `${getEvidenceCode({ id })} ${originalName || storedName || 'Evidence'}`,
     })),
   ].filter(({ options }) => options.length);
 }

@@ -31,7 +31,7 @@ test('a pin shows the record that it stands for, or says why not', () => {
     ['place', '3', 'found', 'Place', ''],
     ['alarm', '3', 'found', 'Gate', 'Event about noon'],
     ['org', 'o1', 'found', 'Nordic Freight', 'Email a@nf.se, b@nf.se'],
-    ['evidence', '12', 'found', 'EV-12 Evidence', 'Custody State match'],
+    ['evidence', '12', 'found', 'EV-0012 Evidence', 'Integrity Check match'],
   ] as const;
   for (const [linkedEntityType, linkedEntityId, ...expected] of cases) {
     const pin = { ...asMapItem({}), linkedEntityType, linkedEntityId, linkedEntityLabel: 'As it was' };

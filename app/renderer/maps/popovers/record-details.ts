@@ -1,10 +1,11 @@
 import type { CaseBundle } from '../../../src/shared/cases/case-bundle.ts';
 import { isEntityPhotoType, type PhotoReference } from '../../../src/shared/cases/entity-photo.ts';
 import type { MapItem } from '../../../src/shared/cases/map-records.ts';
+import { getEvidenceCode } from '../../../src/shared/evidence/item-types.ts';
 import type { MapLinkType } from '../../../src/shared/maps/map-items.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import { QelTimeFormat } from '../../../src/shared/time-format.ts';
-import { readList, readText } from '../../../src/shared/values/read.ts';
+import { readId, readList, readText } from '../../../src/shared/values/read.ts';
 import { surnameFirst } from '../../cases/case-snapshot.ts';
 import { qelEntityPhotos } from '../../evidence/entity-photos.ts';
 
@@ -112,11 +113,11 @@ const KINDS: Readonly<Record<MapLinkType, Kind>> = {
     key: 'id',
     records: (bundle) => bundle.evidence,
     title: ({ id, originalName, storedName }) =>
-      `EV-${textOf(id)} ${firstOf(originalName, storedName, 'Evidence')}`,
+      `${getEvidenceCode({ id: readId(id) })} ${firstOf(originalName, storedName, 'Evidence')}`,
     fields: ({ docType, classificationCode, lastVerifyResult, sha256Hash, note }) => [
       ['Document Type', docType],
       ['Classification', classificationCode],
-      ['Custody State', lastVerifyResult],
+      ['Integrity Check', lastVerifyResult],
       ['SHA-256', sha256Hash, 'mono'],
       ['Notes', note],
     ],

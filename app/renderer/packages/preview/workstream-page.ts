@@ -73,7 +73,8 @@ function findingRow({ severity, title, createdAt, description }: CaseFinding): H
 
 function taskRow({ title, createdAt, completedAt, dueDate, assignee }: CaseTask): HTMLElement {
   const due = dueDate ? `Due ${formatLocalDateLabel(dueDate)}` : 'No due date';
-  const remark = joinTexts([completedAt ? `Completed ${formatLocalDateLabel(completedAt)}` : due, assignee]);
+  const state = completedAt ? `Completed ${formatLocalDateLabel(completedAt)}` : due;
+  const remark = joinTexts([state, assignee && `Assigned to ${assignee}`]); // Somebody else may have done it.
   const created =
     createdAt && make('span', { class: 'field-hint' }, ` · Created ${creationStamp(createdAt)}`);
   const name = make('span', {}, completedAt ? make('s', { class: 'muted' }, title) : title, created ?? '');

@@ -3,6 +3,7 @@ import {
   isStructuredAuditValue,
   type LogRow,
   readAuditMetadata,
+  wordAuditValue,
 } from '../../../src/shared/workstream/audit-timeline.ts';
 
 type Row = Pick<LogRow, 'meta_json'>;
@@ -33,7 +34,7 @@ function describeChange(entry: unknown): string {
   const change = readRecord(entry);
   const field = readText(change.label) || readText(change.field) || 'Value';
   const [before, after] = [change.before ?? change.from, change.after ?? change.to].map((value) =>
-    isStructuredAuditValue(value) ? '' : readText(value),
+    isStructuredAuditValue(value) ? '' : wordAuditValue(readText(value)),
   );
   if (!after) return before ? `${field} cleared (was ${before}).` : '';
   return `${field} changed ${before && `from ${before} `}to ${after}.`;

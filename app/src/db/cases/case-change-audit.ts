@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { priorityLabel } from '../../shared/cases/priorities.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
+import { wordAuditValue } from '../../shared/workstream/audit-timeline.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseRow } from './case-statements.ts';
 
@@ -182,7 +183,7 @@ const prettyCaseFieldName = ({ field, label }: CaseFieldChange): string =>
 function shortenCaseLogValue(field: string, value: unknown): string {
   if (value == null) return '—';
   if (field === 'vehicles_json' || field === 'orgs_json') return shortenList(field, value);
-  const text = String(value).trim();
+  const text = wordAuditValue(String(value).trim());
   return text.length > 48 ? `${text.slice(0, 45)}…` : text || 'blank';
 }
 

@@ -2,6 +2,7 @@ import type { CaseBundleCase, CaseOrganisation } from '../../shared/cases/case-b
 import { applyListChange, readListChange, splitReferences } from '../../shared/cases/list-change.ts';
 import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
 import { isRecord, readList, readRecord, readText, sentText } from '../../shared/values/read.ts';
+import { wordAuditValue } from '../../shared/workstream/audit-timeline.ts';
 import { targetPathKey } from '../../utils/files/index.ts';
 import { reconcileEdits } from '../concurrent-edits.ts';
 import { readJsonList } from '../json-columns.ts';
@@ -140,7 +141,7 @@ export function createCaseUpdate(
       const stored = row[column] || CASE_DEFAULTS[column] || '';
       const shown = sentText(expected[member]);
       if (shown === null || shown === stored) continue;
-      throw changedMeanwhile(row.id, `The case's ${label} is now “${stored}”`, ({ meta }) =>
+      throw changedMeanwhile(row.id, `The case's ${label} is now “${wordAuditValue(stored)}”`, ({ meta }) =>
         readList(meta.changes).some((change) => {
           const { field, after } = readRecord(change);
           return field === column && after === stored;

@@ -116,7 +116,7 @@ test('a pin stands for a record of its own case', () => {
     ['person', '2', 'Person #2'],
     ['asset', 1, 'A-7'],
     ['device', 1, 'Device #1'],
-    ['evidence', 9, 'EV-9 a.jpg'],
+    ['evidence', 9, 'EV-0009 a.jpg'],
     ['vehicle', vehicleId, '1999 ABC'],
     ['organization', 'o1', 'n'.repeat(240)],
     [' Place ', 5, 'Main St., BC'],
@@ -153,12 +153,12 @@ test('a pin bears the present name of its record, and the last one when that is 
     add({ linkedEntity: { type: 'evidence', id: evidenceId } }),
   ];
   const names = () => pins.map((pin) => item(pin).linkedEntityLabel);
-  assert.deepEqual(names(), ['ROE Max', 'ABC', `EV-${evidenceId} a.jpg`]);
+  assert.deepEqual(names(), ['ROE Max', 'ABC', `EV-000${evidenceId} a.jpg`]);
 
   maps.updateCasePerson(caseId, id, { firstName: 'Peter', lastName: 'Lund' }, 'Ben');
   update({ vehicles: [{ _qelEntityId: vehicleId, plate: 'XYZ' }] });
   db.exec("UPDATE evidence SET original_name = 'b.jpg'");
-  const last = ['LUND Peter', 'XYZ', `EV-${evidenceId} b.jpg`];
+  const last = ['LUND Peter', 'XYZ', `EV-000${evidenceId} b.jpg`];
   assert.deepEqual(names(), last);
   maps.removeEvidenceWithAudit({ caseId, evidenceId }, 'Ben');
   maps.removeCasePerson(caseId, id, 'Ben');

@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { getEvidenceCode } from '../../shared/evidence/item-types.ts';
 import { MAP_LINK_TYPES, type MapLinkType } from '../../shared/maps/map-items.ts';
 import { readId, readRecord, readText } from '../../shared/values/read.ts';
 import { identityOf, isEmbeddedRecord, nameOldTexts } from '../cases/embedded-records.ts';
@@ -81,7 +82,7 @@ export function createMapLinks({ db, statements }: CaseUnit): MapLinks {
       ),
       evidence: byRow(
         evidenceNames,
-        (row) => `EV-${row.id} ${row.original_name || row.stored_name || 'Evidence'}`,
+        (row) => `${getEvidenceCode(row)} ${row.original_name || row.stored_name || 'Evidence'}`,
       ),
       vehicle: (id) => {
         const vehicle = vehicles().find(({ _qelEntityId }) => _qelEntityId === id);

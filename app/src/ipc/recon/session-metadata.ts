@@ -57,6 +57,7 @@ export function buildReconSessionMetadata({
       sourceName: asset.sourceName || basename(asset.filePath),
       ...describeFile(asset, entry),
       eventCount: asset.eventCount,
+      timeZone: asset.timeZone, // An assumption, without which the events' times can't be checked.
       timeOffsetSeconds: asset.timeOffsetSeconds,
       activeStart: asset.activeStart,
       activeEnd: asset.activeEnd,

@@ -1,7 +1,11 @@
 import { APP_PRODUCT_NAME } from '../../shared/app-meta.ts';
 import { type Content, html, joinHtml } from '../../shared/reports/html.ts';
 import { readList, readRecord, readText } from '../../shared/values/read.ts';
-import { isStructuredAuditValue, readAuditMetadata } from '../../shared/workstream/audit-timeline.ts';
+import {
+  isStructuredAuditValue,
+  readAuditMetadata,
+  wordAuditValue,
+} from '../../shared/workstream/audit-timeline.ts';
 import type { AuditLogEntry } from './audit-timeline-data.ts';
 import {
   buildExportFooterHtml,
@@ -90,7 +94,7 @@ function describeMetadata(row: Row): Content {
   const first = readList(changes).slice(0, 3);
   if (!first.length) return key ? html`key: ${readText(key)}` : null;
   if (first.includes(null)) return null;
-  const brief = (value: unknown) => (value ? String(value).slice(0, 25) : '-');
+  const brief = (value: unknown) => (value ? wordAuditValue(String(value).slice(0, 25)) : '-');
   const lines = first
     .map(readRecord)
     .filter(({ before, after }) => ![before, after].some(isStructuredAuditValue))

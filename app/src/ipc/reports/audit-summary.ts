@@ -1,7 +1,11 @@
 import { fmtBytes } from '../../shared/text.ts';
 import { normalizeSha256 } from '../../shared/values/hash.ts';
 import { readList, readRecord } from '../../shared/values/read.ts';
-import { isStructuredAuditValue, readAuditMetadata } from '../../shared/workstream/audit-timeline.ts';
+import {
+  isStructuredAuditValue,
+  readAuditMetadata,
+  wordAuditValue,
+} from '../../shared/workstream/audit-timeline.ts';
 import { sanitizeAuditExportValue } from './audit-redaction.ts';
 import type { AuditLogEntry } from './audit-timeline-data.ts';
 
@@ -28,7 +32,7 @@ function formatSummaryValue(value: unknown, limit?: number): string {
   if (typeof value === 'boolean') return value ? 'Yes' : 'No';
   if (typeof value === 'number') return Number.isFinite(value) ? String(value) : '';
   return typeof value === 'string' && !isStructuredAuditValue(value)
-    ? limitSummary(value.replace(/\s+/g, ' ').trim(), limit)
+    ? limitSummary(wordAuditValue(value.replace(/\s+/g, ' ').trim()), limit)
     : '';
 }
 

@@ -8,8 +8,8 @@ import {
   listStatementBackupArtifacts,
   verifyStatementRestoreArtifacts,
 } from '../../db/statements/statement-backup.ts';
+import { formatStatementTimestamp } from '../../shared/statements/entered-time.ts';
 import { hashFileWithWorker } from '../../utils/files/index.ts';
-import { formatStatementTimestamp } from './statement-pdf-builder.ts';
 import { openStatementWorkspace, type StatementWorkspace } from './test-workspace.ts';
 
 const PDF = 'STM-001/R01/STM-001_R01_Statement.pdf';

@@ -4,8 +4,8 @@ import type { StatementCase } from '../../db/statements/statement-repository.ts'
 import { isSignedAtFinalization } from '../../db/statements/statement-rules.ts';
 import { sanitizeNoteHtmlForPdf } from '../../shared/note-sanitiser.ts';
 import { type Content, type Html, html, showHiddenControls, trustedHtml } from '../../shared/reports/html.ts';
+import { formatStatementTimestamp } from '../../shared/statements/entered-time.ts';
 import type { StatementRecord } from '../../shared/statements/statement-record.ts';
-import { MONTHS } from '../../shared/time-format.ts';
 import {
   buildExportHeaderHtml,
   buildPdfDocument,
@@ -46,8 +46,6 @@ const METHOD_LABELS = new Map([
   ['unavailable', 'Signature unavailable'],
 ]);
 
-const ENTERED_TIME = /^(\d{4})-(\d\d)-(\d\d)T(\d\d:\d\d)(?::(\d\d)(?:\.\d+)?)?(?:Z|([+-]\d\d:\d\d))$/;
-
 const STATEMENT_CSS = `
 .export-facts { grid-template-columns: 25mm minmax(0, 1fr); align-items: baseline; }
 .statement-details .export-facts { grid-template-columns: repeat(2, 25mm minmax(0, 1fr)); }
@@ -74,13 +72,6 @@ export const signatureStatusLabel = (status: string): string =>
 
 export const signatureMethodLabel = (method: string): string =>
   METHOD_LABELS.get(method) ?? (method || 'Not specified');
-
-/** Shows an entered time with the offset that it was entered with, whatever the host's time zone. */
-export function formatStatementTimestamp(value: string): string {
-  const [, year, month, day, time, seconds = '00', offset = ''] = ENTERED_TIME.exec(value.trim()) ?? [];
-  const monthName = MONTHS[Number(month) - 1];
-  return monthName ? `${monthName} ${day}, ${year}, ${time}:${seconds} UTC${offset}` : value.trim() || '-';
-}
 
 export const printStatement = (
   printer: Pick<PdfPrinter, 'printHtml'>,

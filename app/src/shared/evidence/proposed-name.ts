@@ -78,14 +78,20 @@ export const normalizeCompact24Hour = (value: string): string =>
   QelTimeFormat.normalizeCompactTimeOfDay(value) ?? '';
 
 /**
- * When the item came in, in local time, as the naming form holds it. A date without a time is that day in every time
- * zone, at 0000; an item without a date gives now.
+ * When the item came in, or what was entered instead, as the naming form holds it. A date without a time is that day in
+ * every time zone, at 0000; an item without a date gives now.
  */
 export function deriveEvidenceDateTime({ eventAt, createdAt }: NamedEvidence) {
   const stored = eventAt || createdAt || '';
   const day = QelTimeFormat.normalizeDateOnly(stored);
   const time = day ? startOfLocalDate(day) : new Date(Date.parse(stored) || Date.now());
   return { date: localDateOf(time), time: formatTimeToken(time) };
+}
+
+/** The form's date and time as an item keeps them: without a zone, so that they are the same on every computer. */
+export function enteredEventTime(item: NamedEvidence, entered: Pick<IntakeConfig, 'date' | 'time'>): string {
+  const known = deriveEvidenceDateTime(item);
+  return `${entered.date || known.date}T${QelTimeFormat.normalizeTimeOfDay(entered.time || known.time)}`;
 }
 
 /** Splits the item's original name at its last dot, even a leading one: ".gitignore" has an empty stem. */

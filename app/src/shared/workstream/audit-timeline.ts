@@ -1,3 +1,4 @@
+import { QelTimeFormat } from '../time-format.ts';
 import { readRecord } from '../values/read.ts';
 
 export const AUDIT_TIMELINE_PAGE_SIZE = 250;
@@ -119,6 +120,12 @@ export function readAuditMetadata({
     return {};
   }
 }
+
+const STORED_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d(:\d\d(\.\d+)?)?(Z|[+-]\d\d:\d\d)?$/;
+
+/** A changed value for people: the log keeps times as they are stored, and people know them as the case shows them. */
+export const wordAuditValue = (text: string): string =>
+  STORED_TIME.test(text) ? QelTimeFormat.formatLocalDateTimeWithOffset(text) : text;
 
 /** Whether a changed value is a list or a record, also as JSON text. Nobody can read it; the row's message names it. */
 export function isStructuredAuditValue(value: unknown): boolean {

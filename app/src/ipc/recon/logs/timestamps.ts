@@ -116,8 +116,12 @@ function readZone(text: string): Zone | null {
   }
   if (!rest.includes(':')) return none; // The year of 15-01-2024, or the time of 15/01/2024-13:30.
   const total = Number(hours) * 60 + Number(minutes);
-  if (total > 14 * 60 || Number(minutes) > 59) return null;
-  return { rest, offset: sign === '-' ? -total : total };
+  // 08:30-09:45 is no time in a zone, but a span.
+  const isKnown =
+    sign === '-'
+      ? total <= 12 * 60 && /^(0|00|30)$/.test(minutes)
+      : total <= 14 * 60 && /^(0|00|30|45)$/.test(minutes);
+  return isKnown ? { rest, offset: sign === '-' ? -total : total } : null;
 }
 
 /** Returns null for an hour that a 12-hour clock doesn't have. */
@@ -151,8 +155,11 @@ function wallTimeOf(parts: Parts, order: readonly Part[]): number | null {
   return isOnCalendar && minute <= 59 && second <= 59 ? time.getTime() : null;
 }
 
-const monthOf = (text: string): number =>
-  /^\d/.test(text) ? Number(text) - 1 : MONTHS.indexOf(text.slice(0, 3).toLowerCase());
+/** Many languages share these beginnings. Only Finnish has a November that begins like March. */
+function monthOf(text: string): number {
+  if (/^\d/.test(text)) return Number(text) - 1;
+  return /^marras/i.test(text) ? 10 : MONTHS.indexOf(text.slice(0, 3).toLowerCase());
+}
 
 function yearOf(text: string): number {
   const year = Number(text);

@@ -93,7 +93,7 @@ test('parties and the workstream are ordered, totalled and marked', (t) => {
   for (const severity of ['Info', 'Low', 'high', 'Critical', 'Medium']) insert('findings', { severity });
   insert('tasks', { title: 'late', due_date: '2020-01-02' });
   insert('tasks', { title: 'today', due_date: localDateOf(new Date()) });
-  insert('tasks', { title: 'shut', due_date: '2020-01-01', status: ' Closed ' });
+  insert('tasks', { title: 'shut', due_date: '2020-01-01', status: ' Closed ', assignee: 'Ana' });
   const printed = text([], { signoff: { jobTitle: ' <b>Head</b>\u00a0 of<br>Security' } });
   assertInOrder(printed, ['first', 'second', 'third', 'Assets (3) Total: $1,234.50', 'Value: $0.00 Stolen']);
   assertInOrder(printed, [
@@ -104,7 +104,7 @@ test('parties and the workstream are ordered, totalled and marked', (t) => {
     'INFO',
     'Job Title Head of Security Signature Date',
   ]);
-  assertInOrder(printed, ['OK shut', 'Done ! late', 'Due Jan 02, 2020', 'o today']);
+  assertInOrder(printed, ['OK shut - assigned to Ana', 'Done ! late', 'Due Jan 02, 2020', 'o today']);
 });
 
 test("a package's report counts the audit records and points to the timeline", (t) => {

@@ -53,7 +53,7 @@ function buildTask({ title, assignee, priority, status, dueDate, completedAt, cr
   return html`<div class="task">
     ${mark}
     <div>
-      <span class="${isDone ? 'done' : 'name'}">${title}</span> ${assignee && html`- ${assignee}`}
+      <span class="${isDone ? 'done' : 'name'}">${title}</span> ${assignee && html`- assigned to ${assignee}`}
       ${pills([pill(priority && `${priority} priority`, toneOf(priority)), pill(status, 'grey')])}
       ${line(createdAt && `Created ${fmtDateTime(createdAt)}`, 'small')}
     </div>

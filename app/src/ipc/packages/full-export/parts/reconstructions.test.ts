@@ -37,7 +37,7 @@ function openCase(t: TestContext) {
   const sourceId = db.addReconSource(sessionId, log, 'Ana');
   const event = ['14:30', '2024-01-15T14:30:00.000Z', '', 'Lobby', '', '', '', '', '', '', '{}'];
   const events = [event, event] as unknown as ReconLogEvent[];
-  db.bulkInsertReconEvents(sessionId, sourceId, parsedLogOf(events), 'Ana');
+  db.bulkInsertReconEvents(sessionId, sourceId, { ...parsedLogOf(events), timeZone: 'Asia/Tokyo' }, 'Ana');
   const video = write('2/gate.mp4', 'video');
   const clip = {
     ...video,
@@ -86,8 +86,14 @@ test('a package holds each session with its originals, all its events and a summ
   );
   const { sources, clips, ...metadata } = JSON.parse(text(sessions[1].metadataPath));
   assert.deepEqual(
-    [sources[0].exportedPath, clips[0].originalName, metadata.session.title, metadata.includedEventCount],
-    [`${FOLDER}/Sources/SRC-1_Door log.csv`, 'Gate.mp4', 'Night/Day', 2],
+    [
+      sources[0].exportedPath,
+      sources[0].timeZone,
+      clips[0].originalName,
+      metadata.session.title,
+      metadata.includedEventCount,
+    ],
+    [`${FOLDER}/Sources/SRC-1_Door log.csv`, 'Asia/Tokyo', 'Gate.mp4', 'Night/Day', 2],
   );
 });
 
