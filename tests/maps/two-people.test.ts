@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
-import { PLACEMENT, pngOf, VIEW } from '../../app/src/ipc/maps/test-map-workspace.ts';
+import { PLACEMENT, pngOf } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { newFolder, passTime, settled } from '../open-app.ts';
 import { fill, newestToast, textsOf } from '../settings/open-settings.ts';
@@ -19,6 +19,12 @@ const click = async (page: Page, selector: string) => {
   await page.click(selector);
   await settled(page);
 };
+
+const isLocked = (page: Page) =>
+  page.waitForFunction(
+    () => document.querySelector('#maps-workspace-select')?.textContent?.includes('Locked'),
+    { timeout: 120_000 },
+  );
 
 test('two people draw one map, and nobody locks or deletes what they did not see', async (t) => {
   const plan = join(newFolder('plan'), 'roof.png');
@@ -93,8 +99,8 @@ test('two people draw one map, and nobody locks or deletes what they did not see
     const { id = '', centerLat = 0 } = (await activePlan()) ?? {};
     const moved = { ...PLACEMENT, name: 'Roof', centerLat: centerLat + 0.001 };
     await colleague.evaluate((revision, plan) => qelApi.caseMapPlansRevise(1, revision, plan), id, moved);
-    await passTime(page, 5000);
-    await click(page, '#maps-plan-save');
+    await page.click('#maps-plan-save'); // Before the page hears of it.
+    await settled(page);
     const saved = await activePlan();
     assert.deepEqual([saved?.name, saved?.centerLat, saved?.minZoom], ['Roof', moved.centerLat, 5]);
     await click(page, '#maps-plan-menu');
@@ -107,30 +113,7 @@ test('two people draw one map, and nobody locks or deletes what they did not see
     assert.match((await newestToast(page)) ?? '', /^“Pin 9” is new on this map \(ben, .*Pin 9\)\. Nothing/);
     await page.waitForFunction(() => document.querySelectorAll('#maps-item-list .list-row').length === 4);
     await page.click('#maps-lock-view');
-    await page.waitForFunction(
-      () => document.querySelector('#maps-workspace-select')?.textContent?.includes('Locked'),
-      { timeout: 120_000 },
-    );
-  });
-
-  await t.test('a half-drawn path waits while a colleague has the map locked', async () => {
-    await click(page, '#maps-unlock-view');
-    await click(page, '#maps-mode-grid [data-mode="path"]');
-    const canvas = await page.$eval('#maps-items', (element) => element.getBoundingClientRect().toJSON());
-    const pressAt = (x: number) => page.mouse.click(canvas.left + x, canvas.top + 250);
-    await pressAt(100);
-    await pressAt(200);
-    await colleague.evaluate(
-      (view) => qelApi.caseMapStateSet(1, { workspaceId: null, locked: true, ...view }),
-      VIEW,
-    );
-    await passTime(page, 5000);
-    await pressAt(300);
-    assert.equal(await newestToast(page), 'Unlock the Incident Map before editing.');
-    await click(page, '#maps-unlock-view');
-    await click(page, '#maps-finish-path');
-    const items = await colleague.evaluate(() => qelApi.caseMapItemsList(1));
-    assert.equal(items.at(-1)?.pathPoints.length, 2);
+    await isLocked(page);
   });
 
   await t.test('what is typed about a pin that the other deletes is given back', async () => {

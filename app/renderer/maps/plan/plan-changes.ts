@@ -84,13 +84,13 @@ export async function importPlan(placement: Omit<MapPlanPlacement, keyof typeof 
 }
 const NOWHERE = { centerLat: 0, centerLng: 0, edgeLat: 0, edgeLng: 0 };
 
-/** Stores the plan as it is drawn now, as a new revision. */
-export async function savePlan(plan: MapPlanRevision, placement: MapPlanPlacement): Promise<void> {
-  const name = placement.name.trim();
-  if (!name) return context.showToast('Enter a building plan name.', 'warning');
+/** Stores what the user has changed of the plan, as a new revision. */
+export async function savePlan(plan: MapPlanRevision): Promise<void> {
+  const changes = maps.planDraft?.changes ?? {};
+  if (!plan.name.trim()) return context.showToast('Enter a building plan name.', 'warning');
   await store({
     request: ({ caseId, workspaceId }) =>
-      context.api.caseMapPlansRevise(caseId, plan.id, { ...placement, name }, workspaceId),
+      context.api.caseMapPlansRevise(caseId, plan.id, changes, workspaceId),
     done: 'Building plan changes saved.',
     refused: 'Building plan calibration could not be saved.',
   });

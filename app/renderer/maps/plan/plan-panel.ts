@@ -17,7 +17,7 @@ import {
   savePlan,
   togglePlanView,
 } from './plan-changes.ts';
-import { changePlanDraft, placementOf } from './plan-draft.ts';
+import { changePlanDraft } from './plan-draft.ts';
 import { enterPlanFocus, fitPlan, leavePlanFocus } from './plan-focus.ts';
 import { isPlanViewEnabled, renderedPlan } from './shown-plan.ts';
 
@@ -86,7 +86,7 @@ const newPlan = () => {
 
 async function save(): Promise<void> {
   const plan = renderedPlan();
-  if (plan) await savePlan(plan, placementOf(plan));
+  if (plan) await savePlan(plan);
 }
 
 function drawPlanControls(): void {
