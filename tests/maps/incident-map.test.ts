@@ -131,7 +131,7 @@ describe('the Incident Map', () => {
     assert.deepEqual(items(), [moved]);
   });
 
-  test('Escape during a drag puts back what was dragged, and stores nothing', async (t) => {
+  test('Escape during a drag puts back what was dragged, and what was selected looks like the others again', async (t) => {
     const { lat, lng } = MAP_DEFAULT_VIEW;
     const map = await openIncidentMap(t, {
       prepare: (db) => db.addMapItem(1, { label: 'Door', iconKey: 'theft', lat, lng }, 'Ada'),
@@ -152,6 +152,21 @@ describe('the Incident Map', () => {
       assert.deepEqual([await map.labelAt(door), await map.labelAt(away)], ['Door', ''], mode);
     }
     assert.deepEqual(items(), before);
+
+    const picture = () =>
+      page.$eval('#maps-items', async (canvas) => {
+        for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+        return (canvas as HTMLCanvasElement).toDataURL();
+      });
+    await choose('select');
+    await map.click([80, 200]);
+    await page.click('#maps-fit-items');
+    const unselected = await picture();
+    await map.click(door);
+    await page.click('#maps-fit-items');
+    assert.ok((await picture()) !== unselected);
+    await map.click([80, 200]);
+    assert.ok((await picture()) === unselected, 'The pin still looks selected.');
   });
 
   test('nothing lands in another case, and nothing typed is lost, however late the host answers', async (t) => {
@@ -468,7 +483,8 @@ describe('the Incident Map', () => {
     await map.drag([200, 350], [230, 350]);
     assert.match(await status(), /Unsaved changes$/);
     const openOtherCase = () => page.evaluate(() => void pageModules.perform('setActiveCase', 2));
-    for (const leave of [() => page.click('#maps-plan-menu'), openOtherCase]) {
+    const clickOn = (selector: string) => () => page.click(selector);
+    for (const leave of [clickOn('#maps-plan-menu'), clickOn('#maps-plan-import'), openOtherCase]) {
       await leave();
       await page.waitForSelector('#db-modal-title');
       assert.deepEqual(await textsOf(page, '#db-modal-title'), ['Discard the building plan changes?']);

@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
+import { PLACEMENT, pngOf } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
-import { passTime, settled } from '../open-app.ts';
-import { newestToast, textsOf } from '../settings/open-settings.ts';
+import { newFolder, passTime, settled } from '../open-app.ts';
+import { fill, newestToast, textsOf } from '../settings/open-settings.ts';
 import { openForTwo } from '../signed-in.ts';
 
 declare const qelApi: QelApi;
@@ -17,8 +20,16 @@ const click = async (page: Page, selector: string) => {
   await settled(page);
 };
 
+const isLocked = (page: Page) =>
+  page.waitForFunction(
+    () => document.querySelector('#maps-workspace-select')?.textContent?.includes('Locked'),
+    { timeout: 120_000 },
+  );
+
 test('two people draw one map, and nobody locks or deletes what they did not see', async (t) => {
-  const { page, colleague } = await openForTwo(t);
+  const plan = join(newFolder('plan'), 'roof.png');
+  writeFileSync(plan, pngOf(400, 300));
+  const { page, colleague } = await openForTwo(t, { dialogs: [[plan]] });
   await page.evaluate(() => qelApi.caseCreate({ autoCaseNumber: true, title: 'Warehouse burglary' }));
   const { id: door } = await add(page, { label: 'Door', note: 'Forced' });
   for (const selector of ['#nav-cases', '#allcases-tbody [data-case-id]', '#nav-maps']) {
@@ -59,6 +70,42 @@ test('two people draw one map, and nobody locks or deletes what they did not see
     },
   );
 
+  await t.test("a colleague's new label is replaced only by a user who has read it", async () => {
+    const label = () =>
+      colleague.evaluate(async () => (await qelApi.caseMapItemsList(1)).map((item) => item.label)[0]);
+    await click(page, '#maps-item-list .list-row');
+    await page.keyboard.press('Escape');
+    await colleague.evaluate((id) => qelApi.caseMapItemUpdate(1, id, { label: 'Window' }), door);
+    await page.focus('#maps-label-input');
+    await page.keyboard.press('End');
+    await page.keyboard.type(' B');
+    await passTime(page, 400);
+    const [reason] = await textsOf(page, '#maps-draft-recovery-message');
+    assert.match(reason ?? '', /Save failed: “Door” is now “Window” \(ben, /);
+    await page.focus('#maps-note-input'); // Sends what isn't stored.
+    await settled(page);
+    assert.equal(await label(), 'Window');
+    await click(page, '#maps-draft-retry');
+    assert.equal(await label(), 'Door B');
+  });
+
+  await t.test('a building plan keeps what a colleague has changed of it meanwhile', async () => {
+    const activePlan = () =>
+      colleague.evaluate(async () => (await qelApi.caseGetBundle(1))?.mapState.activePlan ?? null);
+    await page.evaluate((plan) => qelApi.caseMapPlansImport(1, plan), PLACEMENT);
+    await passTime(page, 5000);
+    await click(page, '#maps-plan-menu');
+    await fill(page, { '#maps-plan-min-zoom-input': '5' });
+    const { id = '', centerLat = 0 } = (await activePlan()) ?? {};
+    const moved = { ...PLACEMENT, name: 'Roof', centerLat: centerLat + 0.001 };
+    await colleague.evaluate((revision, plan) => qelApi.caseMapPlansRevise(1, revision, plan), id, moved);
+    await page.click('#maps-plan-save'); // Before the page hears of it.
+    await settled(page);
+    const saved = await activePlan();
+    assert.deepEqual([saved?.name, saved?.centerLat, saved?.minZoom], ['Roof', moved.centerLat, 5]);
+    await click(page, '#maps-plan-menu');
+  });
+
   await t.test('a lock is refused until its user has seen the map as it is', async () => {
     await add(colleague, { label: 'Pin 9', lat: 49.284 });
     await page.click('#maps-lock-view');
@@ -66,10 +113,7 @@ test('two people draw one map, and nobody locks or deletes what they did not see
     assert.match((await newestToast(page)) ?? '', /^“Pin 9” is new on this map \(ben, .*Pin 9\)\. Nothing/);
     await page.waitForFunction(() => document.querySelectorAll('#maps-item-list .list-row').length === 4);
     await page.click('#maps-lock-view');
-    await page.waitForFunction(
-      () => document.querySelector('#maps-workspace-select')?.textContent?.includes('Locked'),
-      { timeout: 120_000 },
-    );
+    await isLocked(page);
   });
 
   await t.test('what is typed about a pin that the other deletes is given back', async () => {

@@ -1,4 +1,4 @@
-import type { MapItem } from '../../src/shared/cases/map-records.ts';
+import type { MapItem, MapItemPatch } from '../../src/shared/cases/map-records.ts';
 import { mergeTexts } from '../../src/shared/cases/note-merge.ts';
 import { codeOf } from '../../src/shared/errors.ts';
 import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
@@ -48,16 +48,25 @@ const autosave = createAutosave<Draft>({
   },
 });
 
-/** The stored note that each item's text on the page began with. */
-const notesBefore = new Map<number, string>();
+/** The stored texts that each item's texts on the page began with. */
+const textsBefore = new Map<number, Pick<MapItemPatch, 'expectedNote' | 'expectedLabel'>>();
+/** The items whose next save may replace a colleague's label. */
+const replacing = new Set<number>();
 
 async function saveDetails(itemId: number, draft: Draft): Promise<unknown> {
   const { caseId, workspaceId, details } = draft;
-  const { note } = details;
-  const before = notesBefore.get(itemId);
-  // What is typed from now on, and sent by a closing window perhaps, follows this note.
-  if (note !== undefined) notesBefore.set(itemId, note.trim());
-  const patch = { ...details, workspaceId, ...(before !== undefined && { expectedNote: before }) };
+  const { note, label } = details;
+  const before = textsBefore.get(itemId) ?? {};
+  // What is typed from now on, and sent by a closing window perhaps, follows these texts.
+  const sent = {
+    ...before,
+    ...(note !== undefined && { expectedNote: note.trim() }),
+    ...(label !== undefined && { expectedLabel: label.trim() }),
+  };
+  textsBefore.set(itemId, sent);
+  const { expectedLabel, ...withoutLabel } = before;
+  const expected = replacing.delete(itemId) ? withoutLabel : before;
+  const patch = { ...details, workspaceId, ...expected };
   try {
     const stored = await storeInMap(
       { caseId, workspaceId },
@@ -65,11 +74,11 @@ async function saveDetails(itemId: number, draft: Draft): Promise<unknown> {
       (items, answer) => changeItem(itemId, { ...asStored(details), note: answer.note })(items),
     );
     if (note === undefined) return stored;
-    notesBefore.set(itemId, stored.note);
+    textsBefore.set(itemId, { ...sent, expectedNote: stored.note });
     if (stored.note !== note.trim()) showMerged(itemId, note, stored.note);
     return stored;
   } catch (error) {
-    if (before !== undefined) notesBefore.set(itemId, before);
+    textsBefore.set(itemId, before);
     if (codeOf(error) !== 'QEL_MAP_ITEM_NOT_FOUND') throw error;
     // The host would refuse these details for ever. What has been typed since comes with the next save.
     if (autosave.draftOf(itemId) === draft) giveBackDetails(draft);
@@ -113,12 +122,18 @@ export function draftDetails({ id, label, note }: MapItem, details: ItemDetails)
   const place = shownMap();
   if (!place) return;
   const draft = autosave.draftOf(id);
-  if (!draft) notesBefore.set(id, note);
+  if (!draft) textsBefore.set(id, { expectedNote: note, expectedLabel: label });
   autosave.queue(id, { ...place, label, ...draft, details: { ...draft?.details, ...details } });
 }
 
 /** Saves all drafts now. Returns whether all are stored; the user has been told if not. */
 export const flushMapAutosave = autosave.flush;
+
+/** For a user who has read why drafts were refused: a label then replaces the one that a colleague has given. */
+export function retryMapDrafts(): Promise<boolean> {
+  for (const [itemId] of autosave.waiting()) if (autosave.isRefused(itemId)) replacing.add(itemId);
+  return autosave.flush();
+}
 
 /** What is typed and not yet stored, by the items' ids. */
 export const draftedDetails = (): readonly [itemId: number, details: ItemDetails][] =>

@@ -17,6 +17,7 @@ import {
   createMapPinAt,
   createMapShape,
   finishMapPath,
+  mayEditMap,
   offerMapMotion,
   pathThrough,
   shapeBetween,
@@ -213,6 +214,7 @@ function drawShape(mode: Exclude<DrawingMode, 'pin' | 'path'>, start: PixelPoint
 }
 
 function addPathPoint(at: PixelPoint): undefined {
+  if (!mayEditMap()) return; // Another user has locked the map since the path was begun.
   if (maps.pathPoints.length >= MAP_PATH_MAX_POINTS) return tellPathIsFull();
   maps.pathPoints = [...maps.pathPoints, pointUnder(at)];
   previewPath(at);

@@ -17,6 +17,7 @@ import {
   failedDraft,
   flushMapAutosave,
   type ItemDetails,
+  retryMapDrafts,
 } from './drafts.ts';
 import { mapItems, selectedMapItem } from './items.ts';
 import { drawMap, isLocked, isWithoutMap, type MapMode, maps, onMapChanged, openBundle } from './state.ts';
@@ -25,6 +26,7 @@ type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
 const labelField = () => el<HTMLInputElement>('maps-label-input');
 const noteField = () => el<HTMLTextAreaElement>('maps-note-input');
+const RECOVERY_BUTTONS = ['maps-draft-retry', 'maps-draft-discard'];
 const styleSelect = () => el<HTMLSelectElement>('maps-icon-select');
 const sizeSelect = () => el<HTMLSelectElement>('maps-icon-size-select');
 
@@ -43,7 +45,7 @@ export const qelMapsSidebar = Object.freeze({
       'maps-fit-items': showAllItems,
       'maps-fit-items-topbar': showAllItems,
       'maps-delete-selected': removeSelectedMapItem,
-      'maps-draft-retry': flushMapAutosave,
+      'maps-draft-retry': retryMapDrafts,
       'maps-draft-discard': discardFailedDraft,
     });
     onMarkup('data-qel-input', {
@@ -57,6 +59,10 @@ export const qelMapsSidebar = Object.freeze({
       labelField().focus();
     });
     onMarkup('data-qel-blur', { 'maps-details': flushMapAutosave });
+    for (const id of RECOVERY_BUTTONS) {
+      // Leaving a field saves it, and while that is tried again, the buttons do nothing.
+      el(id).addEventListener('mousedown', (event) => event.preventDefault());
+    }
     onMarkup('data-qel-change', {
       'maps-icon'({ value }: HTMLSelectElement) {
         maps.nextItem.iconKey = value;
@@ -146,8 +152,7 @@ function drawFailedDraft(draft: FailedDraft | undefined): void {
   el('maps-draft-recovery').hidden = !draft;
   if (!draft) return;
   const { reason, isSaving } = draft;
-  for (const button of ['maps-draft-retry', 'maps-draft-discard'])
-    el(button).ariaDisabled = isSaving ? 'true' : null;
+  for (const id of RECOVERY_BUTTONS) el(id).ariaDisabled = isSaving ? 'true' : null;
   el('maps-draft-recovery-message').textContent = isSaving
     ? `${describe(draft)}: Retrying this save. Your edits remain protected while it finishes.`
     : `${describe(draft)}: Save failed: ${reason.replace(/\.?$/, '.')} Your edits are still here.`;

@@ -59,8 +59,8 @@ export interface MapsPageState {
   positions: ReadonlyMap<number, MotionPosition>;
   /** Whether the settings of the building plan are open, and the plan can be dragged. */
   isPlanOpen: boolean;
-  /** The changes of a building plan that the user has yet to save. */
-  planDraft: { readonly planId: string; readonly placement: MapPlanPlacement } | null;
+  /** What the user has changed of a building plan and has yet to save. */
+  planDraft: { readonly planId: string; readonly changes: Partial<MapPlanPlacement> } | null;
   /**
    * While the building plan is shown alone and upright: its own view, and the zoom below which the map returns to where
    * it was.

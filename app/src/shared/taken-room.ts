@@ -6,8 +6,8 @@ const ROW = 2 ** 20;
 /** The boxes on the canvas that texts may not cover. */
 export interface TakenRoom<Taken extends Box = Box> {
   isFree(box: Box): boolean;
-  /** One of the boxes that this one overlaps. */
-  findAt(box: Box): Taken | undefined;
+  /** One of the boxes that this one overlaps, if any of them is meant. */
+  findAt(box: Box, isMeant?: (taken: Taken) => boolean): Taken | undefined;
   take(box: Taken): void;
 }
 
@@ -25,10 +25,10 @@ export function createTakenRoom<Taken extends Box = Box>(): TakenRoom<Taken> {
     }
     return false;
   }
-  function findAt(box: Box): Taken | undefined {
+  function findAt(box: Box, isMeant: (taken: Taken) => boolean = () => true): Taken | undefined {
     let found: Taken | undefined;
     findCell(box, (key) => {
-      found = cells.get(key)?.find((taken) => boxesOverlap(taken, box));
+      found = cells.get(key)?.find((taken) => boxesOverlap(taken, box) && isMeant(taken));
       return found !== undefined;
     });
     return found;

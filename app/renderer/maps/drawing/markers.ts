@@ -1,6 +1,11 @@
 import type { MapItem } from '../../../src/shared/cases/map-records.ts';
 import { isGenericLabel } from '../../../src/shared/maps/item-texts.ts';
-import { type MapLabel, selectNonOverlappingMapLabelIndexes } from '../../../src/shared/maps/label-layout.ts';
+import {
+  LABEL_GAP,
+  type MapIcons,
+  type MapLabel,
+  selectNonOverlappingMapLabelIndexes,
+} from '../../../src/shared/maps/label-layout.ts';
 import { isMarker, type MapScene, markerSizeOf, placeOf } from '../../../src/shared/maps/map-scene.ts';
 import { getMarker, type MapMarkerEntry } from '../../../src/shared/maps/markers.ts';
 import { iconOf } from './icons.ts';
@@ -26,8 +31,6 @@ export interface Marker extends MapLabel, Texts {
 const NOTE_WIDTH = 206;
 const LABEL_WIDTH = 154;
 const LINE = 16;
-/** Between the icon and its label. */
-const GAP = 5;
 /** A marker whose point lies this far outside may still reach into the canvas. */
 const OUTSKIRTS = 130;
 
@@ -75,7 +78,7 @@ function layOut(item: MapItem, scene: MapScene): Marker | undefined {
     icon,
     size,
     turn: bearing === undefined ? 0 : ((heading + icon.travelRotationOffsetDeg) * Math.PI) / 180,
-    yOffset: Math.round(size * icon.anchorY) + GAP,
+    yOffset: Math.round(size * icon.anchorY) + LABEL_GAP,
     force: item.id === selectedId,
   };
 }
@@ -100,9 +103,12 @@ export function drawIcons(painter: Painter, markers: readonly Marker[]): void {
   }
 }
 
-/** The markers whose labels don't cover each other, for `drawLabels`. They must come as they are drawn. */
-export function chooseLabels(markers: readonly Marker[]): readonly Marker[] {
-  const shown = selectNonOverlappingMapLabelIndexes(markers);
+/**
+ * The markers whose labels don't cover each other, for `drawLabels`. They must come as they are drawn. With `icons`, those
+ * of other markers, too.
+ */
+export function chooseLabels(markers: readonly Marker[], icons?: MapIcons): readonly Marker[] {
+  const shown = selectNonOverlappingMapLabelIndexes(markers, icons);
   return markers.flatMap((marker) => {
     const lift = shown.get(marker.index);
     return lift === undefined ? [] : { ...marker, lift };

@@ -1,5 +1,6 @@
 import type { MapItem } from '../../../src/shared/cases/map-records.ts';
 import { handlesOf } from '../../../src/shared/maps/hit-test.ts';
+import { findIcons } from '../../../src/shared/maps/label-layout.ts';
 import type { MapFrame } from '../../../src/shared/maps/map-frame.ts';
 import { isMarker, type MapScene } from '../../../src/shared/maps/map-scene.ts';
 import { HANDLE, INK } from './colors.ts';
@@ -33,6 +34,7 @@ export function createScenePainter(): DrawScene {
   let frameOfPictures: readonly unknown[] = [];
   let inPictures: ReadonlyMap<number, MapItem> = new Map();
   let labels: readonly Marker[] = [];
+  let iconsInPicture = findIcons([]);
   const forget = (): void => {
     frameOfPictures = [];
   };
@@ -53,12 +55,13 @@ export function createScenePainter(): DrawScene {
       above.length > MOST_ABOVE + positions.size
     ) {
       const still = items.filter(isStill);
-      const markers = layOutMarkers(still, scene);
+      const markers = layOutMarkers(still, { ...scene, selectedId: null });
       drawShapes(shapes.restart(painter), still, scene);
       drawIcons(icons.restart(painter), markers);
       frameOfPictures = thisFrame;
       inPictures = new Map(still.map((item) => [item.id, item]));
-      labels = chooseLabels(markers);
+      iconsInPicture = findIcons(markers);
+      labels = chooseLabels(markers, iconsInPicture);
       above = items.filter(isAbove);
     }
 
@@ -72,7 +75,7 @@ export function createScenePainter(): DrawScene {
     icons.show(painter, frame);
     drawIcons(painter, markers);
     const others = labels.filter(({ index }) => index !== selectedId);
-    drawLabels(painter, chooseLabels([...others, ...markers]));
+    drawLabels(painter, markers.length ? chooseLabels([...others, ...markers], iconsInPicture) : others);
     drawWaiting(painter, layOutMarkers(previews, scene));
     if (selected && hasHandles) drawHandles(painter, selected, scene);
   };

@@ -7,6 +7,7 @@ import { refreshCase } from '../../page/open-case.ts';
 import { currentFrame } from '../canvas.ts';
 import { drawMap, isEditable, isLocked, maps, openBundle } from '../state.ts';
 import { isStillShown, type MapPlace, shownMap, storeMapState } from '../store.ts';
+import { mayDropPlanDraft } from '../unfinished.ts';
 import { fitPlan, leavePlanFocus } from './plan-focus.ts';
 import { dropPlanImage } from './plan-image.ts';
 import { isPlanViewEnabled } from './shown-plan.ts';
@@ -60,6 +61,7 @@ export async function importPlan(placement: Omit<MapPlanPlacement, keyof typeof 
     context.showToast('Unlock the Incident Map before importing a building plan.', 'warning');
     return;
   }
+  if (!(await mayDropPlanDraft())) return;
   const { width, height, toMap } = currentFrame();
   const [x, y] = [width / 2, height / 2];
   const [centre, edge] = [toMap({ x, y }), toMap({ x: x + Math.min(0.3 * width, 320), y })];
@@ -82,13 +84,13 @@ export async function importPlan(placement: Omit<MapPlanPlacement, keyof typeof 
 }
 const NOWHERE = { centerLat: 0, centerLng: 0, edgeLat: 0, edgeLng: 0 };
 
-/** Stores the plan as it is drawn now, as a new revision. */
-export async function savePlan(plan: MapPlanRevision, placement: MapPlanPlacement): Promise<void> {
-  const name = placement.name.trim();
-  if (!name) return context.showToast('Enter a building plan name.', 'warning');
+/** Stores what the user has changed of the plan, as a new revision. */
+export async function savePlan(plan: MapPlanRevision): Promise<void> {
+  const changes = maps.planDraft?.changes ?? {};
+  if (!plan.name.trim()) return context.showToast('Enter a building plan name.', 'warning');
   await store({
     request: ({ caseId, workspaceId }) =>
-      context.api.caseMapPlansRevise(caseId, plan.id, { ...placement, name }, workspaceId),
+      context.api.caseMapPlansRevise(caseId, plan.id, changes, workspaceId),
     done: 'Building plan changes saved.',
     refused: 'Building plan calibration could not be saved.',
   });
@@ -96,11 +98,13 @@ export async function savePlan(plan: MapPlanRevision, placement: MapPlanPlacemen
 
 export async function restorePlanRevision(revisionId: string): Promise<void> {
   if (!revisionId) return;
-  const isStored = await store({
-    request: ({ caseId, workspaceId }) => context.api.caseMapPlansActivate(caseId, revisionId, workspaceId),
-    done: 'Saved building plan version restored.',
-    refused: 'Building plan revision could not be activated.',
-  });
+  const isStored =
+    (await mayDropPlanDraft()) &&
+    (await store({
+      request: ({ caseId, workspaceId }) => context.api.caseMapPlansActivate(caseId, revisionId, workspaceId),
+      done: 'Saved building plan version restored.',
+      refused: 'Building plan revision could not be activated.',
+    }));
   if (!isStored) drawMap(); // The list names the active revision again.
 }
 

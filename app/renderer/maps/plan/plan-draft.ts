@@ -12,33 +12,13 @@ import { centreOf, drawnPlan, edgeOf, isPlanMovable, renderedPlan } from './show
 
 const HANDLE_REACH = 14;
 
-export const placementOf = ({
-  name,
-  centerLat,
-  centerLng,
-  edgeLat,
-  edgeLng,
-  opacity,
-  minZoom,
-  maxZoom,
-  viewMode,
-}: MapPlanPlacement): MapPlanPlacement => ({
-  name,
-  centerLat,
-  centerLng,
-  edgeLat,
-  edgeLng,
-  opacity,
-  minZoom,
-  maxZoom,
-  viewMode,
-});
-
 /** Shows a change of the building plan, which is stored only when the user saves it. */
 export function changePlanDraft(change: Partial<MapPlanPlacement>): void {
   const plan = renderedPlan();
   if (!plan || !isEditable()) return;
-  maps.planDraft = { planId: plan.planId, placement: { ...placementOf(plan), ...change } };
+  const { planId } = plan;
+  const begun = maps.planDraft?.planId === planId ? maps.planDraft.changes : {};
+  maps.planDraft = { planId, changes: { ...begun, ...change } };
   drawMap();
 }
 

@@ -1,6 +1,7 @@
 import type { MapPlanPlacement, MapPlanRevision } from '../../../src/shared/cases/map-records.ts';
 import { MAX_ZOOM, MIN_ZOOM } from '../../../src/shared/maps/projection.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
+import { changedMembers } from '../../cases/case-changes.ts';
 import type { PageContext } from '../../page/context.ts';
 import { el, make } from '../../page/elements.ts';
 import { isBeingChosen } from '../../page/keyboard-choices.ts';
@@ -16,7 +17,7 @@ import {
   savePlan,
   togglePlanView,
 } from './plan-changes.ts';
-import { changePlanDraft, placementOf } from './plan-draft.ts';
+import { changePlanDraft } from './plan-draft.ts';
 import { enterPlanFocus, fitPlan, leavePlanFocus } from './plan-focus.ts';
 import { isPlanViewEnabled, renderedPlan } from './shown-plan.ts';
 
@@ -45,7 +46,8 @@ export const qelMapPlanOverlayUi = Object.freeze({
     });
     onMarkup('data-qel-input', {
       'maps-plan-details'() {
-        changePlanDraft(settings());
+        const plan = renderedPlan();
+        if (plan) changePlanDraft(changedMembers(settings(), plan));
         drawMap();
       },
     });
@@ -84,7 +86,7 @@ const newPlan = () => {
 
 async function save(): Promise<void> {
   const plan = renderedPlan();
-  if (plan) await savePlan(plan, placementOf(plan));
+  if (plan) await savePlan(plan);
 }
 
 function drawPlanControls(): void {

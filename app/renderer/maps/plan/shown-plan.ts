@@ -13,7 +13,7 @@ export const edgeOf = ({ edgeLat, edgeLng }: MapPlanPlacement): MapPoint => ({ l
 export function renderedPlan(): MapPlanRevision | null {
   const plan = openBundle()?.mapState.activePlan ?? null;
   const draft = isEditable() ? maps.planDraft : null;
-  return plan && draft?.planId === plan.planId ? { ...plan, ...draft.placement } : plan;
+  return plan && draft?.planId === plan.planId ? { ...plan, ...draft.changes } : plan;
 }
 
 export const isPlanViewEnabled = (): boolean => openBundle()?.mapState.planViewEnabled === true;

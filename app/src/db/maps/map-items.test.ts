@@ -63,6 +63,12 @@ test('an update changes only what it names', () => {
   update(id, { note: 'n\ntheirs' });
   update(id, { note: 'mine\nn', expectedNote: 'n' });
   assert.equal(item(id).note, 'mine\nn\ntheirs');
+  update(id, { label: 'Peter Lund' });
+  assert.throws(() => update(id, { label: 'Exit B', expectedLabel: 'Exit' }), {
+    code: 'QEL_CHANGED_MEANWHILE',
+    message: /^“Exit” is now “Peter Lund” \(.*: Map item updated: Peter Lund\)\./,
+  });
+  update(id, { label: 'Peter Lund', expectedLabel: 'Exit' });
 });
 
 test('a pin follows a path of its map until the path is gone', () => {

@@ -156,10 +156,18 @@ export function createMapItems(
     },
 
     updateMapItem: (caseId, itemId, patch, actor) => {
-      const { expectedNote, ...sent } = readRecord(patch);
+      const { expectedNote, expectedLabel, ...sent } = readRecord(patch);
       return changeMap(caseId, readText(sent.workspaceId), actor, (workspace, now) => {
         const stored = findItem(workspace, itemId);
         if (!stored) throw new QelError('QEL_MAP_ITEM_NOT_FOUND', 'Map item not found');
+        const [label, before] = [stored.label ?? '', readText(expectedLabel ?? stored.label)];
+        if ('label' in sent && label !== before && label !== readText(sent.label)) {
+          throw unit.changedMeanwhile(
+            caseId,
+            `“${before}” is now “${label}”`,
+            ({ category, meta }) => category === 'Maps' && meta.itemId === itemId,
+          );
+        }
         const given = withMergedNote(sent, readText(expectedNote ?? stored.note), stored);
         const type = normalizeMapItemType(given.type, stored.item_type);
         if ('pathPoints' in given && type !== 'path') throw new Error('Only map paths can store path points');

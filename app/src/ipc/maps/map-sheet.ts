@@ -1,7 +1,7 @@
 import { type ShownMap, withoutScene } from '../../db/maps/map-state.ts';
 import type { QelDb } from '../../db/qel-db.ts';
 import type { CaseBundleCase } from '../../shared/cases/case-bundle.ts';
-import type { MapWorkspace } from '../../shared/cases/map-records.ts';
+import type { MapItem, MapWorkspace } from '../../shared/cases/map-records.ts';
 import { caseNotFound, QelError } from '../../shared/errors.ts';
 
 /** One map workspace with all that its picture and its documents show. */
@@ -20,10 +20,21 @@ export function readMapSheet(db: Database, caseId: number, workspaceId?: string 
   return { case: found, mapWorkspace, ...db.readMap(caseId, mapWorkspace.id) };
 }
 
-/** What the next lock freezes: a map that is locked already gets the present names of its records. */
+/**
+ * What the next lock freezes: what the map shows, with the present names of its records. Of a map that is locked already,
+ * nobody has seen what its rows say now.
+ */
 export function readSheetToLock(db: Database, caseId: number, workspaceId?: string | null): MapSheet {
   const sheet = readMapSheet(db, caseId, workspaceId);
-  return { ...sheet, mapItems: db.listMapItems(caseId, sheet.mapWorkspace.id) };
+  const linkOf = ({ id, linkedEntityType, linkedEntityId }: MapItem) =>
+    [id, linkedEntityType, linkedEntityId].join();
+  const rows = db.listMapItems(caseId, sheet.mapWorkspace.id);
+  const names = new Map(rows.map((row) => [linkOf(row), row.linkedEntityLabel]));
+  const withName = (item: MapItem) => ({
+    ...item,
+    linkedEntityLabel: names.get(linkOf(item)) ?? item.linkedEntityLabel,
+  });
+  return { ...sheet, mapItems: sheet.mapItems.map(withName) };
 }
 
 export interface WatchedMapSheet {

@@ -73,7 +73,10 @@ export function registerMapPlanHandlers(
       const caseId = readId(given.caseId);
       const source = findRevision(db, given);
       const { planId, workspaceId } = source;
-      const placement = readMapPlanPlacement(readRecord(given.patch));
+      const { activePlan } = db.getMapState(caseId, workspaceId);
+      // Another user may have saved the plan since the page showed it.
+      const newest = activePlan?.planId === planId ? activePlan : source;
+      const placement = readMapPlanPlacement({ ...newest, ...readRecord(given.patch) });
       db.publishMapPlanRevision(caseId, { workspaceId, planId, placement, source, actor });
       return answerMapState(caseId, db.getMapState(caseId, workspaceId));
     },

@@ -88,6 +88,8 @@ export interface NewMapItem {
 export interface MapItemPatch extends NewMapItem {
   /** The note as it was when its user began, so that another user's words are merged in. */
   readonly expectedNote?: string;
+  /** The label as it was then: another user's new one is not replaced. */
+  readonly expectedLabel?: string;
 }
 
 /** The retained snapshot of a locked map. */

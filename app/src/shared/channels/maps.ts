@@ -193,12 +193,13 @@ export const mapChannels = {
   caseMapPlansRevise: channel(
     'caseMapPlans:revise',
     'investigator',
-    (caseId: number, revisionId: string, patch: MapPlanPlacement, workspaceId: string | null = null) => ({
-      caseId,
-      revisionId,
-      patch,
-      workspaceId,
-    }),
+    (
+      caseId: number,
+      revisionId: string,
+      /** Members that it lacks stay as they are. */
+      patch: Partial<MapPlanPlacement>,
+      workspaceId: string | null = null,
+    ) => ({ caseId, revisionId, patch, workspaceId }),
     answers<ChangedMapState>(),
   ),
   caseMapPlansActivate: channel(

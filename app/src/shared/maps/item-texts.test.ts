@@ -56,4 +56,11 @@ test('labels make room for those that say more', () => {
   assert.deepEqual(Object.fromEntries(selectNonOverlappingMapLabelIndexes(piled)), { 6: 0, 5: 24, 4: 48 });
   const selected = [label(4, 100, 20, true), label(5, 100, 1)];
   assert.deepEqual(Object.fromEntries(selectNonOverlappingMapLabelIndexes(selected)), { 4: 0, 5: 24 });
+
+  // A name that would stand on the icon behind its own hangs below, unless it would then seem to be another icon's.
+  const under = (index: number, y: number) => ({ ...label(index, 110, 20), pt: { x: 110, y } });
+  const near = [label(8, 100, 20), under(9, 150)];
+  assert.deepEqual(Object.fromEntries(selectNonOverlappingMapLabelIndexes(near)), { 8: 0, 9: -70 });
+  const between = [...near, under(10, 230)];
+  assert.deepEqual(Object.fromEntries(selectNonOverlappingMapLabelIndexes(between)), { 8: 0, 9: 0, 10: 0 });
 });

@@ -1,8 +1,8 @@
-import { type Box, discBox } from '../graph/geometry.ts';
-import { createTakenRoom } from '../taken-room.ts';
+import { type Box, boxesOverlap, discBox } from '../graph/geometry.ts';
+import { createTakenRoom, type TakenRoom } from '../taken-room.ts';
 import type { PixelPoint } from './projection.ts';
 
-/** A label that stands centred above a point. In pixels. */
+/** A label that stands centred above or below the icon on a point. In pixels. */
 export interface MapLabel {
   /** Identifies the label in the result. */
   readonly index: number;
@@ -18,43 +18,93 @@ export interface MapLabel {
   readonly force?: boolean;
 }
 
+/** Between an icon and its label. */
+export const LABEL_GAP = 5;
 /** Icons that lie closer together than this share of their sizes cover each other. */
 const COVERING = 0.4;
-/** A name that stands higher would no longer be found to belong to its icon. */
+/** A name that stands farther away would no longer be found to belong to its icon. */
 const MOST_IN_PILE = 6;
 const LINE_GAP = 4;
+/** Around a label. */
+const PADDING = 8;
+
+interface Icon extends Box {
+  /** Around the point on which the icon stands. */
+  readonly foot: Box;
+}
+
+/** The icons on a map, which the names of others should not cover. */
+export type MapIcons = TakenRoom<Icon>;
+
+const footOf = ({ pt, size }: MapLabel): Box => discBox(pt, COVERING * size);
+
+export function findIcons(labels: readonly MapLabel[]): MapIcons {
+  const icons = createTakenRoom<Icon>();
+  for (const label of labels) {
+    const { pt, size, yOffset } = label;
+    const middle = { x: pt.x, y: pt.y - yOffset + LABEL_GAP + size / 2 };
+    if (size) icons.take({ ...discBox(middle, COVERING * size), foot: footOf(label) });
+  }
+  return icons;
+}
+
+interface Place {
+  readonly index: number;
+  readonly lift: number;
+  readonly padded: Box;
+  /** Where no icon but those of the pile may be. */
+  readonly clear: Box;
+}
 
 /**
  * The labels for which there is room, most important first, and of equal ones the first in the list; with each, how much
  * higher it stands than right above its icon. The names of icons that cover each other stand in a pile, the upper icon's
- * next to it: any other one there would name it wrongly.
+ * next to it: any other one there would name it wrongly. For the same reason, names that would cover another icon stand
+ * below their own, if there is room.
  */
 export function selectNonOverlappingMapLabelIndexes(
   labels: readonly MapLabel[],
-  padding = 8,
+  icons = findIcons(labels),
 ): ReadonlyMap<number, number> {
   const room = createTakenRoom();
   const shown = new Map<number, number>();
   for (const pile of rank(pileUp(labels))) {
-    const boxes: Box[] = [];
-    let top = Number.POSITIVE_INFINITY;
-    for (const { index, pt, width, height, yOffset, force } of pile.slice(0, MOST_IN_PILE)) {
-      const lowest = pt.y - yOffset;
-      const bottom = Math.min(lowest, top - LINE_GAP);
-      top = bottom - height;
-      const box = {
-        left: pt.x - width / 2 - padding,
-        right: pt.x + width / 2 + padding,
-        top: top - padding,
-        bottom: bottom + padding,
-      };
-      if (!force && !room.isFree(box)) break;
-      boxes.push(box);
-      shown.set(index, lowest - bottom);
+    const above = stack(pile.slice(0, MOST_IN_PILE), room);
+    const own = footOf(pile[0] as MapLabel);
+    const isOthers = ({ foot }: Icon) => !boxesOverlap(foot, own);
+    const coversOther = ({ clear }: Place) => icons.findAt(clear, isOthers) !== undefined;
+    const below = above.some(coversOther) ? stack(pile.slice(0, above.length), room, { isBelow: true }) : [];
+    const isBelow = below.length === above.length && !below.some(coversOther);
+    for (const { index, lift, padded } of isBelow ? below : above) {
+      shown.set(index, lift);
+      room.take(padded);
     }
-    for (const box of boxes) room.take(box);
   }
   return shown;
+}
+
+/** The places of as many of a pile's names as there is room for, from the uppermost icon up or down. */
+function stack(names: readonly MapLabel[], room: TakenRoom, { isBelow = false } = {}): readonly Place[] {
+  const places: Place[] = [];
+  const feet = names.map(({ pt, yOffset, size }) => pt.y - yOffset + 2 * LABEL_GAP + size);
+  let edge = isBelow ? Math.max(...feet) : Number.POSITIVE_INFINITY;
+  for (const { index, pt, width, height, yOffset, force } of names) {
+    const lowest = pt.y - yOffset;
+    const bottom = isBelow ? edge + height : Math.min(lowest, edge);
+    const text = { left: pt.x - width / 2, right: pt.x + width / 2, top: bottom - height, bottom };
+    edge = isBelow ? bottom + LINE_GAP : text.top - LINE_GAP;
+    const padded = {
+      left: text.left - PADDING,
+      right: text.right + PADDING,
+      top: text.top - PADDING,
+      bottom: bottom + PADDING,
+    };
+    if (!force && !room.isFree(padded)) break;
+    // Right above another icon, a name would seem to be that icon's.
+    const clear = isBelow ? { ...text, bottom: bottom + LABEL_GAP + height } : text;
+    places.push({ index, lift: lowest - bottom, padded, clear });
+  }
+  return places;
 }
 
 /** The labels of icons that cover each other together, from the uppermost icon down. Labels come as they are drawn. */
@@ -64,7 +114,7 @@ function pileUp(labels: readonly MapLabel[]): readonly MapLabel[][] {
   const isOnTop = ({ force }: MapLabel) => force === true;
   const fromTop = [...labels.filter(isOnTop), ...labels.filter((label) => !isOnTop(label)).reverse()];
   for (const label of fromTop) {
-    const icon = discBox(label.pt, COVERING * label.size);
+    const icon = footOf(label);
     const covering = label.size ? icons.findAt(icon) : undefined;
     if (covering) {
       covering.pile.push(label);

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import type { OfflineMapConfiguration } from './offline-map-configuration.ts';
 import {
+  isDrawnWithoutMap,
   MAP_VECTOR_PROVIDER,
   resolveMapProviderOptions,
   selectMapDataset,
@@ -56,6 +57,19 @@ test('stays with the installed package while offline maps are chosen', () => {
     archiveUrl: 'qel-map://offline/i1/ranges/town.pmtiles',
   });
   assert.equal(MAP_VECTOR_PROVIDER.spriteUrl, 'qel-map://offline/i1/sprites/v4/light');
+});
+
+test('coordinates count where there is a map, also while it cannot be used', () => {
+  const cases: readonly (readonly [state: OfflineMapConfiguration, isWithoutMap: boolean])[] = [
+    [{ enabled: false }, false],
+    [{ enabled: false, hasGateway: false }, true],
+    [{ enabled: true, map: null }, true],
+    [{ enabled: true, map: null, code: 'map_publisher_signature' }, false],
+  ];
+  for (const [state, isWithoutMap] of cases) {
+    setOfflineState(state);
+    assert.equal(isDrawnWithoutMap({ lockedWithoutMap: null }), isWithoutMap, JSON.stringify(state));
+  }
 });
 
 test('names no online address without a package or without a gateway', () => {

@@ -127,8 +127,8 @@ export const MAP_VECTOR_PROVIDER = Object.freeze({
 /** Whether an installed map is chosen that can't be used, for instance because its publisher's key is gone. */
 export const isMapUnusable = (): boolean => offlineState().code !== undefined;
 
-/** Whether there is any map to draw on. */
-export const hasMapData = (): boolean => datasetsOf(offlineState()).length > 0;
+/** Whether there is any map to draw on. One that can't be used for now counts: the pins were placed on it. */
+export const hasMapData = (): boolean => isMapUnusable() || datasetsOf(offlineState()).length > 0;
 
 /**
  * Whether a map was drawn on plain ground, so that its coordinates say nothing. For one that was never locked, what counts

@@ -144,13 +144,15 @@ test('a task, a comment or another map of the case leaves a lock alone', async (
 test('a locked map goes on showing what it showed, and the next lock what is so now', async () => {
   const { db, lockMap } = openMapWorkspace();
   const id = db.addCasePerson(1, { firstName: 'Max', lastName: 'Roe' }, 'Ana');
-  db.addMapItem(1, { lat: 49.28, lng: -123.12, linkedEntity: { type: 'person', id } }, 'Ana');
-  const names = () => db.getCaseBundle(1)?.mapItems.map(({ linkedEntityLabel }) => linkedEntityLabel);
+  const driver = { label: 'Driver', linkedEntity: { type: 'person', id } };
+  db.addMapItem(1, { lat: 49.28, lng: -123.12, ...driver }, 'Ana');
+  const names = () => db.getCaseBundle(1)?.mapItems.map((item) => [item.label, item.linkedEntityLabel]);
   await lockMap();
   db.updateCasePerson(1, id, { firstName: 'Peter', lastName: 'Lund' }, 'Ben');
-  assert.deepEqual(names(), ['ROE Max']);
+  db.db.exec("UPDATE case_map_items SET label = 'Witness'"); // Past the application.
+  assert.deepEqual(names(), [['Driver', 'ROE Max']]);
   await lockMap();
-  assert.deepEqual(names(), ['LUND Peter']);
+  assert.deepEqual(names(), [['Driver', 'LUND Peter']]);
 });
 
 test('a lock freezes only what its user has seen', async () => {
@@ -164,7 +166,7 @@ test('a lock freezes only what its user has seen', async () => {
     [() => db.updateMapItem(1, door, { note: 'Open' }, 'Ben'), /^“Door” has changed on this map \(Ben, /],
     [
       () => db.updateCasePerson(1, id, { lastName: 'Lund' }, 'Eve'),
-      /^“Door” stands for LUND Max now \(Eve, .*: Person updated: Max Lund\)\./,
+      /^“Door” stands for LUND Max now \(Eve, .*: Person updated: Max Lund \(was Max Roe\)\)\./,
     ],
     [() => db.removeMapItem(1, door, 'Ben'), /^“Door” is no longer on this map \(Ben, .*removed: Door\)\./],
   ];
