@@ -60,6 +60,8 @@ function describeFile({ fileName, filename, originalName, storedName, sizeBytes,
 function describeEntries({ patch, values, ...meta }: Metadata): string {
   const entries = Object.entries({ ...readRecord(patch), ...readRecord(values), ...meta }).flatMap(
     ([key, value]) => {
+      // On a map without ground, coordinates mean nothing.
+      if (/^(?:lat|lng)2?$/.test(key)) return key === 'lat' ? [{ isId: false, text: 'position' }] : [];
       const text = PRIVATE_KEY.test(key) || key === 'actor' ? '' : formatEntry(value);
       return text ? [{ isId: /(?:^|_)ids?$|Ids?$/.test(key), text: `${wordsOf(key)}: ${text}` }] : [];
     },

@@ -79,6 +79,7 @@ test("a row's metadata is summarised in one redacted line", () => {
     [{ apiToken: 'x', case_no: 'C-1', list: [1, 2], c: 3 }, 'case no: C-1 · list: 1, 2 · c: 3'],
     [{ personId: 7, patch: { firstName: 'Max', actor: 'ada' } }, 'first name: Max'],
     [{ personId: 7 }, 'person id: 7'],
+    [{ itemId: 7, patch: { lat: 49.28, lng: -123.1, label: 'Van' } }, 'position · label: Van'],
     [
       { context: 'Van', body: 'It lies in C:\\Evidence\\van.jpg.' },
       'context: Van · body: It lies in C:\\Evidence\\van.jpg.',
