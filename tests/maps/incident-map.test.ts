@@ -336,6 +336,13 @@ describe('the Incident Map', () => {
       [unlinked?.motionPathId, unlinked && pointOf(unlinked)],
       [null, pointOf(map.pointAt([306, 290]))],
     );
+
+    await map.drag([306, 290], [312, 290]);
+    await press(page, '#db-modal-confirm');
+    await map.click([400, 300]);
+    await press(page, '[data-qel-action="maps-delete-selected"]');
+    await press(page, '#db-modal-confirm');
+    assert.deepEqual(items().map(pointOf), [pointOf(map.pointAt([312, 290]))]);
   });
 
   test('a pin finds its record among many', async (t) => {

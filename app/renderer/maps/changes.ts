@@ -330,6 +330,10 @@ export async function removeSelectedMapItem(): Promise<void> {
   closePopover();
   const question = `Remove ${item.label || getMapDisplayTypeLabel(item)}?`;
   if (!(await confirmIrreversible(question, '', 'Remove Item'))) return;
+  // Pins that followed the path return to where they stood, as far as this page knows.
+  for (const pin of mapItems()) {
+    if (pin.motionPathId === id && maps.placesBeforePath.has(pin.id)) await unlinkMapMotion(pin);
+  }
   // What was pressed goes with the item; from its row, the focus moves on to the neighbour.
   if (isByKeyboard) mapRowOf(id)?.focus({ preventScroll: true });
   try {
