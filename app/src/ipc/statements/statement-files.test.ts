@@ -198,7 +198,9 @@ test('a backup and a restore need every statement file as it was recorded', asyn
   const ws = await openWithEveryFile();
   const { db } = ws.db;
   const artifacts = listStatementBackupArtifacts(db);
-  const labels = ['1 original', '1 pdf', '1 signed copy', '2 original'].map((label) => `Statement ${label}`);
+  const labels = ['R01 original', 'R01 pdf', 'R01 signed copy', 'R02 original'].map(
+    (label) => `STM-001 ${label}`,
+  );
   assert.deepEqual(
     artifacts.map(({ label }) => label),
     labels,
