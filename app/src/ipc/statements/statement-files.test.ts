@@ -228,10 +228,10 @@ test('a backup and a restore need every statement file as it was recorded', asyn
   });
 
   for (const [path, refusal] of [
-    ['statements/case-2/x', /3 pdf has an invalid managed artifact path; backup was not created/],
+    ['statements/case-2/x', /STM-002 R01 pdf has an invalid managed artifact path; backup was not created/],
     ['statements/case-1/../case-2/x', /invalid managed artifact path/],
     ['statements/case-1/x:stream', /invalid managed artifact path/],
-    ['statements\\case-1\\x', /3 pdf has an invalid integrity baseline/],
+    ['statements\\case-1\\x', /STM-002 R01 pdf has an invalid integrity baseline/],
   ] as const) {
     db.prepare('UPDATE case_statements SET pdf_relative_path = ? WHERE id = 3').run(path);
     assert.throws(() => listStatementBackupArtifacts(db), refusal);
