@@ -155,14 +155,6 @@ async function reloadAfterChange(subject?: string): Promise<void> {
   }
 }
 
-/** The members whose JSON differs from `before`. Only these are sent, so that other users' changes are kept. */
-export const changedMembers = <Members extends object>(now: Members, before: Members): Partial<Members> =>
-  Object.fromEntries(
-    Object.entries(now).filter(
-      ([name, value]) => JSON.stringify(value) !== JSON.stringify(before[name as keyof Members]),
-    ),
-  ) as Partial<Members>;
-
 /**
  * The record to send as `expected` when the user saves again after a refusal. The refusal has named what another user has
  * changed, so it is the present record, but for texts of several lines, which are still merged. Under another name, the

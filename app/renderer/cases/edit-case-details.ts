@@ -1,11 +1,12 @@
 import type { CaseBundleCase } from '../../src/shared/cases/case-bundle.ts';
+import { changedMembers } from '../page/changed-members.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLeft } from '../page/open-case.ts';
 import { onOtherUser } from '../page/session.ts';
 import { runOnce } from '../page/shared-dialog.ts';
-import { assertCaseEditable, changedMembers, saveCaseTexts } from './case-changes.ts';
+import { assertCaseEditable, saveCaseTexts } from './case-changes.ts';
 import { fillCaseChoices, textsIn } from './case-form.ts';
 
 let context: Pick<PageContext, 'state' | 'showToast' | 'modals'>;

@@ -1,10 +1,11 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
+import { changedMembers } from '../page/changed-members.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLoaded } from '../page/open-case.ts';
 import { onListUnsaved } from '../page/pending-edits.ts';
-import { changedMembers, saveCaseTexts } from './case-changes.ts';
+import { saveCaseTexts } from './case-changes.ts';
 import { createFieldDrafts } from './field-drafts.ts';
 import { readIncidentTimes } from './incident-times.ts';
 

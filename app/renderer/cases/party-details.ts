@@ -1,10 +1,11 @@
 import { readText } from '../../src/shared/values/read.ts';
+import { changedMembers } from '../page/changed-members.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLeft } from '../page/open-case.ts';
 import { onOtherUser } from '../page/session.ts';
-import { changedMembers, findAfresh, seenAfterRefusal } from './case-changes.ts';
+import { findAfresh, seenAfterRefusal } from './case-changes.ts';
 import { findParty, PARTY_GATE, updateParty } from './party-changes.ts';
 import { fieldOf, readFields, reportInvalidField, showRoleDescription } from './party-fields.ts';
 import { PARTY_KINDS, type Party, type PartyKind } from './party-kinds.ts';

@@ -5,8 +5,8 @@ import {
   normalizeCaseNumberingSettings,
 } from '../../src/shared/settings/case-numbering.ts';
 import { readRecord } from '../../src/shared/values/read.ts';
-import { changedMembers } from '../cases/case-changes.ts';
 import { changeSetting } from '../page/change-setting.ts';
+import { changedMembers } from '../page/changed-members.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
 import { el } from '../page/elements.ts';

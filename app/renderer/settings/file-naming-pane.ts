@@ -14,8 +14,8 @@ import {
   normalizeFileNamingSettings,
 } from '../../src/shared/settings/file-naming.ts';
 import { readList, readRecord, readText } from '../../src/shared/values/read.ts';
-import { changedMembers } from '../cases/case-changes.ts';
 import { changeSetting } from '../page/change-setting.ts';
+import { changedMembers } from '../page/changed-members.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
 import { el, icon, make, setSwitch } from '../page/elements.ts';

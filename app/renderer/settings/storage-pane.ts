@@ -5,9 +5,9 @@ import {
 } from '../../src/shared/settings/storage-settings.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { readRecord, readText } from '../../src/shared/values/read.ts';
-import { changedMembers } from '../cases/case-changes.ts';
 import { formatActionError } from '../page/action-error.ts';
 import { changeSetting } from '../page/change-setting.ts';
+import { changedMembers } from '../page/changed-members.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
 import { el, setSwitch } from '../page/elements.ts';

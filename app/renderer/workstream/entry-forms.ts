@@ -1,4 +1,5 @@
-import { changedMembers, seenAfterRefusal } from '../cases/case-changes.ts';
+import { seenAfterRefusal } from '../cases/case-changes.ts';
+import { changedMembers } from '../page/changed-members.ts';
 import { confirmDiscard } from '../page/dialogs.ts';
 import { make } from '../page/elements.ts';
 import type { ListRow } from '../page/growing-list.ts';

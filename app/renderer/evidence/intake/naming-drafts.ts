@@ -11,7 +11,7 @@ import {
   splitSourceName,
   valuesInName,
 } from '../../../src/shared/evidence/proposed-name.ts';
-import { changedMembers } from '../../cases/case-changes.ts';
+import { changedMembers } from '../../page/changed-members.ts';
 import type { PageContext } from '../../page/context.ts';
 import { onCaseLeft } from '../../page/open-case.ts';
 import { currentSession, getCurrentUser } from '../../page/session.ts';

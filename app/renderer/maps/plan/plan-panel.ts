@@ -1,7 +1,7 @@
 import type { MapPlanPlacement, MapPlanRevision } from '../../../src/shared/cases/map-records.ts';
 import { MAX_ZOOM, MIN_ZOOM } from '../../../src/shared/maps/projection.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
-import { changedMembers } from '../../cases/case-changes.ts';
+import { changedMembers } from '../../page/changed-members.ts';
 import type { PageContext } from '../../page/context.ts';
 import { el, make } from '../../page/elements.ts';
 import { isBeingChosen } from '../../page/keyboard-choices.ts';

@@ -8,7 +8,7 @@ import {
 } from '../../../src/shared/document-types.ts';
 import { formatLocalDateStamp } from '../../../src/shared/values/local-date.ts';
 import { readList, readRecord, readText } from '../../../src/shared/values/read.ts';
-import { changedMembers } from '../../cases/case-changes.ts';
+import { changedMembers } from '../../page/changed-members.ts';
 
 export type Rules = readonly ExportFolderRule[];
 

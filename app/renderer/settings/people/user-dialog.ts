@@ -1,7 +1,7 @@
 import type { UserSummary } from '../../../src/shared/channels/access.ts';
 import type { Outcome } from '../../../src/shared/channels/outcome.ts';
 import { getPasswordWriteError } from '../../../src/shared/password-rules.ts';
-import { changedMembers } from '../../cases/case-changes.ts';
+import { changedMembers } from '../../page/changed-members.ts';
 import type { PageContext } from '../../page/context.ts';
 import { el, setSwitch } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';

@@ -5,10 +5,8 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { escapePragmaString, openSqliteDatabase, supportsEncryption } from '../sqlite-driver.ts';
 
-/** What a row of a log says, in the order of these columns. */
-export const LOG_COLUMNS = [
-  'original_ts',
-  'parsed_ts',
+/** The texts that an event takes over from its log as they are. */
+export const TEXT_COLUMNS = [
   'event_type',
   'description',
   'source_system',
@@ -17,8 +15,10 @@ export const LOG_COLUMNS = [
   'location',
   'vehicle',
   'organization',
-  'raw_payload_json',
 ] as const;
+
+/** What a row of a log says, in the order of these columns. */
+export const LOG_COLUMNS = ['original_ts', 'parsed_ts', ...TEXT_COLUMNS, 'raw_payload_json'] as const;
 
 /** One row of a log: a text for each of the columns above. */
 export type ReconLogEvent = readonly string[] & { readonly length: (typeof LOG_COLUMNS)['length'] };

@@ -33,6 +33,7 @@ import { toStorableName } from '../../../utils/storage/managed-names.ts';
 import { resolveEvidencePath } from '../../../utils/storage/managed-storage.ts';
 import type { Call } from '../../access/call.ts';
 import { rememberRevealablePath } from '../../files/revealable-paths.ts';
+import { auditFailedExport } from '../audit-failed-export.ts';
 import { type BuildResources, disposeOfBuild } from '../build-folder.ts';
 import { buildEvidenceExportBaseName } from '../entries/evidence-export-service.ts';
 import { type ExpectedEntry, isByteCount } from '../entries/expected-entries.ts';
@@ -43,7 +44,6 @@ import {
   showApprovedExportSaveDialogForEvent,
 } from '../export-destination-policy.ts';
 import { type ExportContext, type ExportGuard, guardExport } from '../export-guard.ts';
-import { auditFailedExport } from './audit-failed-export.ts';
 import { describeSelectedEvidenceIds, MAX_AUDITED_IDS } from './selected-evidence.ts';
 import { CANCELLED, ZIP_FILTERS } from './zip-destination.ts';
 import { BUILD_NAMES, openZipStaging } from './zip-staging.ts';

@@ -19,6 +19,7 @@ import {
   toSafeFailure,
 } from '../../../utils/files/index.ts';
 import type { Call } from '../../access/call.ts';
+import { auditFailedExport } from '../audit-failed-export.ts';
 import { type BuildResources, disposeOfBuild } from '../build-folder.ts';
 import {
   type ApprovedDestination,
@@ -27,7 +28,6 @@ import {
 import { type ExportGuard, guardExport } from '../export-guard.ts';
 import { publishExportOutput } from '../export-output-publication.ts';
 import { answerFromReceipt, auditExport } from '../saved-output-answer.ts';
-import { auditFailedExport } from './audit-failed-export.ts';
 import { buildSelectedZip } from './build-selected-zip.ts';
 import {
   describeSelectedEvidenceIds,

@@ -4,8 +4,8 @@ import { validateExportPackagePassword } from '../../../shared/packages/export-p
 import type { SavedPackage } from '../../../shared/packages/full-export.ts';
 import { readId, readRecord, readText } from '../../../shared/values/read.ts';
 import { type FileOperation, flagsOf, runAbortableFileOperation } from '../../../utils/files/index.ts';
+import { auditFailedExport } from '../../outputs/audit-failed-export.ts';
 import { type ExportGuard, guardExport } from '../../outputs/export-guard.ts';
-import { auditFailedExport } from '../../outputs/zips/audit-failed-export.ts';
 import { SAVED_PACKAGE_MESSAGES, withLateWarning } from './export-answers.ts';
 import { caseChanged, type FullExportContext, type PreparedExport } from './export-state.ts';
 import { performExport } from './perform-export.ts';

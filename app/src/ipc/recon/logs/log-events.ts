@@ -1,22 +1,10 @@
-import type { ReconLogEvent } from '../../../db/recon/parsed-log.ts';
+import { type ReconLogEvent, TEXT_COLUMNS } from '../../../db/recon/parsed-log.ts';
 import type { DateOrder, MappedHeaders } from '../../../shared/recon/recon-records.ts';
-import { columnOf, namesTimeZone, type ReconFieldName } from './column-mapping.ts';
+import { columnOf, namesTimeZone } from './column-mapping.ts';
 import type { CsvRow } from './csv-parser.ts';
 import { createTimeReader, findLogTimes } from './log-times.ts';
 import { type LogFile, nameColumns, readLogRows } from './read-log.ts';
 import { createDateOrderInference, type LogTime } from './timestamps.ts';
-
-/** The fields that an event takes over as they are. */
-const TEXT_FIELDS: readonly ReconFieldName[] = [
-  'event_type',
-  'description',
-  'source_system',
-  'device',
-  'person',
-  'location',
-  'vehicle',
-  'organization',
-];
 
 const ROWS_BETWEEN_CHECKS = 1000;
 /** Of an unreadable time. */
@@ -36,7 +24,7 @@ export function readLogEvents(file: LogFile, reading: LogReading, throwIfCancell
   const { headers, rows } = nameColumns(allRows.next().value?.cells ?? [], allRows);
   const times = findLogTimes(headers, mapping);
   const readTime = createTimeReader(headers, mapping, reading);
-  const textColumns = TEXT_FIELDS.map((field) => columnOf(field, headers, mapping));
+  const textColumns = TEXT_COLUMNS.map((field) => columnOf(field, headers, mapping));
   // The row is written as text, since a record would sort headers such as "1". The rightmost of repeated ones counts.
   const payloadColumns = [...new Set(headers)].map((header) => ({
     name: `${JSON.stringify(header)}:`,

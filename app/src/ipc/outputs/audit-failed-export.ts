@@ -1,7 +1,7 @@
-import { codeOf, messageOf } from '../../../shared/errors.ts';
-import { excerptAt } from '../../../shared/text.ts';
-import { toSafeFailure } from '../../../utils/files/index.ts';
-import { logFor } from '../../../utils/rolling-log.ts';
+import { codeOf, messageOf } from '../../shared/errors.ts';
+import { excerptAt } from '../../shared/text.ts';
+import { toSafeFailure } from '../../utils/files/index.ts';
+import { logFor } from '../../utils/rolling-log.ts';
 
 const log = logFor('outputs');
 /** The reason may name each of thousands of files, and a row that is too long would lose its metadata. */
