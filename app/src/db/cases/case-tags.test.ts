@@ -48,6 +48,16 @@ describe('the tags of a case', () => {
     assert.deepEqual(tags.listCaseTags(1), ['Mine', 'Theirs']);
   });
 
+  test('single tags add up to as many as one list may have, and may always be removed', () => {
+    const { tags } = openTags();
+    const names = Array.from({ length: 500 }, (_, number) => `Tag ${number}`);
+    tags.setCaseTags(1, names, 'Ana');
+    const addAnother = () => tags.setCaseTags(1, { add: ['Another'] }, 'Ana');
+    assert.throws(addAnother, /At most 500 entries/);
+    tags.setCaseTags(1, { remove: ['Tag 0'] }, 'Ana');
+    assert.equal(addAnother().length, 500);
+  });
+
   test('a case on hold keeps its tags, and the log says nothing', () => {
     const { tags, audit } = openTags();
     assert.throws(() => tags.setCaseTags(3, ['Urgent'], 'Ana'), /view-only/);

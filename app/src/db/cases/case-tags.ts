@@ -1,4 +1,5 @@
 import { applyListChange, readListChange } from '../../shared/cases/list-change.ts';
+import { assertListMayGrow } from '../../shared/values/payload-limits.ts';
 import { readId } from '../../shared/values/read.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { distinctTags, type Tag, tagKey } from './tag-list.ts';
@@ -48,6 +49,7 @@ export function createCaseTags({ db, statements, changeCase }: CaseUnit): CaseTa
       const before = listCaseTags(caseId);
       const tags = distinctTags(change ? applyListChange(before, change, tagKey) : given);
       const names = tags.map((tag) => tag.name);
+      assertListMayGrow('tags', before, names); // Everyone's start loads them.
       statements.stmtDeleteCaseTags.run(caseId);
       for (const tag of tags) statements.stmtInsertCaseTag.run(caseId, keepTag(tag, now), now);
       return {

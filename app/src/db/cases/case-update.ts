@@ -1,6 +1,7 @@
 import type { CaseBundleCase, CaseOrganisation } from '../../shared/cases/case-bundle.ts';
 import { applyListChange, readListChange, splitReferences } from '../../shared/cases/list-change.ts';
 import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
+import { assertPayloadLimits } from '../../shared/values/payload-limits.ts';
 import { isRecord, readList, readRecord, readText, sentText } from '../../shared/values/read.ts';
 import { wordAuditValue } from '../../shared/workstream/audit-timeline.ts';
 import { targetPathKey } from '../../utils/files/index.ts';
@@ -258,7 +259,9 @@ function mergeReferences(row: CaseRow, given: Patch): Partial<CaseBundleCase['re
     const change = readListChange(given[field]);
     return change ? [[field, applyListChange(splitReferences(row[column] ?? ''), change).join(', ')]] : [];
   });
-  return merged.length ? Object.fromEntries(merged) : undefined;
+  const refs = Object.fromEntries(merged);
+  assertPayloadLimits({ refs }); // Single references add up.
+  return merged.length ? refs : undefined;
 }
 
 function readStoredVehicles({ vehicles_json }: CaseRow): readonly unknown[] {

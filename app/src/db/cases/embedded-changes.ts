@@ -1,3 +1,4 @@
+import { assertListMayGrow } from '../../shared/values/payload-limits.ts';
 import { readList, readRecord, readText } from '../../shared/values/read.ts';
 import type { ConcurrentChanges } from '../changed-meanwhile.ts';
 import { isAsShown, reconcileEdits } from '../concurrent-edits.ts';
@@ -28,7 +29,11 @@ export function applyEntryChange(
   given: Readonly<Record<string, unknown>>,
   changedMeanwhile: ConcurrentChanges['changedMeanwhile'],
 ): readonly EmbeddedRecord[] {
-  if (given.add) return [...stored, readRecord(given.add)];
+  if (given.add) {
+    const entries = [...stored, readRecord(given.add)];
+    assertListMayGrow(column === 'orgs_json' ? 'orgs' : 'vehicles', stored, entries);
+    return entries;
+  }
   const key = readText(given.update ?? given.remove);
   const place = stored.findIndex((entry, index) => keyOf(entry, index) === key);
   const entry = stored[place];

@@ -2,6 +2,7 @@ import { applyListChange, readListChange } from '../../shared/cases/list-change.
 import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import type { CheckResult, EvidenceVerification } from '../../shared/evidence/evidence-results.ts';
 import { inFlagOrder, LEGAL_HOLD } from '../../shared/evidence/flags.ts';
+import { assertListMayGrow } from '../../shared/values/payload-limits.ts';
 import { readList, readRecord, readText, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { readJsonList } from '../json-columns.ts';
@@ -188,6 +189,7 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
         const row = rows.requireEvidenceInCase(key);
         const before = readJsonList(row.flags_json).map(readText);
         const flags = inFlagOrder(change ? applyListChange(before, change) : readList(given).map(readText));
+        assertListMayGrow('flags', before, flags);
         if (flags.join() === before.join()) return { result: flags };
         rows.setEvidenceFlags(row.id, flags);
         const changes = [{ label: 'Flags', before: before.join(', '), after: flags.join(', ') }];

@@ -1,5 +1,5 @@
 import { QelError } from '../../shared/errors.ts';
-import { assertTextLimits } from '../../shared/values/text-limits.ts';
+import { assertPayloadLimits } from '../../shared/values/payload-limits.ts';
 import type { ChannelHost, PageRequest } from '../../shell/shell.ts';
 import {
   assertRegisteredFileJobResource,
@@ -40,7 +40,7 @@ export function createAuthenticatedIpcRegistrar(needs: Needs): IpcRegistrar {
     registered.add(channel);
     needs.channelHost.handle(channel, async (request, sent) => {
       const { call, authority } = admit(needs, channel, request, sent);
-      assertTextLimits(call.payload);
+      assertPayloadLimits(call.payload);
       return runRequest(authority, async () => {
         const wait = needs.beforeInvoke(channel, call, request);
         if (wait) {

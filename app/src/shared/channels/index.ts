@@ -52,3 +52,12 @@ export type ChannelName = AnyChannel['name'];
 
 /** A set that can be asked about any string, but holds only real channels: a misspelt name doesn't compile. */
 export const channelSet = (...names: readonly ChannelName[]): ReadonlySet<string> => new Set(names);
+
+/** The name of every list in the payloads, at any depth. */
+export type ListField = ListsIn<ReturnType<(typeof channels)[keyof typeof channels]['toPayload']>, never>;
+
+type ListsIn<Value, Field> = Value extends readonly (infer Entry)[]
+  ? Field | ListsIn<Entry, Field>
+  : Value extends object
+    ? { [Key in keyof Value]-?: ListsIn<Value[Key], Key> }[keyof Value]
+    : never;

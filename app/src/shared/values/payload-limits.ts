@@ -1,0 +1,120 @@
+import type { ListField } from '../channels/index.ts';
+import { QelError } from '../errors.ts';
+
+const MAX_LINE_LENGTH = 1000;
+const MAX_TEXT_LENGTH = 1_000_000;
+
+/** The fields whose text may be long: what is written in several lines, paths, and lists in one text. */
+const LONG_FIELDS = new Set([
+  // Notes and reasons
+  ...['body', 'bodyHtml', 'description', 'message', 'note', 'notes', 'reviewNote', 'expected'],
+  ...['intake', 'investigation', 'conclusion', 'reason', 'exceptionReason', 'excludeReason'],
+  // Records of many values
+  ...['details', 'lossImpact', 'mappedHeaders', 'originalHeaders', 'parseWarnings', 'refs'],
+  ...['signoff', 'value', 'viewStateJson'],
+  // Names and paths of files, which the system limits
+  ...['defaultName', 'defaultPath', 'filePath', 'filePaths', 'sourcePath', 'zipPath'],
+  // Never stored as text
+  ...['packagePassword', 'passphrase', 'password', 'query', 'search'],
+]);
+
+/** The data URL of a thumbnail, for which the host makes a JPEG of at most 1 MiB. */
+const MAX_PHOTO_LENGTH = 1_400_000;
+
+/** Whole files and tables, if they stand at the top of a payload. Their handlers limit them. */
+const FILE_FIELDS = ['html', 'originalDataUrl', 'rows'] as const;
+
+const MAX_ENTRIES = 1000;
+/** Files, cases, log rows or map items that the user has selected, or sees. */
+const MAX_SELECTED = 100_000;
+/** As many columns as a log may have. */
+const MAX_COLUMNS = 16_384;
+
+/**
+ * How many entries each list may have: far more than anyone needs, and too few to slow everyone who opens the workspace.
+ * A channel whose payload has a new list doesn't compile without a line here. Lists that no type names, such as those
+ * within a setting, may have `MAX_ENTRIES`.
+ */
+const LIST_LIMITS = new Map(
+  Object.entries({
+    tags: 500,
+    flags: 500,
+    add: 500,
+    remove: 500,
+    vehicles: MAX_ENTRIES,
+    removedVehicleIds: MAX_ENTRIES,
+    orgs: MAX_ENTRIES,
+    pathPoints: MAX_ENTRIES,
+    originalHeaders: MAX_COLUMNS,
+    mappedHeaders: MAX_COLUMNS,
+    parseWarnings: MAX_ENTRIES,
+    value: 10_000, // A setting, such as the locations of a large company.
+
+    filePaths: MAX_SELECTED,
+    evidenceId: MAX_SELECTED,
+    evidenceIds: MAX_SELECTED,
+    caseIds: MAX_SELECTED,
+    expandedCaseIds: MAX_SELECTED,
+    scopeCaseIds: MAX_SELECTED,
+    ids: MAX_SELECTED,
+    mapItems: MAX_SELECTED,
+    hiddenNodeIds: MAX_SELECTED,
+    nodePositions: MAX_SELECTED,
+    nodeTypes: MAX_ENTRIES,
+    pinTypes: MAX_ENTRIES,
+    filters: MAX_ENTRIES,
+    extensions: MAX_ENTRIES,
+    properties: MAX_ENTRIES,
+  } satisfies Record<Exclude<ListField, (typeof FILE_FIELDS)[number]>, number> & Record<string, number>),
+);
+
+/**
+ * Throws if the page has sent a text that is too long, or a list with too many entries. What lies below a long field may
+ * be as long as the field.
+ */
+export function assertPayloadLimits(payload: unknown): void {
+  // A list instead of recursion: the page may nest its payload as deep as it likes.
+  const rest: [value: unknown, field: string, longest: number][] = [[payload, '', MAX_LINE_LENGTH]];
+  for (let next = rest.pop(); next; next = rest.pop()) {
+    const [value, field, longest] = next;
+    if (typeof value === 'string') {
+      if (value.length > longest) throw tooLong(longest);
+    } else if (Array.isArray(value)) {
+      assertListFits(field, value.length);
+      for (const entry of value) rest.push([entry, field, longest]);
+    } else if (typeof value === 'object' && value !== null) {
+      const members = Object.entries(value);
+      assertListFits(field, members.length);
+      for (const [key, member] of members) {
+        if (key.length > longest) throw tooLong(longest);
+        if (value === payload && FILE_FIELDS.some((file) => file === key)) continue;
+        rest.push([member, key, lengthOf(key) ?? longest]);
+      }
+    }
+  }
+}
+
+function lengthOf(field: string): number | undefined {
+  if (field === 'photo') return MAX_PHOTO_LENGTH;
+  return LONG_FIELDS.has(field) ? MAX_TEXT_LENGTH : undefined;
+}
+
+/** For a stored list that has grown by single entries. One that an earlier version has let grow may still shrink. */
+export function assertListMayGrow(field: ListField, before: readonly unknown[], after: readonly unknown[]) {
+  if (after.length > before.length) assertListFits(field, after.length);
+}
+
+function assertListFits(field: string, length: number): void {
+  const limit = LIST_LIMITS.get(field) ?? MAX_ENTRIES;
+  if (length <= limit) return;
+  throw new QelError(
+    'QEL_LIST_TOO_LONG',
+    `The list is too long. At most ${limit.toLocaleString('en-US')} entries fit here.`,
+  );
+}
+
+const tooLong = (limit: number) =>
+  new QelError(
+    'QEL_TEXT_TOO_LONG',
+    `The text is too long. At most ${limit.toLocaleString('en-US')} characters fit here.`,
+  );
