@@ -37,6 +37,18 @@ test('every table with a `case_id` loses the rows of a purged case, and only tho
   assert.deepEqual(tablesWith('2'), ofCases);
 });
 
+test('what belongs to a file, a map or a reconstruction goes with it', () => {
+  const { db } = openTestDatabase();
+  // Shows that the test notices such a table.
+  db.exec('CREATE TABLE forgotten (session_id INTEGER REFERENCES recon_sessions (id) ON DELETE SET NULL)');
+  const staying = db.prepare(`
+    SELECT tables.name FROM pragma_table_list AS tables, pragma_table_info(tables.name) AS columns
+    WHERE columns.name IN ('evidence_id', 'workspace_id', 'session_id') AND NOT EXISTS (
+      SELECT 1 FROM pragma_foreign_key_list(tables.name) AS keys
+      WHERE keys."from" = columns.name AND keys.on_delete = 'CASCADE')`);
+  assert.deepEqual(staying.pluck().all(), ['forgotten']);
+});
+
 test('a tag goes with the last case that has it', () => {
   const { db, unit } = openTestDatabase({}, {});
   db.exec(`
