@@ -10,6 +10,7 @@ import { setImmediate } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { documentLoaded } from '../../../tests/document-loaded.ts';
 import { waitFor } from '../../../tests/wait-for.ts';
+import { vouchChecked } from '../utils/files/checked-path.ts';
 import { quietBrowserFlags } from './browser-flags.ts';
 import { openWindow } from './browser-window.ts';
 import { createChannels } from './channel-host.ts';
@@ -67,7 +68,7 @@ async function showWindow(t: TestContext, answerMapRequest = async (_request: Re
 
 test('a page reaches its own files and what it was granted, and nothing else', async (t) => {
   const { folder, window, run, addressOf } = await showWindow(t);
-  window.grantFile(join(folder, 'granted.svg'));
+  window.grantFile(vouchChecked(join(folder, 'granted.svg')));
   const reads = (address: string) => run(`fetch('${address}').then(() => true, () => false)`);
   const shows = (name: string) =>
     run(`new Promise((done) => {
@@ -101,7 +102,7 @@ test('a page reaches its own files and what it was granted, and nothing else', a
 
 test('the players of a page let go of their files', async (t) => {
   const { folder, window, run, addressOf } = await showWindow(t);
-  window.grantFile(join(folder, 'granted.svg'));
+  window.grantFile(vouchChecked(join(folder, 'granted.svg')));
   const player = `document.querySelector('video')`;
   await run(
     `document.body.append(document.createElement('video')), ${player}.src = '${addressOf('granted.svg')}'`,

@@ -1,6 +1,7 @@
 import type { PushEvents } from '../shared/channels/events.ts';
 import type { HostMeta } from '../shared/host-meta.ts';
 import type { OfferedFile } from '../shared/page-messages.ts';
+import type { CheckedPath } from '../utils/files/checked-path.ts';
 import type { PickedPath } from '../utils/files/picked-path.ts';
 
 /** The origin of a request, which the door checks. */
@@ -55,7 +56,7 @@ export interface ShellWindow {
   /** Sends an event to the page. Does nothing if the window is closed. */
   send<Event extends keyof PushEvents>(event: Event, data: PushEvents[Event]): void;
   /** Lets the current document load this file as an image, audio or video. */
-  grantFile(path: string): void;
+  grantFile(path: CheckedPath): void;
   /** Empties the page's players, so that their files are closed within a second. Even a paused one keeps its file open. */
   releaseMedia(): Promise<void>;
   /** Restores the window if it is minimised and brings it to the front. */

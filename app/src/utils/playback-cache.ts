@@ -7,6 +7,7 @@ import { type Dirent, lstatSync, mkdirSync, promises, readdirSync, utimesSync } 
 import { extname, join } from 'node:path';
 import { QelError } from '../shared/errors.ts';
 import { appLocalPaths } from './app-local-paths.ts';
+import { type CheckedPath, vouchChecked } from './files/checked-path.ts';
 import { removeFile, removeTreeSync, renamePath } from './files/rename-remove.ts';
 
 const PREFIX = 'qel-proxy-';
@@ -64,7 +65,7 @@ export function createPlaybackCache(root = appLocalPaths().reconPlaybackCache, k
 
   return {
     /** Returns the path of a copy, or null. */
-    find(video: CopiedVideo, only: PlaybackStrategy | '' = ''): string | null {
+    find(video: CopiedVideo, only: PlaybackStrategy | '' = ''): CheckedPath | null {
       const start = startOfName(video) + only;
       const found = copiesIn(folderOf(video.caseId)).find(
         ({ name, sizeBytes }) => sizeBytes > 0 && name.startsWith(start),
@@ -73,7 +74,7 @@ export function createPlaybackCache(root = appLocalPaths().reconPlaybackCache, k
       const now = new Date();
       try {
         utimesSync(found.path, now, now);
-        return found.path;
+        return vouchChecked(found.path);
       } catch {
         return null; // It has just been deleted.
       }
@@ -93,12 +94,12 @@ export function createPlaybackCache(root = appLocalPaths().reconPlaybackCache, k
     },
 
     /** Takes over a finished copy, and returns its new path. */
-    async store(workPath: string, video: CopiedVideo, strategy: PlaybackStrategy): Promise<string> {
+    async store(workPath: string, video: CopiedVideo, strategy: PlaybackStrategy): Promise<CheckedPath> {
       const path = join(folderOf(video.caseId), startOfName(video) + strategy + extname(workPath));
       await flushFile(workPath); // After a power cut, a torn copy would be played for a week.
       await renamePath(workPath, path);
       await sweep();
-      return path;
+      return vouchChecked(path);
     },
 
     removeCopiesOf: (videos: readonly CopiedVideo[]): Promise<Removal> =>

@@ -2,11 +2,12 @@
 import { subtle } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import type { MapPlanSource } from '../../db/maps/map-plans.ts';
+import { type CheckedPath, vouchChecked } from '../../utils/files/index.ts';
 import { resolveMapFile } from './map-file-path.ts';
 import { type PlanImage, readPlanImage } from './plan-image.ts';
 
 export interface VerifiedMapPlanSource extends PlanImage {
-  readonly filePath: string;
+  readonly filePath: CheckedPath;
   readonly sha256: string;
 }
 
@@ -29,7 +30,7 @@ export async function verifyMapPlanArtifact(
     image.width === source.sourceWidthPx &&
     image.height === source.sourceHeightPx;
   if (!matches) throw noLongerMatches();
-  return { ...image, filePath, sha256 };
+  return { ...image, filePath: vouchChecked(filePath), sha256 };
 }
 
 const noLongerMatches = (cause?: unknown) =>

@@ -5,7 +5,7 @@ import type { IpcHandlerContext } from '../handler-context.ts';
 import { registerChosenZipHandlers } from './chosen-zip-handlers.ts';
 import { registerFullExportPackageHandler } from './full-export/full-export-package-handler.ts';
 import { deletePackageWithArtifact } from './package-lifecycle.ts';
-import { createPreviewRule } from './preview-images.ts';
+import { createPreviewFinder } from './preview-images.ts';
 import { isPackageUnchanged } from './unchanged-package.ts';
 import { registerExportHandlers } from './verification-handlers.ts';
 
@@ -19,9 +19,10 @@ export function registerPackageArea(context: IpcHandlerContext): void {
       const db = caseDb.ensureDb();
       const id = readId(caseId);
       if (!db.readCaseIdentity(id)) return { ok: false, reason: 'not_found' };
-      const isPreviewImage = createPreviewRule(context);
+      const findPreviewImage = createPreviewFinder(context);
       await checkEachInChunks(db.listEvidenceNames(id), (item) => {
-        if (isPreviewImage(item)) request.window.grantFile(item.path);
+        const image = findPreviewImage(item);
+        if (image) request.window.grantFile(image);
       });
       return { ok: true, includeManifest: settings.getStorageSettingsSafe().includeManifest };
     },

@@ -6,6 +6,7 @@ import { reconChannels } from '../../shared/channels/recon.ts';
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import type { ReconClip } from '../../shared/recon/recon-records.ts';
 import { readId, readRecord } from '../../shared/values/read.ts';
+import type { CheckedPath } from '../../utils/files/index.ts';
 import { createPlaybackCache, PLAYBACK_PROFILE, playbackKey } from '../../utils/playback-cache.ts';
 import type { Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
@@ -32,7 +33,7 @@ export function registerReconClipHandlers(
   const openVideo = (clipId: unknown) => openClipVideo(caseDb, readId(clipId));
 
   /** Lets the page load the file, and returns its address. */
-  function playbackUrl({ request }: Call, path: string): string {
+  function playbackUrl({ request }: Call, path: CheckedPath): string {
     request.window.grantFile(path);
     return pathToFileURL(path).href;
   }

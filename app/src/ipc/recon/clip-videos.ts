@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
 import { probeFile, type VideoFacts } from '../../media/probe-service.ts';
-import { hashFileWithWorker, shareReads } from '../../utils/files/index.ts';
+import { type CheckedPath, hashFileWithWorker, shareReads, vouchChecked } from '../../utils/files/index.ts';
 import type { CopiedVideo } from '../../utils/playback-cache.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { assertLocalReconPath } from './recon-originals.ts';
@@ -8,7 +8,7 @@ import { assertLocalReconPath } from './recon-originals.ts';
 /** A clip's managed copy, as it has just been checked. */
 export interface ClipVideo extends CopiedVideo {
   readonly clipId: number;
-  readonly path: string;
+  readonly path: CheckedPath;
   /** Why a copy of the video is no longer wanted; null as long as it is. */
   findReasonToStop(): Error | null;
 }
@@ -46,7 +46,7 @@ export async function openClipVideo(
     caseId: found.caseId,
     // Without a recorded hash the file is not known to be the original, so it shares its copies with no other clip.
     content: found.hash ? sha256 : `recon-clip-${clipId}-${sha256}`,
-    path,
+    path: vouchChecked(path),
     findReasonToStop() {
       try {
         const current = find();

@@ -3,20 +3,20 @@ import { needsTranscode, prepareForPlayback } from '../../media/playback-prepare
 import type { VideoFacts } from '../../media/probe-service.ts';
 import { messageOf, QelError } from '../../shared/errors.ts';
 import type { ShellWindow } from '../../shell/shell.ts';
-import { removeFile } from '../../utils/files/index.ts';
+import { type CheckedPath, removeFile } from '../../utils/files/index.ts';
 import { type PlaybackCache, type PlaybackStrategy, playbackKey } from '../../utils/playback-cache.ts';
 import { type ClipVideo, describeVideo, videoFacts } from './clip-videos.ts';
 import { reconLogFor, reconLogger } from './recon-log.ts';
 import type { VideoWork } from './video-work.ts';
 
 interface PlayableCopy {
-  readonly path: string;
+  readonly path: CheckedPath;
   readonly strategy: PlaybackStrategy | 'cached';
 }
 
 export interface ClipPreparation {
   /** Returns the path of a copy that was made earlier, or null. */
-  find(video: ClipVideo, mustBeEncoded?: boolean): string | null;
+  find(video: ClipVideo, mustBeEncoded?: boolean): CheckedPath | null;
   /**
    * Makes a copy unless there is one. Requests for the same clip share the work. `isRefused`: the window can't play what
    * it was given, so the picture is encoded anew, which also passes over damaged parts.

@@ -23,6 +23,7 @@ export * from './capture/file-identity.ts';
 export { hashOpened } from './capture/hash-opened.ts';
 export * from './capture/leased-capture.ts';
 export * from './capture/publish-captured-files.ts';
+export * from './checked-path.ts';
 export * from './durable-json.ts';
 export * from './failure-flags.ts';
 export * from './file-job-authority.ts';
