@@ -4,6 +4,7 @@ import {
   formatMapPoint,
   getMapDisplayTypeLabel,
 } from '../../src/shared/maps/item-texts.ts';
+import { type MapItemType, ofItemType } from '../../src/shared/maps/map-items.ts';
 import { getMarker } from '../../src/shared/maps/markers.ts';
 import { MAP_MOTION_PACE_OPTIONS } from '../../src/shared/maps/motion.ts';
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
@@ -101,13 +102,17 @@ function drawRow(item: MapItem): HTMLElement {
   );
 }
 
-function iconOf({ type, iconKey }: MapItem): HTMLElement {
-  if (type === 'pin') return make('img', { src: getMarker(iconKey).assetUrl, alt: '', draggable: 'false' });
-  if (type === 'circle' || type === 'rect') return outlineIcon(type === 'circle' ? 'circle' : 'square');
-  if (type === 'text') return outlineIcon('note-sticky');
-  if (type === 'path') return icon('route');
-  return icon(type === 'fov' ? 'eye' : 'arrow-right-long');
-}
+const ICONS: Readonly<Record<MapItemType, (item: MapItem) => HTMLElement>> = {
+  pin: ({ iconKey }) => make('img', { src: getMarker(iconKey).assetUrl, alt: '', draggable: 'false' }),
+  circle: () => outlineIcon('circle'),
+  rect: () => outlineIcon('square'),
+  text: () => outlineIcon('note-sticky'),
+  path: () => icon('route'),
+  fov: () => icon('eye'),
+  arrow: () => icon('arrow-right-long'),
+};
+
+const iconOf = (item: MapItem): HTMLElement => (ofItemType(ICONS, item.type) ?? ICONS.arrow)(item);
 
 function showTooltip(row: HTMLElement | undefined): void {
   const tooltip = el('maps-item-tooltip');

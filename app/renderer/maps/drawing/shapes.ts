@@ -1,6 +1,6 @@
 import type { MapItem } from '../../../src/shared/cases/map-records.ts';
-import { MAP_ITEM_COLOR } from '../../../src/shared/maps/map-items.ts';
-import type { MapScene } from '../../../src/shared/maps/map-scene.ts';
+import { MAP_ITEM_COLOR, ofItemType } from '../../../src/shared/maps/map-items.ts';
+import type { MapScene, ShapeType } from '../../../src/shared/maps/map-scene.ts';
 import { DIRECTION_ARROW, getDirectionArrowSize } from '../../../src/shared/maps/markers.ts';
 import type { PixelPoint } from '../../../src/shared/maps/projection.ts';
 import {
@@ -27,7 +27,7 @@ interface Look {
 /** Draws the outline, and returns the middle of its label's baseline. */
 type DrawShape = (painter: Painter, item: MapItem, scene: MapScene, look: Look) => PixelPoint | undefined;
 
-const SHAPES: Readonly<Record<string, DrawShape>> = {
+const SHAPES: Readonly<Record<ShapeType, DrawShape>> = {
   circle(painter, item, { frame }) {
     const { centre, radius } = circleOnScreen(item, frame);
     painter.beginPath();
@@ -107,7 +107,7 @@ const previewColorOf = ({ type }: MapItem): string => (type === 'path' ? PATH_PR
 
 /** Draws a circle, box, arrow, field of view or path, with its label. */
 export function drawShape(painter: Painter, item: MapItem, scene: MapScene, look: Look): void {
-  const draw = SHAPES[item.type];
+  const draw = ofItemType(SHAPES, item.type);
   if (!draw) return;
   const ownColor = OWN_COLORS[item.type];
   painter.strokeStyle = look.isPreview ? previewColorOf(item) : (ownColor ?? colorOf(item));

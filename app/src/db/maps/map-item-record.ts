@@ -1,11 +1,11 @@
 import type { MapItem } from '../../shared/cases/map-records.ts';
-import { MAP_ITEM_COLOR } from '../../shared/maps/map-items.ts';
+import { MAP_ITEM_COLOR, type MapItemType } from '../../shared/maps/map-items.ts';
 import { normalizeMapIconSize, normalizeMapPathPoints, validateMapFovState } from './map-item-values.ts';
 import type { MapItemRow } from './map-statements.ts';
 
 /** Throws for a row that breaks the rules of its type, since a map must not show something else than was drawn. */
 export function mapItemRecord(row: MapItemRow): MapItem {
-  const type = row.item_type || 'pin';
+  const type = (row.item_type || 'pin') as MapItemType; // Or one of another version, see `ofItemType`.
   const isAtPlace = row.place_id !== null;
   return {
     id: row.id,

@@ -50,6 +50,14 @@ test('each type of item keeps what it is made of', () => {
   );
 });
 
+test('an item of a type that only another version knows keeps it', () => {
+  const { db, add, update, item } = openMap();
+  const id = add({ label: 'Exit' });
+  db.exec("UPDATE case_map_items SET item_type = 'star'");
+  update(id, { note: 'n' });
+  assert.deepEqual([item(id).type, item(id).note], ['star', 'n']);
+});
+
 test('an update changes only what it names', () => {
   const { add, update, item, audit, lastMeta } = openMap();
   const id = add({ type: 'arrow', label: 'Exit', lat2: 3, lng2: 4, note: 'n' });

@@ -20,7 +20,7 @@ export interface MapPoint {
 /** One drawn thing. Which of the positions, sizes and links it has depends on its type. */
 export interface MapItem extends MapPoint {
   readonly id: number;
-  readonly type: string;
+  readonly type: MapItemType;
   readonly label: string;
   readonly iconKey: string;
   readonly iconSize: string;

@@ -1,4 +1,6 @@
 import type { MapItem } from '../cases/map-records.ts';
+import type { MapFrame } from './map-frame.ts';
+import { type MapItemType, ofItemType } from './map-items.ts';
 import { type MapScene, markerSizeOf, placeOf } from './map-scene.ts';
 import { getMarker } from './markers.ts';
 import type { PixelPoint } from './projection.ts';
@@ -54,16 +56,16 @@ const isOnCircleOutline: IsHit = (item, at, { frame }) => {
 };
 
 /** What is tried first lies on top, or is harder to hit. */
-const TIERS: readonly (readonly [type: string, isHit: IsHit])[] = [
-  ['text', isOnNote],
-  ['pin', isOnPin],
-  ['fov', isInSector],
-  ['arrow', (item, at, { frame }) => isNearLine(lineOnScreen(item, frame), at, NEAR_ARROW)],
-  ['path', (item, at, { frame }) => isNearLine(lineOnScreen(item, frame), at, NEAR_PATH)],
-  ['rect', isOnBoxOutline],
-  ['circle', isOnCircleOutline],
-  ['pin', isOnPinLabel],
-];
+const HITS: Readonly<Record<MapItemType, IsHit>> = {
+  text: isOnNote,
+  pin: isOnPin,
+  fov: isInSector,
+  arrow: (item, at, { frame }) => isNearLine(lineOnScreen(item, frame), at, NEAR_ARROW),
+  path: (item, at, { frame }) => isNearLine(lineOnScreen(item, frame), at, NEAR_PATH),
+  rect: isOnBoxOutline,
+  circle: isOnCircleOutline,
+};
+const TIERS = [...Object.entries(HITS), ['pin', isOnPinLabel] as const];
 
 /** The item that a press at this place means. Of several alike, the newest. */
 export function findMapInteractiveItemAtPoint(at: PixelPoint, scene: MapScene): MapItem | undefined {
@@ -90,19 +92,34 @@ export interface Handle {
   readonly at: PixelPoint;
 }
 
-/** The handles with which a selected shape is changed. A path has none. */
-export function handlesOf(item: MapItem, { frame }: MapScene): readonly Handle[] {
-  if (item.type === 'circle') {
-    const { centre, radius } = circleOnScreen(item, frame);
-    return [{ end: 'radius', at: { x: centre.x + radius, y: centre.y } }];
-  }
-  if (!['rect', 'arrow', 'fov'].includes(item.type)) return [];
+type ListHandles = (item: MapItem, frame: MapFrame) => readonly Handle[];
+
+const noHandles: ListHandles = () => [];
+
+const handlesAtEnds: ListHandles = (item, frame) => {
   const [start, end] = lineOnScreen(item, frame) as [PixelPoint, PixelPoint];
   return [
     { end: 'start', at: start },
     { end: 'end', at: end },
   ];
-}
+};
+
+const HANDLES: Readonly<Record<MapItemType, ListHandles>> = {
+  text: noHandles,
+  pin: noHandles,
+  path: noHandles,
+  fov: handlesAtEnds,
+  arrow: handlesAtEnds,
+  rect: handlesAtEnds,
+  circle(item, frame) {
+    const { centre, radius } = circleOnScreen(item, frame);
+    return [{ end: 'radius', at: { x: centre.x + radius, y: centre.y } }];
+  },
+};
+
+/** The handles with which a selected shape is changed. */
+export const handlesOf = (item: MapItem, { frame }: MapScene): readonly Handle[] =>
+  ofItemType(HANDLES, item.type)?.(item, frame) ?? [];
 
 export const findHandleAtPoint = (at: PixelPoint, item: MapItem, scene: MapScene): Handle | undefined =>
   handlesOf(item, scene).find((handle) => distanceBetween(handle.at, at) <= NEAR_HANDLE);

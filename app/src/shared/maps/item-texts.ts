@@ -1,7 +1,7 @@
 import type { MapItem, MapPoint } from '../cases/map-records.ts';
 import { isolateDirection, showHiddenControls } from '../reports/html.ts';
 import { countOf } from '../text.ts';
-import type { MapItemType } from './map-items.ts';
+import { type MapItemType, ofItemType } from './map-items.ts';
 import { getMarker } from './markers.ts';
 
 /** How map items are named to people. */
@@ -18,7 +18,7 @@ const TYPE_WORDS: Readonly<Record<MapItemType, string>> = {
 
 /** "Pin", "Box" and so on. */
 export const getIncidentMapItemTypeLabel = (type: string): string =>
-  TYPE_WORDS[type as MapItemType] ?? TYPE_WORDS.arrow;
+  ofItemType(TYPE_WORDS, type) ?? TYPE_WORDS.arrow;
 
 /** The kind of an item; of a pin, that of its marker. */
 export const getMapDisplayTypeLabel = ({ type, iconKey }: Pick<MapItem, 'type' | 'iconKey'>): string =>

@@ -5,6 +5,15 @@ import type { MapItem, NewMapItem } from '../cases/map-records.ts';
 export const MAP_ITEM_TYPES = ['pin', 'circle', 'rect', 'text', 'arrow', 'path', 'fov'] as const;
 export type MapItemType = (typeof MAP_ITEM_TYPES)[number];
 
+/**
+ * What a table has for an item's type. A stored item may be of a type that this version doesn't know: it stays in the
+ * list, and is neither drawn nor hit.
+ */
+export const ofItemType = <Type extends MapItemType, Value>(
+  table: Readonly<Record<Type, Value>>,
+  type: string,
+): Value | undefined => (Object.hasOwn(table, type) ? table[type as Type] : undefined);
+
 export const MAP_ICON_SIZES = ['small', 'medium', 'large'] as const;
 export type MapIconSize = (typeof MAP_ICON_SIZES)[number];
 

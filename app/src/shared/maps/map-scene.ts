@@ -1,5 +1,6 @@
 import type { MapItem, MapPoint } from '../cases/map-records.ts';
 import type { MapFrame } from './map-frame.ts';
+import type { MapItemType } from './map-items.ts';
 import { getMarkerSize } from './markers.ts';
 import type { MotionPosition } from './motion.ts';
 
@@ -28,4 +29,8 @@ export function markerSizeOf(
   return getMarkerSize(iconKey, frame.view.zoom, id === selectedId, markerView, iconSize);
 }
 
-export const isMarker = ({ type }: MapItem): boolean => type === 'pin' || type === 'text';
+const MARKERS = ['pin', 'text'] as const satisfies readonly MapItemType[];
+/** What is drawn as lines, not as an icon with a label. */
+export type ShapeType = Exclude<MapItemType, (typeof MARKERS)[number]>;
+
+export const isMarker = ({ type }: MapItem): boolean => MARKERS.some((marker) => marker === type);

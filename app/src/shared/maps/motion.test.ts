@@ -13,7 +13,7 @@ import { metersBetweenLatLng } from './projection.ts';
 const path = (id: number, ...pathPoints: MapPoint[]) => item(id, { type: 'path', pathPoints });
 const item = (id: number, given: object) => ({
   id,
-  type: 'pin',
+  type: 'pin' as const,
   pathPoints: [],
   motionPathId: null,
   motionSpeed: '',

@@ -41,6 +41,7 @@ test('a close-up shows a place at which its item was certainly drawn', () => {
     ['a circle around everything', find('circle', [[300, 200]], metres(3000)), [900, 450]],
     ['a circle that reaches in', find('circle', [[1810, 450]], metres(15)), [1800, 450]],
     ["a small circle's outline", find('circle', [[-9, 450]], metres(1)), 'unproven'],
+    ['an item of a type that only another version knows', find('star', [[100, 100]]), 'unproven'],
     [
       'a box',
       find('rect', [

@@ -4,7 +4,8 @@
  */
 import type { MapItem } from '../../../shared/cases/map-records.ts';
 import type { MapFrame } from '../../../shared/maps/map-frame.ts';
-import { isMarker, type MapScene, markerSizeOf } from '../../../shared/maps/map-scene.ts';
+import { ofItemType } from '../../../shared/maps/map-items.ts';
+import { isMarker, type MapScene, markerSizeOf, type ShapeType } from '../../../shared/maps/map-scene.ts';
 import { getDirectionArrowSize, getMarker } from '../../../shared/maps/markers.ts';
 import type { PixelPoint } from '../../../shared/maps/projection.ts';
 import {
@@ -32,20 +33,26 @@ const OUTLINE_BAND = 2;
 const [END_DOT, INNER_DOT] = [5, 4];
 const ROUNDING = 1e-7;
 
-export function visibleMapItemPoint(item: MapItem, scene: MapScene, region: Region): VisibleItemPoint {
-  const { frame } = scene;
-  if (isMarker(item)) return markerPoint(item, scene, region);
-  if (item.type === 'circle') {
+type FindPoint = (item: MapItem, frame: MapFrame, region: Region) => VisibleItemPoint;
+
+const SHAPES: Readonly<Record<ShapeType, FindPoint>> = {
+  circle(item, frame, region) {
     const { centre, radius } = circleOnScreen(item, frame);
     return diskPoint(centre, radius, region) ?? unprovenIf(diskPoint(centre, radius + OUTLINE_BAND, region));
-  }
-  if (item.type === 'rect') {
+  },
+  rect(item, frame, region) {
     const corners = boxOnScreen(item, frame);
     return polygonPoint(corners, region) ?? unprovenIf(polygonPoint(corners, region, OUTLINE_BAND));
-  }
-  if (item.type === 'path') return pathPoint(lineOnScreen(item, frame), region);
-  if (item.type === 'arrow') return arrowPoint(item, frame, region);
-  return item.type === 'fov' ? fieldOfViewPoint(item, frame, region) : null;
+  },
+  path: (item, frame, region) => pathPoint(lineOnScreen(item, frame), region),
+  arrow: arrowPoint,
+  fov: fieldOfViewPoint,
+};
+
+export function visibleMapItemPoint(item: MapItem, scene: MapScene, region: Region): VisibleItemPoint {
+  if (isMarker(item)) return markerPoint(item, scene, region);
+  const find = ofItemType(SHAPES, item.type);
+  return find ? find(item, scene.frame, region) : 'unproven';
 }
 
 const unprovenIf = (touches: unknown): VisibleItemPoint => (touches ? 'unproven' : null);
