@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { openExportWorkspace } from '../outputs/test-export.ts';
 import { registerGraphArea } from './register.ts';
 
-/** Case 1 is public. Its Ana has the phone of Bo, whose secret case 2 nobody selects, and of Cem in case 3. */
+/** Case 1 is public. Its Ana may have given its statement, and has the phone of Bo, whose secret case 2 nobody selects. */
 function openChannel(t: TestContext) {
   const workspace = openExportWorkspace();
   const { db } = workspace.db;
@@ -13,6 +13,8 @@ function openChannel(t: TestContext) {
     INSERT INTO cases (id, case_no, classification_code) VALUES (2, 'C-2', 'CLASSIFIED'), (3, 'C-3', 'PUBLIC');
     INSERT INTO case_people (case_id, first_name, phone) VALUES (1, 'Ana', '5550101'), (2, 'Bo', '5550101');
     INSERT INTO case_places (case_id, street) VALUES (1, 'Main Street'), (3, 'Side Street');
+    INSERT INTO case_statements (case_id, statement_number, provider_name, recorded_at, created_by, created_at, updated_at)
+    VALUES (1, 1, 'Ana', '', '', '', '');
     INSERT INTO case_entity_links (id, case_id, source_type, source_id, target_type, target_id, relationship)
     VALUES ('link', '1', 'address', '1', 'phone', '5559999', 'has');`);
   let handlers: Record<string, (payload: object, call: unknown) => Promise<unknown>> = {};
@@ -43,13 +45,13 @@ test('a PDF of several cases carries the marking of every record in it, not only
     [
       { hiddenNodeIds: ['person_1', 'phone_5550101'] },
       'PUBLIC',
-      /2 records shown; 2 hidden records left out.*1 added link to records outside this case is not listed/s,
+      /3 records shown; 2 hidden records left out.*1 added link to records outside this case is not listed/s,
       />Ana<|5550101|every relationship returned/,
     ],
     [
       { mode: 'all', caseIds: [1, 3], nodeTypes: ['case', ' Address '] },
       'PUBLIC',
-      /3 records of other types left out.*Side Street/s,
+      /4 records of other types left out.*Side Street/s,
       /5550101|\bBo\b|every relationship returned/,
     ],
     [{ mode: 'all', caseIds: ['x'] }, 'MULTIPLE CLASSIFICATIONS', /1 selected case</, /Side Street/],
@@ -61,6 +63,12 @@ test('a PDF of several cases carries the marking of every record in it, not only
     assert.match(document, shown);
     assert.doesNotMatch(document, hidden);
   }
+});
+
+test('a provider found by name alone is drawn as a possible match', async (t) => {
+  const { ask, printed } = openChannel(t);
+  await ask({});
+  assert.match(printed(), /class="relation" [^>]*>name match</);
 });
 
 test('an export names its file, and is recorded only if it was saved', async (t) => {

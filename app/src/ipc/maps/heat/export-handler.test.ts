@@ -61,6 +61,11 @@ test('the PDF of the heat map counts what the host has stored, with the filters 
   const partly = String(outputs().saved).replace(/<[^>]*>\s*/g, '|');
   assert.match(partly, /2 pins drawn without a map are left out\..*Plotted Points\|+1\|/s);
 
+  const secretId = db.createCase({ caseNo: 'C-2', classificationCode: 'CLASSIFIED', actor: 'Ana' });
+  db.addMapItem(secretId, { ...VIEW, iconKey: 'theft' }, 'Ana');
+  await ask('globalHeatMap:exportPdf', { ...request, filters: FILTERS });
+  assert.match(String(outputs().saved), /MULTIPLE CLASSIFICATIONS/);
+
   const none = await ask('globalHeatMap:exportPdf', { ...request, filters: { pinTypes: ['siren'] } });
   assert.deepEqual(none, { ok: false, error: 'No heat-map points match the current filters.' });
 });

@@ -39,9 +39,12 @@ test('a lock keeps a picture and tells what it shows', async () => {
   assert.deepEqual([again?.predecessorId, snapshotFiles().length], [artifact.id, 2]);
 });
 
-test('refuses a lock that has nothing to show', async () => {
-  const { lockMap } = openMapWorkspace();
+test('refuses a lock that has nothing to show, or another plan than was imported', async () => {
+  const { importPlan, lockMap, planFiles } = openMapWorkspace();
   await assert.rejects(lockMap(), /^Error: Add a map item or building plan before locking/);
+  await importPlan();
+  for (const file of planFiles()) fs.writeFileSync(file, pngOf(40, 30));
+  await assert.rejects(lockMap(), /building-plan source no longer matches/);
   const { lockMap: lock, state } = openDrawnMap();
   await assert.rejects(lock({ lat: '' }), /^Error: Incident Map lock requires a valid map view\.$/);
   for (const locked of ['true', 1, undefined]) {
