@@ -54,55 +54,105 @@ function scanList(column: string): string {
     AND qel_unicode_includes(json_remove(value, '$._qelEntityId'), ?) ORDER BY 1 DESC`;
 }
 
-/** One random change by a user. Some are refused, for instance those of an archived case. */
-function changeSomething(db: QelDb, { next, pick }: ReturnType<typeof createRandom>): void {
+interface Row {
+  readonly id: number;
+  readonly caseId: number;
+}
+
+const OPEN_CASES = 'SELECT id, id AS caseId FROM cases WHERE archived = 0';
+const ARCHIVED_CASES = 'SELECT id, id AS caseId FROM cases WHERE archived = 1';
+/** The records in open cases. */
+const allOf = (table: string, condition = 'TRUE') =>
+  `SELECT id, case_id AS caseId FROM ${table} WHERE case_id IN (SELECT id FROM cases WHERE archived = 0) AND ${condition}`;
+
+type Change = readonly [name: string, among: string, change: (row: Row) => unknown];
+
+/** Every kind of change by a user, and the query for what it can change. */
+function listChanges(db: QelDb, { next, pick }: ReturnType<typeof createRandom>): readonly Change[] {
   const word = () => pick('Иванов', 'Österreich', 'bmw', 'ADA', 'Zoë', '張偉', '0170 555', 'علي', 'x');
   const words = () => `${word()} ${word()}`;
-  const caseId = 1 + next(8);
-  const id = 1 + next(12);
   const actor = 'ann';
-  const changes: readonly (() => unknown)[] = [
-    () => db.createCase({ actor, caseNo: `C-${next(999)}`, title: words(), investigator: word() }),
-    () => db.updateCase(caseId, { actor, title: words(), description: words(), refs: { police: [word()] } }),
-    () => db.updateCase(caseId, { actor, vehicles: [{ make: word(), model: word() }, { plate: word() }] }),
-    () => db.updateCase(caseId, { actor, orgs: [{ name: word(), contacts: word() }] }),
-    () => db.updateNotes(caseId, { actor, intake: `<div>${words()}</div>`, conclusion: word() }),
-    () => db.addCasePerson(caseId, { firstName: word(), lastName: word(), phone: word() }, actor),
-    () => db.updateCasePerson(caseId, id, { lastName: word(), notes: words() }, actor),
-    () => db.removeCasePerson(caseId, id, actor),
-    () => db.addCaseAsset(caseId, { name: word(), serial: word() }, actor),
-    () => db.addCasePlace(caseId, { street: word(), city: word() }, actor),
-    () => db.addCaseAlarm(caseId, { deviceName: word(), notes: word() }, actor),
-    () => db.addEvidence(caseId, { originalName: words(), docType: word(), path: `/${next(9999)}` }),
-    () => db.addPhysicalEvidence(caseId, { originalName: words(), actor }),
-    () => db.editEvidenceNote({ caseId, evidenceId: id }, words(), actor),
-    () => db.editEvidenceMetadata({ caseId, evidenceId: id }, { doc_type: word() }, actor),
-    () => db.removeEvidenceWithAudit({ caseId, evidenceId: id }, actor),
-    () => db.createStatementDraft(caseId, { actor, title: word(), providerName: word() }),
-    () =>
-      db.updateStatementDraft(id, {
-        actor,
-        expectedEditVersion: db.requireStatement(id).editVersion,
-        bodyHtml: `<p>${words()}</p>`,
-      }),
-    () => db.addTask(caseId, { title: words(), assignee: word() }, actor),
-    () => db.updateTask(caseId, id, { title: word() }, actor),
-    () => db.deleteTask(caseId, id, actor),
-    () => db.addFinding(caseId, { title: word(), description: words() }, actor),
-    () => db.deleteFinding(caseId, id, actor),
-    () => db.addComment(caseId, { body: words() }, actor),
-    () => db.deleteComment(caseId, id, actor),
-    () => db.updateCase(caseId, { actor, status: 'Closed' }),
-    () => db.archiveCase(caseId, actor),
-    () => db.restoreCase(caseId, actor),
-    () => db.restoreCase(1 + next(8), actor),
-    () => db.purgeCase(caseId, actor),
+  const ofCase = (name: string, change: (caseId: number) => unknown): Change => [
+    name,
+    OPEN_CASES,
+    ({ caseId }) => change(caseId),
   ];
-  try {
-    pick(...changes)();
-  } catch (error) {
-    if (error instanceof TypeError) throw error;
-  }
+  const editCase = (name: string, patch: () => object): Change =>
+    ofCase(name, (caseId) => db.updateCase(caseId, { actor, ...patch() }));
+  return [
+    [
+      'create case',
+      'SELECT 0 AS id',
+      () => db.createCase({ actor, caseNo: `C-${next(1e6)}`, title: words(), investigator: word() }),
+    ],
+    editCase('texts', () => ({ title: words(), description: words(), refs: { police: word() } })),
+    editCase('vehicle', () => ({ vehicles: { add: { make: word(), plate: word() } } })),
+    editCase('organisations', () => ({ orgs: [{ name: word(), contacts: word() }] })),
+    ofCase('notes', (id) =>
+      db.updateNotes(id, { actor, intake: `<div>${words()}</div>`, conclusion: word() }),
+    ),
+    ofCase('add person', (id) =>
+      db.addCasePerson(id, { firstName: word(), lastName: word(), phone: word() }, actor),
+    ),
+    [
+      'edit person',
+      allOf('case_people'),
+      ({ caseId, id }) => db.updateCasePerson(caseId, id, { lastName: word(), notes: words() }, actor),
+    ],
+    ['remove person', allOf('case_people'), ({ caseId, id }) => db.removeCasePerson(caseId, id, actor)],
+    ofCase('asset', (id) => db.addCaseAsset(id, { name: word(), serial: word() }, actor)),
+    ofCase('place', (id) => db.addCasePlace(id, { street: word(), city: word() }, actor)),
+    ofCase('alarm', (id) => db.addCaseAlarm(id, { deviceName: word(), notes: word() }, actor)),
+    ofCase('file', (id) =>
+      db.addEvidence(id, { originalName: words(), docType: word(), path: `/${next(9999)}` }),
+    ),
+    ofCase('physical item', (id) => db.addPhysicalEvidence(id, { originalName: words(), actor })),
+    [
+      'evidence note',
+      allOf('evidence'),
+      ({ caseId, id }) => db.editEvidenceNote({ caseId, evidenceId: id }, words(), actor),
+    ],
+    [
+      'evidence type',
+      allOf('evidence'),
+      ({ caseId, id }) => db.editEvidenceMetadata({ caseId, evidenceId: id }, { doc_type: word() }, actor),
+    ],
+    [
+      'remove file',
+      allOf('evidence', "item_type <> 'physical'"),
+      ({ caseId, id }) => db.removeEvidenceWithAudit({ caseId, evidenceId: id }, actor),
+    ],
+    ofCase('statement', (id) => db.createStatementDraft(id, { actor, title: word(), providerName: word() })),
+    [
+      'edit statement',
+      allOf('case_statements', "status = 'draft'"),
+      ({ id }) => {
+        const { editVersion } = db.requireStatement(id);
+        db.updateStatementDraft(id, {
+          actor,
+          expectedEditVersion: editVersion,
+          bodyHtml: `<p>${words()}</p>`,
+        });
+      },
+    ],
+    ofCase('add task', (id) => db.addTask(id, { title: words(), assignee: word() }, actor)),
+    ['edit task', allOf('tasks'), ({ caseId, id }) => db.updateTask(caseId, id, { title: word() }, actor)],
+    ['delete task', allOf('tasks'), ({ caseId, id }) => db.deleteTask(caseId, id, actor)],
+    ofCase('add finding', (id) => db.addFinding(id, { title: word(), description: words() }, actor)),
+    ['delete finding', allOf('findings'), ({ caseId, id }) => db.deleteFinding(caseId, id, actor)],
+    ofCase('add comment', (id) => db.addComment(id, { body: words() }, actor)),
+    ['delete comment', allOf('comments'), ({ caseId, id }) => db.deleteComment(caseId, id, actor)],
+    ofCase('archive', (caseId) => {
+      for (const { id, status, editVersion } of db.listStatements(caseId)) {
+        if (status === 'draft') db.voidStatementDraft(id, { actor, expectedEditVersion: editVersion });
+      }
+      db.updateNotes(caseId, { actor, conclusion: word() });
+      db.updateCase(caseId, { actor, status: 'Closed' });
+      db.archiveCase(caseId, actor);
+    }),
+    ['restore', ARCHIVED_CASES, ({ id }) => db.restoreCase(id, actor)],
+    ['purge', ARCHIVED_CASES, ({ id }) => db.purgeCase(id, actor)],
+  ];
 }
 
 test('after random changes by two users the search finds what a plain scan finds', () => {
@@ -112,9 +162,18 @@ test('after random changes by two users the search finds what a plain scan finds
   const random = createRandom(7);
   for (let number = 1; number <= 8; number++) db.createCase({ caseNo: `A-${number}` });
   const idOf = (hit: { readonly id?: number; readonly caseId: number }) => hit.id ?? hit.caseId;
+  const made = new Set<string>();
+  function changeSomething(): void {
+    const user = random.pick(db, colleague);
+    const [name, among, change] = random.pick(...listChanges(user, random));
+    const rows = user.db.prepare<[], Row>(among).all();
+    if (!rows.length) return;
+    change(random.pick(...rows));
+    made.add(name);
+  }
   let found = 0;
   for (let round = 0; round < 150; round++) {
-    for (let change = 0; change < 10; change++) changeSomething(random.pick(db, colleague), random);
+    for (let change = 0; change < 10; change++) changeSomething();
     const query = random.pick(
       'иванов',
       'öster',
@@ -137,6 +196,7 @@ test('after random changes by two users the search finds what a plain scan finds
     }
   }
   assert.ok(found > 1000);
+  assert.equal(made.size, listChanges(db, random).length, 'Every kind of change was made.');
   db.db.close();
   colleague.db.close();
 });
