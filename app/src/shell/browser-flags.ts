@@ -80,6 +80,7 @@ export async function quietBrowserFlags(profileFolder: string): Promise<string[]
     // Blocks every address, loopback included. This covers WebSockets, which the page's wall can't see.
     `--proxy-server=http://127.0.0.1:${await deadProxyPort()}`,
     '--proxy-bypass-list=<-loopback>',
+    '--host-resolver-rules=MAP * ~NOTFOUND', // A policy of the computer can name another proxy.
     '--webrtc-ip-handling-policy=disable_non_proxied_udp', // WebRTC would otherwise bypass the proxy.
     ...(process.platform === 'win32' ? ['--edge-skip-compat-layer-relaunch', '--do-not-de-elevate'] : []),
     // The browser's sandbox can't start as root; `--test-type` hides the warning bar about that.
