@@ -6,6 +6,8 @@ import { findBrowser } from '../src/shell/find-browser.ts';
 import { type LaunchedBrowser, launchBrowser } from '../src/shell/launch-browser.ts';
 import { createPrintBrowser } from '../src/shell/print/print-browser.ts';
 import { isProfileHeld } from '../src/shell/profile-lock.ts';
+import { buildWorkerWall } from '../src/shell/worker-wall.ts';
+import { withTimeout } from '../src/utils/flow.ts';
 import type { Report } from './report.ts';
 
 interface Targets {
@@ -17,14 +19,23 @@ const DESCRIBE_PAGE = `new Promise((resolve) => requestAnimationFrame(() => requ
   'painted ' + Math.round(performance.now()) + ' ms after its start, ' + innerWidth + ' x ' + innerHeight +
   ' at a scale of ' + devicePixelRatio + ', ' + (document.hasFocus() ? 'with' : 'WITHOUT') + ' the keyboard'))))`;
 
-/** Maps need WebGL, and most videos of cameras hold H.264. */
-const DESCRIBE_MEDIA = `(() => {
+/** Maps need WebGL. */
+const DESCRIBE_MAPS = `(() => {
   const gl = document.createElement('canvas').getContext('webgl2');
   const names = gl?.getExtension('WEBGL_debug_renderer_info');
-  const painter = gl ? gl.getParameter(names ? names.UNMASKED_RENDERER_WEBGL : gl.RENDERER) : 'NOTHING';
-  const plays = document.createElement('video').canPlayType('video/mp4; codecs="avc1.640028, mp4a.40.2"');
-  return 'maps with ' + painter + '; H.264 ' + (plays ? 'plays' : 'DOES NOT PLAY');
+  return 'maps with ' + (gl ? gl.getParameter(names ? names.UNMASKED_RENDERER_WEBGL : gl.RENDERER) : 'NOTHING');
 })()`;
+
+/** Most videos of cameras hold H.264. */
+const DESCRIBE_VIDEOS = `'H.264 ' + (document.createElement('video')
+  .canPlayType('video/mp4; codecs="avc1.640028, mp4a.40.2"') ? 'plays' : 'DOES NOT PLAY')`;
+
+/** Maps are drawn by workers. One that a policy forbids never starts. */
+const START_WORKER = `new Promise((resolve) => {
+  const script = URL.createObjectURL(new Blob(['postMessage("starts")']));
+  new Worker(script).onmessage = ({ data }) => resolve(data);
+})`;
+const WORKER_LIMIT_MS = 10_000;
 
 export async function checkBrowser(
   { heading, step }: Report,
@@ -57,7 +68,12 @@ export async function checkBrowser(
     if (errorText) throw new Error(errorText);
     return ask(DESCRIBE_PAGE);
   });
-  await step('What it can show', () => ask(DESCRIBE_MEDIA));
+  await step('What it can show', async () => `${await ask(DESCRIBE_MAPS)}; ${await ask(DESCRIBE_VIDEOS)}`);
+  await step('A worker', async () => {
+    const { connection, page } = running();
+    await buildWorkerWall(connection, page);
+    return withTimeout(ask(START_WORKER), WORKER_LIMIT_MS, 'It does not start.');
+  });
   const listPages = async () => {
     const { targetInfos } = await running().connection.browser.send<Targets>('Target.getTargets');
     return targetInfos
@@ -75,21 +91,25 @@ export async function checkBrowser(
     const exitCode = await running().connection.close();
     return `exit code ${exitCode}, the profile is ${isProfileHeld(profileFolder) ? 'STILL HELD' : 'free'}`;
   });
+  const printer = createPrintBrowser(join(folder, 'print-profile'));
   await step('A PDF', async () => {
-    const printer = createPrintBrowser(join(folder, 'print-profile'));
-    try {
-      const window = await printer.openPrintWindow();
-      const pdf = await window.print(document, {
-        landscape: false,
-        headerTemplate: '',
-        footerTemplate: '',
-        isTagged: true,
-        picture: undefined,
-        margins: { top: 1, bottom: 1, sides: 1 },
-      });
-      return `${pdf.length} bytes that begin with ${pdf.toString('latin1', 0, 5)}`;
-    } finally {
-      await printer.close();
-    }
+    const window = await printer.openPrintWindow();
+    const pdf = await window.print(document, {
+      landscape: false,
+      headerTemplate: '',
+      footerTemplate: '',
+      isTagged: true,
+      picture: undefined,
+      margins: { top: 1, bottom: 1, sides: 1 },
+    });
+    return `${pdf.length} bytes that begin with ${pdf.toString('latin1', 0, 5)}`;
   });
+  await step('A picture of a map', async () => {
+    const size = { width: 100, height: 100 };
+    const html = new Response('<!doctype html>', { headers: { 'Content-Type': 'text/html' } });
+    const page = await printer.openPicturePage({ ...size, answerRequest: async () => html });
+    const picture = await page.takePicture({ x: 0, y: 0, ...size });
+    return `${picture.length} bytes; ${await page.evaluate(DESCRIBE_MAPS)}`;
+  });
+  await printer.close();
 }

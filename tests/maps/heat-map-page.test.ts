@@ -107,6 +107,30 @@ describe('the Global Heat Map', () => {
     assert.equal(await textOf('ghm-hotspots'), '1');
   });
 
+  test('counts hotspots only in heat that was painted, and tells when none comes', async (t) => {
+    const { page, open, click, textOf, isShown } = await openHeatMap(t);
+    const counted = () =>
+      page.waitForFunction(() => /\d/.test(document.querySelector('#ghm-hotspots')?.textContent ?? ''));
+    await counted();
+    // A worker that a policy forbids is held for ever.
+    await page.evaluate(() => {
+      const { Worker } = window;
+      const held = () => Object.assign(new EventTarget(), { postMessage() {}, terminate() {} });
+      Object.assign(window, { Worker: held, allowWorkers: () => Object.assign(window, { Worker }) });
+    });
+    await page.click('#nav-dashboard');
+    await open();
+    assert.deepEqual([await textOf('ghm-hotspots'), await isShown('#ghm-failure')], ['—', false]);
+    await passTime(page, 20_000);
+    assert.match(await textOf('ghm-failure-text'), /^The heat could not be painted\. .*administrator/);
+    assert.equal(await textOf('ghm-hotspots'), '—');
+
+    await page.evaluate('allowWorkers()');
+    await click('#ghm-failure button');
+    await counted();
+    assert.equal(await isShown('#ghm-failure'), false);
+  });
+
   test('takes only whole dates and valid times, and says when nothing is left', async (t) => {
     const { page, click, textOf, isShown } = await openHeatMap(t);
     const counts: string[] = [];

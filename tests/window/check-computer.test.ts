@@ -19,6 +19,8 @@ test('the check of a computer goes through every step and names nobody', { timeo
   );
   assert.match(report, /^ok .*Its window: painted/m);
   assert.match(report, /^ok .*the profile is known to be held/m);
+  assert.match(report, /^ok .*A worker: starts\r$/m);
+  assert.match(report, /^ok .*A picture of a map: \d+ bytes; maps with /m);
   assert.match(report, /^ok .*A PDF: \d+ bytes that begin with %PDF-\r$/m);
   assert.match(report, /^ok .*Tidying up: done\r$/m);
   assert.ok(!report.includes(home));

@@ -35,9 +35,18 @@ const basemap = createBasemapLayer({
 });
 export const hasBasemapFailed = basemap.hasFailed;
 
-const hotspotsCounted = createEvent<[hotspots: number, zoom: number]>();
-/** Runs when the hotspots of the shown points have been counted, which depends on the zoom. */
-export const onHotspotsCounted = hotspotsCounted.on;
+/** The hotspots of the painted heat, whose number depends on the zoom. */
+interface Hotspots {
+  readonly count: number;
+  readonly zoom: number;
+}
+
+let hotspots: Hotspots | 'failed' | undefined;
+const paintingEnded = createEvent();
+/** Runs when the heat has been painted, or could not be. */
+export const onPaintingEnded = paintingEnded.on;
+/** Undefined until the heat has been painted. */
+export const countedHotspots = (): typeof hotspots => hotspots;
 
 const canvas = () => el<HTMLCanvasElement>('ghm-heat-layer');
 export const redrawHeat = (): void => surface.redraw();
@@ -63,17 +72,35 @@ export const qelHeatCanvas = Object.freeze({
 });
 
 export function openHeatMap(isWanted: () => boolean): void {
-  heat ??= openHeatLayer(({ hotspots, request }) => {
-    // The filters may have left no point meanwhile.
-    if (getGlobalHeatFilteredItems().length) hotspotsCounted.emit(hotspots, Math.round(request.view.zoom));
-    redrawHeat();
-  });
+  startPainting();
   void basemap.open(() => currentFrame().view, isWanted);
 }
 
-export function closeHeatMap(): void {
+/** Starts anew after a failure. */
+export function startPainting(): void {
+  if (hotspots === 'failed') stopPainting();
+  heat ??= openHeatLayer({
+    painted({ hotspots: count, request }) {
+      endPainting({ count, zoom: Math.round(request.view.zoom) });
+      redrawHeat();
+    },
+    failed: () => endPainting('failed'),
+  });
+}
+
+function endPainting(outcome: typeof hotspots): void {
+  hotspots = outcome;
+  paintingEnded.emit();
+}
+
+function stopPainting(): void {
   heat?.close();
   heat = undefined;
+  endPainting(undefined);
+}
+
+export function closeHeatMap(): void {
+  stopPainting();
   plotted = undefined;
   basemap.close();
 }

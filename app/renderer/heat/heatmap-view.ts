@@ -4,7 +4,16 @@ import type { PageModule } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import type { ViewEntry } from '../page/view-work.ts';
-import { closeHeatMap, globalHeatFitAll, openHeatMap, qelHeatCanvas, zoomHeat } from './canvas.ts';
+import {
+  closeHeatMap,
+  countedHotspots,
+  globalHeatFitAll,
+  onPaintingEnded,
+  openHeatMap,
+  qelHeatCanvas,
+  startPainting,
+  zoomHeat,
+} from './canvas.ts';
 import { qelHeatExport } from './export-pdf.ts';
 import { ensureGlobalHeatData, globalHeat, qelHeatData } from './heat-data.ts';
 import { qelHeatPinTypes } from './pin-types.ts';
@@ -15,9 +24,13 @@ import { drawHeat, onHeatChanged, qelHeatDisplay } from './state.ts';
 const qelGlobalHeatmapUi = Object.freeze({
   init(): void {
     onHeatChanged(drawFailure);
+    onPaintingEnded(drawFailure);
     onMarkup('data-qel-action', {
       'global-heat-fit': globalHeatFitAll,
-      'global-heat-refresh': globalHeatRefresh,
+      'global-heat-refresh'() {
+        startPainting();
+        return globalHeatRefresh();
+      },
       'ghm-zoom-in': () => zoomHeat(1),
       'ghm-zoom-out': () => zoomHeat(-1),
     });
@@ -59,8 +72,14 @@ function showLoading(isLoading: boolean): void {
     : 'Loading global heat-map data…';
 }
 
+const UNPAINTED =
+  'The heat could not be painted. A rule of your organisation for the browser may forbid it; ask your administrator.';
+
 function drawFailure(): void {
   const { error } = globalHeat;
-  el('ghm-failure').hidden = !error;
-  el('ghm-failure-text').textContent = error ? formatActionError('Loading the heat-map data', error) : '';
+  const isUnpainted = countedHotspots() === 'failed';
+  el('ghm-failure').hidden = !error && !isUnpainted;
+  el('ghm-failure-text').textContent = error
+    ? formatActionError('Loading the heat-map data', error)
+    : UNPAINTED;
 }

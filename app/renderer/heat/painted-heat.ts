@@ -18,21 +18,34 @@ export interface HeatLayer {
   close(): void;
 }
 
+interface HeatListener {
+  /** Runs when there is another heat to draw. */
+  painted(heat: Pick<PaintedHeat, 'hotspots' | 'request'>): void;
+  /** The heat may still come, on a very slow computer. */
+  failed(): void;
+}
+
+/** A worker that a policy of the computer forbids is never started, and nothing else tells. */
+const PAINT_LIMIT_MS = 20_000;
+
 let address: Promise<string> | undefined;
 
-/** `painted` runs when there is another heat to draw. */
-export function openHeatLayer(painted: (heat: Pick<PaintedHeat, 'hotspots' | 'request'>) => void): HeatLayer {
+export function openHeatLayer({ painted, failed }: HeatListener): HeatLayer {
   address ??= workerAddress('heat-painter.js');
   const starting = address.then((script) => new Worker(script));
   let sent: HeatPoints | undefined;
   let last: PaintedHeat | undefined;
   let isPainting = false;
+  let limit: ReturnType<typeof setTimeout> | undefined;
 
   async function paint(points: HeatPoints, request: HeatRequest): Promise<void> {
     isPainting = true;
+    limit = setTimeout(failed, PAINT_LIMIT_MS);
     const worker = await starting;
+    worker.onerror = failed;
     worker.onmessage = ({ data: { picture, hotspots } }: MessageEvent<HeatAnswer>) => {
       isPainting = false;
+      clearTimeout(limit);
       last = { points, request, hotspots, draw: heatPainter(picture) };
       painted(last);
     };
@@ -47,7 +60,10 @@ export function openHeatLayer(painted: (heat: Pick<PaintedHeat, 'hotspots' | 're
       if (!isCurrent && !isPainting) void paint(points, request);
       if (last) drawMoved(painter, last, createMapFrame(request.view, request));
     },
-    close: () => void starting.then((worker) => worker.terminate()),
+    close() {
+      clearTimeout(limit);
+      void starting.then((worker) => worker.terminate());
+    },
   };
 }
 

@@ -10,7 +10,7 @@ import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onSessionEnd } from '../page/session.ts';
-import { hasBasemapFailed, onHotspotsCounted, redrawHeat } from './canvas.ts';
+import { countedHotspots, hasBasemapFailed, onPaintingEnded, redrawHeat } from './canvas.ts';
 import { changeHeatFilters, countLeftOut, getGlobalHeatFilteredItems, globalHeat } from './heat-data.ts';
 import { GLOBAL_HEAT_MARKER_LIMIT } from './points.ts';
 import { display, drawHeat, onHeatChanged } from './state.ts';
@@ -29,10 +29,7 @@ export const qelHeatSidebar = Object.freeze({
     fillControls();
     onSessionEnd(fillControls);
     onHeatChanged(drawFindings);
-    onHotspotsCounted((hotspots, zoom) => {
-      write('ghm-hotspots', hotspots);
-      write('ghm-hotspots-label', `Hotspots at Zoom ${zoom}`);
-    });
+    onPaintingEnded(drawHotspots);
     onMarkup('data-qel-change', {
       'ghm-dates': () => filterBy({ dateFrom: typedDate('ghm-date-from'), dateTo: typedDate('ghm-date-to') }),
       'ghm-time': commitGlobalHeatTimeControl,
@@ -120,7 +117,7 @@ function drawFindings(): void {
   write('ghm-cases', cases.length);
   write('ghm-points', items.length);
   write('ghm-weight', formatGlobalHeatWeight(cases.reduce((total, { weight }) => total + weight, 0)));
-  if (!items.length) write('ghm-hotspots', 0);
+  drawHotspots();
   const summary = `${countOf(items.length, 'plotted point')} from ${countOf(cases.length, 'case')}.`;
   const leftOut = describeLeftOut(countLeftOut());
   write(
@@ -136,6 +133,14 @@ function drawFindings(): void {
   );
   drawStatus(items.length);
   drawEmpty(items.length);
+}
+
+function drawHotspots(): void {
+  const hotspots = countedHotspots();
+  const isCounted = typeof hotspots === 'object';
+  const count = isCounted ? hotspots.count : '—';
+  write('ghm-hotspots', getGlobalHeatFilteredItems().length ? count : 0);
+  write('ghm-hotspots-label', isCounted ? `Hotspots at Zoom ${hotspots.zoom}` : 'Hotspots Detected');
 }
 
 function caseRow({ first, points, weight }: CaseShare): HTMLElement {

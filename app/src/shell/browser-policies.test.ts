@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
-import { explainPolicies, readBrowserPolicies } from './browser-policies.ts';
+import { projectFolder } from '../../../tests/build-program.ts';
+import { addressBlocked, explainPolicies, readBrowserPolicies, TOOLS_ALLOWLIST } from './browser-policies.ts';
 import type { RunProgram } from './run-program.ts';
 
 const KEY = 'HKEY_LOCAL_MACHINE\\SOFTWARE\\Policies\\Microsoft\\Edge';
@@ -17,7 +20,7 @@ const registry = (values: string, allowed: readonly string[] = []) =>
     '',
   ].join('\r\n');
 
-async function explain(output: string, { isHeadless = false, isWithoutPage = false } = {}) {
+async function explain(output: string, { isHeadless = false, isWithoutPage = false, needsAll = false } = {}) {
   const run: RunProgram = async (program, [, key = '']) => {
     assert.match(program, /System32\\reg\.exe$/);
     if (key === 'HKCU\\Environment') return { code: 0, output: '', complaint: '' };
@@ -25,14 +28,22 @@ async function explain(output: string, { isHeadless = false, isWithoutPage = fal
     return { code: isThere ? 0 : 1, output: isThere ? output : '', complaint: '' };
   };
   const policies = await readBrowserPolicies('C:\\Edge\\msedge.exe', 'win32', run);
-  return explainPolicies(policies, { isHeadless, isWithoutPage });
+  return explainPolicies(policies, { isHeadless, isWithoutPage, needsAll });
 }
 
 test('the policy that stops the browser is named, and no other', async () => {
   const noTools = '    DeveloperToolsAvailability    REG_DWORD    0x2';
   assert.match((await explain(registry(noTools))) ?? '', /DeveloperToolsAvailabilityAllowlist/);
   assert.match((await explain(registry(noTools, ['file://*']))) ?? '', /DeveloperToolsAvailabilityAllowlist/);
-  assert.equal(await explain(registry(noTools, ['file://*', 'about:*'])), undefined);
+  const forWindow = registry(noTools, ['file://*', 'about:*']);
+  assert.equal(await explain(forWindow), undefined);
+  assert.match(
+    (await explain(forWindow, { needsAll: true })) ?? '',
+    /"blob:\*" and "https:\/\/map\.invalid"/,
+  );
+  for (const allowed of [TOOLS_ALLOWLIST, ['*']]) {
+    assert.equal(await explain(registry(noTools, allowed), { needsAll: true }), undefined);
+  }
 
   const noDebugging = '    RemoteDebuggingAllowed    REG_DWORD    0x0';
   assert.match((await explain(registry(noDebugging))) ?? '', /RemoteDebuggingAllowed .*KESTRUNE_BROWSER/);
@@ -50,6 +61,18 @@ test('the policy that stops the browser is named, and no other', async () => {
   const recommended = `\r\n${KEY}\\Recommended\r\n${noDebugging}`;
   assert.equal(await explain(registry('') + recommended), undefined);
   assert.equal(await explain(''), undefined);
+});
+
+test('the instructions for administrators say the same as the messages', () => {
+  const instructions = readFileSync(join(projectFolder(), 'docs/install-on-windows.md'), 'utf8');
+  const state = { isHeadless: false, isWithoutPage: false };
+  for (const message of [
+    explainPolicies({ DeveloperToolsAvailability: 2 }, state) ?? '',
+    addressBlocked().message,
+  ]) {
+    const [, addresses = '', policy] = /add (.*) to the policy (\w+)/.exec(message) ?? [];
+    assert.ok(instructions.includes(`add ${addresses.replaceAll('"', '`')} to \`${policy}\``), message);
+  }
 });
 
 test('where a policy forbids reg.exe, PowerShell reads the policies', async () => {

@@ -6,6 +6,15 @@ import { readList } from '../shared/values/read.ts';
 import { readRegistry } from './registry.ts';
 import { type RunProgram, runProgram } from './run-program.ts';
 
+/** The address of pages for pictures. No real server has it, and a page there can't read local files. */
+export const PICTURE_ORIGIN = 'https://map.invalid';
+
+const WINDOW_ADDRESSES = ['file://*', 'about:*'];
+/** What `DeveloperToolsAvailabilityAllowlist` must hold for the window, its workers and the pictures of maps. */
+export const TOOLS_ALLOWLIST = [...WINDOW_ADDRESSES, 'blob:*', PICTURE_ORIGIN];
+/** What `URLAllowlist` must hold for the window, PDFs and the pictures of maps. */
+export const URL_ALLOWLIST = ['file://*', PICTURE_ORIGIN];
+
 /** What an organisation prescribes for a browser, by the policy's name. */
 export type BrowserPolicies = Readonly<Record<string, unknown>>;
 
@@ -52,14 +61,19 @@ export interface BrowserState {
   readonly isHeadless: boolean;
   /** The browser answers but shows no page, as when it waits for a sign-in. */
   readonly isWithoutPage: boolean;
+  /** Workers or pictures of maps are needed, and not just a window. */
+  readonly needsAll?: boolean;
 }
 
 /** Names the policy that keeps the browser from working for us, and what helps. Returns undefined if there is none. */
 export function explainPolicies(policies: BrowserPolicies, state: BrowserState): string | undefined {
   const allowed = readList(policies.DeveloperToolsAvailabilityAllowlist).map(String);
-  const isAllowed = ['file:', 'about:'].every((kind) => allowed.some((entry) => entry.startsWith(kind)));
-  if (Number(policies.DeveloperToolsAvailability) === 2 && !isAllowed) {
-    return `${refusal('DeveloperToolsAvailability')} to add "file://*" and "about:*" to the policy DeveloperToolsAvailabilityAllowlist.`;
+  // An entry may allow more, or only some addresses of its kind.
+  const isAllowed = (address: string) =>
+    allowed.some((entry) => entry === '*' || entry.startsWith(address.replace(/\/*\*$/, '')));
+  const needed = state.needsAll ? TOOLS_ALLOWLIST : WINDOW_ADDRESSES;
+  if (Number(policies.DeveloperToolsAvailability) === 2 && !needed.every(isAllowed)) {
+    return `${refusal('DeveloperToolsAvailability')} to add ${list(TOOLS_ALLOWLIST)} to the policy DeveloperToolsAvailabilityAllowlist.`;
   }
   const rules: readonly [name: string, value: number, applies: boolean][] = [
     ['RemoteDebuggingAllowed', 0, true],
@@ -79,12 +93,17 @@ export function explainPolicies(policies: BrowserPolicies, state: BrowserState):
 /** What the browser answers for an address that a policy blocks. */
 export const ADDRESS_BLOCKED = 'net::ERR_BLOCKED_BY_ADMINISTRATOR';
 
-/** The browser shows and prints files. */
-export const filesBlocked = (): QelError =>
+export const addressBlocked = (): QelError =>
   new QelError(
     'QEL_BROWSER_FORBIDDEN',
-    `${refusal('URLBlocklist')} to add "file://*" to the policy URLAllowlist.`,
+    `${refusal('URLBlocklist')} to add ${list(URL_ALLOWLIST)} to the policy URLAllowlist.`,
   );
+
+const list = (addresses: readonly string[]) =>
+  addresses
+    .map((address) => `"${address}"`)
+    .join(', ')
+    .replace(/, (?=[^,]*$)/, ' and ');
 
 const refusal = (name: string) =>
   `The policy ${name} of this computer keeps ${APP_PRODUCT_NAME} from using the browser. Ask your administrator`;

@@ -3,7 +3,7 @@ import { pathToFileURL } from 'node:url';
 import { messageOf } from '../shared/errors.ts';
 import { targetPathKey } from '../utils/files/paths.ts';
 import type { BrowserSession } from './browser-connection.ts';
-import { ADDRESS_BLOCKED, filesBlocked } from './browser-policies.ts';
+import { ADDRESS_BLOCKED, addressBlocked } from './browser-policies.ts';
 import { type Channels, replyWith, toJson } from './channel-host.ts';
 import { watchConsole } from './console-notices.ts';
 import { bringToFront } from './foreground.ts';
@@ -70,7 +70,7 @@ export async function openWindow(
     },
     async assertAllowed() {
       await loading;
-      if (isForbidden) throw filesBlocked();
+      if (isForbidden) throw addressBlocked();
     },
     reload: load,
     async close() {

@@ -2,12 +2,17 @@ import { QelError } from '../../shared/errors.ts';
 import { withTimeout } from '../../utils/flow.ts';
 import { answerRequest, type PausedRequest, refuseRequest } from '../answer-request.ts';
 import type { BrowserConnection } from '../browser-connection.ts';
+import {
+  ADDRESS_BLOCKED,
+  addressBlocked,
+  explainPolicies,
+  PICTURE_ORIGIN,
+  readBrowserPolicies,
+} from '../browser-policies.ts';
 import type { PicturePage, PicturePageOptions } from '../shell.ts';
 import { loadDocument, openPrivatePage } from './private-page.ts';
 
-/** No real server has this address, and a page there can't read local files. */
-const ADDRESS = 'https://map.invalid/';
-
+const ADDRESS = `${PICTURE_ORIGIN}/`;
 const LOAD_LIMIT_MS = 30_000;
 
 interface Evaluation {
@@ -43,6 +48,7 @@ export async function openPicturePage(
       ask('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: scale, mobile: false }),
     ]);
     const problem = await window.untilCrash(loadDocument(page, ADDRESS), pageGone);
+    if (problem === ADDRESS_BLOCKED) throw addressBlocked();
     if (problem)
       throw new QelError('QEL_PICTURE_LOAD_FAILED', `The picture's page could not be loaded (${problem}).`);
   }
@@ -51,7 +57,7 @@ export async function openPicturePage(
     await withTimeout(load(), LOAD_LIMIT_MS, "The picture's page took too long to load.");
   } catch (error) {
     await window.close();
-    throw error;
+    throw await nameForbidden(connection, error);
   }
 
   return {
@@ -74,6 +80,13 @@ export async function openPicturePage(
     },
     close: window.close,
   };
+}
+
+/** A policy that forbids the page's developer tools only makes its session end. */
+async function nameForbidden({ executable }: BrowserConnection, cause: unknown): Promise<unknown> {
+  const state = { isHeadless: true, isWithoutPage: false, needsAll: true };
+  const explanation = explainPolicies(await readBrowserPolicies(executable), state);
+  return explanation ? new QelError('QEL_BROWSER_FORBIDDEN', explanation, { cause }) : cause;
 }
 
 const pageGone = (reason?: string): QelError =>

@@ -2,7 +2,7 @@ import { pathToFileURL } from 'node:url';
 import { QelError } from '../../shared/errors.ts';
 import { withTimeout } from '../../utils/flow.ts';
 import type { BrowserConnection, BrowserSession } from '../browser-connection.ts';
-import { ADDRESS_BLOCKED, filesBlocked } from '../browser-policies.ts';
+import { ADDRESS_BLOCKED, addressBlocked } from '../browser-policies.ts';
 import { isAllowedMainNavigation } from '../page-wall.ts';
 import type { PrintSettings, PrintWindow } from '../shell.ts';
 import { loadDocument, openPrivatePage } from './private-page.ts';
@@ -44,7 +44,7 @@ export async function openPrintWindow(connection: BrowserConnection, limitMs: nu
     wantedPath = htmlPath;
     picturePath = settings.picture;
     const problem = await loadDocument(page, pathToFileURL(htmlPath).href);
-    if (problem === ADDRESS_BLOCKED) throw filesBlocked();
+    if (problem === ADDRESS_BLOCKED) throw addressBlocked();
     if (problem) {
       throw new QelError(
         'QEL_PDF_LOAD_FAILED',
