@@ -1,6 +1,14 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { after, before, describe, test } from 'node:test';
@@ -11,7 +19,7 @@ import { createWorkFolder } from '../../app/src/ipc/workspace/recovery/leftover-
 import { WorkspaceMaintenanceCoordinator } from '../../app/src/ipc/workspace/workspace-maintenance-coordinator.ts';
 import { RUNNING_BACKUP_PREFIX, runFileJob } from '../../app/src/utils/files/index.ts';
 import { RED } from '../cases/photos.ts';
-import { noFfmpeg } from '../lacking.ts';
+import { noFfmpeg, onWindows } from '../lacking.ts';
 import { newFolder } from '../open-app.ts';
 import { waitFor } from '../wait-for.ts';
 import { backUp, fillWorkspace, openRestoreHost, type RestoreHost, writeFile } from './restore-host.ts';
@@ -102,6 +110,8 @@ test('a backup restored into another workspace gives the same records and files'
     named.filter((path) => !path.startsWith(host.dataDir) || !existsSync(path)),
     [],
   );
+  const writable = named.filter((path) => statSync(path).mode & 0o200);
+  assert.deepEqual(writable, onWindows ? [] : named);
   assert.deepEqual(stagedFolders(), []);
 });
 

@@ -19,6 +19,7 @@ import {
   isFileUnchanged,
   isInside,
   markFailure,
+  protectOriginal,
   registerVerifiedFiles,
   removeOwnedDestination,
   renamePathSync,
@@ -143,6 +144,7 @@ async function createAndRegister(
       },
     });
     own(file.identity, finalPath);
+    protectOriginal(finalPath);
     // The folders may be new too, and the record must not outlive the file in a power cut.
     for (let path = finalPath; isInside(dataDir, path); path = dirname(path)) flushFolder(dirname(path));
 

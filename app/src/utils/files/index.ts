@@ -46,6 +46,7 @@ export * from './jobs/safe-failure.ts';
 export type { ProgressReport } from './jobs/worker-messages.ts';
 export * from './paths.ts';
 export * from './picked-path.ts';
+export * from './protect-original.ts';
 export * from './read-lease.ts';
 export * from './rename-remove.ts';
 export * from './session-work.ts';

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { codeOf, QelError } from '../../../shared/errors.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
+import { checkEachInChunks } from '../../../utils/bounded-work.ts';
 import {
   assertFileJobAuthority,
   copyDirAsync,
@@ -12,6 +13,7 @@ import {
   flushFolderAsync,
   freeBytes,
   isInside,
+  protectOriginal,
   renamePath,
   runWithFileJobMaintenanceRecovery,
   targetPathKey,
@@ -42,6 +44,7 @@ import {
 import { copyDirectoryStrict, copyFileStrict, listFileInventory } from '../file-inventory.ts';
 import type { LaidOutFile } from '../parts/backup-part.ts';
 import { BACKUP_PARTS } from '../parts/backup-parts.ts';
+import { exportsPart } from '../parts/exports-part.ts';
 import { runWithFileJobRestoreRecovery } from '../restore-authority.ts';
 import type { CheckedBackup } from './open-backup.ts';
 import { beginRestoreRecovery, rollbackPendingRestore } from './recovery.ts';
@@ -205,9 +208,11 @@ async function listFormerFolders(roots: WorkspaceRoots): Promise<readonly Former
 async function installFolders(archive: string, roots: WorkspaceRoots): Promise<void> {
   for (const { folder, install } of BACKUP_PARTS) {
     const source = join(archive, folder);
-    if (install && existsSync(source)) {
-      await copyDirectoryStrict(source, install.to(roots), install.label, moveOrCopy);
-    }
+    if (!install || !existsSync(source)) continue;
+    const target = install.to(roots);
+    const files = await copyDirectoryStrict(source, target, install.label, moveOrCopy);
+    if (folder === exportsPart.folder) continue; // Users may write to their exports.
+    await checkEachInChunks(files, ({ path }) => protectOriginal(join(target, path)));
   }
 }
 
@@ -230,6 +235,7 @@ async function installLaidOut(files: readonly LaidOutFile[]): Promise<void> {
   for (const { source, destination, sizeBytes, sha256, mismatch } of files) {
     const copy = await copyFileAndHashWithWorker(source, destination, { broadcast: false });
     if (copy.hash !== sha256 || copy.sizeBytes !== sizeBytes) throw new Error(mismatch);
+    protectOriginal(destination);
   }
 }
 

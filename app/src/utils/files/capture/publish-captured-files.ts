@@ -34,6 +34,8 @@ export interface PublicationOptions {
   readonly retainPrevious?: boolean;
   /** Caches, by folder, whether hard links and stable file ids are supported. Share it within one operation. */
   readonly capabilityCache?: Map<string, boolean>;
+  /** Runs for each file under its final name, before its identity is taken. */
+  readonly protect?: (path: string) => void;
 }
 
 /** `previousOutputs` is non-enumerable, and present only with `retainPrevious`. */
@@ -104,7 +106,12 @@ type Steps<Result> = Generator<readonly string[], Result, void>;
 
 function* publish(
   captures: readonly CaptureDescriptor[],
-  { retainPrevious = false, capabilityCache = new Map(), ...chunking }: PublicationOptions & Chunking,
+  {
+    retainPrevious = false,
+    capabilityCache = new Map(),
+    protect,
+    ...chunking
+  }: PublicationOptions & Chunking,
 ): Steps<PublishedCaptures> {
   const placements: Placement[] = [];
   const published: PublishedCapture[] = [];
@@ -125,6 +132,7 @@ function* publish(
     yield [...new Set(captures.map(({ destPath }) => dirname(destPath)))];
     chunking.beforeChunk?.();
     yield* inChunks(placements, chunking, (chunk, now) => {
+      for (const { capture } of chunk) protect?.(capture.destPath);
       published.push(...chunk.map((placement) => describe(placement, now)));
     });
   } catch (error) {

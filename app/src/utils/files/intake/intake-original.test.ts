@@ -6,9 +6,11 @@ import { join } from 'node:path';
 import { beforeEach, describe, type TestContext, test } from 'node:test';
 import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
 import { flagsOf } from '../failure-flags.ts';
+import { removeFileSync, renamePathSync } from '../rename-remove.ts';
 import { createIntegrityStaging } from '../staging/integrity-staging.ts';
 import type { IntegrityStaging } from '../staging/staging-types.ts';
 import { captureIntakeOriginal, type IntakeRequest } from './intake-original.ts';
+import { registerVerifiedFiles, verifiedFile } from './register-verified-files.ts';
 
 let folder: string;
 let staging: IntegrityStaging;
@@ -46,6 +48,21 @@ test('an original stays hidden until it is published, and its journal until it i
 
   await intake.completeRegistration({ receiptId: 'evidence:1' });
   assert.equal(staged(), 0);
+});
+
+test('on Windows an original is read-only, registered as such, and can still be renamed and removed', async () => {
+  const path = at('evidence/photo.jpg');
+  const isWritable = () => (fs.statSync(path).mode & 0o200) !== 0;
+  for (const platform of ['linux', 'win32'] as const) {
+    const intake = await capture({ platform });
+    const published = verifiedFile(await intake.publish());
+    assert.equal(isWritable(), platform === 'linux');
+    await registerVerifiedFiles({ files: [published], register: () => {} });
+    await intake.completeRegistration({ receiptId: 'evidence:1' });
+    renamePathSync(path, at('evidence/renamed.jpg'));
+    removeFileSync(at('evidence/renamed.jpg'));
+  }
+  assert.deepEqual(evidence(), []);
 });
 
 test('an original whose name is taken meanwhile gets the next free one', async () => {

@@ -18,6 +18,7 @@ import { flushFolder } from '../durable-json.ts';
 import { flagsOf, markFailure, publicationOf } from '../failure-flags.ts';
 import { freeBytes } from '../free-bytes.ts';
 import type { FileJobOptions } from '../jobs/job-types.ts';
+import { protectOriginal } from '../protect-original.ts';
 import { isNameTaken } from '../set-aside.ts';
 import { getIntegrityStaging } from '../staging/integrity-staging.ts';
 import { createIntegrityPublicationJournal } from '../staging/publication-journal.ts';
@@ -43,6 +44,7 @@ export interface IntakeRequest extends Pick<FileJobOptions, 'signal' | 'operatio
   /** The caller's checks, repeated before the original gets its final name. */
   readonly revalidate?: () => Promise<void>;
   readonly staging?: Pick<IntegrityStaging, 'begin'>;
+  readonly platform?: NodeJS.Platform;
 }
 
 /** A verified copy of an original, hidden until the caller publishes it. */
@@ -143,7 +145,7 @@ interface Intake {
 }
 
 function holdForCaller(
-  { finalPath: declaredPath, anotherPath, signal, revalidate }: IntakeRequest,
+  { finalPath: declaredPath, anotherPath, signal, revalidate, platform }: IntakeRequest,
   intake: Intake & { readonly capture: CaptureDescriptor },
   facts: Pick<IntakeOriginalCapture, 'sourceStat' | 'startedAt'>,
 ): IntakeOriginalCapture {
@@ -159,15 +161,14 @@ function holdForCaller(
   /** Synchronous, so that no other host work sees the original half published. */
   function publishNow(): PublishedCapture {
     // The copy is verified, so later changes to the source don't matter.
-    [published] = publishCapturedFiles([
-      {
-        ...capture,
-        srcPath: candidatePath,
-        sourceIdentity: candidateIdentity,
-        destPath: finalPath,
-        destinationIdentity: inspectFileIdentity(finalPath),
-      },
-    ]);
+    const placed = {
+      ...capture,
+      srcPath: candidatePath,
+      sourceIdentity: candidateIdentity,
+      destPath: finalPath,
+      destinationIdentity: inspectFileIdentity(finalPath),
+    };
+    [published] = publishCapturedFiles([placed], { protect: (path) => protectOriginal(path, platform) });
     if (!published) throw outOfOrder();
     journal.markPublished([{ id: ENTRY_ID, finalIdentity: published.publishedIdentity }]);
     return published;
