@@ -10,6 +10,7 @@ Add-Type -Namespace Kestrune -Name Foreground -MemberDefinition '
   [DllImport("user32.dll")] static extern bool SetForegroundWindow(IntPtr window);
   [DllImport("user32.dll")] static extern uint GetWindowThreadProcessId(IntPtr window, out uint process);
   [DllImport("user32.dll")] static extern bool AttachThreadInput(uint thread, uint other, bool isAttached);
+  [DllImport("user32.dll")] public static extern bool SetProcessDPIAware();
   [DllImport("kernel32.dll")] static extern uint GetCurrentThreadId();
   public static uint Owner() {
     uint process;
@@ -27,7 +28,15 @@ Add-Type -Namespace Kestrune -Name Foreground -MemberDefinition '
 
 /** Makes the invisible `$owner` of a dialog. While it has the keyboard, programs that are started may come to the front. */
 export const FRONT_WINDOW = `
+try {
+  ${FOREGROUND_TYPE}
+  # Otherwise Windows enlarges the finished windows on a scaled screen, which blurs them.
+  [void][Kestrune.Foreground]::SetProcessDPIAware()
+} catch {
+  # Everything works when it is blurred, too, and without the keyboard after a click.
+}
 Add-Type -AssemblyName 'System.Windows.Forms', 'System.Drawing'
+[Windows.Forms.Application]::EnableVisualStyles()
 $owner = New-Object Windows.Forms.Form -Property @{
   FormBorderStyle = 'None'; Opacity = 0; ShowInTaskbar = $false; StartPosition = 'CenterScreen'; TopMost = $true
 }
@@ -35,10 +44,9 @@ $owner.Show()
 $owner.Activate()
 if ([Windows.Forms.Form]::ActiveForm -ne $owner) {
   try {
-    ${FOREGROUND_TYPE}
     [Kestrune.Foreground]::Give($owner.Handle)
   } catch {
-    # Everything works without the keyboard, too, after a click.
+    # As above.
   }
 }
 `;

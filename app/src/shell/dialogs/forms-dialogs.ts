@@ -7,8 +7,8 @@ import { getWindowsSystemBinary } from '../../utils/windows-system.ts';
 import { type RunProgram, runPowerShell, runProgram } from '../run-program.ts';
 import type { FileFilter, SaveDialog } from '../shell.ts';
 import type { DialogBackend } from './dialog-backend.ts';
-import { FOLDER_SCRIPT } from './folder-script.ts';
 import { FILES_SCRIPT, MESSAGE_SCRIPT, TEXT_SCRIPT } from './forms-scripts.ts';
+import { FOLDER_SCRIPT, TARGET_SCRIPT } from './path-scripts.ts';
 
 const ICONS = { info: 'Information', warning: 'Warning', error: 'Error', question: 'Question' };
 
@@ -68,7 +68,7 @@ export function formsDialogs(run: RunProgram = runProgram): DialogBackend {
     async chooseTarget(dialog, signal) {
       const extension = dialog.filters?.[0]?.extensions[0];
       const given = { choose: 'target', ...describe(dialog), extension: extension === '*' ? '' : extension };
-      return (await ask<string>(FILES_SCRIPT, given, signal))[0];
+      return (await ask<string>(TARGET_SCRIPT, given, signal))[0];
     },
   };
 }

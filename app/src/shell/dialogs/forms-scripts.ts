@@ -2,15 +2,16 @@ import { FRONT_WINDOW } from '../foreground.ts';
 
 /**
  * The application's window belongs to another process, so an invisible topmost window owns the dialog. That window
- * also absorbs the "start hidden" flag, which Windows applies to a process's first window.
+ * also absorbs the "start hidden" flag, which Windows applies to a process's first window. `$scale` is the screen's, by
+ * which our own forms multiply their sizes.
  */
 export const BEGIN = `
 $ErrorActionPreference = 'Stop'
-Add-Type -AssemblyName 'System.Windows.Forms'
-[Windows.Forms.Application]::EnableVisualStyles()
+${FRONT_WINDOW}
+$scale = $owner.CreateGraphics().DpiX / 96
 $given = ConvertFrom-Json $env:KESTRUNE_DIALOG
 $answer = @()
-${FRONT_WINDOW}`;
+`;
 
 /** Base64, since the character set of the output depends on the machine. */
 export const END = `
@@ -30,7 +31,8 @@ $icon = New-Object Windows.Forms.PictureBox -Property @{
   Image = [Drawing.SystemIcons]::($given.icon).ToBitmap(); SizeMode = 'AutoSize'
 }
 $text = New-Object Windows.Forms.Label -Property @{
-  AutoSize = $true; MaximumSize = [Drawing.Size]::new(440, 0); Padding = [Windows.Forms.Padding]::new(8, 4, 0, 16)
+  AutoSize = $true; MaximumSize = [Drawing.Size]::new(440 * $scale, 0)
+  Padding = [Windows.Forms.Padding]::new(8 * $scale, 4 * $scale, 0, 16 * $scale)
   Text = $given.text; UseMnemonic = $false
 }
 $row = New-Object Windows.Forms.FlowLayoutPanel -Property @{ AutoSize = $true; Anchor = 'Right'; WrapContents = $false }
@@ -42,7 +44,7 @@ foreach ($label in $given.buttons) {
   $row.Controls.Add($button)
 }
 $rows = New-Object Windows.Forms.TableLayoutPanel -Property @{
-  AutoSize = $true; ColumnCount = 2; Padding = [Windows.Forms.Padding]::new(12)
+  AutoSize = $true; ColumnCount = 2; Padding = [Windows.Forms.Padding]::new(12 * $scale)
 }
 $rows.Controls.Add($icon, 0, 0)
 $rows.Controls.Add($text, 1, 0)
@@ -58,7 +60,8 @@ ${END}`;
 
 export const TEXT_SCRIPT = `${BEGIN}
 $form = New-Object Windows.Forms.Form -Property @{
-  Text = $given.title; Font = [Drawing.SystemFonts]::MessageBoxFont; ClientSize = [Drawing.Size]::new(640, 480)
+  Text = $given.title; Font = [Drawing.SystemFonts]::MessageBoxFont
+  ClientSize = [Drawing.Size]::new(640 * $scale, 480 * $scale)
   StartPosition = 'CenterScreen'; ShowIcon = $false; MinimizeBox = $false; ShowInTaskbar = $false
 }
 $view = New-Object Windows.Forms.TextBox -Property @{
@@ -66,7 +69,8 @@ $view = New-Object Windows.Forms.TextBox -Property @{
 }
 $view.Text = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String((-join @($input)).Trim()))
 $row = New-Object Windows.Forms.FlowLayoutPanel -Property @{
-  AutoSize = $true; Dock = 'Bottom'; FlowDirection = 'RightToLeft'; Padding = [Windows.Forms.Padding]::new(8)
+  AutoSize = $true; Dock = 'Bottom'; FlowDirection = 'RightToLeft'
+  Padding = [Windows.Forms.Padding]::new(8 * $scale)
 }
 $close = New-Object Windows.Forms.Button -Property @{ AutoSize = $true; Text = 'Close' }
 $close.Add_Click({ $form.Close() })
@@ -79,7 +83,7 @@ $form.ActiveControl = $close
 [void]$form.ShowDialog($owner)
 ${END}`;
 
-export const FILES_SCRIPT = `${BEGIN}
+export const FILES_DIALOG = `
 $path = [string]$given.defaultPath
 $isFolder = $path -and (Test-Path -LiteralPath $path -PathType Container)
 if ($given.choose -eq 'target') {
@@ -96,4 +100,6 @@ if ($isFolder) {
   $dialog.FileName = [IO.Path]::GetFileName($path)
 }
 if ($dialog.ShowDialog($owner) -eq 'OK') { $answer = $dialog.FileNames }
-${END}`;
+`;
+
+export const FILES_SCRIPT = BEGIN + FILES_DIALOG + END;
