@@ -3,6 +3,7 @@ import {
   existsSync,
   fstatSync,
   fsyncSync,
+  linkSync,
   lstatSync,
   mkdirSync,
   openSync,
@@ -15,7 +16,14 @@ import { createAuthCryptoService } from '../src/ipc/access/auth-crypto-service.t
 import { runMediaProgram } from '../src/media/run-media-program.ts';
 import { codeOf } from '../src/shared/errors.ts';
 import { openSecretStore } from '../src/shell/secret-store.ts';
-import { removeFileSync, renamePathSync, supportsHardLinks } from '../src/utils/files/index.ts';
+import {
+  markFailure,
+  protectOriginal,
+  removeFileSync,
+  renamePathSync,
+  supportsHardLinks,
+  toSafeFailure,
+} from '../src/utils/files/index.ts';
 import { getSharedDataDir, probeDataDir } from '../src/utils/workspace/shared-data-path.ts';
 import { askPowerShell, ONLY_WINDOWS, onWindows } from './computer.ts';
 import type { Report } from './report.ts';
@@ -77,6 +85,18 @@ export async function checkFiles({ heading, step }: Report, folder: string): Pro
     closeSync(handle);
     return `${renamed}, ${removed}`;
   });
+  await step('A read-only original', () => {
+    const file = join(folder, 'original');
+    writeFileSync(file, 'x');
+    protectOriginal(file);
+    linkSync(file, `${file}-2`);
+    removeFileSync(file);
+    renamePathSync(`${file}-2`, file);
+    const written = attempt(() => writeFileSync(file, 'y'));
+    removeFileSync(file);
+    if (onWindows && written === 'works') throw new Error('Other programs can overwrite it.');
+    return `can be linked, renamed and removed; writing to it: ${written}`;
+  });
   await step('Renaming an open database', () => {
     const db = openSqliteDatabase(database, { key: 'right' });
     const renamed = attempt(() => renamePathSync(database, `${database}-2`));
@@ -109,6 +129,18 @@ export async function checkFiles({ heading, step }: Report, folder: string): Pro
     const file = join(deep, 'file');
     writeFileSync(file, 'x');
     return `${file.length} characters, reads ${readFileSync(file, 'utf8')}`;
+  });
+  await step('A file in Documents', async () => {
+    if (!onWindows) return ONLY_WINDOWS;
+    const documents = await askPowerShell("[Environment]::GetFolderPath('MyDocuments')");
+    const file = join(documents, 'Kestrune check.txt');
+    try {
+      writeFileSync(file, 'x', { flag: 'wx' });
+    } catch (error) {
+      throw toSafeFailure(markFailure(error, { side: 'destination' }));
+    }
+    removeFileSync(file);
+    return 'can be created and removed';
   });
 
   heading('The workspace');

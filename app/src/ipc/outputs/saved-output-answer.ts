@@ -8,7 +8,7 @@ import {
   withCleanupWarning,
 } from '../../shared/outputs/saved-output.ts';
 import { isDiskFull } from '../../utils/disk-full.ts';
-import { markFailure } from '../../utils/files/index.ts';
+import { flagsOf, markFailure, toSafeFailure } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcAuthContext } from '../access/call.ts';
 import { rememberRevealablePath } from '../files/revealable-paths.ts';
@@ -59,6 +59,15 @@ export function answerFromReceipt<Receipt extends PublicationReceipt>(
   return { ...receipt, ok: !receipt.partial, ...notice };
 }
 
+const REFUSED = ['ENOENT', 'EACCES', 'EPERM', 'EROFS'];
+
+/** Trying again can't help on a full drive, or where no file may be created: such a cause is named. */
+function lastingCause(cause: unknown): string {
+  if (isDiskFull(cause)) return 'There is insufficient free space for the file operation. ';
+  const isRefused = flagsOf(cause).side === 'destination' && REFUSED.includes(codeOf(cause));
+  return isRefused ? `${toSafeFailure(cause as Error).message} ` : '';
+}
+
 /** Runs the export, then disposes of its capture on every path and reports temporary files that remain. */
 export async function saveThenDispose<Answer extends SavedOutput<PublicationReceipt>>(
   capture: Pick<ExportOriginalCapture, 'dispose'>,
@@ -72,9 +81,8 @@ export async function saveThenDispose<Answer extends SavedOutput<PublicationRece
     if (!(await capture.dispose()).cleanupIncomplete) throw cause;
     logFor('outputs').warn('An export failed, and its staging folder was retained.', { code: codeOf(cause) });
     if (!wording.notSaved) throw markFailure(cause, { cleanupIncomplete: true });
-    // Trying again can't help on a full drive, so that cause is named.
-    const reason = isDiskFull(cause) ? 'There is insufficient free space for the file operation. ' : '';
-    throw new QelError('QEL_EXPORT_NOT_SAVED', reason + wording.notSaved, { cause, cleanupIncomplete: true });
+    const message = lastingCause(cause) + wording.notSaved;
+    throw new QelError('QEL_EXPORT_NOT_SAVED', message, { cause, cleanupIncomplete: true });
   }
   return (await capture.dispose()).cleanupIncomplete ? withCleanupWarning(answer, wording.cleanup) : answer;
 }

@@ -31,14 +31,16 @@ test('progress is told by whole percent, and a readback as a sign of life', () =
 });
 
 test('a failure names no private path and keeps what its caller needs', () => {
-  const failed = (code: string, flags = {}) => toSafeFailure(new QelError(code, 'open /home/ann/x', flags));
-  const [toDestination, tooLong] = [{ side: 'destination' }, { side: 'destination', destPathLength: 300 }];
+  const failed = (code: string, flags = {}) =>
+    toSafeFailure(new QelError(code, 'open /home/ann/x', flags), 'win32');
+  const toDestination = { side: 'destination', path: 'C:\\Users\\ann\\Documents\\x' };
   const rows: [failure: Error, message: RegExp][] = [
     [failed('ENOENT'), /^The source file was not found\.$/],
-    [failed('ENOENT', toDestination), /could not be written\. It may be longer than Windows allows/],
-    [failed('ENOENT', tooLong), /could not be written\. It is 300 characters long/],
+    [failed('ENOENT', toDestination), /^Windows refused to create the file there.*ransomware/],
+    [failed('ENOENT', { ...toDestination, path: 'x'.repeat(300) }), /It is 300 characters long/],
+    [failed('ENOENT', { ...toDestination, destPathLength: 301 }), /It is 301 characters long/],
     [failed('EBUSY', toDestination), /^The file is in use\.$/],
-    [failed('UNKNOWN'), /^Windows refused to open the file; a virus scanner/],
+    [failed('UNKNOWN'), /^Windows could not open the file; a virus scanner.*OneDrive/],
     [failed('FILE_READ_LEASE_LOST'), /^open/],
   ];
   for (const [failure, message] of rows) assert.match(failure.message, message);
