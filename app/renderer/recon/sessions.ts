@@ -1,6 +1,6 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import { reconChannels } from '../../src/shared/channels/recon.ts';
-import type { ReconSession } from '../../src/shared/recon/recon-records.ts';
+import { RECON_CHANGE, type ReconSession } from '../../src/shared/recon/recon-records.ts';
 import { formatLocalDateLabel } from '../../src/shared/values/local-date.ts';
 import { readRecord } from '../../src/shared/values/read.ts';
 import { formatActionError } from '../page/action-error.ts';
@@ -122,7 +122,7 @@ async function showSession(sessionId: number): Promise<void> {
 async function hearOfColleagues({ case: { id }, logs, newestLogId }: CaseBundle): Promise<void> {
   const { session } = recon;
   if (getCurrentView() !== 'recon' || session?.caseId !== id) return;
-  const changes = logs.filter((row) => row.id > knownLogId && row.message?.startsWith('Reconstruction '));
+  const changes = logs.filter((row) => row.id > knownLogId && row.message?.startsWith(RECON_CHANGE));
   knownLogId = Math.max(knownLogId, newestLogId);
   if (!changes.length) return;
   const eventIds = changes.flatMap(({ meta_json }) => {

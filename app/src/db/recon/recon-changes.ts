@@ -1,3 +1,4 @@
+import { RECON_CHANGE } from '../../shared/recon/recon-records.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 
@@ -33,7 +34,8 @@ export interface ReconChanges {
    * as a stored view, needs no audit row.
    */
   change<Result>(isAudited: boolean, work: () => Result): Result;
-  audit(caseId: number, actor: string | undefined, message: string, meta: object): void;
+  /** `what` is the message without its first word, by which a change of a reconstruction is found: "clip removed". */
+  audit(caseId: number, actor: string | undefined, what: string, meta: object): void;
 }
 
 /** Unlike other changes of a case, those of a reconstruction leave its `updated_at` alone. */
@@ -42,7 +44,8 @@ export const reconChanges = ({ runImmediateTransaction, unaudited, addLog }: Cas
     isAudited
       ? runImmediateTransaction(work)
       : unaudited('Only the view or the time of the change is stored.', work),
-  audit(caseId, actor, message, meta) {
+  audit(caseId, actor, what, meta) {
+    const message = RECON_CHANGE + what;
     addLog({ level: 'Audit', category: 'Case', caseId, actor: actor || 'User', message, meta });
   },
 });

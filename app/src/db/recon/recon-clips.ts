@@ -87,7 +87,7 @@ export function createReconClips(unit: CaseUnit): ReconClips {
         const now = isoNow();
         const clipIds = clips.map((clip) => insert(sessionId, clip, now));
         if (!clips.length) return clipIds;
-        const message = `Reconstruction clip${clips.length > 1 ? 's' : ''} added`;
+        const what = `clip${clips.length > 1 ? 's' : ''} added`;
         const details = clips.map(({ label, fileSize, fileHash, durationMs, importedFrom }, index) => ({
           clipId: clipIds[index],
           label,
@@ -96,7 +96,7 @@ export function createReconClips(unit: CaseUnit): ReconClips {
           durationMs,
           importedFrom,
         }));
-        audit(case_id, actor, message, { sessionId, clipIds, clips: details });
+        audit(case_id, actor, what, { sessionId, clipIds, clips: details });
         return clipIds;
       }),
 
@@ -112,7 +112,7 @@ export function createReconClips(unit: CaseUnit): ReconClips {
             : {};
         statements.stmtUpdateReconClip.run({ ...row, ...columns, ...notes, updated_at: isoNow() });
         const meta = { sessionId: row.session_id, clipId, changedFields, ...movedClip(row, columns) };
-        if (changedFields.length) audit(case_id, actor, 'Reconstruction clip updated', meta);
+        if (changedFields.length) audit(case_id, actor, 'clip updated', meta);
       });
     },
 
@@ -122,7 +122,7 @@ export function createReconClips(unit: CaseUnit): ReconClips {
         const { session_id, label, file_hash } = getClip.get(clipId) as ReconClipRow;
         statements.stmtDeleteReconClip.run(clipId);
         const meta = { sessionId: session_id, clipId, label: label ?? '', fileHash: file_hash ?? '' };
-        audit(case_id, actor, 'Reconstruction clip removed', meta);
+        audit(case_id, actor, 'clip removed', meta);
       }),
   };
 }

@@ -65,7 +65,7 @@ export function createReconEvents(unit: CaseUnit): ReconEvents {
         statements.stmtUpdateReconEvent.run({ ...corrected, corrected_fields_json });
         const { session_id: sessionId, source_id: sourceId } = row;
         const meta = { sessionId, sourceId, eventId, changedFields };
-        audit(case_id, actor, 'Reconstruction event updated', meta);
+        audit(case_id, actor, 'event updated', meta);
       }),
 
     recomputeReconConflicts: (sessionId) =>

@@ -86,7 +86,7 @@ export function createReconMapClips(unit: CaseUnit): ReconMapClips {
         });
         const mapClipId = Number(lastInsertRowid);
         const meta = { sessionId, mapClipId, mapArtifactId, durationMs, clipStartAt: null };
-        audit(case_id, actor, 'Reconstruction map clip added', meta);
+        audit(case_id, actor, 'map clip added', meta);
         return mapClipId;
       }),
 
@@ -101,7 +101,7 @@ export function createReconMapClips(unit: CaseUnit): ReconMapClips {
         const { session_id: sessionId, map_artifact_id: mapArtifactId } = row;
         const moved = movedClip(before, columns);
         const meta = { sessionId, mapClipId, mapArtifactId, changedFields, ...moved };
-        if (changedFields.length) audit(case_id, actor, 'Reconstruction map clip updated', meta);
+        if (changedFields.length) audit(case_id, actor, 'map clip updated', meta);
       });
     },
 
@@ -111,7 +111,7 @@ export function createReconMapClips(unit: CaseUnit): ReconMapClips {
         const { session_id, map_artifact_id } = getRow.get(mapClipId) as ReconMapClipRow;
         statements.stmtDeleteReconMapClip.run(mapClipId);
         const meta = { sessionId: session_id, mapClipId, mapArtifactId: map_artifact_id };
-        audit(case_id, actor, 'Reconstruction map clip removed', meta);
+        audit(case_id, actor, 'map clip removed', meta);
       }),
   };
 }

@@ -175,6 +175,28 @@ test('a failed replacement leaves events and mapping as they were', () => {
   assert.deepEqual([times(), recon.listReconSources(sessionId)[0]?.dateOrder], [[LATER], 'dmy']);
 });
 
+test('every change of a reconstruction is found as one', () => {
+  const clip = { filePath: 'a.mp4', fileSize: 1, label: '', originalName: '', durationMs: 5, fileHash: '' };
+  const changes: (() => unknown)[] = [
+    () => recon.createReconSession(1, { title: 'Day' }, ANN),
+    () => recon.updateReconSession(sessionId, { title: 'Evening' }, ANN),
+    () => recon.addReconSource(sessionId, LOG, ANN),
+    () => recon.updateReconSource(sourceId, { category: 'pos' }, ANN),
+    () => replaceEvents(sourceId, [event(NOON)]),
+    () => recon.updateReconEvent(firstEvent(), { title: 'Open' }, ANN),
+    () => recon.addReconClips(sessionId, [{ ...clip, importedFrom: '' }], ANN),
+    () => recon.updateReconClip(1, { label: 'Gate' }, ANN),
+    () => recon.removeReconClip(1, ANN),
+    () => recon.removeReconSource(sourceId, ANN),
+    () => recon.deleteReconSession(sessionId, ANN),
+  ];
+  for (const change of changes) {
+    const before = recon.getLatestReconChangeId(1);
+    change();
+    assert.notEqual(recon.getLatestReconChangeId(1), before, String(change));
+  }
+});
+
 test('a change of the view alone, or of nothing, is no case history', () => {
   const before = database.audit().length;
   recon.updateReconSession(sessionId, { viewStateJson: '{}' }, ANN);

@@ -1,5 +1,5 @@
 import { mergeTexts } from '../../shared/cases/note-merge.ts';
-import type { ReconSession } from '../../shared/recon/recon-records.ts';
+import { RECON_CHANGE, type ReconSession } from '../../shared/recon/recon-records.ts';
 import { readRecord, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
@@ -52,7 +52,7 @@ export function createReconSessions(unit: CaseUnit): ReconSessions {
       coalesce(classification_code, '') AS classificationCode, coalesce(investigator, '') AS investigator
     FROM cases WHERE id = ?`);
   const LATEST_CHANGE = `(SELECT coalesce(max(logs.id), 0) FROM logs
-    WHERE case_id = cases.id AND category = 'Case' AND message LIKE 'Reconstruction %')`;
+    WHERE case_id = cases.id AND category = 'Case' AND message LIKE '${RECON_CHANGE}%')`;
   const identity = db
     .prepare<[caseId: number], string>(
       `SELECT json_array(id, case_no, archived, status, updated_at, ${LATEST_CHANGE}) FROM cases WHERE id = ?`,
@@ -89,7 +89,7 @@ export function createReconSessions(unit: CaseUnit): ReconSessions {
           updated_at: now,
         });
         const sessionId = Number(lastInsertRowid);
-        audit(caseId, actor, `Reconstruction session created: ${title}`, { sessionId });
+        audit(caseId, actor, `session created: ${title}`, { sessionId });
         return sessionId;
       }),
 
@@ -107,7 +107,7 @@ export function createReconSessions(unit: CaseUnit): ReconSessions {
         const changed = { ...columns, ...(notes !== undefined && { notes }), ...view };
         statements.stmtUpdateReconSession.run({ ...row, ...changed, updated_at: isoNow() });
         if (changedFields.length) {
-          audit(case_id, actor, 'Reconstruction session updated', { sessionId, changedFields });
+          audit(case_id, actor, 'session updated', { sessionId, changedFields });
         }
         return notes === undefined ? {} : { notes: notes ?? '' };
       });
@@ -118,7 +118,7 @@ export function createReconSessions(unit: CaseUnit): ReconSessions {
         const { case_id } = assertSessionMutable(sessionId);
         const { title } = statements.stmtGetReconSession.get(sessionId) as ReconSessionRow;
         statements.stmtDeleteReconSession.run(sessionId);
-        audit(case_id, actor, 'Reconstruction session deleted', { sessionId, title: title || 'Untitled' });
+        audit(case_id, actor, 'session deleted', { sessionId, title: title || 'Untitled' });
       }),
   };
 }

@@ -172,7 +172,7 @@ export function createReconSources(
         });
         const sourceId = Number(lastInsertRowid);
         const details = { sourceName, category, fileSize, fileHash, rowCount, importedFrom };
-        audit(case_id, actor, 'Reconstruction source added', { sessionId, sourceId, ...details });
+        audit(case_id, actor, 'source added', { sessionId, sourceId, ...details });
         return sourceId;
       }),
 
@@ -193,7 +193,7 @@ export function createReconSources(
         }
         const changes = describeOffset(row, columns);
         const meta = { sessionId: row.session_id, sourceId, changedFields, ...(changes && { changes }) };
-        if (changedFields.length) audit(case_id, actor, 'Reconstruction source updated', meta);
+        if (changedFields.length) audit(case_id, actor, 'source updated', meta);
         return true;
       });
     },
@@ -206,7 +206,7 @@ export function createReconSources(
         ) as ReconSourceRow;
         statements.stmtDeleteReconSource.run(sourceId);
         const details = { sourceName: source_name ?? '', fileHash: file_hash ?? '' };
-        audit(case_id, actor, 'Reconstruction source removed', {
+        audit(case_id, actor, 'source removed', {
           sessionId: session_id,
           sourceId,
           ...details,
@@ -233,7 +233,7 @@ export function createReconSources(
           const changed = { ...columns, time_zone: timeZone, updated_at: isoNow() };
           statements.stmtUpdateReconSource.run({ ...row, ...changed });
           recomputeReconConflicts(sessionId);
-          audit(case_id, actor, 'Reconstruction source events replaced', {
+          audit(case_id, actor, 'source events replaced', {
             sessionId,
             sourceId,
             eventCount,

@@ -1,5 +1,8 @@
 /** The records of timeline reconstruction, as the host answers them. Times are ISO instants in UTC. */
 
+/** Begins the message of every audit row about a change of a reconstruction, and of no other row of a case. */
+export const RECON_CHANGE = 'Reconstruction ';
+
 /** Of dates like 03/04/24. `auto`: as the log's own dates prove it. */
 export type DateOrder = 'auto' | 'dmy' | 'mdy' | 'ymd';
 
