@@ -7,7 +7,7 @@ import {
 import type { ReconEvent } from '../../shared/recon/recon-records.ts';
 import { deflate } from '../../utils/deflate.ts';
 import { mapEvent } from './recon-rows.ts';
-import { type ListedEventRow, prepareEventLists, TIMELINE_ORDER } from './recon-statements.ts';
+import { prepareEventLists, TIMELINE_ORDER } from './recon-statements.ts';
 
 /** All events of a session, in the order of the timeline. Each list takes long for a large log. */
 export interface ReconEventLists {
@@ -36,18 +36,32 @@ type DrawnRow = Omit<ReconEventValues, 'time' | 'isExcluded'> & {
   readonly isExcluded: 0 | 1 | null;
 };
 
+const textOf = (column: string) => `coalesce(event.${column}, '')`;
+
+const DRAWN_COLUMNS: Readonly<Record<keyof DrawnRow, string>> = {
+  id: 'event.id',
+  sourceId: 'event.source_id',
+  reconTs: 'event.recon_ts',
+  isExcluded: 'event.is_excluded',
+  manualOrder: 'coalesce(event.manual_order_override, 0)',
+  category: textOf('category'),
+  eventType: textOf('event_type'),
+  title: textOf('title'),
+  description: textOf('description'),
+  device: textOf('device'),
+  person: textOf('person'),
+  location: textOf('location'),
+};
+
 /** It only reads, so the connection may be read-only. */
 export function createEventLists(db: Database, lists = prepareEventLists(db)): ReconEventLists {
-  const textOf = (column: string, name = column) => `coalesce(event.${column}, '') AS ${name}`;
   const DRAWN = `
     FROM recon_events event JOIN recon_sources source ON source.id = event.source_id
     WHERE event.session_id = :sessionId AND event.source_id = coalesce(:sourceId, event.source_id)
       AND (:includeExcluded OR event.is_excluded = 0)`;
   const countDrawn = db.prepare<[DrawnEvents], number>(`SELECT count(*) ${DRAWN}`).pluck();
   const listDrawn = db.prepare<[DrawnEvents], DrawnRow>(`
-    SELECT event.id, event.source_id AS sourceId, event.recon_ts AS reconTs, event.is_excluded AS isExcluded,
-      coalesce(event.manual_order_override, 0) AS manualOrder, ${textOf('event_type', 'eventType')},
-      ${['category', 'title', 'description', 'device', 'person', 'location'].map((name) => textOf(name))}
+    SELECT ${Object.entries(DRAWN_COLUMNS).map(([name, value]) => `${value} AS ${name}`)}
     ${DRAWN} ORDER BY ${TIMELINE_ORDER}`);
 
   function* readDrawn(wanted: DrawnEvents): Generator<ReconEventValues> {
@@ -59,15 +73,14 @@ export function createEventLists(db: Database, lists = prepareEventLists(db)): R
   return {
     listReconEvents(sessionId, includeExcluded = false) {
       const list = includeExcluded ? lists.stmtListAllReconEvents : lists.stmtListReconEvents;
-      const rows: ListedEventRow[] = [];
+      const events: ReconEvent[] = [];
       for (const row of list.iterate(sessionId)) {
-        if (rows.length === MAX_WHOLE_RECORDS) {
+        if (events.length === MAX_WHOLE_RECORDS) {
           throw new Error('The session has too many events for a list of whole records. Ask for columns.');
         }
-        rows.push(row);
+        events.push(mapEvent(row));
       }
-      const conflicting = findConflicts(rows);
-      return rows.map((row, index) => mapEvent(row, conflicting[index] === true));
+      return events;
     },
 
     packReconEvents(sessionId, { includeExcluded, sourceId = null }) {
@@ -77,24 +90,4 @@ export function createEventLists(db: Database, lists = prepareEventLists(db)): R
       return { packed: deflate(joined) };
     },
   };
-}
-
-/**
- * Whether each event stands at the same time as another one. Excluded events and those without a time never do. The rows
- * are in the order of their times.
- */
-function findConflicts(
-  rows: readonly Pick<ListedEventRow, 'recon_ts' | 'is_excluded'>[],
-): readonly boolean[] {
-  const conflicting: boolean[] = Array(rows.length).fill(false);
-  let previous = -1;
-  for (const [index, { recon_ts, is_excluded }] of rows.entries()) {
-    if (is_excluded || !recon_ts?.trim()) continue;
-    if (previous >= 0 && rows[previous]?.recon_ts === recon_ts) {
-      conflicting[previous] = true;
-      conflicting[index] = true;
-    }
-    previous = index;
-  }
-  return conflicting;
 }

@@ -6,6 +6,7 @@ import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { encodeCsvRows } from '../../shared/csv.ts';
 import type { ReconSource } from '../../shared/recon/recon-records.ts';
 import { stableJson } from '../../shared/values/stable-json.ts';
+import { IN_CONFLICT } from './recon-statements.ts';
 
 export interface ReconEventSummary {
   readonly total: number;
@@ -20,12 +21,6 @@ export interface ReconEventSummary {
   readonly categories: readonly { readonly label: string; readonly count: number }[];
 }
 
-const IN_CONFLICT = `
-  coalesce(is_excluded, 0) = 0 AND recon_ts IN (
-    SELECT recon_ts FROM recon_events
-    WHERE session_id = :sessionId AND coalesce(is_excluded, 0) = 0 AND trim(recon_ts) <> ''
-    GROUP BY recon_ts HAVING count(*) > 1)`;
-
 export function summarizeReconEvents(db: Database, sessionId: number): ReconEventSummary {
   const counts = db
     .prepare<[object], Omit<ReconEventSummary, 'included' | 'categories'>>(`
@@ -33,7 +28,7 @@ export function summarizeReconEvents(db: Database, sessionId: number): ReconEven
         total(coalesce(corrected_fields_json, '') NOT IN ('', '{}')) AS corrected,
         total(trim(coalesce(review_note, '')) <> '') AS reviewNotes,
         total(julianday(nullif(recon_ts, '')) IS NULL) AS missingTime
-      FROM recon_events WHERE session_id = :sessionId`)
+      FROM recon_events event WHERE session_id = :sessionId`)
     .get({ sessionId });
   const categories = db
     .prepare<[number], { readonly label: string; readonly count: number }>(`

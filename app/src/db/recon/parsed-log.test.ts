@@ -3,11 +3,11 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { isPlainDatabase } from '../first-page.ts';
 import { openSqliteDatabase } from '../sqlite-driver.ts';
-import { type ReconLogEvent, withParsedLog, writeParsedLog } from './parsed-log.ts';
-import { parsedLogOf } from './test-parsed-log.ts';
+import { withParsedLog, writeParsedLog } from './parsed-log.ts';
+import { logEvent, parsedLogOf } from './test-parsed-log.ts';
 
 test('the events of an encrypted case are never written in plain text', () => {
-  const event = Array(11).fill('Lobby') as unknown as ReconLogEvent;
+  const event = logEvent({ description: 'Lobby' });
   const { file } = parsedLogOf([event]);
   for (const key of [null, "it's secret"]) {
     const path = join(dirname(file.path), `${key}.sqlite`);

@@ -3,10 +3,13 @@
  * case is locked only while they are copied, and not while the log is read.
  */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { createConflictMarks } from '../../shared/recon/event-columns.ts';
 import { escapePragmaString, openSqliteDatabase, supportsEncryption } from '../sqlite-driver.ts';
 
-/** The texts that an event takes over from its log as they are. */
-export const TEXT_COLUMNS = [
+/** The columns of an event that come from its log. */
+export const LOG_COLUMNS = [
+  'original_ts',
+  'parsed_ts',
   'event_type',
   'description',
   'source_system',
@@ -15,14 +18,11 @@ export const TEXT_COLUMNS = [
   'location',
   'vehicle',
   'organization',
+  'raw_payload_json',
 ] as const;
 
-/** What a row of a log says, in the order of these columns. */
-export const LOG_COLUMNS = ['original_ts', 'parsed_ts', ...TEXT_COLUMNS, 'raw_payload_json'] as const;
-
-/** One row of a log: a text for each of the columns above. */
-export type ReconLogEvent = readonly string[] & { readonly length: (typeof LOG_COLUMNS)['length'] };
-const PARSED_TS = LOG_COLUMNS.indexOf('parsed_ts');
+/** What one row of a log says. */
+export type ReconLogEvent = Readonly<Record<(typeof LOG_COLUMNS)[number], string>>;
 
 /** One by one, the rows would take more than twice as long. */
 const ROWS_AT_ONCE = 16;
@@ -33,6 +33,18 @@ export interface ParsedLogFile {
   readonly key: string | null;
 }
 
+/**
+ * Most logs are in order, so nearly all conflicts are already known here. To mark them in the case database would take as
+ * long as to store the events.
+ */
+interface LogRow {
+  readonly event: ReconLogEvent;
+  isConflict: 0 | 1;
+}
+
+const valuesOf = (rows: readonly LogRow[]): readonly unknown[] =>
+  rows.flatMap(({ event, isConflict }) => [...LOG_COLUMNS.map((column) => event[column]), isConflict]);
+
 /** Writes the events to the file, in place of any that it has, and returns their number. */
 export function writeParsedLog({ path, key }: ParsedLogFile, events: Iterable<ReconLogEvent>): number {
   const db = openSqliteDatabase(path, { key });
@@ -41,21 +53,25 @@ export function writeParsedLog({ path, key }: ParsedLogFile, events: Iterable<Re
     db.pragma('journal_mode = OFF');
     db.pragma('synchronous = OFF');
     const columns = [...LOG_COLUMNS, 'conflict_flag'];
-    const insertRows = (rows: number) => {
+    const insertRows = (count: number) => {
       const row = `(${columns.map(() => '?').join()})`;
-      return db.prepare<[readonly unknown[]]>(`INSERT INTO events VALUES ${Array(rows).fill(row).join()}`);
+      return db.prepare<[readonly unknown[]]>(`INSERT INTO events VALUES ${Array(count).fill(row).join()}`);
     };
     db.exec(`DROP TABLE IF EXISTS events; CREATE TABLE events (${columns.join()}); BEGIN`);
     const insert = insertRows(ROWS_AT_ONCE);
+    const waiting: LogRow[] = [];
+    const markConflict = createConflictMarks<LogRow>((row) => {
+      row.isConflict = 1;
+    });
     let count = 0;
-    let values: unknown[] = [];
-    for (const event of markConflicts(events)) {
-      values.push(...event);
-      if (++count % ROWS_AT_ONCE) continue;
-      insert.run(values);
-      values = [];
+    for (const event of events) {
+      const row: LogRow = { event, isConflict: 0 };
+      if (event.parsed_ts) markConflict(row, event.parsed_ts);
+      count++;
+      // The last one waits, since the next event may be at the same time.
+      if (waiting.push(row) > ROWS_AT_ONCE) insert.run(valuesOf(waiting.splice(0, ROWS_AT_ONCE)));
     }
-    if (values.length) insertRows(count % ROWS_AT_ONCE).run(values);
+    if (waiting.length) insertRows(waiting.length).run(valuesOf(waiting));
     db.exec('COMMIT');
     return count;
   } finally {
@@ -77,24 +93,4 @@ export function withParsedLog<Result>(
   } finally {
     db.exec('DETACH parsed_log');
   }
-}
-
-/**
- * Adds whether the event before or after it has the same time. As most logs are in order, few marks are missing, and to
- * make them all afterwards would take as long as to store the events.
- */
-function* markConflicts(events: Iterable<ReconLogEvent>): Generator<readonly unknown[], void> {
-  let timeBefore = '';
-  let waiting: ReconLogEvent | undefined;
-  function mark(event: ReconLogEvent, timeAfter = ''): readonly unknown[] {
-    const time = event[PARSED_TS] as string;
-    const isConflict = time !== '' && (time === timeBefore || time === timeAfter);
-    timeBefore = time;
-    return [...event, Number(isConflict)];
-  }
-  for (const event of events) {
-    if (waiting) yield mark(waiting, event[PARSED_TS]);
-    waiting = event;
-  }
-  if (waiting) yield mark(waiting);
 }

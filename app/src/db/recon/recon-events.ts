@@ -6,7 +6,7 @@ import { createEventLists, type ReconEventLists } from './event-lists.ts';
 import { keepLogValues } from './log-values.ts';
 import { type PatchFields, readReconPatch, reconChanges, sentFlag, sentNumber } from './recon-changes.ts';
 import { mapEvent } from './recon-rows.ts';
-import type { ListedEventRow, ReconEventRow } from './recon-statements.ts';
+import { LISTED_EVENTS, type ListedEventRow, type ReconEventRow } from './recon-statements.ts';
 
 export interface ReconEvents extends ReconEventLists {
   /** Returns undefined for an unknown event. */
@@ -33,12 +33,7 @@ const EVENT_FIELDS = {
 export function createReconEvents(unit: CaseUnit): ReconEvents {
   const { db, statements, assertEventMutable, runImmediateTransaction, unaudited } = unit;
   const { audit } = reconChanges(unit);
-  const getListed = db.prepare<[id: number], ListedEventRow>(`
-    SELECT event.*, source.source_precedence
-    FROM recon_events event JOIN recon_sources source ON source.id = event.source_id WHERE event.id = ?`);
-  const conflictsWith = db.prepare<[Pick<ReconEventRow, 'id' | 'session_id' | 'recon_ts'>]>(`
-    SELECT 1 FROM recon_events
-    WHERE session_id = :session_id AND is_excluded = 0 AND recon_ts = :recon_ts AND trim(recon_ts) <> '' AND id <> :id`);
+  const getListed = db.prepare<[id: number], ListedEventRow>(`${LISTED_EVENTS} WHERE event.id = ?`);
   const getEvent = db.prepare<[id: number], ReconEventRow>('SELECT * FROM recon_events WHERE id = ?');
 
   return {
@@ -46,7 +41,7 @@ export function createReconEvents(unit: CaseUnit): ReconEvents {
 
     getReconEvent(eventId) {
       const row = getListed.get(eventId);
-      return row && mapEvent(row, !row.is_excluded && conflictsWith.get(row) !== undefined);
+      return row && mapEvent(row);
     },
 
     updateReconEvent: (eventId, patch, actor) =>

@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { beforeEach, describe, test } from 'node:test';
+import { findEventConflicts, unpackReconEvents } from '../../shared/recon/event-columns.ts';
 import { openTestDatabase } from '../test-database.ts';
 import { createEventLists } from './event-lists.ts';
 import { fillLogValues } from './log-values.ts';
 import type { ReconLogEvent } from './parsed-log.ts';
 import { createReconRepository } from './recon-repository.ts';
 import type { NewReconSource } from './recon-sources.ts';
-import { parsedLogOf } from './test-parsed-log.ts';
+import { logEvent, parsedLogOf } from './test-parsed-log.ts';
 
 const ANN = 'Ann';
 const LOG: NewReconSource = {
@@ -37,13 +38,19 @@ beforeEach(() => {
 });
 
 const event = (parsedTs: string, device = 'Door'): ReconLogEvent =>
-  ['', parsedTs, '', '', '', device, '', '', '', '', '{"__proto__":"x"}'] as unknown as ReconLogEvent;
+  logEvent({ parsed_ts: parsedTs, device, raw_payload_json: '{"__proto__":"x"}' });
 
 const replaceEvents = (source: number, events: readonly ReconLogEvent[]) =>
   recon.bulkInsertReconEvents(sessionId, source, parsedLogOf(events), ANN);
 
 const times = () => recon.listReconEvents(sessionId, true).map(({ reconTs }) => reconTs);
-const conflicts = () => recon.listReconEvents(sessionId, true).map(({ conflictFlag }) => conflictFlag);
+/** By the host's rule, which the page's must agree with. */
+async function conflicts(): Promise<boolean[]> {
+  const found = recon.listReconEvents(sessionId, true).map(({ conflictFlag }) => conflictFlag);
+  const columns = await unpackReconEvents(recon.packReconEvents(sessionId, { includeExcluded: true }));
+  assert.deepEqual([...findEventConflicts(columns)].map(Boolean), found);
+  return found;
+}
 const firstEvent = () => recon.listReconEvents(sessionId, true)[0]?.id ?? 0;
 const lastAudit = () => database.audit().at(-1);
 
@@ -82,14 +89,14 @@ test('a colleague’s change is neither replaced nor lost', () => {
   assert.deepEqual([notes, recon.getReconSession(sessionId)?.notes], Array(2).fill('Gate shut\nDog barks'));
 });
 
-test('events of several logs at one time conflict until one of them is excluded', () => {
+test('events of several logs at one time conflict until one of them is excluded', async () => {
   const other = recon.addReconSource(sessionId, LOG, ANN);
   replaceEvents(sourceId, [event(NOON), event(LATER), event('')]);
   replaceEvents(other, [event(NOON), event('')]);
-  assert.deepEqual(conflicts(), [false, false, true, true, false]);
+  assert.deepEqual(await conflicts(), [false, false, true, true, false]);
   const noon = recon.listReconEvents(sessionId).find(({ reconTs }) => reconTs === NOON);
   recon.updateReconEvent(noon?.id ?? 0, { isExcluded: true }, ANN);
-  assert.deepEqual(conflicts(), [false, false, false, false, false]);
+  assert.deepEqual(await conflicts(), [false, false, false, false, false]);
 });
 
 test('whole records are not read without end', () => {

@@ -56,7 +56,7 @@ export const mapSource = (row: ReconSourceRow & { readonly event_count: number }
   updatedAt: row.updated_at ?? '',
 });
 
-export const mapEvent = (row: ListedEventRow, conflictFlag: boolean): ReconEvent => ({
+export const mapEvent = (row: ListedEventRow): ReconEvent => ({
   id: row.id,
   sessionId: row.session_id,
   sourceId: row.source_id,
@@ -80,7 +80,7 @@ export const mapEvent = (row: ListedEventRow, conflictFlag: boolean): ReconEvent
   reviewNote: row.review_note ?? '',
   manualOrderOverride: row.manual_order_override ?? 0,
   sourcePrecedence: row.source_precedence ?? 0,
-  conflictFlag,
+  conflictFlag: Boolean(row.is_in_conflict),
   editedAt: row.edited_at || null,
   editedBy: row.edited_by || null,
 });

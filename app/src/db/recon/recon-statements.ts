@@ -69,8 +69,10 @@ export interface ReconEventRow {
   readonly edited_by: string | null;
 }
 
-/** With the precedence of its source. */
-export type ListedEventRow = ReconEventRow & { readonly source_precedence: number | null };
+export type ListedEventRow = ReconEventRow & {
+  readonly source_precedence: number | null;
+  readonly is_in_conflict: 0 | 1;
+};
 
 export interface ReconClipRow {
   readonly id: number;
@@ -146,11 +148,15 @@ const CLIP_FIELDS = [
   'updated_at',
 ] as const;
 
-const IN_CONFLICT = `
-  coalesce(is_excluded = 0 AND recon_ts IN (
-    SELECT recon_ts FROM recon_events
-    WHERE session_id = :session_id AND is_excluded = 0 AND trim(recon_ts) <> ''
-    GROUP BY recon_ts HAVING count(*) > 1), 0)`;
+/**
+ * Whether the `event` stands at the same time as another one of its session. Excluded events, and those without a time,
+ * never do. Where there is no database, `createConflictMarks` has the same rule.
+ */
+export const IN_CONFLICT = `
+  coalesce(event.is_excluded = 0 AND trim(event.recon_ts) <> '' AND EXISTS (
+    SELECT 1 FROM recon_events other
+    WHERE other.session_id = event.session_id AND other.is_excluded = 0 AND other.recon_ts = event.recon_ts
+      AND other.id <> event.id), 0)`;
 
 export const TIMELINE_ORDER =
   'event.recon_ts, source.source_precedence, event.manual_order_override, event.id';
@@ -216,13 +222,16 @@ function prepareSourceStatements(db: Database) {
   };
 }
 
+export const LISTED_EVENTS = `
+  SELECT event.*, source.source_precedence, ${IN_CONFLICT} AS is_in_conflict
+  FROM recon_events event JOIN recon_sources source ON source.id = event.source_id`;
+
 /** The two lists of a session's events. The connection may be read-only. */
 export function prepareEventLists(db: Database) {
   const list = (only = '') =>
-    db.prepare<[session_id: number], ListedEventRow>(`
-      SELECT event.*, source.source_precedence
-      FROM recon_events event JOIN recon_sources source ON source.id = event.source_id
-      WHERE event.session_id = ? ${only} ORDER BY ${TIMELINE_ORDER}`);
+    db.prepare<[session_id: number], ListedEventRow>(
+      `${LISTED_EVENTS} WHERE event.session_id = ? ${only} ORDER BY ${TIMELINE_ORDER}`,
+    );
   return { stmtListReconEvents: list('AND event.is_excluded = 0'), stmtListAllReconEvents: list() };
 }
 
@@ -251,12 +260,9 @@ function prepareEventStatements(db: Database) {
     stmtDeleteReconSourceEvents: db.prepare<[source_id: number]>(
       'DELETE FROM recon_events WHERE source_id = ?',
     ),
-    /**
-     * Marks the events that stand at the same time as another one, and no others. Most keep their mark, and to write them
-     * again would take ten times as long.
-     */
+    /** Most events keep their mark, and to write them again would take ten times as long. */
     stmtMarkConflicts: db.prepare<[{ readonly session_id: number }]>(`
-      UPDATE recon_events SET conflict_flag = ${IN_CONFLICT}
+      UPDATE recon_events AS event SET conflict_flag = ${IN_CONFLICT}
       WHERE session_id = :session_id AND conflict_flag IS NOT ${IN_CONFLICT}`),
   };
 }

@@ -52,9 +52,9 @@ export function createSourceEvents({ db, statements }: CaseUnit): SourceEvents {
       statements.stmtDeleteReconSourceEvents.run(target.sourceId);
       db.prepare<[typeof target]>(`
         INSERT INTO recon_events
-          (session_id, source_id, category, recon_ts, title, ${LOG_COLUMNS.join(', ')}, conflict_flag)
+          (session_id, source_id, category, recon_ts, title, ${LOG_COLUMNS}, conflict_flag)
         SELECT :sessionId, :sourceId, :category,
-          iif(:offsetSeconds, qel_aligned_timestamp(parsed_ts, :offsetSeconds), parsed_ts), description, *
+          iif(:offsetSeconds, qel_aligned_timestamp(parsed_ts, :offsetSeconds), parsed_ts), description, ${LOG_COLUMNS}, conflict_flag
         FROM parsed_log.events ORDER BY rowid ${isNewestFirst ? 'DESC' : ''}`).run(target);
     },
   };

@@ -1,7 +1,12 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type ReconLogEvent, writeParsedLog } from './parsed-log.ts';
+import { LOG_COLUMNS, type ReconLogEvent, writeParsedLog } from './parsed-log.ts';
+
+const EMPTY = Object.fromEntries(LOG_COLUMNS.map((column) => [column, ''])) as ReconLogEvent;
+
+/** For tests: what a row of a log says; nothing else than this. */
+export const logEvent = (values: Partial<ReconLogEvent>): ReconLogEvent => ({ ...EMPTY, ...values });
 
 /** For tests: a log with these events, as `bulkInsertReconEvents` takes it. */
 export function parsedLogOf(events: readonly ReconLogEvent[], { isNewestFirst = false } = {}) {

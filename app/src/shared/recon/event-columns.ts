@@ -178,18 +178,34 @@ export function replaceEvents(
 }
 
 /**
- * Which events of the timeline stand at the same time as another one: 1 for each of them. Excluded ones never do.
+ * Calls `mark` for each event that stands at the same time as another one. Hand the events to the returned function in
+ * the order of their times, without those that are excluded or have none. The host's rule is `IN_CONFLICT`.
  */
+export function createConflictMarks<Event>(mark: (event: Event) => void) {
+  let before: Event;
+  let timeBefore: number | string | undefined;
+  return (event: Event, time: number | string): void => {
+    if (time === timeBefore) {
+      mark(before);
+      mark(event);
+    }
+    before = event;
+    timeBefore = time;
+  };
+}
+
+/** Which events of the timeline are in conflict: 1 for each of them. */
 export function findEventConflicts({
   time,
   isExcluded,
 }: Pick<ReconEventColumns, 'time' | 'isExcluded'>): Uint8Array {
   const conflicts = new Uint8Array(time.length);
-  let previous = -1;
+  const markConflict = createConflictMarks<number>((row) => {
+    conflicts[row] = 1;
+  });
   for (let row = 0; row < time.length; row += 1) {
-    if (isExcluded[row] || Number.isNaN(time[row])) continue;
-    if (previous >= 0 && time[previous] === time[row]) conflicts[previous] = conflicts[row] = 1;
-    previous = row;
+    const at = time[row] ?? Number.NaN;
+    if (!isExcluded[row] && !Number.isNaN(at)) markConflict(row, at);
   }
   return conflicts;
 }

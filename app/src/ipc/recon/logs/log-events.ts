@@ -1,6 +1,6 @@
-import { type ReconLogEvent, TEXT_COLUMNS } from '../../../db/recon/parsed-log.ts';
+import type { ReconLogEvent } from '../../../db/recon/parsed-log.ts';
 import type { DateOrder, MappedHeaders } from '../../../shared/recon/recon-records.ts';
-import { columnOf, namesTimeZone } from './column-mapping.ts';
+import { columnOf, namesTimeZone, type ReconFieldName } from './column-mapping.ts';
 import type { CsvRow } from './csv-parser.ts';
 import { createTimeReader, findLogTimes } from './log-times.ts';
 import { type LogFile, nameColumns, readLogRows } from './read-log.ts';
@@ -17,6 +17,20 @@ export interface LogReading {
   readonly timeZone: string;
 }
 
+/** The texts that an event takes over from its log as they are. */
+type LogText = Extract<keyof ReconLogEvent, ReconFieldName>;
+
+const forEachText = <Value>(take: (field: LogText) => Value): Readonly<Record<LogText, Value>> => ({
+  event_type: take('event_type'),
+  description: take('description'),
+  source_system: take('source_system'),
+  device: take('device'),
+  person: take('person'),
+  location: take('location'),
+  vehicle: take('vehicle'),
+  organization: take('organization'),
+});
+
 /** Turns the rows of a log into events, without those of empty cells. */
 export function readLogEvents(file: LogFile, reading: LogReading, throwIfCancelled: () => void) {
   const mapping = reading.mappedHeaders;
@@ -24,7 +38,7 @@ export function readLogEvents(file: LogFile, reading: LogReading, throwIfCancell
   const { headers, rows } = nameColumns(allRows.next().value?.cells ?? [], allRows);
   const times = findLogTimes(headers, mapping);
   const readTime = createTimeReader(headers, mapping, reading);
-  const textColumns = TEXT_COLUMNS.map((field) => columnOf(field, headers, mapping));
+  const textColumns = forEachText((field) => columnOf(field, headers, mapping));
   // The row is written as text, since a record would sort headers such as "1". The rightmost of repeated ones counts.
   const payloadColumns = [...new Set(headers)].map((header) => ({
     name: `${JSON.stringify(header)}:`,
@@ -81,12 +95,12 @@ export function readLogEvents(file: LogFile, reading: LogReading, throwIfCancell
     const originalTs = times.textOf(cells);
     const payload = payloadColumns.map(({ name, column }) => name + JSON.stringify(cellAt(column))).join();
     if (payload.includes('\ufffd')) faults.unreadable.add(line);
-    return [
-      originalTs,
-      timeOf(originalTs, line),
-      ...textColumns.map(cellAt),
-      `{${payload}}`,
-    ] as unknown as ReconLogEvent;
+    return {
+      original_ts: originalTs,
+      parsed_ts: timeOf(originalTs, line),
+      ...forEachText((field) => cellAt(textColumns[field])),
+      raw_payload_json: `{${payload}}`,
+    };
   }
 
   function* readEvents(): Generator<ReconLogEvent, void> {

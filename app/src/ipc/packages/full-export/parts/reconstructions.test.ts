@@ -2,8 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { ReconLogEvent } from '../../../../db/recon/parsed-log.ts';
-import { parsedLogOf } from '../../../../db/recon/test-parsed-log.ts';
+import { logEvent, parsedLogOf } from '../../../../db/recon/test-parsed-log.ts';
 import { openMapWorkspace, VIEW } from '../../../maps/test-map-workspace.ts';
 import { hashOf } from '../../../outputs/originals/test-originals.ts';
 import { openPackageWorkspace, readPackage } from '../test-package.ts';
@@ -35,8 +34,9 @@ function openCase(t: TestContext) {
     importedFrom: '/usb/Door log.csv',
   } as const;
   const sourceId = db.addReconSource(sessionId, log, 'Ana');
-  const event = ['14:30', '2024-01-15T14:30:00.000Z', '', 'Lobby', '', '', '', '', '', '', '{}'];
-  const events = [event, event] as unknown as ReconLogEvent[];
+  const parsed_ts = '2024-01-15T14:30:00.000Z';
+  const event = logEvent({ original_ts: '14:30', parsed_ts, description: 'Lobby', raw_payload_json: '{}' });
+  const events = [event, event];
   db.bulkInsertReconEvents(sessionId, sourceId, { ...parsedLogOf(events), timeZone: 'Asia/Tokyo' }, 'Ana');
   const video = write('2/gate.mp4', 'video');
   const clip = {
