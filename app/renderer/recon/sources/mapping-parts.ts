@@ -4,6 +4,7 @@ import type {
   ReconCandidateMapping,
 } from '../../../src/shared/recon/recon-answers.ts';
 import type { DateOrder } from '../../../src/shared/recon/recon-records.ts';
+import { excerptAt } from '../../../src/shared/text.ts';
 import { QelTimeFormat } from '../../../src/shared/time-format.ts';
 import { icon, make } from '../../page/elements.ts';
 
@@ -193,8 +194,8 @@ export function previewTable({ headers, fields, preview }: Mapping): HTMLElement
   const heads = columns.map((header) =>
     make(
       'th',
-      {},
-      make('bdi', {}, header),
+      { title: header },
+      make('bdi', {}, excerptAt(header, 0, PREVIEW_CHARACTERS)),
       make('br'),
       make('span', { class: 'muted' }, `-> ${fieldOf(header)}`),
     ),
@@ -204,7 +205,7 @@ export function previewTable({ headers, fields, preview }: Mapping): HTMLElement
       'tr',
       {},
       ...columns.map((header) =>
-        make('td', { class: 'mono' }, make('bdi', {}, (row[header] ?? '').slice(0, PREVIEW_CHARACTERS))),
+        make('td', { class: 'mono' }, make('bdi', {}, excerptAt(row[header] ?? '', 0, PREVIEW_CHARACTERS))),
       ),
     ),
   );

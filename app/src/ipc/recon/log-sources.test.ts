@@ -282,6 +282,22 @@ test('only commas, or repeated headers, make a log without times', async () => {
   assert.deepEqual([parsed.eventCount, events[0]?.device], [1, 'last']);
 });
 
+test('of a giant cell or column name, the preview shows only the beginning', async () => {
+  const giant = 'x'.repeat(2_000_000);
+  const added = await addLog(`${giant},Note\n${giant},${giant}\n`);
+  const [name = '', note] = added.headers;
+  assert.deepEqual([name.length, note], [1001, 'Note']);
+  assert.match(added.preview[0].Note, /^x{200}…$/);
+  const mapping = { mappedHeaders: { [name]: 'timestamp', Note: 'description' }, dateOrder: 'auto' };
+  const preview = await workspace.ask('sourceGetPreview', {
+    sourceId: added.sourceId,
+    candidateMapping: mapping,
+  });
+  assert.ok(JSON.stringify([added, preview, await workspace.ask('sourceList')]).length < 20_000);
+  await workspace.ask('parseSource', { sourceId: added.sourceId, candidateMapping: mapping });
+  assert.equal(workspace.db.listReconEvents(1)[0]?.description, giant);
+});
+
 test('a template that fits every column maps the log without a question', async () => {
   const mappedHeaders = { when: 'timestamp', where: 'device' };
   await workspace.ask('templateSave', { name: 'Till', category: 'access', mappedHeaders, dateOrder: 'dmy' });

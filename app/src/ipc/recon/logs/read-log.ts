@@ -2,6 +2,7 @@
 import { createHash, type Hash } from 'node:crypto';
 import { closeSync, openSync, readSync, statSync } from 'node:fs';
 import { TextDecoder } from 'node:util';
+import { excerptAt } from '../../../shared/text.ts';
 import { hashFilePath } from '../../../utils/files/index.ts';
 import { type CsvRow, parseCsv } from './csv-parser.ts';
 import { logRefused } from './log-refusal.ts';
@@ -13,6 +14,8 @@ const PIECE_BYTES = 64 * 1024;
 const TEXT_BYTES = 32;
 /** They tell whether a column without a name holds values. */
 const FIRST_ROWS = 5;
+/** A column's name goes wherever its values go, and one stray quote can make a whole file of it. */
+const LONGEST_NAME = 1000;
 
 export interface LogFile {
   readonly path: string;
@@ -46,7 +49,10 @@ export function* readLogRows({ path, sha256 }: LogFile): Generator<CsvRow, void>
   if (fault) throw fault;
 }
 
-/** Names each column that has no name but a value in each of the first rows, such as the messages of Event Viewer. */
+/**
+ * Names each column that has no name but a value in each of the first rows, such as the messages of Event Viewer. Cuts
+ * names that are too long.
+ */
 export function nameColumns(
   names: readonly string[],
   rows: Generator<CsvRow, void>,
@@ -56,7 +62,7 @@ export function nameColumns(
     firstRows.push(row.value);
     if (firstRows.length === FIRST_ROWS) break;
   }
-  const headers = [...names];
+  const headers = names.map((name) => excerptAt(name, 0, LONGEST_NAME));
   const isTitle = names.filter(Boolean).length < 2;
   const width = isTitle || !firstRows.length ? 0 : Math.min(...firstRows.map(({ cells }) => cells.length));
   for (let column = 0; column < width; column++) {

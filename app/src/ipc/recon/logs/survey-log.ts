@@ -1,5 +1,6 @@
 import { provenDateOrder } from '../../../shared/recon/date-order.ts';
 import type { DateOrderInference, FirstLogTime } from '../../../shared/recon/recon-answers.ts';
+import { excerptAt } from '../../../shared/text.ts';
 import { type CsvRow, faulty } from './csv-parser.ts';
 import type { LogReading } from './log-events.ts';
 import { createTimeReader, findLogTimes } from './log-times.ts';
@@ -7,11 +8,14 @@ import { type LogFile, nameColumns, readLogRows } from './read-log.ts';
 import { createDateOrderInference } from './timestamps.ts';
 
 const PREVIEW_ROWS = 5;
+/** A cell may hold a whole file, and everybody would wait while the host passes it on. */
+const LONGEST_CELL = 200;
+const cut = (text: string): string => excerptAt(text, 0, LONGEST_CELL);
 
 export interface LogSurvey<Mapping> {
   /** Empty for a file without rows. */
   readonly headers: readonly string[];
-  /** The first rows, by header. */
+  /** The first rows, by header. Long cells are cut, and then end in "…". */
   readonly preview: readonly Readonly<Record<string, string>>[];
   /** Without the headers. */
   readonly rowCount: number;
@@ -47,7 +51,7 @@ export function surveyLog<Mapping extends LogReading>(
     firstText ||= times.textOf(cells);
     if (++rowCount > PREVIEW_ROWS) continue;
     // `fromEntries` keeps a header such as "__proto__", and the rightmost of repeated ones.
-    preview.push(Object.fromEntries(headers.map((header, column) => [header, cells[column] ?? ''])));
+    preview.push(Object.fromEntries(headers.map((header, column) => [header, cut(cells[column] ?? '')])));
   }
   if (first && wideRow) throw titleFault(first, wideRow);
   const dateOrderInference = inference.result();
@@ -55,7 +59,7 @@ export function surveyLog<Mapping extends LogReading>(
   const time = createTimeReader(headers, mapping.mappedHeaders, { ...mapping, dateOrder })(firstText);
   const firstTime = firstText
     ? {
-        text: firstText,
+        text: cut(firstText),
         readAs: time && new Date(time.instant).toISOString(),
         assumedTimeZone: time?.isZoneAssumed ? mapping.timeZone : null,
       }
@@ -77,7 +81,7 @@ function assertSeparator({ line, cells }: CsvRow): void {
 /** Many programs write a title above the names. */
 function titleFault({ cells }: CsvRow, { line }: CsvRow): Error {
   const name = cells.find(Boolean);
-  const found = name ? `only "${name}"` : 'no names';
+  const found = name ? `only "${cut(name)}"` : 'no names';
   return faulty(
     `The first line must name all columns, but has ${found}. Delete what stands above the names.`,
     line,
