@@ -111,7 +111,7 @@ test('logs and their sessions', async (t) => {
 
   await t.test('a session that another user has deleted makes room for the next one', async () => {
     await press('#topbar-actions [data-qel-action="recon-new-session"]');
-    await type('#recon-session-title', 'Second look');
+    await page.keyboard.type('Second look'); // The next step is a name.
     await page.keyboard.press('Enter');
     await settled(page);
     assert.equal(db.getReconSession(2)?.title, 'Second look');

@@ -175,6 +175,7 @@ async function createSession(): Promise<void> {
     if (shownCaseId !== caseId) return;
     await listSessions();
     await showSession(id);
+    if (recon.session?.id === id) editTitle(); // What was pressed is gone, and the next step is a name.
   } catch (error) {
     const fallback = 'The reconstruction session could not be created.';
     const message = formatActionError('Creating a reconstruction session', error, { fallback });
@@ -208,7 +209,7 @@ function endEditing(title: HTMLElement, event: KeyboardEvent): void {
   if (event.key !== 'Enter' && event.key !== 'Escape') return;
   event.preventDefault();
   if (event.key === 'Escape' && recon.session) title.textContent = titleOf(recon.session);
-  title.blur();
+  el('recon-session-rename-btn').focus(); // Rather than nowhere. Leaving the title stores it.
 }
 
 async function rename(field: HTMLElement): Promise<void> {
