@@ -10,6 +10,7 @@ import {
   unlockCaseDatabase,
   writeCaseDbSecurityConfig,
 } from '../../app/src/ipc/workspace/encryption/case-db-security.ts';
+import { createPlaybackCache } from '../../app/src/utils/playback-cache.ts';
 import { ensureManagedDirectory } from '../../app/src/utils/storage/managed-directories.ts';
 import { listTree } from '../list-tree.ts';
 import { newFolder } from '../open-app.ts';
@@ -57,6 +58,8 @@ function breakFiles(t: TestContext, code: string, isBroken: (name: string, path:
 
 test('a reset leaves an empty workspace that is not encrypted, the accounts and the snapshots of restores', async () => {
   const { dataDir, caseDb, reset } = await openEncrypted();
+  const playable = join(createPlaybackCache().workPath(1, 'aa'), '../../qel-proxy-aa-remux.mp4');
+  writeFileSync(playable, 'a video');
   for (const folder of ['db_restore', 'db_security']) {
     mkdirSync(join(dataDir, 'db_snapshot', folder), { recursive: true });
   }
@@ -78,6 +81,7 @@ test('a reset leaves an empty workspace that is not encrypted, the accounts and 
     'qel-auth.sqlite',
     'qel.sqlite',
   ]);
+  assert.equal(existsSync(playable), false);
   assert.equal(getRuntimeCaseDbPassphrase(), null);
   const db = caseDb.ensureDb();
   assert.deepEqual(db.listCases(), []);

@@ -45,12 +45,16 @@ test('a copy is found by the content of its video, in its case alone', async () 
 
   const older = join(dirname(dirname(path)), 'recon-v1');
   mkdirSync(older);
-  writeFileSync(join(older, 'qel-proxy-recon-v1-bb-remux.mp4'), '.');
+  const olderCopy = join(older, 'qel-proxy-recon-v1-bb-remux.mp4');
+  writeFileSync(olderCopy, '.');
   assert.deepEqual([VIDEO, { caseId: 1, content: 'bb' }].map(cache.hasOutdated), [false, true]);
 
-  await cache.removeCopiesOf([{ caseId: 1, content: 'a' }]);
-  assert.equal(cache.find(VIDEO), path);
-  await cache.removeCopiesOf([VIDEO]);
+  await cache.removeAllBut([VIDEO]);
+  assert.deepEqual([cache.find(VIDEO), existsSync(olderCopy)], [path, false]);
+  await cache.removeAllBut([
+    { caseId: 1, content: 'a' },
+    { ...VIDEO, caseId: 2 },
+  ]);
   assert.equal(cache.find(VIDEO), null);
 });
 

@@ -4,7 +4,7 @@
  * cases, too. A copy's modification time tells when it was last used.
  */
 import { type Dirent, lstatSync, mkdirSync, promises, readdirSync, utimesSync } from 'node:fs';
-import { extname, join } from 'node:path';
+import { dirname, extname, join } from 'node:path';
 import { QelError } from '../shared/errors.ts';
 import { appLocalPaths } from './app-local-paths.ts';
 import { type CheckedPath, vouchChecked } from './files/checked-path.ts';
@@ -63,6 +63,21 @@ export function createPlaybackCache(root = appLocalPaths().reconPlaybackCache, k
     return remove([...unfinished, ...copies.flat().filter((copy) => !kept.has(copy))]);
   }
 
+  /**
+   * Removes the copies of all other videos than these. Pass those that the cases have: another user may have removed a
+   * video, a case or everything.
+   */
+  function removeAllBut(videos: readonly CopiedVideo[]): Promise<Removal> {
+    const videosIn = Map.groupBy(videos, ({ caseId }) => caseFolder(root, caseId));
+    const isKept = ({ path, name }: Copy) =>
+      videosIn.get(dirname(dirname(path)))?.some(({ content }) => name.includes(`-${content}-`));
+    return remove(
+      allFolders()
+        .flatMap(copiesIn)
+        .filter((copy) => !isKept(copy)),
+    );
+  }
+
   return {
     /** Returns the path of a copy, or null. */
     find(video: CopiedVideo, only: PlaybackStrategy | '' = ''): CheckedPath | null {
@@ -102,14 +117,8 @@ export function createPlaybackCache(root = appLocalPaths().reconPlaybackCache, k
       return vouchChecked(path);
     },
 
-    removeCopiesOf: (videos: readonly CopiedVideo[]): Promise<Removal> =>
-      remove(
-        videos.flatMap((video) =>
-          copiesIn(folderOf(video.caseId)).filter(({ name }) => name.startsWith(startOfName(video))),
-        ),
-      ),
-
-    removeAll: (): Promise<Removal> => remove(allFolders().flatMap(copiesIn)),
+    removeAllBut,
+    removeAll: (): Promise<Removal> => removeAllBut([]),
     sweep,
   };
 }

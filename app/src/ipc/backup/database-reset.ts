@@ -3,13 +3,16 @@ import { backupChannels, type DbResetResult } from '../../shared/channels/backup
 import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
+import { countOf } from '../../shared/text.ts';
 import { readList, readRecord } from '../../shared/values/read.ts';
+import { appLocalPaths } from '../../utils/app-local-paths.ts';
 import { isDiskFull, workspaceDiskFull } from '../../utils/disk-full.ts';
 import {
   assertFileJobAuthority,
   refuseDuringBackup,
   runWithFileJobMaintenanceRecovery,
 } from '../../utils/files/index.ts';
+import { createPlaybackCache } from '../../utils/playback-cache.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import {
@@ -21,6 +24,7 @@ import {
   cleanupQuarantinedWorkspaceResetEntries,
   type QuarantinedWorkspace,
   quarantineWorkspaceResetManifest,
+  type ResetFailure,
   restoreQuarantinedWorkspaceResetEntries,
 } from '../workspace/recovery/workspace-reset.ts';
 import { buildWorkspaceResetManifest } from '../workspace/recovery/workspace-reset-manifest.ts';
@@ -59,11 +63,12 @@ async function resetWorkspace(context: Needs, requestedBy: string): Promise<DbRe
   let quarantined: QuarantinedWorkspace | undefined;
   try {
     closeForReset(context);
+    const copiesLeft = await removePlayableCopies();
     quarantined = quarantineWorkspaceResetManifest(manifest);
     await runBootstrapOnce();
     caseDb.ensureDb();
     const actor = assertFileJobAuthority()?.actor || requestedBy;
-    const cleanupErrors = await cleanupQuarantinedWorkspaceResetEntries(quarantined);
+    const cleanupErrors = [...copiesLeft, ...(await cleanupQuarantinedWorkspaceResetEntries(quarantined))];
     const left = cleanupErrors.length > 0 && { cleanupErrors };
     writeMaintenanceAudit(caseDb, {
       actor,
@@ -89,6 +94,15 @@ async function resetWorkspace(context: Needs, requestedBy: string): Promise<DbRe
       details: failure,
     });
   }
+}
+
+/** Only this user's: those of the others go when they next start the application. */
+async function removePlayableCopies(): Promise<ResetFailure[]> {
+  const { errors } = await createPlaybackCache().removeAll();
+  if (!errors) return [];
+  const folder = appLocalPaths().reconPlaybackCache;
+  const error = `${countOf(errors, 'playable video')} could not be deleted.`;
+  return [{ targetPath: folder, quarantinePath: folder, error }];
 }
 
 const closeForReset = ({ caseDb }: Needs) =>

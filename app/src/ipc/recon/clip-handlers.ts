@@ -66,9 +66,8 @@ export function registerReconClipHandlers(
         clipId,
         caseId: caseOf(db.getReconClip(clipId)?.sessionId ?? 0),
       });
-      const unneeded = db.listVideosOnlyIn({ clipId });
       db.removeReconClip(clipId, actor);
-      await cache.removeCopiesOf(unneeded);
+      await cache.removeAllBut(db.listCopiedVideos());
       return { ok: true };
     },
 

@@ -43,9 +43,8 @@ export function registerReconSessionHandlers(
       const db = ensureDb();
       const caseId = db.getReconSession(sessionId)?.caseId ?? null;
       reconLogger.info('Deleting reconstruction session', { sessionId, caseId });
-      const unneeded = db.listVideosOnlyIn({ sessionId });
       await workers.write('deleteSession', { sessionId, actor });
-      await createPlaybackCache().removeCopiesOf(unneeded);
+      await createPlaybackCache().removeAllBut(db.listCopiedVideos());
       return DONE;
     },
 

@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
+import { existsSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
+import { waitFor } from '../../../../tests/wait-for.ts';
+import { createPlaybackCache } from '../../utils/playback-cache.ts';
 import { startBackgroundWork } from './background-work.ts';
 
 test('what a crash left half done is looked at soon after a late sign-in, and not all the time', async (t) => {
@@ -7,7 +10,7 @@ test('what a crash left half done is looked at soon after a late sign-in, and no
   let isOpen = false;
   let looks = 0;
   const caseDb = {
-    getDbRef: () => (isOpen ? {} : null),
+    getDbRef: () => (isOpen ? { listCopiedVideos: () => [] } : null),
     ensureDb() {
       looks += 1;
       throw new Error('Seen.');
@@ -30,4 +33,25 @@ test('what a crash left half done is looked at soon after a late sign-in, and no
   stop();
   await pass(16 * 60);
   assert.equal(looks, 1);
+});
+
+test('copies of videos that another user has removed go once the workspace is open', async (t) => {
+  const cache = createPlaybackCache();
+  const [kept = '', removed = ''] = await Promise.all(
+    ['aa', 'bb'].map((content) => {
+      const path = `${cache.workPath(1, content)}.mp4`;
+      writeFileSync(path, '.');
+      return cache.store(path, { caseId: 1, content }, 'remux');
+    }),
+  );
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  const db = { listCopiedVideos: () => [{ caseId: 1, content: 'aa' }] };
+  const caseDb = { getDbRef: () => db, ensureDb: () => assert.fail('No staging.') };
+  const retentionSweep = { run: async () => ({}) };
+  const stop = startBackgroundWork({ dataDir: '/nowhere', caseDb, retentionSweep } as never);
+  t.mock.timers.tick(5000);
+  t.mock.timers.reset();
+  await waitFor('the sweep', () => !existsSync(removed));
+  assert.ok(existsSync(kept));
+  stop();
 });

@@ -2,11 +2,14 @@ import { scanIntegrityStagingReferences } from '../../db/staging-reference-scan.
 import { createIntegrityStagingRecovery } from '../../utils/files/index.ts';
 import { createPlaybackCache } from '../../utils/playback-cache.ts';
 import { startRetentionSweeps } from '../../utils/retention-sweep-scheduler.ts';
+import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 
 /** How often to check whether the workspace has been opened; it stays closed until the first sign-in. */
 const UNTIL_OPEN_MS = 5000;
 const RECOVERY_INTERVAL_MS = 15 * 60_000;
+
+const log = logFor('ipc');
 
 /** Starts the staging recovery and the sweeps. Returns a function that stops them. */
 export function startBackgroundWork({
@@ -21,7 +24,9 @@ export function startBackgroundWork({
   let hasEnded = false;
   let next = setTimeout(recover, UNTIL_OPEN_MS).unref();
   const stopSweeps = startRetentionSweeps(retentionSweep.run);
-  void createPlaybackCache().sweep();
+  const playbackCache = createPlaybackCache();
+  void playbackCache.sweep();
+  let areCopiesCompared = false;
   return () => {
     hasEnded = true;
     clearTimeout(next);
@@ -34,5 +39,16 @@ export function startBackgroundWork({
     if (hasEnded) return;
     const isClosed = 'reason' in outcome && outcome.reason === 'workspace_unavailable';
     next = setTimeout(recover, isClosed ? UNTIL_OPEN_MS : RECOVERY_INTERVAL_MS).unref();
+    await removeUnneededCopies().catch((error) =>
+      log.warn('Copies of removed videos are still there.', error),
+    );
+  }
+
+  /** Another user may have removed videos, or whole cases, that this one has played. */
+  async function removeUnneededCopies(): Promise<void> {
+    const db = caseDb.getDbRef();
+    if (!db || areCopiesCompared) return;
+    areCopiesCompared = true;
+    await playbackCache.removeAllBut(db.listCopiedVideos());
   }
 }
