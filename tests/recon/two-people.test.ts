@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
@@ -22,7 +22,7 @@ test('an open reconstruction hears of what a colleague does', async (t) => {
     log,
     'Event Time,Event Type\n2026-03-04T20:00:00Z,Door opened\n2026-03-04T21:00:00Z,Door closed',
   );
-  const { page, colleague } = await openForTwo(t, { dialogs: [[log]] });
+  const { page, colleague, workspace } = await openForTwo(t, { dialogs: [[log], [log]] });
   await page.evaluate(async () => {
     const { caseId } = await qelApi.caseCreate({ title: 'Night', autoCaseNumber: true });
     const { id } = await qelApi.reconSessionCreate(caseId, { title: 'First draft' });
@@ -86,5 +86,36 @@ test('an open reconstruction hears of what a colleague does', async (t) => {
     await press(page, '#nav-recon');
     assert.equal(await textOf('#recon-session-title'), 'Day');
     assert.match(String(await newestToast(page)), /Another user has deleted this reconstruction\./);
+  });
+
+  await t.test('and deletes only the originals that the question has named', async () => {
+    const originals = () =>
+      readdirSync(join(workspace, 'qel-data/recon-assets'), { recursive: true }).filter((name) =>
+        /csv$/.test(String(name)),
+      );
+    await page.evaluate(() => qelApi.reconSourceAdd(2, 'access'));
+    assert.equal(originals().length, 1);
+    const askToDelete = async () => {
+      await press(page, '#recon-session-menu-btn');
+      await press(page, '[data-qel-action="recon-delete-session"]');
+    };
+    await askToDelete();
+    assert.match(
+      String(await textOf('#db-modal-body')),
+      /originals are deleted from the workspace, too: 1 log\./,
+    );
+    await colleague.evaluate(async () => {
+      const [source] = await qelApi.reconSourceList(2);
+      if (source) await qelApi.reconSourceRemove(source.id);
+    });
+    await press(page, '#db-modal-confirm');
+    assert.match(
+      String(await newestToast(page)),
+      /^“Day” has other logs or videos now \(ben, .*source removed\)/,
+    );
+    assert.deepEqual(originals(), []);
+    await askToDelete();
+    await press(page, '#db-modal-confirm');
+    assert.equal(await textOf('#recon-session-title'), 'No Session');
   });
 });

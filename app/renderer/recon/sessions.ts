@@ -1,8 +1,10 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import { reconChannels } from '../../src/shared/channels/recon.ts';
 import { RECON_CHANGE, type ReconSession } from '../../src/shared/recon/recon-records.ts';
+import { countOf } from '../../src/shared/text.ts';
 import { formatLocalDateLabel } from '../../src/shared/values/local-date.ts';
 import { readRecord } from '../../src/shared/values/read.ts';
+import { assertCaseEditable } from '../cases/case-changes.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmIrreversible } from '../page/dialogs.ts';
@@ -184,20 +186,40 @@ async function createSession(): Promise<void> {
 }
 
 async function deleteSession(sessionId: number): Promise<void> {
+  const { api, showToast } = context;
   const session = recon.sessions.find(({ id }) => id === sessionId);
   el('recon-session-dd').hidePopover(); // It would cover the question.
-  const question = 'Delete this reconstruction session and all its data?';
-  if (!session || !(await confirmIrreversible(question, titleOf(session), 'Delete'))) return;
-  const endBusy = showBusy('Deleting reconstruction...', titleOf(session));
+  if (!session || !assertCaseEditable()) return;
+  let endBusy = () => {};
   try {
-    await context.api.reconSessionDelete(sessionId);
+    const [sources, clips] = await Promise.all([
+      api.reconSourceList(sessionId),
+      api.reconClipList(sessionId),
+    ]);
+    const question = 'Delete this reconstruction session and all its data?';
+    const detail = [titleOf(session), originalsOf(sources.length, clips.length)].join('\n');
+    if (!(await confirmIrreversible(question, detail, 'Delete'))) return;
+    endBusy = showBusy('Deleting reconstruction...', titleOf(session));
+    const content = { sourceIds: idsOf(sources), clipIds: idsOf(clips) };
+    const { cleanupWarning } = await api.reconSessionDelete(sessionId, content);
+    if (cleanupWarning) showToast(cleanupWarning, 'warning', 8000);
     await replaceSession(sessionId);
   } catch (error) {
-    context.showToast(formatActionError('Deleting the reconstruction', error), 'error', 7000);
+    showToast(formatActionError('Deleting the reconstruction', error), 'error', 7000);
+    drawRecon(); // The host has emptied the players.
   } finally {
     endBusy();
   }
 }
+
+/** Tells which originals a deleted session takes with it. */
+function originalsOf(logs: number, videos: number): string {
+  const parts = [logs && countOf(logs, 'log'), videos && countOf(videos, 'video')].filter(Boolean);
+  return parts.length ? `The originals are deleted from the workspace, too: ${parts.join(' and ')}.` : '';
+}
+
+const idsOf = (records: readonly { readonly id: number }[]): readonly number[] =>
+  records.map(({ id }) => id).sort((one, other) => one - other);
 
 function editTitle(): void {
   const title = el('recon-session-title');

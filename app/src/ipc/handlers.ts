@@ -27,6 +27,7 @@ import { registerMapArea } from './maps/register.ts';
 import { registerZipHandlers } from './outputs/zips/zip-handlers.ts';
 import { createExportPlanningService } from './packages/export-planning-service.ts';
 import { registerPackageArea } from './packages/register.ts';
+import { reconcileReconRemovals } from './recon/originals-removal.ts';
 import { registerReconArea } from './recon/register.ts';
 import { createPdfPrinter } from './reports/pdf-printer.ts';
 import { registerReportArea } from './reports/register.ts';
@@ -76,7 +77,10 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
     dataDir,
     recoveryHold,
     closeSystemLogDb,
-    reconcileEvidenceJournals: (...opened) => cutOffImports.push(...reconcileEvidenceJournals(...opened)),
+    reconcileEvidenceJournals(...opened) {
+      reconcileReconRemovals(...opened);
+      cutOffImports.push(...reconcileEvidenceJournals(...opened));
+    },
   });
   const longWrites = createLongWrites();
   const authAudit = createAuthAudit({

@@ -1,8 +1,9 @@
 import { reconChannels } from '../../../src/shared/channels/recon.ts';
 import type { ReconClip } from '../../../src/shared/recon/recon-records.ts';
+import { assertCaseEditable } from '../../cases/case-changes.ts';
 import { formatActionError } from '../../page/action-error.ts';
 import type { PageContext } from '../../page/context.ts';
-import { confirmAsync } from '../../page/dialogs.ts';
+import { confirmIrreversible } from '../../page/dialogs.ts';
 import { el, icon, make } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { gateOf } from '../../page/role-gates.ts';
@@ -12,7 +13,7 @@ import { spanOf, startOf } from '../clip-times.ts';
 import { isAt } from '../playback/active-clips.ts';
 import { onMediaChanged, retryMedia } from '../playback/media.ts';
 import { reloadRecon } from '../records.ts';
-import { onReconChanged, onTabShown, onTimeMoved, recon, seekTo } from '../state.ts';
+import { drawRecon, onReconChanged, onTabShown, onTimeMoved, recon, seekTo } from '../state.ts';
 import { showStatus } from '../status.ts';
 import { fmtTs } from '../time-text.ts';
 import { closeClipDrawer, openClipDrawer } from './clip-drawer.ts';
@@ -140,13 +141,17 @@ async function togglePin({ id, isPinned }: ReconClip): Promise<void> {
   }
 }
 
-async function removeClip({ id }: ReconClip): Promise<void> {
-  if (!(await confirmAsync('Remove this clip?'))) return;
+async function removeClip(clip: ReconClip): Promise<void> {
+  const { id } = clip;
+  const detail = `${nameOf(clip)}\nThe original of the video is deleted from the workspace, too.`;
+  if (!assertCaseEditable() || !(await confirmIrreversible('Remove this clip?', detail, 'Remove'))) return;
   try {
-    await context.api.reconClipRemove(id);
+    const { cleanupWarning } = await context.api.reconClipRemove(id);
+    if (cleanupWarning) context.showToast(cleanupWarning, 'warning', 8000);
     closeClipDrawer(id);
     await reloadRecon('clips');
   } catch (error) {
     context.showToast(formatActionError('Removing the clip', error), 'error');
+    drawRecon(); // The host has emptied the players.
   }
 }

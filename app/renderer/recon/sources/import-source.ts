@@ -1,3 +1,4 @@
+import { assertCaseEditable } from '../../cases/case-changes.ts';
 import { formatActionError } from '../../page/action-error.ts';
 import type { PageContext } from '../../page/context.ts';
 import { confirmIrreversible } from '../../page/dialogs.ts';
@@ -63,9 +64,12 @@ async function importSource(category: string): Promise<void> {
 async function removeSource(sourceId: number): Promise<void> {
   const source = recon.sources.find(({ id }) => id === sourceId);
   const question = 'Remove this source and all its parsed events?';
-  if (!source || !(await confirmIrreversible(question, source.sourceName, 'Remove'))) return;
+  if (!source || !assertCaseEditable()) return;
+  const detail = `${source.sourceName}\nThe original of the log is deleted from the workspace, too.`;
+  if (!(await confirmIrreversible(question, detail, 'Remove'))) return;
   try {
-    await context.api.reconSourceRemove(sourceId);
+    const { cleanupWarning } = await context.api.reconSourceRemove(sourceId);
+    if (cleanupWarning) context.showToast(cleanupWarning, 'warning', 8000);
     await reloadSource(sourceId);
   } catch (error) {
     context.showToast(formatActionError('Removing the source', error), 'error', 7000);

@@ -13,6 +13,7 @@ import {
 } from './recon-changes.ts';
 import { mapClip } from './recon-rows.ts';
 import type { ReconClipRow } from './recon-statements.ts';
+import { REMOVES_ORIGINALS, type RemovedOriginals } from './removed-originals.ts';
 
 /** A video that has just been taken in. */
 export interface NewReconClip extends Pick<ReconClip, 'filePath' | 'fileSize' | 'label' | 'durationMs'> {
@@ -33,7 +34,7 @@ export interface ReconClips {
    * being replaced, so that another user's changes are merged in.
    */
   updateReconClip(clipId: number, patch: unknown, actor: string): void;
-  removeReconClip(clipId: number, actor: string): void;
+  removeReconClip(clipId: number, actor: string): RemovedOriginals;
 }
 
 const CLIP_FIELDS = {
@@ -48,7 +49,14 @@ const CLIP_FIELDS = {
 } satisfies PatchFields<ReconClipRow>;
 
 export function createReconClips(unit: CaseUnit): ReconClips {
-  const { db, statements, assertSessionMutable, assertClipMutable, runImmediateTransaction } = unit;
+  const {
+    db,
+    statements,
+    assertCaseMutable,
+    assertSessionMutable,
+    assertClipMutable,
+    runImmediateTransaction,
+  } = unit;
   const { change, audit } = reconChanges(unit);
   const getClip = db.prepare<[id: number], ReconClipRow>('SELECT * FROM recon_clips WHERE id = ?');
 
@@ -119,10 +127,12 @@ export function createReconClips(unit: CaseUnit): ReconClips {
     removeReconClip: (clipId, actor) =>
       runImmediateTransaction(() => {
         const { case_id } = assertClipMutable(clipId);
-        const { session_id, label, file_hash } = getClip.get(clipId) as ReconClipRow;
+        assertCaseMutable(case_id, REMOVES_ORIGINALS);
+        const { session_id, label, file_hash, file_path } = getClip.get(clipId) as ReconClipRow;
         statements.stmtDeleteReconClip.run(clipId);
         const meta = { sessionId: session_id, clipId, label: label ?? '', fileHash: file_hash ?? '' };
         audit(case_id, actor, 'clip removed', meta);
+        return { caseId: case_id, paths: [file_path ?? ''] };
       }),
   };
 }

@@ -8,8 +8,12 @@ import { createReconEvents } from './recon-events.ts';
 import { createReconMapClips } from './recon-map-clips.ts';
 import { createReconSessions } from './recon-sessions.ts';
 import { createReconSources } from './recon-sources.ts';
+import { createReconOriginals } from './removed-originals.ts';
 
-/** Timeline reconstruction: sessions with their logs, events and videos. A change is refused only in an archived case. */
+/**
+ * Timeline reconstruction: sessions with their logs, events and videos. A change is refused only in an archived case, and
+ * the removal of originals also in one that is on hold.
+ */
 export function createReconRepository(unit: CaseUnit) {
   const events = createReconEvents(unit);
   return mergeMembers(
@@ -21,5 +25,6 @@ export function createReconRepository(unit: CaseUnit) {
     createCopiedVideos(unit),
     createMappingTemplates(unit),
     createReconAssets(unit),
+    createReconOriginals(unit),
   );
 }

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import { RECON_CHANGE, type ReconSession } from '../../shared/recon/recon-records.ts';
 import { readRecord, sentText } from '../../shared/values/read.ts';
@@ -6,6 +7,7 @@ import type { CaseUnit } from '../unit-of-work.ts';
 import { type PatchFields, readReconPatch, reconChanges } from './recon-changes.ts';
 import { mapSession } from './recon-rows.ts';
 import type { ReconSessionRow } from './recon-statements.ts';
+import { REMOVES_ORIGINALS, type RemovedOriginals } from './removed-originals.ts';
 
 /** What a report says of the case. */
 export interface ReconCase {
@@ -31,8 +33,11 @@ export interface ReconSessions {
    * changes are merged in. Returns the notes, if the patch has any.
    */
   updateReconSession(sessionId: number, patch: unknown, actor: string): { readonly notes?: string };
-  /** Its sources, events and clips go with it. Takes long for many events. */
-  deleteReconSession(sessionId: number, actor: string): void;
+  /**
+   * Its sources, events and clips go with it. Takes long for many events. Refused if it holds other logs or videos than
+   * `expected`, a `ReconSessionContent`.
+   */
+  deleteReconSession(sessionId: number, actor: string, expected?: unknown): RemovedOriginals;
 }
 
 const AUDITED_FIELDS = {
@@ -43,6 +48,9 @@ const AUDITED_FIELDS = {
 } satisfies PatchFields<ReconSessionRow>;
 
 const VIEW_FIELD = { viewStateJson: ['view_state_json', sentText] } satisfies PatchFields<ReconSessionRow>;
+
+const idsOf = (rows: readonly { readonly id: number }[]): readonly number[] =>
+  rows.map(({ id }) => id).sort((one, other) => one - other);
 
 export function createReconSessions(unit: CaseUnit): ReconSessions {
   const { db, statements, assertCaseMutable, assertSessionMutable, runImmediateTransaction } = unit;
@@ -113,12 +121,24 @@ export function createReconSessions(unit: CaseUnit): ReconSessions {
       });
     },
 
-    deleteReconSession: (sessionId, actor) =>
+    deleteReconSession: (sessionId, actor, expected) =>
       runImmediateTransaction(() => {
         const { case_id } = assertSessionMutable(sessionId);
+        assertCaseMutable(case_id, REMOVES_ORIGINALS);
         const { title } = statements.stmtGetReconSession.get(sessionId) as ReconSessionRow;
+        const sources = statements.stmtListReconSources.all(sessionId);
+        const clips = statements.stmtListReconClips.all(sessionId);
+        const content = { sourceIds: idsOf(sources), clipIds: idsOf(clips) };
+        if (expected && !isDeepStrictEqual(expected, content)) {
+          throw unit.changedMeanwhile(
+            case_id,
+            `“${title || 'Untitled'}” has other logs or videos now`,
+            ({ meta }) => meta.sessionId === sessionId && ('fileHash' in meta || 'clips' in meta),
+          );
+        }
         statements.stmtDeleteReconSession.run(sessionId);
         audit(case_id, actor, 'session deleted', { sessionId, title: title || 'Untitled' });
+        return { caseId: case_id, paths: [...sources, ...clips].map(({ file_path }) => file_path ?? '') };
       }),
   };
 }

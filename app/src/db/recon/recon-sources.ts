@@ -16,6 +16,7 @@ import {
 import type { ReconEvents } from './recon-events.ts';
 import { mapSource } from './recon-rows.ts';
 import type { ReconSourceRow } from './recon-statements.ts';
+import { REMOVES_ORIGINALS, type RemovedOriginals } from './removed-originals.ts';
 import { createSourceEvents, type SourceEvents } from './source-events.ts';
 
 /** A log that has just been taken in. */
@@ -63,7 +64,7 @@ export interface ReconSources extends Pick<SourceEvents, 'assertSourceEventsRepl
    */
   updateReconSource(sourceId: number, patch: unknown, actor: string): boolean;
   /** Its events go with it, which takes long for a large log. */
-  removeReconSource(sourceId: number, actor: string): void;
+  removeReconSource(sourceId: number, actor: string): RemovedOriginals;
   /**
    * Replaces every event of the source by those of its log, unless an analyst has worked on it. With `mapping`, that
    * becomes the source's.
@@ -113,7 +114,14 @@ export function createReconSources(
   unit: CaseUnit,
   { recomputeReconConflicts }: Pick<ReconEvents, 'recomputeReconConflicts'>,
 ): ReconSources {
-  const { db, statements, assertSessionMutable, assertSourceMutable, runImmediateTransaction } = unit;
+  const {
+    db,
+    statements,
+    assertCaseMutable,
+    assertSessionMutable,
+    assertSourceMutable,
+    runImmediateTransaction,
+  } = unit;
   const { change, audit } = reconChanges(unit);
   const { assertSourceEventsReplaceable, align, replace } = createSourceEvents(unit);
   const listTimeZones = db
@@ -201,7 +209,8 @@ export function createReconSources(
     removeReconSource: (sourceId, actor) =>
       runImmediateTransaction(() => {
         const { case_id } = assertSourceMutable(sourceId);
-        const { session_id, source_name, file_hash } = statements.stmtGetReconSource.get(
+        assertCaseMutable(case_id, REMOVES_ORIGINALS);
+        const { session_id, source_name, file_hash, file_path } = statements.stmtGetReconSource.get(
           sourceId,
         ) as ReconSourceRow;
         statements.stmtDeleteReconSource.run(sourceId);
@@ -211,6 +220,7 @@ export function createReconSources(
           sourceId,
           ...details,
         });
+        return { caseId: case_id, paths: [file_path ?? ''] };
       }),
 
     bulkInsertReconEvents: (sessionId, sourceId, { file, ...log }, actor, mapping) =>

@@ -69,9 +69,17 @@ export function buildEvidenceCleanupPlan(
   return { id: files.id, managedRoots, filePath, imagePath, attachmentPath, mediaDirs, skipped };
 }
 
-/** Deletes what the plan names, except what another record uses by now. A failed delete is reported, not thrown. */
-export function cleanupEvidenceArtifacts(
+/** Deletes what the plan names, except what another record uses by now. */
+export const cleanupEvidenceArtifacts = (
   { filePath, imagePath, attachmentPath, mediaDirs }: EvidenceCleanupPlan,
+  dataDir: string,
+  isInUse: (path: string) => boolean,
+): EvidenceCleanup =>
+  deleteUnused({ files: [filePath, imagePath, attachmentPath], folders: mediaDirs }, dataDir, isInUse);
+
+/** Deletes the files of removed records, except what another record uses. A failed delete is reported, not thrown. */
+export function deleteUnused(
+  { files, folders = [] }: { readonly files: readonly string[]; readonly folders?: readonly string[] },
   dataDir: string,
   isInUse: (path: string) => boolean,
 ): EvidenceCleanup {
@@ -85,14 +93,14 @@ export function cleanupEvidenceArtifacts(
       flushNames([path]); // Before the journal goes, or a power cut could bring the file back without it.
       removed.push(path);
     } catch (error) {
-      log.warn('A file of a removed item could not be deleted.', { path, error: messageOf(error) });
+      log.warn('A file of a removed record could not be deleted.', { path, error: messageOf(error) });
       retained.push(path);
     }
   }
 
-  for (const file of [filePath, imagePath, attachmentPath]) {
+  for (const file of files) {
     remove(file, (path) => leaveToBackup(dataDir, path) || removeFileSync(path));
   }
-  for (const folder of mediaDirs) remove(folder, removeTreeSync);
+  for (const folder of folders) remove(folder, removeTreeSync);
   return { removed, retained };
 }

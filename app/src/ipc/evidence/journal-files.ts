@@ -14,9 +14,10 @@ import { type JournalKind, journalFolder } from '../workspace/workspace-folders.
 const log = logFor('evidence');
 
 const OPERATIONS: Readonly<Record<JournalKind, string>> = {
-  'evidence-import': 'import',
-  'evidence-remove': 'removal',
-  'evidence-rename': 'rename',
+  'evidence-import': 'Evidence import',
+  'evidence-remove': 'Evidence removal',
+  'evidence-rename': 'Evidence rename',
+  'recon-remove': 'Reconstruction removal',
 };
 
 export interface FoundJournal {
@@ -40,7 +41,7 @@ export function writeJournal(dataDir: string, kind: JournalKind, fields: object)
   try {
     writeJsonAtomically(journalPath, record);
   } catch (cause) {
-    throw new QelError(codeOf(cause), `Evidence ${OPERATIONS[kind]} journal directory is unavailable.`, {
+    throw new QelError(codeOf(cause), `${OPERATIONS[kind]} journal directory is unavailable.`, {
       cause,
     });
   }

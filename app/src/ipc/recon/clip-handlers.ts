@@ -16,13 +16,16 @@ import { importReconClips } from './import-clips.ts';
 import { refusalOf } from './import-log.ts';
 import { createClipPreparation, NOT_PREPARED } from './prepare-clip.ts';
 import { reconLogger } from './recon-log.ts';
-import { createVideoWork } from './video-work.ts';
+import type { RemoveRecord } from './remove-record.ts';
+import { createVideoWork, releaseVideos } from './video-work.ts';
 
 /** Videos: their import, their place on the timeline, and how the page gets to play them. */
 export function registerReconClipHandlers(
-  context: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'dataDir' | 'shell' | 'beforeQuit'>,
+  context: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'dataDir' | 'shell' | 'beforeQuit'> & {
+    readonly remove: RemoveRecord;
+  },
 ): void {
-  const { attach, caseDb } = context;
+  const { attach, caseDb, remove } = context;
   const { ensureDb } = caseDb;
   const work = createVideoWork(context);
   const cache = createPlaybackCache();
@@ -59,16 +62,11 @@ export function registerReconClipHandlers(
       return { ok: true };
     },
 
-    'recon:clipRemove': async (payload, { actor }) => {
+    'recon:clipRemove': (payload, { actor }) => {
       const clipId = readId(payload.clipId);
-      const db = ensureDb();
-      reconLogger.info('Removing reconstruction clip', {
-        clipId,
-        caseId: caseOf(db.getReconClip(clipId)?.sessionId ?? 0),
-      });
-      db.removeReconClip(clipId, actor);
-      await cache.removeAllBut(db.listCopiedVideos());
-      return { ok: true };
+      const caseId = caseOf(ensureDb().getReconClip(clipId)?.sessionId ?? 0);
+      reconLogger.info('Removing reconstruction clip', { clipId, caseId });
+      return remove({ clipId }, actor);
     },
 
     'recon:clipProbe': async ({ clipId }) => {
@@ -121,6 +119,7 @@ export function registerReconClipHandlers(
     },
 
     'recon:purgeProxyCache': async () => {
+      await releaseVideos(context.shell);
       const removal = await cache.removeAll();
       reconLogger.warn('Purged all reconstruction playback proxies', removal);
       return { ok: true, ...removal };

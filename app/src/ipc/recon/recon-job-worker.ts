@@ -18,6 +18,7 @@ import {
 import { readLogEvents } from './logs/log-events.ts';
 import { logRefused } from './logs/log-refusal.ts';
 import { surveyLog } from './logs/survey-log.ts';
+import { removeWithOriginals } from './originals-removal.ts';
 import { type GuessedColumns, type ReadLog, type ReconJobs, WORK_FOLDER_PREFIX } from './recon-jobs.ts';
 
 /** The connection ends with the worker. */
@@ -88,14 +89,13 @@ answerJobs<ReconJobs>({
     return undefined;
   },
 
-  removeSource({ sourceId, actor, ...file }) {
-    openDb(file).removeReconSource(sourceId, actor);
-    return undefined;
-  },
-
-  deleteSession({ sessionId, actor, ...file }) {
-    openDb(file).deleteReconSession(sessionId, actor);
-    return undefined;
+  remove({ dataDir, actor, dbPath, key, ...removed }) {
+    const db = openDb({ dbPath, key });
+    return removeWithOriginals({ db, dataDir, actor }, () => {
+      if ('clipId' in removed) return db.removeReconClip(removed.clipId, actor);
+      if ('sourceId' in removed) return db.removeReconSource(removed.sourceId, actor);
+      return db.deleteReconSession(removed.sessionId, actor, removed.expected);
+    });
   },
 
   listEvents: ({ sessionId, includeExcluded, ...file }) =>

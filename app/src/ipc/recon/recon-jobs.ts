@@ -13,6 +13,13 @@ import type { LogSurvey } from './logs/survey-log.ts';
 /** Of the folder in which a log's events wait to be stored. */
 export const WORK_FOLDER_PREFIX = 'qel-log-';
 
+/** Names the record to remove. */
+export type Removed =
+  | { readonly clipId: number }
+  | { readonly sourceId: number }
+  /** `expected` holds a `ReconSessionContent`. */
+  | { readonly sessionId: number; readonly expected: unknown };
+
 export interface GuessedColumns extends LogReading {
   /** By header, from 0, unmapped, to 1, set by a template. */
   readonly confidence: Readonly<Record<string, number>>;
@@ -66,13 +73,10 @@ export interface ReconJobs {
     };
     readonly result: undefined;
   };
-  readonly removeSource: {
-    readonly payload: DatabaseFile & { readonly sourceId: number; readonly actor: string };
-    readonly result: undefined;
-  };
-  readonly deleteSession: {
-    readonly payload: DatabaseFile & { readonly sessionId: number; readonly actor: string };
-    readonly result: undefined;
+  /** Removes a record with its originals. Returns a warning for the user if a file is still there, else ''. */
+  readonly remove: {
+    readonly payload: DatabaseFile & Removed & { readonly dataDir: string; readonly actor: string };
+    readonly result: string;
   };
   /** Reads events on a read-only connection. */
   readonly listEvents: {

@@ -16,10 +16,10 @@ export interface ReconWorkers {
     payload: Omit<ReconJobs[Type]['payload'], keyof DatabaseFile>,
   ): Promise<ReconJobs[Type]['result']>;
   /** Does one job that writes for long. */
-  write<Type extends 'updateSource' | 'removeSource' | 'deleteSession'>(
+  write<Type extends 'updateSource' | 'remove'>(
     type: Type,
     payload: Omit<ReconJobs[Type]['payload'], keyof DatabaseFile>,
-  ): Promise<void>;
+  ): Promise<ReconJobs[Type]['result']>;
 }
 
 export function createReconWorkers({
@@ -50,8 +50,8 @@ export function createReconWorkers({
     read: (type, payload) =>
       withWorker((worker, database) => worker.run(type, { ...payload, ...database } as never)),
     write: (type, payload) =>
-      withWorker(async (worker, database) => {
-        await longWrites.run(() => worker.run(type, { ...payload, ...database } as never));
-      }),
+      withWorker((worker, database) =>
+        longWrites.run(() => worker.run(type, { ...payload, ...database } as never)),
+      ),
   };
 }

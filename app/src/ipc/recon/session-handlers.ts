@@ -1,16 +1,15 @@
 import { reconChannels } from '../../shared/channels/recon.ts';
 import { readId, readText, sentText } from '../../shared/values/read.ts';
-import { createPlaybackCache } from '../../utils/playback-cache.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { reconLogger } from './recon-log.ts';
-import type { ReconWorkers } from './recon-workers.ts';
+import type { RemoveRecord } from './remove-record.ts';
 
 const DONE = { ok: true } as const;
 
 /** Sessions, corrections of events, and column templates. */
 export function registerReconSessionHandlers(
   { attach, caseDb: { ensureDb } }: Pick<IpcHandlerContext, 'attach' | 'caseDb'>,
-  workers: ReconWorkers,
+  remove: RemoveRecord,
 ): void {
   attach(reconChannels, {
     'recon:sessionList': (payload) => {
@@ -38,14 +37,11 @@ export function registerReconSessionHandlers(
       ...ensureDb().updateReconSession(readId(sessionId), patch, actor),
     }),
 
-    'recon:sessionDelete': async (payload, { actor }) => {
+    'recon:sessionDelete': (payload, { actor }) => {
       const sessionId = readId(payload.sessionId);
-      const db = ensureDb();
-      const caseId = db.getReconSession(sessionId)?.caseId ?? null;
+      const caseId = ensureDb().getReconSession(sessionId)?.caseId ?? null;
       reconLogger.info('Deleting reconstruction session', { sessionId, caseId });
-      await workers.write('deleteSession', { sessionId, actor });
-      await createPlaybackCache().removeAllBut(db.listCopiedVideos());
-      return DONE;
+      return remove({ sessionId, expected: payload.expected }, actor);
     },
 
     'recon:eventUpdate': ({ eventId, patch }, { actor }) => {

@@ -8,16 +8,19 @@ import { exportReconSummary } from './export-summary.ts';
 import { importReconSource, type LogContext, refusalOf } from './import-log.ts';
 import { parseReconSource, previewReconSource, SOURCE_NOT_FOUND } from './parse-log.ts';
 import { reconLogger } from './recon-log.ts';
+import type { RemoveRecord } from './remove-record.ts';
 
 const DONE = { ok: true } as const;
 
 /** Logs and their events. No path comes from the page. */
 export function registerReconSourceHandlers(
-  context: LogContext & Pick<IpcHandlerContext, 'attach' | 'printer' | 'settings'>,
+  context: LogContext &
+    Pick<IpcHandlerContext, 'attach' | 'printer' | 'settings'> & { readonly remove: RemoveRecord },
 ): void {
   const {
     attach,
     workers,
+    remove,
     caseDb: { ensureDb },
   } = context;
 
@@ -55,11 +58,7 @@ export function registerReconSourceHandlers(
       }
     },
 
-    'recon:sourceRemove': async ({ sourceId }, { actor }) => {
-      ensureDb();
-      await workers.write('removeSource', { sourceId: readId(sourceId), actor });
-      return DONE;
-    },
+    'recon:sourceRemove': ({ sourceId }, { actor }) => remove({ sourceId: readId(sourceId) }, actor),
 
     async 'recon:eventList'(payload) {
       const sessionId = readId(payload.sessionId);

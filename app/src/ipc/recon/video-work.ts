@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import type { Shell } from '../../shell/shell.ts';
 import { canceled } from '../../utils/files/index.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { stopBeforeMaintenance } from '../workspace/workspace-maintenance-coordinator.ts';
@@ -10,6 +11,11 @@ export interface VideoWork {
 
 /** FFmpeg ends at once, but an import may hang on a drive that no longer answers. */
 const DEADLINE_MS = 5000;
+
+/** On Windows, a file that the page plays can't be deleted, nor its copy. Even a paused player keeps it open. */
+export const releaseVideos = async ({ windows }: Pick<Shell, 'windows'>): Promise<void> => {
+  await Promise.allSettled(windows.map((window) => window.releaseMedia()));
+};
 
 export function createVideoWork({
   beforeQuit,
@@ -24,10 +30,9 @@ export function createVideoWork({
   }
   beforeQuit(() => stopAll('FFmpeg stopped because QEL is shutting down'));
   stopBeforeMaintenance(() =>
-    stopAll(
-      'Stopped because the workspace is under maintenance. Try again afterwards.',
-      shell.windows.map((window) => window.releaseMedia()),
-    ),
+    stopAll('Stopped because the workspace is under maintenance. Try again afterwards.', [
+      releaseVideos(shell),
+    ]),
   );
 
   return {

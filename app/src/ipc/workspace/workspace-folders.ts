@@ -7,9 +7,9 @@ export const AUTH_DB = 'qel-auth.sqlite';
 /** Exists only while the case database is encrypted. */
 export const SECURITY_CONFIG = 'qel-db-security.json';
 
-export type JournalKind = 'evidence-import' | 'evidence-remove' | 'evidence-rename';
+export type JournalKind = 'evidence-import' | 'evidence-remove' | 'evidence-rename' | 'recon-remove';
 
-/** Holds the journals of one kind of change to evidence files. */
+/** Holds the journals of one kind of change to originals. */
 export const journalFolder = (dataDir: string, kind: JournalKind): string =>
   join(dataDir, `.${kind}-journal`);
 
@@ -63,6 +63,11 @@ const DATA_FOLDERS = {
     'Evidence rename journals',
     'Evidence rename journal safety copy',
     'evidence rename journals',
+  ],
+  '.recon-remove-journal': [
+    'Reconstruction removal journals',
+    'Reconstruction removal journal safety copy',
+    'reconstruction removal journals',
   ],
 } as const;
 

@@ -20,6 +20,8 @@ import type {
   ReconPreparedPlayback,
   ReconPurgeResult,
   ReconRefusal,
+  ReconRemoved,
+  ReconSessionContent,
   ReconSessionPatch,
   ReconSessionUpdated,
   ReconSourceImportResult,
@@ -44,6 +46,7 @@ const ofSource = (sourceId: number) => ({ sourceId });
 const ofClip = (clipId: number) => ({ clipId });
 const ofMapClip = (mapClipId: number) => ({ mapClipId });
 const done = answers<ReconDone>();
+const removed = answers<ReconRemoved>();
 
 export const reconChannels = {
   reconSessionList: channel('recon:sessionList', 'viewer', ofCase, answers<readonly ReconSession[]>()),
@@ -60,7 +63,12 @@ export const reconChannels = {
     (sessionId: number, patch: ReconSessionPatch) => ({ sessionId, patch }),
     answers<ReconSessionUpdated>(),
   ),
-  reconSessionDelete: channel('recon:sessionDelete', 'investigator', ofSession, done),
+  reconSessionDelete: channel(
+    'recon:sessionDelete',
+    'investigator',
+    (sessionId: number, expected?: ReconSessionContent) => ({ sessionId, expected }),
+    removed,
+  ),
 
   reconSourceList: channel('recon:sourceList', 'viewer', ofSession, answers<readonly ReconSource[]>()),
   reconSourceAdd: channel(
@@ -84,7 +92,7 @@ export const reconChannels = {
     (sourceId: number, patch: ReconSourcePatch) => ({ sourceId, patch }),
     answers<ReconDone | ReconRefusal>(),
   ),
-  reconSourceRemove: channel('recon:sourceRemove', 'investigator', ofSource, done),
+  reconSourceRemove: channel('recon:sourceRemove', 'investigator', ofSource, removed),
   reconParseSource: channel(
     'recon:parseSource',
     'investigator',
@@ -126,7 +134,7 @@ export const reconChannels = {
     (clipId: number, patch: ReconClipPatch) => ({ clipId, patch }),
     done,
   ),
-  reconClipRemove: channel('recon:clipRemove', 'investigator', ofClip, done),
+  reconClipRemove: channel('recon:clipRemove', 'investigator', ofClip, removed),
   reconClipProbe: channel('recon:clipProbe', 'viewer', ofClip, answers<ReconClipProbeResult>()),
   reconClipPlaybackUrl: channel('recon:clipPlaybackUrl', 'viewer', ofClip, answers<ReconClipPlaybackUrl>()),
   reconResolvePlaybackProxy: channel(

@@ -26,6 +26,17 @@ export interface ReconDone {
   readonly ok: true;
 }
 
+export interface ReconRemoved extends ReconDone {
+  /** Tells the user which files are still on disk, and why. */
+  readonly cleanupWarning?: string;
+}
+
+/** The logs and videos of a session, by ascending id, as the user saw them before agreeing to their deletion. */
+export interface ReconSessionContent {
+  readonly sourceIds: readonly number[];
+  readonly clipIds: readonly number[];
+}
+
 export interface ReconCreated extends ReconDone {
   readonly id: number;
 }

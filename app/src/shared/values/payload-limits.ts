@@ -58,6 +58,8 @@ const LIST_LIMITS = new Map(
     scopeCaseIds: MAX_SELECTED,
     ids: MAX_SELECTED,
     mapItems: MAX_SELECTED,
+    sourceIds: MAX_SELECTED,
+    clipIds: MAX_SELECTED,
     hiddenNodeIds: MAX_SELECTED,
     nodePositions: MAX_SELECTED,
     nodeTypes: MAX_ENTRIES,

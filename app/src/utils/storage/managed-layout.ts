@@ -21,6 +21,7 @@ export const MANAGED_DATA_FOLDER_NAMES = [
   '.evidence-import-journal',
   '.evidence-remove-journal',
   '.evidence-rename-journal',
+  '.recon-remove-journal',
   '.qel-coordination',
   '_corrupt_db',
   'branding',

@@ -110,7 +110,7 @@ test('an evidence root inside the default one comes back with it, even if only t
 
 test('the new workspace does not take up the unfinished imports, renames and removals of the old one', () => {
   const { dataDir, manifest } = openWorkspace();
-  const kinds = ['evidence-import', 'evidence-rename', 'evidence-remove'] as const;
+  const kinds = ['evidence-import', 'evidence-rename', 'evidence-remove', 'recon-remove'] as const;
   for (const kind of kinds) writeJournal(dataDir, kind, { caseId: 1, evidenceId: 1 });
   quarantineWorkspaceResetManifest(manifest);
   assert.deepEqual(

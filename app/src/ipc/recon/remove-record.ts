@@ -1,0 +1,29 @@
+import type { ReconRemoved } from '../../shared/recon/recon-answers.ts';
+import { countOf } from '../../shared/text.ts';
+import { createPlaybackCache } from '../../utils/playback-cache.ts';
+import type { IpcHandlerContext } from '../handler-context.ts';
+import type { Removed } from './recon-jobs.ts';
+import type { ReconWorkers } from './recon-workers.ts';
+import { releaseVideos } from './video-work.ts';
+
+export type RemoveRecord = (removed: Removed, actor: string) => Promise<ReconRemoved>;
+
+/** Returns the function that removes a clip, a log or a session, with its originals and their playable copies. */
+export function createReconRemoval(
+  { shell, caseDb, dataDir }: Pick<IpcHandlerContext, 'shell' | 'caseDb' | 'dataDir'>,
+  workers: ReconWorkers,
+): RemoveRecord {
+  return async (removed, actor) => {
+    caseDb.ensureDb();
+    await releaseVideos(shell);
+    const filesLeft = await workers.write('remove', { ...removed, dataDir, actor });
+    const videos = caseDb.getDbRef()?.listCopiedVideos();
+    // Without a database, the session has just ended. The next start removes the copies.
+    const { errors } = videos ? await createPlaybackCache().removeAllBut(videos) : { errors: 0 };
+    const copiesLeft = errors
+      ? `${countOf(errors, 'file')} made for playback could not be deleted yet. The next start tries again.`
+      : '';
+    const cleanupWarning = [filesLeft, copiesLeft].filter(Boolean).join(' ');
+    return { ok: true, ...(cleanupWarning && { cleanupWarning }) };
+  };
+}
