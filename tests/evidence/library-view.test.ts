@@ -99,4 +99,20 @@ test('the Evidence Library', async (t) => {
     assert.ok(await page.$('#view-case.active'));
     assert.equal(await text('#case-title-display'), 'Invoice fraud, Talvik Shipping');
   });
+
+  await t.test(
+    'at 200 %, all buttons of the top bar are in sight, and the focus never moves the frame',
+    async () => {
+      await page.setViewport({ width: 640, height: 400 });
+      const places = await page.$$eval('#topbar-actions > button', (buttons) =>
+        buttons.map((button) => {
+          button.focus();
+          const { scrollLeft } = document.documentElement;
+          return { scrollLeft, isInSight: button.getBoundingClientRect().right <= innerWidth };
+        }),
+      );
+      assert.deepEqual(places, Array(3).fill({ scrollLeft: 0, isInSight: true }));
+      await page.setViewport({ width: 1360, height: 900 });
+    },
+  );
 });

@@ -7,6 +7,7 @@ import type { PageMessage, ShellMessage } from '../../app/src/shared/page-messag
 import { UNWANTED_FEATURES } from '../../app/src/shell/browser-flags.ts';
 import { findBrowser } from '../../app/src/shell/find-browser.ts';
 import { PORT_MARK } from '../../app/src/shell/page-link.ts';
+import { WINDOW_LOOK } from '../../app/src/shell/window-look.ts';
 import { builtFile } from '../../app/src/utils/build-folder.ts';
 import { stopClock } from '../page-clock.ts';
 import { PATIENCE_MS } from '../wait-for.ts';
@@ -32,6 +33,7 @@ const launchBrowser = () =>
   puppeteer.launch({
     executablePath: findBrowser(),
     waitForInitialPage: false,
+    defaultViewport: { width: WINDOW_LOOK.width, height: WINDOW_LOOK.height },
     args: [
       '--allow-file-access-from-files',
       '--no-startup-window',

@@ -38,8 +38,10 @@ function findCutContent(): string[] {
     !element.closest('[inert]');
 
   if (document.documentElement.scrollWidth > innerWidth) flaws.push('the page scrolls sideways');
+  const sidebar = document.querySelector('.sidebar');
+  const isFolded = sidebar !== null && sidebar.clientWidth < 100; // It shows its icons alone.
   for (const element of document.querySelectorAll<HTMLElement>('body *')) {
-    if (!isShown(element)) continue;
+    if (!isShown(element) || (isFolded && sidebar.contains(element))) continue;
     const style = getComputedStyle(element);
     const mayBeCut = style.textOverflow === 'ellipsis' || style.webkitLineClamp !== 'none';
     const isCut = element.clientWidth > 0 && element.scrollWidth > element.clientWidth + 1;
