@@ -86,6 +86,15 @@ test('the Evidence Library', async (t) => {
     assert.deepEqual(await names(), ['invoice.pdf']);
   });
 
+  await t.test('names keep their room in a narrow window', async () => {
+    for (const zoom of [1.25, 1.5, 2]) {
+      await page.setViewport({ width: Math.floor(1280 / zoom), height: Math.floor(800 / zoom) });
+      const width = await page.$eval('#lib-tbody .list-row-title', ({ clientWidth }) => clientWidth);
+      assert.ok(width >= 200, `At ${100 * zoom} % a name has ${width} px.`);
+    }
+    await page.setViewport({ width: 1360, height: 900 });
+  });
+
   await t.test('a card opens the details, which lead to the case', async () => {
     await press('#lib-view-grid');
     assert.deepEqual(await findFlaws(page), []);

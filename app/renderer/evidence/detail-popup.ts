@@ -1,3 +1,4 @@
+import { isFileBackedEvidence } from '../../src/shared/evidence/item-types.ts';
 import type { EvidenceLibraryItem } from '../../src/shared/evidence/library.ts';
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { fmtBytes } from '../../src/shared/text.ts';
@@ -32,7 +33,7 @@ export function openEvDetailPopup(item: DetailItem): void {
   const meta = [
     item.caseNo,
     item.docType || 'Unspecified',
-    fmtBytes(item.sizeBytes),
+    isFileBackedEvidence(item) && fmtBytes(item.sizeBytes),
     libraryItemDate(item) || '—',
   ];
   el('ev-detail-icon').replaceChildren(icon(libraryIconOf(item)));

@@ -1,5 +1,5 @@
 import { evidenceChannels } from '../../src/shared/channels/evidence.ts';
-import { getEvidenceItemType, isChainOfCustodyEvidence } from '../../src/shared/evidence/item-types.ts';
+import { isChainOfCustodyEvidence, isFileBackedEvidence } from '../../src/shared/evidence/item-types.ts';
 import type { LibraryCase, LocatedLibraryItem } from '../../src/shared/evidence/library.ts';
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { fmtBytes } from '../../src/shared/text.ts';
@@ -18,47 +18,31 @@ const ACTIVATABLE = { tabindex: 0, 'data-qel-activatable': 'true' };
 const mark = (name: string, look: string, title: string): HTMLElement =>
   make('i', { class: `fa-solid fa-${name} ${look}`, role: 'img', title });
 
-const isFileMissing = (item: LocatedLibraryItem): boolean =>
-  getEvidenceItemType(item) !== 'physical' && !item.fileExists;
+const isFileMissing = (item: LocatedLibraryItem): boolean => isFileBackedEvidence(item) && !item.fileExists;
 
 const missingMark = (): HTMLElement =>
   mark('triangle-exclamation', 'tone-danger tone-text', 'File not found on disk');
 
-const custodyButton = ({ id, caseId }: LocatedLibraryItem): HTMLElement =>
-  make(
-    'button',
-    {
-      type: 'button',
-      class: 'icon-btn',
-      title: 'Open case / evidence',
-      'data-bridge-action': 'lib-open-custody',
-      'data-case-id': caseId,
-      'data-evidence-id': id,
-    },
-    icon('arrow-up-right-from-square'),
-  );
+interface RowState {
+  readonly isSelected: boolean;
+  /** The row above shows another case. */
+  readonly beginsCase: boolean;
+}
 
-export function libraryRow(item: LocatedLibraryItem, isSelected: boolean): HTMLElement {
+export function libraryRow(item: LocatedLibraryItem, { isSelected, beginsCase }: RowState): HTMLElement {
   const isCustodyItem = isChainOfCustodyEvidence(item);
   const isMissing = isFileMissing(item);
-  const caseName = [item.caseNo, item.caseTitle].filter(Boolean).join(' — ');
+  const name = showHiddenControls(item.originalName);
   const checkbox = make('button', {
     type: 'button',
     class: 'checkbox',
     role: 'checkbox',
     'aria-checked': String(isSelected),
-    'aria-label': 'Select',
+    'aria-label': `Select ${name}`,
     'data-bridge-action': 'lib-select-item',
     'data-evidence-id': item.id,
     ...gateOf(evidenceChannels.evidencePackage),
   });
-  const name = showHiddenControls(item.originalName);
-  const button = (iconName: string, look: string, title: string) =>
-    make(
-      'button',
-      { type: 'button', class: `icon-btn ${look}`, title, ...opensDetail(item) },
-      icon(iconName),
-    );
   return make(
     'tr',
     { class: isSelected && 'active', ...ACTIVATABLE, ...opensDetail(item) },
@@ -70,7 +54,12 @@ export function libraryRow(item: LocatedLibraryItem, isSelected: boolean): HTMLE
       exceptionMark(item.exceptionReason),
       name,
     ),
-    make('td', { title: caseName }, caseName),
+    make(
+      'td',
+      { class: beginsCase ? 'lib-case' : 'lib-case muted', title: libraryCaseName(item) },
+      make('span', { class: 'mono' }, item.caseNo || item.caseTitle),
+      beginsCase && item.caseNo ? make('span', { class: 'lib-case-title' }, item.caseTitle) : '',
+    ),
     make('td', {}, item.docType),
     make(
       'td',
@@ -78,19 +67,40 @@ export function libraryRow(item: LocatedLibraryItem, isSelected: boolean): HTMLE
       isCustodyItem ? mark('link', 'muted', 'Chain of Custody evidence item') : fmtBytes(item.sizeBytes),
     ),
     make('td', { class: 'muted' }, libraryItemDate(item)),
-    make(
-      'td',
-      {},
-      make(
-        'span',
-        { class: 'row-actions' },
-        isCustodyItem ? custodyButton(item) : '',
-        item.flags.length ? button('flag', 'tone-warning', `Flagged: ${item.flags.join(', ')}`) : '',
-        item.note.trim() && button('comment-dots', 'ev-note', 'Has note'),
-      ),
-    ),
+    make('td', {}, rowActions(item, name)),
   );
 }
+
+/** Each button has a place of its own, so that flags stand below flags. */
+function rowActions(item: LocatedLibraryItem, name: string): HTMLElement {
+  const button = (look: string, glyph: string, title: string, action: object = opensDetail(item)) =>
+    make(
+      'button',
+      { type: 'button', class: `icon-btn ${look}`, title, 'aria-label': `${title}: ${name}`, ...action },
+      icon(glyph),
+    );
+  const opensCustody = {
+    'data-bridge-action': 'lib-open-custody',
+    'data-case-id': item.caseId,
+    'data-evidence-id': item.id,
+  };
+  return make(
+    'span',
+    { class: 'row-actions' },
+    item.flags.length ? button('tone-warning', 'flag', `Flagged: ${item.flags.join(', ')}`) : '',
+    item.note.trim() && button('lib-note ev-note', 'comment-dots', 'Has note'),
+    isChainOfCustodyEvidence(item)
+      ? button('lib-open', 'arrow-up-right-from-square', 'Open case / evidence', opensCustody)
+      : '',
+  );
+}
+
+/** "HO-2026-0147 — Warehouse burglary". */
+export const libraryCaseName = ({
+  caseNo,
+  caseTitle,
+}: Pick<LocatedLibraryItem, 'caseNo' | 'caseTitle'>): string =>
+  [caseNo, caseTitle].filter(Boolean).join(' — ');
 
 export function libraryCard(item: LocatedLibraryItem): HTMLElement {
   const name = showHiddenControls(item.originalName || item.storedName);
@@ -106,13 +116,13 @@ export function libraryCard(item: LocatedLibraryItem): HTMLElement {
       { class: 'list-row-body' },
       make(
         'span',
-        { class: 'list-row-title block truncate', title: name },
+        { class: 'list-row-title', title: name },
         isFileMissing(item) ? missingMark() : '',
         exceptionMark(item.exceptionReason),
         name,
       ),
       meta(item.caseNo, item.docType || 'Unspecified'),
-      meta(fmtBytes(item.sizeBytes), libraryItemDate(item) || 'No date'),
+      meta(isFileBackedEvidence(item) ? fmtBytes(item.sizeBytes) : null, libraryItemDate(item) || 'No date'),
     ),
     make('span', { class: note ? 'lib-card-note' : 'lib-card-note muted' }, note || 'No file comments'),
     make(
@@ -139,7 +149,11 @@ export const caseFilterItem = (
       'data-group': 'caseId',
       'data-value': id,
     },
-    icon('folder'),
-    make('span', { class: 'truncate' }, caseNo || caseTitle || `Case ${id}`),
+    make(
+      'span',
+      { class: 'list-row-body' },
+      make('span', { class: 'truncate block' }, caseTitle || `Case ${id}`),
+      make('span', { class: 'list-row-meta mono' }, caseNo),
+    ),
     make('span', { class: 'lib-count' }, count.toLocaleString()),
   );

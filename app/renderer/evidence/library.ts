@@ -17,13 +17,15 @@ import { provideView } from '../page/view-work.ts';
 import { createWindowedList, type WindowedList } from '../page/windowed-list.ts';
 import { compressFiles } from './compress-files.ts';
 import { openEvDetailPopup } from './detail-popup.ts';
-import { caseFilterItem, libraryCard, libraryRow } from './library-items.ts';
+import { caseFilterItem, libraryCard, libraryCaseName, libraryRow } from './library-items.ts';
 import { createLibraryState, type FilterGroup, type LibraryFilters, libraryQuery } from './library-state.ts';
 
 let context: Pick<PageContext, 'api' | 'showToast' | 'roles' | 'operations' | 'reveal'>;
 let library = createLibraryState();
 /** The page on screen. */
 let shown: EvidenceLibraryPage<LocatedLibraryItem> | undefined;
+/** The items on screen whose case is not that of the item above. */
+let caseBeginnings: ReadonlySet<number> = new Set();
 const newestPage = createNewestAnswer(followSession);
 let rows: WindowedList<LocatedLibraryItem>;
 let caseItems: WindowedList<LibraryCase>;
@@ -35,7 +37,11 @@ export const qelEvidenceLibraryUi = Object.freeze({
     rows = createWindowedList(el('lib-tbody'), {
       scroller: el('lib-list-view'),
       keyOf: ({ id }) => id,
-      drawRow: (item) => libraryRow(item, library.selected.has(item.id)),
+      drawRow: (item) =>
+        libraryRow(item, {
+          isSelected: library.selected.has(item.id),
+          beginsCase: caseBeginnings.has(item.id),
+        }),
     });
     caseItems = createWindowedList(el('lib-case-filters'), {
       keyOf: ({ id }) => id,
@@ -185,7 +191,13 @@ function drawItems(): void {
   el('lib-list-view').hidden = isGrid || !items.length;
   el('lib-grid-view').hidden = !isGrid || !items.length;
   el('lib-grid-view').replaceChildren(...(isGrid ? items.map(libraryCard) : []));
+  const beginnings = items.filter(({ caseId }, index) => caseId !== items[index - 1]?.caseId);
+  caseBeginnings = new Set(beginnings.map(({ id }) => id));
   rows.show(items);
+  // A case that all rows share is named once, in the table's head.
+  const [onlyCase, ...others] = beginnings;
+  el('lib-table').classList.toggle('of-one-case', others.length === 0);
+  el('lib-only-case').textContent = onlyCase && !others.length ? libraryCaseName(onlyCase) : '';
   const { selected } = library;
   el('lib-selected').textContent = `${selected.size} selected`;
   el('lib-select-all').ariaChecked = String(items.length > 0 && items.every(({ id }) => selected.has(id)));
