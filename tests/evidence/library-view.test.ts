@@ -124,4 +124,10 @@ test('the Evidence Library', async (t) => {
       await page.setViewport({ width: 1360, height: 900 });
     },
   );
+
+  await t.test('each button in a list of files names its file', async () => {
+    await press('#ctab-evidence');
+    const buttons = await page.$$eval('#ev-list button', (all) => all.map(({ ariaLabel }) => ariaLabel));
+    assert.ok(buttons.length > 3 && buttons.every((name) => name?.includes('invoice.pdf')), buttons.join());
+  });
 });

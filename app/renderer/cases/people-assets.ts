@@ -135,6 +135,7 @@ function rowOf([index, party]: readonly [number, Party]): HTMLElement {
           type: 'button',
           class: 'icon-btn danger on-hover',
           title: 'Remove',
+          'aria-label': `Remove ${titleOf(party)}`,
           'data-bridge-action': 'pa-remove-item',
           'data-pa-key': key,
         },

@@ -1,5 +1,6 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import { evidenceChannels } from '../../src/shared/channels/evidence.ts';
+import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { icon, make } from '../page/elements.ts';
 import { gateOf } from '../page/role-gates.ts';
 import type { PageState } from '../page/state.ts';
@@ -18,6 +19,7 @@ export function integrityShield(
     class: `icon-btn ${mark.tone}`.trim(),
     id: `${idPrefix}-${item.id}`,
     title: mark.title,
+    'aria-label': `${mark.title}: ${showHiddenControls(item.originalName)}`,
     disabled: isPending,
     'data-bridge-action': 'evidence-verify-hash',
     'data-evidence-id': item.id,

@@ -11,6 +11,7 @@ import { failedCheckChip, flagChips, integrityShield } from './badges.ts';
 /** One row of the Files tab. Its controls carry only the file's id, which their handlers look up again. */
 export function buildEvidenceRow(item: EvidenceItem, state: PageState): HTMLElement {
   const isOpen = state.caseWorkspace.selectedEvidenceId === item.id;
+  const name = showHiddenControls(item.originalName);
   const attributes = {
     class: isOpen ? 'list-row active' : 'list-row',
     role: 'listitem',
@@ -20,16 +21,23 @@ export function buildEvidenceRow(item: EvidenceItem, state: PageState): HTMLElem
     'data-qel-action': 'evidence-open',
     'data-evidence-id': item.id,
   };
-  return make('div', attributes, exportCheckbox(item), lockMark(item), names(item), actions(item, state));
+  return make(
+    'div',
+    attributes,
+    exportCheckbox(item, name),
+    lockMark(item),
+    names(item, name),
+    actions(item, name, state),
+  );
 }
 
-const exportCheckbox = ({ id, exportSelected }: EvidenceItem): HTMLElement =>
+const exportCheckbox = ({ id, exportSelected }: EvidenceItem, name: string): HTMLElement =>
   make('button', {
     type: 'button',
     class: 'checkbox',
     role: 'checkbox',
     'aria-checked': String(exportSelected === 1),
-    'aria-label': 'Select for export',
+    'aria-label': `Select ${name} for export`,
     'data-bridge-action': 'evidence-toggle-export',
     'data-evidence-id': id,
     ...gateOf(evidenceChannels.evidenceUpdate),
@@ -42,9 +50,8 @@ const lockMark = ({ lockedAt }: EvidenceItem): HTMLElement =>
     title: lockedAt ? 'Locked — filename frozen' : 'Unlocked — filename editable',
   });
 
-function names(item: EvidenceItem) {
-  const { originalName, storedName, sizeBytes, eventAt, createdAt, flags } = item;
-  const name = showHiddenControls(originalName);
+function names(item: EvidenceItem, name: string) {
+  const { storedName, sizeBytes, eventAt, createdAt, flags } = item;
   const meta = [fmtBytes(sizeBytes), formatLocalDateLabel(eventAt || createdAt)].filter(Boolean).join(' · ');
   return make(
     'div',
@@ -61,13 +68,11 @@ function names(item: EvidenceItem) {
   );
 }
 
-function actions(item: EvidenceItem, state: PageState): HTMLElement {
-  const button = (title: string, look: string, glyph: HTMLElement, attributes: Record<string, string>) =>
-    make(
-      'button',
-      { type: 'button', class: `icon-btn ${look}`, title, 'data-evidence-id': item.id, ...attributes },
-      glyph,
-    );
+function actions(item: EvidenceItem, name: string, state: PageState): HTMLElement {
+  const button = (title: string, look: string, glyph: HTMLElement, attributes: Record<string, string>) => {
+    const common = { type: 'button', title, 'aria-label': `${title}: ${name}`, 'data-evidence-id': item.id };
+    return make('button', { ...common, class: `icon-btn ${look}`, ...attributes }, glyph);
+  };
   const openFlags = {
     'data-bridge-action': 'intake-open-flag-popup',
     ...gateOf(evidenceChannels.evidenceSetFlags),

@@ -79,6 +79,7 @@ function flagsButton(item: EvidenceItem): HTMLElement {
       ...opensFlagEditor(item),
       id: `intake-file-flag-${item.id}`,
       class: `icon-btn${hasFlags ? ' tone-warning' : ''}`,
+      'aria-label': `View flags: ${showHiddenControls(item.originalName)}`,
     },
     (hasFlags ? icon : outlineIcon)('flag'),
   );
@@ -104,11 +105,12 @@ function downloadButton(
   return make('button', attributes, icon('download'));
 }
 
-function removeButton({ id }: EvidenceItem): HTMLElement {
+function removeButton({ id, originalName }: EvidenceItem): HTMLElement {
   const attributes = {
     type: 'button',
     class: 'icon-btn danger',
     title: 'Remove file',
+    'aria-label': `Remove file ${showHiddenControls(originalName)}`,
     'data-bridge-action': 'intake-remove-file',
     'data-evidence-id': id,
     ...gateOf(evidenceChannels.evidenceRemove),

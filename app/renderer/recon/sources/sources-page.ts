@@ -69,6 +69,7 @@ function sourceRow(source: ReconSource): HTMLElement {
         type: 'button',
         class: 'btn btn-sm',
         title: 'Edit column mapping',
+        'aria-label': `Map ${sourceName}`,
         'data-qel-action': 'recon-open-mapping',
         'data-source-id': id,
       },
