@@ -18,6 +18,17 @@ export async function inBothThemes(page: Page, look: (theme: string) => Promise<
   await showTheme(page, original);
 }
 
+/** Runs `look` in a contrast theme of Windows, which replaces the page's colours by a few of its own. */
+export async function inContrastTheme(page: Page, look: () => Promise<unknown>): Promise<void> {
+  const session = await page.createCDPSession();
+  const force = (value: string) =>
+    session.send('Emulation.setEmulatedMedia', { features: [{ name: 'forced-colors', value }] });
+  await force('active');
+  await look();
+  await force('none');
+  await session.detach();
+}
+
 async function showTheme(page: Page, theme: string): Promise<void> {
   await page.evaluate((mode) => {
     document.documentElement.dataset.theme = mode;

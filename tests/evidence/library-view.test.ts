@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { addSampleCases } from '../cases/sample-cases.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { passTime, tick } from '../page-clock.ts';
+import { inContrastTheme } from '../pictures.ts';
 import { settled } from '../settled.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { inDatabase, numberedItems, storeItems } from './stored-items.ts';
@@ -130,4 +131,29 @@ test('the Evidence Library', async (t) => {
     const buttons = await page.$$eval('#ev-list button', (all) => all.map(({ ariaLabel }) => ariaLabel));
     assert.ok(buttons.length > 3 && buttons.every((name) => name?.includes('invoice.pdf')), buttons.join());
   });
+
+  await t.test(
+    'in a contrast theme only ticked boxes have a tick, and the current view stands out',
+    async () => {
+      await press('#ev-list [title="View flags"]');
+      await inContrastTheme(page, async () => {
+        assert.deepEqual(await findFlaws(page), []);
+        const boxes = await page.$$eval('input[type="checkbox"], .checkbox', (all) =>
+          all.map((box) => ({
+            isTicked: box.matches(':checked, [aria-checked="true"], [aria-pressed="true"] > *'),
+            hasTick: getComputedStyle(box, '::before').content !== 'none',
+          })),
+        );
+        assert.deepEqual(new Set(boxes.map(({ isTicked }) => isTicked)), new Set([true, false]));
+        assert.ok(
+          boxes.every(({ isTicked, hasTick }) => isTicked === hasTick),
+          JSON.stringify(boxes),
+        );
+        const grounds = await page.$$eval('.nav-item', (all) =>
+          all.map((one) => getComputedStyle(one).backgroundColor),
+        );
+        assert.equal(new Set(grounds).size, 2);
+      });
+    },
+  );
 });
