@@ -3,7 +3,6 @@ import { cpSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openQelDb } from '../../app/src/db/qel-db.ts';
-import { BUILD_FOLDER_MARKER } from '../../app/src/utils/files/index.ts';
 import { buildProgram } from '../build-program.ts';
 import { killAtEveryChange, recoverStaging } from '../killed-intake.ts';
 import { newFolder } from '../open-app.ts';
@@ -11,7 +10,7 @@ import { openRestoreHost, writeFile } from './restore-host.ts';
 
 /** A kill right after its creation leaves a hidden folder that no record names yet. It holds no data. */
 const isUnusedBuildFolder = (path: string): boolean =>
-  path.includes('.partial-') && readdirSync(path).every((name) => name.includes(BUILD_FOLDER_MARKER));
+  path.includes('.partial-') && !readdirSync(path).length;
 
 test('after a kill at any step of a backup, recovery leaves a whole archive or nothing', async () => {
   const template = newFolder('workspace');

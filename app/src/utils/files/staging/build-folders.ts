@@ -80,8 +80,8 @@ function judge(
     return left === recorded.parents.length - 1 ? 'gone' : 'unreachable';
   }
   assertArtifactPathIdentity(recorded);
-  // A removal that was interrupted after the marker leaves the folder empty.
-  if (!readdirSync(folder.path).length) return 'verified';
+  // A removal that was interrupted after the marker leaves the folder empty, a marking a half-written marker.
+  if (readdirSync(folder.path).every(isHalfWrittenMarker)) return 'verified';
   const marker = readPlainFile(join(folder.path, BUILD_FOLDER_MARKER), MAX_MARKER_BYTES);
   const { createdAt, ...mark } = readRecord(marker && JSON.parse(marker.toString()));
   const holds = (path: string | null) =>
@@ -91,6 +91,9 @@ function judge(
   );
   return createdAt && isDeepStrictEqual(mark, markOf(owner)) && !holdsOutput ? 'verified' : 'unverified';
 }
+
+const isHalfWrittenMarker = (name: string): boolean =>
+  name.startsWith(`.${BUILD_FOLDER_MARKER}.`) && name.endsWith('.tmp');
 
 function isReadable(path: string): boolean {
   try {

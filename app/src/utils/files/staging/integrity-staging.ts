@@ -184,8 +184,8 @@ function openOperation(first: StagingOwnerRecord, release: () => void): Integrit
       const folder = compactBuildFolder(found);
       const next = { ...owner, workspaces: [...known, folder] };
       assertOwnerFits(next, POINTER_RESERVE_BYTES, 'The build folder path is too long to register.');
-      markBuildFolder(folder, owner); // Mark first: the sweep never removes an unmarked folder.
-      replaceOwner(next);
+      replaceOwner(next); // First, or the sweep would never find a folder that a crash left half marked.
+      markBuildFolder(folder, owner);
     },
 
     retain: release,

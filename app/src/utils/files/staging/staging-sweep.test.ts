@@ -258,6 +258,13 @@ describe('the build folder of an ended export', () => {
     assert.ok(fs.existsSync(staged));
   });
 
+  test('goes when the process was killed while it marked the folder', async () => {
+    const path = build();
+    for (const name of fs.readdirSync(path)) fs.rmSync(join(path, name));
+    fs.writeFileSync(join(path, `..qel-operation.json.${process.pid}.${randomUUID()}.tmp`), '{"pro');
+    assert.deepEqual([(await sweepAs()).failures, fs.existsSync(path)], [[], false]);
+  });
+
   test('stays when its mark names another operation', async () => {
     const path = build();
     fs.writeFileSync(join(path, '.qel-operation.json'), '{}');
