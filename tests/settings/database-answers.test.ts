@@ -144,7 +144,7 @@ test('an original without a baseline gets its first one, with a reason', async (
   let recording = Promise.withResolvers<object>();
   const { page, asked } = await openPane(t, {
     'db:backupReadiness': () => ({ ok: true, checkedAt: '', blockers, summary, otherFiles }),
-    'db:backup': () => ({ ok: false, reason: 'stopped', files: otherFiles }),
+    'db:backup': () => ({ ok: false, reason: 'stopped', files: otherFiles, isCancelled: true }),
     'integrity:recordFirstObservedBaseline': (request) => {
       requests.push(request);
       return recording.promise;
@@ -230,6 +230,12 @@ test('a backup shows its steps, and one that fails says why', async (t) => {
     await notify('file-job:progress', { jobId: '', type, operationId, kind: 'progress', progress: null });
     assert.deepEqual(await textsOf(page, '#operation-steps > li'), steps);
   }
+  const found = { jobId: 'zipFiles-1', type: 'zipFiles', operationId, failedCount: 2 } as const;
+  await notify('file-job:progress', { ...found, kind: 'progress', progress: 3 });
+  assert.deepEqual(await textsOf(page, '#operation-steps > li'), [
+    'No backup will be created: 2 files are missing or changed. Checking the others, to name them all. You can cancel.',
+  ]);
+  assert.ok(await page.$('[data-qel-action="operation-cancel"]:not([hidden])'));
   running.resolve({ ok: false, reason: 'busy' });
   assert.equal(await newestToast(page), 'Creating the backup failed: busy');
   assert.equal(await page.$eval('#db-backup-btn', (button) => button.ariaBusy), null);

@@ -1,4 +1,4 @@
-import { describeStoppingFile, type StoppingFile } from '../../../src/shared/backup/readiness.ts';
+import { describeStoppingFile, type StoppedBackup } from '../../../src/shared/backup/readiness.ts';
 import type { FileJobProgressEvent } from '../../../src/shared/channels/events.ts';
 import { codeOf } from '../../../src/shared/errors.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
@@ -49,7 +49,7 @@ async function dbBackup(button: HTMLElement): Promise<void> {
       return operations.cancel(operationId, 'Backup cancelled.');
     if (!answer.ok && answer.reason === 'stopped') {
       operations.fail(operationId, STOPPED_TEXT);
-      if (isSameSession()) await showStoppingFiles(answer.files);
+      if (isSameSession()) await showStoppingFiles(answer);
       return;
     }
     if (!answer.ok) throw new Error(answer.reason);
@@ -75,8 +75,9 @@ async function dbBackup(button: HTMLElement): Promise<void> {
 
 const STOPPED_TEXT = 'Backup not created: originals are missing or changed.';
 
-function showStoppingFiles(files: readonly StoppingFile[]): Promise<unknown> {
-  const found = `The backup would lack ${countOf(files.length, 'file')}. Put lost and changed originals back where they belong, then start the backup again.`;
+function showStoppingFiles({ files, isCancelled }: StoppedBackup): Promise<unknown> {
+  const rest = isCancelled ? ' It was cancelled before all others were checked, so there may be more.' : '';
+  const found = `The backup would lack ${countOf(files.length, 'file')}.${rest} Put lost and changed originals back where they belong, then start the backup again.`;
   return ask(
     {
       title: 'Backup not created',
@@ -98,14 +99,23 @@ const STEP_OF_JOB: Readonly<Partial<Record<FileJobProgressEvent['type'], number>
   verifyZippedFiles: 2,
 };
 
-function showStep({ operationId, type, kind }: FileJobProgressEvent): void {
+function showStep({ operationId, type, kind, failedCount }: FileJobProgressEvent): void {
   if (!operationId || operationId !== runningId || kind !== 'progress') return;
+  if (failedCount) {
+    const currentStep = stoppedText(Number(failedCount));
+    context.operations.step(operationId, { currentStep, steps: [] });
+    return;
+  }
   const current = STEP_OF_JOB[type] ?? 1;
   const steps = STEPS.map(
     (label, place) => ({ label, state: place < current ? 'done' : 'pending' }) as const,
   );
   context.operations.step(operationId, { currentStep: STEPS[current] ?? '', steps });
 }
+
+/** The host reads all other originals before it refuses the backup, which takes as long as the backup would. */
+const stoppedText = (count: number): string =>
+  `No backup will be created: ${countOf(count, 'file')} ${count === 1 ? 'is' : 'are'} missing or changed. Checking the others, to name them all. You can cancel.`;
 
 async function showDone(button: HTMLElement): Promise<void> {
   const label = button.textContent;

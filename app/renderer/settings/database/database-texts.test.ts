@@ -141,7 +141,7 @@ test('how many originals are ready', () => {
   assert.equal(summaryText(none), `No blockers found in 0 originals. ${still}`);
   assert.equal(
     summaryText({ ...none, total: 1, blocked: 1 }),
-    '1 of 1 original would stop a complete backup. 0 originals can receive a first-observed baseline.',
+    `1 of 1 original would stop a complete backup. 0 originals can receive a first-observed baseline. ${still}`,
   );
   assert.equal(
     summaryText({ ...none, total: 3, firstObservedBaselines: 2 }),

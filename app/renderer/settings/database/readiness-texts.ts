@@ -39,10 +39,11 @@ export const placeText = ({ caseNo }: Pick<Named, 'caseNo'>): string => `Case ${
 export function summaryText(summary: BackupReadinessSummary, otherFiles = 0): string {
   const { total, blocked, firstObservedEligible, firstObservedBaselines } = summary;
   const others = otherFiles ? ` ${countOf(otherFiles, 'other file')} would stop it, too.` : '';
-  const found =
+  const known =
     blocked || otherFiles
       ? `${blocked} of ${countOf(total, 'original')} would stop a complete backup.${others} ${countOf(firstObservedEligible, 'original')} can receive a first-observed baseline.`
-      : `No blockers found in ${countOf(total, 'original')}. Backup still checks each original's SHA-256 when it runs.`;
+      : `No blockers found in ${countOf(total, 'original')}.`;
+  const found = `${known} Backup still checks each original's SHA-256 when it runs.`;
   return firstObservedBaselines ? `${found} ${qualification(firstObservedBaselines)}` : found;
 }
 

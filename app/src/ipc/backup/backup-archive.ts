@@ -1,10 +1,10 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { mkdir, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
 import { APP_VERSION } from '../../shared/app-meta.ts';
-import { backupStopped, stoppingFilesOf } from '../../shared/backup/readiness.ts';
-import { messageOf } from '../../shared/errors.ts';
+import { backupStopped, type StoppedBackup } from '../../shared/backup/readiness.ts';
+import { codeOf, messageOf } from '../../shared/errors.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { isDiskFull } from '../../utils/disk-full.ts';
 import {
@@ -74,20 +74,23 @@ async function build(
   async function listFiles() {
     const { staged, ...top } = await stageDatabases(guard, authDb.getStoredAuthDbPath(), staging);
     await guard.revalidate();
-    const facts = await runBackupJob('listBackupFiles', { ...staged, ...top, listPath, vacated });
-    return { staged, facts };
+    const list = await runBackupJob('listBackupFiles', { ...staged, ...top, listPath, vacated });
+    return { staged, ...list };
   }
+  const first = await listFiles();
   // A file may have been renamed or removed between the copy of the database and the list: then look again.
-  const { staged, facts } = await listFiles().catch((error) => {
-    if (!stoppingFilesOf(error)) throw error;
-    return listFiles();
-  });
+  const { staged, facts } = first.isComplete ? first : await listFiles();
 
   const archivePath = join(buildFolder, 'backup.zip');
   const inventoryPath = join(staging, 'inventory.json');
+  const stoppingPath = join(staging, 'stopping.json');
   const packingAt = performance.now();
-  const packed = await runFileJob('zipFiles', { listPath, archivePath, inventoryPath }, job);
-  if (packed.stopping.length) throw backupStopped(packed.stopping);
+  const packing = { listPath, archivePath, inventoryPath, stoppingPath };
+  const packed = await runFileJob('zipFiles', packing, job).catch((error) => {
+    if (codeOf(error) === 'FILE_JOB_CANCELED') refuseStopped(stoppingPath, { isCancelled: true });
+    throw error;
+  });
+  refuseStopped(stoppingPath, { isCancelled: false });
   const verifyingAt = performance.now();
   const identity = inspectFileIdentity(archivePath);
 
@@ -102,7 +105,6 @@ async function build(
     );
   const checks: readonly Promise<unknown>[] = [
     ...Array.from({ length: READERS }, (_none, share) => readBack(share)),
-    runBackupJob('checkPackedFiles', { ...staged, inventoryPath }),
     flushFile(archivePath),
   ];
   const trial = tryRebuild(staged);
@@ -120,6 +122,12 @@ async function build(
       archiveMs: Math.round(verifyingAt - packingAt),
     },
   };
+}
+
+/** Throws if the packing has found originals that are missing or changed. */
+function refuseStopped(stoppingPath: string, { isCancelled }: Pick<StoppedBackup, 'isCancelled'>): void {
+  const files = existsSync(stoppingPath) ? JSON.parse(readFileSync(stoppingPath, 'utf8')) : [];
+  if (files.length) throw backupStopped({ files, isCancelled });
 }
 
 /** Copies what belongs at the archive's top into the private folder. */

@@ -1,8 +1,8 @@
-import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { openSqliteDatabase } from '../../db/sqlite-driver.ts';
-import { backupStopped, type StoppingFile, stoppingFilesOf } from '../../shared/backup/readiness.ts';
+import type { StoppingFile } from '../../shared/backup/readiness.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { type PackingList, removeTreeSync } from '../../utils/files/index.ts';
 import { answerJobs } from '../../utils/job-worker.ts';
@@ -19,31 +19,11 @@ async function withCopy<Result>(
   return work({ db, dbPath, key, staging, dataDir, evidenceRoot }).finally(() => db.close());
 }
 
-/** Goes on after a part that can't be backed up, so that the refusal names the files of all parts. */
-async function listParts(backup: BackupSource): Promise<BackupContribution[]> {
-  const contributions: BackupContribution[] = [];
-  const stopping: StoppingFile[] = [];
-  for (const part of BACKUP_PARTS) {
-    try {
-      contributions.push(await part.list(backup));
-    } catch (error) {
-      const files = stoppingFilesOf(error);
-      if (!files) throw error;
-      stopping.push(...files);
-    }
-  }
-  if (stopping.length) throw backupStopped(stopping);
-  return contributions;
-}
-
 /** What stops a part, whatever the reason. */
 const findStopping = (part: BackupPart, backup: BackupSource): Promise<readonly StoppingFile[]> =>
   part.list(backup).then(
-    () => [],
-    (error) =>
-      stoppingFilesOf(error) ?? [
-        { caseNo: null, label: `Folder ${part.folder}`, problem: messageOf(error), place: '' },
-      ],
+    ({ stopping = [] }) => stopping,
+    (error) => [{ caseNo: null, label: `Folder ${part.folder}`, problem: messageOf(error), place: '' }],
   );
 
 function describeTopFile(staging: string, path: string): PackingList['files'][number] {
@@ -55,7 +35,8 @@ function describeTopFile(staging: string, path: string): PackingList['files'][nu
 answerJobs<BackupJobs>({
   listBackupFiles: ({ listPath, vacated, topFiles, members, ...staged }) =>
     withCopy(staged, async (backup) => {
-      const contributions = await listParts(backup);
+      const contributions: BackupContribution[] = [];
+      for (const part of BACKUP_PARTS) contributions.push(await part.list(backup));
       const partFolders = BACKUP_PARTS.map(({ folder }) => folder);
       const facts = Object.assign({}, ...contributions.map(({ meta }) => meta)) as BackupFacts;
       const list: PackingList = {
@@ -64,6 +45,7 @@ answerJobs<BackupJobs>({
           ...topFiles.map((name) => describeTopFile(staged.staging, name)),
           ...contributions.flatMap(({ files }) => files),
         ],
+        stopping: contributions.flatMap(({ stopping = [] }) => stopping),
         vacated,
         metadata: {
           path: 'backup_meta.json',
@@ -71,7 +53,7 @@ answerJobs<BackupJobs>({
         },
       };
       writeFileSync(listPath, JSON.stringify(list));
-      return facts;
+      return { facts, isComplete: !list.stopping.length };
     }),
 
   async findStoppingFiles(given) {
@@ -85,11 +67,4 @@ answerJobs<BackupJobs>({
       removeTreeSync(staging);
     }
   },
-
-  checkPackedFiles: ({ inventoryPath, ...staged }) =>
-    withCopy(staged, async (backup) => {
-      const inventory = JSON.parse(readFileSync(inventoryPath, 'utf8'));
-      for (const part of BACKUP_PARTS) part.checkPacked?.(backup, inventory);
-      return undefined;
-    }),
 });

@@ -19,7 +19,7 @@ export interface BackupFacts {
 
 /** What a backup has to know of its database copy. It takes as long as the workspace has files. */
 export interface BackupJobs {
-  /** Writes the list of everything that the archive will hold, or fails with all files that stop the backup. */
+  /** Writes the list of everything that the archive will hold, and of the originals that stop the backup. */
   readonly listBackupFiles: {
     readonly payload: StagedBackup & {
       readonly listPath: string;
@@ -30,17 +30,12 @@ export interface BackupJobs {
       /** The first members of `backup_meta.json`. */
       readonly members: object;
     };
-    readonly result: BackupFacts;
+    readonly result: { readonly facts: BackupFacts; readonly isComplete: boolean };
   };
   /** What else than the evidence would stop a backup of the database, which may be in use. */
   readonly findStoppingFiles: {
     readonly payload: Omit<StagedBackup, 'staging'>;
     readonly result: readonly StoppingFile[];
-  };
-  /** Compares what was packed with what the database names. */
-  readonly checkPackedFiles: {
-    readonly payload: StagedBackup & { readonly inventoryPath: string };
-    readonly result: undefined;
   };
 }
 

@@ -38,10 +38,11 @@ test('a backup packs the originals that colleagues rename and remove before it g
   const metadata = { path: 'meta.json', members: {} };
   writeFileSync(
     listPath,
-    JSON.stringify({ folders: [], files: list.map(({ file }) => file), vacated, metadata }),
+    JSON.stringify({ folders: [], files: list.map(({ file }) => file), stopping: [], vacated, metadata }),
   );
   const archivePath = join(vacated, 'backup.zip');
-  await runFileJob('zipFiles', { listPath, archivePath, inventoryPath: join(vacated, 'inventory') });
+  const [inventoryPath, stoppingPath] = [join(vacated, 'inventory'), join(vacated, 'stopping')];
+  await runFileJob('zipFiles', { listPath, archivePath, inventoryPath, stoppingPath });
   const packed = readZip(archivePath);
   assert.deepEqual(
     names.map((name) => String(packed.get(name))),

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import fs from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { describe, test } from 'node:test';
 import { noArchivers, noFileLinks } from '../../../../tests/lacking.ts';
 import { readZip } from '../../../../tests/read-zip.ts';
@@ -10,7 +10,7 @@ import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
 import { openQelDb } from '../../db/qel-db.ts';
 import { openSqliteDatabase } from '../../db/sqlite-driver.ts';
 import { describeStoppingFile, type StoppingFile } from '../../shared/backup/readiness.ts';
-import { getIntegrityStaging } from '../../utils/files/index.ts';
+import { cancelFileJob, getIntegrityStaging, onFileJobEvent } from '../../utils/files/index.ts';
 import { createAuthDb } from '../access/auth-db.ts';
 import type { AttachHandlers, Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
@@ -25,7 +25,10 @@ interface Answer {
   readonly filePath?: string;
   readonly restoreRefusal?: string | null;
   readonly files?: readonly StoppingFile[];
+  readonly isCancelled?: boolean;
 }
+
+const sha256 = (content: string) => createHash('sha256').update(content).digest('hex');
 type Handler = (payload: object, call: Call) => Promise<Answer>;
 
 /** A workspace with an account, an attached statement and an export. `chosenPath` is where the backup is saved. */
@@ -63,6 +66,7 @@ async function openBackupWorkspace() {
   return {
     ...workspace,
     state,
+    write,
     statementFile: () => join(dataDir, String(originalRelativePath)),
     assertNothingElseLeft() {
       assert.deepEqual(fs.readdirSync(outputFolder), ['backup.zip']);
@@ -70,10 +74,9 @@ async function openBackupWorkspace() {
     },
     /** An original with its recorded hash, whose file may hold something else. */
     addOriginal(name: string, { storedName = 'photo.jpg', recorded = name } = {}): string {
-      const hash = createHash('sha256').update(recorded).digest('hex');
       const path = write(`evidence/C-1/${name}`, name);
-      const id = db.addEvidence(1, { originalName: name, storedName, path });
-      db.db.exec(`UPDATE evidence SET sha256_hash = '${hash}' WHERE id = ${id}`);
+      const id = db.addEvidence(1, { originalName: name, storedName, path, sizeBytes: name.length });
+      db.db.exec(`UPDATE evidence SET sha256_hash = '${sha256(recorded)}' WHERE id = ${id}`);
       return path;
     },
     backUp: async () => backUp?.({}, call),
@@ -151,7 +154,7 @@ function addPlan({ db, context }: Workspace): string {
   const source = {
     sourceOriginalName: 'plan.png',
     sourceRelativePath,
-    sourceSha256: createHash('sha256').update(sourceRelativePath).digest('hex'),
+    sourceSha256: sha256(sourceRelativePath),
     sourceSizeBytes: sourceRelativePath.length,
     sourceMime: 'image/png',
     sourceWidthPx: 1,
@@ -160,6 +163,49 @@ function addPlan({ db, context }: Workspace): string {
   db.publishMapPlanRevision(1, { planId: 'p', workspaceId, placement: PLACEMENT, source, actor: 'Ana' });
   return join(context.dataDir, sourceRelativePath);
 }
+
+const refusalOf = (answer: Answer | undefined): string =>
+  (answer?.files ?? []).map(describeStoppingFile).join('\n');
+
+test('one refusal names every original that is lost or damaged, and a cancel those found by then', async (t) => {
+  const ws = await openBackupWorkspace();
+  fs.rmSync(ws.addOriginal('lost'));
+  ws.addOriginal('damaged', { recorded: 'original' });
+  fs.truncateSync(ws.addOriginal('shortened'), 3);
+  const plan = addPlan(ws);
+  fs.writeFileSync(plan, 'X'.repeat(fs.statSync(plan).size));
+  fs.writeFileSync(ws.statementFile(), 'ORIGINAL');
+  const video = ws.write('recon-assets/case-1/lobby.mp4', 'LOBBY');
+  ws.db.db.exec(`INSERT INTO recon_sessions (id, case_id) VALUES (1, 1);
+    INSERT INTO recon_clips (session_id, file_path, file_size, file_hash) VALUES (1, '${video}', 5, '${sha256('lobby')}')`);
+
+  const counts: unknown[] = [];
+  let cancel = (_jobId: string) => {};
+  onFileJobEvent(({ failedCount, jobId }) => {
+    if (!failedCount) return;
+    counts.push(failedCount);
+    cancel(jobId);
+  });
+  t.after(() => onFileJobEvent(() => {}));
+  const whole = await ws.backUp();
+  assert.equal(whole?.isCancelled, false);
+  const named = whole?.files?.map(({ label, place }) => [label, basename(place)]);
+  assert.deepEqual(named, [
+    ['EV-1: lost', 'lost'],
+    ['EV-3: shortened', 'shortened'],
+    ['EV-2: damaged', 'damaged'],
+    ['Timeline Reconstruction, clip lobby.mp4', 'lobby.mp4'],
+    ['STM-001 R01 original', basename(ws.statementFile())],
+    ['Yard, building plan Ground floor', 'leftover.png'],
+  ]);
+  assert.equal(counts[0], 2);
+
+  cancel = cancelFileJob;
+  const cancelled = await ws.backUp();
+  assert.equal(cancelled?.isCancelled, true);
+  assert.match(refusalOf(cancelled), /EV-1: lost\..*\n.*EV-3: shortened\./);
+  assert.deepEqual(fs.readdirSync(ws.outputFolder), []);
+});
 
 const TROUBLES: readonly [string, (ws: Workspace) => unknown, message: RegExp][] = [
   [
@@ -238,10 +284,10 @@ describe('no backup is made, and the older one stays, after', () => {
       fs.writeFileSync(ws.state.chosenPath, 'older');
       await cause(ws);
       const refusal = await ws.backUp().then(
-        (answer) => answer?.files?.map(describeStoppingFile).join('\n'),
+        (answer) => refusalOf(answer),
         (error) => error.message,
       );
-      assert.match(refusal ?? '', message);
+      assert.match(refusal, message);
       assert.equal(fs.readFileSync(ws.state.chosenPath, 'utf8'), 'older');
       assert.deepEqual(ws.auditMessages(), []);
       ws.assertNothingElseLeft();

@@ -12,7 +12,7 @@
 import { statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { BACKUP_CREATED } from '../../db/workstream/system-log.ts';
-import { stoppingFilesOf } from '../../shared/backup/readiness.ts';
+import { stoppedBackupOf } from '../../shared/backup/readiness.ts';
 import { type BackupAnswer, backupChannels } from '../../shared/channels/backup.ts';
 import { localDateOf } from '../../shared/values/local-date.ts';
 import { readText } from '../../shared/values/read.ts';
@@ -76,9 +76,9 @@ async function backUp(
     // A large backup takes longer than a session may be idle.
     return await (call.session ? context.authDb.keepSessionAwake(call.session, save) : save());
   } catch (error) {
-    const files = stoppingFilesOf(error);
-    if (!files) throw error;
-    return { ok: false, reason: 'stopped', files };
+    const stopped = stoppedBackupOf(error);
+    if (!stopped) throw error;
+    return { ok: false, reason: 'stopped', ...stopped };
   }
 }
 

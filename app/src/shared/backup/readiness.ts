@@ -38,15 +38,27 @@ export interface StoppingFile {
   readonly place: string;
 }
 
+export interface StoppedBackup {
+  readonly files: readonly StoppingFile[];
+  /** Whether its user has cancelled it before all originals were checked. */
+  readonly isCancelled: boolean;
+}
+
 const STOPPED = 'QEL_BACKUP_STOPPED';
 
-/** What a backup throws once it has found every file that stops it. */
-export const backupStopped = (files: readonly StoppingFile[]): QelError =>
-  new QelError(STOPPED, `${countOf(files.length, 'file')} would be missing from the backup.`, { files });
+/** What a backup throws once it has found the files that stop it. */
+export const backupStopped = ({ files, isCancelled }: StoppedBackup): QelError =>
+  new QelError(STOPPED, `${countOf(files.length, 'file')} would be missing from the backup.`, {
+    files,
+    isCancelled,
+  });
 
-/** The files that such an error names, or null for any other error. */
-export const stoppingFilesOf = (error: unknown): readonly StoppingFile[] | null =>
-  codeOf(error) === STOPPED ? (error as { readonly files: readonly StoppingFile[] }).files : null;
+/** What such an error tells, or null for any other error. */
+export function stoppedBackupOf(error: unknown): StoppedBackup | null {
+  if (codeOf(error) !== STOPPED) return null;
+  const { files, isCancelled } = error as unknown as StoppedBackup;
+  return { files, isCancelled };
+}
 
 /** "Case C-1. EV-2: photo.jpg. The original file is missing. It belongs at …" */
 export const describeStoppingFile = ({ caseNo, label, problem, place }: StoppingFile): string =>

@@ -3,7 +3,7 @@ import type {
   BackupReadinessResult,
   FirstObservedRequest,
   FirstObservedResult,
-  StoppingFile,
+  StoppedBackup,
 } from '../backup/readiness.ts';
 import type { DatabaseMaintenanceStatus } from '../backup/workspace-activity.ts';
 import type { MutationResult } from '../mutation-result.ts';
@@ -43,7 +43,7 @@ export type BackupAnswer =
       readonly restoreRefusal: string | null;
     }
   | { readonly ok: false; readonly reason: 'busy' | 'cancelled' }
-  | { readonly ok: false; readonly reason: 'stopped'; readonly files: readonly StoppingFile[] };
+  | ({ readonly ok: false; readonly reason: 'stopped' } & StoppedBackup);
 
 export interface DbRestoreResult extends Omit<MutationResult, 'ok' | 'warnings'> {
   readonly ok: true;

@@ -1,8 +1,8 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { QelDb } from '../../../db/qel-db.ts';
+import type { StoppingFile } from '../../../shared/backup/readiness.ts';
 import type { FileToPack } from '../../../utils/files/index.ts';
 import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
-import type { HashedInventoryEntry } from '../file-inventory.ts';
 
 /** A backup before anything is packed. Parts read only the copy of the database, never the live one. */
 export interface BackupSource extends WorkspaceRoots {
@@ -16,6 +16,8 @@ export interface BackupSource extends WorkspaceRoots {
 
 export interface BackupContribution {
   readonly files: readonly FileToPack[];
+  /** The originals that are missing or can't be proven. With any, no archive is made, but the others are still checked. */
+  readonly stopping?: readonly StoppingFile[];
   /** Folders of the part to keep even if they are empty, by their paths in the archive. */
   readonly folders?: readonly string[];
   /** Further members of `backup_meta.json`. */
@@ -59,10 +61,8 @@ export interface LaidOutFile {
 export interface BackupPart {
   /** Its folder in the archive. `includes` of the metadata names it too. */
   readonly folder: string;
-  /** Throws `backupStopped` with all originals that are missing or can't be proven; then no archive is made. */
+  /** Lists each original with its recorded hash, since the packing proves the files. */
   list(backup: BackupSource): Promise<BackupContribution>;
-  /** Throws `backupStopped` when the packed files aren't those that the database names. */
-  checkPacked?(backup: BackupSource, inventory: readonly HashedInventoryEntry[]): void;
   /** Throws, while nothing live has changed, when the archive lacks what its database names. */
   checkExtracted?(backup: ExtractedBackup): Promise<void>;
   /** Points the database's rows to the installed files and proves these again. Runs in the restore's worker. */

@@ -7,7 +7,7 @@ import {
   listBackupBlockers,
   placeOf,
 } from '../../../db/backup/readiness/inventory.ts';
-import { BLOCKER_TEXTS, backupStopped, type StoppingFile } from '../../../shared/backup/readiness.ts';
+import { BLOCKER_TEXTS, type StoppingFile } from '../../../shared/backup/readiness.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { managedCaseSegment, toStorableName } from '../../../utils/storage/managed-names.ts';
 import { createArchiveNames } from './archive-names.ts';
@@ -23,15 +23,13 @@ export const evidencePart: BackupPart = {
     const request = { db, evidenceRoot, dataRoot: dataDir, provesSizes: true };
     const { items } = collectBackupEvidenceInventory(request);
     const blocked = listBackupBlockers(items);
-    if (blocked.length) {
-      // For support, which knows these codes and messages.
-      for (const { itemId, blocker } of blocked)
-        log.warn('An original stops the backup.', { itemId, ...blocker });
-      throw backupStopped(blocked.map(describeBlocked));
-    }
+    // For support, which knows these codes and messages.
+    for (const { itemId, blocker } of blocked)
+      log.warn('An original stops the backup.', { itemId, ...blocker });
 
     const reserve = createArchiveNames();
-    const files = items.map((item) => {
+    const ready = items.filter(({ blocker }) => !blocker);
+    const files = ready.map((item) => {
       const { filePath: source, caseNo, label, backupName } = item;
       return {
         path: reserve(folderOf(item), toStorableName(backupName ?? basename(source), 'file')),
@@ -44,7 +42,8 @@ export const evidencePart: BackupPart = {
         original: { caseNo, label, place: source },
       };
     });
-    return { files, meta: { qualifications: backupQualifications(items) } };
+    const meta = { qualifications: backupQualifications(items) };
+    return { files, stopping: blocked.map(describeBlocked), meta };
   },
 };
 

@@ -10,7 +10,7 @@ export async function listManagedFolder(
   dataDir: string,
   folder: string,
   label: string,
-): Promise<Required<Omit<BackupContribution, 'meta'>>> {
+): Promise<Required<Pick<BackupContribution, 'files' | 'folders'>>> {
   const tree = await listFileTree(join(dataDir, folder));
   return {
     folders: tree.folders.filter((path) => !isUnfinished(path)).map((path) => `${folder}/${path}`),

@@ -7,7 +7,7 @@ import {
   type RecordedMapFile,
   type RecordedMapFiles,
 } from '../../../db/maps/map-files.ts';
-import { backupStopped, type StoppingFile } from '../../../shared/backup/readiness.ts';
+import type { StoppingFile } from '../../../shared/backup/readiness.ts';
 import { readRecord } from '../../../shared/values/read.ts';
 import { hashFilePath } from '../../../utils/files/index.ts';
 import { type MapFolder, resolveMapFile } from '../../maps/map-file-path.ts';
@@ -64,16 +64,16 @@ function mapPart({
     async list({ db, dataDir }) {
       const { files, counts } = listRecorded(db);
       const stopping: StoppingFile[] = [];
-      const toPack = files.map(({ caseNo, label, ...file }) => {
+      const toPack = files.flatMap(({ caseNo, label, ...file }) => {
         const source = resolveMapFile(dataDir, folder, file.path);
         const original = { caseNo, label, place: source };
         // Finds a missing file before hours of packing, not after.
         const problem = problemWith(source, file);
         if (problem) stopping.push({ ...original, problem: refusals[problem] });
-        return { ...file, source, changed: refusals.changed, unreadable: refusals.lost, original };
+        const texts = { changed: refusals.changed, unreadable: refusals.lost };
+        return problem ? [] : { ...file, source, ...texts, original };
       });
-      if (stopping.length) throw backupStopped(stopping);
-      return { files: toPack, meta: { [member]: counts } };
+      return { files: toPack, stopping, meta: { [member]: counts } };
     },
 
     async checkExtracted(backup) {

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { describe, test } from 'node:test';
 import { openTestDatabase } from '../../../db/test-database.ts';
-import { BLOCKER_TEXTS, describeStoppingFile, stoppingFilesOf } from '../../../shared/backup/readiness.ts';
+import { BLOCKER_TEXTS, describeStoppingFile } from '../../../shared/backup/readiness.ts';
 import type { BackupSource } from './backup-part.ts';
 import { readReconBackupManifest } from './recon-manifest.ts';
 import { reconPart } from './recon-part.ts';
@@ -42,8 +42,9 @@ function openWorkspace() {
       staging,
       evidenceRoot: join(dataDir, 'evidence'),
     } as unknown as BackupSource;
-    const { files, meta } = await reconPart.list(backup);
-    return { sources: files.slice(1).map(({ source }) => source), meta: Object(meta).recon };
+    const { files, meta, stopping = [] } = await reconPart.list(backup);
+    const sources = files.slice(1).map(({ source }) => source);
+    return { sources, meta: Object(meta).recon, refusals: stopping.map(describeStoppingFile) };
   }
   return { dataDir, staging, write, addClip, list };
 }
@@ -93,18 +94,15 @@ test('one attempt names every file that is missing or can’t be proven', async 
   addClip(write('odd.mp4', 'odd'), 'odd', { hash: 'f'.repeat(63) });
   for (let number = 0; number < 8; number++) addClip(`/gone/${number}.mp4`, 'gone');
   addClip(`/recon-assets/case-1/${sha256('door')}.mp4`, 'door', { originalName: 'door.mp4' }); // As a restore leaves it.
-  await assert.rejects(list(), (error) => {
-    const lines = stoppingFilesOf(error)?.map(describeStoppingFile);
-    assert.match(lines?.at(-1) ?? '', /^Case CASE-1\. Timeline Reconstruction, clip door\.mp4\. /);
-    assert.deepEqual(
-      [lines?.length, lines?.[0]],
-      [
-        10,
-        `Case CASE-1. Timeline Reconstruction, clip odd.mp4. ${BLOCKER_TEXTS.invalid_baseline} If nothing else helps, remove it from the reconstruction, or import it again.`,
-      ],
-    );
-    return true;
-  });
+  const { refusals } = await list();
+  assert.match(refusals.at(-1) ?? '', /^Case CASE-1\. Timeline Reconstruction, clip door\.mp4\. /);
+  assert.deepEqual(
+    [refusals.length, refusals[0]],
+    [
+      10,
+      `Case CASE-1. Timeline Reconstruction, clip odd.mp4. ${BLOCKER_TEXTS.invalid_baseline} If nothing else helps, remove it from the reconstruction, or import it again.`,
+    ],
+  );
 });
 
 describe('a manifest is refused', () => {

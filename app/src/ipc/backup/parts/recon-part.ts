@@ -2,7 +2,7 @@ import { lstatSync, writeFileSync } from 'node:fs';
 import { basename, extname, join, resolve } from 'node:path';
 import { listReconAssetRows, type ReconAssetRow } from '../../../db/recon/recon-assets.ts';
 import { unsupportedReconType } from '../../../media/recon-file-types.ts';
-import { BLOCKER_TEXTS, backupStopped, type StoppingFile } from '../../../shared/backup/readiness.ts';
+import { BLOCKER_TEXTS, type StoppingFile } from '../../../shared/backup/readiness.ts';
 import { normalizeSha256 } from '../../../shared/values/hash.ts';
 import { readRecord } from '../../../shared/values/read.ts';
 import { isoNow } from '../../../shared/values/time.ts';
@@ -28,7 +28,7 @@ export const reconPart: BackupPart = {
   folder: RECON_BACKUP_DIR,
 
   async list({ db, staging, ...roots }) {
-    const assets = findAssets(listReconAssetRows(db), roots);
+    const { assets, stopping } = findAssets(listReconAssetRows(db), roots);
     const files = new Map<string, FileToPack>();
     for (const { row, file, sha256, assetPath } of assets) {
       const known = files.get(assetPath);
@@ -60,6 +60,7 @@ export const reconPart: BackupPart = {
     return {
       folders: [`${RECON_BACKUP_DIR}/assets`],
       files: [writeManifest(staging, { ...header, records }), ...files.values()],
+      stopping,
       meta: { recon: { manifest: MANIFEST, ...counts, derivedHashRecordCount } },
     };
   },
@@ -111,8 +112,7 @@ interface Asset {
   readonly hashOrigin: ReconBackupRecord['hashOrigin'];
 }
 
-/** Throws with all rows whose file is missing or can't be proven, so that one attempt names them all. */
-function findAssets(rows: readonly ReconAssetRow[], roots: WorkspaceRoots): readonly Asset[] {
+function findAssets(rows: readonly ReconAssetRow[], roots: WorkspaceRoots) {
   const stopping: StoppingFile[] = [];
   const assets: Asset[] = [];
   for (const row of rows) {
@@ -125,8 +125,7 @@ function findAssets(rows: readonly ReconAssetRow[], roots: WorkspaceRoots): read
     const problem = `${found} ${REMEDY}`;
     stopping.push({ ...describe(row), problem, ...(!isFileAtFault && { place: '' }) });
   }
-  if (stopping.length) throw backupStopped(stopping);
-  return assets;
+  return { assets, stopping };
 }
 
 /** After a restore, the path ends in a hash. */

@@ -5,12 +5,14 @@ import {
   type StatementBackupArtifact,
   verifyStatementRestoreArtifacts,
 } from '../../../db/statements/statement-backup.ts';
-import { backupStopped } from '../../../shared/backup/readiness.ts';
 import { hashFilePath } from '../../../utils/files/index.ts';
 import { validateCanonicalManagedPath } from '../../../utils/storage/managed-storage.ts';
 import type { BackupPart } from './backup-part.ts';
 import { demandFolder } from './demanded-folder.ts';
 import { listManagedFolder } from './list-folder.ts';
+
+const PROBLEM = 'The file is missing or has changed.';
+const keyOf = (path: string): string => path.toLowerCase();
 
 export const statementsPart: BackupPart = {
   folder: 'statements',
@@ -22,12 +24,29 @@ export const statementsPart: BackupPart = {
       throw new Error('Statement storage is not a safe managed directory; backup was not created.');
     }
     const { folders, files } = await listManagedFolder(dataDir, 'statements', 'Statement artifacts');
-    refuseLost(dataDir, findLostStatementFiles(artifacts, files)); // Before hours of packing, not after.
-    return { folders, files };
-  },
-
-  checkPacked({ db, dataDir }, inventory) {
-    refuseLost(dataDir, findLostStatementFiles(listStatementBackupArtifacts(db), inventory));
+    // Revisions share an original, which the first one names.
+    const recorded = new Map(artifacts.toReversed().map((artifact) => [keyOf(artifact.path), artifact]));
+    const found = files.map((file) => ({ file, artifact: recorded.get(keyOf(file.path)) }));
+    const hashed = found.map(({ file, artifact }) => ({ ...file, sha256: artifact?.sha256 ?? null }));
+    const lost = new Set(
+      findLostStatementFiles(artifacts, hashed).flatMap(({ path }) => recorded.get(keyOf(path)) ?? []),
+    );
+    const describe = ({ caseNo, label, path }: StatementBackupArtifact) => ({
+      caseNo,
+      label,
+      place: join(dataDir, path),
+    });
+    return {
+      folders,
+      files: found.flatMap(({ file, artifact }) => {
+        if (!artifact) return file;
+        const { mayBeGone, ...original } = file;
+        const { sha256 } = artifact;
+        const proof = { sha256, original: describe(artifact), changed: PROBLEM, unreadable: PROBLEM };
+        return lost.has(artifact) ? [] : { ...original, ...proof };
+      }),
+      stopping: [...lost].map((artifact) => ({ ...describe(artifact), problem: PROBLEM })),
+    };
   },
 
   async checkExtracted(backup) {
@@ -45,14 +64,3 @@ export const statementsPart: BackupPart = {
 
 /** Both checks run in a worker. */
 const hashFile = async (path: string): Promise<string> => hashFilePath(path);
-
-function refuseLost(dataDir: string, lost: readonly StatementBackupArtifact[]): void {
-  if (!lost.length) return;
-  const problem = 'The file is missing or has changed.';
-  const files = new Map(lost.toReversed().map((artifact) => [artifact.path, artifact])); // Revisions share an original.
-  throw backupStopped(
-    [...files.values()]
-      .toReversed()
-      .map(({ caseNo, label, path }) => ({ caseNo, label, problem, place: join(dataDir, path) })),
-  );
-}

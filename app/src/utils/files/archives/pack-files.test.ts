@@ -29,11 +29,13 @@ function prepare(...contents: readonly Buffer[]): FileJobs['zipFiles']['payload'
   const list = {
     folders: ['files'],
     files,
+    stopping: [],
     vacated: at('left'),
     metadata: { path: 'meta.json', members: { version: 1 } },
   };
   fs.writeFileSync(at('list'), JSON.stringify(list));
-  return { listPath: at('list'), archivePath: at('a.zip'), inventoryPath: at('inventory') };
+  const paths = { listPath: at('list'), archivePath: at('a.zip'), inventoryPath: at('inventory') };
+  return { ...paths, stoppingPath: at('stopping') };
 }
 
 const verify = (share = 0, shares = 1) =>

@@ -25,12 +25,19 @@ interface Packing {
   readonly flush: BackgroundFlush;
   readonly identities: () => FileIdentities;
   readonly vacated: string;
+  /** The originals that have failed so far. */
+  readonly stopping: StoppingFile[];
 }
 
 const parseFile = (path: string): unknown => JSON.parse(readFileSync(path, 'utf8'));
 
-export const zipFiles: JobWork<'zipFiles'> = async ({ listPath, archivePath, inventoryPath }, job) => {
-  const { folders, files, vacated, metadata } = parseFile(listPath) as PackingList;
+export const zipFiles: JobWork<'zipFiles'> = async (
+  { listPath, archivePath, inventoryPath, stoppingPath },
+  job,
+) => {
+  const { folders, files: listed, stopping, vacated, metadata } = parseFile(listPath) as PackingList;
+  // There will be no archive then, and the originals are read only to name all that have changed.
+  const files = stopping.length ? listed.filter(({ original }) => original) : listed;
   const fileEntry = (name: string, size: number) => ({ name, isFolder: false, size, compressedSize: size });
   const totalBytes = measureEntries([
     ...folders.map((name) => ({ ...fileEntry(name, 0), isFolder: true })),
@@ -47,23 +54,24 @@ export const zipFiles: JobWork<'zipFiles'> = async ({ listPath, archivePath, inv
     flush,
     identities: recentIdentities(),
     vacated,
+    stopping: [...stopping],
   };
   try {
+    if (stopping.length) reportProgress(0, packing); // At once: reading the others may take hours.
     const modified = new Date();
     for (const name of folders) packing.writer.addFolder({ name, modified });
     const inventory: PackedFile[] = [];
-    const stopping: StoppingFile[] = [];
     for (const file of files) {
       if (file.mayBeGone && !isNameTaken(file.source)) continue;
       try {
-        if (!stopping.length) inventory.push(await pack(file, packing));
+        if (!packing.stopping.length) inventory.push(await pack(file, packing));
         else if (file.original) await readSource(file, packing, async () => {});
       } catch (error) {
         if (!file.original || codeOf(error) !== UNPROVEN) throw error;
-        stopping.push({ ...file.original, problem: messageOf(error) });
+        packing.stopping.push({ ...file.original, problem: messageOf(error) });
       }
     }
-    if (stopping.length) return { fileCount: 0, sizeBytes: 0, stopping };
+    if (packing.stopping.length) return { fileCount: 0, sizeBytes: 0 };
 
     const text = Buffer.from(JSON.stringify({ ...metadata.members, inventory }, null, 2));
     const entry = { name: metadata.path, modified, size: text.length };
@@ -73,12 +81,16 @@ export const zipFiles: JobWork<'zipFiles'> = async ({ listPath, archivePath, inv
     inventory.push({ path: metadata.path, sizeBytes: text.length, sha256 });
     writeFileSync(inventoryPath, JSON.stringify(inventory));
     packing.tracker.finish();
-    return { fileCount: inventory.length - 1, sizeBytes: fstatSync(archive).size, stopping };
+    return { fileCount: inventory.length - 1, sizeBytes: fstatSync(archive).size };
   } finally {
+    writeFileSync(stoppingPath, JSON.stringify(packing.stopping));
     await flush.settle();
     closeSync(archive);
   }
 };
+
+const reportProgress = (bytes: number, { tracker, stopping }: Packing): void =>
+  tracker.add(bytes, { failedCount: stopping.length });
 
 /** The code of a source that can't be read, or is not the file that was listed. */
 const UNPROVEN = 'FILE_JOB_SOURCE_UNPROVEN';
@@ -110,11 +122,11 @@ async function findListed(
 /** Returns the SHA-256 of what it has handed over. */
 async function readSource(file: FileToPack, packing: Packing, take: TakeChunk): Promise<string> {
   const { sizeBytes, sha256, changed, unreadable } = file;
-  const { job, tracker, flush, identities } = packing;
+  const { job, flush, identities } = packing;
   const watch = {
     throwIfCancelled: job.throwIfCancelled,
     onChunk(bytes: number) {
-      tracker.add(bytes);
+      reportProgress(bytes, packing);
       flush.add(bytes);
     },
     async onBytes(chunk: Uint8Array) {

@@ -60,6 +60,8 @@ export interface PackingList {
   /** Folders that the archive names even if they are empty. */
   readonly folders: readonly string[];
   readonly files: readonly FileToPack[];
+  /** Originals that are known to be missing or changed. With any, the others are only checked. */
+  readonly stopping: readonly StoppingFile[];
   /** Where to look for files that have lost their names since they were listed (`vacated-names.ts`). */
   readonly vacated: string;
   /** A JSON file that the archive ends with. `inventory`, the list of all files before it, is added to its members. */
@@ -135,13 +137,14 @@ export interface FileJobs {
    * JSON files, since they may be too long for the host's thread. The caller verifies and flushes the archive.
    */
   zipFiles: {
-    payload: { readonly listPath: string; readonly archivePath: string; readonly inventoryPath: string };
-    result: {
-      readonly fileCount: number;
-      readonly sizeBytes: number;
-      /** The originals that have failed. With any, the archive is useless. */
-      readonly stopping: readonly StoppingFile[];
+    payload: {
+      readonly listPath: string;
+      readonly archivePath: string;
+      readonly inventoryPath: string;
+      /** Lists the originals that have failed, also after a cancel. With any, the archive is useless. */
+      readonly stoppingPath: string;
     };
+    result: { readonly fileCount: number; readonly sizeBytes: number };
   };
   /**
    * Reads the archive back and compares it with the inventory that `zipFiles` has written. Several such jobs, each

@@ -14,11 +14,13 @@ export interface WorkerJob {
   trackProgress(totalBytes: number): ProgressTracker;
 }
 
-/** The file that a report is about. */
+/** The file that a report is about, or what has become of the files so far. */
 export interface FileProgress {
   readonly fileIndex?: number;
   readonly fileCount?: number;
   readonly currentPath?: string;
+  /** How many files have failed, of a job that goes on to find them all. */
+  readonly failedCount?: number;
 }
 
 /** Reports progress by bytes: a new percent immediately, the same percent at most every 200 ms. */
