@@ -37,7 +37,11 @@ import {
   removeTreeSync,
 } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
-import { getPhysicalEvidenceDir, validateCanonicalManagedPath } from '../../utils/storage/managed-storage.ts';
+import {
+  getPhysicalEvidenceDir,
+  localPathOf,
+  validateCanonicalManagedPath,
+} from '../../utils/storage/managed-storage.ts';
 
 export interface MigrationOptions {
   readonly db: QelDb;
@@ -215,7 +219,8 @@ async function identifyCurrentFile(item: Item, role: MediaRole): Promise<Current
 }
 
 async function identifyByHash({ versions, hashFile }: Item, role: MediaRole, path: string) {
-  if (!existsSync(path)) throw new Error('Current custody media identity is unresolved. Contact support.');
+  if (!existsSync(localPathOf(path)))
+    throw new Error('Current custody media identity is unresolved. Contact support.');
   const hash = await hashFile(path);
   const [match, another] = [...versions.values()].filter(
     ({ type, sha256 }) => type === role && sha256 === hash,
@@ -232,7 +237,8 @@ async function planCopy(
 ): Promise<Copy | null> {
   const destination = destinationOf(item, version);
   const hash = recordedCustodyMediaHash(item.versions, version.type, version.filePath);
-  const source = current && candidateSources(version, destination, current).find(existsSync);
+  const source =
+    current && candidateSources(version, destination, current).find((path) => existsSync(localPathOf(path)));
   if (existsSync(destination)) {
     // A file that stays where it is isn't hashed at every sign-in: custody checks and exports do that.
     const staysInPlace = source === destination && current?.path === current?.target;

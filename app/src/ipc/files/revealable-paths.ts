@@ -3,10 +3,10 @@ import { join, resolve } from 'node:path';
 import { codeOf } from '../../shared/errors.ts';
 import { isInside, isSamePath } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
+import { isForeignShare } from '../../utils/storage/managed-storage.ts';
 
 const MAX_REVEALABLE_PATHS = 256;
 const REMEMBER_MS = 24 * 60 * 60_000;
-const NETWORK_PATH = /^[\\/]{2}/;
 
 /** When each output of this process was last published, in the order first published. */
 const rememberedAt = new Map<string, number>();
@@ -36,8 +36,7 @@ export function isRecentlyRevealablePath(path: string): boolean {
 /** Whether the file manager may show this path: evidence, an export, a package or a recent output. */
 export function canRevealLocalPath({ dataDir, settings, caseDb }: Workspace, candidatePath: string): boolean {
   const path = normalizeRevealablePath(candidatePath);
-  // Checked before any file call: looking at a share sends the user's Windows credentials to that computer.
-  if (!path || [candidatePath.trim(), path].some((form) => NETWORK_PATH.test(form))) return false;
+  if (!path || [candidatePath, path].some((form) => isForeignShare(form, dataDir))) return false;
   if (!existsSync(path)) return false;
   const folders = [settings.getConfiguredEvidenceRoot(), join(dataDir, 'exports')];
   if (folders.some((folder) => isSamePath(folder, path) || isInside(folder, path))) return true;

@@ -18,7 +18,7 @@ import {
   renamePathSync,
   supportsHardLinks,
 } from '../../utils/files/index.ts';
-import { isBlockedExternalRoot } from '../../utils/storage/managed-storage.ts';
+import { isBlockedExternalRoot, isForeignShare } from '../../utils/storage/managed-storage.ts';
 
 export interface PackageDeletionRequest {
   readonly dbInst: QelDb;
@@ -31,6 +31,9 @@ export interface PackageDeletionRequest {
 
 const OTHER_ARTIFACT =
   'The package record was deleted. What is now at its path is not the package as it was exported, so QEL left it there.';
+
+const ON_A_SHARE =
+  'The package record was deleted. The package is on a network share, which QEL does not open by itself, so it is still there.';
 
 interface Quarantine {
   readonly originalPath: string;
@@ -45,9 +48,12 @@ export function deletePackageWithArtifact(request: PackageDeletionRequest): Pack
   const packages = db.listPackages(caseId);
   const filePath = packages.find(({ id }) => id === packageId)?.filePath.trim();
   if (filePath === undefined) return { ok: false, error: 'Package not found.' };
+  const isOnShare = isForeignShare(filePath);
   // An export takes only a free name: if a later package has this path, the file there is the later one.
   const hasFile =
-    filePath && !packages.some((other) => other.id > packageId && isSamePath(other.filePath, filePath));
+    filePath &&
+    !isOnShare &&
+    !packages.some((other) => other.id > packageId && isSamePath(other.filePath, filePath));
   const isOther = Boolean(hasFile) && !isUnchanged && isNameTaken(filePath);
   if (hasFile) db.assertNoForeignCaseArtifactOverlap(caseId, [filePath]);
   const moved = hasFile && !isOther ? quarantine(filePath) : null;
@@ -64,6 +70,7 @@ export function deletePackageWithArtifact(request: PackageDeletionRequest): Pack
       { cause, rollbackErrors: moved ? moveBack(moved) : [] },
     );
   }
+  if (isOnShare) return { ok: true, artifactMissing: false, warning: ON_A_SHARE };
   if (isOther) return { ok: true, artifactMissing: false, warning: OTHER_ARTIFACT };
   if (!moved) return { ok: true, artifactMissing: true };
 

@@ -6,6 +6,7 @@ import { codeOf } from '../../shared/errors.ts';
 import { MAX_MANIFEST_BYTES } from '../../shared/outputs/export-capacity.ts';
 import { MANIFEST_JSON_PATH } from '../../shared/packages/manifest.ts';
 import { listDeclarations, parseManifest } from '../../shared/packages/manifest-rules.ts';
+import { isForeignShare } from '../../utils/storage/managed-storage.ts';
 import type { ExpectedEntry } from '../outputs/entries/expected-entries.ts';
 import { hashQuietly } from '../outputs/entries/expected-entries.ts';
 import { verifyFolderEntriesAgainstExpected } from '../outputs/entries/verify-folder-entries.ts';
@@ -19,7 +20,7 @@ export async function isPackageUnchanged({
   packageHash,
   sizeBytes,
 }: Pick<CasePackage, 'filePath' | 'packageHash' | 'sizeBytes'>): Promise<boolean> {
-  const stats = lstatSync(filePath, { throwIfNoEntry: false });
+  const stats = isForeignShare(filePath) ? undefined : lstatSync(filePath, { throwIfNoEntry: false });
   if (stats?.isFile()) return stats.size === sizeBytes && (await hashQuietly(filePath)).hash === packageHash;
   if (!stats?.isDirectory()) return false;
   try {

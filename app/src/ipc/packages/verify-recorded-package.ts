@@ -12,6 +12,7 @@ import type {
 } from '../../shared/packages/verification.ts';
 import { hashFileWithWorker } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
+import { isForeignShare } from '../../utils/storage/managed-storage.ts';
 import { verifyZipPackageContents } from './verify-package-zip.ts';
 
 interface Request {
@@ -26,6 +27,9 @@ interface Request {
 const FOLDER_PACKAGE =
   'This package was exported as a folder, not a ZIP. In-app verification checks ZIP packages. To verify this folder, open verify_integrity.html in the package folder and choose Verify Extracted Folder, or run sha256sum -c Manifest/manifest.txt from the package folder. Packages exported without a manifest cannot be verified.';
 
+const PACKAGE_ON_SHARE =
+  'This package is on a network share, which QEL does not open by itself. Use Verify ZIP and select the file there.';
+
 /** A problem with the package is an answer, never an exception. */
 export async function verifyExportPackage(
   request: Request,
@@ -35,6 +39,7 @@ export async function verifyExportPackage(
   if (!recorded) return { ok: false, reason: 'Package not found' };
   const { caseId, filePath: zipPath, packageHash: storedZipHash } = recorded;
   const caseNo = db.getCaseNo(caseId) || `Case #${caseId}`;
+  if (isForeignShare(zipPath)) return { ok: false, reason: PACKAGE_ON_SHARE };
   const stats = await stat(zipPath).catch(() => null);
   if (!stats) return { ok: false, reason: 'Export package file is missing or unavailable.' };
   const facts = {

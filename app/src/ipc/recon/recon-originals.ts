@@ -16,6 +16,7 @@ import {
 import {
   buildManagedReconCaseDirectory,
   ensureManagedDirectory,
+  isForeignShare,
   sanitizeSegment,
 } from '../../utils/storage/managed-storage.ts';
 import type { Call } from '../access/call.ts';
@@ -53,7 +54,7 @@ export function assertLocalReconPath<Path extends string>(
   if (!path) throw new Error(refusals.missing);
   if (/^([a-z][a-z0-9+.-]*:)?\/\/|^file:/i.test(path)) throw new Error(refusals.remote);
   if (/^[a-z][a-z0-9+.-]*:/i.test(path) && !/^[a-z]:[\\/]/i.test(path)) throw new Error(refusals.remote);
-  if (path.startsWith('\\\\')) throw new Error(refusals.network);
+  if (isForeignShare(path)) throw new Error(refusals.network);
   if (!rules.isAbsolute(path)) throw new Error(refusals.relative);
   if (rules === nodePath && !existsSync(path)) throw new QelError('ENOENT', refusals.notFound);
   const unsupported = unsupportedReconType(type, path);

@@ -32,7 +32,7 @@ export function retainRecon({ db, caseId, dataRoot }: Scope, isWanted: boolean):
         'The Timeline Reconstruction original is in a QEL folder that does not belong to its case.',
       );
     }
-    return assertLocalReconPath(type, sourcePath); // Earlier versions left originals where they were.
+    return resolve(assertLocalReconPath(type, path)); // Earlier versions left originals where they were.
   }
 
   const toFiles = (type: ReconAssetType, assets: readonly (ReconSource | ReconClip)[]) =>

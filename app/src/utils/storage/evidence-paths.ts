@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import { join, win32 } from 'node:path';
 import { buildPhysicalEvidencePath, getPhysicalEvidenceDir } from './managed-layout.ts';
+import { localPathOf } from './managed-path-checks.ts';
 
 type MediaField = 'image_path' | 'attachment_path';
 
 /** The recorded path, and only that: a file of the same name elsewhere is not the original. */
-export const resolveEvidencePath = (row: { readonly path?: string | null }): string =>
-  (row.path ?? '').trim();
+export const resolveEvidencePath = (row: { readonly path?: string | null }): string => localPathOf(row.path);
 
 /** The recorded photo or attachment; if it is missing, the file of that name in the item's own media folder. */
 export function resolvePhysicalMediaPath(
@@ -14,11 +14,11 @@ export function resolvePhysicalMediaPath(
   row: { readonly id?: number } & { readonly [Field in MediaField]?: string | null },
   field: MediaField,
 ): string {
-  const recorded = (row[field] ?? '').trim();
-  if (!row.id || !recorded || existsSync(recorded)) return recorded;
+  const path = localPathOf(row[field]);
+  if (!row.id || !row[field]?.trim() || existsSync(path)) return path;
   // The path may have been recorded on Windows; its `basename` knows both separators.
-  const moved = join(getPhysicalEvidenceDir(evidenceRoot, row.id), win32.basename(recorded));
-  return existsSync(moved) ? moved : recorded;
+  const moved = join(getPhysicalEvidenceDir(evidenceRoot, row.id), win32.basename(row[field].trim()));
+  return existsSync(moved) ? moved : path;
 }
 
 export const getPhysicalEvidenceImageDest = (

@@ -8,6 +8,7 @@ import { migrateLegacyEvidenceRoot } from './legacy-evidence-root.ts';
 import { assertSafeManagedDelete, ensureManagedDirectory, hasManagedMarker } from './managed-directories.ts';
 import {
   isBlockedExternalRoot,
+  isForeignShare,
   validateCanonicalManagedPath,
   validateManagedEvidenceRoot,
 } from './managed-path-checks.ts';
@@ -37,6 +38,26 @@ test('a folder that holds more than the application is blocked in every letter c
   for (const [path, isBlocked] of rows) {
     assert.equal(isBlockedExternalRoot(path, win32, 'D:\\Users\\Ann'), isBlocked, path);
   }
+});
+
+test('a path to another computer is known by its text, in every spelling', () => {
+  const here = 'C:\\ProgramData\\Kestrune\\qel-data';
+  const rows: [path: string, dataDir: string, isForeign: boolean][] = [
+    ['\\\\server\\share\\x.mp4', here, true],
+    [' //server/share/x.mp4', here, true],
+    ['\\/server\\share\\x.mp4', here, true],
+    ['\\\\?\\UNC\\server\\share\\x.mp4', here, true],
+    ['\\??\\UNC\\server\\share\\x.mp4', here, true],
+    ['\\\\server', here, true],
+    ['C:\\videos\\x.mp4', here, false],
+    ['\\videos\\x.mp4', here, false],
+    ['/videos/x.mp4', '/home/qel-data', false],
+    ['\\\\NAS\\Work\\x.mp4', '\\\\nas\\work\\qel-data', false],
+    ['//nas/work/x.mp4', '\\\\nas\\work\\qel-data', false],
+    ['\\\\nas\\other\\x.mp4', '\\\\nas\\work\\qel-data', true],
+    ['\\\\?\\UNC\\nas\\work\\x.mp4', '\\\\nas\\work\\qel-data', true],
+  ];
+  for (const [path, dataDir, isForeign] of rows) assert.equal(isForeignShare(path, dataDir), isForeign, path);
 });
 
 test('evidence is kept only in a folder that really lies in the data folder', () => {

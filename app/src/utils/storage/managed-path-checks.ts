@@ -1,6 +1,6 @@
 import { lstatSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
-import nodePath, { join, type PlatformPath, relative, resolve, sep } from 'node:path';
+import nodePath, { join, type PlatformPath, relative, resolve, sep, win32 } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import { isInside, targetPathKey } from '../files/paths.ts';
 import { getSharedDataDir } from '../workspace/shared-data-path.ts';
@@ -10,6 +10,29 @@ export type ManagedPathValidation =
   { readonly ok: true; readonly resolvedPath: string } | { readonly ok: false; readonly reason: string };
 
 const refuse = (reason: string): ManagedPathValidation => ({ ok: false, reason });
+
+/**
+ * Whether the path leads to another computer than the workspace's. Windows signs its user in at any share that a program
+ * looks at, and every user can write to the database. So ask before the first look at a path that is recorded there.
+ */
+export function isForeignShare(path: string, dataRoot?: string): boolean {
+  const given = path.trim();
+  if (!/^[\\/](\?\?)?[\\/]/.test(given)) return false;
+  ownRoot ??= getSharedDataDir();
+  const share = shareOf(dataRoot ?? ownRoot);
+  return !/^\\\\\w/.test(share) || shareOf(given) !== share;
+}
+
+/** The workspace's own folder. A worker takes long to find it, and a database may name thousands of files on a share. */
+let ownRoot: string | undefined;
+
+const shareOf = (path: string): string => targetPathKey(win32.parse(win32.normalize(path)).root, win32);
+
+/** A recorded path that may be looked at, or ''. */
+export function localPathOf(recorded: string | null | undefined, dataRoot?: string): string {
+  const path = recorded?.trim() ?? '';
+  return isForeignShare(path, dataRoot) ? '' : path;
+}
 
 /** Whether the path is one of the folders that hold more than one application's files. */
 export function isBlockedExternalRoot(

@@ -1,7 +1,7 @@
 /** Where originals lie, without reading them. */
 import { lstatSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { validateCanonicalManagedPath } from '../../../utils/storage/managed-storage.ts';
+import { localPathOf, validateCanonicalManagedPath } from '../../../utils/storage/managed-storage.ts';
 import type { BackupEvidenceItem } from './inventory-types.ts';
 
 export interface LocatedFile extends Pick<BackupEvidenceItem, 'filePath' | 'file'> {
@@ -10,7 +10,8 @@ export interface LocatedFile extends Pick<BackupEvidenceItem, 'filePath' | 'file
 }
 
 /** Follows links. Anything but a regular file is unreadable. */
-export function locate(filePath: string): LocatedFile {
+export function locate(recordedPath: string): LocatedFile {
+  const filePath = localPathOf(recordedPath);
   if (!filePath) return { filePath, file: 'missing' };
   try {
     const stats = statSync(filePath, { throwIfNoEntry: false });

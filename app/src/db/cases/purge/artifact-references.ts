@@ -3,6 +3,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { codeOf, QelError } from '../../../shared/errors.ts';
 import { targetPathKey } from '../../../utils/files/index.ts';
+import { localPathOf } from '../../../utils/storage/managed-path-checks.ts';
 import { PATH_COLUMNS } from '../../path-columns.ts';
 
 /** With this many references in one folder, listing the folder is faster than an lstat for each. */
@@ -30,7 +31,7 @@ export function createArtifactReferenceIndex(db: Database, caseId: number): Arti
   const recorded = db.prepare<object, unknown>(RECORDED_PATHS).pluck();
   const paths = recorded
     .all({ caseId, dataDir: dirname(db.name) })
-    .filter((path): path is string => typeof path === 'string' && !!path.trim());
+    .filter((path): path is string => typeof path === 'string' && !!localPathOf(path));
 
   /** Recorded paths, keyed by their real path and by each folder above it. */
   const used = new Map<string, string>();

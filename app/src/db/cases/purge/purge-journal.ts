@@ -15,6 +15,7 @@ import {
   writeJsonAtomically,
 } from '../../../utils/files/index.ts';
 import { isMaintenanceJobRunning } from '../../../utils/maintenance-jobs.ts';
+import { isForeignShare } from '../../../utils/storage/managed-path-checks.ts';
 import { type ArtifactReferenceIndex, createArtifactReferenceIndex } from './artifact-references.ts';
 import {
   cleanupQuarantinedCasePurgeArtifacts,
@@ -179,6 +180,7 @@ function readEntry(entry: unknown): PurgeQuarantineEntry {
   const isSafe =
     isAbsolute(targetPath) &&
     isAbsolute(quarantinePath) &&
+    !isForeignShare(targetPath) &&
     targetPathKey(targetPath) !== targetPathKey(quarantinePath) &&
     targetPathKey(dirname(targetPath)) === targetPathKey(dirname(quarantinePath)) &&
     basename(quarantinePath).toLowerCase().startsWith(QUARANTINE_PREFIX);

@@ -14,7 +14,7 @@ import {
   type EvidencePathClaim,
 } from '../../../utils/storage/managed-evidence-ownership.ts';
 import { getPhysicalEvidenceDir, isInManagedDataFolder } from '../../../utils/storage/managed-layout.ts';
-import { isBlockedExternalRoot } from '../../../utils/storage/managed-path-checks.ts';
+import { isBlockedExternalRoot, isForeignShare } from '../../../utils/storage/managed-path-checks.ts';
 import { foldersAbove } from './artifact-references.ts';
 import { hasStableFileIds } from './stable-file-ids.ts';
 
@@ -36,6 +36,7 @@ const NOTES = {
   unexpected_folder: "not removed, not in this case's managed storage folder",
   unsafe_path: 'not removed, its location could not be verified safely',
   changed_package: 'not removed, no longer the package as it was exported',
+  network_share: 'not removed, on a network share, which QEL does not open by itself',
 } as const;
 
 type PreservationReason = keyof typeof NOTES;
@@ -159,6 +160,8 @@ function exportedPackage(
   { dataRoot, evidenceRoot }: PurgeOwnershipContext,
 ): Candidate {
   const targetPath = normalize(file_path.trim());
+  const artifact = { kind: 'file', label: 'export package', targetPath } as const;
+  if (isForeignShare(file_path, dataRoot)) return { ...artifact, refusal: 'network_share' };
   const key = targetPathKey(resolve(targetPath));
   const holdsWorkspace = [dataRoot, evidenceRoot].some(
     (root) => targetPathKey(resolve(root)) === key || isInside(targetPath, root),
@@ -178,7 +181,7 @@ function exportedPackage(
   // The size to the byte, as a hash would keep everyone out of the workspace for as long as the package is large.
   const isOther = !!size_bytes && isNameTaken(targetPath) && sizeOf(targetPath) !== size_bytes;
   const refusal = isUnstable ? 'unsafe_path' : isOther ? 'changed_package' : undefined;
-  return { kind: 'file', label: 'export package', targetPath, refusal };
+  return { ...artifact, refusal };
 }
 
 /** The size of a file, or of all files in a folder. */

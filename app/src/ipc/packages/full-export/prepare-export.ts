@@ -7,6 +7,7 @@ import { isStandardFileExportItem } from '../../../shared/evidence/item-types.ts
 import { evidenceArtifactId } from '../../../shared/outputs/original-check.ts';
 import type { ExportSections } from '../../../shared/packages/export-result.ts';
 import { checkEachInChunks } from '../../../utils/bounded-work.ts';
+import { resolveEvidencePath } from '../../../utils/storage/managed-storage.ts';
 import type { ExportGuard } from '../../outputs/export-guard.ts';
 import { faultOf, listRefused, type RefusedOriginal } from '../../outputs/originals/original-checks.ts';
 import { getClassificationDisplay } from '../../reports/report-export-primitives.ts';
@@ -109,7 +110,7 @@ async function assertFilesExist({ evidence }: CaseBundle): Promise<void> {
   await checkEachInChunks(
     evidence.filter(isStandardFileExportItem),
     ({ id, path, originalName, storedName }) => {
-      if (existsSync(path.trim())) return;
+      if (existsSync(resolveEvidencePath({ path }))) return;
       const displayName = originalName || storedName;
       missing.push({ artifactId: evidenceArtifactId(id, 'primary'), role: 'primary', displayName, fault });
     },
