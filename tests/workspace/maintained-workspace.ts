@@ -93,7 +93,13 @@ export function openForMaintenance(dataDir: string) {
     dataDir,
     caseDb,
     settings,
-    runBootstrapOnce: createWorkspaceBootstrap({ dataDir, caseDb, settings, migrateCustodyMedia }),
+    runBootstrapOnce: createWorkspaceBootstrap({
+      dataDir,
+      caseDb,
+      settings,
+      migrateCustodyMedia,
+      mayCopyRoot: async () => true,
+    }),
   };
 }
 

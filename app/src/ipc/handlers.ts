@@ -34,6 +34,7 @@ import { registerReportArea } from './reports/register.ts';
 import { prepareSearch, registerSearchArea } from './search/register.ts';
 import { registerSettingsArea } from './settings/register.ts';
 import { registerStatementArea } from './statements/register.ts';
+import { askAboutEvidenceRoot } from './workspace/ask-about-evidence-root.ts';
 import { startBackgroundWork } from './workspace/background-work.ts';
 import { createCaseDatabase } from './workspace/case-database.ts';
 import { registerCoreHandlers } from './workspace/core-handlers.ts';
@@ -138,6 +139,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
     caseDb,
     settings,
     migrateCustodyMedia,
+    mayCopyRoot: (root) => askAboutEvidenceRoot(shell, root),
     takeCutOffImports: () => cutOffImports.splice(0),
   });
   const context: IpcHandlerContext = {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -9,14 +9,15 @@ import { openTestCaseDatabase } from './test-case-database.ts';
 import { createWorkspaceBootstrap } from './workspace-bootstrap.ts';
 
 /** What one host has of the workspace. */
-function startHost(dataDir: string) {
+function startHost(dataDir: string, mayCopyRoot = async (_root: string) => true) {
   const caseDb = openTestCaseDatabase(dataDir);
   const settings = createSettingsResolver({
     ensureDb: caseDb.ensureDb,
     getDefaultEvidenceRoot: () => join(dataDir, 'evidence'),
     getDataDir: () => dataDir,
   });
-  const runBootstrapOnce = createWorkspaceBootstrap({ dataDir, caseDb, settings, migrateCustodyMedia });
+  const needs = { dataDir, caseDb, settings, migrateCustodyMedia, mayCopyRoot };
+  const runBootstrapOnce = createWorkspaceBootstrap(needs);
   return { caseDb, settings, runBootstrapOnce };
 }
 
@@ -54,6 +55,17 @@ test('evidence from outside is taken into the workspace as soon as it can be rea
     failures: [{ evidenceId, reason: 'Current custody media identity is unresolved. Contact support.' }],
   });
   assert.deepEqual(first.settings.storage, settings.getStorageSettingsSafe());
+});
+
+test('nothing is taken in from a folder that the user doesn’t know', async () => {
+  const { dataDir, evidenceRoot, settings } = workspaceWith((folder) => join(dirname(folder), 'private'));
+  mkdirSync(evidenceRoot);
+  writeFileSync(join(evidenceRoot, 'id_rsa'), 'key');
+  const asked: string[] = [];
+  const { runBootstrapOnce } = startHost(dataDir, async (root) => asked.push(root) === 0);
+  await assert.rejects(runBootstrapOnce(), { ...UNSAFE, message: /private was not copied/ });
+  assert.deepEqual([asked, settings.getStorageSettingsSafe().evidenceRoot], [[evidenceRoot], evidenceRoot]);
+  assert.ok(!existsSync(join(dataDir, 'evidence-custom')));
 });
 
 test('a folder that holds the workspace itself is never copied into it', async () => {

@@ -22,6 +22,8 @@ interface Needs {
     readonly db: QelDb;
     readonly evidenceRoot: string;
   }) => Promise<{ readonly failures: readonly RelocationFailure[] }>;
+  /** Asks whether an evidence root from outside may be copied into the workspace. */
+  readonly mayCopyRoot: (root: string) => Promise<boolean>;
   /** The imports that were found cut off when the database was opened. Each is returned once. */
   readonly takeCutOffImports?: () => readonly CutOffImport[];
 }
@@ -34,6 +36,7 @@ export function createWorkspaceBootstrap({
   caseDb,
   settings,
   migrateCustodyMedia,
+  mayCopyRoot,
   takeCutOffImports = () => [],
 }: Needs) {
   /** Read from the database directly: the resolver's fallback to defaults would name the wrong folder. */
@@ -55,10 +58,16 @@ export function createWorkspaceBootstrap({
    * Earlier versions allowed an evidence root anywhere. Copy it into the workspace under the maintenance lock: a
    * second host's copy would replace files already in use.
    */
-  const migrateRoot = () =>
-    withWorkspaceMaintenance(dataDir, 'evidence-root-migration', async () => {
+  async function migrateRoot(asked: string): Promise<void> {
+    if (!(await mayCopyRoot(asked))) {
+      throw new QelError(
+        'UNSAFE_EVIDENCE_ROOT',
+        `The evidence folder ${asked} was not copied into the workspace, which can't be opened without it. Sign in again to be asked again. If nobody knows this folder, contact support.`,
+      );
+    }
+    await withWorkspaceMaintenance(dataDir, 'evidence-root-migration', async () => {
       const { root, migrationTarget, storage } = readRoots();
-      if (!migrationTarget) return; // Another host has done it meanwhile.
+      if (!migrationTarget || root !== asked) return; // Another host has done it meanwhile.
       const { migrated, toRoot } = await migrateLegacyEvidenceRoot({
         currentRoot: root,
         targetRoot: migrationTarget,
@@ -76,11 +85,12 @@ export function createWorkspaceBootstrap({
         to: toRoot,
       });
     });
+  }
 
   return singleFlight(async () => {
-    const { defaultRoot, migrationTarget } = readRoots();
+    const { root, defaultRoot, migrationTarget } = readRoots();
     makeRoot(defaultRoot);
-    if (migrationTarget) await migrateRoot();
+    if (migrationTarget) await migrateRoot(root);
     makeRoot(readRoots().root);
     const evidenceRoot = settings.getConfiguredEvidenceRoot();
     const { failures } = await migrateCustodyMedia({ db: caseDb.ensureDb(), evidenceRoot });
