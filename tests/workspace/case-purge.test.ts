@@ -7,6 +7,7 @@ import { beginPurgeJournal, purgeJournalFolder } from '../../app/src/db/cases/pu
 import {
   boundedPreservedArtifacts,
   buildCasePurgeArtifactManifest,
+  type CaseArtifacts,
 } from '../../app/src/db/cases/purge/purge-manifest.ts';
 import { openQelDb } from '../../app/src/db/qel-db.ts';
 import type { AttachHandlers, Call } from '../../app/src/ipc/access/call.ts';
@@ -125,14 +126,17 @@ test('a package is purged on any drive but a FAT stick, and what has taken its p
     { file_path: join(drive, 'case.zip'), size_bytes: 4 },
     { file_path: folder, size_bytes: 8 },
   ];
-  const plan = () => {
+  const plan = (recorded: CaseArtifacts['packages'] = packages) => {
     const { entries, preserved } = buildCasePurgeArtifactManifest(
-      { evidenceRows: [], packages, entityPhotoPaths: [], folders: [] },
+      { evidenceRows: [], packages: recorded, entityPhotoPaths: [], folders: [] },
       { caseNo: 'CASE-1', dataRoot, evidenceRoot: join(dataRoot, 'evidence') },
     );
     return [entries.length, preserved.map(({ reason }) => reason)];
   };
   assert.deepEqual(plan(), [2, []]);
+  // Without a size, the row may as well name a private file of the user who purges.
+  const unproven = packages.map((one) => ({ ...one, size_bytes: null }));
+  assert.deepEqual(plan(unproven), [0, ['unproven_package', 'unproven_package']]);
   for (const name of names.slice(0, 2)) writeFileSync(join(drive, name), 'the user’s own');
   assert.deepEqual(plan(), [0, ['changed_package', 'changed_package']]);
   for (const name of names.slice(0, 2)) writeFileSync(join(drive, name), 'four');

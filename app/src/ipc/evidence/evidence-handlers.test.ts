@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { openEvidenceWorkspace } from './test-workspace.ts';
 
@@ -176,4 +177,11 @@ test('the library tells which files exist now', () => {
     items.map((item: { fileExists: boolean }) => item.fileExists),
     [true, false, false],
   );
+});
+
+test('a private file that a planted record names is not hashed into the shared database', async () => {
+  const { dataDir, ask, addFile, db } = openEvidenceWorkspace();
+  addFile('a.txt', { path: join(dataDir, 'qel.sqlite') });
+  await assert.rejects(ask('hash'), /not in managed evidence storage, so QEL cannot verify it/);
+  assert.equal(db().requireEvidence({ caseId: 1, evidenceId: 1 }).sha256_hash, null);
 });

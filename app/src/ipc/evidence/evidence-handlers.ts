@@ -7,6 +7,7 @@ import { type EntityRef, entityRef, mutationResult } from '../../shared/mutation
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { readId, readText } from '../../shared/values/read.ts';
 import { hashFileWithWorker, isNameTaken } from '../../utils/files/index.ts';
+import { assertManagedOriginal } from '../../utils/storage/managed-evidence-ownership.ts';
 import { resolveEvidencePath } from '../../utils/storage/managed-storage.ts';
 import type { Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
@@ -109,7 +110,9 @@ export function registerEvidenceHandlers(
       if (!row) throw new Error('Evidence not found');
       const path = resolveEvidencePath(row);
       if (!path) throw new Error('File not found on disk');
-      const hash = isNameTaken(path) ? await hashFileWithWorker(path) : null;
+      const isThere = isNameTaken(path);
+      if (isThere) assertManagedOriginal(row, dataDir, { subject: 'This file', what: 'verify it' });
+      const hash = isThere ? await hashFileWithWorker(path) : null;
       const { actor } = call.assertCurrent();
       const db = caseDb.ensureDb();
       const verification =

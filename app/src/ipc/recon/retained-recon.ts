@@ -1,8 +1,10 @@
-import { resolve } from 'node:path';
+import { basename, resolve } from 'node:path';
 import type { QelDb } from '../../db/qel-db.ts';
 import type { ReconAssetType } from '../../media/recon-file-types.ts';
 import type { ReconClip, ReconSource } from '../../shared/recon/recon-records.ts';
+import { normalizeSha256 } from '../../shared/values/hash.ts';
 import { isInside } from '../../utils/files/index.ts';
+import { isManagedReconFile } from '../../utils/storage/managed-evidence-ownership.ts';
 import {
   buildManagedReconCaseDirectory,
   isInManagedDataFolder,
@@ -11,17 +13,23 @@ import { retainedSnapshot } from '../maps/package/exported-maps.ts';
 import type { RetainedArea, RetainedFile } from '../outputs/originals/package-retained-originals.ts';
 import { assertLocalReconPath } from './recon-originals.ts';
 
+type Asset = ReconSource | ReconClip;
+
 interface Scope {
   readonly db: QelDb;
   readonly caseId: number;
   readonly dataRoot: string;
+  readonly evidenceRoot: string;
 }
 
 /** The logs, videos and locked maps of all reconstructions of a case, as a package holds them. */
-export function retainRecon({ db, caseId, dataRoot }: Scope, isWanted: boolean): RetainedArea<number | null> {
+export function retainRecon(
+  { db, caseId, dataRoot, evidenceRoot }: Scope,
+  isWanted: boolean,
+): RetainedArea<number | null> {
   const caseFolder = buildManagedReconCaseDirectory(dataRoot, caseId);
 
-  function locate(type: ReconAssetType, path: string): string {
+  function locate(type: ReconAssetType, { filePath: path, fileHash, originalName }: Asset): string {
     if (!path.trim()) {
       throw new Error('A requested Timeline Reconstruction original has no recorded path.');
     }
@@ -32,17 +40,23 @@ export function retainRecon({ db, caseId, dataRoot }: Scope, isWanted: boolean):
         'The Timeline Reconstruction original is in a QEL folder that does not belong to its case.',
       );
     }
+    const place = { caseId, dataDir: dataRoot, evidenceRoot };
+    if (!normalizeSha256(fileHash) && !isManagedReconFile(sourcePath, place)) {
+      throw new Error(
+        `${originalName || basename(path)} has no recorded SHA-256 and lies outside the workspace, so it can't be proven to be the original. Remove it from the reconstruction, or import it again.`,
+      );
+    }
     return resolve(assertLocalReconPath(type, path)); // Earlier versions left originals where they were.
   }
 
-  const toFiles = (type: ReconAssetType, assets: readonly (ReconSource | ReconClip)[]) =>
+  const toFiles = (type: ReconAssetType, assets: readonly Asset[]) =>
     assets.map(
-      ({ id, filePath, fileHash, originalName }): RetainedFile => ({
-        artifactId: `recon_${type}:${id}`,
+      (asset): RetainedFile => ({
+        artifactId: `recon_${type}:${asset.id}`,
         role: `recon_${type}`,
-        sourcePath: locate(type, filePath),
-        hash: fileHash || null,
-        originalName: originalName ?? '',
+        sourcePath: locate(type, asset),
+        hash: asset.fileHash || null,
+        originalName: asset.originalName ?? '',
       }),
     );
 

@@ -6,6 +6,7 @@ import { getSharedDataDir } from '../workspace/shared-data-path.ts';
 import {
   buildCaseEntityPhotoDirectory,
   buildManagedCaseDirectory,
+  buildManagedReconCaseDirectory,
   EVIDENCE_LAYOUT_FOLDER_NAMES,
   getPhysicalEvidenceDir,
   isInManagedDataFolder,
@@ -61,6 +62,18 @@ export function assertManagedOriginal(
     `${subject} is not in managed evidence storage, so QEL cannot ${what}. Review its recorded location.`,
   );
 }
+
+/**
+ * Whether a log or video lies in the folder of its case, or in the evidence root. Without a recorded hash, only such a file
+ * counts as the original, for the same reason.
+ */
+export const isManagedReconFile = (
+  filePath: string,
+  { caseId, dataDir, evidenceRoot }: { caseId: number; dataDir: string; evidenceRoot: string },
+): boolean =>
+  [buildManagedReconCaseDirectory(dataDir, caseId), evidenceRoot].some((folder) =>
+    isInside(folder, filePath),
+  ) && validateCanonicalManagedPath(dataDir, filePath).ok;
 
 /** The same check on the path's text alone. */
 export function classifyByFolders(

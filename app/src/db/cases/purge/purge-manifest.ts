@@ -36,6 +36,7 @@ const NOTES = {
   unexpected_folder: "not removed, not in this case's managed storage folder",
   unsafe_path: 'not removed, its location could not be verified safely',
   changed_package: 'not removed, no longer the package as it was exported',
+  unproven_package: 'not removed, since no recorded size proves that it is the package',
   network_share: 'not removed, on a network share, which QEL does not open by itself',
 } as const;
 
@@ -180,7 +181,15 @@ function exportedPackage(
     !isInside(dataRoot, targetPath) && isNameTaken(targetPath) && !hasStableFileIds(dirname(targetPath));
   // The size to the byte, as a hash would keep everyone out of the workspace for as long as the package is large.
   const isOther = !!size_bytes && isNameTaken(targetPath) && sizeOf(targetPath) !== size_bytes;
-  const refusal = isUnstable ? 'unsafe_path' : isOther ? 'changed_package' : undefined;
+  // Anyone can write to the database, and would have a purge delete any file of the user who runs it.
+  const isUnproven = !size_bytes && !isInside(dataRoot, targetPath) && isNameTaken(targetPath);
+  const refusal = isUnstable
+    ? 'unsafe_path'
+    : isOther
+      ? 'changed_package'
+      : isUnproven
+        ? 'unproven_package'
+        : undefined;
   return { ...artifact, refusal };
 }
 

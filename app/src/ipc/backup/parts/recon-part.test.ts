@@ -4,6 +4,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { describe, test } from 'node:test';
+import { noFileLinks } from '../../../../../tests/lacking.ts';
 import { openTestDatabase } from '../../../db/test-database.ts';
 import { BLOCKER_TEXTS, describeStoppingFile } from '../../../shared/backup/readiness.ts';
 import type { BackupSource } from './backup-part.ts';
@@ -80,6 +81,30 @@ test('rows with the same bytes share a file, and a lost file is found where it m
       ['.flv', 'stored', true],
     ],
   );
+});
+
+test('without a hash, only a file in the workspace counts as the original', {
+  skip: noFileLinks,
+}, async () => {
+  const { dataDir, write, addClip, list } = openWorkspace();
+  const own = write('recon-assets/case-1/own.mp4', 'own');
+  addClip(own, 'own', { hash: null });
+  const home = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), 'home-')));
+  fs.writeFileSync(join(home, 'id_rsa'), 'key');
+  fs.symlinkSync(home, join(dataDir, 'recon-assets/case-1/linked'));
+  const planted = [
+    join(home, 'id_rsa'),
+    join(dataDir, 'recon-assets/case-1/linked/id_rsa'),
+    join(dataDir, 'recon-assets/case-1/../../../..', home, 'id_rsa'),
+    write('recon-assets/case-2/foreign.mp4', 'key'),
+    write('qel-auth.sqlite', 'key'),
+    '\\\\server\\share\\id_rsa',
+  ];
+  for (const path of planted) addClip(path, 'key', { hash: null });
+  const { sources, refusals } = await list();
+  assert.deepEqual(sources, [own]);
+  assert.equal(refusals.length, planted.length);
+  for (const refusal of refusals) assert.match(refusal, /clip \S+\. No SHA-256 was recorded for the file/);
 });
 
 test('of a changed file and its copy, the copy is taken', async () => {

@@ -7,7 +7,12 @@ import { normalizeSha256 } from '../../../shared/values/hash.ts';
 import { readRecord } from '../../../shared/values/read.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import { type FileToPack, hashFilePath, isInside, targetPathKey } from '../../../utils/files/index.ts';
-import { buildManagedReconCaseDirectory } from '../../../utils/storage/managed-storage.ts';
+import { isManagedReconFile } from '../../../utils/storage/managed-evidence-ownership.ts';
+import {
+  buildManagedReconCaseDirectory,
+  isForeignShare,
+  localPathOf,
+} from '../../../utils/storage/managed-storage.ts';
 import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
 import type { BackupPart, LaidOutFile } from './backup-part.ts';
 import { demandFolder } from './demanded-folder.ts';
@@ -97,6 +102,9 @@ export const reconPart: BackupPart = {
   },
 };
 
+/** Anyone can write to the database, so without a hash a row could name any private file. */
+const UNPROVABLE =
+  'No SHA-256 was recorded for the file, and it is not in the workspace, so nothing proves that it is the original.';
 const REMEDY = 'If nothing else helps, remove it from the reconstruction, or import it again.';
 
 const nameOf = ({ assetType, rowId }: Pick<ReconAssetRow, 'assetType' | 'rowId'>) => `${assetType} ${rowId}`;
@@ -121,7 +129,7 @@ function findAssets(rows: readonly ReconAssetRow[], roots: WorkspaceRoots) {
       assets.push(found);
       continue;
     }
-    const isFileAtFault = found !== BLOCKER_TEXTS.invalid_baseline;
+    const isFileAtFault = ![BLOCKER_TEXTS.invalid_baseline, UNPROVABLE].includes(found);
     const problem = `${found} ${REMEDY}`;
     stopping.push({ ...describe(row), problem, ...(!isFileAtFault && { place: '' }) });
   }
@@ -132,16 +140,22 @@ function findAssets(rows: readonly ReconAssetRow[], roots: WorkspaceRoots) {
 const fileNameOf = ({ originalName, filePath }: ReconAssetRow) => originalName.trim() || basename(filePath);
 
 const describe = (row: ReconAssetRow): Omit<StoppingFile, 'problem'> => {
-  const { caseNo, assetType, filePath: place } = row;
+  const { caseNo, assetType, filePath } = row;
   const fileName = fileNameOf(row) || 'missing path';
-  return { caseNo, label: `Timeline Reconstruction, ${assetType} ${fileName}`, place };
+  return { caseNo, label: `Timeline Reconstruction, ${assetType} ${fileName}`, place: localPathOf(filePath) };
 };
 
 /** Returns the reason why the row's file can't be backed up, if there is one. */
 function findAsset(row: ReconAssetRow, roots: WorkspaceRoots): Asset | string {
   const recorded = normalizeSha256(row.fileHash);
+  const candidates = candidatesFor(row, recorded, roots).filter(
+    (file) => recorded || isManagedReconFile(file, { ...roots, caseId: row.caseId }),
+  );
+  if (row.filePath && !candidates.length) {
+    return row.fileHash.trim() ? BLOCKER_TEXTS.invalid_baseline : UNPROVABLE;
+  }
   const faults: string[] = [];
-  const files = candidatesFor(row, recorded, roots).filter((file) => {
+  const files = candidates.filter((file) => {
     const fault = faultOf(file, row.fileSize);
     if (fault) faults.push(fault);
     return !fault;
@@ -169,7 +183,7 @@ function candidatesFor(
   const moved = join(evidenceRoot, ...below);
   const restored = sha256 && join(managedFolder(dataDir, caseId), sha256 + safeAssetExtension(filePath));
   const candidates = [
-    resolve(filePath),
+    ...(isForeignShare(filePath, dataDir) ? [] : [resolve(filePath)]),
     ...(isBelow && isInside(evidenceRoot, moved) ? [moved] : []),
     ...(restored ? [restored] : []),
   ];

@@ -21,7 +21,7 @@ export async function readExportedCase(
   prepared: PreparedExport,
 ): Promise<ExportedCase> {
   const { requested } = prepared;
-  const { db, dataDir } = prepared.guard;
+  const { db, dataDir, evidenceRoot } = prepared.guard;
   const caseId = prepared.bundle.case.id;
   // Reads all cases in a worker, so it can't be part of the transaction.
   const connections = requested.linkAnalysis ? await findCaseConnections(db).catch(failLinkAnalysis) : null;
@@ -34,7 +34,7 @@ export async function readExportedCase(
     const bundle = readBundle(db, caseId, { fullHistory: true });
     const custodyItems = requested.evidenceCoc ? bundle.evidence.filter(isChainOfCustodyEvidence) : [];
     const scope = { db, caseId, dataRoot: dataDir };
-    const areas = retainedAreas(scope, requested);
+    const areas = retainedAreas({ ...scope, evidenceRoot }, requested);
     const retained = collectPackageRetainedOriginals({ ...scope, areas, assertCurrent: guard.assertCurrent });
     return {
       ...prepared,

@@ -9,6 +9,7 @@ interface Scope {
   readonly db: QelDb;
   readonly caseId: number;
   readonly dataRoot: string;
+  readonly evidenceRoot: string;
 }
 
 /** The areas that keep files for a case; one line for each. */

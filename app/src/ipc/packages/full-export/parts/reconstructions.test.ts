@@ -145,3 +145,17 @@ test('a correction before the events are read, or a changed video, ends a packag
   await assert.rejects(ws.ask({ includeRecon: true }), /Gate\.mp4 \(/);
   assert.equal(ws.published().length, 2);
 });
+
+test('a package takes no file from elsewhere whose row has no hash: it may be a private one', async (t) => {
+  const ws = openCase(t);
+  const path = join(ws.outputFolder, '..', 'private.mp4');
+  fs.writeFileSync(path, 'video');
+  ws.db.db
+    .prepare('INSERT INTO recon_clips (session_id, file_path, file_size) VALUES (?, ?, 5)')
+    .run(ws.sessionId, path);
+  await assert.rejects(
+    ws.ask({ includeRecon: true }),
+    /private\.mp4 has no recorded SHA-256 and lies outside/,
+  );
+  assert.deepEqual(ws.published(), []);
+});
