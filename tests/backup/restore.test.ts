@@ -206,6 +206,14 @@ describe('the workspace is as it was when a restore is refused', () => {
     meta.inventory = [...others, { path, sizeBytes: bytes.length, sha256 }];
   }
 
+  /** Removes a file from the archive and from its inventory. */
+  function withdraw(folder: string, meta: Record<string, unknown>, name: RegExp): void {
+    const isNamed = ({ path }: { readonly path: string }) => name.test(path);
+    const inventory = meta.inventory as { readonly path: string }[];
+    rmSync(join(folder, inventory.find(isNamed)?.path ?? ''));
+    meta.inventory = inventory.filter((entry) => !isNamed(entry));
+  }
+
   const FAULTS: Readonly<
     Record<string, [message: RegExp, change: (folder: string, meta: Record<string, unknown>) => unknown]>
   > = {
@@ -260,11 +268,20 @@ describe('the workspace is as it was when a restore is refused', () => {
     ],
     'a statement whose file is not the recorded one': [
       /is missing or changed in the restore archive\. No live data was changed\./,
+      (folder, meta) => withdraw(folder, meta, /letter\.txt$/),
+    ],
+    'an original that it lacks': [
+      /^Error: The backup lacks the original of EV-1: van\.txt\. No live data was changed\.$/,
+      (folder, meta) => withdraw(folder, meta, /_van_\w+\.txt$/),
+    ],
+    'a video that its list does not name': [
+      /^Error: The backup lacks the file of Timeline Reconstruction clip 7\. No live data was changed\.$/,
       (folder, meta) => {
-        const isLetter = ({ path }: { readonly path: string }) => path.endsWith('letter.txt');
-        const inventory = meta.inventory as { readonly path: string }[];
-        rmSync(join(folder, inventory.find(isLetter)?.path ?? ''));
-        meta.inventory = inventory.filter((entry) => !isLetter(entry));
+        const db = new Database(join(folder, 'qel.sqlite'));
+        db.exec(`INSERT INTO recon_sessions (id, case_id) VALUES (1, 1);
+          INSERT INTO recon_clips (id, session_id, file_path, file_size) VALUES (7, 1, '/videos/lobby.mp4', 5)`);
+        db.close();
+        declare(folder, meta, 'qel.sqlite');
       },
     ],
   };

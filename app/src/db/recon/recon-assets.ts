@@ -97,7 +97,8 @@ export function createReconAssets({ db, unaudited, addLog }: CaseUnit): ReconAss
   }
 }
 
-function isBackedUpAs(row: ReconAssetRow, asset: RestoredReconAsset): boolean {
+/** Whether the file in a backup is the row's own. */
+export function isBackedUpAs(row: ReconAssetRow, asset: Omit<RestoredReconAsset, 'path'>): boolean {
   const { sessionId, caseId, fileSize, fileHash } = row;
   const hasItsHash =
     asset.hashOrigin === 'stored' ? normalizeSha256(fileHash) === asset.sha256 : !fileHash.trim();

@@ -24,5 +24,6 @@ export const evidenceIdentity = (row: EvidenceOriginalsRow) => ({
   entityKey: null,
 });
 
-export const evidenceLabel = (row: EvidenceOriginalsRow): string =>
-  `EV-${row.id}: ${row.original_name || row.stored_name || 'Evidence item'}`;
+export const evidenceLabel = (
+  row: Pick<EvidenceOriginalsRow, 'id' | 'original_name' | 'stored_name'>,
+): string => `EV-${row.id}: ${row.original_name || row.stored_name || 'Evidence item'}`;

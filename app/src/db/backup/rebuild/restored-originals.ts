@@ -1,5 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join, parse } from 'node:path';
+import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { getEvidenceItemType } from '../../../shared/evidence/item-types.ts';
 import { normalizeSha256 } from '../../../shared/values/hash.ts';
 import { isoNow } from '../../../shared/values/time.ts';
@@ -7,6 +8,7 @@ import { hashFilePath } from '../../../utils/files/index.ts';
 import { caseFolderIn, evidenceFileName } from '../../custody/rewrite-targets.ts';
 import type { EvidenceRow } from '../../evidence/evidence-statements.ts';
 import type { QelDb } from '../../qel-db.ts';
+import { evidenceLabel } from '../readiness/evidence-row.ts';
 
 interface Item
   extends Pick<EvidenceRow, 'id' | 'item_type' | 'stored_name' | 'original_name' | 'sha256_hash'> {
@@ -33,6 +35,18 @@ export function matchRestoredOriginals({ db, unaudited }: QelDb, evidenceRoot: s
       for (const change of changes) repoint.run({ ...change, now: isoNow() });
     }
   });
+}
+
+/** Names the first item whose original is none of the files with these hashes. A physical item needs no file. */
+export function findLostOriginal(db: Database, hashes: ReadonlySet<string>): string | null {
+  const rows = db.prepare<[], Pick<EvidenceRow, 'id' | 'original_name' | 'stored_name' | 'sha256_hash'>>(`
+    SELECT id, original_name, stored_name, sha256_hash FROM evidence
+    WHERE item_type COLLATE NOCASE IS NOT 'physical' ORDER BY id`);
+  for (const row of rows.iterate()) {
+    const hash = normalizeSha256(row.sha256_hash);
+    if (hash && !hashes.has(hash)) return evidenceLabel(row);
+  }
+  return null;
 }
 
 /** Returns the items of one case whose path changes. */

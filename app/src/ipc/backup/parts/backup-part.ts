@@ -31,8 +31,8 @@ export interface ExtractedBackup {
   readonly meta: Readonly<Record<string, unknown>>;
   /** A read-only connection to the rebuilt database. */
   readonly db: Database;
-  /** The SHA-256 with which a file of the archive was extracted, by its path in the archive. */
-  hashOf(path: string): string | undefined;
+  /** The SHA-256 with which each file was extracted, by its path in the archive. */
+  readonly hashes: ReadonlyMap<string, string>;
 }
 
 /** The archive once it has been checked. */

@@ -7,6 +7,7 @@ import {
   listBackupBlockers,
   placeOf,
 } from '../../../db/backup/readiness/inventory.ts';
+import { findLostOriginal } from '../../../db/backup/rebuild/restored-originals.ts';
 import { BLOCKER_TEXTS, type StoppingFile } from '../../../shared/backup/readiness.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { managedCaseSegment, toStorableName } from '../../../utils/storage/managed-names.ts';
@@ -14,6 +15,8 @@ import { createArchiveNames } from './archive-names.ts';
 import type { BackupPart } from './backup-part.ts';
 
 const log = logFor('backup');
+/** Earlier archives state no hashes, and may lack originals. */
+const FIRST_PROVEN_FORMAT = 4;
 
 export const evidencePart: BackupPart = {
   folder: 'evidence',
@@ -44,6 +47,13 @@ export const evidencePart: BackupPart = {
     });
     const meta = { qualifications: backupQualifications(items) };
     return { files, stopping: blocked.map(describeBlocked), meta };
+  },
+
+  async checkExtracted({ db, formatVersion, hashes }) {
+    if (formatVersion < FIRST_PROVEN_FORMAT) return;
+    const originals = [...hashes].filter(([path]) => path.startsWith('evidence/')).map(([, hash]) => hash);
+    const lost = findLostOriginal(db, new Set(originals));
+    if (lost) throw new Error(`The backup lacks the original of ${lost}. No live data was changed.`);
   },
 };
 

@@ -1,6 +1,6 @@
 import { lstatSync, writeFileSync } from 'node:fs';
 import { basename, extname, join, resolve } from 'node:path';
-import { listReconAssetRows, type ReconAssetRow } from '../../../db/recon/recon-assets.ts';
+import { isBackedUpAs, listReconAssetRows, type ReconAssetRow } from '../../../db/recon/recon-assets.ts';
 import { unsupportedReconType } from '../../../media/recon-file-types.ts';
 import { BLOCKER_TEXTS, type StoppingFile } from '../../../shared/backup/readiness.ts';
 import { normalizeSha256 } from '../../../shared/values/hash.ts';
@@ -79,6 +79,14 @@ export const reconPart: BackupPart = {
     if (stated.manifest !== MANIFEST) throw new Error(missing);
     const reconDir = join(backup.folder, RECON_BACKUP_DIR);
     const records = readReconBackupManifest(reconDir);
+    const listed = new Map(records.map((record) => [nameOf(record), record]));
+    for (const row of listReconAssetRows(backup.db)) {
+      const record = listed.get(nameOf(row));
+      if (record && isBackedUpAs(row, record)) continue;
+      throw new Error(
+        `The backup lacks the file of Timeline Reconstruction ${nameOf(row)}. No live data was changed.`,
+      );
+    }
     const uniqueAssetCount = new Set(records.map(({ assetPath }) => assetPath)).size;
     if (stated.recordCount !== records.length || stated.uniqueAssetCount !== uniqueAssetCount) {
       throw new Error('Timeline Reconstruction backup counts do not match backup metadata.');
@@ -86,7 +94,7 @@ export const reconPart: BackupPart = {
     for (const record of records) {
       const found = lstatSync(join(reconDir, record.assetPath), { throwIfNoEntry: false });
       if (!found?.isFile()) throw new Error(`Timeline Reconstruction backup is missing ${record.assetPath}.`);
-      const hash = backup.hashOf(`${RECON_BACKUP_DIR}/${record.assetPath}`);
+      const hash = backup.hashes.get(`${RECON_BACKUP_DIR}/${record.assetPath}`);
       if (found.size === record.fileSize && hash === record.sha256) continue;
       throw new Error(`Timeline Reconstruction ${nameOf(record)} failed restore integrity verification.`);
     }

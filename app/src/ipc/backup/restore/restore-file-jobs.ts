@@ -3,7 +3,7 @@ import { jobRunner } from '../../../utils/job-worker.ts';
 import type { ExtractedBackup } from '../parts/backup-part.ts';
 
 /** An extracted archive, proven against its own inventory. */
-export interface BackupDescription extends Omit<ExtractedBackup, 'db' | 'hashOf'> {
+export interface BackupDescription extends Omit<ExtractedBackup, 'db' | 'hashes'> {
   readonly security: CaseDbSecurityConfig;
 }
 

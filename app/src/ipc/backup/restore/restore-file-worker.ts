@@ -11,9 +11,8 @@ answerJobs<RestoreFileJobs>({
   async checkBackupParts({ dbPath, hashesPaths, ...backup }) {
     const db = openSqliteDatabase(dbPath, { readonly: true });
     const hashes = readExtractedHashes(hashesPaths);
-    const hashOf = (path: string) => hashes.get(path);
     try {
-      for (const part of BACKUP_PARTS) await part.checkExtracted?.({ ...backup, db, hashOf });
+      for (const part of BACKUP_PARTS) await part.checkExtracted?.({ ...backup, db, hashes });
     } finally {
       db.close();
     }
