@@ -126,8 +126,10 @@ async function build(
 
 /** Throws if the packing has found originals that are missing or changed. */
 function refuseStopped(stoppingPath: string, { isCancelled }: Pick<StoppedBackup, 'isCancelled'>): void {
-  const files = existsSync(stoppingPath) ? JSON.parse(readFileSync(stoppingPath, 'utf8')) : [];
-  if (files.length) throw backupStopped({ files, isCancelled });
+  const lines = existsSync(stoppingPath)
+    ? readFileSync(stoppingPath, 'utf8').split('\n').filter(Boolean)
+    : [];
+  if (lines.length) throw backupStopped({ files: lines.map((line) => JSON.parse(line)), isCancelled });
 }
 
 /** Copies what belongs at the archive's top into the private folder. */

@@ -5,7 +5,7 @@ import {
   type StatementBackupArtifact,
   verifyStatementRestoreArtifacts,
 } from '../../../db/statements/statement-backup.ts';
-import { hashFilePath } from '../../../utils/files/index.ts';
+import { type FileToPack, hashFilePath } from '../../../utils/files/index.ts';
 import { validateCanonicalManagedPath } from '../../../utils/storage/managed-storage.ts';
 import type { BackupPart } from './backup-part.ts';
 import { demandFolder } from './demanded-folder.ts';
@@ -26,26 +26,25 @@ export const statementsPart: BackupPart = {
     const { folders, files } = await listManagedFolder(dataDir, 'statements', 'Statement artifacts');
     // Revisions share an original, which the first one names.
     const recorded = new Map(artifacts.toReversed().map((artifact) => [keyOf(artifact.path), artifact]));
-    const found = files.map((file) => ({ file, artifact: recorded.get(keyOf(file.path)) }));
-    const hashed = found.map(({ file, artifact }) => ({ ...file, sha256: artifact?.sha256 ?? null }));
-    const lost = new Set(
-      findLostStatementFiles(artifacts, hashed).flatMap(({ path }) => recorded.get(keyOf(path)) ?? []),
-    );
-    const describe = ({ caseNo, label, path }: StatementBackupArtifact) => ({
-      caseNo,
-      label,
-      place: join(dataDir, path),
+    const describe = ({ caseNo, label, path }: StatementBackupArtifact) => {
+      const place = join(dataDir, path);
+      return { caseNo, label, place };
+    };
+    const proven = files.map((file): FileToPack => {
+      const artifact = recorded.get(keyOf(file.path));
+      if (!artifact) return file;
+      const { mayBeGone, ...original } = file;
+      const { sha256 } = artifact;
+      return { ...original, sha256, original: describe(artifact), changed: PROBLEM, unreadable: PROBLEM };
     });
+    const lost = new Set(findLostStatementFiles(artifacts, proven).map(({ path }) => keyOf(path)));
     return {
       folders,
-      files: found.flatMap(({ file, artifact }) => {
-        if (!artifact) return file;
-        const { mayBeGone, ...original } = file;
-        const { sha256 } = artifact;
-        const proof = { sha256, original: describe(artifact), changed: PROBLEM, unreadable: PROBLEM };
-        return lost.has(artifact) ? [] : { ...original, ...proof };
-      }),
-      stopping: [...lost].map((artifact) => ({ ...describe(artifact), problem: PROBLEM })),
+      files: proven.filter(({ path }) => !lost.has(keyOf(path))),
+      stopping: [...recorded.values()]
+        .toReversed()
+        .filter(({ path }) => lost.has(keyOf(path)))
+        .map((artifact) => ({ ...describe(artifact), problem: PROBLEM })),
     };
   },
 

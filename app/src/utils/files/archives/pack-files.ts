@@ -1,6 +1,14 @@
 /** An archive made of files from many places, proven file by file. Nothing is copied before it is packed. */
 import { createHash } from 'node:crypto';
-import { closeSync, fstatSync, lstatSync, openSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  closeSync,
+  fstatSync,
+  lstatSync,
+  openSync,
+  readFileSync,
+  writeFileSync,
+} from 'node:fs';
 import type { StoppingFile } from '../../../shared/backup/readiness.ts';
 import { codeOf, messageOf, QelError } from '../../../shared/errors.ts';
 import { type FileIdentities, recentIdentities } from '../capture/file-identity.ts';
@@ -25,8 +33,8 @@ interface Packing {
   readonly flush: BackgroundFlush;
   readonly identities: () => FileIdentities;
   readonly vacated: string;
-  /** The originals that have failed so far. */
-  readonly stopping: StoppingFile[];
+  /** How many originals have failed so far. */
+  failedCount: number;
 }
 
 const parseFile = (path: string): unknown => JSON.parse(readFileSync(path, 'utf8'));
@@ -47,31 +55,37 @@ export const zipFiles: JobWork<'zipFiles'> = async (
 
   const archive = openSync(archivePath, 'wx');
   const flush = createBackgroundFlush(archive);
-  const packing = {
+  const packing: Packing = {
     writer: createZipWriter(archive),
     job,
     tracker: job.trackProgress(totalBytes),
     flush,
     identities: recentIdentities(),
     vacated,
-    stopping: [...stopping],
+    failedCount: 0,
   };
+  /** Notes them at once: reading the others may take hours, and may be cancelled. */
+  function noteFailed(failed: readonly StoppingFile[]): void {
+    packing.failedCount += failed.length;
+    appendFileSync(stoppingPath, failed.map((file) => `${JSON.stringify(file)}\n`).join(''));
+  }
   try {
-    if (stopping.length) reportProgress(0, packing); // At once: reading the others may take hours.
+    noteFailed(stopping);
+    reportProgress(0, packing);
     const modified = new Date();
     for (const name of folders) packing.writer.addFolder({ name, modified });
     const inventory: PackedFile[] = [];
     for (const file of files) {
       if (file.mayBeGone && !isNameTaken(file.source)) continue;
       try {
-        if (!packing.stopping.length) inventory.push(await pack(file, packing));
+        if (!packing.failedCount) inventory.push(await pack(file, packing));
         else if (file.original) await readSource(file, packing, async () => {});
       } catch (error) {
         if (!file.original || codeOf(error) !== UNPROVEN) throw error;
-        packing.stopping.push({ ...file.original, problem: messageOf(error) });
+        noteFailed([{ ...file.original, problem: messageOf(error) }]);
       }
     }
-    if (packing.stopping.length) return { fileCount: 0, sizeBytes: 0 };
+    if (packing.failedCount) return { fileCount: 0, sizeBytes: 0 };
 
     const text = Buffer.from(JSON.stringify({ ...metadata.members, inventory }, null, 2));
     const entry = { name: metadata.path, modified, size: text.length };
@@ -83,14 +97,13 @@ export const zipFiles: JobWork<'zipFiles'> = async (
     packing.tracker.finish();
     return { fileCount: inventory.length - 1, sizeBytes: fstatSync(archive).size };
   } finally {
-    writeFileSync(stoppingPath, JSON.stringify(packing.stopping));
     await flush.settle();
     closeSync(archive);
   }
 };
 
-const reportProgress = (bytes: number, { tracker, stopping }: Packing): void =>
-  tracker.add(bytes, { failedCount: stopping.length });
+const reportProgress = (bytes: number, { tracker, failedCount }: Packing): void =>
+  tracker.add(bytes, { failedCount });
 
 /** The code of a source that can't be read, or is not the file that was listed. */
 const UNPROVEN = 'FILE_JOB_SOURCE_UNPROVEN';

@@ -141,7 +141,7 @@ export interface FileJobs {
       readonly listPath: string;
       readonly archivePath: string;
       readonly inventoryPath: string;
-      /** Lists the originals that have failed, also after a cancel. With any, the archive is useless. */
+      /** Gets the originals that have failed, one JSON line each, also after a cancel. With any, the archive is useless. */
       readonly stoppingPath: string;
     };
     result: { readonly fileCount: number; readonly sizeBytes: number };
