@@ -14,10 +14,11 @@ export function resolvePhysicalMediaPath(
   row: { readonly id?: number } & { readonly [Field in MediaField]?: string | null },
   field: MediaField,
 ): string {
-  const path = localPathOf(row[field]);
-  if (!row.id || !row[field]?.trim() || existsSync(path)) return path;
+  const recorded = row[field]?.trim();
+  const path = localPathOf(recorded);
+  if (!row.id || !recorded || existsSync(path)) return path;
   // The path may have been recorded on Windows; its `basename` knows both separators.
-  const moved = join(getPhysicalEvidenceDir(evidenceRoot, row.id), win32.basename(row[field].trim()));
+  const moved = join(getPhysicalEvidenceDir(evidenceRoot, row.id), win32.basename(recorded));
   return existsSync(moved) ? moved : path;
 }
 

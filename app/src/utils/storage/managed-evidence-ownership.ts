@@ -64,12 +64,16 @@ export function assertManagedOriginal(
 }
 
 /**
- * Whether a log or video lies in the folder of its case, or in the evidence root. Without a recorded hash, only such a file
- * counts as the original, for the same reason.
+ * Whether a log or video of a reconstruction lies in the folder of its case, or in the evidence root. If its record has no
+ * hash, nothing proves a file elsewhere, which may be private to this Windows user.
  */
 export const isManagedReconFile = (
   filePath: string,
-  { caseId, dataDir, evidenceRoot }: { caseId: number; dataDir: string; evidenceRoot: string },
+  {
+    caseId,
+    dataDir,
+    evidenceRoot,
+  }: { readonly caseId: number; readonly dataDir: string; readonly evidenceRoot: string },
 ): boolean =>
   [buildManagedReconCaseDirectory(dataDir, caseId), evidenceRoot].some((folder) =>
     isInside(folder, filePath),

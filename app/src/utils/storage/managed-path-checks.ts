@@ -18,13 +18,17 @@ const refuse = (reason: string): ManagedPathValidation => ({ ok: false, reason }
 export function isForeignShare(path: string, dataRoot?: string): boolean {
   const given = path.trim();
   if (!/^[\\/](\?\?)?[\\/]/.test(given)) return false;
-  ownRoot ??= getSharedDataDir();
-  const share = shareOf(dataRoot ?? ownRoot);
+  const share = shareOf(dataRoot ?? findOwnRoot());
   return !/^\\\\\w/.test(share) || shareOf(given) !== share;
 }
 
-/** The workspace's own folder. A worker takes long to find it, and a database may name thousands of files on a share. */
 let ownRoot: string | undefined;
+
+/** A worker takes long to find the workspace, and a database may name thousands of files on a share. */
+function findOwnRoot(): string {
+  ownRoot ??= getSharedDataDir();
+  return ownRoot;
+}
 
 const shareOf = (path: string): string => targetPathKey(win32.parse(win32.normalize(path)).root, win32);
 
