@@ -34,8 +34,11 @@ export interface VerifierResult extends VerifierEntry {
   readonly actualHash?: string;
 }
 
-/** Awaited, so that the page can draw. Throws to end a run that a later one has replaced. */
-export type ShowProgress = (label: string, percent: number) => Promise<void>;
+/**
+ * Awaited, so that the page can draw. Throws to end a run that a later one has replaced. `reading` is the file or folder
+ * that is read next.
+ */
+export type ShowProgress = (label: string, percent: number, reading: string) => Promise<void>;
 
 export interface PackageContents {
   readonly manifest: ParsedManifest;
@@ -67,6 +70,7 @@ export async function compareFiles(
     return showProgress(
       `Verifying ${results.length + 1} of ${entries.length}: ${entry.filename || entry.relativePath} (${fmtBytes(processed)} of ${fmtBytes(totalBytes)})`,
       Math.min(96, Math.round(16 + share * 80)),
+      entry.relativePath,
     );
   }
 
@@ -98,7 +102,7 @@ export async function compareFiles(
     results.push(result);
     doneBytes += declaredBytes(entry.sizeBytes === null ? result : entry);
   }
-  await showProgress('Complete', 100);
+  await showProgress('Complete', 100, manifestFile.path);
   const undeclaredEntry = (type: ResultType, path: string): VerifierEntry => ({
     type,
     filename: /[^/]*\/?$/.exec(path)?.[0] ?? path,

@@ -1,5 +1,5 @@
 import { normalizePath } from '../src/shared/packages/manifest-rules.ts';
-import type { PackageFile } from './compare-files.ts';
+import type { PackageFile, ShowProgress } from './compare-files.ts';
 import { longPathAdvice } from './long-paths.ts';
 import type { FolderListing } from './verify-package.ts';
 
@@ -11,15 +11,21 @@ export interface FolderHandle {
 }
 
 /** Files are opened only when they are compared, so one that can't be opened is still listed and not taken as missing. */
-export async function collectDirectoryFiles(root: FolderHandle): Promise<FolderListing> {
+export async function collectDirectoryFiles(
+  root: FolderHandle,
+  showProgress: ShowProgress,
+): Promise<FolderListing> {
   const files: PackageFile[] = [];
   const unlistedFolders: string[] = [];
 
   async function walk(folder: FolderHandle, folderPath: string): Promise<void> {
+    const showFolder = () => showProgress('Indexing export folder...', 4, folderPath);
+    await showFolder();
     for await (const child of folder.values()) {
       const path = normalizePath(`${folderPath}/${child.name}`);
       if (child.kind === 'file') files.push({ path, open: async () => (await child.getFile()).stream() });
       else await walk(child, path).catch(() => unlistedFolders.push(path));
+      await showFolder();
     }
   }
 

@@ -6,18 +6,20 @@ import { el } from '../renderer/page/elements.ts';
 import { messageOf } from '../src/shared/errors.ts';
 import type { ShowProgress } from './compare-files.ts';
 import { collectDirectoryFiles, type FolderHandle, listChosenFiles } from './list-folder.ts';
+import { openProgress } from './progress-view.ts';
 import { renderResults } from './results-view.ts';
-import { type FolderListing, type VerificationOutcome, verifyFolder, verifyZip } from './verify-package.ts';
+import { type VerificationOutcome, verifyFolder, verifyZip } from './verify-package.ts';
 
 declare const showDirectoryPicker: ((options: { mode: 'read' }) => Promise<FolderHandle>) | undefined;
 
-const DRAW_INTERVAL_MS = 100;
+/** Not every browser hands out a dropped folder. */
+type DroppedItem = DataTransferItem & { getAsFileSystemHandle?(): Promise<FolderHandle> };
 
 const zipInput = el<HTMLInputElement>('zip-input');
 const folderInput = el<HTMLInputElement>('folder-input');
 const dropZone = el('drop-zone');
 /** Only the latest run is shown: an earlier package's verdict must not appear after another was chosen. */
-let latestRun = 0;
+let latestRun: ReturnType<typeof openProgress> | null = null;
 
 function showError(message: string): void {
   el('error').textContent = message;
@@ -25,48 +27,34 @@ function showError(message: string): void {
 }
 
 function resetUI(): void {
-  latestRun++;
+  latestRun?.close();
+  latestRun = null;
   el('results').hidden = true;
   el('findings').replaceChildren();
-  el('progress').hidden = true;
   showError('');
   // Without this, choosing the same package again would not check it again.
   zipInput.value = '';
   folderInput.value = '';
 }
 
-/** Lets the browser draw. A timer would be slowed down in a background tab. */
-const nextTask = (): Promise<unknown> =>
-  new Promise((resolve) => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = resolve;
-    port2.postMessage(null);
-  });
-
 async function run(verify: (showProgress: ShowProgress) => Promise<VerificationOutcome>): Promise<void> {
   resetUI();
-  const thisRun = latestRun;
-  let lastDrawn = Number.NEGATIVE_INFINITY;
-  const showProgress: ShowProgress = async (label, percent) => {
-    if (thisRun !== latestRun) throw new Error('Another package was chosen.');
-    if (performance.now() - lastDrawn < DRAW_INTERVAL_MS) return;
-    lastDrawn = performance.now();
-    el('progress').hidden = false;
-    el('progress-label').textContent = label;
-    el('progress-fill').style.width = `${percent}%`;
-    await nextTask();
-  };
+  const thisRun = openProgress();
+  latestRun = thisRun;
   try {
-    const outcome = await verify(showProgress);
+    const outcome = await verify(async (...step) => {
+      if (thisRun !== latestRun) throw new Error('Another package was chosen.');
+      await thisRun.show(...step);
+    });
     if (thisRun !== latestRun) return;
+    thisRun.close();
     el('findings').replaceChildren(...renderResults(outcome));
-    el('progress').hidden = true;
     el('results').hidden = false;
     el('verdict').focus({ preventScroll: true });
     el('results').scrollIntoView();
   } catch (error) {
     if (thisRun !== latestRun) return;
-    el('progress').hidden = true;
+    thisRun.close();
     showError(`Verification failed: ${messageOf(error)}`);
     el('error').scrollIntoView({ block: 'nearest' });
   }
@@ -78,35 +66,49 @@ function handleZipFile(file: File | undefined): void {
   else showError('Please select a .zip file.');
 }
 
-function handleFolderSelection(listing: FolderListing): void {
-  if (listing.files.length || listing.unlistedFolders.length)
-    void run((showProgress) => verifyFolder(listing, showProgress));
+const handleFolder = (folder: FolderHandle): Promise<void> =>
+  run(async (showProgress) => verifyFolder(await collectDirectoryFiles(folder, showProgress), showProgress));
+
+function handleChosenFiles(chosen: readonly File[]): void {
+  if (chosen.length) void run((showProgress) => verifyFolder(listChosenFiles(chosen), showProgress));
 }
 
-async function chooseExportFolder(): Promise<void> {
-  if (typeof showDirectoryPicker !== 'function') return folderInput.click();
+async function handleDrop({ dataTransfer }: DragEvent): Promise<void> {
+  const item: DroppedItem | undefined = dataTransfer?.items[0];
+  if (!item?.webkitGetAsEntry()?.isDirectory) return handleZipFile(dataTransfer?.files[0]);
+  if (!item.getAsFileSystemHandle) return showError('To verify a folder, choose Verify Extracted Folder.');
+  await openFolder(item.getAsFileSystemHandle());
+}
+
+async function openFolder(choice: Promise<FolderHandle>): Promise<void> {
   try {
-    handleFolderSelection(await collectDirectoryFiles(await showDirectoryPicker({ mode: 'read' })));
+    void handleFolder(await choice);
   } catch (error) {
     const isCancel = error instanceof DOMException && error.name === 'AbortError';
     if (!isCancel) showError(`Could not open folder: ${messageOf(error)}`);
   }
 }
 
+function chooseExportFolder(): void {
+  if (typeof showDirectoryPicker === 'function') void openFolder(showDirectoryPicker({ mode: 'read' }));
+  else folderInput.click();
+}
+
 zipInput.addEventListener('change', () => handleZipFile(zipInput.files?.[0]));
-folderInput.addEventListener('change', () =>
-  handleFolderSelection(listChosenFiles([...(folderInput.files ?? [])])),
-);
+folderInput.addEventListener('change', () => handleChosenFiles([...(folderInput.files ?? [])]));
 dropZone.addEventListener('click', () => zipInput.click());
-dropZone.addEventListener('dragover', (event) => {
+// A package dropped beside the zone would otherwise replace this page.
+document.addEventListener('dragover', (event) => {
   event.preventDefault();
   dropZone.classList.add('drag-over');
 });
-dropZone.addEventListener('dragleave', () => dropZone.classList.remove('drag-over'));
-dropZone.addEventListener('drop', (event) => {
+document.addEventListener('dragleave', (event) => {
+  if (!event.relatedTarget) dropZone.classList.remove('drag-over');
+});
+document.addEventListener('drop', (event) => {
   event.preventDefault();
   dropZone.classList.remove('drag-over');
-  handleZipFile(event.dataTransfer?.files[0]);
+  void handleDrop(event);
 });
 el('choose-folder').addEventListener('click', chooseExportFolder);
 el('verify-another').addEventListener('click', () => {

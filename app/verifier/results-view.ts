@@ -49,7 +49,7 @@ const LOOKS: Readonly<Record<Status, { readonly mark: string; readonly tone: str
 const markOf = (status: Status) => make('span', { class: 'mark', 'aria-hidden': 'true' }, LOOKS[status].mark);
 
 /** Text from the package: a direction override must not disguise a name. */
-const packageText = (text: string) => make('bdi', {}, showHiddenControls(text));
+export const packageText = (text: string) => make('bdi', {}, showHiddenControls(text));
 
 export function renderResults(outcome: VerificationOutcome): HTMLElement[] {
   const verdict = judgeResults(outcome.results);

@@ -7,8 +7,6 @@ export interface HashResult {
 
 type ByteStream = ReadableStream<Uint8Array>;
 
-const BUFFER_BYTES = 1024 * 1024;
-
 /** `onProgress` is awaited after every chunk, with the bytes read so far. */
 export async function hashReadableStream(
   stream: ByteStream,
@@ -37,9 +35,10 @@ export async function readStreamText(stream: ByteStream, maxBytes: number): Prom
   return byteCount > maxBytes ? null : text + decoder.decode();
 }
 
-/** Stops when `use` returns false. A chunk is valid only until `use` has ended. */
+/** Stops when `use` returns false. */
 async function forEachChunk(stream: ByteStream, use: (chunk: Uint8Array) => unknown): Promise<void> {
-  const reader = openReader(stream);
+  // Not `mode: 'byob'`, which is faster: Chromium loses such reads when it clears up memory, and never answers them.
+  const reader = stream.getReader();
   try {
     for (let next = await reader.read(); !next.done; next = await reader.read()) {
       if ((await use(next.value)) === false) return;
@@ -47,23 +46,4 @@ async function forEachChunk(stream: ByteStream, use: (chunk: Uint8Array) => unkn
   } finally {
     await reader.cancel(); // A stream that has failed rejects with the same error as its read.
   }
-}
-
-/** Reading into one reused buffer is several times faster, but not every stream allows it. */
-function openReader(stream: ByteStream): Pick<ReadableStreamDefaultReader<Uint8Array>, 'read' | 'cancel'> {
-  let reader: ReadableStreamBYOBReader;
-  try {
-    reader = stream.getReader({ mode: 'byob' });
-  } catch {
-    return stream.getReader();
-  }
-  let buffer = new ArrayBuffer(BUFFER_BYTES);
-  return {
-    cancel: () => reader.cancel(),
-    async read() {
-      const next = await reader.read(new Uint8Array(buffer));
-      if (next.value) buffer = next.value.buffer;
-      return next;
-    },
-  };
 }

@@ -33,8 +33,9 @@ for (const [refused, expected] of [
   ['', /^The browser could not list the files in the selected folder\./],
 ] as const) {
   test(`a picked folder in which the browser refuses "${refused}"`, async () => {
-    const said = await collectDirectoryFiles(folderAt('', refused))
-      .then((listing) => verifyFolder(listing, async () => {}))
+    const showProgress = async () => {};
+    const said = await collectDirectoryFiles(folderAt('', refused), showProgress)
+      .then((listing) => verifyFolder(listing, showProgress))
       .then(
         ({ results }) => judgeResults(results).label,
         (error) => error.message,

@@ -1,6 +1,7 @@
 import { codeOf, messageOf } from '../src/shared/errors.ts';
 import { MAX_MANIFEST_BYTES } from '../src/shared/outputs/export-capacity.ts';
 import { HIDDEN_ENTRY } from '../src/shared/packages/hidden-entries.ts';
+import { MANIFEST_JSON_PATH } from '../src/shared/packages/manifest.ts';
 import {
   findManifestPath,
   getManifestPrefix,
@@ -34,14 +35,14 @@ const NO_MANIFEST_IN_ZIP = `No manifest found inside this ZIP\n\n${EXPECTED}\n\n
 const NO_MANIFEST_IN_FOLDER = `No manifest found in the selected folder\n\n${EXPECTED}\n\nMake sure you selected the top-level extracted QEL export folder.`;
 
 export async function verifyZip(zip: File, showProgress: ShowProgress): Promise<VerificationOutcome> {
-  await showProgress('Reading ZIP index...', 2);
+  await showProgress('Reading ZIP index...', 2, zip.name);
   const entries = await readZipBlob(zip).catch((error) => {
     throw codeOf(error) === ZIP_ADVICE ? error : new Error(`Could not read ZIP: ${messageOf(error)}`);
   });
   const files = entries
     .map((entry) => ({ path: normalizePath(entry.name), open: () => openZipEntry(zip, entry) }))
     .filter(({ path }) => !path.endsWith('/'));
-  await showProgress('Locating manifest...', 14);
+  await showProgress('Locating manifest...', 14, MANIFEST_JSON_PATH);
   const manifestFile = findManifestFile(files);
   if (!manifestFile) throw new Error(NO_MANIFEST_IN_ZIP);
   const manifest = parseManifestText(await readManifestText(manifestFile));
@@ -63,10 +64,9 @@ export async function verifyFolder(
   listing: FolderListing,
   showProgress: ShowProgress,
 ): Promise<VerificationOutcome> {
-  await showProgress('Indexing export folder...', 4);
   const manifestFile = findManifestFile(listing.files);
   if (!manifestFile) throw new Error(describeMissingManifest(listing.unlistedFolders.length));
-  await showProgress('Reading manifest...', 12);
+  await showProgress('Reading manifest...', 12, manifestFile.path);
   const prefix = getManifestPrefix(manifestFile.path);
   const text = await readManifestText(manifestFile).catch(() => {
     const path = manifestFile.path.slice(prefix.length);
