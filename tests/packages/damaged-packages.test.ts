@@ -11,6 +11,7 @@ import { archiveOf, type Entry, writeEntry } from '../../app/src/utils/files/arc
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
 import {
+  ACCENTED,
   CLIP,
   declare,
   fileOf,
@@ -39,6 +40,7 @@ const UNCHECKED = /^NOT VERIFIED: 1 file could not be checked$/;
 const UNDECLARED = /^ZIP contains 1 file\(s\) that are not declared/;
 const UNLISTED = /^NOT VERIFIED: 1 file not listed in the manifest$/;
 const clip = fileOf(CLIP);
+const decomposed = (file: Entry): Entry => ({ ...file, name: file.name.normalize('NFD') });
 const underTopFolder = samplePackage().map((file) => ({ ...file, name: `Pkg/${file.name}` }));
 
 const HIDDEN = /ZIP may hold a file that its directory leaves out\./;
@@ -65,6 +67,7 @@ const DAMAGES: Readonly<Record<string, Damage>> = {
     files: replacing(CLIP, { ...clip, name: CLIP.toUpperCase() }),
     host: INTACT,
   },
+  'names as a Mac stores them': { files: samplePackage().map(decomposed), host: INTACT },
   'no declared size': { files: samplePackage({ sizeBytes: undefined }), host: INTACT },
   'a changed byte': { files: replacing(CLIP, fileOf(CLIP, `Content of ${CLIP}`)), host: MODIFIED },
   'a wrong declared size': { files: samplePackage({ sizeBytes: 1 }), host: MODIFIED },
@@ -119,6 +122,12 @@ const DAMAGES: Readonly<Record<string, Damage>> = {
   },
   'a doubled file': {
     files: replacing(CLIP, clip, fileOf(CLIP.toLowerCase())),
+    host: /^Duplicate ZIP entry path/,
+    page: /Could not read ZIP: ZIP contains duplicate entry paths\./,
+    folder: UNLISTED,
+  },
+  'a name stored in both ways': {
+    files: [...samplePackage(), decomposed(fileOf(ACCENTED))],
     host: /^Duplicate ZIP entry path/,
     page: /Could not read ZIP: ZIP contains duplicate entry paths\./,
     folder: UNLISTED,

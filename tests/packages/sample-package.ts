@@ -9,6 +9,7 @@ import { newFolder } from '../open-app.ts';
 export const PASSWORD = 'correct horse battery';
 export const MANIFEST = 'Manifest/manifest.json';
 export const CLIP = 'Files/Gate camera.mp4';
+export const ACCENTED = 'Files/Протокол Έκθεση 証拠 تقرير.txt';
 
 export const sha256 = (data: Buffer): string => createHash('sha256').update(data).digest('hex');
 export const fileOf = (name: string, text = `content of ${name}`): Entry => ({
@@ -28,7 +29,7 @@ export const declare = ({ name, data = Buffer.alloc(0) }: Entry) => ({
 const EVIDENCE = [
   fileOf(CLIP),
   fileOf('Files/manifest.json'),
-  fileOf('Files/Протокол Έκθεση 証拠 تقرير.txt'),
+  fileOf(ACCENTED),
   fileOf('Files/empty.txt', ''),
 ];
 const REPORT = fileOf('C-26-0042_Incident_Report.pdf');

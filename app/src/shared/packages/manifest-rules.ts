@@ -43,8 +43,11 @@ export const MANIFEST_TOO_LARGE = 'manifest.json exceeds the supported size limi
 export const normalizePath = (value: string | null | undefined): string =>
   (value ?? '').replace(/[\\/]+/g, '/').replace(/^\//, '');
 
-/** Paths in a package are compared without regard to letter case. */
-export const packagePathKey = (path: string): string => normalizePath(path).toLowerCase();
+/**
+ * Paths in a package are compared without regard to letter case, or to how an accented letter is stored: programs on Macs
+ * take it apart into the letter and its accent.
+ */
+export const packagePathKey = (path: string): string => normalizePath(path).normalize('NFC').toLowerCase();
 
 const endsWithPath = (name: string, ending: string): boolean =>
   `/${packagePathKey(name)}`.endsWith(`/${ending.toLowerCase()}`);

@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
 import { createInflateRaw } from 'node:zlib';
 import { codeOf } from '../../../shared/errors.ts';
-import { normalizePath } from '../../../shared/packages/manifest-rules.ts';
+import { normalizePath, packagePathKey } from '../../../shared/packages/manifest-rules.ts';
 import { logFor } from '../../rolling-log.ts';
 import { throwIfAborted } from '../cancellation.ts';
 import { type FileStamp, stampOf } from '../capture/file-identity.ts';
@@ -55,7 +55,7 @@ export interface ZipReader {
   readonly centralOffset: number;
   /** Taken from the path before the file was opened. */
   readonly identity: FileStamp;
-  /** In directory order. No two names differ only in letter case. */
+  /** In directory order. No two names differ only in letter case or in how accents are stored. */
   readonly entries: ReadonlyMap<string, ZipEntry>;
 }
 
@@ -132,8 +132,9 @@ function readEntries(fd: number, { offset, length, count }: DirectoryLocation): 
   while (entries.size < count) {
     const record = nextRecord();
     const name = nameOf(record.nameBytes);
-    if (seen.has(name.toLowerCase())) throw new Error(`Duplicate ZIP entry path: ${name}`);
-    seen.add(name.toLowerCase());
+    const key = packagePathKey(name);
+    if (seen.has(key)) throw new Error(`Duplicate ZIP entry path: ${name}`);
+    seen.add(key);
     const { flags, method, compressedSize, size, headerOffset } = resolveZip64(record);
     entries.set(name, {
       name,
