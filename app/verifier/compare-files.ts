@@ -1,6 +1,7 @@
 /** Compares the files of a package, ZIP or folder, with its manifest. */
 import {
   type DeclarationType,
+  findOriginalName,
   listDeclarations,
   normalizePath,
   type ParsedManifest,
@@ -24,6 +25,8 @@ export type Status = 'INTACT' | 'MODIFIED' | 'MISSING' | 'COULD NOT READ' | 'NOT
 interface VerifierEntry {
   readonly type: ResultType;
   readonly filename: string;
+  /** See `findOriginalName`. */
+  readonly originalName: string;
   readonly relativePath: string;
   readonly sha256: string;
   readonly sizeBytes: number | null;
@@ -106,6 +109,7 @@ export async function compareFiles(
   const undeclaredEntry = (type: ResultType, path: string): VerifierEntry => ({
     type,
     filename: /[^/]*\/?$/.exec(path)?.[0] ?? path,
+    originalName: '',
     relativePath: path.startsWith(prefix) ? path.slice(prefix.length) : path,
     sha256: '',
     sizeBytes: null,
@@ -132,7 +136,8 @@ function buildManifestEntries(manifest: ParsedManifest): VerifierEntry[] {
     if (!sha256) throw new Error(`${subject} ${relativePath} has a missing or invalid SHA-256.`);
     const size = 'sizeBytes' in fields ? Number(readText(fields.sizeBytes)) : Number.NaN;
     const sizeBytes = Number.isFinite(size) ? size : null;
-    return { type, filename: readText(fields.filename), relativePath, sha256, sizeBytes };
+    const names = { filename: readText(fields.filename), originalName: findOriginalName(fields) };
+    return { type, ...names, relativePath, sha256, sizeBytes };
   });
   if (!entries.length) throw new Error('manifest.json contains no file hash entries to verify.');
   return entries;

@@ -137,6 +137,7 @@ function drawSection({ type, results }: Section): HTMLElement {
 function drawRow({
   status,
   filename,
+  originalName,
   relativePath,
   sizeBytes,
   sha256,
@@ -150,6 +151,9 @@ function drawRow({
       'span',
       { class: 'name', title: showHiddenControls(relativePath) },
       packageText(filename || relativePath),
+      ...(originalName
+        ? [make('small', { class: 'muted' }, 'Original name: ', packageText(originalName))]
+        : []),
     ),
     make('span', { class: 'number muted' }, fmtBytes(sizeBytes)),
     make('span', { class: 'status tone-text' }, status),

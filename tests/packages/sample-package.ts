@@ -41,7 +41,10 @@ export function samplePackage(clip: object = {}, fields: object = {}): Entry[] {
     exportedAt: '2026-09-05T12:05:09.000Z',
     exportedBy: 'Ada Lovelace',
     case: { caseNo: 'C-26-0042', title: 'Warehouse burglary, Harbour Road 18', investigator: 'Sara Lee' },
-    files: EVIDENCE.map((file) => ({ ...declare(file), ...(file.name === CLIP && clip) })),
+    files: EVIDENCE.map((file) => ({
+      ...declare(file),
+      ...(file.name === CLIP && { originalName: 'DSC_0042.MP4', ...clip }),
+    })),
     auxiliaryFiles: [{ ...declare(NOTICE), type: 'integrity_notice' }],
     reportPdf: declare(REPORT),
     ...fields,

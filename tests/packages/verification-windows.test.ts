@@ -89,6 +89,7 @@ test('a recorded package is verified only if its ZIP has the recorded hash, and 
   assert.ok(saved.ok, JSON.stringify(saved));
   const text = readPdfText(readFileSync(pdf));
   assert.match(text, /NOT VERIFIED: 1 file modified, 1 file missing from package, ZIP has been modified/);
+  assert.match(text, /Gate camera\.mp4 Original name: DSC_0042\.MP4/);
   assert.match(text, /4 of 6 required files intact \| 1 modified \| 1 missing \| 0 unverifiable/);
   assert.match(text, /- Export Verification CONFIDENTIAL/);
   const audited = "SELECT case_id FROM logs WHERE message = 'Export verification PDF exported'";
@@ -160,7 +161,7 @@ test('Verify ZIP asks for the password until it is right, and shows what is wron
   );
   assert.match(
     result,
-    /Digital Evidence \(4\)Files\/Gate camera.mp47 BMODIFIEDExpected: \w{24}\.\.\.Actual:/,
+    /Digital Evidence \(4\)Files\/Gate camera.mp47 BMODIFIEDOriginal name: DSC_0042\.MP4Expected: \w{24}\.\.\.Actual:/,
   );
   await inBothThemes(page, async () => assert.deepEqual(await findFlaws(page), []));
 

@@ -179,6 +179,10 @@ function drawFile(file: ShownFile, foundLabel: string, hashLength: number): HTML
     make('span', { class: 'number muted' }, fmtBytes(file.sizeBytes)),
     make('span', { class: 'verification-state tone-text' }, matchLabel(file)),
   );
+  if (file.originalName) {
+    const text = make('span', {}, 'Original name: ', packageText(file.originalName));
+    row.append(make('p', { class: 'verification-hash muted' }, text));
+  }
   if (file.match === false) {
     row.append(
       drawHash('muted', 'Expected: ', file.expectedHash),

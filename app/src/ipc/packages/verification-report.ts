@@ -12,7 +12,13 @@ import {
   countLabel,
   formatPdfLocalDateTime,
 } from '../reports/export-style.ts';
-import { buildPdfTable, formatHash, formatSize, type PdfColumn } from '../reports/pdf-table.ts';
+import {
+  buildPdfTable,
+  formatHash,
+  formatSize,
+  type PdfColumn,
+  withOriginalName,
+} from '../reports/pdf-table.ts';
 
 const CSS = `
 .passed { color: #15803d; }
@@ -35,7 +41,11 @@ const inColor = (match: boolean | null, text: string): Content =>
 
 const COLUMNS: readonly PdfColumn<RecordedFileResult>[] = [
   // The path in the package: several files may share a name.
-  { title: 'Filename', width: 28, cell: ({ storedName }) => storedName },
+  {
+    title: 'Filename',
+    width: 28,
+    cell: ({ storedName, originalName }) => withOriginalName(storedName, originalName),
+  },
   {
     title: 'Size',
     width: 8,

@@ -5,6 +5,7 @@ import { MAX_MANIFEST_BYTES } from '../../shared/outputs/export-capacity.ts';
 import { HIDDEN_ENTRY, mayHideEntry } from '../../shared/packages/hidden-entries.ts';
 import {
   findManifestPath,
+  findOriginalName,
   getManifestPrefix,
   listDeclarations,
   MANIFEST_TOO_LARGE,
@@ -156,7 +157,9 @@ function buildManifestEntries(manifest: ParsedManifest): ManifestVerificationEnt
     const sha256 = readText(declaration.sha256);
     const filename = readText(declaration.filename);
     const sizeBytes = Number.isFinite(declaration.sizeBytes) ? Number(declaration.sizeBytes) : null;
-    return { ...declaration, type, filename, relativePath, sha256, sizeBytes, missingHash: !sha256 };
+    const originalName = findOriginalName(declaration);
+    const fields = { type, filename, originalName, relativePath, sha256, sizeBytes, missingHash: !sha256 };
+    return { ...declaration, ...fields };
   });
   if (!entries.length) throw new Error('manifest.json contains no file entries to verify.');
   return entries;

@@ -86,6 +86,7 @@ async function hashAgain(
 const toRecordedFile = (file: PackageFileResult): RecordedFileResult => ({
   filename: file.filename || file.relativePath,
   storedName: file.relativePath,
+  originalName: file.originalName,
   expectedHash: file.sha256 || null,
   currentHash: file.actualHash,
   match: file.match,

@@ -1,6 +1,7 @@
 import { APP_PRODUCT_NAME } from '../../shared/app-meta.ts';
 import { getEvidenceCode } from '../../shared/evidence/item-types.ts';
 import { MANIFEST_LISTS } from '../../shared/packages/manifest.ts';
+import { findOriginalName } from '../../shared/packages/manifest-rules.ts';
 import { type Content, type Html, html } from '../../shared/reports/html.ts';
 import {
   buildExportHeaderHtml,
@@ -8,7 +9,7 @@ import {
   countLabel,
   formatPdfLocalDateTime,
 } from './export-style.ts';
-import { buildPdfTable, formatHash, formatSize, type PdfColumn } from './pdf-table.ts';
+import { buildPdfTable, formatHash, formatSize, type PdfColumn, withOriginalName } from './pdf-table.ts';
 import { sortByEvidenceId } from './report-export-primitives.ts';
 
 type Optional<Fields> = { readonly [Key in keyof Fields]?: Fields[Key] | null | undefined };
@@ -74,7 +75,9 @@ const nameColumn = (title: string, width: number) => column(title, width, ({ fil
 
 const DIGITAL_COLUMNS = [
   NUMBER,
-  column('Filename', 41, ({ filename, originalName }) => filename || originalName || '-'),
+  column('Filename', 41, (entry) =>
+    entry.filename ? withOriginalName(entry.filename, findOriginalName(entry)) : entry.originalName || '-',
+  ),
   column('Type', 7, ({ docType }) => docType || '-', 'code'),
   SIZE,
   HASH,

@@ -26,6 +26,10 @@ export function buildPdfTable<Row>(
   return html`<table class="export-table"><thead><tr>${head}</tr></thead><tbody>${rows.length ? lines : empty}</tbody></table>`;
 }
 
+/** A file's name in a package, over the one that it had when it was taken in (`findOriginalName`). */
+export const withOriginalName = (name: Content, originalName: string): Content =>
+  originalName ? html`${name}<div class="export-muted">Original name: ${originalName}</div>` : name;
+
 /** "-" for an unknown size. An empty file has "0 B", as on every page. */
 export function formatSize(bytes: number | null | undefined): string {
   if (bytes == null || bytes < 0) return '-';

@@ -1,6 +1,6 @@
 /** How a package's manifest is found and read. The host and the standalone verification page share these rules. */
 import { messageOf } from '../errors.ts';
-import { readRecord } from '../values/read.ts';
+import { readRecord, readText } from '../values/read.ts';
 import { MANIFEST_JSON_PATH, MANIFEST_LISTS, MANIFEST_PDFS } from './manifest.ts';
 
 /** A manifest from outside: none of its fields can be trusted to have its type. */
@@ -73,6 +73,15 @@ export function parseManifest(text: string): ParsedManifest {
   } catch (error) {
     throw new Error(`manifest.json is not valid JSON: ${messageOf(error)}`);
   }
+}
+
+/** The name that a file had when it was taken in, or '' where the package has it under that name. */
+export function findOriginalName(file: {
+  readonly filename?: unknown;
+  readonly originalName?: unknown;
+}): string {
+  const original = readText(file.originalName);
+  return original.normalize('NFC') === readText(file.filename).normalize('NFC') ? '' : original;
 }
 
 /** Lists the manifest's entries, unchecked. `index` counts within the entry's group. */

@@ -12,6 +12,8 @@ export interface FileOutcome {
 export interface ManifestVerificationEntry {
   readonly type: DeclarationType;
   readonly filename: string;
+  /** See `findOriginalName`. */
+  readonly originalName: string;
   readonly relativePath: string;
   readonly sha256: string;
   readonly sizeBytes: number | null;
@@ -125,6 +127,7 @@ export interface RecordedPackageFacts {
 export interface RecordedFileResult extends FileOutcome {
   readonly filename: string;
   readonly storedName: string;
+  readonly originalName: string;
   readonly expectedHash: string | null;
   readonly currentHash: string | null;
   readonly sizeBytes: number | null;

@@ -3,10 +3,11 @@ import { custodyStateLabel } from '../../../shared/custody/custody-record-format
 import { describeDocumentTypeCode } from '../../../shared/document-types.ts';
 import { getEvidenceCode, isChainOfCustodyEvidence } from '../../../shared/evidence/item-types.ts';
 import { evidenceArtifactId } from '../../../shared/outputs/original-check.ts';
+import { findOriginalName } from '../../../shared/packages/manifest-rules.ts';
 import { type Content, type Html, html, longList } from '../../../shared/reports/html.ts';
 import { normalizeTagList } from '../../../shared/reports/report-shared.ts';
 import { countLabel } from '../export-style.ts';
-import { buildPdfTable, type PdfColumn } from '../pdf-table.ts';
+import { buildPdfTable, type PdfColumn, withOriginalName } from '../pdf-table.ts';
 import {
   getClassificationDisplay,
   getEvidenceFlagExportStyle,
@@ -94,6 +95,11 @@ const buildFileTable = (files: readonly ReportedFile[]): Html => html`<table cla
 function buildFileRows({ entry, item, marking }: ReportedFile): Html {
   const { integrityStatus: status } = entry;
   const isMismatch = status === 'mismatch' || hasMismatchFlag(item);
+  const name = html`<span class="file-name">${entry.filename}</span> ${isMismatch && pill('MISMATCH', 'amber')} ${marking && pill(marking, 'red')}`;
+  const originalName = findOriginalName({
+    filename: entry.filename,
+    originalName: item?.originalName ?? entry.originalName,
+  });
   const flags = normalizeTagList(item?.flags ?? entry.flags);
   const flaggedOn = item?.verifiedAt ? ` on ${fmtDateTime(item.verifiedAt)}` : '';
   const warnings = [
@@ -105,7 +111,7 @@ function buildFileRows({ entry, item, marking }: ReportedFile): Html {
   ];
   return html`<tbody class="${isMismatch && 'flagged'}">
     <tr>
-      <td><span class="file-name">${entry.filename}</span> ${isMismatch && pill('MISMATCH', 'amber')} ${marking && pill(marking, 'red')}</td>
+      <td>${withOriginalName(name, originalName)}</td>
       <td>${entry.docType || '-'}${pills(flags.map((flag) => styledPill(flag, getEvidenceFlagExportStyle(flag))))}</td>
       <td>${formatSize(entry.sizeBytes)}</td>
       <td>${fmtDateTime(entry.importedAt)}</td>

@@ -128,7 +128,7 @@ test('files print in the order of their ids, each with all of its warnings', (t)
     doc_type: 'VID',
   });
   const files = [
-    file({ evidenceId: null, filename: 'last.txt', sha256: '' }),
+    file({ evidenceId: null, filename: 'last.txt', originalName: 'Letter.txt', sha256: '' }),
     file({ evidenceId: 12, filename: 'twelfth.txt', integrityStatus: 'unverified', sha256: '' }),
     file({ integrityStatus: 'mismatch', baselineSha256: hashOf('b'), importedAt: ADDED }),
   ];
@@ -144,7 +144,7 @@ test('files print in the order of their ids, each with all of its warnings', (t)
     'WARNING: Fresh SHA-256 mismatch',
     'WARNING: Integrity mismatch flagged on Jan 05, 2026, 12:00 -',
     'twelfth.txt',
-    'last.txt - 1.5 KB Hash pending',
+    'last.txt Original name: Letter.txt - 1.5 KB Hash pending',
     'EV-0001 a.png Video (VID) Not tracked',
     'MISMATCH - review only',
     'Unavailable/invalid Unverified - review only',

@@ -13,6 +13,8 @@ export interface ReportFileEntry {
   readonly evidenceId?: number | null;
   /** The file's name and path in the export. */
   readonly filename: string;
+  /** Used when the bundle has no row for the entry. */
+  readonly originalName?: string;
   readonly relativePath: string;
   readonly sizeBytes: number;
   /** The hash observed for this report, or that of the package's copy. '' if there is none. */
