@@ -17,6 +17,9 @@ const nextTask = (): Promise<unknown> =>
     port2.postMessage(null);
   });
 
+/** In an enlarged page, the progress stands below the window's edge. */
+const bringIntoView = (element: HTMLElement): void => element.scrollIntoView({ block: 'nearest' });
+
 /** Shows how far a run is until `close` is called, and says so when it stands still. */
 export function openProgress(): { readonly show: ShowProgress; close(): void } {
   let step = { label: '', percent: 0, reading: '' };
@@ -25,9 +28,12 @@ export function openProgress(): { readonly show: ShowProgress; close(): void } {
 
   function draw(): void {
     drawnAt = performance.now();
-    el('progress').hidden = false;
+    if (el('progress').hidden) {
+      el('progress').hidden = false;
+      bringIntoView(el('progress'));
+    }
     el('progress-label').textContent = showHiddenControls(step.label);
-    el('progress-bar').ariaValueNow = `${step.percent}`;
+    el('progress-bar').setAttribute('aria-valuenow', `${step.percent}`);
     el('progress-fill').style.width = `${step.percent}%`;
     const isStandingStill = drawnAt - movedAt >= STANDSTILL_MS;
     announce(isStandingStill ? describeStandstill(step.reading) : describeShare(step.percent));
@@ -53,7 +59,9 @@ export function openProgress(): { readonly show: ShowProgress; close(): void } {
 
 function announce(news: HTMLElement): void {
   const region = el('progress-news');
-  if (region.textContent !== news.textContent) region.replaceChildren(news);
+  if (region.textContent === news.textContent) return;
+  region.replaceChildren(news);
+  if (news.matches('.banner')) bringIntoView(news);
 }
 
 const describeShare = (percent: number): HTMLElement =>

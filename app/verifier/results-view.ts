@@ -46,6 +46,8 @@ const LOOKS: Readonly<Record<Status, { readonly mark: string; readonly tone: str
   'NOT IN MANIFEST': { mark: 'X', tone: 'tone-danger' },
 };
 
+const isIntact = ({ status }: VerifierResult): boolean => status === 'INTACT';
+
 const markOf = (status: Status) => make('span', { class: 'mark', 'aria-hidden': 'true' }, LOOKS[status].mark);
 
 /** Text from the package: a direction override must not disguise a name. */
@@ -54,8 +56,12 @@ export const packageText = (text: string) => make('bdi', {}, showHiddenControls(
 export function renderResults(outcome: VerificationOutcome): HTMLElement[] {
   const verdict = judgeResults(outcome.results);
   const status = verdict.isVerified ? 'INTACT' : 'MODIFIED';
+  // What is wrong must not be looked for among thousands of intact files.
+  const wrongFirst = [...outcome.results].sort(
+    (one, other) => Number(isIntact(one)) - Number(isIntact(other)),
+  );
   const sections = (Object.keys(TITLES) as ResultType[])
-    .map((type) => ({ type, results: outcome.results.filter((result) => result.type === type) }))
+    .map((type) => ({ type, results: wrongFirst.filter((result) => result.type === type) }))
     .filter(({ results }) => results.length);
   return [
     drawFacts(outcome),
@@ -106,15 +112,15 @@ function drawCounts(counts: ReturnType<typeof judgeResults>): HTMLElement {
 }
 
 function drawTally({ type, results }: Section): HTMLElement {
-  const intact = results.filter(({ status }) => status === 'INTACT').length;
+  const intact = results.filter(isIntact).length;
   const bad = results.length - intact;
-  const item = make(
-    'li',
-    { class: 'chip' },
+  const link = make(
+    'a',
+    { class: 'chip', href: `#${type}` },
     `${SHORT_TITLES[type]}: ${intact}${bad ? `/${results.length}` : ''} OK`,
   );
-  if (bad) item.append(' ', make('b', { class: 'tone-danger tone-text' }, `${bad} X`));
-  return item;
+  if (bad) link.append(' ', make('b', { class: 'tone-danger tone-text' }, `${bad} X`));
+  return make('li', {}, link);
 }
 
 function drawSection({ type, results }: Section): HTMLElement {
@@ -129,7 +135,7 @@ function drawSection({ type, results }: Section): HTMLElement {
   return make(
     'section',
     { class: 'card files' },
-    make('h3', {}, `${TITLES[type]} (${results.length})`),
+    make('h3', { id: type, tabindex: -1 }, `${TITLES[type]} (${results.length})`),
     list,
   );
 }

@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Entry } from '../../app/src/utils/files/archives/test-archive.ts';
+import { findFlaws } from '../page/find-flaws.ts';
+import { inContrastTheme } from '../pictures.ts';
 import { declare, fileOf, samplePackage, writeFolder, writeZip } from './sample-package.ts';
 import { choosePackage, dropPackage, openVerifierPage, verifyInPage } from './verifier-page.ts';
 
@@ -17,8 +20,9 @@ test('many small files are verified to the end, however the package is handed ov
   }
 });
 
-test('a read that stands still is named until it goes on', async (t) => {
+test('a read that stands still is named until it goes on, also in an enlarged page', async (t) => {
   const page = await openVerifierPage(t);
+  await page.setViewport({ width: 640, height: 400 });
   await page.evaluate(() => {
     const { stream } = Blob.prototype;
     Blob.prototype.stream = function () {
@@ -44,6 +48,30 @@ test('a read that stands still is named until it goes on', async (t) => {
     `${await readNews('.banner')}`,
     /^Nothing has been read for 30 seconds\..* Files\/Gate camera\.mp4\./,
   );
+  const bottom = await page.$eval('#progress-news', (news) => news.getBoundingClientRect().bottom);
+  assert.ok(Math.floor(bottom) <= 400, `The notice ends at ${bottom} px.`);
   await page.evaluate('goOn(); undefined');
   assert.match(`${await readNews('.spoken')}`, /% done$/);
+});
+
+test('the results can be read enlarged, in a narrow window and in a contrast theme', async (t) => {
+  const page = await openVerifierPage(t);
+  const originalName = `<b>${'Zufahrt Nord '.repeat(9)}\u202Egpj.mp4`;
+  const manifest = samplePackage({ originalName }).at(-1) as Entry;
+  const damaged = [...samplePackage().slice(1, -1), manifest, fileOf(`x${'_long'.repeat(30)}.exe`)];
+  assert.match(
+    await verifyInPage(page, writeFolder(damaged)),
+    /^NOT VERIFIED: 1 file missing from package, 1 file not/,
+  );
+  const first = await page.$eval('.file', ({ textContent }) => textContent);
+  assert.match(`${first}`, /^-Gate camera\.mp4Original name: <b>Zufahrt .*\[U\+202E\]gpj\.mp4\d+ BMISSING$/);
+
+  for (const width of [1280, 640, 320]) {
+    await page.setViewport({ width, height: 800 });
+    const nameWidth = await page.$eval('.name', (name) => name.clientWidth);
+    assert.ok(nameWidth > 200, `${nameWidth} px for a name in ${width} px`);
+    const look = async () => assert.deepEqual(await findFlaws(page), [], `${width} px`);
+    await look();
+    await inContrastTheme(page, look);
+  }
 });
