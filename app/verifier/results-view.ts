@@ -3,7 +3,7 @@ import { APP_PRODUCT_NAME } from '../src/shared/app-meta.ts';
 import { SECTION_TITLES } from '../src/shared/packages/manifest-rules.ts';
 import { showHiddenControls } from '../src/shared/reports/html.ts';
 import { countOf } from '../src/shared/text.ts';
-import { readRecord, readText } from '../src/shared/values/read.ts';
+import { readList, readRecord, readText } from '../src/shared/values/read.ts';
 import type { ResultType, Status, VerifierResult } from './compare-files.ts';
 import { fmtBytes, fmtDate } from './format.ts';
 import { longPathAdvice } from './long-paths.ts';
@@ -82,6 +82,9 @@ export function renderResults(outcome: VerificationOutcome): HTMLElement[] {
 
 function drawFacts({ manifest, label }: VerificationOutcome): HTMLElement {
   const ofCase = readRecord(manifest.case);
+  const [included, excluded] = ['included', 'excluded'].map((list) =>
+    readList(readRecord(manifest.sections)[list]).map(readText).join(', '),
+  );
   const facts = Object.entries({
     'Package:': label,
     'Case No:': readText(ofCase.caseNo),
@@ -90,6 +93,9 @@ function drawFacts({ manifest, label }: VerificationOutcome): HTMLElement {
     'Exported:': fmtDate(readText(manifest.exportedAt)),
     'Exported by:': readText(manifest.exportedBy),
     'Software:': readText(manifest.software) || APP_PRODUCT_NAME,
+    // Older packages don't say it.
+    ...(included && { 'Contents:': included }),
+    ...(excluded && { 'Not included:': excluded }),
   }).flatMap(([name, value]) => [make('dt', {}, name), make('dd', {}, packageText(value || '-'))]);
   return make('dl', { class: 'card facts' }, ...facts);
 }

@@ -57,12 +57,15 @@ test('a read that stands still is named until it goes on, also in an enlarged pa
 test('the results can be read enlarged, in a narrow window and in a contrast theme', async (t) => {
   const page = await openVerifierPage(t);
   const originalName = `<b>${'Zufahrt Nord '.repeat(9)}\u202Egpj.mp4`;
-  const manifest = samplePackage({ originalName }).at(-1) as Entry;
+  const sections = { included: ['Files'], excluded: ['Statements', 'Incident Maps'] };
+  const manifest = samplePackage({ originalName }, { sections }).at(-1) as Entry;
   const damaged = [...samplePackage().slice(1, -1), manifest, fileOf(`x${'_long'.repeat(30)}.exe`)];
   assert.match(
     await verifyInPage(page, writeFolder(damaged)),
     /^NOT VERIFIED: 1 file missing from package, 1 file not/,
   );
+  const facts = await page.$eval('.facts', ({ textContent }) => textContent);
+  assert.match(`${facts}`, /Contents:FilesNot included:Statements, Incident Maps$/);
   const first = await page.$eval('.file', ({ textContent }) => textContent);
   assert.match(`${first}`, /^-Gate camera\.mp4Original name: <b>Zufahrt .*\[U\+202E\]gpj\.mp4\d+ BMISSING$/);
 
