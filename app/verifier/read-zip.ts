@@ -7,6 +7,7 @@ import { UNREADABLE_ZIP_MESSAGE } from './long-paths.ts';
 export interface VerifierZipEntry {
   /** As stored. Ends with "/" for a folder. */
   readonly name: string;
+  readonly nameBytes: number;
   readonly method: number;
   readonly compSize: number;
   readonly uncompSize: number;
@@ -132,8 +133,9 @@ function readDirectoryRecord(directory: DataView, at: number): { entry: Verifier
   if (u16(directory, at + 8) & ENCRYPTED_FLAG || method === METHOD.winZipAes) {
     throw new QelError(ZIP_ADVICE, ENCRYPTED_MESSAGE);
   }
+  const nameBytes = u16(directory, at + 28);
   const nameStart = at + LENGTH.entry;
-  const extraStart = nameStart + u16(directory, at + 28);
+  const extraStart = nameStart + nameBytes;
   const extraEnd = extraStart + u16(directory, at + 30);
   const next = extraEnd + u16(directory, at + 32);
   if (next > directory.byteLength) throw new Error('Invalid ZIP central-directory entry length.');
@@ -153,7 +155,7 @@ function readDirectoryRecord(directory: DataView, at: number): { entry: Verifier
   const compSize = readField(20, 'compSize');
   const localOff = readField(42, 'localOff');
   const name = new TextDecoder().decode(new Uint8Array(directory.buffer.slice(nameStart, extraStart)));
-  return { entry: { name, method, compSize, uncompSize, localOff }, next };
+  return { entry: { name, nameBytes, method, compSize, uncompSize, localOff }, next };
 }
 
 function findZip64Block(extra: DataView): DataView | null {
@@ -169,7 +171,7 @@ function findZip64Block(extra: DataView): DataView | null {
 const invalidHeader = ({ name }: VerifierZipEntry) => new Error(`Invalid ZIP local header for ${name}.`);
 
 async function readLocalHeader(file: Blob, entry: VerifierZipEntry) {
-  const header = await readBlobRange(file, entry.localOff, LENGTH.local);
+  const header = await readBlobRange(file, entry.localOff, LENGTH.local + entry.nameBytes);
   if (u32(header, 0) !== SIGNATURE.local) throw invalidHeader(entry);
   return { header, start: entry.localOff + LENGTH.local + u16(header, 26) + u16(header, 28) };
 }
@@ -182,15 +184,13 @@ export async function hidesEntry(file: Blob, entries: readonly VerifierZipEntry[
 
 /** Returns the entry's decompressed content. */
 export async function openZipEntry(file: Blob, entry: VerifierZipEntry): Promise<ReadableStream<Uint8Array>> {
-  const { name, method, compSize, localOff } = entry;
+  const { name, nameBytes, method, compSize } = entry;
   const { header, start } = await readLocalHeader(file, entry);
   if (start + compSize > file.size) throw new Error(`Invalid ZIP entry boundary for ${name}.`);
   // Some archive tools extract a file under the name and method of its local header.
-  const localName = new TextDecoder().decode(
-    await readBlobRange(file, localOff + LENGTH.local, u16(header, 26)),
-  );
-  if (normalizePath(localName) !== normalizePath(name) || u16(header, 8) !== method)
-    throw invalidHeader(entry);
+  const localName = new TextDecoder().decode(header.buffer.slice(LENGTH.local));
+  const isSameName = u16(header, 26) === nameBytes && normalizePath(localName) === normalizePath(name);
+  if (!isSameName || u16(header, 8) !== method) throw invalidHeader(entry);
   const data = file.slice(start, start + compSize);
   if (method === METHOD.stored) return data.stream();
   if (method !== METHOD.deflated) throw new Error(`Unsupported compression method ${method}.`);
