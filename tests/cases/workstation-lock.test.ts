@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
-import { newFolder } from '../open-app.ts';
-import { openSignedIn } from '../signed-in.ts';
+import { newFolder, settled } from '../open-app.ts';
+import { ADMIN, addUser, COLLEAGUE, openSignedIn, signIn, type TestUser } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
 declare const qelApi: QelApi;
@@ -73,4 +73,68 @@ test('an import goes on while the workstation is locked, and its user finds the 
     stored.map(({ originalName }) => originalName),
     ['gate.mp4'],
   );
+});
+
+test('what was typed into a dialog comes back to the same user, and only for the same record', async (t) => {
+  const workspace = newFolder('workspace');
+  await addUser(workspace, COLLEAGUE);
+  const { environment, lock } = lockableWorkstation();
+  const { page } = await openSignedIn(t, { workspace, environment });
+  const { burglary } = await addSampleCases(page);
+  await page.evaluate(async (caseId) => {
+    for (const description of ['Crowbar', 'Torch'])
+      await qelApi.evidenceAddPhysicalItem(caseId, { description });
+  }, burglary);
+
+  async function openItem(name: string): Promise<void> {
+    await openCase(page, 'Warehouse');
+    await page.click('#ctab-coc');
+    await page.click(`.coc-list ::-p-text(${name})`);
+    await settled(page);
+  }
+  async function leaveFor(user: TestUser): Promise<void> {
+    lock();
+    await page.waitForSelector('#auth-error', { visible: true });
+    await signIn(page, user);
+    await settled(page);
+  }
+  const texts = (dialog: string) =>
+    page.$$eval(`${dialog} :is(input, select, textarea)`, (fields) =>
+      fields.map((field) => (field as HTMLInputElement).value).filter(Boolean),
+    );
+  const EVENT = ['transfer', 'District laboratory', 'Sealed in bag 7'];
+
+  await openItem('Crowbar');
+  await page.click('#coc-add-event-btn');
+  await page.select('#coc-evt-type', 'transfer');
+  await page.type('#cef-custodian', 'District laboratory');
+  await page.type('#coc-evt-notes', 'Sealed in bag 7');
+  await leaveFor(ADMIN);
+  await openItem('Torch');
+  await page.click('#coc-add-event-btn');
+  assert.deepEqual(await texts('#coc-event-modal'), ['received']);
+  await page.keyboard.press('Escape');
+  await openItem('Crowbar');
+  await page.click('#coc-add-event-btn');
+  assert.deepEqual(await texts('#coc-event-modal'), EVENT);
+  await leaveFor(ADMIN);
+  await openItem('Crowbar');
+  await page.click('#coc-add-event-btn');
+  assert.deepEqual(await texts('#coc-event-modal'), EVENT, 'also after a second lock');
+  await leaveFor(COLLEAGUE);
+  await openItem('Crowbar');
+  await page.click('#coc-add-event-btn');
+  assert.deepEqual(await texts('#coc-event-modal'), ['received']);
+  await page.keyboard.press('Escape');
+
+  await page.click('#coc-add-item-btn');
+  await page.type('#coc-item-description', 'Black phone');
+  await leaveFor(COLLEAGUE);
+  await openItem('Crowbar');
+  await page.click('#coc-add-item-btn');
+  assert.ok((await texts('#coc-item-modal')).includes('Black phone'));
+  await page.click('#coc-item-save-btn');
+  await settled(page);
+  await page.click('#coc-add-item-btn');
+  assert.equal((await texts('#coc-item-modal')).includes('Black phone'), false);
 });

@@ -7,6 +7,7 @@ import { codeOf } from '../../src/shared/errors.ts';
 import { getEvidenceCode } from '../../src/shared/evidence/item-types.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
+import { dropDraft } from '../page/dialog-drafts.ts';
 import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, onCaseLeft } from '../page/open-case.ts';
@@ -39,6 +40,9 @@ let target: Target | null = null;
 /** What has been typed since the dialog opened, by field name. */
 let typed: Record<string, string> = {};
 
+const eventAbout = ({ evidenceId }: Target): string => `custody event ${evidenceId}`;
+const reasonAbout = (event: Target | null): string => `reason of custody event ${event?.evidenceId}`;
+
 const dialog = () => el('coc-event-modal');
 const typeList = () => el<HTMLSelectElement>('coc-evt-type');
 const chosenType = () => typeList().value as CustodyEventType;
@@ -49,7 +53,8 @@ export const qelCustodyEventUi = Object.freeze({
     context = given;
     custodySaveFlow = createSaveFlow({
       api: given.api,
-      reviewException: qelCustodyIntegrity.review,
+      reviewException: (prepared, options) =>
+        qelCustodyIntegrity.review(prepared, { ...options, about: reasonAbout(target) }),
       onPhase: (phase) => showProgress(PHASE_TEXTS[phase]),
     });
     onCaseLeft(closeCocEventModal);
@@ -70,7 +75,8 @@ function openCocEventModal(): void {
     showToast('Wait for the current custody check to finish before starting another event.', 'info');
     return;
   }
-  target = { caseId: state.bundle.case.id, evidenceId: item.id, latestEventId: shownEventId() };
+  const opened = { caseId: state.bundle.case.id, evidenceId: item.id, latestEventId: shownEventId() };
+  target = opened;
   typed = {};
   qelCustodyIntegrity.forgetReason();
   el('coc-evt-item').replaceChildren(
@@ -84,7 +90,11 @@ function openCocEventModal(): void {
   modals.open(dialog(), {
     labelledBy: 'coc-event-title',
     initialFocus: '#coc-evt-type',
-    onClose: onCocEventClosed,
+    about: eventAbout(opened),
+    onClose(reason) {
+      if (reason !== 'session-end') dropDraft(reasonAbout(opened));
+      onCocEventClosed(reason);
+    },
   });
 }
 
@@ -183,6 +193,7 @@ async function refreshCaseList(isSameSession: () => boolean): Promise<void> {
 async function showRecorded(attempt: Target, { warning }: RecordedEvent): Promise<void> {
   const { state, showToast } = context;
   const isSameCase = followCase();
+  for (const about of [eventAbout(attempt), reasonAbout(attempt)]) dropDraft(about);
   if (warning) showToast(warning, 'warning', 12_000);
   if (target === attempt) closeCocEventModal();
   if (state.activeCaseId === attempt.caseId) {

@@ -47,7 +47,7 @@ export const qelCustodyIntegrity = Object.freeze({
 
 function review(
   { results }: CustodyPrepareResult,
-  { signal }: { readonly signal: AbortSignal },
+  { signal, about }: { readonly signal: AbortSignal; readonly about: string },
 ): Promise<ExceptionAcknowledgement | null> {
   if (signal.aborted) return Promise.resolve(null);
   el('custody-integrity-results').replaceChildren(...results.map(resultEntry));
@@ -58,6 +58,7 @@ function review(
     context.modals.open(dialog(), {
       labelledBy: 'custody-integrity-title',
       initialFocus: '#custody-integrity-cancel',
+      about,
       onClose(why) {
         signal.removeEventListener('abort', onAbort);
         resolve(why === 'confirmed' ? { exceptionReason: typedReason(), acknowledgeException: true } : null);

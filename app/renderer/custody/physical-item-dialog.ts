@@ -1,6 +1,7 @@
 import { assertCaseEditable } from '../cases/case-changes.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
+import { dropDraft } from '../page/dialog-drafts.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, loadActiveCaseBundle, onCaseLeft } from '../page/open-case.ts';
@@ -22,12 +23,15 @@ export const qelPhysicalItemUi = Object.freeze({
   },
 });
 
+const itemAbout = (caseId: number | null): string => `physical item of case ${caseId}`;
+
 function openCocItemModal(): void {
   el<HTMLFormElement>('coc-item-form').reset();
   context.modals.open(el('coc-item-modal'), {
     labelledBy: 'coc-item-title',
     initialFocus: '#coc-item-description',
     returnFocus: el('coc-add-item-btn'),
+    about: itemAbout(context.state.activeCaseId),
   });
 }
 
@@ -43,14 +47,16 @@ async function saveCocItem(button: HTMLButtonElement): Promise<void> {
   const description = typed('description');
   if (!description) return showToast('Description is required', 'warning');
   const isSameCase = followCase();
+  const caseId = state.bundle.case.id;
   setBusy(button, true);
   try {
-    const { evidenceId } = await api.evidenceAddPhysicalItem(state.bundle.case.id, {
+    const { evidenceId } = await api.evidenceAddPhysicalItem(caseId, {
       description,
       category: typed('category'),
       condition: typed('condition'),
       notes: typed('notes'),
     });
+    dropDraft(itemAbout(caseId));
     await showNewItem(evidenceId, isSameCase);
   } catch (error) {
     showToast(formatActionError('Adding the evidence item', error), 'error', 7000);

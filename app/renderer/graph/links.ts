@@ -1,6 +1,7 @@
 import { isolateDirection } from '../../src/shared/reports/html.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
+import { dropDraft } from '../page/dialog-drafts.ts';
 import { confirmIrreversible } from '../page/dialogs.ts';
 import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
@@ -71,8 +72,10 @@ export function finishLink(target: NetworkNode): void {
   });
   const labelled = (id: string, label: string, ...fields: readonly HTMLElement[]) =>
     make('div', { class: 'field' }, make('label', { for: id }, label), ...fields);
+  const about = `link from ${source.id} to ${target.id}`;
   showDbModal({
     title: 'Create Link',
+    about,
     body: [
       make('p', {}, [source, target].map(({ label }) => isolateDirection(label)).join('  →  ')),
       labelled(select.id, 'Relationship Type', select, custom),
@@ -88,6 +91,7 @@ export function finishLink(target: NetworkNode): void {
         context.showToast(formatActionError('Creating the link', error), 'error', 6000);
         return;
       }
+      dropDraft(about);
       hideDbModal('confirmed');
       if (isSame()) await showAgain(source.id, target.id);
     },

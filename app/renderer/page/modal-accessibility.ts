@@ -1,3 +1,4 @@
+import { keepDraft, readTexts, restoreDraft } from './dialog-drafts.ts';
 import { onMarkup } from './markup.ts';
 import { onListUnsaved } from './pending-edits.ts';
 import { onSessionEnd } from './session.ts';
@@ -15,6 +16,11 @@ interface ModalOptions {
   readonly onEscape?: () => void;
   /** Whether closing the dialog would lose something. Defaults to whether the user has typed text into it. */
   readonly isEdited?: () => boolean;
+  /**
+   * What the user writes about here, such as "custody event 12". What was typed when the workstation locked comes back
+   * when the same user opens a dialog about the same thing.
+   */
+  readonly about?: string | undefined;
   readonly onClose?: (reason: string) => void;
 }
 
@@ -23,6 +29,8 @@ interface OpenModal extends ModalOptions {
   readonly returnFocus: HTMLElement;
   /** What each field held when it first got the focus. */
   readonly textsBefore: Map<TextField, string>;
+  /** What its fields held when it opened. */
+  readonly shownFirst: ReturnType<typeof readTexts>;
 }
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
@@ -59,10 +67,7 @@ export const qelModalAccessibility = Object.freeze({
       return top !== undefined && isEdited(top) && 'what you typed in the open dialog';
     });
     document.addEventListener('focusin', ({ target }) => {
-      const texts = openModals.at(-1)?.textsBefore;
-      if (target instanceof Element && target.matches(TEXT_FIELDS) && !texts?.has(target as TextField)) {
-        texts?.set(target as TextField, (target as TextField).value);
-      }
+      if (target instanceof Element) noteTextBefore(target);
     });
     onMarkup('data-qel-action', {
       'dismiss-dialog': (button) => closeModal(button.closest('.modal') as HTMLElement),
@@ -81,11 +86,18 @@ export const qelModalAccessibility = Object.freeze({
   getActiveModal: (): HTMLElement | null => openModals.at(-1)?.modal ?? null,
 });
 
+function noteTextBefore(field: Element): void {
+  const texts = openModals.at(-1)?.textsBefore;
+  if (!field.matches(TEXT_FIELDS) || texts?.has(field as TextField)) return;
+  texts?.set(field as TextField, (field as TextField).value);
+}
+
 /** Shows a dialog, a child of the body, on top of the others. Returns a function that closes it. */
 function openModal(modal: HTMLElement, options: ModalOptions = {}): () => void {
   if (!openModals.some((one) => one.modal === modal)) {
     const { returnFocus = document.activeElement as HTMLElement } = options;
-    openModals = [...openModals, { ...options, modal, returnFocus, textsBefore: new Map() }];
+    const shownFirst = readTexts(modal);
+    openModals = [...openModals, { ...options, modal, returnFocus, textsBefore: new Map(), shownFirst }];
     modal.hidden = false;
     // A dialog opened over another one is drawn over it, wherever the two stand in the document.
     modal.style.zIndex = openModals.length > 1 ? `calc(var(--layer-dialog) + ${openModals.length})` : '';
@@ -94,6 +106,7 @@ function openModal(modal: HTMLElement, options: ModalOptions = {}): () => void {
     modal.tabIndex = -1;
     if (options.labelledBy) modal.setAttribute('aria-labelledby', options.labelledBy);
     isolateTopModal();
+    if (options.about) restoreDraft(options.about, noteTextBefore);
   }
   if (!modal.contains(document.activeElement)) focusFirst(modal, options.initialFocus);
   return () => void closeModal(modal);
@@ -104,6 +117,7 @@ function closeModal(modal: HTMLElement, { reason = 'close', restoreFocus = true 
   const closed = openModals.find((one) => one.modal === modal);
   if (!closed) return false;
   openModals = openModals.filter((one) => one !== closed);
+  if (closed.about && reason === 'session-end') keepDraft(closed.about, modal, closed.shownFirst);
   // A hidden field would keep the focus until the next frame and swallow the next shortcut.
   if (modal.contains(document.activeElement)) (document.activeElement as HTMLElement).blur();
   modal.hidden = true;

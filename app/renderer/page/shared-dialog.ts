@@ -23,6 +23,8 @@ export interface DbModal {
   readonly dismissible?: boolean;
   readonly showCancel?: boolean;
   readonly restoreFocus?: boolean;
+  /** As for other dialogs: what is typed here is about. It outlasts a workstation lock. */
+  readonly about?: string;
 }
 
 /**
@@ -59,6 +61,7 @@ export function showDbModal(dialog: DbModal): void {
   overlay.replaceChildren(boxOf(dialog));
   qelModalAccessibility.open(overlay, {
     labelledBy: 'db-modal-title',
+    about: dialog.about,
     initialFocus: `#db-modal-body :is(input, select, textarea, button, a), ${firstButton(dialog)}`,
     onEscape: leave,
     onClose(reason) {

@@ -3,6 +3,7 @@ import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import { QelTimeFormat } from '../../../src/shared/time-format.ts';
 import { formatActionError } from '../../page/action-error.ts';
 import type { PageContext } from '../../page/context.ts';
+import { dropDraft } from '../../page/dialog-drafts.ts';
 import { el } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { sessionToken } from '../../page/session.ts';
@@ -57,6 +58,7 @@ async function intakeDownloadFile(
 }
 
 function reviewCopy({ result }: ReviewNeed, onCancel: () => void): Promise<Acknowledgement | null> {
+  const about = `review copy of ${result.artifactId}`;
   showCheck(result);
   reasonField().value = '';
   showPhase('asking');
@@ -64,6 +66,7 @@ function reviewCopy({ result }: ReviewNeed, onCancel: () => void): Promise<Ackno
     context.modals.open(dialog(), {
       labelledBy: 'review-copy-title',
       initialFocus: '#review-copy-cancel',
+      about,
       onClose(why) {
         if (confirm) resolve(null);
         else if (why !== 'finished') onCancel();
@@ -74,7 +77,11 @@ function reviewCopy({ result }: ReviewNeed, onCancel: () => void): Promise<Ackno
       confirm = null;
       showPhase('saving');
       el('review-copy-cancel').focus();
-      resolve({ reason, close: () => void context.modals.close(dialog(), { reason: 'finished' }) });
+      const close = () => {
+        dropDraft(about);
+        context.modals.close(dialog(), { reason: 'finished' });
+      };
+      resolve({ reason, close });
     };
   });
 }

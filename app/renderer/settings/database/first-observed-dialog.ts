@@ -1,6 +1,7 @@
 import type { BackupReadinessItem, FirstObservedRequest } from '../../../src/shared/backup/readiness.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import type { PageContext } from '../../page/context.ts';
+import { dropDraft } from '../../page/dialog-drafts.ts';
 import { el, make } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
@@ -24,6 +25,8 @@ let surroundings: Surroundings;
 let active: { readonly item: BackupReadinessItem } | null = null;
 let isSubmitting = false;
 
+const baselineAbout = ({ itemId }: BackupReadinessItem): string => `baseline of ${itemId}`;
+
 const reasonField = () => el<HTMLTextAreaElement>('first-observed-reason');
 
 export function initFirstObservedDialog(given: typeof context, around: Surroundings): void {
@@ -46,6 +49,7 @@ export function openFirstObservedDialog(item: BackupReadinessItem, opener: HTMLE
     labelledBy: 'first-observed-title',
     initialFocus: '#first-observed-reason',
     returnFocus: opener,
+    about: baselineAbout(item),
     onClose() {
       active = null;
       if (isSubmitting) surroundings.fallbackFocus().focus({ preventScroll: true });
@@ -84,6 +88,7 @@ async function submitRecord(): Promise<void> {
   const error = await record(payloadFor(item, reason));
   isSubmitting = false;
   surroundings.onRecording(false);
+  if (!error) dropDraft(baselineAbout(item));
   if (!isSameSession()) return;
 
   const isStillOpen = active === request;

@@ -3,6 +3,7 @@ import type { Outcome } from '../../../src/shared/channels/outcome.ts';
 import { getPasswordWriteError } from '../../../src/shared/password-rules.ts';
 import { changedMembers } from '../../page/changed-members.ts';
 import type { PageContext } from '../../page/context.ts';
+import { dropDraft } from '../../page/dialog-drafts.ts';
 import { el, setSwitch } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
@@ -37,6 +38,8 @@ export function initUserDialog(given: typeof context): void {
   onMarkup('data-qel-action', { 'users-save-modal': usersSaveModal, 'users-close-modal': usersCloseModal });
 }
 
+const accountAbout = (user: UserSummary | undefined): string => `account of ${user?.id ?? 'a new user'}`;
+
 const field = (name: string) => el<HTMLInputElement>(`um-${name}`);
 const usersCloseModal = () => qelModalAccessibility.close(el('users-modal-overlay'));
 
@@ -65,6 +68,7 @@ export function openUserDialog(user?: UserSummary): void {
   qelModalAccessibility.open(el('users-modal-overlay'), {
     labelledBy: 'users-modal-title',
     initialFocus: user ? '#um-display' : '#um-username',
+    about: accountAbout(user),
     onClose() {
       opening = null;
       el<HTMLFormElement>('users-modal-form').reset(); // No password stays in the page.
@@ -107,6 +111,7 @@ async function usersSaveModal(button: HTMLElement): Promise<void> {
   button.ariaBusy = 'true';
   try {
     await (mine.user ? updateUser(mine, mine.user, form) : createUser(form));
+    dropDraft(accountAbout(mine.user));
     if (opening === mine) usersCloseModal();
   } catch (error) {
     const message = hostMessageOf(error) || 'Unexpected error. Please try again.';

@@ -2,6 +2,7 @@ import type { CodeUse } from '../../../src/shared/settings/case-usage.ts';
 import { countOf } from '../../../src/shared/text.ts';
 import { formatActionError } from '../../page/action-error.ts';
 import { changeSetting } from '../../page/change-setting.ts';
+import { dropDraft } from '../../page/dialog-drafts.ts';
 import { confirmMeanwhile, confirmOnEnter, showNotice } from '../../page/dialogs.ts';
 import { make } from '../../page/elements.ts';
 import { hideDbModal, showDbModal } from '../../page/shared-dialog.ts';
@@ -23,6 +24,7 @@ export function openEntryDialog(
 ): Promise<void> {
   const controls = new Map(taxonomy.fields.map((field) => [field.part, controlFor(field, edited)]));
   const noun = taxonomy.noun.toLowerCase();
+  const about = `${noun} ${edited?.code || edited?.name || 'to add'}`;
   let isOpen = true;
 
   /** Returns null after moving the focus to the first required field that is empty. */
@@ -57,6 +59,7 @@ export function openEntryDialog(
       return typeof outcome === 'string' ? tellConflict(outcome) : outcome;
     });
     if (!isStored) return;
+    dropDraft(about);
     if (isOpen) hideDbModal('confirmed');
     if (taxonomy === CASE_TYPES) showToast(edited ? 'Case type updated.' : 'Case type added.', 'success');
   }
@@ -99,6 +102,7 @@ export function openEntryDialog(
   return new Promise((resolve) => {
     showDbModal({
       title: `${edited ? 'Edit' : 'Add'} ${taxonomy.noun}`,
+      about,
       body: taxonomy.fields.map(({ part, label }) =>
         make('div', { class: 'field' }, make('label', { for: idOf(part) }, label), controls.get(part) ?? ''),
       ),

@@ -1,0 +1,36 @@
+import { onOtherUser } from './session.ts';
+
+type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+/** By the ids of the fields, in their order. */
+type Texts = ReadonlyMap<string, string>;
+
+const FIELDS = ':is(input:not([type="password"]), select, textarea)[id]';
+
+/** What was typed into dialogs that a workstation lock has closed, by what the text is about. */
+const drafts = new Map<string, Texts>();
+onOtherUser(() => drafts.clear());
+
+export const readTexts = (dialog: HTMLElement): Texts =>
+  new Map([...dialog.querySelectorAll<Field>(FIELDS)].map(({ id, value }) => [id, value]));
+
+/** Keeps what differs from the texts that the dialog showed first. */
+export function keepDraft(about: string, dialog: HTMLElement, shownFirst: Texts): void {
+  const typed = [...readTexts(dialog)].filter(([id, text]) => text !== (shownFirst.get(id) ?? ''));
+  if (typed.length) drafts.set(about, new Map(typed));
+}
+
+/** Types the kept text again, field by field: a choice may bring the fields that follow it. */
+export function restoreDraft(about: string, beforeTyping: (field: Field) => void): void {
+  const typed = drafts.get(about) ?? [];
+  drafts.delete(about);
+  for (const [id, text] of typed) {
+    const field = document.getElementById(id) as Field | null;
+    if (!field) continue;
+    beforeTyping(field);
+    field.value = text;
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+  }
+}
+
+/** To be called when the text has been stored after all, since its request outlasts the lock. */
+export const dropDraft = (about: string): void => void drafts.delete(about);
