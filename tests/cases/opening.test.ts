@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { settled } from '../open-app.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
@@ -29,6 +30,27 @@ test('each change lands in the case in which it was made', async (t) => {
       await page.$eval('#case-title-display', (title) => title.textContent),
       'Invoice fraud, Talvik Shipping',
     );
+  });
+
+  await t.test('and whoever opens another case with the quick search goes on where they were', async () => {
+    for (const [caseTitle, place, focused] of [
+      ['Burglary', '#nav-case', 'nav-case'],
+      ['Invoice', '#ctab-notes', 'view-case'], // The tab of the case that is left.
+    ] as const) {
+      await page.focus(place);
+      await page.keyboard.down('Control');
+      await page.keyboard.press('k');
+      await page.keyboard.up('Control');
+      await page.keyboard.type(caseTitle);
+      await page.keyboard.press('ArrowDown');
+      await page.keyboard.press('Enter');
+      await settled(page);
+      assert.match(
+        await page.$eval('#case-title-display', ({ textContent }) => textContent ?? ''),
+        RegExp(caseTitle),
+      );
+      assert.equal(await page.evaluate(() => document.activeElement?.id), focused);
+    }
   });
 
   await t.test('and a case that another user has purged meanwhile changes nothing', async () => {

@@ -2,6 +2,7 @@ import type { SessionEnd, SignedIn } from '../../src/shared/channels/access.ts';
 import type { Outcome } from '../../src/shared/channels/outcome.ts';
 import type { PageContext } from '../page/context.ts';
 import { hostMessageOf } from '../page/host-message.ts';
+import { keepFocus } from '../page/keep-focus.ts';
 import { perform } from '../page/operations.ts';
 import { listUnsaved, settleEdits } from '../page/pending-edits.ts';
 import { allowUnload } from '../page/refused-edits.ts';
@@ -172,8 +173,9 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
     else askForRestart(api, 'Session ended', NOT_CLOSED);
   }
 
-  async function qelLogout(): Promise<void> {
+  async function qelLogout(button: HTMLElement): Promise<void> {
     await settleEdits().catch(() => {});
+    keepFocus(button);
     const unsaved = listUnsaved();
     const lost = unsaved.length ? ` These are not saved and will be lost: ${unsaved.join(', ')}.` : '';
     const consequence = `The app will reopen to a clean login screen.${lost}`;

@@ -2,6 +2,7 @@ import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
 import { el } from '../page/elements.ts';
+import { keepFocus } from '../page/keep-focus.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, leaveCase, onCaseLoaded } from '../page/open-case.ts';
 import { settleEdits } from '../page/pending-edits.ts';
@@ -20,15 +21,17 @@ export const qelCloseCaseUi = Object.freeze({
       el('conclusion-close-btn').hidden = /^(Closed|Archived)$/.test(statusOf(record));
     });
     onMarkup('data-qel-action', {
-      'close-case-from-conclusion': (button) => runOnce(button, closeActiveCaseFromConclusion),
+      'close-case-from-conclusion': (button) => runOnce(button, () => closeActiveCaseFromConclusion(button)),
     });
   },
 });
 
-async function closeActiveCaseFromConclusion(): Promise<void> {
+async function closeActiveCaseFromConclusion(button: HTMLElement): Promise<void> {
   const { api, state, showToast, switchView } = context;
   const isCurrent = followCase();
-  if (!(await settleEdits()) || !isCurrent() || !state.bundle) return;
+  const areStored = await settleEdits();
+  keepFocus(button); // `settleEdits` has blurred it.
+  if (!areStored || !isCurrent() || !state.bundle) return;
   const { notes, case: record } = state.bundle;
   if (!QelNoteTemplateScaffold.hasSubstantiveConclusion(notes.conclusion)) {
     showToast('Write a conclusion before closing the case.', 'warning');

@@ -1,6 +1,7 @@
 import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
+import { keepFocus } from '../page/keep-focus.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onCaseLeft } from '../page/open-case.ts';
 import { settleEdits } from '../page/pending-edits.ts';
@@ -15,8 +16,9 @@ export const qelConclusionUi = Object.freeze({
   init({ switchView }: Pick<PageContext, 'switchView'>): void {
     onMarkup('data-qel-action', {
       'start-conclusion': startConclusion,
-      async 'preview-conclusion'() {
+      async 'preview-conclusion'(button) {
         if (await settleEdits()) switchView('export-preview');
+        else keepFocus(button);
       },
     });
     onMarkup('data-qel-keydown', { conclusion: breakLine });

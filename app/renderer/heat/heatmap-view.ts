@@ -2,6 +2,7 @@ import { loadBasemapRuntime } from '../maps/basemap-runtime.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageModule } from '../page/context.ts';
 import { el } from '../page/elements.ts';
+import { keepFocus } from '../page/keep-focus.ts';
 import { onMarkup } from '../page/markup.ts';
 import type { ViewEntry } from '../page/view-work.ts';
 import {
@@ -59,6 +60,7 @@ async function globalHeatRefresh(): Promise<void> {
   showLoading(true);
   await ensureGlobalHeatData(true);
   showLoading(false);
+  keepFocus(el('ghm-refresh')); // It was disabled.
   drawHeat();
 }
 

@@ -1,4 +1,5 @@
 import { keepDraft, readTexts, restoreDraft } from './dialog-drafts.ts';
+import { keepFocus } from './keep-focus.ts';
 import { onMarkup } from './markup.ts';
 import { onListUnsaved } from './pending-edits.ts';
 import { onSessionEnd } from './session.ts';
@@ -134,7 +135,8 @@ function closeModal(modal: HTMLElement, { reason = 'close', restoreFocus = true 
     target?.focus({ preventScroll: true });
     // If it is gone or disabled, focus the dialog beneath.
     const top = openModals.at(-1);
-    if (top && !top.modal.contains(document.activeElement)) focusFirst(top.modal, top.initialFocus);
+    if (!top) keepFocus(null);
+    else if (!top.modal.contains(document.activeElement)) focusFirst(top.modal, top.initialFocus);
   }
   return true;
 }

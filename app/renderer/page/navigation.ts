@@ -1,5 +1,6 @@
 import type { PageContext } from './context.ts';
 import { el } from './elements.ts';
+import { keepFocus } from './keep-focus.ts';
 import { onMarkup } from './markup.ts';
 import { onCaseLeft, onCaseLoaded, onCaseOpening } from './open-case.ts';
 import { afterSwitchView, getCurrentView, moveHighlight } from './switch-view.ts';
@@ -19,11 +20,18 @@ export const qelNavigationUi = Object.freeze({
     afterSwitchView(showNumber);
     onCaseLoaded(showNumber);
     onCaseLeft(showNumber);
-    onCaseOpening((isOpening) => {
-      el('opening-case').hidden = !isOpening;
-    });
+    onCaseOpening(showOpening);
   },
 });
+
+let focusedBefore: Element | null = null;
+
+/** Before another case opens, edits are settled, which takes the focus. */
+function showOpening(isOpening: boolean): void {
+  el('opening-case').hidden = !isOpening;
+  if (!isOpening) keepFocus(focusedBefore);
+  focusedBefore = isOpening ? (focusedBefore ?? document.activeElement) : null;
+}
 
 function showCaseNumber({ state }: Context): void {
   const view = getCurrentView();

@@ -2,6 +2,7 @@ import { type createAutosave, hasRefusedEdits, onRefusalsChanged, onSavedAfterAl
 import type { PageContext } from './context.ts';
 import { confirmAsync, confirmMeanwhile } from './dialogs.ts';
 import { el, icon, make } from './elements.ts';
+import { keepFocus } from './keep-focus.ts';
 import { onMarkup } from './markup.ts';
 import { redrawCase, refreshCase } from './open-case.ts';
 import { listUnsaved, settleEdits } from './pending-edits.ts';
@@ -23,7 +24,12 @@ export const qelRefusedEditsUi = Object.freeze({
       'Not saved',
     );
     el('topbar-global-actions').append(sign);
-    onMarkup('data-qel-action', { 'retry-refused-edits': settleEdits });
+    onMarkup('data-qel-action', {
+      async 'retry-refused-edits'(button) {
+        await settleEdits();
+        keepFocus(button);
+      },
+    });
     onRefusalsChanged(() => {
       sign.hidden = !hasRefusedEdits();
     });
