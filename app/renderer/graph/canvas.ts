@@ -1,8 +1,8 @@
-import { discBox } from '../../src/shared/graph/geometry.ts';
+import { discBox, joinBoxes } from '../../src/shared/graph/geometry.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { type CanvasSurface, createCanvasSurface } from '../page/canvas-surface.ts';
 import { el } from '../page/elements.ts';
-import { captionOf } from './drawing/captions.ts';
+import { placeCaption, usualPlace, writeCaption } from './drawing/captions.ts';
 import { drawMarks } from './drawing/marks.ts';
 import { drawPicture, type MovedPicture, servesView, takePicture } from './drawing/moved-picture.ts';
 import { currentPalette } from './drawing/palette.ts';
@@ -93,14 +93,9 @@ export function fittedView(): Viewport {
     const radius = node.radius * scale;
     const disc = discBox(at, radius);
     if (scale <= CAPTION_SCALE) return disc;
-    const isBold = node.id === graph.selectedId;
-    const { box } = captionOf(node, { at, radius, scale, isBold }, measureText);
-    return {
-      ...box,
-      left: Math.min(disc.left, box.left),
-      right: Math.max(disc.right, box.right),
-      top: disc.top,
-    };
+    const isSelected = node.id === graph.selectedId;
+    const text = writeCaption(node, { scale, isSelected, isNarrow: false }, measureText);
+    return joinBoxes([disc, placeCaption(text, { at, radius }, usualPlace(graph.network, node)).box]);
   });
 }
 
@@ -137,7 +132,9 @@ function drawNetwork(painter: CanvasRenderingContext2D): void {
   const { view } = motion;
   const stage = stageOf(painter, scene, view);
   const hasOnlyMoved = isLarge() && !hasChanged && drawnView !== view;
-  const draw = (target: Stage) => drawScene(target, march);
+  const draw = (target: Stage) => {
+    el('graph-names-hint').hidden = drawScene(target, march);
+  };
   drawGrid(stage);
   if (!hasOnlyMoved) picture = null;
   else if (!picture || !servesView(picture, view, scene)) {

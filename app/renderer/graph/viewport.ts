@@ -12,6 +12,10 @@ export interface Size {
   readonly height: number;
 }
 
+/** Whether the box lies on the canvas as a whole. */
+export const isInside = ({ left, right, top, bottom }: Box, { width, height }: Size): boolean =>
+  left >= 0 && top >= 0 && right <= width && bottom <= height;
+
 export const UNMOVED: Viewport = { x: 0, y: 0, scale: 1 };
 
 /** How far the wheel zooms, or until a large network fits. */

@@ -1,107 +1,158 @@
-import { cutText, wrapCaption } from '../../../src/shared/graph/captions.ts';
+import { captionStandsAbove, cutText, wrapCaption } from '../../../src/shared/graph/captions.ts';
 import { type Box, discBox, type Point } from '../../../src/shared/graph/geometry.ts';
 import { GRAPH_NODE_TYPES } from '../../../src/shared/graph/graph-data.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import type { TakenRoom } from '../../../src/shared/taken-room.ts';
 import { readText } from '../../../src/shared/values/read.ts';
-import type { NetworkNode } from '../network.ts';
+import { type Network, type NetworkNode, otherEnd } from '../network.ts';
+import { isInside, type Size } from '../viewport.ts';
 
 /** The width of a text in the page's font, in pixels. */
 export type MeasureText = (text: string, size: number, isBold: boolean) => number;
 
 /** The smallest text that the page shows. */
 export const SMALLEST_TEXT = 11;
-const LARGEST_TEXT = 16;
+const USUAL_TEXT = 12;
 const LINE_HEIGHT = 1.2;
-const GAP = 3;
-/** Below this scale, a caption is its label alone. */
+/** Between a disc, with the rings around it, and its caption. */
+const GAP = 4;
+/** Beside the text, on its plate. */
+const PADDING = 3;
+/** Below this scale, a caption is its label alone, and small. */
 const DETAIL_SCALE = 0.5;
 
-export interface Caption {
+/** Where a caption stands, seen from its disc: across and down. */
+type Side = readonly [across: -1 | -0.6 | 0 | 0.6 | 1, down: -1 | 0 | 1];
+const BELOW: Side = [0, 1];
+const ABOVE: Side = [0, -1];
+/** The best one first. */
+const SIDES: readonly Side[] = [BELOW, ABOVE, [1, 0], [-1, 0], [0.6, 1], [-0.6, 1], [0.6, -1], [-0.6, -1]];
+
+export interface Place {
+  readonly side: Side;
+  /** Between others, for which there is no room otherwise. */
+  readonly isNarrow: boolean;
+}
+
+/** What a caption says, with the room that it takes. */
+interface CaptionText extends Size {
   readonly node: NetworkNode;
-  readonly at: Point;
   readonly lines: readonly string[];
   readonly size: number;
   readonly isBold: boolean;
   /** A person's role, or what kind of device an alarm is. */
   readonly detail: string;
-  readonly detailSize: number;
+}
+
+export interface Caption extends CaptionText {
+  readonly place: Place;
   readonly box: Box;
 }
 
-interface Shown {
-  readonly at: Point;
-  /** As it is drawn, in pixels. */
-  readonly radius: number;
-  readonly scale: number;
-  readonly isBold: boolean;
+const NARROW = 14;
+
+interface Words {
+  readonly lines: readonly string[];
+  readonly narrowLines: readonly string[];
+  readonly detail: string;
 }
+const wordsByNode = new WeakMap<NetworkNode, Words>();
 
-const linesByNode = new WeakMap<NetworkNode, readonly string[]>();
-
-/** Names of files need their ends; of others, the beginning is enough. */
-export const captionLines = ({ type, label }: Pick<NetworkNode, 'type' | 'label'>): readonly string[] =>
-  type === 'file' || type === 'evidence' ? wrapCaption(label) : [shorten(label, 20)];
-
-/** Texts up to `length` stay whole. */
-const shorten = (text: string, length: number): string =>
-  text.length > length ? `${cutText(text, length - 2)}…` : text;
+function wordsOf(node: NetworkNode): Words {
+  const known = wordsByNode.get(node);
+  if (known) return known;
+  const { label } = node;
+  const words = {
+    lines: wrapCaption(label),
+    narrowLines: wrapCaption(label, NARROW),
+    detail: detailOf(node),
+  };
+  wordsByNode.set(node, words);
+  return words;
+}
 
 function detailOf({ type, data }: NetworkNode): string {
-  const detail = type === 'person' ? data.role : type === 'alarm' ? data.device_type : '';
-  return shorten(showHiddenControls(readText(detail)), 18);
+  const detail = showHiddenControls(
+    readText(type === 'person' ? data.role : type === 'alarm' ? data.device_type : ''),
+  );
+  return detail.length > 18 ? `${cutText(detail, 16)}…` : detail;
 }
 
-/** The node's caption below its disc. */
-export function captionOf(
+interface Look {
+  readonly scale: number;
+  readonly isSelected: boolean;
+  readonly isNarrow: boolean;
+}
+
+export function writeCaption(
   node: NetworkNode,
-  { at, radius, scale, isBold }: Shown,
+  { scale, isSelected, isNarrow }: Look,
   measure: MeasureText,
-): Caption {
-  const lines = linesByNode.get(node) ?? captionLines(node);
-  linesByNode.set(node, lines);
-  const size = Math.min(LARGEST_TEXT, Math.max(SMALLEST_TEXT, 6.6 + 8 * scale));
-  const detailSize = Math.min(size - 1, Math.max(SMALLEST_TEXT, 9 * scale));
-  const detail = scale > DETAIL_SCALE ? detailOf(node) : '';
-  const widths = [
-    ...lines.map((line) => measure(line, size, isBold)),
-    detail ? measure(detail, detailSize, false) : 0,
-  ];
-  const halfWidth = Math.max(...widths) / 2;
-  const top = at.y + radius + GAP;
-  const height = (lines.length * size + (detail ? detailSize : 0)) * LINE_HEIGHT;
-  const box = { left: at.x - halfWidth, right: at.x + halfWidth, top, bottom: top + height };
-  return { node, at, lines, size, isBold, detail, detailSize, box };
+): CaptionText {
+  const words = wordsOf(node);
+  const lines = isNarrow ? words.narrowLines : words.lines;
+  const isBold = isSelected || node.type === 'case';
+  const size = scale > DETAIL_SCALE ? USUAL_TEXT : SMALLEST_TEXT;
+  const detail = scale > DETAIL_SCALE ? words.detail : '';
+  const widths = lines.map((line) => measure(line, size, isBold));
+  const width = Math.max(...widths, detail ? measure(detail, SMALLEST_TEXT, false) : 0) + 2 * PADDING;
+  const height = (lines.length * size + (detail ? SMALLEST_TEXT : 0)) * LINE_HEIGHT;
+  return { node, lines, size, isBold, detail, width, height };
+}
+
+/** A disc as it is drawn, in pixels. */
+interface Disc {
+  readonly at: Point;
+  readonly radius: number;
+}
+
+export const placeCaption = (text: CaptionText, disc: Disc, place: Place): Caption => ({
+  ...text,
+  place,
+  box: boxBeside(disc, place.side, text),
+});
+
+function boxBeside({ at, radius }: Disc, [across, down]: Side, { width, height }: Size): Box {
+  const away = radius + GAP;
+  const left = at.x + across * (width / 2 + (down ? 0 : away)) - width / 2;
+  const top = at.y + down * (height / 2 + away) - height / 2;
+  return { left, right: left + width, top, bottom: top + height };
 }
 
 /** Each line of a caption with its baseline. */
-export function* textLines({ lines, size, detail, detailSize, box }: Caption) {
+export function* textLines({ lines, size, detail, box }: Caption) {
   let { top } = box;
   for (const text of lines) {
     yield { text, size, baseline: top + 0.95 * size, isDetail: false };
     top += size * LINE_HEIGHT;
   }
-  if (detail) yield { text: detail, size: detailSize, baseline: top + 0.95 * detailSize, isDetail: true };
+  if (detail) {
+    yield { text: detail, size: SMALLEST_TEXT, baseline: top + 0.95 * SMALLEST_TEXT, isDetail: true };
+  }
+}
+
+/** Where the node's own edges don't run through its caption, if there is such a place. */
+export const usualPlace = (network: Network, node: NetworkNode): Place => ({
+  side: captionStandsAbove(node, otherEndsOf(network, node)) ? ABOVE : BELOW,
+  isNarrow: false,
+});
+
+function* otherEndsOf({ edgesAt }: Network, node: NetworkNode) {
+  for (const edge of edgesAt.get(node) ?? []) yield otherEnd(edge, node);
 }
 
 const ALWAYS = Number.NEGATIVE_INFINITY;
 /** Behind the strongly marked ones. Among small dots, nothing else says which case is which. */
 const CASES = -1000;
 
-export interface OnCanvas {
+export interface OnCanvas extends Disc {
   readonly node: NetworkNode;
-  readonly at: Point;
-  /** As it is drawn, in pixels. */
-  readonly radius: number;
   /** The selected and the focused node stand out most, then what belongs to them. */
   readonly emphasis: 'strong' | 'light' | null;
 }
 
-/** What any caption would cover. Most nodes of a large network have no room there, and need no measuring. */
-const underneath = ({ left, right, bottom }: Box): Box => {
-  const middle = (left + right) / 2;
-  return { left: middle - 2, right: middle + 2, top: bottom + GAP, bottom: bottom + GAP + SMALLEST_TEXT };
-};
+/** A side without room for this needs no measuring. */
+const SMALLEST_CAPTION = { width: 20, height: SMALLEST_TEXT };
 
 function rankOf({ emphasis, node }: OnCanvas): number {
   const rank = GRAPH_NODE_TYPES.indexOf(node.type);
@@ -111,32 +162,46 @@ function rankOf({ emphasis, node }: OnCanvas): number {
 }
 
 /**
- * The captions for which there is room, most important first: those of cases and of marked nodes, then by type. They
- * may cover less important nodes; where everything is small, only those of cases may. A strongly marked node always
- * has its caption.
+ * The captions for which there is room beside their discs, most important first: those of cases and of marked nodes,
+ * then by type. None covers another one, and only those of cases and of strongly marked nodes may cover discs.
  */
-export function fitCaptions<Node extends OnCanvas>(
-  nodes: readonly Node[],
-  isSmall: boolean,
-  write: (node: Node) => Caption,
+export function fitCaptions(
+  nodes: readonly OnCanvas[],
+  usualPlaceOf: (node: NetworkNode) => Place,
+  write: (node: NetworkNode, isNarrow: boolean) => CaptionText,
   room: TakenRoom,
+  canvas: Size,
 ): readonly Caption[] {
-  const groups = Map.groupBy(nodes, rankOf);
-  let areAllTaken = false;
-  function takeDiscs(taken: readonly Node[]): void {
-    for (const { at, radius } of taken) room.take(discBox(at, radius));
+  for (const { at, radius } of nodes) room.take(discBox(at, radius));
+  const texts = new Set<Box>();
+
+  function findPlace(one: OnCanvas): Caption | undefined {
+    const usual = usualPlaceOf(one.node);
+    const sides = [usual.side, ...SIDES.filter((side) => side !== usual.side)].filter((side) =>
+      room.isFree(boxBeside(one, side, SMALLEST_CAPTION)),
+    );
+    for (const isNarrow of sides.length ? [false, true] : []) {
+      const text = write(one.node, isNarrow);
+      for (const side of sides) {
+        const box = boxBeside(one, side, text);
+        // At the canvas's edge, a caption leaves its usual side only for one where it is whole.
+        if (!room.isFree(box) || (side !== usual.side && !isInside(box, canvas))) continue;
+        return { ...text, place: { side, isNarrow }, box };
+      }
+    }
+    const rank = rankOf(one);
+    if (rank > CASES) return undefined;
+    const caption = placeCaption(write(one.node, false), one, usual);
+    const coversText = room.findAt(caption.box, (taken) => texts.has(taken)) !== undefined;
+    return coversText && rank !== ALWAYS ? undefined : caption;
   }
-  return [...groups]
-    .sort(([one], [other]) => one - other)
-    .flatMap(([rank, group]) => {
-      if (!areAllTaken) takeDiscs(isSmall && rank > CASES ? nodes : group);
-      areAllTaken ||= isSmall && rank > CASES;
-      return group.flatMap((node) => {
-        if (rank !== ALWAYS && !room.isFree(underneath(discBox(node.at, node.radius)))) return [];
-        const caption = write(node);
-        if (rank !== ALWAYS && !room.isFree(caption.box)) return [];
-        room.take(caption.box);
-        return [caption];
-      });
+  return nodes
+    .toSorted((one, other) => rankOf(one) - rankOf(other))
+    .flatMap((one) => {
+      const caption = findPlace(one);
+      if (!caption) return [];
+      room.take(caption.box);
+      texts.add(caption.box);
+      return [caption];
     });
 }

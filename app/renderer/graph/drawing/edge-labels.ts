@@ -1,6 +1,6 @@
 import { type Box, boxesOverlap, type Line, type Point } from '../../../src/shared/graph/geometry.ts';
 import type { TakenRoom } from '../../../src/shared/taken-room.ts';
-import type { Size } from '../viewport.ts';
+import { isInside, type Size } from '../viewport.ts';
 
 interface LabelledEdge extends Line {
   readonly text: string;
@@ -19,9 +19,6 @@ const SMALLEST_WIDTH = 22;
 const PADDING = 10;
 /** Along the edge, the places nearest to its middle first. */
 const FRACTIONS = [0.5, 0.42, 0.58, 0.34, 0.66, 0.26, 0.74];
-
-const isInside = ({ left, right, top, bottom }: Box, { width, height }: Size): boolean =>
-  left >= 0 && top >= 0 && right <= width && bottom <= height;
 
 /** Whether the line runs through the box. */
 function crosses({ from, to }: Line, box: Box): boolean {

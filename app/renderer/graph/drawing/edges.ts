@@ -30,10 +30,12 @@ const STYLES = {
 } satisfies Readonly<Record<string, Style>>;
 
 /** More marked edges than this would cover the canvas: they are drawn finely, and without their labels. */
-const MANY = 60;
-const MANY_MARKED: Style = { color: 'accent', opacity: 0.3, width: 1 };
+export const MANY_MARKED = 60;
+const FINE: Style = { color: 'accent', opacity: 0.3, width: 1 };
 
 const THINNEST = 0.5;
+/** Above this scale, lines don't grow any more: they would outshine the names. */
+const LARGEST_LINE_SCALE = 1.25;
 /** The opacity of edges at a hidden node. */
 const FAINT = 0.08;
 /** The length of an arrowhead, and its distance from the disc, where the ring of a shared record is. In pixels. */
@@ -60,11 +62,11 @@ export function drawEdges(
   const { painter, view, palette } = stage;
   const bundles = Map.groupBy(edges, (edge) => kindOf(edge, highlight));
   for (const [kind, style] of Object.entries<Style>(STYLES)) {
-    const isCrowded = kind === 'marked' && highlight.edges.size > MANY;
-    const { color, opacity, width, dashes = [] } = isCrowded ? MANY_MARKED : style;
+    const isCrowded = kind === 'marked' && highlight.edges.size > MANY_MARKED;
+    const { color, opacity, width, dashes = [] } = isCrowded ? FINE : style;
     const bundle = bundles.get(kind as keyof typeof STYLES) ?? [];
     painter.strokeStyle = palette[color];
-    painter.lineWidth = Math.max(THINNEST, width * view.scale);
+    painter.lineWidth = Math.max(THINNEST, width * Math.min(view.scale, LARGEST_LINE_SCALE));
     painter.setLineDash(dashes.map((dash) => dash * view.scale));
     painter.lineDashOffset = kind === 'match' ? -march * view.scale : 0;
     painter.globalAlpha = opacity;
@@ -139,7 +141,7 @@ export function drawEdgeLabels(
   room: TakenRoom,
 ): void {
   if (view.scale <= LABEL_SCALE) return;
-  const marked = highlight.edges.size > MANY ? new Set<NetworkEdge>() : highlight.edges;
+  const marked = highlight.edges.size > MANY_MARKED ? new Set<NetworkEdge>() : highlight.edges;
   const named = edges.filter((edge) => (edge.type === 'manual' || marked.has(edge)) && !isFaint(edge));
   named.sort((one, other) => Number(other.type === 'manual') - Number(one.type === 'manual'));
   const lines = named.flatMap((edge) => {

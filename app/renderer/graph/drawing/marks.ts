@@ -1,11 +1,10 @@
-import type { Point } from '../../../src/shared/graph/geometry.ts';
+import { joinBoxes, type Point } from '../../../src/shared/graph/geometry.ts';
 import type { NetworkNode } from '../network.ts';
 import { graph, isShown, nodeById, selectedNode } from '../state.ts';
 import { toScreen } from '../viewport.ts';
-import { captionOf } from './captions.ts';
 import { drawCaption, drawNode } from './nodes.ts';
-import { drawDragged } from './scene.ts';
-import { circle, measureText, radiusOf, type Stage } from './stage.ts';
+import { captionFor, drawDragged } from './scene.ts';
+import { circle, radiusOf, type Stage } from './stage.ts';
 
 const PULSE_MS = 1800;
 const RIPPLE_MS = 200;
@@ -63,14 +62,10 @@ function drawHovered(stage: Stage, now: number): boolean {
   const radius = radiusOf(node, stage.view);
   const share = Math.min(1, (now - hovered.since) / HOVER_MS);
   const grown = radius * (1 + HOVER_GROWTH * share);
-  const drawn = { node, at, radius: grown, growth: 1, emphasis: null };
-  drawNode(stage, drawn, graph.hasTypeLetters);
-  const isBold = node.id === graph.selectedId;
-  const caption = captionOf(node, { at, radius, scale: stage.view.scale, isBold }, measureText);
-  const { left, right, top, bottom } = caption.box;
-  stage.painter.fillStyle = stage.palette.ground;
-  stage.painter.fillRect(left - 3, top, right - left + 6, bottom - top);
-  drawCaption(stage, caption);
+  drawNode(stage, { node, at, radius: grown, growth: 1, emphasis: null }, graph.hasTypeLetters);
+  const hidden = captionFor(stage, { node, at, radius });
+  const caption = captionFor(stage, { node, at, radius }, { ...hidden.place, isNarrow: false });
+  drawCaption(stage, { ...caption, box: joinBoxes([caption.box, hidden.box]) });
   return share < 1;
 }
 

@@ -73,19 +73,17 @@ function drawDetails(
   painter.textBaseline = 'alphabetic';
 }
 
-/** Texts stand on a rim of the ground, so that they can be read over edges. */
+/** The text stands on a plate of the ground's colour, so that no edge crosses it. */
 export function drawCaption({ painter, palette }: Stage, caption: Caption): void {
-  painter.textAlign = 'center';
-  painter.strokeStyle = palette.ground;
-  painter.lineWidth = 3;
-  painter.lineJoin = 'round';
+  const { left, right, top, bottom } = caption.box;
   painter.globalAlpha = caption.node.isHidden ? FAINT : 1;
+  painter.fillStyle = palette.ground;
+  painter.fillRect(left, top, right - left, bottom - top);
+  painter.textAlign = 'center';
   for (const { text, size, baseline, isDetail } of textLines(caption)) {
     painter.font = fontOf(size, caption.isBold && !isDetail);
     painter.fillStyle = isDetail ? palette.quietText : palette.text;
-    const isolated = isolateDirection(text);
-    painter.strokeText(isolated, caption.at.x, baseline);
-    painter.fillText(isolated, caption.at.x, baseline);
+    painter.fillText(isolateDirection(text), (left + right) / 2, baseline);
   }
   painter.globalAlpha = 1;
 }

@@ -5,8 +5,8 @@ import { motion } from '../motion.ts';
 import { type NetworkNode, otherEnd } from '../network.ts';
 import { graph, homeNode, isShown, nodeById, selectedNode, shownNodes } from '../state.ts';
 import { boxAround, toScreen, type Viewport } from '../viewport.ts';
-import { type Caption, captionOf, fitCaptions } from './captions.ts';
-import { drawArrowheads, drawEdgeLabels, drawEdges } from './edges.ts';
+import { type Caption, fitCaptions, type Place, placeCaption, usualPlace, writeCaption } from './captions.ts';
+import { drawArrowheads, drawEdgeLabels, drawEdges, MANY_MARKED } from './edges.ts';
 import { type DrawnNode, drawCaption, drawNode } from './nodes.ts';
 import { CAPTION_SCALE, growthOf, isInView, measureText, radiusOf, type Stage } from './stage.ts';
 
@@ -25,12 +25,16 @@ export function sceneBox(view: Viewport): Box {
   };
 }
 
-const CROWDED = 5000;
+/** The room that a dot needs for itself and its caption, in square pixels. With less, few would find any. */
+const ROOM_FOR_CAPTION = 3500;
 
 const isDrawnHere = (node: NetworkNode): boolean => isShown(node) && node.id !== graph.draggedId;
 
-/** Draws the network as it stands. What moves by itself or with the pointer is drawn above it, in `marks.ts`. */
-export function drawScene(stage: Stage, march: number): void {
+/**
+ * Draws the network as it stands. What moves by itself or with the pointer is drawn above it, in `marks.ts`. Returns
+ * whether all nodes in view have their captions.
+ */
+export function drawScene(stage: Stage, march: number): boolean {
   const highlight = currentHighlight();
   const edges = graph.network.edges.filter(
     ({ source, target }) => isDrawnHere(source) && isDrawnHere(target),
@@ -44,14 +48,39 @@ export function drawScene(stage: Stage, march: number): void {
   for (const one of drawn) drawNode(stage, one, graph.hasTypeLetters);
 
   const room = createTakenRoom();
-  const isSmall = stage.view.scale <= CAPTION_SCALE;
-  // Among thousands of dots, few others would find room; while a network settles, they would only flicker.
-  const isCrowded = isSmall && (motion.strength > 0 || drawn.length > CROWDED);
-  const named = isCrowded ? drawn.filter(({ node, emphasis }) => emphasis || node.type === 'case') : drawn;
-  const captions = fitCaptions(named, isSmall, (one) => captionFor(stage, one), room);
+  const captions = fitCaptions(
+    findNamed(stage, drawn, highlight),
+    (node) => usualPlace(graph.network, node),
+    (node, isNarrow) => writeCaption(node, lookOf(stage, node, isNarrow), measureText),
+    room,
+    stage.size,
+  );
+  captionPlaces = new Map(captions.map(({ node, place }) => [node, place]));
   for (const caption of captions) drawCaption(stage, caption);
   drawArrowheads(stage, edges, captions, room);
   drawEdgeLabels(stage, edges, highlight, room);
+  return drawn.every(({ node, at }) => captionPlaces.has(node) || !isInView(at, stage.size, 0));
+}
+
+/** Where the captions of the last picture stand. */
+let captionPlaces: ReadonlyMap<NetworkNode, Place> = new Map();
+
+/** Where the caption stands or, without one, where it would. */
+const placeOfCaption = (node: NetworkNode): Place =>
+  captionPlaces.get(node) ?? usualPlace(graph.network, node);
+
+/** In a crowd, and while a large network settles, only the cases and what belongs to the selection have captions. */
+function findNamed(
+  { size: { width, height }, view }: Stage,
+  drawn: readonly DrawnNode[],
+  { edges }: Highlight,
+): readonly DrawnNode[] {
+  const isCrowded = drawn.length * ROOM_FOR_CAPTION > (width + 2 * OUTSKIRTS) * (height + 2 * OUTSKIRTS);
+  if (!isCrowded && !(motion.strength > 0 && view.scale <= CAPTION_SCALE)) return drawn;
+  return drawn.filter(
+    ({ node, emphasis }) =>
+      node.type === 'case' || emphasis === 'strong' || (emphasis === 'light' && edges.size <= MANY_MARKED),
+  );
 }
 
 const currentHighlight = (): Highlight =>
@@ -73,8 +102,20 @@ function emphasisOf(node: NetworkNode, { nodes }: Highlight): DrawnNode['emphasi
   return nodes.has(node) ? 'light' : null;
 }
 
-const captionFor = ({ view }: Stage, { node, at, radius }: DrawnNode): Caption =>
-  captionOf(node, { at, radius, scale: view.scale, isBold: node.id === graph.selectedId }, measureText);
+const lookOf = ({ view: { scale } }: Stage, { id }: NetworkNode, isNarrow: boolean) => ({
+  scale,
+  isSelected: id === graph.selectedId,
+  isNarrow,
+});
+
+export function captionFor(
+  stage: Stage,
+  drawn: Pick<DrawnNode, 'node' | 'at' | 'radius'>,
+  place = placeOfCaption(drawn.node),
+): Caption {
+  const { node } = drawn;
+  return placeCaption(writeCaption(node, lookOf(stage, node, place.isNarrow), measureText), drawn, place);
+}
 
 /** Draws the node that follows the pointer, with its edges. */
 export function drawDragged(stage: Stage): void {

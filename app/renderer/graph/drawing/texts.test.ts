@@ -1,41 +1,39 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { boxesOverlap, discBox } from '../../../src/shared/graph/geometry.ts';
 import { createTakenRoom } from '../../../src/shared/taken-room.ts';
 import { networkOf } from '../test-network.ts';
-import { captionLines, captionOf, fitCaptions } from './captions.ts';
+import { fitCaptions, writeCaption } from './captions.ts';
 import { placeEdgeLabels } from './edge-labels.ts';
 
 const measure = (text: string, size = 10) => text.length * size * 0.6;
 
-test('a label is cut where its kind needs it least', () => {
-  for (const [type, label, lines] of [
-    ['statement', 'Statement of witness', ['Statement of witness']],
-    ['statement', 'Statement of witness two', ['Statement of witne…']],
-    ['file', 'Statement of witness two', ['Statement of witness', 'two']],
-  ] as const) {
-    assert.deepEqual(captionLines({ type, label }), lines);
-  }
-});
-
-test('captions never cover each other, and the important ones come first', () => {
-  const shown = (ids: string, distance: number, { strong = '', light = '', isSmall = false } = {}) => {
+test('captions cover neither each other nor other dots, and the important ones come first', () => {
+  const canvas = { width: 400, height: 400 };
+  const fit = (ids: string, distance: number, strong = '') => {
     const drawn = networkOf(ids).nodes.map((node, index) => {
-      const at = { x: 0, y: index * distance };
-      const emphasis = node.id === strong ? 'strong' : node.id === light ? 'light' : null;
-      return { node, at, radius: 5, emphasis } as const;
+      const at = { x: 200 + (index % 3) * distance, y: 200 + Math.floor(index / 3) * distance };
+      return { node, at, radius: 5, emphasis: node.id === strong ? 'strong' : null } as const;
     });
-    const write = ({ node, at }: (typeof drawn)[number]) =>
-      captionOf(node, { at, radius: 5, scale: 1, isBold: false }, measure);
-    return fitCaptions(drawn, isSmall, write, createTakenRoom()).map(({ node }) => node.id);
+    const captions = fitCaptions(
+      drawn,
+      () => ({ side: [0, 1], isNarrow: false }),
+      (node, isNarrow) => writeCaption(node, { scale: 1, isSelected: false, isNarrow }, measure),
+      createTakenRoom(),
+      canvas,
+    );
+    for (const [index, { node, box }] of captions.entries()) {
+      assert.ok(captions.slice(index + 1).every((other) => !boxesOverlap(box, other.box)));
+      const covered = drawn.filter(({ at }) => boxesOverlap(box, discBox(at, 5)));
+      assert.ok(!covered.length || node.type === 'case' || node.id === strong, node.id);
+    }
+    return captions.map(({ node }) => node.id);
   };
-  assert.deepEqual(shown('tag_1, person_1, case_1, tag_2', 4), ['case_1']);
-  assert.deepEqual(shown('tag_1, person_1, case_1, tag_2', 4, { strong: 'tag_2' }), ['tag_2']);
-  assert.deepEqual(shown('tag_1, person_1, tag_2', 4, { light: 'tag_2' }), ['tag_2']);
-  assert.deepEqual(shown('tag_1, person_1, tag_2', 200), ['person_1', 'tag_1', 'tag_2']);
-  // Small: the case's caption covers a file, a person's doesn't.
-  assert.deepEqual(shown('case_1, file_1', 16, { isSmall: true }), ['case_1']);
-  assert.deepEqual(shown('person_1, file_1', 16, { isSmall: true }), ['file_1']);
-  assert.deepEqual(shown('person_1, file_1', 16), ['person_1']);
+  const nine = 'tag_1, tag_2, tag_3, tag_4, case_1, person_1, tag_5, tag_6, tag_7';
+  assert.deepEqual(fit(nine, 12).slice(0, 2), ['case_1', 'person_1']);
+  assert.deepEqual(fit(nine, 12, 'tag_4')[0], 'tag_4');
+  assert.ok(fit(nine, 12).length < 9);
+  assert.equal(fit(nine, 45).length, 9, 'each finds a side');
 });
 
 test('an edge label stands on its edge, and never where it could belong to another one', () => {

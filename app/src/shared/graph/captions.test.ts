@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { wrapCaption } from './captions.ts';
+import { captionStandsAbove, wrapCaption } from './captions.ts';
 
 test('a label is broken at a separator into two lines that keep its end', () => {
   for (const [label, ...lines] of [
@@ -22,5 +22,25 @@ test('a label is broken at a separator into two lines that keep its end', () => 
     [`${'😀'.repeat(40)}`, '😀'.repeat(11), `…${'😀'.repeat(10)}`],
   ] as const) {
     assert.deepEqual(wrapCaption(label), lines);
+  }
+  assert.deepEqual(wrapCaption('Loading_bay_camera_3_night.mp4', 14), ['Loading_bay_', '…3_night.mp4']);
+});
+
+test('a caption stands above its node when edges lead only downwards', () => {
+  const [up, down, aside] = [
+    { x: 10, y: -100 },
+    { x: -10, y: 100 },
+    { x: 100, y: 20 },
+  ];
+  for (const [isAbove, ...otherEnds] of [
+    [false],
+    [false, up],
+    [true, down],
+    [true, aside, down],
+    [false, aside],
+    [false, down, up],
+    [false, { x: 0, y: 0 }],
+  ] as const) {
+    assert.equal(captionStandsAbove({ x: 0, y: 0 }, otherEnds), isAbove, JSON.stringify(otherEnds));
   }
 });

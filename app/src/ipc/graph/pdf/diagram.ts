@@ -5,7 +5,7 @@ import { type GraphEdge, type GraphNode, POSSIBLE_MATCHES } from '../../../share
 import { type Html, html } from '../../../shared/reports/html.ts';
 import { type EdgeRoute, pointOnRoute, routeGraphEdges } from './edge-routing.ts';
 import { NODE_STYLES } from './node-styles.ts';
-import { layoutGraph, type ViewBox, widthOfLine } from './print-layout.ts';
+import { CAPTION_END, layoutGraph, type PlacedNode, type ViewBox, widthOfLine } from './print-layout.ts';
 
 export interface Diagram {
   readonly nodes: readonly Pick<GraphNode, 'id' | 'type' | 'label'>[];
@@ -23,7 +23,7 @@ interface EdgeStyle {
 }
 
 export const EDGE_STYLES: Readonly<Record<'recorded' | 'added' | 'possible', EdgeStyle>> = {
-  recorded: { colour: '#475569', width: 2, dashes: '' },
+  recorded: { colour: '#7b8aa0', width: 1.5, dashes: '' },
   added: { colour: '#1d4ed8', width: 2.8, dashes: '8 4' },
   possible: { colour: '#92400e', width: 2.8, dashes: '3 5' },
 };
@@ -43,17 +43,17 @@ const PLAIN_SIZE = { width: 2000, height: 1000 };
 
 /** Draws the graph as SVG. Its texts stay texts, which can be searched and enlarged. `onEdge` may stop the work. */
 export function drawDiagram({ nodes, edges, nodePositions }: Diagram, onEdge = () => {}): string {
-  const layout = layoutGraph(nodes, nodePositions);
+  const layout = layoutGraph(nodes, nodePositions, edges);
   const { routes, viewBox } = routeGraphEdges(edges, layout, onEdge);
-  const places = nodes.map(({ id }) => layout.positions.get(id) as Point);
-  const arrowheads = findArrowheads(nodes, edges, routes);
+  const places = nodes.map(({ id }) => layout.positions.get(id) as PlacedNode);
+  const arrowheads = findArrowheads({ nodes, edges }, places, routes);
   const { x, y, width, height } = viewBox;
   // A PDF holds each dash by itself. Thousands of long lines with dashes too small to see take minutes and 40 MB.
   const dashScale = Math.max(1, width / PLAIN_SIZE.width, height / PLAIN_SIZE.height);
   return html`<svg viewBox="${[x, y, width, height].map(short).join(' ')}" role="img" aria-label="Link Analysis relationship diagram">
     ${routes.map((route, index) => drawLine(edgeStyleOf(edges[index] as GraphEdge), route, dashScale))}
     ${placeCaptions(edges, routes, [...roomOfNodes(places), ...arrowheads.map(boxOf)], viewBox)}
-    ${nodes.map((node, index) => drawNode(node, places[index] as Point))}
+    ${nodes.map((node, index) => drawNode(node, places[index] as PlacedNode))}
     ${arrowheads.map((corners) => html`<path d="M${corners.map(pointText).join('L')}Z" fill="${EDGE_STYLES.added.colour}"/>`)}
   </svg>`.toString();
 }
@@ -73,21 +73,31 @@ function drawLine(
 
 const radiusOf = (type: GraphNode['type']): number => (type === 'case' ? 32 : 25);
 
+/** From the node's point. */
+const CAPTION_START = 36;
+const LINE_HEIGHT = 14;
+
 /** Each line of a node's caption, with its room. */
-const captionLines = (label: string, { x, y }: Point) =>
-  wrapCaption(label).map((text, index) => {
+const captionLines = (label: string, { x, y, isCaptionAbove }: PlacedNode) =>
+  wrapCaption(label).map((text, index, { length }) => {
     const halfWidth = widthOfLine(text) / 2;
-    const top = y + 36 + 14 * index;
-    return { text, box: { left: x - halfWidth, right: x + halfWidth, top, bottom: top + 14 } };
+    const top =
+      y +
+      CAPTION_START +
+      LINE_HEIGHT * index -
+      (isCaptionAbove ? 2 * CAPTION_START + LINE_HEIGHT * length : 0);
+    return { text, box: { left: x - halfWidth, right: x + halfWidth, top, bottom: top + LINE_HEIGHT } };
   });
 
 /** The corners of the arrowheads, which show which way the added links lead. */
 function findArrowheads(
-  nodes: Diagram['nodes'],
-  edges: Diagram['edges'],
+  { nodes, edges }: Pick<Diagram, 'nodes' | 'edges'>,
+  places: readonly PlacedNode[],
   routes: readonly EdgeRoute[],
 ): (readonly Point[])[] {
-  const byId = new Map(nodes.map((node) => [node.id, node]));
+  const byId = new Map(
+    nodes.map((node, index) => [node.id, { ...node, place: places[index] as PlacedNode }]),
+  );
   return edges.flatMap(({ type, target }, index) => {
     const node = byId.get(target);
     if (type !== 'manual' || !node) return [];
@@ -95,7 +105,7 @@ function findArrowheads(
     const drawn = {
       middle: route.target,
       radius: radiusOf(node.type) + 3,
-      caption: joinBoxes(captionLines(node.label, route.target).map(({ box }) => box)),
+      caption: joinBoxes(captionLines(node.label, node.place).map(({ box }) => box)),
     };
     const corners = arrowheadOn((share) => pointOnRoute(route, share), drawn, ARROWHEAD);
     return corners ? [corners] : [];
@@ -104,20 +114,26 @@ function findArrowheads(
 
 const boxOf = (corners: readonly Point[]): Box => joinBoxes(corners.map((corner) => discBox(corner, 0)));
 
-const roomOfNodes = (places: readonly Point[]): Box[] =>
-  places.flatMap(({ x, y }) => [
-    { left: x - 36, right: x + 36, top: y - 36, bottom: y + 36 },
-    { left: x - 86, right: x + 86, top: y + 35, bottom: y + 67 },
+const roomOfNodes = (places: readonly PlacedNode[]): Box[] =>
+  places.flatMap(({ x, y, captionWidth, isCaptionAbove }) => [
+    discBox({ x, y }, CAPTION_START),
+    {
+      left: x - captionWidth / 2,
+      right: x + captionWidth / 2,
+      top: isCaptionAbove ? y - CAPTION_END : y + CAPTION_START,
+      bottom: isCaptionAbove ? y - CAPTION_START : y + CAPTION_END,
+    },
   ]);
 
-function drawNode({ type, label }: Pick<GraphNode, 'type' | 'label'>, { x, y }: Point): Html {
+function drawNode({ type, label }: Pick<GraphNode, 'type' | 'label'>, place: PlacedNode): Html {
+  const { x, y } = place;
   const { marker, colour, fill } = NODE_STYLES[type];
   const outline = type === 'case' ? 4 : 2.5;
   // The box covers the edges behind the caption. An outline around its letters would double the text for a search.
-  const captions = captionLines(label, { x, y }).map(
+  const captions = captionLines(label, place).map(
     ({ text, box }) =>
       html`<rect x="${short(box.left)}" y="${short(box.top)}" width="${short(box.right - box.left)}" height="14" fill="#ffffff"/>
-      <text class="caption" x="${short(x)}" y="${short(box.top + 11)}">${text}</text>`,
+      <text class="caption ${type}" x="${short(x)}" y="${short(box.top + 11)}">${text}</text>`,
   );
   return html`<circle cx="${short(x)}" cy="${short(y)}" r="${radiusOf(type)}" fill="${fill}" stroke="${colour}" stroke-width="${outline}"/>
     <text class="marker" x="${short(x)}" y="${short(y + 4)}" fill="${colour}">${marker}</text>${captions}`;

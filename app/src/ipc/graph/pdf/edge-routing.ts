@@ -1,7 +1,7 @@
 import type { Point } from '../../../shared/graph/geometry.ts';
 import type { GraphEdge } from '../../../shared/graph/graph-data.ts';
 import { createNodeGrid, type NodeGrid } from './node-grid.ts';
-import type { PlacedNode, PrintLayout, ViewBox } from './print-layout.ts';
+import { CAPTION_END, type PlacedNode, type PrintLayout, type ViewBox } from './print-layout.ts';
 
 /** A quadratic Bézier curve, or a cubic one if it has a second control point. */
 export interface EdgeRoute {
@@ -23,9 +23,9 @@ const MAX_ROUTED = 5_000;
 
 /** The parts of a node that no other edge should cross, measured from its point. */
 const DISC_REACH = 40;
-const CAPTION_REACH = 88;
+const CAPTION_REACH = 92;
 const CAPTION_START = 33;
-const CAPTION_END = 70;
+const CAPTION_BOTTOM = CAPTION_END + 4;
 
 const BENDS = [0, 100, -100, 200, -200, 350, -350, 550, -550];
 const SIDE_SPANS = [150, 250, 400, 650];
@@ -101,8 +101,8 @@ function countBlocked(curve: EdgeRoute, grid: NodeGrid<PlacedNode>, limit: numbe
     const { x, y } = pointOnRoute(curve, step / steps);
     const isBlocking = (node: PlacedNode) =>
       node !== curve.source && node !== curve.target && covers(node, x, y);
-    if (grid.hasIn(x - CAPTION_REACH, x + CAPTION_REACH, y - CAPTION_END, y + DISC_REACH, isBlocking))
-      blocked++;
+    const [left, right] = [x - CAPTION_REACH, x + CAPTION_REACH];
+    if (grid.hasIn(left, right, y - CAPTION_BOTTOM, y + CAPTION_BOTTOM, isBlocking)) blocked++;
   }
   return blocked;
 }
@@ -110,7 +110,8 @@ function countBlocked(curve: EdgeRoute, grid: NodeGrid<PlacedNode>, limit: numbe
 /** Whether a point lies on the node's circle or caption. */
 function covers(node: PlacedNode, x: number, y: number): boolean {
   const [dx, dy] = [x - node.x, y - node.y];
-  const isInCaption = Math.abs(dx) < node.captionWidth / 2 && dy > CAPTION_START && dy < CAPTION_END;
+  const away = node.isCaptionAbove ? -dy : dy;
+  const isInCaption = Math.abs(dx) < node.captionWidth / 2 && away > CAPTION_START && away < CAPTION_BOTTOM;
   return isInCaption || dx * dx + dy * dy < DISC_REACH ** 2;
 }
 

@@ -46,15 +46,20 @@ test('nodes stand where the page shows them, the others in rings around their ca
 });
 
 test('no caption of a large graph covers another', () => {
-  const heap = caseAnd(400).map(({ id }, index) => ({ id, x: index % 7, y: index % 5 }));
+  const nodes = caseAnd(400);
+  const heap = nodes.map(({ id }, index) => ({ id, x: index % 7, y: index % 5 }));
+  const edges = nodes.slice(1).map(({ id }, index) => ({ source: nodes[index % 3]?.id ?? '', target: id }));
   for (const hints of [[], heap]) {
-    const points = [...layoutGraph(caseAnd(400), hints).positions.values()];
-    const overlaps = points.flatMap((one, place) =>
-      points
-        .slice(place + 1)
-        .filter((other) => Math.abs(one.x - other.x) < 184 && Math.abs(one.y - other.y) < 108),
+    const placed = [...layoutGraph(nodes, hints, edges).positions.values()];
+    const overlaps = placed.flatMap((one, place) =>
+      placed.slice(place + 1).filter((other) => {
+        const [upper, lower] = one.y < other.y ? [one, other] : [other, one];
+        const doCaptionsMeet = !upper.isCaptionAbove && lower.isCaptionAbove;
+        return Math.abs(one.x - other.x) < 184 && lower.y - upper.y < (doCaptionsMeet ? 128 : 108);
+      }),
     );
     assert.deepEqual(overlaps, []);
+    assert.ok(placed.some(({ isCaptionAbove }) => isCaptionAbove));
   }
 });
 

@@ -1,6 +1,6 @@
-import { NODE_HEIGHT, NODE_WIDTH, wrapCaption } from '../../../shared/graph/captions.ts';
+import { captionStandsAbove, NODE_HEIGHT, NODE_WIDTH, wrapCaption } from '../../../shared/graph/captions.ts';
 import type { Point } from '../../../shared/graph/geometry.ts';
-import type { GraphNode, GraphNodePosition } from '../../../shared/graph/graph-data.ts';
+import type { GraphEdge, GraphNode, GraphNodePosition } from '../../../shared/graph/graph-data.ts';
 import { isRecord, readList } from '../../../shared/values/read.ts';
 import { createNodeGrid } from './node-grid.ts';
 
@@ -14,6 +14,7 @@ export interface ViewBox extends Point {
 export interface PlacedNode extends Point {
   /** How wide its caption is, of which the node's point is the middle. */
   readonly captionWidth: number;
+  readonly isCaptionAbove: boolean;
 }
 
 export interface PrintLayout {
@@ -21,8 +22,10 @@ export interface PrintLayout {
   readonly viewBox: ViewBox;
 }
 
-/** About the width of a line of a caption. */
-export const widthOfLine = ({ length }: string): number => Math.min(6.5 * length, 176);
+/** About the width of a line of a caption, with a margin that keeps edges away from it. */
+export const widthOfLine = ({ length }: string): number => Math.min(6.5 * length, 176) + 8;
+/** From a node's point to the end of its caption. */
+export const CAPTION_END = 66;
 
 /**
  * Places nodes where the page shows them, as far as their captions leave room, and the others in rings around the
@@ -31,6 +34,7 @@ export const widthOfLine = ({ length }: string): number => Math.min(6.5 * length
 export function layoutGraph(
   nodes: readonly Pick<GraphNode, 'id' | 'type' | 'label'>[],
   requestedPositions: unknown,
+  edges: readonly Pick<GraphEdge, 'source' | 'target'>[] = [],
 ): PrintLayout {
   const requested = readPositions(requestedPositions);
   const anchor = nodes.find(({ type }) => type === 'case') ?? nodes[0];
@@ -40,13 +44,42 @@ export function layoutGraph(
     centre,
   );
   const takeRoom = createRoom();
-  const positions = new Map(
-    nodes.map(({ id, label }) => {
-      const place = takeRoom(requested.get(id) ?? inRings.get(id) ?? centre);
-      return [id, { ...place, captionWidth: Math.max(...wrapCaption(label).map(widthOfLine)) }] as const;
-    }),
+  const places = new Map(
+    nodes.map(({ id }) => [id, takeRoom(requested.get(id) ?? inRings.get(id) ?? centre)] as const),
   );
-  return { positions, viewBox: boxAround([...positions.values()]) };
+  return { positions: placeCaptions(nodes, places, edges), viewBox: boxAround([...places.values()]) };
+}
+
+/** A caption stands above its node where that keeps it clear of the node's edges and of the next caption above. */
+function placeCaptions(
+  nodes: readonly Pick<GraphNode, 'id' | 'label'>[],
+  places: ReadonlyMap<string, Point>,
+  edges: readonly Pick<GraphEdge, 'source' | 'target'>[],
+): ReadonlyMap<string, PlacedNode> {
+  const placeOf = (id: string) => places.get(id) as Point;
+  const otherEnds = new Map<string, Point[]>(nodes.map(({ id }) => [id, []]));
+  for (const { source, target } of edges) {
+    otherEnds.get(source)?.push(placeOf(target));
+    otherEnds.get(target)?.push(placeOf(source));
+  }
+
+  const higher = createNodeGrid<PlacedNode>();
+  const meetsCaption = ({ x, y }: Point) =>
+    higher.hasIn(x - NODE_WIDTH, x + NODE_WIDTH, y - 2 * CAPTION_END, y, (node) => {
+      const isNear = Math.abs(node.x - x) < NODE_WIDTH && y - node.y < 2 * CAPTION_END;
+      return isNear && !node.isCaptionAbove;
+    });
+  const fromTop = nodes.toSorted((one, other) => placeOf(one.id).y - placeOf(other.id).y);
+  const placed = new Map<string, PlacedNode>();
+  for (const { id, label } of fromTop) {
+    const place = placeOf(id);
+    const isCaptionAbove = captionStandsAbove(place, otherEnds.get(id) ?? []) && !meetsCaption(place);
+    const captionWidth = Math.max(...wrapCaption(label).map(widthOfLine));
+    const node = { ...place, captionWidth, isCaptionAbove };
+    higher.add(node);
+    placed.set(id, node);
+  }
+  return new Map(nodes.map(({ id }) => [id, placed.get(id) as PlacedNode]));
 }
 
 /** The first valid position for each id. The page's values are only hints. */
@@ -110,13 +143,13 @@ function createRoom(): (wanted: Point) => Point {
   };
 }
 
-/** Leaves room for the captions below the nodes. The box of a few nodes isn't smaller, or they would print too large. */
+/** Leaves room for the captions. The box of a few nodes isn't smaller, or they would print too large. */
 function boxAround(points: readonly Point[]): ViewBox {
   if (!points.length) return { x: -420, y: -220, width: 840, height: 440 };
   const [left, right] = rangeOf(points.map(({ x }) => x));
   const [top, bottom] = rangeOf(points.map(({ y }) => y));
   const width = Math.max(800, right - left + NODE_WIDTH + 40);
-  const height = Math.max(360, bottom - top + NODE_HEIGHT + 40);
+  const height = Math.max(360, bottom - top + NODE_HEIGHT + 52);
   const captionShift = 14;
   return {
     x: (left + right - width) / 2,
