@@ -71,9 +71,26 @@ test('the Reports', async (t) => {
     ]) {
       assert.ok(text.includes(name), name);
     }
+    assert.doesNotMatch(text, /#1/, 'bars have their names, not numbers');
     assert.match(text, /CONFIDENTIAL.*RECOVERED \$21\.00 7 cases with recorded loss data/);
     assert.equal(await figures(), '7 7 0 0 $21.00');
     await inBothThemes(page, async () => assert.deepEqual(await findFlaws(page), []));
+  });
+
+  await t.test('each card is as high as what it holds', async () => {
+    const empty = await page.$$eval('.rpt-column > .card', (cards) =>
+      cards.map((card) => {
+        const bottoms = Array.from(
+          card.querySelectorAll('.card-body > *'),
+          (one) => one.getBoundingClientRect().bottom,
+        );
+        return Math.round(card.getBoundingClientRect().bottom - Math.max(...bottoms));
+      }),
+    );
+    assert.ok(
+      empty.every((height) => height < 30),
+      empty.join(),
+    );
   });
 
   await t.test('a year that is typed digit by digit counts when the date is complete', async () => {

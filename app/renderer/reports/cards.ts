@@ -6,7 +6,7 @@ import { countOf } from '../../src/shared/text.ts';
 import { startOfLocalDate } from '../../src/shared/values/local-date.ts';
 import { priorityChipClass, statusChipClass } from '../cases/case-state.ts';
 import { el, icon, make } from '../page/elements.ts';
-import { drawInvestigatorChart, drawMonthChart, drawStatusDonut } from './charts.ts';
+import { drawMonthChart, drawStatusDonut } from './charts.ts';
 import {
   type Category,
   countCategories,
@@ -39,7 +39,13 @@ export function drawCards(report: Report): void {
   fill('rpt-type-bars', ...categoryBars(cases, ({ type }) => type, 'No cases in selected period.'));
   fill('rpt-priority-bars', priorityBars(cases));
   fill('rpt-tag-cloud', ...tagCloud(cases));
-  fill('rpt-investigators', ...investigators(cases));
+  fill(
+    'rpt-investigators',
+    ...categoryBars(cases, ({ investigator }) => investigator, 'No cases in selected period.', [
+      'investigator',
+      'investigators',
+    ]),
+  );
   fill('rpt-gauge', ...closureTexts(cases));
   fill('rpt-loss', ...lossBars(report.loss));
 }
@@ -128,10 +134,16 @@ function barRow({ name, count, look, display }: Bar, largest: number): HTMLEleme
   );
 }
 
+type Nouns = readonly [one: string, several: string];
+
 /** Says how many categories a chart leaves out. */
-function additionalCategories(total: number, shown: number): readonly HTMLElement[] {
+function additionalCategories(
+  total: number,
+  shown: number,
+  [one, several]: Nouns = ['category', 'categories'],
+): readonly HTMLElement[] {
   const left = total - shown;
-  const noun = left === 1 ? 'category' : 'categories';
+  const noun = left === 1 ? one : several;
   return left > 0 ? [make('p', { class: 'muted' }, `${left} additional ${noun} not shown`)] : [];
 }
 
@@ -139,11 +151,12 @@ function categoryBars(
   cases: readonly ReportCase[],
   categoryOf: (one: ReportCase) => string,
   none: string,
+  nouns?: Nouns,
 ): readonly HTMLElement[] {
   const categories = countCategories(cases.map(categoryOf));
   if (!categories.length) return [empty(none)];
   const shown = categories.slice(0, REPORT_CATEGORY_LIMIT);
-  return [bars(shown), ...additionalCategories(categories.length, shown.length)];
+  return [bars(shown), ...additionalCategories(categories.length, shown.length, nouns)];
 }
 
 const priorityBars = (cases: readonly ReportCase[]): HTMLElement =>
@@ -171,30 +184,6 @@ function tagCloud(cases: readonly ReportCase[]): readonly HTMLElement[] {
     return chip;
   });
   return [make('ul', { class: 'rpt-tags' }, ...chips), ...additionalCategories(tags.length, shown.length)];
-}
-
-function investigators(cases: readonly ReportCase[]): readonly Node[] {
-  const all = countCategories(cases.map(({ investigator }) => investigator));
-  if (!all.length) return [empty('No cases in selected period.')];
-  const shown = all.slice(0, REPORT_CATEGORY_LIMIT);
-  const key = shown.map(({ name, count }, index) =>
-    make(
-      'li',
-      {},
-      make('span', { class: 'muted' }, `#${index + 1}`),
-      named(name, 'rpt-name'),
-      make('b', {}, String(count)),
-    ),
-  );
-  return [
-    drawInvestigatorChart(shown),
-    make(
-      'div',
-      {},
-      make('ul', { class: 'rpt-legend' }, ...key),
-      ...additionalCategories(all.length, shown.length),
-    ),
-  ];
 }
 
 function closureTexts(cases: readonly ReportCase[]): readonly HTMLElement[] {

@@ -155,39 +155,3 @@ export function drawStatusDonut(statuses: readonly Category[]): SVGElement {
     text(60, 80, total === 1 ? 'CASE' : 'CASES', centred),
   );
 }
-
-/** Bars that are named only by their rank: the names stand in the list beside the chart. */
-export function drawInvestigatorChart(investigators: readonly Category[]): SVGElement {
-  const maximum = maximumOf(investigators);
-  const left = Math.max(30, 9 + 7 * String(maximum).length); // Room for the largest value beside the plot.
-  const axis = { maximum, left, right: 276, baseline: 110, height: 86 };
-  const slot = (axis.right - axis.left) / Math.max(1, investigators.length);
-  const barWidth = Math.min(24, Math.max(18, slot * 0.44));
-  return chart(
-    280,
-    128,
-    investigators.map(({ name, count }) => `${name}: ${count}`).join(', ') || 'No cases',
-    ...gridLines(axis, (y, value) => text(axis.left - 5, y + 4, value, { 'text-anchor': 'end' })),
-    ...investigators.flatMap(({ count }, index) => {
-      const middle = axis.left + (index + 0.5) * slot;
-      const height = Math.max(2, heightOf(count, axis));
-      const centred = { 'text-anchor': 'middle' };
-      return [
-        draw('rect', {
-          x: middle - barWidth / 2,
-          y: axis.baseline - height,
-          width: barWidth,
-          height,
-          rx: 2,
-          fill: 'var(--tone-mark)',
-        }),
-        text(middle, axis.baseline - height - 5, String(count), {
-          ...centred,
-          fill: 'var(--text-1)',
-          'font-weight': 600,
-        }),
-        text(middle, 125, `#${index + 1}`, centred),
-      ];
-    }),
-  );
-}

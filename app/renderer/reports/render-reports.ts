@@ -45,7 +45,7 @@ export const qelReportsUi = Object.freeze({
       for (const field of dateFields()) field.value = '';
       setSelectWithBlank(investigatorField(), [], '', 'All');
       markPreset('6m');
-      const places = document.querySelectorAll('#rpt-kpis, #rpt-charts > :not(.rpt-map) > .card-body');
+      const places = document.querySelectorAll('#rpt-kpis, #rpt-charts .card:not(.rpt-map) > .card-body');
       for (const place of places) place.replaceChildren();
     });
   },

@@ -39,29 +39,24 @@ ${getReportLogoCss()}
 .figure-card:first-child { padding-left: 0; border-left: 0; }
 .figure-value { color: var(--tone); font-size: 21px; font-weight: 700; line-height: 1.25; font-variant-numeric: tabular-nums; }
 .figure-detail { color: var(--text-3); font-size: 10.5px; }
-.cards { display: grid; gap: 8px; }
-.first { grid-template-columns: 1fr 2fr 1fr 1fr; }
-.second { grid-template-columns: 1fr 1fr; }
+.columns { display: grid; grid-template-columns: repeat(2, minmax(0, 1fr)); gap: 8px; align-items: start; }
+.long-names { grid-template-columns: minmax(0, 4fr) minmax(0, 3fr) minmax(0, 3fr); }
+.columns > div { display: grid; grid-template-columns: minmax(0, 1fr); gap: 8px; }
 .card { min-width: 0; padding: 8px 10px; border: 1px solid var(--line); border-radius: 6px; break-inside: avoid; }
 .card-header { display: flex; justify-content: space-between; margin-bottom: 6px; }
 .card-title { color: #1d4ed8; font-size: 11.5px; text-transform: uppercase; }
 .card img { display: block; max-width: 100%; }
 .rpt-name { min-width: 0; overflow-x: clip; text-align: left; text-overflow: ellipsis; white-space: nowrap; }
-.rpt-donut, .rpt-investigators { display: grid; grid-template-columns: auto minmax(0, 1fr); gap: 14px; align-items: center; }
+.rpt-donut { display: grid; grid-template-columns: auto minmax(0, 1fr); gap: 14px; align-items: center; }
 .rpt-donut > img { height: 122px; }
 .rpt-donut > ul { display: grid; grid-template-rows: repeat(8, auto); grid-auto-flow: column; gap: 0 16px; grid-auto-columns: minmax(0, 1fr); }
-.rpt-investigators > img { width: 210px; }
 .rpt-legend > li { display: flex; align-items: baseline; gap: 6px; }
 .rpt-legend b { margin-left: auto; font-variant-numeric: tabular-nums; }
 .dot { flex: none; width: 8px; height: 8px; border-radius: 50%; background: var(--tone-mark); }
-.rpt-bar-row { display: grid; grid-template-columns: 40% 1fr 44px; gap: 8px; align-items: center; height: 19px; }
-.rpt-bar-row > b { grid-area: 1 / 3; text-align: right; font-variant-numeric: tabular-nums; }
-.rpt-bar-track { grid-area: 1 / 2; height: 8px; border-radius: 4px; background: #e2e8f0; }
-.rpt-bar-fill { display: block; height: 100%; border-radius: 4px; background: var(--tone-mark); }
-.first .rpt-bar-row { grid-template-columns: 1fr auto; gap: 2px 8px; height: auto; margin-bottom: 5px; }
-.first .rpt-bar-row > b { grid-area: 1 / 2; }
-.first .rpt-bar-track { grid-area: 2 / 1 / auto / -1; }
-.rpt-map { grid-column: 1 / -1; }
+.rpt-bar-row { display: grid; grid-template-columns: minmax(0, 1fr) auto; gap: 2px 8px; margin-bottom: 6px; }
+.rpt-bar-row > b { font-variant-numeric: tabular-nums; }
+.rpt-bar-track { grid-column: 1 / -1; height: 6px; border-radius: 3px; background: #e2e8f0; }
+.rpt-bar-fill { display: block; height: 100%; border-radius: 3px; background: var(--tone-mark); }
 .map-area > img { width: 100%; height: 54mm; border-radius: 6px; object-fit: cover; }
 .maps-attribution, .maps-offline-coverage { color: var(--text-3); font-size: 9px; text-align: right; }
 .maps-offline-coverage ~ .maps-attribution { display: none; }
@@ -69,22 +64,27 @@ ${getReportLogoCss()}
 .tag-chip { display: flex; gap: 4px; max-width: 100%; padding: 0 6px; border-radius: 3px; background: #f1f5f9; }
 .tag-chip > b { color: var(--text-3); }
 .card-body .muted { font-style: italic; }
-.rpt-legend .muted { font-style: normal; }
 ul + .muted { margin-top: 4px; }`;
 
 /** The two pages of the Reports PDF: its own header, and the cards as the view shows them. `map` is a PNG. */
 export function buildReportDocument(report: Report, map: string): string {
-  const cards = [...el('rpt-charts').children];
-  const print = (wanted: string) =>
-    cards.filter((card) => card.matches(wanted)).map((card) => printable(card, report, map));
+  const print = (id: string) => printable(el(id).closest('.card') as Element, report, map);
+  const column = (...ids: readonly string[]) => html`<div>${ids.map(print)}</div>`;
   const body = html`
     <section class="sheet">
       ${headerOf(report)}
       ${printable(el('rpt-kpis'), report, map)}
-      ${print('#rpt-time')}
-      <div class="cards first">${print('.rpt-first-page')}</div>
+      ${print('rpt-time')}
+      <div class="columns long-names">
+        ${column('rpt-investigators')}${column('rpt-tag-cloud', 'rpt-gauge')}${column('rpt-loss')}
+      </div>
     </section>
-    <section class="sheet"><div class="cards second">${print(':not(#rpt-time, .rpt-first-page)')}</div></section>`;
+    <section class="sheet">
+      <div class="columns">
+        ${column('rpt-status', 'rpt-location-bars')}${column('rpt-type-bars', 'rpt-priority-bars')}
+      </div>
+      ${print('rpt-heatmap')}
+    </section>`;
   // The host refuses a document with "javascript:" in it, wherever that stands: a case type may read like this.
   const safe = String(body).replace(/>[^<]+</g, (text) =>
     text.replace(/[=:(@]/g, (character) => `&#${character.charCodeAt(0)};`),
