@@ -173,12 +173,38 @@ test('dialogs', async (t) => {
   );
 
   await t.test('a toast leaves the buttons of a tall dialog free', async () => {
+    await signInAs('admin'); // While nobody is signed in, no toast is shown.
     await page.evaluate(() => {
       void pageModules.confirmAsync('Remove them?', 'A file\n'.repeat(99));
       pageModules.showToast('Export package created. '.repeat(9), 'success');
     });
     await page.click('#db-modal-confirm');
     assert.equal(await isDialogOpen(page), false);
+  });
+
+  await t.test('a toast never covers the line that is being typed', async () => {
+    await page.evaluate(() => {
+      const editor = document.createElement('div');
+      editor.id = 'long-text';
+      editor.contentEditable = 'true';
+      editor.style.cssText = 'position: fixed; inset: 0; overflow: auto; z-index: 9';
+      document.body.append(editor);
+      editor.focus();
+      pageModules.showToast('Saved');
+    });
+    const isCovered = () =>
+      page.evaluate(() => {
+        const line = getSelection()?.getRangeAt(0).getBoundingClientRect();
+        const toast = document.querySelector('#toast-container > :last-child')?.getBoundingClientRect();
+        if (!line || !toast) throw new Error('There is nothing to compare.');
+        return line.bottom > toast.top && line.top < toast.bottom;
+      });
+    for (let line = 0; line < 40; line++) {
+      await page.keyboard.type('x');
+      assert.equal(await isCovered(), false, `line ${line}`);
+      await page.keyboard.press('Enter');
+    }
+    await page.evaluate(() => document.getElementById('long-text')?.remove());
   });
 
   await t.test('a dialog that must be answered stays, and does its work once', async () => {

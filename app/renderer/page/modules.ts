@@ -11,6 +11,7 @@ import { qelRevealPathUi } from './reveal-path.ts';
 import { qelShortcutsUi } from './shortcuts.ts';
 import { qelTagChipsUi } from './tag-chips.ts';
 import { qelThemeUi } from './theme.ts';
+import { qelToasts } from './toasts.ts';
 import { qelLateModules } from './view-work.ts';
 import { qelWorkspaceState } from './workspace.ts';
 
@@ -24,6 +25,7 @@ export const frameModules: readonly PageModule[] = [
   qelOperations,
   qelRefusedEditsUi,
   qelThemeUi,
+  qelToasts,
   qelPanesUi,
   qelTagChipsUi,
   qelCommandPalette,

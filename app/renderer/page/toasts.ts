@@ -1,5 +1,6 @@
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { el, icon, make } from './elements.ts';
+import { isTextField } from './role-gates.ts';
 import { isLocked } from './session.ts';
 
 const ICONS = {
@@ -16,6 +17,10 @@ export interface ResultAction {
   readonly label: string;
   readonly run: () => unknown;
 }
+
+export const qelToasts = Object.freeze({
+  init: () => document.addEventListener('selectionchange', clearTypedLine),
+});
 
 /** Tells the user about an outcome, for a few seconds. */
 export function showToast(
@@ -39,11 +44,29 @@ export function showToast(
     if (shown.className === toast.className && shown.textContent === toast.textContent) shown.remove();
   }
   container.append(toast);
+  clearTypedLine();
   setTimeout(() => {
     toast.ariaHidden = 'true';
     toast.style.opacity = '0';
     setTimeout(() => toast.remove(), FADE_MS);
   }, duration);
+}
+
+/** Toasts stand at the bottom of the window, but at its top while the user types in the lower half. */
+function clearTypedLine(): void {
+  const field = document.activeElement as HTMLElement | null;
+  const isTyping = field !== null && isTextField(field);
+  const { top, bottom } = isTyping ? placeOfCaret(field) : { top: 0, bottom: 0 };
+  el('toast-container').classList.toggle('at-top', top + bottom > innerHeight);
+}
+
+/** In a long text, the line that holds the caret; otherwise the field. */
+function placeOfCaret(field: HTMLElement): DOMRect {
+  const selection = field.isContentEditable ? getSelection() : null;
+  const line = selection?.rangeCount ? selection.getRangeAt(0).getBoundingClientRect() : undefined;
+  if (line?.height) return line;
+  const node = selection?.anchorNode; // An empty line has no caret to measure.
+  return (node instanceof HTMLElement ? node : field).getBoundingClientRect();
 }
 
 function actionButton({ label, run }: ResultAction): HTMLElement {
