@@ -70,8 +70,11 @@ test('the user follows long work from anywhere in the page', async (t) => {
     await settled(page);
     assert.deepEqual(cancelled, ['job']);
     await tell({ kind: 'cancelled' });
+    const heightOf = () => page.$eval('#operation-drawer', (drawer) => drawer.clientHeight);
+    const before = await heightOf();
     await page.evaluate((id) => tools.qelOperations.complete(id, '12 files imported'), importing);
     assert.equal(await focused(), 'Importing <b>files</b>12 files imported');
+    assert.ok((await heightOf()) < 0.7 * before, 'only the outcome still takes room');
   });
 
   await t.test('the drawer hides behind a button that opens it again', async () => {

@@ -24,6 +24,7 @@ export function drawOperations({ operations, selected, isOpen }: ShownOperations
 
   drawer.hidden = !selected || !isOpen;
   drawer.classList.toggle('has-one-row', operations.length === 1);
+  drawer.classList.toggle('is-idle', !operations.some(({ status }) => status === 'active'));
   button.hidden = !selected || isOpen;
   drawCounts(button, operations);
   drawRows(operations, selected);

@@ -16,7 +16,7 @@ import {
 const MAX_RETAINED_FINISHED = 3;
 const FINISHED_RETENTION_MS = 20_000;
 const ERROR_RETENTION_MS = 120_000;
-const SUCCESS_AUTO_COLLAPSE_MS = 3000;
+const AUTO_COLLAPSE_MS = 3000;
 const QUIET_MS = 2000;
 const REFRESH_MS = 1000;
 const SHORTEST_PRUNE_MS = 50;
@@ -137,6 +137,7 @@ export function createOperations({ draw, isWatched, cancelFileJob }: Surrounding
   function cancel(id: string, reason = ''): void {
     if (operations.get(id)?.isVisible === false) operations.delete(id);
     else finish(id, { status: 'cancelled', currentStep: reason || 'Operation cancelled' });
+    collapseWhenIdle();
   }
 
   function close(id: string): void {
@@ -169,13 +170,13 @@ export function createOperations({ draw, isWatched, cancelFileJob }: Surrounding
     );
   }
 
-  /** Collapses the drawer soon after the last success, unless an operation is running or has failed. */
+  /** Collapses the drawer soon after the last operation has ended, unless there is something to read. */
   function collapseWhenIdle(): void {
     clearTimeout(collapseTimer);
     if (!visible().length || visible().some(needsAttention)) return;
     collapseTimer = setTimeout(() => {
       if (!all().some(needsAttention)) setOpen(false);
-    }, SUCCESS_AUTO_COLLAPSE_MS);
+    }, AUTO_COLLAPSE_MS);
   }
 
   function attachFileJob(id: string, jobId: string): boolean {
@@ -205,7 +206,6 @@ export function createOperations({ draw, isWatched, cancelFileJob }: Surrounding
       step(id, { currentStep: 'Stopping file work. Waiting for the saved result.', percent: null });
     } else if (event.kind === 'cancelled') {
       cancel(id, 'File processing cancelled.');
-      collapseWhenIdle();
     } else {
       fail(id, readText(event.error) || 'File processing failed.');
     }
