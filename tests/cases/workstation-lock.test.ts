@@ -73,6 +73,21 @@ test('an import goes on while the workstation is locked, and its user finds the 
     stored.map(({ originalName }) => originalName),
     ['gate.mp4'],
   );
+
+  const openIntake = async () => {
+    await openCase(page, 'Forklift');
+    await page.click('#nav-intake');
+    await settled(page);
+  };
+  await openIntake();
+  await page.click('#intake-unlock-btn');
+  await settled(page);
+  await page.type('#in-desc', 'Camera');
+  lock();
+  await page.waitForSelector('#auth-error', { visible: true });
+  await signIn(page, user);
+  await openIntake();
+  assert.equal(await page.$eval('#in-desc', (field) => (field as HTMLInputElement).value), 'gateCamera');
 });
 
 test('what was typed into a dialog comes back to the same user, and only for the same record', async (t) => {

@@ -1,6 +1,6 @@
 /**
  * One draft of naming values per file, so that they come back when the user returns to it. The form always holds the
- * values of one file, `formItem`; drafts last until the case is left.
+ * values of one file, `formItem`; drafts last until the case is left, also over a workstation lock.
  */
 import type { EvidenceItem } from '../../../src/shared/cases/evidence-item.ts';
 import { initialsInNames, sanitizeToken } from '../../../src/shared/evidence/name-template.ts';
@@ -14,7 +14,7 @@ import {
 import { changedMembers } from '../../page/changed-members.ts';
 import type { PageContext } from '../../page/context.ts';
 import { onCaseLeft } from '../../page/open-case.ts';
-import { currentSession, getCurrentUser } from '../../page/session.ts';
+import { currentSession, getCurrentUser, isLocked, onOtherUser } from '../../page/session.ts';
 import type { PageState } from '../../page/state.ts';
 import { getNormalizedLocations, matchLocationEntry } from '../../settings/settings-options.ts';
 import { createNameProposals, type NameProposals } from './name-proposals.ts';
@@ -27,18 +27,27 @@ const untouched = new Map<number, IntakeConfig>();
 /** The settings whose lists the form offers; undefined until the form is filled for this case. */
 let formSettings: PageState['settings'] | undefined;
 let formItem: EvidenceItem | undefined;
+/** Whether the drafts are those of the case that a workstation lock has closed. */
+let areKept = false;
 
 export const qelIntakeDrafts = Object.freeze({
   init(given: typeof context): void {
     context = given;
     onCaseLeft(() => {
-      drafts.clear();
-      untouched.clear();
+      if (isLocked()) persistSelectedIntakeDraft();
+      else if (!areKept) forgetDrafts();
+      areKept = isLocked();
       formSettings = undefined;
       formItem = undefined;
     });
+    onOtherUser(forgetDrafts);
   },
 });
+
+function forgetDrafts(): void {
+  drafts.clear();
+  untouched.clear();
+}
 
 /** Puts the file's values into the form, unless the form already holds them: what is being typed stays. */
 export function showDraftOf(item: EvidenceItem | undefined): void {

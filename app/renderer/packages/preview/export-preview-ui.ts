@@ -8,7 +8,7 @@ import { el } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { onCaseLeft, onCaseLoaded } from '../../page/open-case.ts';
 import { perform } from '../../page/operations.ts';
-import { onSessionEnd } from '../../page/session.ts';
+import { onOtherUser } from '../../page/session.ts';
 import { provideView } from '../../page/view-work.ts';
 import { onStateLoaded } from '../../page/workspace.ts';
 import {
@@ -58,7 +58,7 @@ export const qelExportPreviewUi = Object.freeze({
     onCaseLoaded(refresh);
     onStateLoaded(refresh);
     onCaseLeft(clear);
-    onSessionEnd(clearExportSignoff);
+    onOtherUser(clearExportSignoff);
     onMarkup('data-qel-action', {
       'verify-saved-package'({ dataset }) {
         const { bundle } = context.state;

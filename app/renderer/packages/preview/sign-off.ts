@@ -3,7 +3,7 @@ import { el } from '../../page/elements.ts';
 
 type Values = Readonly<Record<string, string>>;
 
-/** What was typed for each case, until the session ends. */
+/** What was typed for each case, until another user signs in. */
 const typed = new Map<number, Values>();
 let shownCaseId: number | undefined;
 
