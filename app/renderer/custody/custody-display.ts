@@ -1,6 +1,7 @@
 import { custodyStateLabel, STATE_LABELS } from '../../src/shared/custody/custody-record-format.ts';
 import { QelTimeFormat } from '../../src/shared/time-format.ts';
 import { icon, make } from '../page/elements.ts';
+import { keepFocus } from '../page/keep-focus.ts';
 
 const STATE_ICONS: Readonly<Record<string, string>> = { missing: 'triangle-exclamation', on_hold: 'lock' };
 
@@ -32,8 +33,9 @@ export const fact = (label: string, ...value: readonly (Node | string)[]): HTMLE
   make('dd', {}, ...value),
 ];
 
-/** Disables a button and shows a spinner in place of its icon. */
+/** Disables a button and shows a spinner in place of its icon. A disabled button loses the focus, which then returns. */
 export function setBusy(button: HTMLButtonElement, isBusy: boolean): void {
   button.disabled = isBusy;
   button.ariaBusy = isBusy ? 'true' : null;
+  if (!isBusy) keepFocus(button);
 }

@@ -4,6 +4,7 @@ import { QelTimeFormat } from '../../src/shared/time-format.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
+import { keepFocus } from '../page/keep-focus.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followSession, onSessionEnd } from '../page/session.ts';
 import { provideSettingsPane } from './settings-shell.ts';
@@ -83,6 +84,7 @@ const brandingRemove = (): Promise<void> =>
 
 async function changeLogo({ request, success, failure }: LogoChange): Promise<void> {
   const isSameSession = followSession();
+  const pressed = document.activeElement;
   isBusy = true;
   syncButtons();
   try {
@@ -97,6 +99,7 @@ async function changeLogo({ request, success, failure }: LogoChange): Promise<vo
   } finally {
     isBusy = false;
     syncButtons();
+    keepFocus(pressed); // It was disabled.
   }
 }
 

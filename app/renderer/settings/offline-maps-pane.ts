@@ -3,6 +3,7 @@ import type { OfflineMapActionResult, OfflineMapStatus } from '../../src/shared/
 import { offlineState, setOfflineState } from '../../src/shared/maps/provider-policy.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, setSwitch } from '../page/elements.ts';
+import { keepFocus } from '../page/keep-focus.ts';
 import { onMarkup } from '../page/markup.ts';
 import { createNewestAnswer } from '../page/newest-answer.ts';
 import { followSession, onSessionEnd, onSessionStart } from '../page/session.ts';
@@ -174,6 +175,7 @@ async function act(
   { success, failure = 'Map action failed.', finish }: Outcome = {},
 ): Promise<void> {
   const isSameSession = followSession();
+  const pressed = document.activeElement;
   const tell = (...notice: Parameters<typeof context.showToast>) =>
     void (isSameSession() && context.showToast(...notice));
   try {
@@ -187,5 +189,7 @@ async function act(
   } finally {
     finish?.();
   }
-  if (isSameSession()) await refresh();
+  if (!isSameSession()) return;
+  await refresh();
+  keepFocus(pressed); // It was disabled.
 }

@@ -1,5 +1,6 @@
 import { changeSetting } from '../../page/change-setting.ts';
 import { el, icon, make } from '../../page/elements.ts';
+import { keepFocus } from '../../page/keep-focus.ts';
 import type { PageState } from '../../page/state.ts';
 import { showToast } from '../../page/toasts.ts';
 import { deleteButton, editButton } from '../row-buttons.ts';
@@ -51,11 +52,11 @@ export function createTaxonomyList(taxonomy: Taxonomy, state: Pick<PageState, 's
     const name = entry.name || entry.code;
     const edit = editButton({ title: 'Edit', label: `Edit ${name}` }, async () => {
       await openEntryDialog(taxonomy, { edited: entry });
-      keepFocus(index, 'Edit');
+      focusSuccessor(index, 'Edit');
     });
     const remove = deleteButton({ title: 'Delete', label: `Delete ${name}` }, async () => {
       await deleteEntry(entry);
-      keepFocus(index, 'Delete');
+      focusSuccessor(index, 'Delete');
     });
     const row = make(
       'tr',
@@ -80,10 +81,11 @@ export function createTaxonomyList(taxonomy: Taxonomy, state: Pick<PageState, 's
   }
 
   /** A redraw has replaced the focused button: its successor in the same place takes over. */
-  function keepFocus(index: number, title: string): void {
+  function focusSuccessor(index: number, title: string): void {
     if (document.activeElement?.closest('button, input, select, textarea')) return;
     const buttons = body.querySelectorAll<HTMLElement>(`button[title="${title}"]`);
     buttons[Math.min(index, buttons.length - 1)]?.focus();
+    keepFocus(null); // The list is empty.
   }
 
   function attachDragHandlers(row: HTMLElement, entry: Entry): void {
