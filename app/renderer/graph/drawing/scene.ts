@@ -55,7 +55,7 @@ export function drawScene(stage: Stage, march: number): boolean {
     room,
     stage.size,
   );
-  captionPlaces = new Map(captions.map(({ node, place }) => [node, place]));
+  captionPlaces = new WeakMap(captions.map(({ node, place }) => [node, place]));
   for (const caption of captions) drawCaption(stage, caption);
   drawArrowheads(stage, edges, captions, room);
   drawEdgeLabels(stage, edges, highlight, room);
@@ -63,7 +63,7 @@ export function drawScene(stage: Stage, march: number): boolean {
 }
 
 /** Where the captions of the last picture stand. */
-let captionPlaces: ReadonlyMap<NetworkNode, Place> = new Map();
+let captionPlaces = new WeakMap<NetworkNode, Place>();
 
 /** Where the caption stands or, without one, where it would. */
 const placeOfCaption = (node: NetworkNode): Place =>

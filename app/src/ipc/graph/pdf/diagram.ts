@@ -75,17 +75,14 @@ const radiusOf = (type: GraphNode['type']): number => (type === 'case' ? 32 : 25
 
 /** From the node's point. */
 const CAPTION_START = 36;
-const LINE_HEIGHT = 14;
+const LINE_HEIGHT = 15;
 
 /** Each line of a node's caption, with its room. */
 const captionLines = (label: string, { x, y, isCaptionAbove }: PlacedNode) =>
   wrapCaption(label).map((text, index, { length }) => {
     const halfWidth = widthOfLine(text) / 2;
-    const top =
-      y +
-      CAPTION_START +
-      LINE_HEIGHT * index -
-      (isCaptionAbove ? 2 * CAPTION_START + LINE_HEIGHT * length : 0);
+    const start = isCaptionAbove ? -CAPTION_START - LINE_HEIGHT * length : CAPTION_START;
+    const top = y + start + LINE_HEIGHT * index;
     return { text, box: { left: x - halfWidth, right: x + halfWidth, top, bottom: top + LINE_HEIGHT } };
   });
 
@@ -132,7 +129,7 @@ function drawNode({ type, label }: Pick<GraphNode, 'type' | 'label'>, place: Pla
   // The box covers the edges behind the caption. An outline around its letters would double the text for a search.
   const captions = captionLines(label, place).map(
     ({ text, box }) =>
-      html`<rect x="${short(box.left)}" y="${short(box.top)}" width="${short(box.right - box.left)}" height="14" fill="#ffffff"/>
+      html`<rect x="${short(box.left)}" y="${short(box.top)}" width="${short(box.right - box.left)}" height="${LINE_HEIGHT}" fill="#ffffff"/>
       <text class="caption ${type}" x="${short(x)}" y="${short(box.top + 11)}">${text}</text>`,
   );
   return html`<circle cx="${short(x)}" cy="${short(y)}" r="${radiusOf(type)}" fill="${fill}" stroke="${colour}" stroke-width="${outline}"/>

@@ -88,7 +88,7 @@ const CSS = `
 .diagram svg { display: block; width: 100%; height: 100%; }
 .diagram text { text-anchor: middle; }
 .diagram .export-empty { border: 0; }
-.caption { font-size: 12px; fill: var(--exp-ink); }
+.caption { font-size: 13px; fill: var(--exp-ink); }
 .caption.case { font-weight: 600; }
 .marker { font-size: 11px; font-weight: 700; }
 .relation { font-size: 12px; }
