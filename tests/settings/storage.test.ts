@@ -4,15 +4,21 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { addSampleCases, openCase } from '../cases/sample-cases.ts';
-import { passTime, settled } from '../open-app.ts';
+import { newFolder, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { openSignedIn } from '../signed-in.ts';
+import { waitFor } from '../wait-for.ts';
 import { newestToast, openSettings, storedSetting } from './open-settings.ts';
 
 declare const qelApi: QelApi;
 
 test('an administrator decides where evidence lies and how long cases are kept', async (t) => {
-  const { page, workspace, local, answerDialogs } = await openSignedIn(t);
+  const local = newFolder('local');
+  const playable = join(local, 'cache/recon-playback/cases/case-1/recon-stableedit-v2');
+  const addCopy = () => writeFileSync(join(playable, 'qel-proxy-a.mp4'), '');
+  mkdirSync(playable, { recursive: true });
+  addCopy();
+  const { page, workspace, answerDialogs } = await openSignedIn(t, { local });
   const fieldValue = (id: string) => page.$eval(id, (field) => (field as HTMLInputElement).value);
   async function press(action: string): Promise<void> {
     await passTime(page, 10_000); // Toasts cover the buttons.
@@ -46,14 +52,13 @@ test('an administrator decides where evidence lies and how long cases are kept',
     assert.equal(Object(await storedSetting(page, 'storage')).useCustomEvidenceRoot, false);
   });
 
-  await t.test("the user's playable videos are deleted on request", async () => {
-    const folder = join(local, 'cache/recon-playback/cases/case-1/recon-stableedit-v2');
-    mkdirSync(folder, { recursive: true });
-    writeFileSync(join(folder, 'qel-proxy-a.mp4'), '');
+  await t.test("the user's playable videos are deleted on request, and once no case has them", async () => {
+    await waitFor('the clean-up after the start', () => !readdirSync(playable).length);
+    addCopy();
     await press('recon-cache-clear');
     await page.click('#db-modal-confirm');
     assert.equal(await newestToast(page), 'Playback cache cleared (1 file).');
-    assert.deepEqual(readdirSync(folder), []);
+    assert.deepEqual(readdirSync(playable), []);
   });
 
   await t.test('only an earlier purge needs a confirmation', async () => {
