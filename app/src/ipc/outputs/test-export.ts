@@ -74,6 +74,14 @@ export function openExportWorkspace(root = fs.realpathSync(fs.mkdtempSync(join(t
   };
 }
 
+/** Gives case 1 its map workspace, without which no case bundle can be read. */
+export function addMapWorkspace({ db }: Pick<ExportWorkspace, 'db'>): void {
+  if (db.listMapWorkspaces(1).length) return;
+  db.db
+    .prepare("INSERT INTO case_map_workspaces VALUES ('map', 1, 'Map', 1, 'Ana', :now, :now)")
+    .run({ now: isoNow() });
+}
+
 /** Writes the audit row of a file's verified intake. */
 export function auditIntake({ db }: Pick<ExportWorkspace, 'db'>, evidenceId: number, sha256: string): void {
   const [now, sizeBytes] = [isoNow(), 1];

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import type { EvidenceAccessRow, EvidenceLookups } from '../../../db/evidence/evidence-lookups.ts';
+import type { CaseBundleCase } from '../../../shared/cases/case-bundle.ts';
 import type { EvidenceItem } from '../../../shared/cases/evidence-item.ts';
 import type { Untrusted } from '../../../shared/channels/define.ts';
 import type { Outcome } from '../../../shared/channels/outcome.ts';
@@ -35,14 +36,15 @@ export const buildSelectedEvidenceFlatName = (
   fitPackageEntryName({ name: safeName(item.storedName || item.originalName || `file_${item.id}`) });
 
 interface SelectedExport<FolderRules, Plan> {
-  readonly caseNo: string;
+  /** Fills in the placeholders of the folder rules. */
+  readonly caseMeta: CaseBundleCase;
   readonly exportRows: readonly SelectedEvidence[];
   readonly useFolderStructure?: boolean;
   getFileNamingSettingsSafe(): FileNamingSettings;
   getExportFolderRulesSafe(): FolderRules;
   resolveExportPlan(request: {
     readonly caseNo: string;
-    readonly caseMeta: { readonly caseNo: string };
+    readonly caseMeta: CaseBundleCase;
     readonly evidence: readonly SelectedEvidence[];
     readonly fileNaming: FileNamingSettings;
     readonly exportFolderRules: FolderRules;
@@ -55,8 +57,8 @@ export const buildSelectedEvidenceExportPlan = <FolderRules, Plan>(
   selection: SelectedExport<FolderRules, Plan>,
 ): Plan =>
   selection.resolveExportPlan({
-    caseNo: selection.caseNo,
-    caseMeta: { caseNo: selection.caseNo },
+    caseNo: selection.caseMeta.caseNo,
+    caseMeta: selection.caseMeta,
     evidence: selection.exportRows,
     fileNaming: {
       ...selection.getFileNamingSettingsSafe(),

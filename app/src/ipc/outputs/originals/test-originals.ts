@@ -5,7 +5,7 @@ import type { TestContext } from 'node:test';
 import type { EvidenceRow } from '../../../db/evidence/evidence-statements.ts';
 import type { EntityPhotoType } from '../../../shared/cases/entity-photo.ts';
 import { isoNow } from '../../../shared/values/time.ts';
-import { type ExportWorkspace, openExportWorkspace } from '../test-export.ts';
+import { addMapWorkspace, type ExportWorkspace, openExportWorkspace } from '../test-export.ts';
 import { capturePackageOriginals, type PackageOriginalsRequest } from './package-originals.ts';
 import { buildReportOriginalInventory, type InventoryRequest } from './report-original-inventory.ts';
 
@@ -16,6 +16,7 @@ export const hashOf = (content: string | Buffer): string =>
 export function openOriginalsWorkspace(t: Pick<TestContext, 'after'>, root?: string) {
   const workspace = openExportWorkspace(root);
   const { db, state } = workspace;
+  addMapWorkspace(workspace);
   t.after(() => db.db.close());
 
   function write(name: string, content: string | Buffer = name): string {
@@ -30,13 +31,6 @@ export function openOriginalsWorkspace(t: Pick<TestContext, 'after'>, root?: str
     const columns = Object.keys(row);
     const sql = `INSERT INTO ${table} (${columns}) VALUES (${columns.map((column) => `:${column}`)})`;
     return Number(db.db.prepare(sql).run(row).lastInsertRowid);
-  }
-
-  // A case bundle can't be read without a map workspace.
-  if (!db.listMapWorkspaces(1).length) {
-    const [created_at, updated_at] = [isoNow(), isoNow()];
-    const map = { id: 'map', name: 'Map', sort_order: 1, created_by: 'Ana', created_at, updated_at };
-    insert('case_map_workspaces', map);
   }
 
   /** Stores a file that matches its baseline, unless `row` says otherwise. */

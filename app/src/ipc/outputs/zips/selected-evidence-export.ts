@@ -159,7 +159,7 @@ async function buildAndPublish(
     reportProgress({ kind: 'progress', progress: null, currentStep });
 
   reportStep('Checking selected originals');
-  const originals = await planSelectedOriginals(context, selection);
+  const originals = await planSelectedOriginals(context, guard, selection);
   assertRoom(folder, originals);
 
   const { capture, buildFolder } = await openZipStaging(guard, zipPath, made);

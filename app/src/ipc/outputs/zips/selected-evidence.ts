@@ -131,9 +131,10 @@ export function readEvidenceSelection(
 /** Refuses the selection unless every row can be exported as a verified copy, under a safe name of its own. */
 export async function planSelectedOriginals(
   context: SelectedExportContext,
+  guard: ExportGuard,
   selection: EvidenceSelection,
 ): Promise<SelectedOriginal[]> {
-  const paths = planEntryPaths(context, selection);
+  const paths = planEntryPaths(context, guard, selection);
   const originals: SelectedOriginal[] = [];
   await checkEachInChunks(selection.rows, (row) =>
     originals.push({
@@ -178,7 +179,8 @@ function checkRow(row: SelectedRow, caseNo: string, dataDir: string): Omit<Selec
 /** By evidence id. The plan holds every item that has a file. */
 function planEntryPaths(
   { settings, exportPlanning }: SelectedExportContext,
-  { caseNo, rows, useFolderStructure }: EvidenceSelection,
+  { db }: ExportGuard,
+  { caseId, rows, useFolderStructure }: EvidenceSelection,
 ): Map<number | null, string> {
   const exportRows = rows.map((row) => ({
     id: row.id,
@@ -190,6 +192,9 @@ function planEntryPaths(
   }));
   if (!useFolderStructure)
     return new Map(exportRows.map((row) => [row.id, buildSelectedEvidenceFlatName(row)]));
-  const { files } = buildSelectedEvidenceExportPlan({ ...settings, ...exportPlanning, caseNo, exportRows });
+  const bundle = db.getCaseBundle(caseId, { includeEvidence: false, includeEntityPhotos: false });
+  if (!bundle) throw selectionChanged();
+  const caseMeta = bundle.case;
+  const { files } = buildSelectedEvidenceExportPlan({ ...settings, ...exportPlanning, caseMeta, exportRows });
   return new Map(files.map(({ evidenceId, relativePath }) => [evidenceId, relativePath]));
 }

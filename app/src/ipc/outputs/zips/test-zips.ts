@@ -1,6 +1,6 @@
 import { createExportPlanningService } from '../../packages/export-planning-service.ts';
 import { createSettingsResolver } from '../../workspace/settings-resolver.ts';
-import type { ExportWorkspace } from '../test-export.ts';
+import { addMapWorkspace, type ExportWorkspace } from '../test-export.ts';
 import { createSelectedEvidenceExportService } from './selected-evidence-export.ts';
 
 /** For tests: exports items of case 1 as the selected-files ZIP, with the workspace's real settings. */
@@ -10,6 +10,7 @@ export function exportSelectedIn(
   useFolderStructure = true,
 ) {
   const { context, state, call } = workspace;
+  addMapWorkspace(workspace);
   const { ensureDb } = context.caseDb;
   const paths = { getDefaultEvidenceRoot: () => state.evidenceRoot, getDataDir: () => context.dataDir };
   const settings = createSettingsResolver({ ensureDb, ...paths });

@@ -240,6 +240,12 @@ test('the selected-files ZIP follows the folder rules or is flat, and is audited
   const { qualifications } = Object(await exportSelected([1, 2], false));
   assert.deepEqual([entriesOfZip(), qualifications], [['a.jpg', 'b.bin'], []]);
 
+  sql("UPDATE cases SET investigator = 'M. Kessler', location_code = 'WH', priority = 'HIGH' WHERE id = 1");
+  const name = '{caseNo} {investigator} {status} {location} {priority}';
+  workspace.db.setSetting('export_folder_rules', [{ id: 'root', name, accepts: ['all'] }]);
+  await exportSelected([1]);
+  assert.deepEqual(entriesOfZip(), ['C-1 M. Kessler Active WH HIGH/a.jpg']);
+
   const many = describeSelectedEvidenceIds(Array.from({ length: 501 }, (_none, index) => 501 - index));
   assert.deepEqual([many.evidenceIds.at(-1), many.evidenceIdsTruncated], [500, true]);
 });
