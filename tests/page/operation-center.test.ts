@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { FileJobProgressEvent } from '../../app/src/shared/channels/events.ts';
-import { settled } from '../open-app.ts';
+import { settled, tick } from '../open-app.ts';
 import { inBothThemes } from '../pictures.ts';
 import { findFlaws } from './find-flaws.ts';
 import { openPageTools } from './open-page-tools.ts';
@@ -63,8 +63,21 @@ test('the user follows long work from anywhere in the page', async (t) => {
     for (const bottom of bottoms) assert.ok(Number(bottom) <= Number(top), `${bottom} is below ${top}`);
   });
 
+  await t.test('work that has run for a minute ends only after a question', async () => {
+    await tick(page, 60_000);
+    await pressWithKeys('[data-qel-action="operation-cancel"]');
+    assert.match(
+      (await textOf('#db-modal')) ?? '',
+      /Cancel “Importing <b>files<\/b>”\?It has run for 1m 00s\./,
+    );
+    assert.equal(await focused(), 'Keep running');
+    await page.keyboard.press('Enter');
+    assert.deepEqual(cancelled, []);
+  });
+
   await t.test('the focus stays on a button while its row changes, and in the row when it goes', async () => {
     await pressWithKeys('[data-qel-action="operation-cancel"]');
+    await page.click('#db-modal-confirm');
     await tell({ progress: 60 });
     assert.equal(await focused(), 'Cancel Importing <b>files</b>');
     await settled(page);

@@ -45,10 +45,10 @@ export function runExportPackage(
     currentStep: 'Choosing package destination',
     steps: [
       'Choosing package destination',
-      'Copying files',
+      { label: 'Copying files', begunBy: ['Destination selected. Preparing export workspace'] },
       'Building reports',
       'Creating manifest',
-      'Creating ZIP or folder',
+      { label: 'Creating ZIP or folder', begunBy: ['Creating ZIP archive', 'Finalizing export package'] },
     ],
     waitForResult: true,
   });
@@ -75,11 +75,14 @@ async function handleIntakeExportSelected(context: ExportContext): Promise<void>
     kind: 'selected-evidence-export',
     title: 'Exporting selected files',
     currentStep: `Preparing ${countOf(ids.length, 'selected file')}`,
-    steps: ['Preparing selected files', 'Copying files', 'Saving export'],
+    steps: [
+      'Preparing selected files',
+      { label: 'Copying files', begunBy: ['Copying selected originals'] },
+      { label: 'Saving export', begunBy: ['Building selected ZIP'] },
+    ],
     waitForResult: true,
   });
   showToast('Exporting selected files…', 'info', 5000);
-  operations.step(operationId, { currentStep: 'Copying selected files', percent: null });
   const useFolders = el('in-folder-toggle').ariaChecked === 'true';
   const request = api.evidenceExportSelected(caseId, ids, useFolders, getCurrentUser(), { operationId });
   const outcomeOf = (answer: ExportAnswer) => selectionOutcome(answer, ids.length);

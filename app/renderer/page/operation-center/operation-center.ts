@@ -1,8 +1,10 @@
 import type { PageContext } from '../context.ts';
+import { ask } from '../dialogs.ts';
 import { el, icon, make } from '../elements.ts';
 import { onMarkup } from '../markup.ts';
 import { onListUnsaved } from '../pending-edits.ts';
 import { currentSession, onOtherUser, onSessionEnd, onSessionStart } from '../session.ts';
+import { formatElapsed } from './operation.ts';
 import { drawOperations } from './operation-drawer.ts';
 import { createOperations } from './operations.ts';
 
@@ -12,6 +14,16 @@ const operations = createOperations({
   draw: drawOperations,
   isWatched: () => currentSession() !== null,
   cancelFileJob: (jobId) => api.cancelFileJob(jobId),
+  async confirmCancel({ title, startedAt }) {
+    const question = {
+      title: `Cancel “${title}”?`,
+      body: `It has run for ${formatElapsed(Date.now() - startedAt)}.`,
+      tone: 'warning',
+      confirmLabel: 'Cancel it',
+      cancelLabel: 'Keep running',
+    } as const;
+    return (await ask(question, () => true)) ?? false;
+  },
 });
 const { begin, beginDeferred, activate, step, attachFileJob, complete, fail, cancel, listActive } =
   operations;

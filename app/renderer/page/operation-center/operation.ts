@@ -6,6 +6,8 @@ export interface OperationStep {
   readonly label: string;
   /** Defaults to `pending`. */
   readonly state?: OperationStatus | 'done' | 'pending';
+  /** The current steps with which this one begins, besides its own label. The ones before it are then done. */
+  readonly begunBy?: readonly string[];
 }
 
 /** What a finished operation shows besides its summary. */
@@ -88,13 +90,23 @@ export function newOperation(options: OperationOptions): Operation {
 
 export const patchOperation = (
   operation: Operation,
-  { currentStep, steps, percent }: OperationPatch,
+  { currentStep = '', steps, percent }: OperationPatch,
 ): Operation => ({
   ...operation,
   currentStep: currentStep || operation.currentStep,
-  steps: steps?.map(toStep) ?? operation.steps,
+  steps: steps?.map(toStep) ?? tickPassed(operation.steps, currentStep),
   percent: percent === undefined ? operation.percent : percent && Math.min(Math.max(percent, 0), 100),
 });
+
+function tickPassed(steps: readonly OperationStep[], currentStep: string): readonly OperationStep[] {
+  const current = steps.findIndex(
+    ({ label, begunBy }) => label === currentStep || begunBy?.includes(currentStep),
+  );
+  return steps.map((step, place) => {
+    if (place > current) return step;
+    return { ...step, state: place < current ? 'done' : 'active' };
+  });
+}
 
 const toStep = (step: string | OperationStep): OperationStep =>
   typeof step === 'string' ? { label: step } : step;

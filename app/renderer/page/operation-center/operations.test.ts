@@ -6,7 +6,7 @@ import { formatElapsed, type Operation } from './operation.ts';
 import { createOperations, type ShownOperations } from './operations.ts';
 
 /** The operations and their drawn state. The fake host cancels the jobs in `cancellable`. */
-function startOperations({ cancellable = [] as readonly string[] } = {}) {
+function startOperations({ cancellable = [] as readonly string[], answersCancel = true } = {}) {
   let shown: ShownOperations = { operations: [], selected: undefined, isOpen: true };
   let isSignedIn = true;
   const operations = createOperations({
@@ -18,6 +18,7 @@ function startOperations({ cancellable = [] as readonly string[] } = {}) {
       if (jobId === 'refused') throw new Error('Unauthorized');
       return { ok: cancellable.includes(jobId) };
     },
+    confirmCancel: async () => answersCancel,
   });
   return {
     ...operations,
@@ -238,6 +239,35 @@ describe('operations', () => {
       const { status, currentStep, jobIds } = shown().selected ?? {};
       assert.deepEqual([status, currentStep, jobIds?.length], ['active', text, 2]);
     }
+  });
+
+  test('work that has run for a minute is cancelled only after a question', async () => {
+    for (const [runsFor, answersCancel, isCancelled] of [
+      [59_999, false, true],
+      [60_000, false, false],
+      [60_000, true, true],
+    ] as const) {
+      const { begin, attachFileJob, requestCancel, shown } = startOperations({ answersCancel });
+      const id = begin({ currentStep: 'Copying' });
+      attachFileJob(id, 'job');
+      mock.timers.tick(runsFor);
+      await requestCancel(id);
+      assert.equal(shown().selected?.currentStep !== 'Copying', isCancelled, `${runsFor} ${answersCancel}`);
+    }
+  });
+
+  test('the steps that work has passed are ticked', () => {
+    const { begin, step, shown } = startOperations();
+    const id = begin({ steps: ['Choosing', { label: 'Copying', begunBy: ['Chosen'] }, 'Packing'] });
+    const statesAfter = (currentStep: string) => {
+      step(id, { currentStep });
+      return shown().selected?.steps.map(({ state }) => state);
+    };
+    assert.deepEqual(['Chosen', 'Copying: 2 of 3', 'Packing'].map(statesAfter), [
+      ['done', 'active', undefined],
+      ['done', 'active', undefined],
+      ['done', 'done', 'active'],
+    ]);
   });
 
   test('an idle drawer makes place, one with something to watch or to read stays', () => {

@@ -20,6 +20,8 @@ const AUTO_COLLAPSE_MS = 3000;
 const QUIET_MS = 2000;
 const REFRESH_MS = 1000;
 const SHORTEST_PRUNE_MS = 50;
+/** Work that has run for so long isn't cancelled without a question. */
+const LONG_WORK_MS = 60_000;
 
 export interface ShownOperations {
   /** In the order in which they were begun. */
@@ -33,6 +35,7 @@ interface Surroundings {
   /** Whether a user is signed in. While nobody is, nothing is shown, and outcomes wait for the user's return. */
   readonly isWatched: () => boolean;
   readonly cancelFileJob: (jobId: string) => Promise<{ readonly ok: boolean }>;
+  readonly confirmCancel: (operation: Operation) => Promise<boolean>;
 }
 
 type Outcome = Pick<Operation, 'status' | 'currentStep'> & Partial<Operation>;
@@ -41,7 +44,7 @@ type Outcome = Pick<Operation, 'status' | 'currentStep'> & Partial<Operation>;
  * Tracks each operation from its start until its outcome has been shown. Calls with an unknown id (row closed,
  * session ended) are ignored.
  */
-export function createOperations({ draw, isWatched, cancelFileJob }: Surroundings) {
+export function createOperations({ draw, isWatched, cancelFileJob, confirmCancel }: Surroundings) {
   const operations = new Map<string, Operation>();
   let selectedId: string | undefined;
   let isOpen = true;
@@ -225,6 +228,9 @@ export function createOperations({ draw, isWatched, cancelFileJob }: Surrounding
 
   /** The operation stays active until its jobs, or its caller, report the end. */
   async function requestCancel(id: string): Promise<void> {
+    const operation = operations.get(id);
+    const isLong = operation && Date.now() - operation.startedAt >= LONG_WORK_MS;
+    if (isLong && !(await confirmCancel(operation))) return;
     const { status, jobIds = [] } = operations.get(id) ?? {};
     if (status !== 'active' || !jobIds.length) return;
     const answers = await Promise.allSettled(jobIds.map(cancelFileJob));
