@@ -22,6 +22,7 @@ test('the export dialog, with a host whose answers the test chooses', async (t) 
     openWorkspace({
       'cases:list': () => db.listCases(),
       'case:getBundle': () => db.getCaseBundle(1),
+      'statement:list': () => [],
       'case:exportFull'(payload) {
         requests.push(payload);
         return answerExport();

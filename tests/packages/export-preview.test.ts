@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { COMPLETE_DRAFT } from '../../app/src/ipc/statements/test-workspace.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { BLUE, bytesOf, RED } from '../cases/photos.ts';
 import { addSampleCases } from '../cases/sample-cases.ts';
@@ -93,9 +94,28 @@ test('Export Preview', async (t) => {
 
   await t.test('a package made in the dialog joins the list, and can be verified from there', async () => {
     await openPreview(fraud);
+    await page.evaluate(
+      async (caseId, draft) => {
+        const statement = await qelApi.statementCreateDraft(caseId, draft);
+        await qelApi.statementFinalize(statement.id, statement.editVersion);
+        await qelApi.statementCreateDraft(caseId, draft);
+        const steps = document.querySelector('#operation-steps');
+        const ticked = new Set([0]);
+        const count = () => {
+          ticked.add(steps?.querySelectorAll('.done').length ?? 0);
+          document.body.dataset.ticked = [...ticked].join();
+        };
+        if (steps) new MutationObserver(count).observe(steps, { childList: true });
+      },
+      fraud,
+      COMPLETE_DRAFT,
+    );
+    await openPreview(fraud);
     await press(page, '[data-qel-action="case-export-package"]');
+    assert.equal(await text('#exp-statements-hint'), '1 finalized statement is always included');
     answerDialogs(newFolder('out'));
     await press(page, '#export-options-generate');
+    assert.equal(await page.evaluate(() => document.body.dataset.ticked), '0,1,2,3,4');
     assert.match(String(await newestToast(page)), /^Export package created .* SHA-256: \w{12}…$/);
     await page.keyboard.press('Escape');
     assert.match(await text('#exp-packages'), /_Export_.*Version 1 · ZIP .* SHA-256 \w{12}…/);
@@ -157,6 +177,10 @@ test('Export Preview', async (t) => {
     assert.match(await text('#exp-custody'), /Bolt cutter.*In Custody/);
     assert.match(await text('#exp-manifest'), /SHA-256 Manifest Disabled/);
     await press(page, '[data-qel-action="case-export-package"]');
+    assert.match(
+      await text('#exp-files-hint, #exp-statements[hidden]'),
+      /^All 20 files, also the 20 that aren't ticked for export\|/,
+    );
     assert.deepEqual(await page.$eval('input#exp-opt-manifest', (box) => [box.checked, box.disabled]), [
       false,
       true,

@@ -1,11 +1,14 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
+import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import { normalizeStorageRules } from '../../src/shared/settings/storage-settings.ts';
+import type { StatementRecord } from '../../src/shared/statements/statement-record.ts';
 import { countOf } from '../../src/shared/text.ts';
+import { activeCaseFiles } from '../evidence/case-files.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { loadActiveCaseBundle } from '../page/open-case.ts';
+import { followCase, loadActiveCaseBundle } from '../page/open-case.ts';
 import { perform } from '../page/operations.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { getLogDisplayMessage } from '../workstream/log-message.ts';
@@ -36,9 +39,17 @@ const contentOf = ({ case: record, notes, tasks, findings, comments, evidence, m
   [record, notes, tasks, findings, comments, evidence, mapWorkspaces] as const;
 
 async function handleExportPackage(): Promise<void> {
-  const { bundle } = context.state;
-  const unchanged = bundle && (await loadUnchanged(bundle));
-  if (unchanged) openOptions(unchanged);
+  const { api, state, showToast } = context;
+  const unchanged = state.bundle && (await loadUnchanged(state.bundle));
+  if (!unchanged) return;
+  const isSameCase = followCase();
+  try {
+    const statements = await api.statementList(unchanged.case.id);
+    if (isSameCase()) openOptions(unchanged, statements);
+  } catch (error) {
+    console.error('The statements could not be loaded before the export.', error);
+    if (isSameCase()) showToast(formatActionError('Loading the statements', error), 'error', 7000);
+  }
 }
 
 /**
@@ -69,10 +80,16 @@ function tellChange({ newestLogId }: CaseBundle, { logs }: CaseBundle): void {
   );
 }
 
-function openOptions(bundle: CaseBundle): void {
+function openOptions(bundle: CaseBundle, statements: readonly StatementRecord[]): void {
   const { state, modals } = context;
   offered = bundle;
   el<HTMLFormElement>('export-options-form').reset();
+  el('exp-files-hint').textContent = describeFiles(activeCaseFiles({ bundle }));
+  const finalized = statements.filter(({ status }) => status === 'finalized');
+  const count = new Set(finalized.map(({ statementNumber }) => statementNumber)).size;
+  el('exp-statements').hidden = !count;
+  el('exp-statements-hint').textContent =
+    `${countOf(count, 'finalized statement')} ${count === 1 ? 'is' : 'are'} always included`;
   const lockedMaps = bundle.mapWorkspaces.filter(({ locked }) => locked).length;
   el('exp-maps-hint').textContent =
     `${lockedMaps ? countOf(lockedMaps, 'locked workspace') : 'No locked workspaces'}; drafts are excluded`;
@@ -84,6 +101,15 @@ function openOptions(bundle: CaseBundle): void {
     labelledBy: 'export-options-title',
     initialFocus: '#export-options-generate',
   });
+}
+
+/** The ticks under "Select for export" are for the ZIP of selected files: a package holds every file. */
+function describeFiles(files: readonly EvidenceItem[]): string {
+  const unticked = files.filter(({ exportSelected }) => exportSelected !== 1).length;
+  if (!files.length) return 'Digital evidence files';
+  if (files.length === 1) return unticked ? "1 file, though it isn't ticked for export" : '1 file';
+  const also = `, also the ${unticked} that ${unticked === 1 ? "isn't" : "aren't"} ticked for export`;
+  return `All ${files.length} files${unticked ? also : ''}`;
 }
 
 function syncPasswordAvailability(): void {
