@@ -113,6 +113,7 @@ test('Export Preview', async (t) => {
     await openPreview(fraud);
     await press(page, '[data-qel-action="case-export-package"]');
     assert.equal(await text('#exp-statements-hint'), '1 finalized statement is always included');
+    assert.deepEqual(await findFlaws(page), []);
     answerDialogs(newFolder('out'));
     await press(page, '#export-options-generate');
     assert.equal(await page.evaluate(() => document.body.dataset.ticked), '0,1,2,3,4');

@@ -6,12 +6,12 @@ const SAVED = { ok: true, artifactCreated: true };
 
 test('only a package that is saved, verified and recorded is told as a success', () => {
   const cases: [ExportAnswer, end: string, tone?: string, message?: RegExp][] = [
-    [{ ...SAVED, fileCount: 1, zipHash: null }, 'complete', 'success', /^Export package created \(1 file\)$/],
+    [{ ...SAVED, zipHash: null }, 'complete', 'success', /^Export package created$/],
     [
-      { ...SAVED, fileCount: 3, physicalFileCount: 2, zipHash: 'ab'.repeat(32), encrypted: true },
+      { ...SAVED, evidenceFileCount: 1, physicalFileCount: 2, zipHash: 'ab'.repeat(32), encrypted: true },
       'complete',
       'success',
-      /\(3 files · 2 custody media files\) · SHA-256: (ab){6}… · AES-256 encrypted \(extract with 7-Zip\)$/,
+      /\(1 evidence file · 2 custody media files\) · SHA-256: (ab){6}… · AES-256 encrypted \(extract with 7-Zip\)$/,
     ],
     [{ ...SAVED, reason: 'output_unverified' }, 'fail', 'error', /Do not rely on it/],
     [
@@ -35,13 +35,21 @@ test('only a package that is saved, verified and recorded is told as a success',
 });
 
 test('a package tells which maps it leaves out', () => {
-  const omissionOf = (excluded: readonly unknown[]) =>
-    packageOutcome({ ...SAVED, incidentMapWorkspaces: { excluded } }).omission?.[0];
-  assert.deepEqual([[], [1], [1, 2]].map(omissionOf), [
-    undefined,
-    '1 unlocked or empty Incident Map workspace was excluded from the package.',
-    '2 unlocked or empty Incident Map workspaces were excluded from the package.',
-  ]);
+  const omissionOf = (excluded: readonly unknown[], incidentMap = true) =>
+    packageOutcome({
+      ...SAVED,
+      exportResult: { requestedSections: { incidentMap } },
+      incidentMapWorkspaces: { excluded },
+    }).omission?.[0];
+  assert.deepEqual(
+    [omissionOf([]), omissionOf([1], false), omissionOf([1]), omissionOf([1, 2])],
+    [
+      undefined,
+      undefined,
+      '1 unlocked or empty Incident Map workspace was excluded from the package.',
+      '2 unlocked or empty Incident Map workspaces were excluded from the package.',
+    ],
+  );
 });
 
 test('an unverified ZIP of selected files is an error in its own words', () => {

@@ -9,10 +9,12 @@ export interface ExportAnswer extends SavedState {
   readonly error?: string;
   readonly path?: string;
   readonly fileCount?: number;
+  readonly evidenceFileCount?: number;
   readonly physicalFileCount?: number;
   readonly zipHash?: string | null;
   readonly encrypted?: boolean;
   readonly incidentMapWorkspaces?: { readonly excluded: readonly unknown[] };
+  readonly exportResult?: { readonly requestedSections: { readonly incidentMap: boolean } };
 }
 
 type Toast = readonly [message: string, tone: 'success' | 'warning' | 'error', duration: number];
@@ -50,11 +52,14 @@ export const SELECTION_WORDING: Wording = {
 };
 
 export function packageOutcome(answer: ExportAnswer): ExportOutcome {
-  const { fileCount = 0, physicalFileCount = 0, zipHash, encrypted } = answer;
-  const created = `Export package created (${countOf(fileCount, 'file')}`;
+  const { evidenceFileCount = 0, physicalFileCount = 0, zipHash, encrypted } = answer;
+  const counts = [
+    evidenceFileCount > 0 && countOf(evidenceFileCount, 'evidence file'),
+    physicalFileCount > 0 && countOf(physicalFileCount, 'custody media file'),
+  ].filter(Boolean);
+  const created = `Export package created${counts.length ? ` (${counts.join(' · ')})` : ''}`;
   const message = [
     created,
-    physicalFileCount > 0 ? ` · ${countOf(physicalFileCount, 'custody media file')})` : ')',
     zipHash ? ` · SHA-256: ${zipHash.slice(0, 12)}…` : '',
     encrypted ? ' · AES-256 encrypted (extract with 7-Zip)' : '',
   ].join('');
@@ -65,15 +70,17 @@ export function packageOutcome(answer: ExportAnswer): ExportOutcome {
   return (
     shortfallOf({ ...answer, ...notRecorded }, PACKAGE_WORDING) ?? {
       end: 'complete',
-      summary: `${created})`,
+      summary: created,
       toast: [message, 'success', 7000],
-      omission: describeOmittedMaps(answer.incidentMapWorkspaces?.excluded.length ?? 0),
+      omission: describeOmittedMaps(answer),
     }
   );
 }
 
-function describeOmittedMaps(count: number): Toast | undefined {
-  if (!count) return undefined;
+/** Only for a user who wanted the maps. */
+function describeOmittedMaps({ exportResult, incidentMapWorkspaces }: ExportAnswer): Toast | undefined {
+  const count = incidentMapWorkspaces?.excluded.length;
+  if (!count || !exportResult?.requestedSections.incidentMap) return undefined;
   const subject = `${countOf(count, 'unlocked or empty Incident Map workspace')} ${count === 1 ? 'was' : 'were'}`;
   return [`${subject} excluded from the package.`, 'warning', 8000];
 }

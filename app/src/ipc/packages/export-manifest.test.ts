@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { MAX_MANIFEST_BYTES } from '../../shared/outputs/export-capacity.ts';
+import { EXPORT_SECTION_KEYS, type ExportSections } from '../../shared/packages/export-result.ts';
 import {
   assertZipPackageContentsVerified,
   buildFullExportManifest,
@@ -14,6 +15,7 @@ import { buildFullExportResultContract } from './export-result-contract.ts';
 
 const HASH = 'a'.repeat(64);
 const entry = (relativePath: string) => ({ filename: 'name', relativePath, sizeBytes: 10, sha256: HASH });
+const ALL_SECTIONS = Object.fromEntries(EXPORT_SECTION_KEYS.map((key) => [key, true])) as ExportSections;
 const PHOTO = { evidenceId: 7, type: 'photo', ...entry('Evidence/Physical/Knife/photo.jpg') } as const;
 
 function completeManifest(input: Partial<ManifestInput> = {}) {
@@ -22,6 +24,7 @@ function completeManifest(input: Partial<ManifestInput> = {}) {
     exportedAt: '2026-01-02T03:04:05.006Z',
     exportedBy: '',
     software: 'Test v1',
+    requested: ALL_SECTIONS,
     bundle: { case: record, logs: [{}, {}] },
     physicalEntries: [PHOTO],
     timelineSha256: HASH,

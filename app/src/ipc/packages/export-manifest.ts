@@ -9,7 +9,11 @@
  */
 import { posix } from 'node:path';
 import { exportCapacityError, MAX_MANIFEST_BYTES } from '../../shared/outputs/export-capacity.ts';
-import type { ZipVerificationOutcome } from '../../shared/packages/export-result.ts';
+import type {
+  ExportSection,
+  ExportSections,
+  ZipVerificationOutcome,
+} from '../../shared/packages/export-result.ts';
 import {
   type AuxiliaryEntry,
   type ExportManifest,
@@ -29,6 +33,7 @@ export interface ManifestInput {
   readonly exportedAt: string;
   readonly exportedBy: string;
   readonly software: string;
+  readonly requested: ExportSections;
   /** Loaded with its full history. */
   readonly bundle: { readonly case: ManifestCase; readonly logs: readonly unknown[] };
   readonly fileEntries?: ExportManifest['files'];
@@ -62,18 +67,38 @@ export const entryAt = (relativePath: string, sha256: string, sizeBytes: number)
   sha256,
 });
 
+type Contents = Pick<
+  ExportManifest,
+  (typeof MANIFEST_LISTS)[number] | 'reportPdf' | 'timelinePdf' | 'linkAnalysisPdf'
+>;
+
+/** The sections as a package's papers name them. The case may have nothing for one that was chosen. */
+const SECTIONS: readonly (readonly [ExportSection, name: string, isIn: (contents: Contents) => boolean])[] = [
+  ['files', 'Files', ({ files }) => files.some(({ integrity }) => integrity)],
+  ['evidenceCoc', 'Evidence and Chain of Custody', ({ cocFiles }) => cocFiles.length > 0],
+  ['report', 'Incident Report', ({ reportPdf }) => reportPdf !== null],
+  ['timeline', 'Audit Timeline', ({ timelinePdf }) => timelinePdf !== null],
+  ['linkAnalysis', 'Link Analysis', ({ linkAnalysisPdf }) => linkAnalysisPdf !== null],
+  ['recon', 'Timeline Recon', ({ reconFiles }) => reconFiles.some(({ sessionId }) => sessionId)],
+  ['incidentMap', 'Incident Maps', ({ mapFiles }) => mapFiles.length > 0],
+  ['statements', 'Statements', ({ statementFiles }) => statementFiles.length > 0],
+  ['manifest', 'Manifest', () => true],
+];
+
+function describeSections(requested: ExportSections, contents: Contents): ExportManifest['sections'] {
+  const namesOf = (sections: typeof SECTIONS) => sections.map(([, name]) => name);
+  return {
+    included: namesOf(SECTIONS.filter(([section, , isIn]) => requested[section] && isIn(contents))),
+    excluded: namesOf(SECTIONS.filter(([section]) => !requested[section])),
+  };
+}
+
 export function buildFullExportManifest(input: ManifestInput): ExportManifest {
   const { caseNo, title, investigator, status, type, openedAt } = input.bundle.case;
   const paths = packagePdfPaths(caseNo);
   const pdf = (field: ManifestPdf, sha256?: string | null, sizeBytes?: number | null) =>
     sha256 ? entryAt(paths[field], sha256, sizeBytes ?? 0) : null;
-  return withTotals({
-    formatVersion: '1.0',
-    exportedAt: input.exportedAt,
-    exportedBy: input.exportedBy || 'User',
-    software: input.software,
-    case: { caseNo, title, investigator, status, type, openedAt },
-    historyScope: { logsIncluded: input.bundle.logs.length, fullHistory: true },
+  const lists = {
     files: input.fileEntries ?? [],
     physicalFiles: input.physicalEntries ?? [],
     cocFiles: input.cocEntries ?? [],
@@ -85,6 +110,19 @@ export function buildFullExportManifest(input: ManifestInput): ExportManifest {
     reportPdf: pdf('reportPdf', input.pdfSha256, input.pdfSizeBytes),
     timelinePdf: pdf('timelinePdf', input.timelineSha256, input.timelineSizeBytes),
     linkAnalysisPdf: pdf('linkAnalysisPdf', input.linkAnalysisSha256, input.linkAnalysisSizeBytes),
+  };
+  return withTotals({
+    formatVersion: '1.0',
+    exportedAt: input.exportedAt,
+    exportedBy: input.exportedBy || 'User',
+    software: input.software,
+    case: { caseNo, title, investigator, status, type, openedAt },
+    sections: describeSections(input.requested, lists),
+    // Only the Audit Timeline holds the case's log.
+    historyScope: lists.timelinePdf
+      ? { logsIncluded: input.bundle.logs.length, fullHistory: true }
+      : { logsIncluded: 0, fullHistory: false },
+    ...lists,
     totalFiles: 0,
     totalSizeBytes: 0,
   });

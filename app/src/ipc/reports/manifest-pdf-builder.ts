@@ -1,7 +1,7 @@
 import { APP_PRODUCT_NAME } from '../../shared/app-meta.ts';
 import { getEvidenceCode } from '../../shared/evidence/item-types.ts';
-import { MANIFEST_LISTS } from '../../shared/packages/manifest.ts';
-import { findOriginalName } from '../../shared/packages/manifest-rules.ts';
+import { type ExportManifest, MANIFEST_LISTS } from '../../shared/packages/manifest.ts';
+import { findOriginalName, SECTION_TITLES } from '../../shared/packages/manifest-rules.ts';
 import { type Content, type Html, html } from '../../shared/reports/html.ts';
 import {
   buildExportHeaderHtml,
@@ -34,6 +34,7 @@ export type PrintedManifest = Optional<
       exportedAt: string;
       exportedBy: string;
       software: string;
+      sections: ExportManifest['sections'];
       totalFiles: number;
       totalSizeBytes: number;
       packageHash: string;
@@ -111,7 +112,9 @@ export function buildManifestPdfHtml(
   { classificationLabel }: { readonly classificationLabel?: string } = {},
 ): Html {
   const physical = sortByEvidenceId(manifest.physicalFiles);
-  const digital = sortByEvidenceId(manifest.files);
+  // Photos of people and things are among the files, but no evidence.
+  const isPhoto = ({ type }: Entry) => type?.startsWith('case_media');
+  const digital = sortByEvidenceId(manifest.files).filter((entry) => !isPhoto(entry));
   const reports = [
     manifest.reportPdf,
     manifest.timelinePdf,
@@ -129,8 +132,9 @@ export function buildManifestPdfHtml(
     ${buildFacts(manifest, caseNo)}
     ${manifest.packageHash && buildIntegrity(manifest)}
     ${sectionTitle(counted('Digital Evidence', digital))}
-    ${buildPdfTable(DIGITAL_COLUMNS, digital, 'No digital evidence files.')}
-    ${physical.length > 0 && [sectionTitle('Physical Evidence Files'), buildPdfTable(PHYSICAL_COLUMNS, physical)]}
+    ${buildPdfTable(DIGITAL_COLUMNS, digital, 'No digital evidence files in this package.')}
+    ${buildSection('Reference Photos', (manifest.files ?? []).filter(isPhoto), DIGITAL_COLUMNS)}
+    ${buildSection(SECTION_TITLES.physical, physical, PHYSICAL_COLUMNS)}
     ${buildSection('Chain of Custody PDFs', sortByEvidenceId(manifest.cocFiles), CUSTODY_COLUMNS)}
     ${buildSection('Generated Reports', reports, REPORT_COLUMNS)}
     ${buildArtifactSection('Incident Map Files', manifest.mapFiles)}
@@ -158,9 +162,14 @@ const buildFacts = (manifest: PrintedManifest, caseNo: string): Html => html`<dl
   ${fact('Exported:', formatPdfLocalDateTime(manifest.exportedAt))}
   ${fact('Exported by:', manifest.exportedBy || '-')}
   ${fact('Software:', manifest.software || APP_PRODUCT_NAME)}
-  ${fact('Total files:', manifest.totalFiles ?? 0)}
+  ${manifest.sections && buildSectionFacts(manifest.sections)}
+  ${fact('Total files:', `${manifest.totalFiles ?? 0} and manifest.json`)}
   ${fact('Total size:', `${formatSize(manifest.totalSizeBytes)} (excludes this PDF; manifest.json records the final total)`)}
 </dl>`;
+
+const buildSectionFacts = ({ included, excluded }: ExportManifest['sections']): Html => html`
+  ${fact('Contents:', included.join(', '))}
+  ${excluded.length > 0 && fact('Not included:', excluded.join(', '))}`;
 
 const buildIntegrity = ({ packageHash, packageVersion }: PrintedManifest): Html => html`
   ${sectionTitle('Export Package Integrity')}

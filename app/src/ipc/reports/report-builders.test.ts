@@ -155,6 +155,7 @@ test('the manifest lists files in evidence order and counts the lines of the che
       files: [
         { filename: 'none', sizeBytes: 5 * 1024 ** 3 },
         { evidenceId: 12, originalName: 'twelve', sizeBytes: 1536, sha256: 'short' },
+        { evidenceId: null, type: 'case_media', filename: '01_Ana' },
         { id: 3, filename: 'three', originalName: 'Three.doc', docType: 'DOC', sizeBytes: 0, sha256 },
       ],
       cocFiles: [{ evidenceId: 3, filename: 'coc', sizeBytes: 1023, sha256 }],
@@ -168,7 +169,7 @@ test('the manifest lists files in evidence order and counts the lines of the che
   const text = textOf(document).replaceAll(`${'a'.repeat(32)} ${'b'.repeat(32)}`, 'HASH');
   assert.match(
     text,
-    /\(3 files\) .* 1 three Original name: Three\.doc DOC 0 B HASH 2 twelve - 1\.5 KB short 3 none - 5120\.0 MB Chain/,
+    /\(3 files\) .* 1 three Original name: Three\.doc DOC 0 B HASH 2 twelve - 1\.5 KB short 3 none - 5120\.0 MB Reference Photos \(1 file\) .* 1 01_Ana - .* Chain/,
   );
   assert.match(
     text,
@@ -178,7 +179,7 @@ test('the manifest lists files in evidence order and counts the lines of the che
   assert.doesNotMatch(text, /Physical|Integrity|Statement/);
   assert.match(
     textOf(buildManifestPdfHtml({}, 'C-1')),
-    /No digital evidence files\. From the package root, verify 0/,
+    /No digital evidence files in this package\. From the package root, verify 0/,
   );
 });
 

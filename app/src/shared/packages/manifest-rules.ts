@@ -25,7 +25,7 @@ export type DeclarationType = (typeof TYPE_OF_GROUP)[keyof typeof TYPE_OF_GROUP]
 /** In the order in which results are shown. */
 export const SECTION_TITLES: Readonly<Record<DeclarationType, string>> = {
   digital: 'Digital Evidence',
-  physical: 'Physical Evidence Files',
+  physical: 'Custody Photos and Attachments',
   coc_pdf: 'Chain of Custody PDFs',
   statement_file: 'Statements',
   report_pdf: 'Incident Report',

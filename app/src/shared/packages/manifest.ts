@@ -130,7 +130,9 @@ interface MapWorkspaceSummary {
 
 export interface IncidentMapWorkspaces {
   readonly included: readonly MapWorkspaceSummary[];
-  readonly excluded: readonly (MapWorkspaceSummary & { readonly reason: 'empty' | 'unlocked' })[];
+  readonly excluded: readonly (MapWorkspaceSummary & {
+    readonly reason: 'empty' | 'unlocked' | 'not_chosen';
+  })[];
 }
 
 export const NO_MAP_WORKSPACES: IncidentMapWorkspaces = { included: [], excluded: [] };
@@ -151,7 +153,9 @@ export interface ExportManifest {
   readonly exportedBy: string;
   readonly software: string;
   readonly case: ManifestCase;
-  readonly historyScope: { readonly logsIncluded: number; readonly fullHistory: true };
+  /** What the user has left out is excluded. A section that was chosen, but has no files, is in neither list. */
+  readonly sections: { readonly included: readonly string[]; readonly excluded: readonly string[] };
+  readonly historyScope: { readonly logsIncluded: number; readonly fullHistory: boolean };
   readonly files: readonly FileEntry[];
   readonly physicalFiles: readonly PhysicalEntry[];
   readonly cocFiles: readonly CustodyPdfEntry[];

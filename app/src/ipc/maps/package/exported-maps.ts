@@ -21,7 +21,12 @@ export interface ExportedMaps {
   readonly summary: IncidentMapWorkspaces;
 }
 
-export function collectIncidentMapWorkspaceExports(db: QelDb, caseId: number): ExportedMaps {
+/** A package without maps still tells which ones the case has. */
+export function collectIncidentMapWorkspaceExports(
+  db: QelDb,
+  caseId: number,
+  isWanted: boolean,
+): ExportedMaps {
   const maps: ExportedMap[] = [];
   const included: IncidentMapWorkspaces['included'][number][] = [];
   const excluded: IncidentMapWorkspaces['excluded'][number][] = [];
@@ -33,6 +38,7 @@ export function collectIncidentMapWorkspaceExports(db: QelDb, caseId: number): E
     const current = mapState.currentArtifact;
     if (!mapItemCount && !planRevisionCount) excluded.push({ ...described, reason: 'empty' });
     else if (!current) excluded.push({ ...described, reason: 'unlocked' });
+    else if (!isWanted) excluded.push({ ...described, reason: 'not_chosen' });
     else {
       const earlier = db.listMapArtifacts(caseId, workspaceId).filter(({ id }) => id !== current.id);
       included.push(described);
@@ -74,14 +80,13 @@ export const retainedSnapshot = (dataRoot: string, artifact: MapArtifact): Retai
   originalName: basename(artifact.pngRelativePath),
 });
 
-/** Null stands for a package without maps. */
 export const retainMaps = (
   { db, caseId, dataRoot }: Scope,
   isWanted: boolean,
-): RetainedArea<ExportedMaps | null> => ({
-  readRecords: () => (isWanted ? collectIncidentMapWorkspaceExports(db, caseId) : null),
-  listFiles: (records) =>
-    (records?.maps ?? []).flatMap((map) => [
+): RetainedArea<ExportedMaps> => ({
+  readRecords: () => collectIncidentMapWorkspaceExports(db, caseId, isWanted),
+  listFiles: ({ maps }) =>
+    maps.flatMap((map) => [
       ...[map.current, ...map.earlier].map((artifact) => retainedSnapshot(dataRoot, artifact)),
       ...uniquePlanSourceRevisions(map).map((plan) => retainedPlan(dataRoot, plan)),
     ]),

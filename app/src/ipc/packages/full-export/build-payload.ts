@@ -62,7 +62,8 @@ async function seal(build: PackageBuild): Promise<SealedPayload> {
   build.emitProgress('Creating manifest');
   let manifest = buildFullExportManifest({
     ...contents,
-    incidentMapWorkspaces: build.retained.records.maps?.summary,
+    requested: build.requested,
+    incidentMapWorkspaces: build.retained.records.maps.summary,
     bundle,
     exportedAt: isoNow(),
     exportedBy: guard.assertCurrent().actor,

@@ -34,7 +34,7 @@ type SizedSections = Pick<ExportSections, 'manifest' | 'report'>;
 /** The caller must dispose of `originals.captures`. */
 export async function captureOriginals(exported: ExportedCase, destination: string): Promise<CapturedExport> {
   const { custody, guard, inventory, job, requested, retained } = exported;
-  const maps = retained.records.maps?.maps ?? [];
+  const { maps } = retained.records.maps;
   const largestMap = Math.max(0, ...maps.map(({ current }) => current.pngSizeBytes));
   const generatedEntries = custody.size + ENTRIES_PER_MAP * maps.length;
 

@@ -48,7 +48,8 @@ export function answerSavedPackage(
     zipPath,
     zipHash,
     fileCount: manifest.files.length,
-    evidenceFileCount: manifest.files.length,
+    // Photos of people and things are no evidence.
+    evidenceFileCount: manifest.files.filter(({ evidenceId }) => evidenceId).length,
     physicalFileCount: manifest.physicalFiles.length,
     reconFileCount: manifest.reconFiles.length,
     statementFileCount: manifest.statementFiles.length,

@@ -95,6 +95,43 @@ test('a package holds every part, lists each file once, and is recorded in the c
   assert.equal(rows.at(-1)?.meta.originalInventoryReceipt.sha256, hashOf(text('Integrity_Notice.json')));
 });
 
+test('a package without a section does not deny what the case has', { skip: noFfmpeg }, async (t) => {
+  const ws = openPackageWorkspace(t);
+  const picture = ws.addFile('scene.png', {}, bytesOf(RED));
+  const held = ws.addFile('phone.bin', { item_type: 'evidence_file' });
+  for (const id of [picture, held])
+    ws.db.editEvidenceNote({ caseId: 1, evidenceId: id }, `note ${id}`, 'Ana');
+
+  const textOf = (html: string) => html.replace(/^.*<body/s, '').replace(/(<[^>]*>|\s)+/g, ' ');
+  async function exportWith(options: object) {
+    const { files, text, manifest } = readPackage((await ws.save({ ...NOTHING, ...options })).zipPath);
+    const report = textOf(text('C-1_Incident_Report.pdf'));
+    return { report, manifest: files.includes('Manifest/manifest.json') ? manifest() : null };
+  }
+  const reportOnly = await exportWith({ includeReport: true });
+  for (const part of [
+    'Digital Evidence (2 files, 0 in this package)',
+    'Their chain-of-custody reports, files and photos are not in this package.',
+    'File Notes (2) scene.png note 1 phone.bin note 2 SHA',
+  ]) {
+    assert.ok(reportOnly.report.includes(part), part);
+  }
+  assert.deepEqual(reportOnly.manifest?.sections, {
+    included: ['Incident Report', 'Manifest'],
+    excluded: ['Files', 'Evidence and Chain of Custody', 'Audit Timeline', 'Link Analysis', 'Timeline Recon'],
+  });
+  assert.deepEqual(reportOnly.manifest?.historyScope, { logsIncluded: 0, fullHistory: false });
+  assert.equal(ws.db.listPackages(1)[0]?.purpose, 'Incident Report, Manifest');
+
+  const withFiles = await exportWith({ includeReport: true, includeFiles: true, includeManifest: false });
+  assert.match(withFiles.report, /Digital Evidence \(2 files, 1 in this package\)/);
+  assert.match(withFiles.report, /phone\.bin note 2 1 image note is shown/);
+  assert.match(withFiles.report, /This package was made without a manifest\. File hashes are still listed/);
+  ws.db.setSetting('storage', { includeManifest: false });
+  const { report } = await exportWith({ includeReport: true });
+  assert.match(report, /disabled in Storage settings for this export\. No manifest\.json/);
+});
+
 test('a package shows the case as it was when its destination had been chosen', {
   skip: noFfmpeg,
 }, async (t) => {

@@ -61,7 +61,10 @@ export async function prepareExport(
     const { actor } = guard.assertCurrent();
     context.results.writeTraceLog({ category: 'Export', caseId, actor, message, meta, throttleKey });
   };
-  const { includeManifest, useFolderStructure, manifestFiles, files } = planned.plan;
+  const { useFolderStructure, manifestFiles } = planned.plan;
+  // The row stands in the Audit Timeline of this very package, so it tells what was chosen.
+  const includeManifest = requested.manifest;
+  const files = requested.files ? planned.plan.files : [];
   trace(
     'Export options resolved',
     {
@@ -69,7 +72,7 @@ export async function prepareExport(
       includeManifest,
       useFolderStructure,
       plannedFileCount: files.length,
-      manifestFiles,
+      manifestFiles: includeManifest ? manifestFiles : [],
       encryptedPackage: request.encrypted,
       samplePaths: files.slice(0, TRACED_PATHS).map(({ relativePath }) => relativePath),
     },

@@ -122,7 +122,7 @@ function auditOutput(publication: PackagePublication, output: SavedRecord): Audi
       sizeBytes: output.sizeBytes,
       packageHash: output.sha256 ?? null,
       actor,
-      purpose: readText(readRecord(signoff).purpose) || 'Full case export',
+      purpose: readText(readRecord(signoff).purpose) || manifest.sections.included.join(', '),
     });
     const message = `Export package created: ${name}`;
     db.addLog({ level: 'Audit', category: 'Export', caseId, actor, message, meta });

@@ -158,6 +158,7 @@ async function saveReport(context: Context, request: ReportRequest): Promise<Sav
         ...builderContext,
         signoff,
         includeManifest: plan.includeManifest,
+        isManifestDisabled: !plan.includeManifest,
         entityPhotos: checked.previews,
       }),
     );

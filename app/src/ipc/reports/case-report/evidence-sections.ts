@@ -1,7 +1,11 @@
 import type { EvidenceItem } from '../../../shared/cases/evidence-item.ts';
 import { custodyStateLabel } from '../../../shared/custody/custody-record-format.ts';
 import { describeDocumentTypeCode } from '../../../shared/document-types.ts';
-import { getEvidenceCode, isChainOfCustodyEvidence } from '../../../shared/evidence/item-types.ts';
+import {
+  getEvidenceCode,
+  isChainOfCustodyEvidence,
+  isFileBackedEvidence,
+} from '../../../shared/evidence/item-types.ts';
 import { evidenceArtifactId } from '../../../shared/outputs/original-check.ts';
 import { findOriginalName } from '../../../shared/packages/manifest-rules.ts';
 import { type Content, type Html, html, longList } from '../../../shared/reports/html.ts';
@@ -36,15 +40,17 @@ import {
 } from './report-blocks.ts';
 import type { Report, ReportFileEntry } from './report-types.ts';
 
-/** A file entry with its row of the bundle. */
-interface ReportedFile {
-  readonly entry: ReportFileEntry;
+interface CaseFile {
+  /** Absent for a file that the package was made without. */
+  readonly entry?: ReportFileEntry;
   readonly item: EvidenceItem | undefined;
   readonly name: string;
   readonly note: string;
   /** '' where the file is marked as its case is. */
   readonly marking: string;
 }
+
+type ReportedFile = Required<CaseFile>;
 
 const PHOTO_STATUS_LABELS = new Map([
   ['mismatch', 'Photo does not match its recorded hash'],
@@ -55,23 +61,37 @@ const PHOTO_STATUS_LABELS = new Map([
 export function buildEvidenceSections(report: Report): Content {
   const items = new Map<unknown, EvidenceItem>(report.bundle.evidence.map((item) => [item.id, item]));
   const display = report.options.getClassificationDisplay ?? getClassificationDisplay;
-  const files = report.files.map((entry) => {
-    const item = items.get(entry.evidenceId);
-    const name = entry.filename || item?.storedName || item?.originalName || '';
-    const marking = ownMarkingOf(item?.classificationCode, report.bundle.case.classificationCode, display);
-    return { entry, item, name, note: item?.note.trim() ?? '', marking };
+  const describe = (item: EvidenceItem | undefined, filename = '') => ({
+    item,
+    name: filename || item?.storedName || item?.originalName || '',
+    note: item?.note.trim() ?? '',
+    marking: ownMarkingOf(item?.classificationCode, report.bundle.case.classificationCode, display),
   });
+  const files = report.files.map((entry) => ({
+    ...describe(items.get(entry.evidenceId), entry.filename),
+    entry,
+  }));
+  const exported = new Set(report.files.map(({ evidenceId }) => evidenceId));
+  const leftOut = report.bundle.evidence
+    .filter((item) => isFileBackedEvidence(item) && !exported.has(item.id))
+    .map((item) => describe(item, item.originalName)); // No file of the package bears the stored name.
+  const inPackage = leftOut.length ? `, ${files.length.toLocaleString('en-US')} in this package` : '';
   const custodyItems = sortByEvidenceId(report.bundle.evidence.filter(isChainOfCustodyEvidence));
   return [
-    section(`Digital Evidence (${countLabel(files.length, 'file')})`, [
+    section(`Digital Evidence (${countLabel(files.length + leftOut.length, 'file')}${inPackage})`, [
       buildEarlierMismatchWarning(report),
       buildCurrentCheckWarning(report),
       buildOriginalChecks(report),
       buildFileTable(files),
     ]),
-    section(`Chain of Custody Items (${custodyItems.length})`, buildCustodyTable(report, custodyItems)),
+    section(`Chain of Custody Items (${custodyItems.length})`, [
+      custodyItems.length > 0 &&
+        report.options.includeCustodyFolders === false &&
+        html`<p class="remark lead">Their chain-of-custody reports, files and photos are not in this package.</p>`,
+      buildCustodyTable(report, custodyItems),
+    ]),
     buildItemPhotos(report, custodyItems),
-    buildFileNotes(files),
+    buildFileNotes([...files, ...leftOut]),
     buildThumbnails(report, files),
     buildManifest(report),
   ];
@@ -187,12 +207,15 @@ function buildItemPhotos({ options, admitPreview }: Report, items: readonly Evid
   return listSection('Evidence Item Photos', photographed, build, { layout: 'pictures' });
 }
 
-function buildFileNotes(files: readonly ReportedFile[]): Html {
-  const noted = files.filter(({ note }) => note);
-  const shown = noted.filter(({ entry }) => !isImageEvidenceLike(entry));
+function buildFileNotes(files: readonly CaseFile[]): Html {
+  const noted = files
+    .filter(({ note }) => note)
+    .sort((one, other) => Number(one.item?.id) - Number(other.item?.id));
+  const shown = noted.filter(({ entry }) => !entry || !isImageEvidenceLike(entry));
   const cards = longList(
     shown,
-    ({ name, note }) => html`<div class="card">${line(name, 'name')}${plainText(note, 'body')}</div>`,
+    ({ name, note, marking }) =>
+      html`<div class="card">${marking && pill(marking, 'red')}${line(name, 'name')}${plainText(note, 'body')}</div>`,
   );
   const imageCount = noted.length - shown.length;
   const whereShown =

@@ -115,15 +115,25 @@ function buildCheckFacts(check: ReportOriginalCheck): Html {
   </div>`;
 }
 
-export function buildManifest({ files, options }: Report): Html {
+export function buildManifest(report: Report): Html {
+  const { files, options } = report;
   return section(
     options.standalone ? 'Current SHA-256 Manifest (report time)' : 'SHA-256 Integrity Manifest',
     options.includeManifest === false
-      ? html`<p class="export-panel">Manifest generation was disabled in Storage settings for this export. File hashes are still listed in the evidence inventory above, but no manifest.json or manifest.txt was created.</p>`
+      ? html`<p class="export-panel">${explainMissingManifest(report)}</p>`
       : files.length
         ? html`<table class="export-table manifest"><col style="width:59%"><col style="width:41%">${longList(files, buildManifestRow)}</table>`
         : remark('No evidence files in this export.'),
   );
+}
+
+function explainMissingManifest({ files, options }: Report): string {
+  const reason = options.isManifestDisabled
+    ? 'Manifest generation was disabled in Storage settings for this export.'
+    : 'This package was made without a manifest.';
+  return files.length
+    ? `${reason} File hashes are still listed in the evidence inventory above, but no manifest.json or manifest.txt was created.`
+    : `${reason} No manifest.json or manifest.txt was created.`;
 }
 
 function buildManifestRow({ sha256, integrityStatus, relativePath }: ReportFileEntry): Html {

@@ -111,11 +111,14 @@ test("a package's report counts the audit records and points to the timeline", (
   const { text, db } = openCase(t);
   for (const category of ['Case', 'Case', 'Trace'] as const)
     db.addLog({ level: 'Audit', category, caseId: 1, message: 'x' });
-  assertInOrder(text([], { activityLogMode: 'reference', includeManifest: false }), [
-    'Manifest generation was disabled',
-    'retains 3 immutable audit records. The human-readable timeline displays 2 events and omits 1 technical event (',
-    'See Audit Timeline/C-1_Timeline_Report.pdf for',
-  ]);
+  assertInOrder(
+    text([], { activityLogMode: 'reference', includeManifest: false, isManifestDisabled: true }),
+    [
+      'Manifest generation was disabled',
+      'retains 3 immutable audit records. The human-readable timeline displays 2 events and omits 1 technical event (',
+      'See Audit Timeline/C-1_Timeline_Report.pdf for',
+    ],
+  );
   assert.match(text([], { activityLogMode: 'not_included' }), /was not included in this export/);
 });
 

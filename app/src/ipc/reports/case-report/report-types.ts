@@ -56,6 +56,10 @@ export interface IncidentReportOptions extends Partial<ReportBuilderContext> {
   readonly evidencePhotos?: ReadonlyMap<number, EvidencePhotoPreview>;
   readonly missingEvidence?: readonly { readonly evidenceId: number; readonly storedName: string }[];
   readonly includeManifest?: boolean;
+  /** Whether the Storage settings are the reason for a missing manifest. */
+  readonly isManifestDisabled?: boolean;
+  /** False for a package without the folders of the items under custody. */
+  readonly includeCustodyFolders?: boolean;
   /** `reference` points to the package's audit timeline instead of listing the log. */
   readonly activityLogMode?: 'full' | 'reference' | 'not_included';
   /** As the page sent it. */

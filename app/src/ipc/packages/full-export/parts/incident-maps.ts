@@ -21,7 +21,7 @@ export const incidentMaps: PackagePart = {
   originalsToCopy: ({ retained }) => retained.files.maps.map(({ sourcePath }) => sourcePath),
 
   async add(build) {
-    const maps = build.retained.records.maps?.maps ?? [];
+    const { maps } = build.retained.records.maps;
     for (const [index, map] of maps.entries()) {
       const names = buildIncidentMapPackageNames(map);
       const { name } = map.mapWorkspace;

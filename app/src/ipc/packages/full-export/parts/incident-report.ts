@@ -39,7 +39,7 @@ export const incidentReport: PackagePart = {
 };
 
 function buildDocument(
-  { reportContext, readAt, bundle, requested, contents, signoff }: PackageBuild,
+  { reportContext, readAt, bundle, plan, requested, contents, signoff }: PackageBuild,
   { previews, checks }: ReportOriginalPreviews,
 ): Html {
   const previewOf = (id: number, role: EvidenceRole) => previews.get(evidenceArtifactId(id, role));
@@ -56,6 +56,8 @@ function buildDocument(
     generatedAt: readAt,
     signoff,
     includeManifest: requested.manifest,
+    isManifestDisabled: !plan.includeManifest,
+    includeCustodyFolders: requested.evidenceCoc,
     activityLogMode: requested.timeline ? 'reference' : 'not_included',
     originalPolicy: POLICY,
     packageOutput: true,
