@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { openQelDb } from '../../app/src/db/qel-db.ts';
 import { newFolder, passTime, settled } from '../open-app.ts';
 import { openPageWith } from '../page/fake-host.ts';
-import { openWorkspace } from '../page/fake-workspace.ts';
+import { openWorkspace, signedIn } from '../page/fake-workspace.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { fill, newestToast, press, textsOf } from '../settings/open-settings.ts';
 import { ADMIN, signIn } from '../signed-in.ts';
@@ -17,9 +17,12 @@ test('the export dialog, with a host whose answers the test chooses', async (t) 
   db.createCase({ caseNo: 'C-1' });
   const requests: Record<string, unknown>[] = [];
   let answerExport: () => unknown;
+  let { username } = ADMIN;
   const { page, notify } = await openPageWith(
     t,
     openWorkspace({
+      'auth:login': () => signedIn({ username }),
+      'auth:getSession': () => signedIn({ username }),
       'cases:list': () => db.listCases(),
       'case:getBundle': () => db.getCaseBundle(1),
       'statement:list': () => [],
@@ -118,9 +121,15 @@ test('the export dialog, with a host whose answers the test chooses', async (t) 
     );
   });
 
-  await t.test('the sign-off ends with the session', async () => {
-    await notify('auth:workstationLocked', undefined);
-    await openPreview();
-    assert.equal(await typed('[data-exp-field]'), '');
+  await t.test('the sign-off waits for its user over a lock, and no one else sees it', async () => {
+    for (const [next, signoff] of [
+      [ADMIN.username, ' Inspector '],
+      ['ben', ''],
+    ] as const) {
+      username = next;
+      await notify('auth:workstationLocked', undefined);
+      await openPreview();
+      assert.equal(await typed('[data-exp-field]'), signoff);
+    }
   });
 });
