@@ -1,14 +1,6 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import {
-  existsSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  truncateSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { after, before, describe, test } from 'node:test';
@@ -18,6 +10,7 @@ import { lockCaseDatabaseSession } from '../../app/src/ipc/workspace/encryption/
 import { createWorkFolder } from '../../app/src/ipc/workspace/recovery/leftover-folders.ts';
 import { WorkspaceMaintenanceCoordinator } from '../../app/src/ipc/workspace/workspace-maintenance-coordinator.ts';
 import { RUNNING_BACKUP_PREFIX, runFileJob } from '../../app/src/utils/files/index.ts';
+import { isReadOnly } from '../alter-original.ts';
 import { RED } from '../cases/photos.ts';
 import { noFfmpeg, onWindows } from '../lacking.ts';
 import { newFolder } from '../open-app.ts';
@@ -110,8 +103,7 @@ test('a backup restored into another workspace gives the same records and files'
     named.filter((path) => !path.startsWith(host.dataDir) || !existsSync(path)),
     [],
   );
-  const writable = named.filter((path) => statSync(path).mode & 0o200);
-  assert.deepEqual(writable, onWindows ? [] : named);
+  assert.deepEqual(named.filter(isReadOnly), onWindows ? named : []);
   assert.deepEqual(stagedFolders(), []);
 });
 

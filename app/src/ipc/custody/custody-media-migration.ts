@@ -34,6 +34,7 @@ import {
   ensureDir,
   flushFolder,
   hashFileWithWorker,
+  protectOriginal,
   removeTreeSync,
 } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
@@ -50,6 +51,7 @@ export interface MigrationOptions {
   readonly copyFileAndHash?: (source: string, destination: string) => Promise<unknown>;
   /** False in a restore, which may use only the files under the root and hashes all of them. */
   readonly allowRecordedSourceFallback?: boolean;
+  readonly platform?: NodeJS.Platform;
 }
 
 export interface CustodyMediaMigrationResult {
@@ -93,8 +95,9 @@ export async function migrateCustodyMedia({
   hashFile = hashFileWithWorker,
   copyFileAndHash = copyFileAndHashWithWorker,
   allowRecordedSourceFallback = true,
+  platform = process.platform,
 }: MigrationOptions): Promise<CustodyMediaMigrationResult> {
-  const options = { db, evidenceRoot, hashFile, copyFileAndHash, allowRecordedSourceFallback };
+  const options = { db, evidenceRoot, hashFile, copyFileAndHash, allowRecordedSourceFallback, platform };
   const histories = new Map<number, CustodyMediaHistory>();
   const failed: { readonly row: CustodyMediaRow; readonly error: unknown }[] = [];
   let migrated = 0;
@@ -282,6 +285,7 @@ async function copyVersion(item: Item, { source, destination, hash }: Copy): Pro
   } finally {
     removeTreeSync(staging); // At once: a file with a second hard link is refused by every check.
   }
+  protectOriginal(destination, item.platform);
   await assertMatches(item, destination, hash);
 }
 

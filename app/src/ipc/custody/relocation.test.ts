@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { describe, test } from 'node:test';
+import { alterOriginal, isReadOnly } from '../../../../tests/alter-original.ts';
 import { noFolderLinks } from '../../../../tests/lacking.ts';
 import { sha256 } from '../../db/cases/embedded-records.ts';
 import { ATTACHED_MESSAGES, pathKey } from '../../db/custody/baseline-records.ts';
@@ -42,8 +43,10 @@ test('every version moves with its baseline, and the next sign-in neither reads 
   setMedia(workspace, { attachmentPath, attachmentHash: sha256('receipt') });
   db.db.exec("UPDATE cases SET archived = 1, status = 'Archived'");
 
-  assert.deepEqual(await migrate(workspace), { migrated: 1, failures: [] });
-  assert.deepEqual(fs.readdirSync(folderIn(otherRoot)), ['first', 'receipt', 'second']);
+  assert.deepEqual(await migrate(workspace, { platform: 'win32' }), { migrated: 1, failures: [] });
+  const moved = fs.readdirSync(folderIn(otherRoot));
+  assert.deepEqual(moved, ['first', 'receipt', 'second']);
+  assert.ok(moved.every((name) => isReadOnly(join(folderIn(otherRoot), name))));
   assert.equal(row().image_path, join(folderIn(otherRoot), 'second'));
   assert.equal(row().attachment_path, join(folderIn(otherRoot), 'receipt'));
   assert.deepEqual([baseline('photo').hash, baseline('photo').issue], [sha256('second'), null]);
@@ -56,7 +59,7 @@ test('every version moves with its baseline, and the next sign-in neither reads 
   });
   assert.equal(countWrites(), writes);
 
-  writeFile(join(folderIn(otherRoot), 'first'), 'changed');
+  alterOriginal(join(folderIn(otherRoot), 'first'), 'changed');
   const restore = async () =>
     (await migrate(workspace, { allowRecordedSourceFallback: false })).failures[0]?.reason ?? '';
   assert.match(await restore(), /does not match/);

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join, win32 } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
+import { isReadOnly } from '../../../../tests/alter-original.ts';
 import { noFileLinks, noFolderLinks } from '../../../../tests/lacking.ts';
 import { migrateLegacyEvidenceRoot } from './legacy-evidence-root.ts';
 import { assertSafeManagedDelete, ensureManagedDirectory, hasManagedMarker } from './managed-directories.ts';
@@ -142,10 +143,12 @@ describe('an evidence root from outside', () => {
     const { migrated } = await migrateLegacyEvidenceRoot({
       currentRoot: join(root, 'outside'),
       targetRoot: target(),
+      platform: 'win32',
     });
     assert.equal(migrated, true);
     assert.deepEqual([fs.readFileSync(copy, 'utf8'), fs.statSync(copy).mtimeMs], ['photo', 1_000_000]);
     assert.equal(fs.readFileSync(photo, 'utf8'), 'photo');
+    assert.deepEqual([copy, photo].map(isReadOnly), [true, false]);
     assert.equal(hasManagedMarker(target()), true);
   });
 

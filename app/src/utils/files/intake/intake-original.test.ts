@@ -4,6 +4,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, type TestContext, test } from 'node:test';
+import { isReadOnly } from '../../../../../tests/alter-original.ts';
 import { pretendFatVolume } from '../../../../../tests/fat-volume.ts';
 import { flagsOf } from '../failure-flags.ts';
 import { removeFileSync, renamePathSync } from '../rename-remove.ts';
@@ -52,11 +53,10 @@ test('an original stays hidden until it is published, and its journal until it i
 
 test('on Windows an original is read-only, registered as such, and can still be renamed and removed', async () => {
   const path = at('evidence/photo.jpg');
-  const isWritable = () => (fs.statSync(path).mode & 0o200) !== 0;
   for (const platform of ['linux', 'win32'] as const) {
     const intake = await capture({ platform });
     const published = verifiedFile(await intake.publish());
-    assert.equal(isWritable(), platform === 'linux');
+    assert.equal(isReadOnly(path), platform === 'win32');
     await registerVerifiedFiles({ files: [published], register: () => {} });
     await intake.completeRegistration({ receiptId: 'evidence:1' });
     renamePathSync(path, at('evidence/renamed.jpg'));
