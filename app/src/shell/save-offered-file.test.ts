@@ -10,5 +10,5 @@ test('a file that finds no place is not taken for saved', async () => {
     showErrorBox: async (title, text) => void errors.push(`${title}: ${text}`),
   } satisfies Partial<SystemDialogs>;
   await saveOfferedFile({ title: 'Save', name: 'codes.txt', text: 'a' }, dialogs as never, {} as ShellWindow);
-  assert.match(errors.join(), /^codes\.txt was not saved: ENOENT/);
+  assert.match(errors.join(), /^codes\.txt was not saved: The destination folder was not found\./);
 });

@@ -2,8 +2,10 @@ import { existsSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, extname, join } from 'node:path';
-import { codeOf, messageOf } from '../shared/errors.ts';
+import { codeOf } from '../shared/errors.ts';
 import type { OfferedFile } from '../shared/page-messages.ts';
+import { markFailure } from '../utils/files/failure-flags.ts';
+import { toSafeFailure } from '../utils/files/jobs/safe-failure.ts';
 import type { ShellWindow, SystemDialogs } from './shell.ts';
 
 const OWNER_ONLY = 0o600;
@@ -22,7 +24,8 @@ export async function saveOfferedFile(
     const { canceled, filePath } = await dialogs.showSaveDialog(dialog, window);
     if (!canceled) await writePrivateFile(filePath, file.text);
   } catch (error) {
-    await dialogs.showErrorBox(`${name} was not saved`, messageOf(error));
+    const { message } = toSafeFailure(markFailure(error, { side: 'destination' }));
+    await dialogs.showErrorBox(`${name} was not saved`, message);
   }
 }
 
