@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { BrowserConnection } from '../src/shell/browser-connection.ts';
+import { explainPolicies, readBrowserPolicies } from '../src/shell/browser-policies.ts';
 import { findBrowser } from '../src/shell/find-browser.ts';
 import { type LaunchedBrowser, launchBrowser } from '../src/shell/launch-browser.ts';
 import { createPrintBrowser } from '../src/shell/print/print-browser.ts';
@@ -72,7 +73,9 @@ export async function checkBrowser(
   await step('A worker', async () => {
     const { connection, page } = running();
     await buildWorkerWall(connection, page);
-    return withTimeout(ask(START_WORKER), WORKER_LIMIT_MS, 'It does not start.');
+    const needs = { isHeadless: false, isWithoutPage: false, needsAll: true };
+    const reason = explainPolicies(await readBrowserPolicies(connection.executable), needs);
+    return withTimeout(ask(START_WORKER), WORKER_LIMIT_MS, `It does not start. ${reason ?? ''}`);
   });
   const listPages = async () => {
     const { targetInfos } = await running().connection.browser.send<Targets>('Target.getTargets');

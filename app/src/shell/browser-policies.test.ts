@@ -41,7 +41,7 @@ test('the policy that stops the browser is named, and no other', async () => {
     (await explain(forWindow, { needsAll: true })) ?? '',
     /"blob:\*" and "https:\/\/map\.invalid"/,
   );
-  for (const allowed of [TOOLS_ALLOWLIST, ['*']]) {
+  for (const allowed of [TOOLS_ALLOWLIST, ['*'], ['file://*', 'about:*', 'blob:*', 'https://*']]) {
     assert.equal(await explain(registry(noTools, allowed), { needsAll: true }), undefined);
   }
 

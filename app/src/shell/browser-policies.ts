@@ -67,10 +67,10 @@ export interface BrowserState {
 
 /** Names the policy that keeps the browser from working for us, and what helps. Returns undefined if there is none. */
 export function explainPolicies(policies: BrowserPolicies, state: BrowserState): string | undefined {
-  const allowed = readList(policies.DeveloperToolsAvailabilityAllowlist).map(String);
+  const allowed = readList(policies.DeveloperToolsAvailabilityAllowlist).map(withoutEnd);
   // An entry may allow more, or only some addresses of its kind.
   const isAllowed = (address: string) =>
-    allowed.some((entry) => entry === '*' || entry.startsWith(address.replace(/\/*\*$/, '')));
+    allowed.some((entry) => entry.startsWith(withoutEnd(address)) || withoutEnd(address).startsWith(entry));
   const needed = state.needsAll ? TOOLS_ALLOWLIST : WINDOW_ADDRESSES;
   if (Number(policies.DeveloperToolsAvailability) === 2 && !needed.every(isAllowed)) {
     return `${refusal('DeveloperToolsAvailability')} to add ${list(TOOLS_ALLOWLIST)} to the policy DeveloperToolsAvailabilityAllowlist.`;
@@ -89,6 +89,8 @@ export function explainPolicies(policies: BrowserPolicies, state: BrowserState):
     `${refusal(found[0])} to change it, or to install another browser based on Chromium and to name its program in the environment variable KESTRUNE_BROWSER.`
   );
 }
+
+const withoutEnd = (address: unknown): string => String(address).replace(/\/*\*?$/, '');
 
 /** What the browser answers for an address that a policy blocks. */
 export const ADDRESS_BLOCKED = 'net::ERR_BLOCKED_BY_ADMINISTRATOR';
