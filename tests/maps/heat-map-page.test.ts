@@ -115,8 +115,11 @@ describe('the Global Heat Map', () => {
     // A worker that a policy forbids is held for ever.
     await page.evaluate(() => {
       const { Worker } = window;
-      const held = () => Object.assign(new EventTarget(), { postMessage() {}, terminate() {} });
-      Object.assign(window, { Worker: held, allowWorkers: () => Object.assign(window, { Worker }) });
+      class Held extends EventTarget {
+        postMessage() {}
+        terminate() {}
+      }
+      Object.assign(window, { Worker: Held, allowWorkers: () => Object.assign(window, { Worker }) });
     });
     await page.click('#nav-dashboard');
     await open();

@@ -9,7 +9,8 @@ import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { TOOLS_ALLOWLIST, URL_ALLOWLIST } from '../../app/src/shell/browser-policies.ts';
 import { findBrowser } from '../../app/src/shell/find-browser.ts';
 import { openMapGateway } from '../maps/test-gateway.ts';
-import { newFolder } from '../open-app.ts';
+import { newFolder, passTime } from '../open-app.ts';
+import { press } from '../settings/open-settings.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { waitFor } from '../wait-for.ts';
 
@@ -78,4 +79,22 @@ test('where policies allow what the messages ask for, maps and exports work and 
       }),
   );
   assert.equal(proxied, 0);
+});
+
+test('where a policy forbids the workers of the page, the Incident Map tells why it is blank', {
+  skip: noPolicies,
+}, async (t) => {
+  const browser = browserWith({
+    DeveloperToolsAvailability: 2,
+    DeveloperToolsAvailabilityAllowlist: TOOLS_ALLOWLIST.filter((address) => address !== 'blob:*'),
+  });
+  const { page } = await openSignedIn(t, { environment: { KESTRUNE_BROWSER: browser } });
+  await page.evaluate(() => qelApi.caseCreate({ autoCaseNumber: true, title: 'Burglary' }));
+  await press(page, '#nav-cases');
+  await press(page, '#allcases-tbody [data-case-id]');
+  await press(page, '#nav-maps');
+  await passTime(page, 20_000);
+  await page.waitForFunction(() =>
+    document.querySelector('#maps-status-strip')?.textContent?.includes('A rule of your organisation'),
+  );
 });

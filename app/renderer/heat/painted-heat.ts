@@ -1,7 +1,7 @@
 import { createMapFrame, type MapFrame } from '../../src/shared/maps/map-frame.ts';
 import { heatPainter } from '../maps/drawing/heat.ts';
 import type { Painter } from '../maps/drawing/texts.ts';
-import { workerAddress } from '../page/worker-address.ts';
+import { canStartWorkers, workerAddress } from '../page/worker-address.ts';
 import type { HeatAnswer, HeatRequest } from './heat-painter.ts';
 import type { HeatPoints } from './points.ts';
 
@@ -25,9 +25,6 @@ interface HeatListener {
   failed(): void;
 }
 
-/** A worker that a policy of the computer forbids is never started, and nothing else tells. */
-const PAINT_LIMIT_MS = 20_000;
-
 let address: Promise<string> | undefined;
 
 export function openHeatLayer({ painted, failed }: HeatListener): HeatLayer {
@@ -36,22 +33,25 @@ export function openHeatLayer({ painted, failed }: HeatListener): HeatLayer {
   let sent: HeatPoints | undefined;
   let last: PaintedHeat | undefined;
   let isPainting = false;
-  let limit: ReturnType<typeof setTimeout> | undefined;
+  let isClosed = false;
 
   async function paint(points: HeatPoints, request: HeatRequest): Promise<void> {
     isPainting = true;
-    limit = setTimeout(failed, PAINT_LIMIT_MS);
+    if (!last) void tellIfForbidden();
     const worker = await starting;
     worker.onerror = failed;
     worker.onmessage = ({ data: { picture, hotspots } }: MessageEvent<HeatAnswer>) => {
       isPainting = false;
-      clearTimeout(limit);
       last = { points, request, hotspots, draw: heatPainter(picture) };
       painted(last);
     };
     if (sent !== points) worker.postMessage(points);
     sent = points;
     worker.postMessage(request);
+  }
+
+  async function tellIfForbidden(): Promise<void> {
+    if (!(await canStartWorkers()) && !isClosed) failed();
   }
 
   return {
@@ -61,7 +61,7 @@ export function openHeatLayer({ painted, failed }: HeatListener): HeatLayer {
       if (last) drawMoved(painter, last, createMapFrame(request.view, request));
     },
     close() {
-      clearTimeout(limit);
+      isClosed = true;
       void starting.then((worker) => worker.terminate());
     },
   };

@@ -3,6 +3,7 @@ import { moveView } from '../../src/shared/maps/map-frame.ts';
 import type { MapView, PixelPoint } from '../../src/shared/maps/projection.ts';
 import { el } from '../page/elements.ts';
 import type { Gesture } from '../page/pointer-gestures.ts';
+import { canStartWorkers } from '../page/worker-address.ts';
 import { type BasemapHandle, QelBasemapAdapter } from './basemap.ts';
 import { basemapRuntime, loadBasemapRuntime } from './basemap-runtime.ts';
 
@@ -31,12 +32,15 @@ export interface BasemapLayer {
   drag(start: PixelPoint, view: () => MapView, setView: (view: MapView) => void): Gesture;
   /** Whether some of the map's data couldn't be loaded or drawn. */
   hasFailed(): boolean;
+  /** Whether the browser starts no worker, without which nothing of the map is drawn. */
+  isForbidden(): boolean;
 }
 
 export function createBasemapLayer({ container, name, changed }: BasemapLayerOptions): BasemapLayer {
   let basemap: BasemapHandle | undefined;
   let drawnView: MapView | undefined;
   let hasFailed = false;
+  let isForbidden = false;
   let slowFrames = 0;
 
   const createBasemap = (view: MapView): BasemapHandle =>
@@ -71,6 +75,8 @@ export function createBasemapLayer({ container, name, changed }: BasemapLayerOpt
         fail(error);
       }
       changed();
+      isForbidden = !(await canStartWorkers());
+      if (isForbidden) changed();
     },
     close() {
       basemap?.destroy();
@@ -115,5 +121,6 @@ export function createBasemapLayer({ container, name, changed }: BasemapLayerOpt
       };
     },
     hasFailed: () => hasFailed,
+    isForbidden: () => isForbidden,
   };
 }

@@ -8,3 +8,18 @@ export async function workerAddress(file: string): Promise<string> {
   const script = await (await fetch(address)).text();
   return `${URL.createObjectURL(new Blob([script], { type: 'text/javascript' }))}#.cjs`;
 }
+
+const START_LIMIT_MS = 20_000;
+
+/** False where a policy forbids workers: the browser then holds each one for ever, and nothing else tells. */
+export async function canStartWorkers(): Promise<boolean> {
+  const script = URL.createObjectURL(new Blob(['postMessage(0)']));
+  const worker = new Worker(script);
+  const hasStarted = await new Promise<boolean>((resolve) => {
+    worker.onmessage = () => resolve(true);
+    setTimeout(() => resolve(false), START_LIMIT_MS);
+  });
+  worker.terminate();
+  URL.revokeObjectURL(script);
+  return hasStarted;
+}

@@ -21,6 +21,7 @@ import type { PageContext } from '../../page/context.ts';
 import { icon, make } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
+import { canStartWorkers } from '../../page/worker-address.ts';
 import { startOf } from '../clip-times.ts';
 import { type GridPane, provideMapPane } from '../playback/grid.ts';
 import { showPaneTime } from '../playback/pane-time.ts';
@@ -185,6 +186,7 @@ async function openBasemap(signal: AbortSignal): Promise<void> {
   };
   await loadBasemapRuntime();
   if (signal.aborted || !map || !parts) return;
+  void canStartWorkers().then((canStart) => canStart || warn());
   try {
     basemap = QelBasemapAdapter.create({
       container: parts.ground,
