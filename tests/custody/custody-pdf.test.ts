@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import type { CustodyFacts } from '../../app/src/shared/custody/custody-event.ts';
+import { alterOriginal } from '../alter-original.ts';
 import { bytesOf, RED } from '../cases/photos.ts';
 import { addSampleCases } from '../cases/sample-cases.ts';
 import { newFolder } from '../open-app.ts';
@@ -84,7 +85,7 @@ test("a phone's PDF tells its way from seizure to its owner, and is refused whil
     app.page.evaluate((item) => qelApi.evidenceCustodyPdf(item.caseId, item.evidenceId), key);
 
   for (const facts of BEFORE_TAMPERING) await record(facts);
-  writeFileSync(attached.imagePath, 'another photo');
+  alterOriginal(attached.imagePath, 'another photo');
   await record(WHILE_TAMPERED, {
     exceptionReason: 'The stored photo was overwritten.',
     acknowledgeException: true,
@@ -92,7 +93,7 @@ test("a phone's PDF tells its way from seizure to its owner, and is refused whil
   assert.match((await savePdf()).reason ?? '', /requires matching originals/);
   assert.equal(existsSync(pdf), false);
 
-  writeFileSync(attached.imagePath, bytesOf(RED));
+  alterOriginal(attached.imagePath, bytesOf(RED));
   for (const facts of AFTER_TAMPERING) await record(facts);
   assert.equal((await savePdf()).ok, true);
   const story = [

@@ -3,6 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
+import { alterOriginal } from '../alter-original.ts';
 import { bytesOf, RED } from '../cases/photos.ts';
 import { addSampleCases, openCase } from '../cases/sample-cases.ts';
 import { newFolder, passTime, settled } from '../open-app.ts';
@@ -92,7 +93,7 @@ test('a phone goes from seizure to its owner, and the page and the PDF tell the 
   assert.deepEqual(await stateCard(), ['Missing', 'Sgt. Okafor (last recorded)', '—']);
 
   const storedPhoto = String(db.prepare('SELECT image_path FROM evidence').pluck().get());
-  writeFileSync(storedPhoto, 'another photo');
+  alterOriginal(storedPhoto, 'another photo');
   await press('#coc-add-event-btn');
   await page.type('#cef-location', 'Locker B-21');
   await page.select('#coc-evt-type', 'located'); // Asks for the place, too, and keeps it.
@@ -116,7 +117,7 @@ test('a phone goes from seizure to its owner, and the page and the PDF tell the 
   assert.match(await press('#coc-pdf-btn', pdf), /requires matching originals/);
   assert.equal(existsSync(pdf), false);
 
-  writeFileSync(storedPhoto, bytesOf(RED));
+  alterOriginal(storedPhoto, bytesOf(RED));
   await record('transfer', { custodian: 'District Court' });
   await record('released', {
     custodian: 'Maria Jansen',

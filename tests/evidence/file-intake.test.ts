@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { alterOriginal } from '../alter-original.ts';
 import { addSampleCases, openCase } from '../cases/sample-cases.ts';
 import { newFolder, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
@@ -183,8 +184,9 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
 
   await t.test('the shield finds a file that was changed on the disk', async () => {
     const verdicts: string[] = [];
-    for (const added of ['', '!']) {
-      appendFileSync((await stored(1))?.path ?? '', added);
+    const path = (await stored(1))?.path ?? '';
+    for (const bytes of [readFileSync(path), 'changed']) {
+      alterOriginal(path, bytes);
       await press(page, '#intake-hash-btn-1');
       verdicts.push(await textOf(page, '#db-modal-title'));
       await press(page, '#db-modal-confirm');

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, rmdirSync, rmSync, writeFileSync } from 'node:fs
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { alterOriginal } from '../alter-original.ts';
 import { addSampleCases, openCase } from '../cases/sample-cases.ts';
 import { newFolder } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
@@ -115,7 +116,7 @@ test('the Files tab and its drawer', async (t) => {
     };
     await press('[data-drawer-tab="verify"]');
     assert.equal(await reverify(), 'Last check matched the recorded baseline');
-    writeFileSync(pathOf(log), 'altered');
+    alterOriginal(pathOf(log), 'altered');
     assert.equal(await reverify(), 'Last check differed from the recorded baseline');
     assert.notEqual(await text('#drawer-ver-current-hash'), await text('#drawer-ver-intake-hash'));
     assert.ok(await page.$(`#hash-btn-${log}.tone-danger`));

@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { alterOriginal } from '../alter-original.ts';
 import { addSampleCases, openCase } from '../cases/sample-cases.ts';
 import { newFolder, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
@@ -37,7 +38,7 @@ test('a file is downloaded from File Intake; once it has changed, only for revie
   assert.equal(await download(join(folder, 'copy.txt')), 'Saved: copy.txt');
 
   const [item] = await page.evaluate((id) => qelApi.evidenceList(id), accident);
-  writeFileSync(item?.path ?? '', 'changed');
+  alterOriginal(item?.path ?? '', 'changed');
   await download(join(folder, 'review.txt'));
   assert.deepEqual(
     await page.$$eval('#review-copy-file, #review-copy-status', (all) => all.map((one) => one.textContent)),

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
-import { appendFileSync } from 'node:fs';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { alterOriginal } from '../alter-original.ts';
 import { noFfmpeg } from '../lacking.ts';
 import { newFolder, passTime } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
@@ -99,7 +99,7 @@ test('a locked map is placed on the timeline, and its markers follow the playhea
       await qelApi.reconClipUpdate(clip?.id ?? 0, { isPinned: true });
       return clip?.filePath ?? '';
     });
-    appendFileSync(path, 'changed');
+    alterOriginal(path, 'changed');
     await press(page, '#nav-cases');
     await press(page, '#nav-recon');
     await press(page, '#recon-tab-playback');

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { alterOriginal } from '../alter-original.ts';
 import { noFfmpeg } from '../lacking.ts';
 import { newFolder, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
@@ -100,12 +101,13 @@ test('videos come in, play in step and say what is wrong with them', { skip: noF
 
   await t.test('a video that was changed on disk is refused, until it is as it was', async () => {
     const hall = await findClip('hall');
-    appendFileSync(hall.filePath, 'changed');
+    const original = readFileSync(hall.filePath);
+    alterOriginal(hall.filePath, 'changed');
     await press('#recon-tab-clips');
     await press(`.recon-clip-open[data-clip-id="${hall.id}"]`);
     const words = await page.$eval('#recon-video-grid', ({ textContent }) => textContent);
     assert.match(words, /Playback preparation failed.*has changed since import/);
-    truncateSync(hall.filePath, hall.fileSize);
+    alterOriginal(hall.filePath, original);
     await press('#recon-video-grid [data-qel-action="recon-retry-clip"]');
     await until(page, 'document.querySelector("video")?.readyState > 2');
   });

@@ -4,6 +4,7 @@ import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { describe, test } from 'node:test';
+import { alterOriginal } from '../../../../tests/alter-original.ts';
 import { noArchivers, noFileLinks } from '../../../../tests/lacking.ts';
 import { readZip } from '../../../../tests/read-zip.ts';
 import { runDatabaseJob } from '../../db/backup/database-jobs.ts';
@@ -256,7 +257,7 @@ const TROUBLES: readonly [string, (ws: Workspace) => unknown, message: RegExp][]
   ],
   [
     'a statement of the same size with other bytes',
-    (ws) => fs.writeFileSync(ws.statementFile(), 'ORIGINAL'),
+    (ws) => alterOriginal(ws.statementFile(), 'ORIGINAL'),
     /^Case \S+ STM-001 R01 original\. The file is missing or has changed\. It belongs at /,
   ],
   [

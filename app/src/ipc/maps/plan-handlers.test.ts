@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describe, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
+import { alterOriginal } from '../../../../tests/alter-original.ts';
 import { noFileLinks } from '../../../../tests/lacking.ts';
 import { openMapWorkspace, PLACEMENT, pngOf } from './test-map-workspace.ts';
 
@@ -140,7 +141,7 @@ test('shows no plan whose image is not the recorded one', async () => {
   const [file = ''] = planFiles();
   const bytes = fs.readFileSync(file);
   bytes[20] = 1; // A byte of the header that its checksum doesn't protect here.
-  fs.writeFileSync(file, bytes);
+  alterOriginal(file, bytes);
   const show = () => ask('caseMapPlans:getDisplay', { revisionId });
   await assert.rejects(show(), /no longer matches its recorded integrity baseline/);
   fs.rmSync(file);

@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process';
 import fs from 'node:fs';
 import { dirname } from 'node:path';
 import { beforeEach, describe, test } from 'node:test';
+import { alterOriginal } from '../../../../tests/alter-original.ts';
 import { hideFfmpeg, noFfmpeg } from '../../../../tests/lacking.ts';
 import { makeRecording, type Recording } from '../../../../tests/recon/recordings.ts';
 import { waitFor } from '../../../../tests/wait-for.ts';
@@ -141,7 +142,7 @@ describe('a playable copy', { skip: noFfmpeg }, () => {
   test('is neither made nor shown for a file that has changed', async () => {
     const clipId = await addClip('plain.mp4');
     const [clip] = await workspace.ask('clipList');
-    fs.appendFileSync(clip.filePath, '.');
+    alterOriginal(clip.filePath, 'changed');
     for (const verb of ['clipPlaybackUrl', 'clipProbe', 'resolvePlaybackProxy', 'preparePlayback']) {
       await assert.rejects(workspace.ask(verb, { clipId }), /has changed since import/);
     }

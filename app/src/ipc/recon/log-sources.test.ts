@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { afterEach, beforeEach, describe, test } from 'node:test';
+import { alterOriginal } from '../../../../tests/alter-original.ts';
 import { unpackReconEvents } from '../../shared/recon/event-columns.ts';
 import type { ReconEvent } from '../../shared/recon/recon-records.ts';
 import { openReconWorkspace, type ReconWorkspace } from './test-recon.ts';
@@ -340,7 +341,7 @@ test('a log whose copy was changed is neither shown nor parsed', async () => {
   const { sourceId } = await addLog('Time,Door\n2024-01-15 14:30,Lobby\n');
   const [source] = workspace.db.listReconSources(1);
   assert.equal((await workspace.ask('sourceGetPreview', { sourceId })).preview[0].Door, 'Lobby');
-  fs.writeFileSync(source?.filePath ?? '', 'Time,Door\n2024-01-15 14:30,"Dock\n');
+  alterOriginal(source?.filePath ?? '', 'Time,Door\n2024-01-15 14:30,"Dock\n');
   for (const verb of ['sourceGetPreview', 'parseSource']) {
     assert.match((await workspace.ask(verb, { sourceId })).reason, /has changed since import/);
   }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { dirname } from 'node:path';
 import { beforeEach, test } from 'node:test';
+import { alterOriginal } from '../../../../tests/alter-original.ts';
 import type { ReconMapArtifactCandidate } from '../../shared/recon/recon-answers.ts';
 import { openMapWorkspace } from '../maps/test-map-workspace.ts';
 import { openReconWorkspace } from './test-recon.ts';
@@ -81,7 +82,7 @@ test('a map without motion, or with a changed picture, is refused with its reaso
   await maps.ask('caseMapState:set', { payload: { locked: false } });
   const moving = await lockMovingMap();
   const mapClipId = await addClip(moving);
-  for (const file of maps.snapshotFiles()) fs.writeFileSync(file, fs.readFileSync(file).fill(1, 40, 41));
+  for (const file of maps.snapshotFiles()) alterOriginal(file, fs.readFileSync(file).fill(1, 40, 41));
   assert.match((await candidates())[0]?.reason ?? '', /failed verification/);
   const changed = /no longer matches its recorded integrity baseline/;
   await assert.rejects(addClip(moving), changed);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
-import fs from 'node:fs';
 import { test } from 'node:test';
+import { alterOriginal } from '../../../../tests/alter-original.ts';
 import { collectPackageRetainedOriginals } from '../outputs/originals/package-retained-originals.ts';
 import { capturePackage } from '../outputs/originals/test-originals.ts';
 import { retainStatements, stageCapturedStatements } from './package-statements.ts';
@@ -30,7 +30,7 @@ test("finalized statements' files are staged with their checks, and pinned until
       ['Statements/STM-001/R01/STM-001_R01_Signed.pdf', 'match'],
     ],
   );
-  fs.writeFileSync(staging.originals.sourceFor(payloadSources[0] ?? ''), 'forged');
+  alterOriginal(staging.originals.sourceFor(payloadSources[0] ?? ''), 'forged');
   await assert.rejects(stage(), /Captured Statement copy did not match/);
 
   await ws.draft();

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { alterOriginal } from '../../../../tests/alter-original.ts';
 import { noFileLinks } from '../../../../tests/lacking.ts';
 import {
   findLostStatementFiles,
@@ -93,12 +94,12 @@ test('an original that is missing, changed or misplaced stops the finalization',
   };
   const faults: [RegExp, (path: string, ws: StatementWorkspace) => unknown][] = [
     [/original is missing/, (path) => fs.rmSync(path)],
-    [/size does not match/, (path) => fs.appendFileSync(path, '!')],
-    [/failed its integrity check/, (path) => fs.writeFileSync(path, 'ORIGINAL')],
+    [/size does not match/, (path) => alterOriginal(path, 'original!')],
+    [/failed its integrity check/, (path) => alterOriginal(path, 'ORIGINAL')],
     [/identity could not be verified/, (path) => fs.linkSync(path, `${path}2`)],
     [
       /original changed/,
-      (path, ws) => Object.assign(ws.printer, { whilePrinting: () => fs.truncateSync(path) }),
+      (path, ws) => Object.assign(ws.printer, { whilePrinting: () => alterOriginal(path, '') }),
     ],
     [/outside its managed/, (_path, ws) => move(ws, 'STM-002/R01/x')],
     [/outside its managed/, (_path, ws) => move(ws, 'STM-001/R02/x')],
@@ -151,7 +152,7 @@ test('a retained file is opened as a private copy, if it is still what was recor
     ['original', '%PDF-signed'],
   );
   assert.ok(ws.shown.files.every((path) => !path.startsWith(ws.context.dataDir)));
-  fs.writeFileSync(ws.pathOf(signed.signedCopyRelativePath), 'forged');
+  alterOriginal(ws.pathOf(signed.signedCopyRelativePath), 'forged');
   await assert.rejects(open('signedCopy'), /no longer matches its recorded SHA-256/);
   await ws.attachOriginal('letter.exe');
   await assert.rejects(open('original', 2), /can’t be opened from here/);
@@ -169,7 +170,7 @@ test('only a retained PDF that matches its hash is exported, and only for unchan
   const duringDialog = exportPdf();
   ws.db.db.exec("UPDATE cases SET title = 'Renamed'");
   await assert.rejects(duringDialog, /The Statement or workspace changed/);
-  fs.writeFileSync(path, 'PRINTED');
+  alterOriginal(path, 'PRINTED');
   await assert.rejects(exportPdf(), /export policy\. It does not match its recorded hash\.$/);
   fs.rmSync(path);
   await assert.rejects(exportPdf(), /export policy\. Its stored file is missing\.$/);
@@ -219,7 +220,8 @@ test('a backup and a restore need every statement file as it was recorded', asyn
   const hashFile = t.mock.fn(hashFileWithWorker);
   const verify = () => verifyStatementRestoreArtifacts(db, ws.context.dataDir, { hashFile });
   assert.deepEqual([await verify(), hashFile.mock.callCount()], [{ artifactCount: 4 }, 3]);
-  const forged = plant(ws, SIGNED, 'forged');
+  const forged = join(ws.caseFolder, SIGNED);
+  alterOriginal(forged, 'forged');
   await assert.rejects(verify(), /1 signed copy is missing or changed in the restore archive/);
   fs.rmSync(forged);
   await t.test('a link is no signed copy', { skip: noFileLinks }, async () => {

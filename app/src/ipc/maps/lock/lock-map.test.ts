@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { describe, test } from 'node:test';
+import { alterOriginal } from '../../../../../tests/alter-original.ts';
 import { QelError } from '../../../shared/errors.ts';
 import type { IncidentMapScene } from '../../../shared/maps/incident-map-scene.ts';
 import { setOfflineState } from '../../../shared/maps/provider-policy.ts';
@@ -43,7 +44,7 @@ test('refuses a lock that has nothing to show, or another plan than was imported
   const { importPlan, lockMap, planFiles } = openMapWorkspace();
   await assert.rejects(lockMap(), /^Error: Add a map item or building plan before locking/);
   await importPlan();
-  for (const file of planFiles()) fs.writeFileSync(file, pngOf(40, 30));
+  for (const file of planFiles()) alterOriginal(file, pngOf(40, 30));
   await assert.rejects(lockMap(), /building-plan source no longer matches/);
   const { lockMap: lock, state } = openDrawnMap();
   await assert.rejects(lock({ lat: '' }), /^Error: Incident Map lock requires a valid map view\.$/);
@@ -194,7 +195,7 @@ test('a picture is used only while it is the one that was locked', async () => {
   const [file = ''] = snapshotFiles();
   const bytes = fs.readFileSync(file);
   for (const changed of [Buffer.concat([bytes, Buffer.alloc(2)]), bytes.fill(1, 40, 41)]) {
-    fs.writeFileSync(file, changed);
+    alterOriginal(file, changed);
     await assert.rejects(verify(), /no longer matches its recorded integrity baseline/);
   }
 });

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { describe, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
+import { alterOriginal } from '../../../../../tests/alter-original.ts';
 import { setOfflineState } from '../../../shared/maps/provider-policy.ts';
 import { openMapWorkspace, pngOf, VIEW } from '../test-map-workspace.ts';
 
@@ -80,7 +81,7 @@ describe('refuses to print', () => {
       'a picture that somebody has changed',
       ({ snapshotFiles }) => {
         const [file = ''] = snapshotFiles();
-        fs.writeFileSync(file, fs.readFileSync(file).fill(1, 40, 41));
+        alterOriginal(file, fs.readFileSync(file).fill(1, 40, 41));
       },
       /no longer matches its recorded integrity baseline\.$/,
     ],

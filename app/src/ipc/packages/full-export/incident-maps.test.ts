@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { alterOriginal } from '../../../../../tests/alter-original.ts';
 import type { ExportedMap } from '../../maps/package/exported-maps.ts';
 import { buildIncidentMapPackageNames } from '../../maps/package/map-names.ts';
 import { openMapWorkspace, PLACEMENT } from '../../maps/test-map-workspace.ts';
@@ -94,7 +95,7 @@ test('a package holds no picture that has changed since its lock', async (t) => 
   const ws = openPackageWorkspace(t, await createMaps());
   const [artifact] = ws.db.listMapArtifacts(1, ws.db.requireMapWorkspace(1).id);
   const path = join(ws.context.dataDir, artifact?.pngRelativePath ?? '');
-  fs.writeFileSync(path, fs.readFileSync(path).fill(1, 40, 41));
+  alterOriginal(path, fs.readFileSync(path).fill(1, 40, 41));
   assert.notEqual(hashOf(fs.readFileSync(path)), artifact?.pngSha256);
   await assert.rejects(ws.save(NOTHING_ELSE), { code: 'PACKAGE_ORIGINAL_REFUSED' });
   assert.deepEqual(ws.published(), []);
