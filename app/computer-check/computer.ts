@@ -29,7 +29,7 @@ async function setting(key: string, name: string, words: readonly string[] = [])
 
 /** Policies that decide whether the browser serves us. Of the others only the number is told. */
 const TELLING =
-  /^(DeveloperTools|RemoteDebugging|Headless|BrowserSignin|UserDataDir|URLBlocklist|URLAllowlist|Disable3DAPIs)/;
+  /^(DeveloperTools|RemoteDebugging|Headless|BrowserSignin|UserDataDir|URLBlocklist|URLAllowlist|Disable3DAPIs|InPrivateMode|Incognito)/;
 
 export async function checkComputer({ heading, step }: Report): Promise<void> {
   heading('The computer');

@@ -52,6 +52,12 @@ test('the policy that stops the browser is named, and no other', async () => {
   assert.equal(await explain(registry(noHeadless)), undefined);
   assert.match((await explain(registry(noHeadless), { isHeadless: true })) ?? '', /HeadlessModeEnabled/);
 
+  const onlyPrivate = '    InPrivateModeAvailability    REG_DWORD    0x2';
+  assert.match(
+    (await explain(registry(onlyPrivate), { isHeadless: true })) ?? '',
+    /InPrivateModeAvailability/,
+  );
+
   // Edge may sign in by itself, so this policy counts only if no page appears.
   const signIn = '    BrowserSignin    REG_DWORD    0x2';
   assert.equal(await explain(registry(signIn)), undefined);

@@ -80,6 +80,8 @@ export function explainPolicies(policies: BrowserPolicies, state: BrowserState):
     ['HeadlessModeEnabled', 0, state.isHeadless], // Edge's name.
     ['HeadlessMode', 2, state.isHeadless],
     ['BrowserSignin', 2, state.isWithoutPage],
+    ['InPrivateModeAvailability', 2, state.isHeadless], // Edge's name.
+    ['IncognitoModeAvailability', 2, state.isHeadless],
   ];
   const found = rules.find(
     ([name, value, applies]) => applies && name in policies && Number(policies[name]) === value,

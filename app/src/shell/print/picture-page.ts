@@ -2,15 +2,9 @@ import { QelError } from '../../shared/errors.ts';
 import { withTimeout } from '../../utils/flow.ts';
 import { answerRequest, type PausedRequest, refuseRequest } from '../answer-request.ts';
 import type { BrowserConnection } from '../browser-connection.ts';
-import {
-  ADDRESS_BLOCKED,
-  addressBlocked,
-  explainPolicies,
-  PICTURE_ORIGIN,
-  readBrowserPolicies,
-} from '../browser-policies.ts';
+import { ADDRESS_BLOCKED, addressBlocked, PICTURE_ORIGIN } from '../browser-policies.ts';
 import type { PicturePage, PicturePageOptions } from '../shell.ts';
-import { loadDocument, openPrivatePage } from './private-page.ts';
+import { loadDocument, nameForbidden, openPrivatePage } from './private-page.ts';
 
 const ADDRESS = `${PICTURE_ORIGIN}/`;
 const LOAD_LIMIT_MS = 30_000;
@@ -80,13 +74,6 @@ export async function openPicturePage(
     },
     close: window.close,
   };
-}
-
-/** A policy that forbids the page's developer tools only makes its session end. */
-async function nameForbidden({ executable }: BrowserConnection, cause: unknown): Promise<unknown> {
-  const state = { isHeadless: true, isWithoutPage: false, needsAll: true };
-  const explanation = explainPolicies(await readBrowserPolicies(executable), state);
-  return explanation ? new QelError('QEL_BROWSER_FORBIDDEN', explanation, { cause }) : cause;
 }
 
 const pageGone = (reason?: string): QelError =>

@@ -1,6 +1,8 @@
 import { once } from 'node:events';
+import { QelError } from '../../shared/errors.ts';
 import { withTimeout } from '../../utils/flow.ts';
 import type { BrowserConnection, BrowserSession } from '../browser-connection.ts';
+import { explainPolicies, readBrowserPolicies } from '../browser-policies.ts';
 
 export interface PrivatePage {
   readonly page: BrowserSession;
@@ -22,11 +24,11 @@ export async function openPrivatePage(
 ): Promise<PrivatePage> {
   const { browser } = connection;
   const context = await browser.send<{ browserContextId: string }>('Target.createBrowserContext');
-  const { targetId } = await browser.send<{ targetId: string }>('Target.createTarget', {
-    ...context,
-    url: 'about:blank',
-    ...size,
-  });
+  const { targetId } = await browser
+    .send<{ targetId: string }>('Target.createTarget', { ...context, url: 'about:blank', ...size })
+    .catch(async (error) => {
+      throw await nameForbidden(connection, error);
+    });
   const target = { targetId, flatten: true };
   const { sessionId } = await browser.send<{ sessionId: string }>('Target.attachToTarget', target);
 
@@ -64,6 +66,13 @@ export async function openPrivatePage(
       );
     },
   };
+}
+
+/** A policy that forbids a page only makes its creation or its session fail. */
+export async function nameForbidden({ executable }: BrowserConnection, cause: unknown): Promise<unknown> {
+  const state = { isHeadless: true, isWithoutPage: false, needsAll: true };
+  const explanation = explainPolicies(await readBrowserPolicies(executable), state);
+  return explanation ? new QelError('QEL_BROWSER_FORBIDDEN', explanation, { cause }) : cause;
 }
 
 /** Loads a document with all that it refers to. Returns what went wrong, or '' if nothing did. */
