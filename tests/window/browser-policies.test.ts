@@ -93,6 +93,7 @@ test('where a policy forbids the workers of the page, the Incident Map tells why
   await press(page, '#nav-cases');
   await press(page, '#allcases-tbody [data-case-id]');
   await press(page, '#nav-maps');
+  await page.waitForSelector('#maps-tile-layer.maplibregl-map');
   await passTime(page, 20_000);
   await page.waitForFunction(() =>
     document.querySelector('#maps-status-strip')?.textContent?.includes('A rule of your organisation'),

@@ -33,7 +33,7 @@ const basemap = createBasemapLayer({
   name: 'Global Heat Map',
   changed: drawHeat,
 });
-export const hasBasemapFailed = basemap.hasFailed;
+export const describeBasemapFault = basemap.describeFault;
 
 /** The hotspots of the painted heat, whose number depends on the zoom. */
 interface Hotspots {

@@ -10,7 +10,7 @@ import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { onSessionEnd } from '../page/session.ts';
-import { countedHotspots, hasBasemapFailed, onPaintingEnded, redrawHeat } from './canvas.ts';
+import { countedHotspots, describeBasemapFault, onPaintingEnded, redrawHeat } from './canvas.ts';
 import { changeHeatFilters, countLeftOut, getGlobalHeatFilteredItems, globalHeat } from './heat-data.ts';
 import { GLOBAL_HEAT_MARKER_LIMIT } from './points.ts';
 import { display, drawHeat, onHeatChanged } from './state.ts';
@@ -176,7 +176,7 @@ function drawStatus(count: number): void {
   const status = timeEnabled
     ? `Showing ${points} within the selected date range and time window from all cases.`
     : `Showing ${points} from all cases${inRange}. Drag to pan and scroll to zoom.`;
-  write('ghm-status-strip', hasBasemapFailed() ? `${status} ${INCOMPLETE_BASEMAP}` : status);
+  write('ghm-status-strip', `${status} ${describeBasemapFault(INCOMPLETE_BASEMAP)}`.trim());
 }
 
 function emptyTexts(): readonly [title: string, text: string] {

@@ -10,6 +10,8 @@ import { basemapRuntime, loadBasemapRuntime } from './basemap-runtime.ts';
 const SLOW_FRAME_MS = 50;
 /** A single slow frame may only mean that a part of the map has arrived. */
 const SLOW_FRAMES = 3;
+const FORBIDDEN =
+  'Maps can’t be drawn here. A rule of your organisation for the browser may forbid it; ask your administrator.';
 
 interface BasemapLayerOptions {
   /** The id of the element to fill. Its parent holds all that moves with the map. */
@@ -30,11 +32,11 @@ export interface BasemapLayer {
   move(view: MapView): void;
   /** The map follows the pointer until its release, and returns if that doesn't come. */
   drag(start: PixelPoint, view: () => MapView, setView: (view: MapView) => void): Gesture;
-  /** Whether some of the map's data couldn't be loaded or drawn. */
-  hasFailed(): boolean;
-  /** Whether the browser starts no worker, without which nothing of the map is drawn. */
-  isForbidden(): boolean;
+  /** Returns `incomplete` if some of the map's data couldn't be loaded or drawn, and '' if nothing is wrong. */
+  describeFault(incomplete: string): string;
 }
+
+const hasWebGl = () => document.createElement('canvas').getContext('webgl2') !== null;
 
 export function createBasemapLayer({ container, name, changed }: BasemapLayerOptions): BasemapLayer {
   let basemap: BasemapHandle | undefined;
@@ -75,8 +77,8 @@ export function createBasemapLayer({ container, name, changed }: BasemapLayerOpt
         fail(error);
       }
       changed();
-      isForbidden = !(await canStartWorkers());
-      if (isForbidden) changed();
+      isForbidden = !hasWebGl() || !(await canStartWorkers());
+      changed();
     },
     close() {
       basemap?.destroy();
@@ -120,7 +122,9 @@ export function createBasemapLayer({ container, name, changed }: BasemapLayerOpt
         },
       };
     },
-    hasFailed: () => hasFailed,
-    isForbidden: () => isForbidden,
+    describeFault(incomplete) {
+      if (isForbidden) return FORBIDDEN;
+      return hasFailed ? incomplete : '';
+    },
   };
 }

@@ -25,8 +25,6 @@ const STATUS: Readonly<Record<MapMode, string>> = {
 const READ_ONLY = 'Use the cursor to select a map item and see its details. Scroll to zoom.';
 const INCOMPLETE_BASEMAP =
   'Some map tiles could not be loaded. Incident pins and shapes still render, but the basemap may be incomplete.';
-const FORBIDDEN_BASEMAP =
-  'Maps and building plans can’t be drawn here. A rule of your organisation for the browser may forbid it; ask your administrator.';
 
 /** The bar above the map, and what lies over its edges. */
 export const qelMapsToolbar = Object.freeze({
@@ -51,12 +49,7 @@ function drawToolbar(): void {
   const hasPlan = renderedPlan() !== null && isPlanViewEnabled();
   el('maps-empty-overlay').hidden = hasPlan || items.length + maps.unstored.size + maps.pathPoints.length > 0;
   const status = isEditable() || maps.mode === 'pan' ? STATUS[maps.mode] : READ_ONLY;
-  el('maps-status-strip').textContent = [status, basemapFault()].join(' ').trim();
-}
-
-function basemapFault(): string {
-  if (basemap.isForbidden()) return FORBIDDEN_BASEMAP;
-  return basemap.hasFailed() ? INCOMPLETE_BASEMAP : '';
+  el('maps-status-strip').textContent = `${status} ${basemap.describeFault(INCOMPLETE_BASEMAP)}`.trim();
 }
 
 function summary(): string {
