@@ -61,11 +61,11 @@ export function answerFromReceipt<Receipt extends PublicationReceipt>(
 
 const REFUSED = ['ENOENT', 'EACCES', 'EPERM', 'EROFS'];
 
-/** Trying again can't help on a full drive, or where no file may be created: such a cause is named. */
-function lastingCause(cause: unknown): string {
-  if (isDiskFull(cause)) return 'There is insufficient free space for the file operation. ';
+/** Trying again can't help on a full drive, or where no file may be created: names such a cause. Returns '' for others. */
+export function lastingCause(cause: unknown): string {
+  if (isDiskFull(cause)) return 'There is insufficient free space for the file operation.';
   const isRefused = flagsOf(cause).side === 'destination' && REFUSED.includes(codeOf(cause));
-  return isRefused ? `${toSafeFailure(cause as Error).message} ` : '';
+  return isRefused ? toSafeFailure(cause as Error).message : '';
 }
 
 /** Runs the export, then disposes of its capture on every path and reports temporary files that remain. */
@@ -81,7 +81,7 @@ export async function saveThenDispose<Answer extends SavedOutput<PublicationRece
     if (!(await capture.dispose()).cleanupIncomplete) throw cause;
     logFor('outputs').warn('An export failed, and its staging folder was retained.', { code: codeOf(cause) });
     if (!wording.notSaved) throw markFailure(cause, { cleanupIncomplete: true });
-    const message = lastingCause(cause) + wording.notSaved;
+    const message = `${lastingCause(cause)} ${wording.notSaved}`.trim();
     throw new QelError('QEL_EXPORT_NOT_SAVED', message, { cause, cleanupIncomplete: true });
   }
   return (await capture.dispose()).cleanupIncomplete ? withCleanupWarning(answer, wording.cleanup) : answer;

@@ -29,6 +29,7 @@ import { baselineOriginQualifications } from '../../outputs/originals/report-ori
 import type { AuditReceipt, OutputRecord } from '../../outputs/publication-request.ts';
 import {
   answerFromReceipt,
+  lastingCause,
   type SavedOutputWording,
   saveThenDispose,
 } from '../../outputs/saved-output-answer.ts';
@@ -66,6 +67,7 @@ const EXPLAINED_CODES = [
   'QEL_EXPORT_OUTPUT_UNVERIFIED',
   'FFMPEG_MISSING',
   'FFMPEG_BLOCKED',
+  'QEL_BROWSER_FORBIDDEN',
 ];
 
 const WORDING: SavedOutputWording = {
@@ -92,7 +94,7 @@ export function registerCustodyPdfExportHandler(context: Context): void {
 function refusalOf(failure: unknown, signal?: AbortSignal): UnsavedCustodyPdf {
   const code = codeOf(failure);
   logFor('custody').warn('Custody PDF export did not complete.', { code, error: messageOf(failure) });
-  const otherwise = CHANGE_CODES.includes(code) ? CHANGED : FAILED;
+  const otherwise = CHANGE_CODES.includes(code) ? CHANGED : lastingCause(failure) || FAILED;
   return {
     ok: false,
     reason: EXPLAINED_CODES.includes(code) ? messageOf(failure) : otherwise,

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { hideFfmpeg, noFfmpeg } from '../../../../../tests/lacking.ts';
 import { sha256 } from '../../../db/cases/embedded-records.ts';
+import { QelError } from '../../../shared/errors.ts';
 import { guardExport } from '../../outputs/export-guard.ts';
 import { openMediaWorkspace, writeFile } from '../test-media.ts';
 import { registerCustodyPdfExportHandler } from './custody-pdf-export-handler.ts';
@@ -99,10 +100,16 @@ test('a transfer between two right-to-left names keeps its direction', async () 
   assert.match(outputs().saved ?? '', /\u2068عمر\u2069 → \u2068דנה\u2069/);
 });
 
-test('nothing is saved when the item changes or the window closes during the print', async () => {
+test('nothing is saved when something changes or fails during the print, and the reason is told', async () => {
   const changed = { ok: false, reason: 'The report item or workspace changed. Reload and try again.' };
   const failed = 'The custody report could not be exported. Check its originals and try again.';
+  const failWith = (code: string, message: string) => () => {
+    throw new QelError(code, message);
+  };
+  const full = { ok: false, reason: 'There is insufficient free space for the file operation.' };
   const cases: [(workspace: Reports) => unknown, object][] = [
+    [failWith('ENOSPC', 'write'), full],
+    [failWith('QEL_BROWSER_FORBIDDEN', 'Ask.'), { ok: false, reason: 'Ask.' }],
     [({ db }) => db.unaudited('test', () => db.addCustodyEvent(1, { eventType: 'move' })), changed],
     [({ db }) => db.unaudited('test', () => db.setEvidenceNote(1, 'Cracked')), changed],
     [({ db }) => db.db.exec("UPDATE cases SET classification_code = 'SECRET'"), changed],
