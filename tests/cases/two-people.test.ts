@@ -122,6 +122,30 @@ test('two people at one case know what the other has done', async (t) => {
     await page.waitForSelector('#intake-preview-val ::-p-text(_BR.txt)');
   });
 
+  await t.test('and a file keeps the name that the other has just given it', async () => {
+    const preview = () => page.$eval('#intake-preview-val', ({ textContent }) => textContent);
+    const lock = async () => {
+      await page.click('#intake-lock-btn');
+      await settled(page);
+    };
+    const file = await page.evaluate(
+      async (id) =>
+        (await qelApi.evidenceList(id)).find(({ originalName }) => originalName === 'gate.txt')?.id ?? 0,
+      accident,
+    );
+    const rename = (name: string) =>
+      colleague.evaluate((...given) => qelApi.evidenceRename(...given), accident, file, name);
+    await lock();
+    await page.click('#intake-unlock-btn');
+    await settled(page);
+    const name = await preview();
+    await rename(name.replace('gate', 'Camera'));
+    await page.select('#in-priority', 'HIGH');
+    await lock();
+    await page.waitForSelector('.toast.error ::-p-text(is now “)');
+    assert.equal(await preview(), name.replace('gate', 'Camera').replace(/(?=_BR)/, '_HIGH'));
+  });
+
   await t.test('and each returns to their own case', async () => {
     const openedBy = async (one: typeof page) => {
       const opened = await one.evaluate(() => qelApi.bootstrap());

@@ -89,7 +89,8 @@ async function intakeLockSelected(): Promise<void> {
     const isShown = await refresh(
       'Filename locked, but the view could not refresh. Reload the view to see it.',
     );
-    if (isShown) showToast(`File locked: ${storedName}`, 'success');
+    // A colleague may have renamed the file before this user locked it unchanged.
+    if (isShown) showToast(`File locked: ${itemOf(item.id)?.storedName ?? storedName}`, 'success');
   } catch (error) {
     showToast(formatActionError('Locking the filename', error), 'error');
     await refresh(); // The steps before the failed one are stored.
@@ -120,13 +121,19 @@ async function lockEvidenceWithCurrentNaming(caseId: number, item: EvidenceItem)
     await confirmed(api.evidenceUpdate(caseId, item.id, metadata), 'The file metadata could not be saved.');
   }
   await lock(caseId, item);
-  settleDraft(item);
+  settleDraft(item, storedName);
   return storedName;
 }
 
 /** Returns the name that the host has stored, which may differ from the proposed one. */
-async function rename(caseId: number, { id }: EvidenceItem, name: string, { location }: IntakeConfig) {
-  const renaming = context.api.evidenceRename(caseId, id, name, undefined, { namingLocationCode: location });
+async function rename(
+  caseId: number,
+  { id, storedName: expectedName }: EvidenceItem,
+  name: string,
+  { location: namingLocationCode }: IntakeConfig,
+) {
+  const options = { namingLocationCode, expectedName };
+  const renaming = context.api.evidenceRename(caseId, id, name, undefined, options);
   return (await confirmed(renaming, 'The filename could not be saved.')).storedName;
 }
 

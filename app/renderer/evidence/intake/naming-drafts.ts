@@ -22,8 +22,8 @@ import { defaultDocumentType, fillNamingForm, getIntakeConfigFromForm } from './
 
 let context: Pick<PageContext, 'state'>;
 const drafts = new Map<number, IntakeConfig>();
-/** What the form held when it first showed each file, or when the file was last locked. */
-const untouched = new Map<number, IntakeConfig>();
+/** What the form held when it first showed each file, or when the file was last locked, and the file's name then. */
+const untouched = new Map<number, { readonly values: IntakeConfig; readonly storedName: string }>();
 /** The settings whose lists the form offers; undefined until the form is filled for this case. */
 let formSettings: PageState['settings'] | undefined;
 let formItem: EvidenceItem | undefined;
@@ -58,26 +58,49 @@ export function showDraftOf(item: EvidenceItem | undefined): void {
   const isShown = (['id', 'storedName', 'lockedAt'] as const).every((key) => item?.[key] === formItem?.[key]);
   if (isShown) return;
   if (formItem?.id !== item?.id) persistSelectedIntakeDraft();
+  const ownChanges = item ? dropOutdatedDraft(item) : {};
   formItem = item;
   fillNamingForm(item ? (drafts.get(item.id) ?? derivedDraft(item)) : withoutFile(), settings);
-  if (item && !untouched.has(item.id)) untouched.set(item.id, getIntakeConfigFromForm());
+  if (item && !untouched.has(item.id)) keepUntouched(item);
+  if (Object.keys(ownChanges).length) {
+    fillNamingForm({ ...getIntakeConfigFromForm(), ...ownChanges }, settings);
+  }
 }
+
+const keepUntouched = ({ id, storedName }: Pick<EvidenceItem, 'id' | 'storedName'>) =>
+  untouched.set(id, { values: getIntakeConfigFromForm(), storedName });
+
+/**
+ * After a colleague has renamed the file, its draft would give it the old name again. Returns what this user has changed
+ * in it, which still holds.
+ */
+function dropOutdatedDraft(item: EvidenceItem): Partial<IntakeConfig> {
+  const before = untouched.get(item.id);
+  if (!before || before.storedName === item.storedName) return {};
+  const changes = changesOf(item);
+  drafts.delete(item.id);
+  untouched.delete(item.id);
+  return changes;
+}
+
+const valuesOf = (id: number): IntakeConfig | undefined =>
+  id === formItem?.id ? getIntakeConfigFromForm() : drafts.get(id);
 
 /** The members in which the user has changed a file's values, of those that the form has shown. */
 export function changesOf({ id }: Pick<EvidenceItem, 'id'>): Partial<IntakeConfig> {
   const before = untouched.get(id);
-  const now = id === formItem?.id ? getIntakeConfigFromForm() : drafts.get(id);
-  return before && now ? changedMembers(now, before) : {};
+  const now = valuesOf(id);
+  return before && now ? changedMembers(now, before.values) : {};
 }
 
 /** Whether locking leaves the file's name alone: it was locked before, and nobody has changed its values since. */
 export const keepsName = (item: Pick<EvidenceItem, 'id' | 'unlockedAt'>): boolean =>
   item.unlockedAt !== null && !Object.keys(changesOf(item)).length;
 
-/** From now on, the file's values count as unchanged. */
-export function settleDraft({ id }: EvidenceItem): void {
-  const draft = drafts.get(id);
-  if (draft) untouched.set(id, draft);
+/** The file has been named from its values. From now on, they count as unchanged. */
+export function settleDraft({ id }: EvidenceItem, storedName: string): void {
+  const values = valuesOf(id);
+  if (values) untouched.set(id, { values, storedName });
 }
 
 /** What the form holds when the search hides every file: nothing of the last one. */
@@ -106,7 +129,7 @@ function followSettings(before: PageState['settings'], settings: PageState['sett
   const hasNewInitials = initials !== initialsUnder(before, formItem);
   const wasUntouched = formItem && !Object.keys(changesOf(formItem)).length;
   fillNamingForm({ ...getIntakeConfigFromForm(), ...(hasNewInitials && { initials }) }, settings);
-  if (wasUntouched) untouched.set(formItem?.id ?? 0, getIntakeConfigFromForm());
+  if (formItem && wasUntouched) keepUntouched(formItem);
 }
 
 /** Saves the form as the draft of the file whose values it holds. */

@@ -89,6 +89,7 @@ export function registerEvidenceHandlers(
         actor,
         newName: readText(given.newName),
         namingLocationCode: hasLocation ? readText(given.namingLocationCode) : undefined,
+        expectedName: 'expectedName' in given ? readText(given.expectedName) : undefined,
       });
       const fields = ['stored_name', 'path', ...(hasLocation ? ['naming_location_code'] : [])];
       return { ...updated(key, fields), storedName, path };

@@ -13,13 +13,22 @@ import { requireUnlockedItem } from './unlocked-item.ts';
 export interface RenameRequest extends EvidenceKey, Omit<FileRename, 'row' | 'destPath'> {
   /** As the user typed it. */
   readonly newName: string;
+  /** The stored name that the page had shown. Left out, any is replaced. */
+  readonly expectedName?: string | undefined;
 }
 
 /** Renames an item's stored file, unless it has the name already. A name that is taken gets a number. */
 export function renameEvidence(request: RenameRequest): Pick<RenamedFile, 'storedName' | 'path'> {
-  const { db, caseId, evidenceId, newName, actor } = request;
+  const { db, caseId, evidenceId, newName, expectedName, actor } = request;
   const namingLocationCode = request.namingLocationCode && cleanLocationCode(request.namingLocationCode);
   const row = requireUnlockedItem(db, request, 'renaming');
+  if (expectedName !== undefined && expectedName !== (row.stored_name ?? '')) {
+    throw db.changedMeanwhile(
+      caseId,
+      `The file's name is now “${row.stored_name}”`,
+      ({ category, meta }) => category === 'File' && meta.evidenceId === row.id,
+    );
+  }
   const path = resolveEvidencePath(row);
   if (!existsSync(path)) throw new Error('Evidence file not found on disk');
   assertManagedOriginal(row, request.dataDir, { subject: 'This file', what: 'rename it' });

@@ -149,7 +149,7 @@ export const evidenceChannels = {
       evidenceId: number,
       newName: string,
       actor?: string,
-      options: { readonly namingLocationCode?: string } = {},
+      options: { readonly namingLocationCode?: string; readonly expectedName?: string } = {},
     ) => ({
       caseId,
       evidenceId,
@@ -157,6 +157,7 @@ export const evidenceChannels = {
       actor,
       // An empty code clears the item's own, and a missing one keeps it.
       ...('namingLocationCode' in options && { namingLocationCode: options.namingLocationCode }),
+      ...('expectedName' in options && { expectedName: options.expectedName }),
     }),
     answers<EvidenceRenameResult>(),
   ),
