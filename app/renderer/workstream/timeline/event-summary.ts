@@ -9,7 +9,7 @@ import {
 type Row = Pick<LogRow, 'meta_json'>;
 
 const PROSE_KEYS = ['summary', 'description', 'note', 'details', 'reason', 'purpose'];
-const FILE_NAME_KEYS = ['fileName', 'filename', 'originalName', 'storedName'];
+const FILE_NAME_KEYS = ['fileName', 'filename', 'originalName', 'storedName', 'sourceName'];
 
 /** The recorded metadata, indented. Text that isn't JSON is returned as it is. */
 export function getMetadataText({ meta_json }: Row): string {

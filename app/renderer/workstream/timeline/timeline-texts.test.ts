@@ -24,6 +24,7 @@ test('a summary comes from prose, else from two changes, else from a file name',
     [{ changes: [{ label: 'organisations', before: '[]', after: '[{"name":"A"}]' }] }, ''],
     [{ changes: [null, { field: 'Owner' }], fileName: 'a.jpg' }, ''],
     [{ changes: [], storedName: 'b.jpg', originalName: 'a.jpg' }, 'a.jpg'],
+    [{ label: 'Gate', sourceName: 'gate.mp4' }, 'gate.mp4'],
     [['summary'], ''],
   ] as const;
   for (const [meta, summary] of cases)

@@ -128,10 +128,12 @@ export function createReconClips(unit: CaseUnit): ReconClips {
       runImmediateTransaction(() => {
         const { case_id } = assertClipMutable(clipId);
         assertCaseMutable(case_id, REMOVES_ORIGINALS);
-        const { session_id, label, file_hash, file_path } = getClip.get(clipId) as ReconClipRow;
+        const { session_id, label, original_name, file_hash, file_path } = getClip.get(
+          clipId,
+        ) as ReconClipRow;
         statements.stmtDeleteReconClip.run(clipId);
-        const meta = { sessionId: session_id, clipId, label: label ?? '', fileHash: file_hash ?? '' };
-        audit(case_id, actor, 'clip removed', meta);
+        const details = { label: label ?? '', sourceName: original_name ?? '', fileHash: file_hash ?? '' };
+        audit(case_id, actor, 'clip removed', { sessionId: session_id, clipId, ...details });
         return { caseId: case_id, paths: [file_path ?? ''] };
       }),
   };

@@ -261,6 +261,10 @@ test('a deleted session takes its sources, events and clips with it', () => {
   replaceEvents(sourceId, [event(NOON)]);
   recon.deleteReconSession(sessionId, ANN);
   assert.equal(lastAudit(), 'Reconstruction session deleted');
+  const meta = database.db.prepare('SELECT meta_json FROM logs ORDER BY id DESC').pluck().get();
+  const { summary, originals } = JSON.parse(String(meta));
+  assert.equal(summary, 'Deleted with its originals: doors.csv');
+  assert.deepEqual(originals, [{ name: 'doors.csv', fileHash: LOG.fileHash }]);
   assert.equal(recon.getReconSession(sessionId), null);
   assert.equal(database.db.prepare('SELECT count(*) FROM recon_events').pluck().get(), 0);
   assert.throws(() => recon.addReconClips(sessionId, [], ANN), /Reconstruction session not found/);

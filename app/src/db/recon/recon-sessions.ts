@@ -137,7 +137,21 @@ export function createReconSessions(unit: CaseUnit): ReconSessions {
           );
         }
         statements.stmtDeleteReconSession.run(sessionId);
-        audit(case_id, actor, 'session deleted', { sessionId, title: title || 'Untitled' });
+        const originals = [
+          ...sources.map(({ source_name, file_hash }) => ({ name: source_name, fileHash: file_hash })),
+          ...clips.map(({ original_name, label, file_hash }) => ({
+            name: original_name || label,
+            fileHash: file_hash,
+          })),
+        ];
+        audit(case_id, actor, 'session deleted', {
+          sessionId,
+          title: title || 'Untitled',
+          ...(originals.length && {
+            summary: `Deleted with its originals: ${originals.map(({ name }) => name).join(', ')}`,
+            originals,
+          }),
+        });
         return { caseId: case_id, paths: [...sources, ...clips].map(({ file_path }) => file_path ?? '') };
       }),
   };
