@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
+import { passTime } from '../open-app.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
@@ -9,7 +10,7 @@ declare const qelApi: QelApi;
 
 test('the details of a case', async (t) => {
   const { environment, lock } = lockableWorkstation();
-  const { page, user } = await openSignedIn(t, { role: 'investigator', environment });
+  const { page, user, process: host } = await openSignedIn(t, { role: 'investigator', environment });
   const { burglary } = await addSampleCases(page);
   const change = (patch: Parameters<QelApi['caseUpdate']>[1]) =>
     page.evaluate((id, given) => qelApi.caseUpdate(id, given), burglary, patch);
@@ -60,6 +61,24 @@ test('the details of a case', async (t) => {
     assert.deepEqual([title, description], ['Burglary, two vans', 'Burglary, two vans']);
     await change({ title: 'Burglary' });
     assert.equal((await details()).description, 'Burglary');
+  });
+
+  await t.test('while its text is being stored, the dialog neither closes nor takes more text', async () => {
+    await passTime(page, 5000); // The title has changed behind the page's back.
+    await openDialog();
+    await page.keyboard.type(' at night');
+    host.kill('SIGSTOP');
+    await page.click('[data-qel-action="save-edit-case-details"]');
+    await page.keyboard.type(', lost');
+    await page.keyboard.press('Escape');
+    await page.mouse.click(5, 5); // Beside the dialog.
+    assert.ok(await page.$('#edit-case-modal:not([hidden])'));
+    assert.equal(await page.$('#db-modal'), null);
+    host.kill('SIGCONT');
+    await page.waitForSelector('#edit-case-modal', { hidden: true });
+    assert.equal((await details()).title, 'Burglary at night');
+    await change({ title: 'Burglary' });
+    await passTime(page, 5000);
   });
 
   await t.test('only what the user has changed is saved', async () => {

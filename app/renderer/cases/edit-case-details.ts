@@ -3,6 +3,7 @@ import { changedMembers } from '../page/changed-members.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
+import { holdDialog } from '../page/modal-accessibility.ts';
 import { onCaseLeft } from '../page/open-case.ts';
 import { onOtherUser } from '../page/session.ts';
 import { runOnce } from '../page/shared-dialog.ts';
@@ -29,7 +30,8 @@ export const qelEditCaseDetailsUi = Object.freeze({
     context = given;
     onMarkup('data-qel-action', {
       'open-edit-case-details': openEditCaseDetails,
-      'save-edit-case-details': (button) => runOnce(button, saveEditCaseDetails),
+      'save-edit-case-details': (button) =>
+        runOnce(button, () => holdDialog(el('edit-case-modal'), saveEditCaseDetails)),
       'ecd-close': closeEditCaseDetails,
     });
     onCaseLeft(closeEditCaseDetails);

@@ -3,8 +3,10 @@ import { changedMembers } from '../page/changed-members.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
+import { holdDialog } from '../page/modal-accessibility.ts';
 import { onCaseLeft } from '../page/open-case.ts';
 import { onOtherUser } from '../page/session.ts';
+import { runOnce } from '../page/shared-dialog.ts';
 import { findAfresh, seenAfterRefusal } from './case-changes.ts';
 import { findParty, PARTY_GATE, updateParty } from './party-changes.ts';
 import { fieldOf, readFields, reportInvalidField, showRoleDescription } from './party-fields.ts';
@@ -120,7 +122,12 @@ const footer = (): HTMLElement =>
     make('button', { type: 'button', class: 'btn btn-ghost', 'data-qel-action': 'pa-close-modal' }, 'Cancel'),
     make(
       'button',
-      { ...PARTY_GATE, type: 'button', class: 'btn btn-primary', 'data-qel-action': 'pa-save-detail' },
+      {
+        ...PARTY_GATE,
+        type: 'button',
+        class: 'btn btn-primary shows-busy',
+        'data-qel-action': 'pa-save-detail',
+      },
       'Save',
     ),
   );
@@ -137,25 +144,24 @@ const editsIn = ({ kind, values }: Details): Party =>
 
 /** The dialog closes once fields and photo are stored; after a failure it keeps the user's input. */
 async function saveDetails(button: HTMLElement): Promise<void> {
-  if (!details || button.ariaBusy) return;
+  if (!details) return;
   const { dialog, body, photo } = details;
   if (photo?.isReading()) {
     context.showToast('Wait for the photo preview to finish before saving.');
     return;
   }
   if (reportInvalidField(body)) return;
-  const spinner = make('span', { class: 'spinner' });
-  button.prepend(spinner);
-  button.ariaBusy = 'true';
-  body.inert = true;
+  const saved = details;
+  await runOnce(button, () => holdDialog(dialog, () => store(saved)));
+}
+
+async function store(saved: Details): Promise<void> {
+  const { dialog, photo } = saved;
   const isStored =
-    (await saveFields(details)) &&
+    (await saveFields(saved)) &&
     dialog.isConnected &&
-    (!photo?.isChanged() || ((await isPhotoAsShown(details)) && (await photo.save())));
+    (!photo?.isChanged() || ((await isPhotoAsShown(saved)) && (await photo.save())));
   if (isStored) context.modals.close(dialog);
-  body.inert = false;
-  button.ariaBusy = null;
-  spinner.remove();
 }
 
 async function saveFields(saved: Details): Promise<boolean> {

@@ -4,6 +4,7 @@ import type { PageContext } from '../page/context.ts';
 import { dropDraft } from '../page/dialog-drafts.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
+import { holdDialog } from '../page/modal-accessibility.ts';
 import { followCase, loadActiveCaseBundle, onCaseLeft } from '../page/open-case.ts';
 import { perform } from '../page/operations.ts';
 import { setBusy } from './custody-display.ts';
@@ -18,7 +19,8 @@ export const qelPhysicalItemUi = Object.freeze({
     onMarkup('data-qel-action', {
       'open-coc-item-modal': openCocItemModal,
       'coc-item-close': closeCocItemModal,
-      'coc-item-save': saveCocItem,
+      'coc-item-save': (button: HTMLButtonElement) =>
+        holdDialog(el('coc-item-modal'), () => saveCocItem(button)),
     });
   },
 });

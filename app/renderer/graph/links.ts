@@ -72,7 +72,8 @@ export function finishLink(target: NetworkNode): void {
   });
   const labelled = (id: string, label: string, ...fields: readonly HTMLElement[]) =>
     make('div', { class: 'field' }, make('label', { for: id }, label), ...fields);
-  const about = `link from ${source.id} to ${target.id}`;
+  // A phone or a vehicle has the same id in every case.
+  const about = `link from ${source.id} to ${target.id} in case ${ownerOfLink([source, target], graph)}`;
   showDbModal({
     title: 'Create Link',
     about,
@@ -92,7 +93,7 @@ export function finishLink(target: NetworkNode): void {
         return;
       }
       dropDraft(about);
-      hideDbModal('confirmed');
+      if (notes.isConnected) hideDbModal('confirmed'); // A workstation lock may have closed it.
       if (isSame()) await showAgain(source.id, target.id);
     },
   });

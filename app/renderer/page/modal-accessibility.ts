@@ -164,6 +164,25 @@ const tabStopsOf = (modal: HTMLElement): readonly HTMLElement[] =>
     (one) => one.checkVisibility({ visibilityProperty: true }) && !one.closest('[inert]'),
   );
 
+const boxOf = (modal: HTMLElement) => modal.querySelector<HTMLElement>(':scope > .modal-box');
+
+/**
+ * For the work of a dialog's Save button: the dialog stays open and as it is until the work has ended. What it has asked
+ * of the host can't be withdrawn, and what was typed since would be lost when the dialog closes.
+ */
+export async function holdDialog(modal: HTMLElement, work: () => unknown): Promise<void> {
+  const box = boxOf(modal) as HTMLElement;
+  const focused = document.activeElement as HTMLElement;
+  modal.focus({ preventScroll: true }); // An element that becomes inert loses the focus to the page behind.
+  box.inert = true;
+  try {
+    await work();
+  } finally {
+    box.inert = false;
+    if (document.activeElement === modal) focused.focus({ preventScroll: true });
+  }
+}
+
 /** Whether the user has typed text into the top dialog. A read-only field is being stored. */
 export const hasTypedText = (): boolean =>
   [...(openModals.at(-1)?.textsBefore ?? [])].some(
@@ -178,7 +197,7 @@ const isEdited = (top: OpenModal): boolean => (top.isEdited ?? hasTypedText)();
  */
 async function leaveTopModal(): Promise<void> {
   const top = openModals.at(-1);
-  if (!top || top.staysOpen?.()) return;
+  if (!top || top.staysOpen?.() || boxOf(top.modal)?.inert) return;
   if (top.onEscape) return top.onEscape();
   if (isEdited(top) && !(await confirmDiscard())) return;
   if (openModals.at(-1) === top) closeModal(top.modal, { reason: 'escape' });

@@ -7,7 +7,7 @@ import { dropDraft } from '../../page/dialog-drafts.ts';
 import { el, setSwitch } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
-import { qelModalAccessibility } from '../../page/modal-accessibility.ts';
+import { hasTypedText, qelModalAccessibility } from '../../page/modal-accessibility.ts';
 import { currentSession, sessionToken } from '../../page/session.ts';
 import { setSelectWithBlank } from '../settings-options.ts';
 import {
@@ -69,6 +69,7 @@ export function openUserDialog(user?: UserSummary): void {
     labelledBy: 'users-modal-title',
     initialFocus: user ? '#um-display' : '#um-username',
     about: accountAbout(user),
+    isEdited: () => !el('um-save-btn').ariaBusy && hasTypedText(), // What is being stored can't be discarded.
     onClose() {
       opening = null;
       el<HTMLFormElement>('users-modal-form').reset(); // No password stays in the page.
