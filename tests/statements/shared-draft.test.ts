@@ -22,13 +22,14 @@ test('two users in one draft lose no text unasked', async (t) => {
   const other = await openSignedIn(t, { workspace, role: 'officer' });
   const [ada, officer] = [statementPage(page), statementPage(other.page)];
   const storedText = async () => (await officer.stored(burglary))[0]?.bodyHtml.replace(/<[^>]*>/g, '');
-  // The controls show neither this offset nor a choice for this method, and every save sends them.
+  // The controls offer neither this offset nor this method, and every save sends them.
   const details = { takenAt: '2024-05-02T14:30:00-09:30', method: 'Radio' };
   await page.evaluate((id, details) => qelApi.statementCreateDraft(id, details), burglary, details);
   for (const one of [ada, officer]) {
     await one.open('Warehouse');
     await one.click('#statement-list > button');
   }
+  assert.equal(await ada.text('taken-zone'), 'UTC-09:30');
 
   await t.test('the second save is refused, and its text stays on screen', async () => {
     await officer.type('editor', 'A van.');

@@ -10,7 +10,7 @@ import { noteIn } from '../cases/note-html.ts';
 import { showNote, showPlaceholder } from '../cases/note-lines.ts';
 import { el } from '../page/elements.ts';
 import { providerLabel, statusChip } from './statement-words.ts';
-import { collectTakenAt, splitLocalInputValue } from './taken-at.ts';
+import { collectTakenAt, splitLocalInputValue, zoneOf } from './taken-at.ts';
 
 const FIELD_IDS = {
   providerName: 'provider',
@@ -92,9 +92,10 @@ function removeHints(element: HTMLElement): void {
     option.textContent = '';
 }
 
-/** Updates what follows the typing: the provider in the header and the editor's placeholder. */
+/** Updates what follows the typing: the provider in the header, the zone of the time and the editor's placeholder. */
 export function showTypedState(sheet: Sheet): void {
   showText(sheet, 'provider-line', providerLabel(partOf(sheet, 'provider').value));
+  showText(sheet, 'taken-zone', zoneOf(readTakenAt(sheet) ?? ''));
   showPlaceholder(partOf(sheet, 'editor'));
 }
 

@@ -10,6 +10,10 @@ export function splitLocalInputValue(stored: string): { readonly date: string; r
   return { date, time };
 }
 
+/** The zone of the digits that are shown, which may not be this computer's: "UTC+02:00". */
+export const zoneOf = (takenAt: string): string =>
+  takenAt && `UTC${/[+-]\d\d:\d\d$/.exec(takenAt)?.[0] ?? ''}`;
+
 /**
  * Returns the time to store, '' for none, or null for incomplete input. Unchanged digits keep the stored offset, so
  * that an edit made in another time zone doesn't move the moment.
