@@ -114,21 +114,34 @@ test('the details of a case', async (t) => {
   });
 
   await t.test('a workstation that locks keeps what was typed as a draft, and stores nothing', async () => {
-    await openDialog();
-    await page.click('#ecd-desc', { count: 3 });
-    await page.keyboard.type('Burglary and arson');
-    lock();
-    await page.waitForSelector('#auth-error', { visible: true });
-    await page.type('#auth-login-pass', user.password);
-    await page.keyboard.press('Enter');
-    await page.waitForSelector('#view-dashboard.active');
+    const lockWhileTyping = async (title: string) => {
+      await openDialog();
+      await page.click('#ecd-desc', { count: 3 });
+      await page.keyboard.type(title);
+      lock();
+      await page.waitForSelector('#auth-error', { visible: true });
+      await page.type('#auth-login-pass', user.password);
+      await page.keyboard.press('Enter');
+      await page.waitForSelector('#view-dashboard.active');
+    };
+    const reopen = async () => {
+      await page.click('#nav-case');
+      await page.waitForSelector('#case-workspace:not([hidden])');
+      await openDialog();
+    };
+    await lockWhileTyping('Burglary and arson');
     assert.equal((await details()).title, '');
-    await page.click('#nav-case');
-    await page.waitForSelector('#case-workspace:not([hidden])');
-    await openDialog();
+    await reopen();
     await page.waitForSelector('#ecd-draft', { visible: true });
     await save();
     assert.equal((await details()).title, 'Burglary and arson');
+
+    await lockWhileTyping('Arson');
+    await change({ title: 'Arson' }); // As a save that outlasts the lock.
+    await passTime(page, 5000);
+    await reopen();
+    assert.equal(await page.$('#ecd-draft:not([hidden])'), null);
+    await save();
   });
 
   await t.test('what another user has archived meanwhile is refused, and what was typed stays', async () => {

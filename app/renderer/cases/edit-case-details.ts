@@ -57,8 +57,10 @@ function openEditCaseDetails(): void {
   ownDescription().hidden = !record.description || record.description === stored.title;
   fill(stored);
   shown = textsIn(form());
-  const draft = drafts.get(record.id);
+  const kept = drafts.get(record.id);
   drafts.delete(record.id);
+  // A save that outlasted the workstation lock has left nothing to finish.
+  const draft = kept && Object.keys(changedMembers(kept.edits, stored)).length > 0 ? kept : undefined;
   recordBefore = draft ? draft.recordBefore : record;
   if (draft) fill({ ...stored, ...draft.edits });
   el('ecd-draft').hidden = !draft;

@@ -46,9 +46,7 @@ export function openPartyDetails(kind: PartyKind, key: string): void {
   const party = findParty(kind, key);
   if (!party) return;
   const draftKey = `${context.state.activeCaseId} ${kind} ${key}`;
-  const draft = drafts.get(draftKey);
-  drafts.delete(draftKey);
-  if (draft) document.body.append(draft.dialog);
+  const draft = takeDraft(draftKey);
   const opened = draft ?? addDialog(kind, key, party);
   details = opened;
   el('pa-detail-draft').hidden = !draft;
@@ -62,6 +60,17 @@ export function openPartyDetails(kind: PartyKind, key: string): void {
       details = null;
     },
   });
+}
+
+/** A save that outlasted the workstation lock has left nothing to finish. */
+function takeDraft(draftKey: string): Details | undefined {
+  const draft = drafts.get(draftKey);
+  drafts.delete(draftKey);
+  if (!draft) return undefined;
+  document.body.append(draft.dialog);
+  if (isEdited(draft)) return draft;
+  draft.dialog.remove();
+  return undefined;
 }
 
 function addDialog(kind: PartyKind, key: string, party: Party): Details {
