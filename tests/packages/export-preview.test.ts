@@ -15,7 +15,7 @@ import { openSignedIn } from '../signed-in.ts';
 
 declare const qelApi: QelApi;
 
-const MARKUP = '<img src=x> & co';
+const MARKUP = '<img src=x> & co\u202e';
 
 test('Export Preview', async (t) => {
   const { page, workspace, answerDialogs } = await openSignedIn(t);
@@ -73,7 +73,7 @@ test('Export Preview', async (t) => {
       '#exp-files':
         /^Evidence Files — 22 items.*1 file has a SHA-256 mismatch.*1 file was not found at the last check.*\+ 1 more files…$/,
       '#exp-custody tbody tr': /^EV-0022HO_gate\.csv.*Not tracked.*\|EV-0019HO_Bolt cutter/,
-      '#exp-notes': /^File Notes2HO_gate\.csv<img src=x> & co1 image note is shown.*Pry marks/,
+      '#exp-notes': /^File Notes2HO_gate\.csv<img src=x> & co\[U\+202E\]1 image note is shown.*Pry marks/,
       '#exp-manifest': /run export to generate.*\+ 6 more files…$/,
     };
     for (const [selector, pattern] of Object.entries(expected)) assert.match(await text(selector), pattern);

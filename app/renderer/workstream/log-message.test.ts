@@ -15,6 +15,7 @@ test('case updates and setting changes are rewritten; other messages stay', () =
   const cases = [
     [caseUpdate(change('status', 'Open', ' ')), 'Case status changed from Open to blank'],
     [caseUpdate(change('title', 'Old', 'x'.repeat(60))), `Case title changed: ${'x'.repeat(45)}...`],
+    [caseUpdate(change('title', 'Old', 'a\u202etxt')), 'Case title changed: a[U+202E]txt'],
     [caseUpdate(change('vehicles_json', [], [{ plate: 'A1' }])), 'Case vehicles updated'],
     [
       caseUpdate(

@@ -119,7 +119,9 @@ const humanizeLogField = (field: unknown): string =>
     .replaceAll('_', ' ');
 
 const valueText = (value: unknown): string =>
-  value && typeof value === 'object' ? JSON.stringify(value) : wordAuditValue(readText(value));
+  showHiddenControls(
+    value && typeof value === 'object' ? JSON.stringify(value) : wordAuditValue(readText(value)),
+  );
 
 function shortenLogValue(value: unknown): string {
   if (value == null) return '-';

@@ -18,7 +18,7 @@ import {
   isCustodyItem,
 } from './evidence-page.ts';
 import { buildActivityLog, buildDisabledManifest, buildManifestPreview } from './manifest-page.ts';
-import { type Part, present } from './page-parts.ts';
+import { type Part, present, revealControls } from './page-parts.ts';
 import { showPhotos } from './party-sections.ts';
 import { buildReportPage } from './report-page.ts';
 import { buildSavedPackages } from './saved-packages.ts';
@@ -133,6 +133,7 @@ function renderExportPreview(): void {
 function fill(id: string, sources: readonly unknown[], build: () => readonly Part[]): void {
   if (drawnFrom.get(id)?.every((source, index) => source === sources[index])) return;
   el(id).replaceChildren(...present(build()));
+  revealControls(el(id));
   drawnFrom.set(id, sources);
 }
 

@@ -1,4 +1,5 @@
 /** The building blocks of the preview's pages. */
+import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import { readText } from '../../../src/shared/values/read.ts';
 import { icon, make } from '../../page/elements.ts';
 import { showRows } from '../../page/growing-list.ts';
@@ -14,6 +15,20 @@ export const joinTexts = (texts: readonly unknown[], separator = ' · '): string
 
 export const eyebrow = (symbol: string, caption: string): HTMLElement =>
   make('h2', { class: 'exp-eyebrow' }, icon(symbol), caption);
+
+/**
+ * The papers show hidden controls, and their preview has to show the same: with a hidden U+202E, "photo\u202egpj.exe"
+ * reads "photoexe.jpg".
+ */
+export function revealControls<Drawn extends HTMLElement>(drawn: Drawn): Drawn {
+  const texts = document.createTreeWalker(drawn, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text;
+    const shown = showHiddenControls(text.data);
+    if (shown !== text.data) text.data = shown;
+  }
+  return drawn;
+}
 
 interface Heading {
   readonly symbol: string;
@@ -47,7 +62,7 @@ export function growingList<Item>(
   draw: (item: Item, index: number) => HTMLElement,
   onDrawn?: () => void,
 ): HTMLElement {
-  const rows = items.map((item, index) => ({ key: index, draw: () => draw(item, index) }));
+  const rows = items.map((item, index) => ({ key: index, draw: () => revealControls(draw(item, index)) }));
   showRows(list, rows, { ...(onDrawn && { onDrawn }) });
   return list;
 }
