@@ -144,6 +144,17 @@ test('two people at one case know what the other has done', async (t) => {
     await lock();
     await page.waitForSelector('.toast.error ::-p-text(is now “)');
     assert.equal(await preview(), name.replace('gate', 'Camera').replace(/(?=_BR)/, '_HIGH'));
+
+    await colleague.evaluate((...given) => qelApi.evidenceUpdate(...given), accident, file, {
+      doc_type: 'VID',
+    });
+    await passTime(page, 5000);
+    await lock();
+    const stored = (await page.evaluate((id) => qelApi.evidenceList(id), accident)).find(
+      ({ id }) => id === file,
+    );
+    assert.deepEqual([stored?.docType, stored?.priorityTag], ['VID', 'HIGH']);
+    assert.match(stored?.storedName ?? '', /_Camera_VID_HIGH_BR/);
   });
 
   await t.test('and each returns to their own case', async () => {

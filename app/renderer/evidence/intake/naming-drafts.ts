@@ -22,8 +22,10 @@ import { defaultDocumentType, fillNamingForm, getIntakeConfigFromForm } from './
 
 let context: Pick<PageContext, 'state'>;
 const drafts = new Map<number, IntakeConfig>();
-/** What the form held when it first showed each file, or when the file was last locked, and the file's name then. */
-const untouched = new Map<number, { readonly values: IntakeConfig; readonly storedName: string }>();
+/** What the form held when it first showed each file, or when the file was last locked. */
+const untouched = new Map<number, IntakeConfig>();
+/** Each file as the form showed it last. */
+const shownItems = new Map<number, EvidenceItem>();
 /** The settings whose lists the form offers; undefined until the form is filled for this case. */
 let formSettings: PageState['settings'] | undefined;
 let formItem: EvidenceItem | undefined;
@@ -47,6 +49,7 @@ export const qelIntakeDrafts = Object.freeze({
 function forgetDrafts(): void {
   drafts.clear();
   untouched.clear();
+  shownItems.clear();
 }
 
 /** Puts the file's values into the form, unless the form already holds them: what is being typed stays. */
@@ -55,32 +58,51 @@ export function showDraftOf(item: EvidenceItem | undefined): void {
   if (!formSettings) fillNamingForm(caseDefaults(), settings);
   else if (formSettings !== settings) followSettings(formSettings, settings);
   formSettings = settings;
+  if (item) adoptRecord(item);
   const isShown = (['id', 'storedName', 'lockedAt'] as const).every((key) => item?.[key] === formItem?.[key]);
   if (isShown) return;
   if (formItem?.id !== item?.id) persistSelectedIntakeDraft();
   const ownChanges = item ? dropOutdatedDraft(item) : {};
   formItem = item;
   fillNamingForm(item ? (drafts.get(item.id) ?? derivedDraft(item)) : withoutFile(), settings);
-  if (item && !untouched.has(item.id)) keepUntouched(item);
+  if (item) shownItems.set(item.id, item);
+  if (item && !untouched.has(item.id)) untouched.set(item.id, getIntakeConfigFromForm());
   if (Object.keys(ownChanges).length) {
     fillNamingForm({ ...getIntakeConfigFromForm(), ...ownChanges }, settings);
   }
 }
-
-const keepUntouched = ({ id, storedName }: Pick<EvidenceItem, 'id' | 'storedName'>) =>
-  untouched.set(id, { values: getIntakeConfigFromForm(), storedName });
 
 /**
  * After a colleague has renamed the file, its draft would give it the old name again. Returns what this user has changed
  * in it, which still holds.
  */
 function dropOutdatedDraft(item: EvidenceItem): Partial<IntakeConfig> {
-  const before = untouched.get(item.id);
+  const before = shownItems.get(item.id);
   if (!before || before.storedName === item.storedName) return {};
   const changes = changesOf(item);
   drafts.delete(item.id);
   untouched.delete(item.id);
   return changes;
+}
+
+/** The members of a draft that stand in the file's record, too. */
+const RECORDED = [
+  ['docType', 'docType'],
+  ['priority', 'priorityTag'],
+  ['classification', 'classificationCode'],
+] as const;
+
+/** What a colleague has changed in the file's record reaches the draft, unless this user has chosen otherwise there. */
+function adoptRecord(item: EvidenceItem): void {
+  const before = shownItems.get(item.id);
+  const values = valuesOf(item.id);
+  if (!before || !values) return;
+  const changed = RECORDED.filter(
+    ([member, key]) => item[key] !== before[key] && values[member] === before[key],
+  );
+  if (!changed.length) return;
+  shownItems.set(item.id, { ...item, storedName: before.storedName });
+  changeDraft(item, Object.fromEntries(changed.map(([member, key]) => [member, item[key]])));
 }
 
 const valuesOf = (id: number): IntakeConfig | undefined =>
@@ -90,7 +112,7 @@ const valuesOf = (id: number): IntakeConfig | undefined =>
 export function changesOf({ id }: Pick<EvidenceItem, 'id'>): Partial<IntakeConfig> {
   const before = untouched.get(id);
   const now = valuesOf(id);
-  return before && now ? changedMembers(now, before.values) : {};
+  return before && now ? changedMembers(now, before) : {};
 }
 
 /** Whether locking leaves the file's name alone: it was locked before, and nobody has changed its values since. */
@@ -98,9 +120,10 @@ export const keepsName = (item: Pick<EvidenceItem, 'id' | 'unlockedAt'>): boolea
   item.unlockedAt !== null && !Object.keys(changesOf(item)).length;
 
 /** The file has been named from its values. From now on, they count as unchanged. */
-export function settleDraft({ id }: EvidenceItem, storedName: string): void {
-  const values = valuesOf(id);
-  if (values) untouched.set(id, { values, storedName });
+export function settleDraft(item: EvidenceItem, storedName: string): void {
+  const values = valuesOf(item.id);
+  if (values) untouched.set(item.id, values);
+  shownItems.set(item.id, { ...item, storedName });
 }
 
 /** What the form holds when the search hides every file: nothing of the last one. */
@@ -129,7 +152,7 @@ function followSettings(before: PageState['settings'], settings: PageState['sett
   const hasNewInitials = initials !== initialsUnder(before, formItem);
   const wasUntouched = formItem && !Object.keys(changesOf(formItem)).length;
   fillNamingForm({ ...getIntakeConfigFromForm(), ...(hasNewInitials && { initials }) }, settings);
-  if (formItem && wasUntouched) keepUntouched(formItem);
+  if (wasUntouched) untouched.set(formItem?.id ?? 0, getIntakeConfigFromForm());
 }
 
 /** Saves the form as the draft of the file whose values it holds. */
