@@ -66,6 +66,16 @@ test('an open reconstruction hears of what a colleague does', async (t) => {
     assert.equal(await hour(), before);
   });
 
+  await t.test('and gives back the correction of an event whose log is removed', async () => {
+    await press(page, '.recon-feed-row button');
+    await page.type('#recon-edit-note', 'By the guard');
+    await colleague.evaluate(() => qelApi.reconSourceRemove(1));
+    await hear(page);
+    assert.equal(await textOf('#db-modal-title'), 'This event is no longer in the log.');
+    assert.equal(await textOf('#db-modal-body textarea'), 'Review Note: By the guard');
+    await press(page, '#db-modal-confirm');
+  });
+
   await t.test('and gets back what it can’t store any more', async () => {
     await press(page, '#recon-tab-sources');
     await page.type('#recon-session-notes', ', by two');

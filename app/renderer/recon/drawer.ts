@@ -1,5 +1,6 @@
 import { confirmDiscard } from '../page/dialogs.ts';
 import { el } from '../page/elements.ts';
+import { giveBack } from '../page/give-back.ts';
 import { onMarkup } from '../page/markup.ts';
 import { setPaneState } from '../page/panes.ts';
 import { onListUnsaved } from '../page/pending-edits.ts';
@@ -12,6 +13,8 @@ export interface DrawerContent {
   readonly isWide?: true;
   /** Fills the body, also again after a change of the session's records: what is being typed must stay. */
   draw(body: HTMLElement): void;
+  /** Set for one record. Once that is gone, returns a sentence that says so, else ''. */
+  readonly whyGone?: () => string;
 }
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
@@ -35,8 +38,9 @@ export const qelReconDrawer = Object.freeze({
       const field = target as Field;
       typed.set(field, field.labels?.[0]?.textContent.trim() ?? '');
     });
-    onReconChanged(() => {
+    onReconChanged((by) => {
       if (suspended && suspended.sessionId === recon.session?.id) void resumeDrawer(suspended);
+      else if (shown?.whyGone?.()) closeGone(shown.whyGone(), by === 'colleague');
       else drawDrawer();
     });
     onListUnsaved(() => (suspended || isDrawerTypedIn()) && 'changes in Timeline Reconstruction');
@@ -69,7 +73,16 @@ export function takeTypedText(): string {
 
 async function resumeDrawer(before: NonNullable<typeof suspended>): Promise<void> {
   suspended = null;
-  if (await openDrawer(before.content)) typed = before.typed;
+  if (!(await openDrawer(before.content))) return;
+  typed = before.typed;
+  const reason = before.content.whyGone?.();
+  if (reason) closeGone(reason, true);
+}
+
+/** Users know what they have removed themselves, but may have typed something there. */
+function closeGone(reason: string, isNews: boolean): void {
+  const text = takeTypedText();
+  if (text || isNews) void giveBack(reason, text);
 }
 
 /** Returns false if the user keeps what is being typed in the drawer. */

@@ -66,6 +66,7 @@ export async function openClipDrawer(clip: ReconClip): Promise<void> {
       if (stored) form.draw(stored);
       if (!body.contains(footer)) body.append(form.element, footer);
     },
+    whyGone: () => (recon.clips.some((one) => one.id === id) ? '' : 'This video has been removed.'),
   };
   if (await openDrawer(content)) opened = { clipId: id, content };
 }

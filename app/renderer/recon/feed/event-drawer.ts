@@ -24,6 +24,8 @@ const FIELDS = [
   { name: 'reviewNote', id: 'recon-edit-note', label: 'Review Note', placeholder: 'Analyst note...' },
 ] as const;
 
+const EVENT_GONE = 'This event is no longer in the log.';
+
 let context: Pick<PageContext, 'api' | 'showToast'>;
 const newestEvent = createNewestAnswer(followReconSession);
 
@@ -45,7 +47,7 @@ async function openEventDrawer(eventId: number): Promise<void> {
     (answer) => {
       const [event] = 'packed' in answer ? [] : answer;
       if (event) showEvent(event);
-      else showToast('This event is no longer in the log.', 'warning');
+      else showToast(EVENT_GONE, 'warning');
     },
     (error) => showToast(formatActionError('Opening the event', error), 'error'),
   );
@@ -95,6 +97,7 @@ function showEvent(event: ReconEvent): void {
     draw(body) {
       if (!body.childElementCount) body.append(...parts); // Drawn once, so that what is typed stays.
     },
+    whyGone: () => (recon.events.id.includes(event.id) ? '' : EVENT_GONE),
   };
   save.addEventListener('click', () =>
     runOnce(save, () => {

@@ -81,7 +81,7 @@ export function openMapClip(mapClipId: number): void {
     title: 'Incident Map Clip',
     draw(body) {
       const clip = mapClipOf(mapClipId);
-      if (!clip) return closeDrawer(); // It has been removed.
+      if (!clip) return;
       facts.textContent = `${clip.mapArtifactId} · ${mapClipLength(clip)}`;
       showStored(start, msToDateTime24Input(timeOf(clip.clipStartAt)));
       showStored(label, clip.label);
@@ -90,6 +90,7 @@ export function openMapClip(mapClipId: number): void {
       drawEnd(fields, clip);
       if (!body.contains(footer)) body.append(form, footer);
     },
+    whyGone: () => (mapClipOf(mapClipId) ? '' : 'This map clip has been removed.'),
   };
   start.addEventListener('input', () => {
     const clip = mapClipOf(mapClipId);

@@ -211,6 +211,8 @@ export function showMapping(mapping: Mapping): void {
     title: 'Column Mapping',
     isWide: true,
     draw: (body) => body.childElementCount || body.append(...parts),
+    whyGone: () =>
+      recon.sources.some(({ id }) => id === mapping.sourceId) ? '' : 'This log has been removed.',
   };
   void openDrawer(content);
 }
