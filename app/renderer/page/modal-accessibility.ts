@@ -122,6 +122,7 @@ function closeModal(modal: HTMLElement, { reason = 'close', restoreFocus = true 
   // A hidden field would keep the focus until the next frame and swallow the next shortcut.
   if (modal.contains(document.activeElement)) (document.activeElement as HTMLElement).blur();
   modal.hidden = true;
+  releaseDialog(modal); // The work may go on behind it, and it can open again at once.
   isolateTopModal();
   try {
     closed.onClose?.(reason);
@@ -178,9 +179,14 @@ export async function holdDialog(modal: HTMLElement, work: () => unknown): Promi
   try {
     await work();
   } finally {
-    box.inert = false;
+    releaseDialog(modal);
     if (document.activeElement === modal) focused.focus({ preventScroll: true });
   }
+}
+
+function releaseDialog(modal: HTMLElement): void {
+  const box = boxOf(modal);
+  if (box) box.inert = false;
 }
 
 /** Whether the user has typed text into the top dialog. A read-only field is being stored. */

@@ -7,7 +7,7 @@ import { dropDraft } from '../../page/dialog-drafts.ts';
 import { el, setSwitch } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
-import { hasTypedText, qelModalAccessibility } from '../../page/modal-accessibility.ts';
+import { holdDialog, qelModalAccessibility } from '../../page/modal-accessibility.ts';
 import { currentSession, sessionToken } from '../../page/session.ts';
 import { setSelectWithBlank } from '../settings-options.ts';
 import {
@@ -35,7 +35,10 @@ let opening: Opening | null = null;
 
 export function initUserDialog(given: typeof context): void {
   context = given;
-  onMarkup('data-qel-action', { 'users-save-modal': usersSaveModal, 'users-close-modal': usersCloseModal });
+  onMarkup('data-qel-action', {
+    'users-save-modal': (button) => holdDialog(el('users-modal-overlay'), () => usersSaveModal(button)),
+    'users-close-modal': usersCloseModal,
+  });
 }
 
 const accountAbout = (user: UserSummary | undefined): string => `account of ${user?.id ?? 'a new user'}`;
@@ -69,7 +72,6 @@ export function openUserDialog(user?: UserSummary): void {
     labelledBy: 'users-modal-title',
     initialFocus: user ? '#um-display' : '#um-username',
     about: accountAbout(user),
-    isEdited: () => !el('um-save-btn').ariaBusy && hasTypedText(), // What is being stored can't be discarded.
     onClose() {
       opening = null;
       el<HTMLFormElement>('users-modal-form').reset(); // No password stays in the page.
