@@ -21,7 +21,7 @@ import { createVideoWork, releaseVideos } from './video-work.ts';
 
 /** Videos: their import, their place on the timeline, and how the page gets to play them. */
 export function registerReconClipHandlers(
-  context: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'dataDir' | 'shell' | 'beforeQuit'> & {
+  context: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'dataDir' | 'settings' | 'shell' | 'beforeQuit'> & {
     readonly remove: RemoveRecord;
   },
 ): void {
@@ -33,7 +33,7 @@ export function registerReconClipHandlers(
 
   /** For the log; null if there is no such session. */
   const caseOf = (sessionId: number) => ensureDb().getReconSession(sessionId)?.caseId ?? null;
-  const openVideo = (clipId: unknown) => openClipVideo(caseDb, readId(clipId));
+  const openVideo = (clipId: unknown) => openClipVideo(context, readId(clipId));
 
   /** Lets the page load the file, and returns its address. */
   function playbackUrl({ request }: Call, path: CheckedPath): string {

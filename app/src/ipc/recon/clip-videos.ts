@@ -3,7 +3,7 @@ import { probeFile, type VideoFacts } from '../../media/probe-service.ts';
 import { type CheckedPath, hashFileWithWorker, shareReads, vouchChecked } from '../../utils/files/index.ts';
 import type { CopiedVideo } from '../../utils/playback-cache.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
-import { assertLocalReconPath } from './recon-originals.ts';
+import { assertLocalReconPath, assertProvable } from './recon-originals.ts';
 
 /** A clip's managed copy, as it has just been checked. */
 export interface ClipVideo extends CopiedVideo {
@@ -21,7 +21,7 @@ export const videoFacts = shareReads((path) => probeFile(path));
 
 /** Throws unless the clip's file is still what came in. */
 export async function openClipVideo(
-  { ensureDb }: Pick<IpcHandlerContext['caseDb'], 'ensureDb'>,
+  { caseDb: { ensureDb }, dataDir, settings }: Pick<IpcHandlerContext, 'caseDb' | 'dataDir' | 'settings'>,
   clipId: number,
 ): Promise<ClipVideo> {
   if (!clipId) throw new Error('Invalid reconstruction clip.');
@@ -29,14 +29,14 @@ export async function openClipVideo(
     const db = ensureDb();
     const clip = db.getReconClip(clipId);
     const session = clip && db.getReconSession(clip.sessionId);
-    return (
-      session && { caseId: session.caseId, path: clip.filePath, hash: clip.fileHash?.trim().toLowerCase() }
-    );
+    return session && { clip, caseId: session.caseId, hash: clip.fileHash?.trim().toLowerCase() };
   }
   const found = find();
   if (!found) throw new Error('Reconstruction clip not found.');
 
-  const path = assertLocalReconPath('clip', found.path);
+  const path = assertLocalReconPath('clip', found.clip.filePath);
+  const evidenceRoot = settings.getConfiguredEvidenceRoot();
+  assertProvable(found.clip, { caseId: found.caseId, dataDir, evidenceRoot });
   const sha256 = await videoHashes.read(path);
   if (found.hash && found.hash !== sha256) {
     throw new Error('Reconstruction clip file has changed since import. Re-import the clip before playback.');

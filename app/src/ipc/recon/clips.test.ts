@@ -148,6 +148,18 @@ describe('a playable copy', { skip: noFfmpeg }, () => {
     }
     assert.deepEqual(workspace.granted, []);
   });
+
+  test('is made of a file without a recorded hash only if it lies in the workspace', async () => {
+    await addClip('plain.mp4');
+    const [{ filePath }] = await workspace.ask('clipList');
+    const elsewhere = workspace.choose('private.mp4', fs.readFileSync(filePath));
+    const rows = [filePath, elsewhere].map((path) => ({ ...CLIP, filePath: path }));
+    const [inside, clipId] = workspace.db.addReconClips(1, rows, 'Ana');
+    assert.equal((await workspace.ask('preparePlayback', { clipId: inside })).ok, true);
+    for (const verb of ['clipPlaybackUrl', 'clipProbe', 'resolvePlaybackProxy', 'preparePlayback']) {
+      await assert.rejects(workspace.ask(verb, { clipId }), /can't be proven to be the original/);
+    }
+  });
 });
 
 test('a clip has an end only after its start', async () => {

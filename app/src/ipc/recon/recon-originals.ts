@@ -1,11 +1,13 @@
 /** What logs and videos have in common when they come in: where they are kept, who may add them, and how failures read. */
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import nodePath, { join, type PlatformPath } from 'node:path';
+import nodePath, { basename, join, type PlatformPath, resolve } from 'node:path';
 import type { QelDb } from '../../db/qel-db.ts';
 import { type ReconAssetType, unsupportedReconType } from '../../media/recon-file-types.ts';
 import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
+import type { ReconClip, ReconSource } from '../../shared/recon/recon-records.ts';
 import { withoutTrailingDots } from '../../shared/safe-name.ts';
+import { normalizeSha256 } from '../../shared/values/hash.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import {
   assertArtifactPathIdentity,
@@ -13,6 +15,7 @@ import {
   BLOCKED_FILE_TEXT,
   captureArtifactPathIdentity,
 } from '../../utils/files/index.ts';
+import { isManagedReconFile } from '../../utils/storage/managed-evidence-ownership.ts';
 import {
   buildManagedReconCaseDirectory,
   ensureManagedDirectory,
@@ -60,6 +63,21 @@ export function assertLocalReconPath<Path extends string>(
   const unsupported = unsupportedReconType(type, path);
   if (unsupported) throw new Error(unsupported);
   return path;
+}
+
+/** Throws for a file that neither a recorded hash nor its place proves to be the original. */
+export function assertProvable(
+  {
+    filePath,
+    fileHash,
+    originalName,
+  }: Pick<ReconSource | ReconClip, 'filePath' | 'fileHash' | 'originalName'>,
+  place: Parameters<typeof isManagedReconFile>[1],
+): void {
+  if (normalizeSha256(fileHash) || isManagedReconFile(resolve(filePath), place)) return;
+  throw new Error(
+    `${originalName || basename(filePath)} has no recorded SHA-256 and lies outside the workspace, so it can't be proven to be the original. Remove it from the reconstruction, or import it again.`,
+  );
 }
 
 /** The name under which an original is kept. Its extension is never cut, since players and parsers go by it. */

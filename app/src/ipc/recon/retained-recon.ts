@@ -1,17 +1,15 @@
-import { basename, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import type { QelDb } from '../../db/qel-db.ts';
 import type { ReconAssetType } from '../../media/recon-file-types.ts';
 import type { ReconClip, ReconSource } from '../../shared/recon/recon-records.ts';
-import { normalizeSha256 } from '../../shared/values/hash.ts';
 import { isInside } from '../../utils/files/index.ts';
-import { isManagedReconFile } from '../../utils/storage/managed-evidence-ownership.ts';
 import {
   buildManagedReconCaseDirectory,
   isInManagedDataFolder,
 } from '../../utils/storage/managed-storage.ts';
 import { retainedSnapshot } from '../maps/package/exported-maps.ts';
 import type { RetainedArea, RetainedFile } from '../outputs/originals/package-retained-originals.ts';
-import { assertLocalReconPath } from './recon-originals.ts';
+import { assertLocalReconPath, assertProvable } from './recon-originals.ts';
 
 type Asset = ReconSource | ReconClip;
 
@@ -29,7 +27,8 @@ export function retainRecon(
 ): RetainedArea<number | null> {
   const caseFolder = buildManagedReconCaseDirectory(dataRoot, caseId);
 
-  function locate(type: ReconAssetType, { filePath: path, fileHash, originalName }: Asset): string {
+  function locate(type: ReconAssetType, asset: Asset): string {
+    const path = asset.filePath;
     if (!path.trim()) {
       throw new Error('A requested Timeline Reconstruction original has no recorded path.');
     }
@@ -40,12 +39,7 @@ export function retainRecon(
         'The Timeline Reconstruction original is in a QEL folder that does not belong to its case.',
       );
     }
-    const place = { caseId, dataDir: dataRoot, evidenceRoot };
-    if (!normalizeSha256(fileHash) && !isManagedReconFile(sourcePath, place)) {
-      throw new Error(
-        `${originalName || basename(path)} has no recorded SHA-256 and lies outside the workspace, so it can't be proven to be the original. Remove it from the reconstruction, or import it again.`,
-      );
-    }
+    assertProvable(asset, { caseId, dataDir: dataRoot, evidenceRoot });
     return resolve(assertLocalReconPath(type, path)); // Earlier versions left originals where they were.
   }
 
