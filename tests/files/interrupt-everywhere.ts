@@ -39,9 +39,7 @@ function phaseIn(staging: string): string {
   const journal = join(staging, operation, 'publication.json');
   if (!fs.existsSync(journal)) return 'none';
   const read = (path: string) => JSON.parse(fs.readFileSync(path, 'utf8'));
-  const pointer = read(join(staging, operation, 'owner.json')).publication;
-  if (!pointer) return 'none';
-  return pointer.phase === read(journal).phase ? pointer.phase : 'between phases';
+  return read(join(staging, operation, 'owner.json')).publication ? read(journal).phase : 'none';
 }
 
 /** Runs the program until it is killed, then recovers as the next start would. */

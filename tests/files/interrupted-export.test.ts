@@ -14,7 +14,7 @@ for (const work of ['copied', 'built']) {
         phases.add(phase);
         const isNew = !!output?.equals(SELECTED);
         assert.ok(isNew || output?.toString() === 'old', phase);
-        assert.equal(pending, Number(['prepared', 'published', 'between phases'].includes(phase)), phase);
+        assert.equal(pending, Number(['prepared', 'published'].includes(phase)), phase);
         if (phase === 'declared') assert.ok(!isNew);
         if (isAudited) assert.ok(isNew, phase);
         if (!pending) assert.deepEqual([hidden, isAudited], [{}, isNew], phase);
@@ -22,7 +22,7 @@ for (const work of ['copied', 'built']) {
     );
     assert.deepEqual(
       phases,
-      new Set(['none', 'declared', 'prepared', 'published', 'registered', 'complete', 'between phases']),
+      new Set(['none', 'declared', 'prepared', 'published', 'registered', 'complete']),
     );
   });
 }

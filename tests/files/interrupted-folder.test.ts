@@ -15,9 +15,9 @@ test('a folder export killed at any moment leaves the whole package or none, and
       if (published.length) assert.deepEqual(Object.fromEntries(published), whole, phase);
       if (isAudited) assert.ok(published.length, phase);
       const isUnregistered = published.length > 0 && ['prepared', 'published'].includes(phase);
-      if (phase !== 'between phases') assert.equal(pending, Number(isUnregistered), phase);
+      assert.equal(pending, Number(isUnregistered), phase);
       if (!pending) assert.deepEqual([named(/^\.Package/), isAudited], [[], published.length > 0], phase);
     },
   );
-  assert.equal(phases.size, 7);
+  assert.equal(phases.size, 6);
 });

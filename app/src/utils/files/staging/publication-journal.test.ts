@@ -147,7 +147,7 @@ test('after a write that may have landed, the journal is left to recovery', (t) 
   t.mock.restoreAll();
   syncBuiltinESMExports();
   assert.throws(() => journal.abandon(), /completion is uncertain/);
-  assert.equal(phase(), undefined);
+  assert.equal(phase(), 'abandoned');
 });
 
 test('an operation has one journal in its life, and goes once nothing of it is pending', async () => {

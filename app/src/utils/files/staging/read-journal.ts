@@ -23,8 +23,8 @@ export const isIntake = ({ context }: PublicationJournalRecord): boolean =>
   Object.hasOwn(INTAKE_KINDS, context.kind);
 
 /**
- * Returns an operation's journal, or null if it doesn't match the owner record's pointer. An intake's journal may be
- * one phase ahead of the pointer after a crash; that is safe, because recovery asks the database about intakes.
+ * Returns an operation's journal, or null if it doesn't match the owner record's pointer. After a crash, the journal may
+ * be one phase ahead of the pointer: each phase is written only when it holds.
  */
 export function inspectIntegrityPublicationJournal(directory: string): PublicationJournalRecord | null {
   try {
@@ -33,7 +33,7 @@ export function inspectIntegrityPublicationJournal(directory: string): Publicati
     if (!bytes || !pointer) return null;
     const record: unknown = JSON.parse(bytes.toString());
     if (!isJournalOf(id, record)) return null;
-    const isAhead = isIntake(record) && NEXT_PHASES[pointer.phase].includes(record.phase);
+    const isAhead = NEXT_PHASES[pointer.phase].includes(record.phase);
     return isAhead || isPointedAt(record, bytes, pointer) ? record : null;
   } catch {
     return null;

@@ -242,6 +242,18 @@ describe('the build folder of an ended export', () => {
     );
   });
 
+  test('goes even if the process was killed before the owner record named the last phase', async () => {
+    const path = build();
+    declare();
+    const file = join(operation.directory, 'owner.json');
+    const before = fs.readFileSync(file);
+    fs.writeFileSync(candidatePath, 'new');
+    const candidateIdentity = captureArtifactPathIdentity(candidatePath);
+    journal.prepare([{ id: 'a', candidateIdentity, sha256: '0'.repeat(64), sizeBytes: 3 }]);
+    fs.writeFileSync(file, before);
+    assert.deepEqual([(await sweepAs()).pendingPublications, fs.existsSync(path)], [1, false]);
+  });
+
   test('stays while it holds a folder that may be about to be published', async () => {
     const path = build();
     const staged = join(path, 'payload');
