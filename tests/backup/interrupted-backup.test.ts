@@ -8,10 +8,6 @@ import { killAtEveryChange, recoverStaging } from '../killed-intake.ts';
 import { newFolder } from '../open-app.ts';
 import { openRestoreHost, writeFile } from './restore-host.ts';
 
-/** A kill right after its creation leaves a hidden folder that no record names yet. It holds no data. */
-const isUnusedBuildFolder = (path: string): boolean =>
-  path.includes('.partial-') && !readdirSync(path).length;
-
 test('after a kill at any step of a backup, recovery leaves a whole archive or nothing', async () => {
   const template = newFolder('workspace');
   const host = await openRestoreHost(join(template, 'tmp'));
@@ -30,7 +26,7 @@ test('after a kill at any step of a backup, recovery leaves a whole archive or n
     await recoverStaging(db, root, dataDir);
     const recorded = db.prepare("SELECT 1 FROM logs WHERE message = 'Database backup created'").all();
     db.close();
-    const left = readdirSync(root).filter((name) => name !== 'tmp' && !isUnusedBuildFolder(join(root, name)));
+    const left = readdirSync(root).filter((name) => name !== 'tmp');
     return `${left.join()} ${recorded.length}`;
   }
   const program = await buildProgram('killed-backup', "import './tests/backup/killed-backup.ts';");

@@ -2,15 +2,11 @@
  * The hidden folder beside a destination in which a large output is built, so that publishing it is a rename. The
  * folder is registered with the staging operation: after a crash, the sweep removes it.
  */
-import { existsSync, lstatSync, mkdtempSync, readdirSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { existsSync, lstatSync, readdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { codeOf } from '../../shared/errors.ts';
-import {
-  BUILD_FOLDER_MARKER,
-  type IntegrityStagingOperation,
-  markFailure,
-  removeTree,
-} from '../../utils/files/index.ts';
+import { BUILD_FOLDER_MARKER, type IntegrityStagingOperation, removeTree } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { ExportOriginalCapture } from './originals/capture-types.ts';
 
@@ -26,11 +22,8 @@ export function createBuildFolder(
   operation: IntegrityStagingOperation,
   made: BuildResources,
 ): string {
-  try {
-    made.buildFolder = mkdtempSync(join(dirname(outputPath), `.${basename(outputPath)}.partial-`));
-  } catch (error) {
-    throw markFailure(error, { side: 'destination' });
-  }
+  const name = `.${basename(outputPath)}.partial-${randomUUID().slice(0, 8)}`;
+  made.buildFolder = join(dirname(outputPath), name);
   operation.registerWorkspace(made.buildFolder);
   return made.buildFolder;
 }

@@ -170,9 +170,9 @@ const FAULTS: [string, (ws: Case, t: TestContext) => unknown, RegExp, object?][]
   [
     'a read-only drive',
     (ws, t) => {
-      const { mkdtempSync } = fs;
-      t.mock.method(fs, 'mkdtempSync', (prefix: string) => {
-        if (!prefix.startsWith(ws.outputFolder)) return mkdtempSync(prefix);
+      const { mkdirSync } = fs;
+      t.mock.method(fs, 'mkdirSync', (path: string, options?: fs.MakeDirectoryOptions) => {
+        if (!path.startsWith(ws.outputFolder)) return mkdirSync(path, options);
         throw Object.assign(new Error('EROFS: /private/path'), { code: 'EROFS' });
       });
       syncBuiltinESMExports();

@@ -1,15 +1,12 @@
-import { lstatSync, readdirSync } from 'node:fs';
+import { lstatSync, mkdirSync, readdirSync } from 'node:fs';
 import { basename, dirname, join, parse } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { readRecord } from '../../../shared/values/read.ts';
 import { isoNow } from '../../../shared/values/time.ts';
-import {
-  type ArtifactPathIdentity,
-  assertArtifactPathIdentity,
-  captureArtifactPathIdentity,
-} from '../artifact-path-identity.ts';
+import { type ArtifactPathIdentity, captureArtifactPathIdentity } from '../artifact-path-identity.ts';
 import { isSamePath } from '../capture/candidates.ts';
 import { writeJsonAtomically } from '../durable-json.ts';
+import { markFailure } from '../failure-flags.ts';
 import { isDescendantPath } from '../paths.ts';
 import { readPlainFile } from './read-plain-file.ts';
 import type { BuildFolder, PublicationJournalRecord, StagingOwnerRecord } from './staging-types.ts';
@@ -48,8 +45,16 @@ const markOf = ({ product, version, id, pid, processStartedAt }: StagingOwnerRec
   processStartedAt,
 });
 
-export const markBuildFolder = (folder: BuildFolder, owner: StagingOwnerRecord): void =>
-  writeJsonAtomically(join(folder.path, BUILD_FOLDER_MARKER), { ...markOf(owner), createdAt: isoNow() });
+export function makeBuildFolder(path: string): void {
+  try {
+    mkdirSync(path, { mode: 0o700 });
+  } catch (error) {
+    throw markFailure(error, { side: 'destination' });
+  }
+}
+
+export const markBuildFolder = (path: string, owner: StagingOwnerRecord): void =>
+  writeJsonAtomically(join(path, BUILD_FOLDER_MARKER), { ...markOf(owner), createdAt: isoNow() });
 
 /** `gone`: removed from a folder that is still there. `unreachable`: its drive or a folder above is missing. */
 export type BuildFolderState = 'verified' | 'gone' | 'unreachable' | 'unverified';
@@ -72,15 +77,16 @@ function judge(
   owner: StagingOwnerRecord,
   journal: PublicationJournalRecord | null,
 ): BuildFolderState {
-  const recorded = identityOfBuildFolder(folder);
+  // Lacks the folder itself if a crash came right before or after its creation.
+  const recorded = identityOfBuildFolder(folder).parents;
   const found = captureArtifactPathIdentity(folder.path);
+  const known = Math.min(found.parents.length, recorded.length);
+  if (!isDeepStrictEqual(found.parents.slice(0, known), recorded.slice(0, known))) return 'unverified';
   if (!found.exists) {
-    const left = found.parents.length;
-    if (!isDeepStrictEqual(found.parents, recorded.parents.slice(0, left))) return 'unverified';
-    return left === recorded.parents.length - 1 ? 'gone' : 'unreachable';
+    const above = recorded.filter(({ path }) => path !== folder.path);
+    return known === above.length ? 'gone' : 'unreachable';
   }
-  assertArtifactPathIdentity(recorded);
-  // A removal that was interrupted after the marker leaves the folder empty, a marking a half-written marker.
+  // Empty after its creation, or after a removal that was interrupted; half a marker after a crash during the marking.
   if (readdirSync(folder.path).every(isHalfWrittenMarker)) return 'verified';
   const marker = readPlainFile(join(folder.path, BUILD_FOLDER_MARKER), MAX_MARKER_BYTES);
   const { createdAt, ...mark } = readRecord(marker && JSON.parse(marker.toString()));

@@ -26,6 +26,7 @@ import {
   compactBuildFolder,
   hasBuildFolderName,
   MAX_BUILD_FOLDERS,
+  makeBuildFolder,
   markBuildFolder,
 } from './build-folders.ts';
 import { isSettled } from './leftovers.ts';
@@ -172,20 +173,27 @@ function openOperation(first: StagingOwnerRecord, release: () => void): Integrit
 
     registerWorkspace(given) {
       const path = resolve(given);
-      const found = captureArtifactPathIdentity(path);
-      if (!hasBuildFolderName(path) || !isExistingDirectoryIdentity(found)) {
-        throw stagingUnavailable('Only an existing hidden partial build folder can be registered.');
-      }
       const known = owner.workspaces ?? [];
       if (known.some((folder) => isSamePath(folder.path, path))) return;
       if (known.length === MAX_BUILD_FOLDERS) {
         throw stagingUnavailable('Too many build folders for one operation.');
       }
-      const folder = compactBuildFolder(found);
-      const next = { ...owner, workspaces: [...known, folder] };
-      assertOwnerFits(next, POINTER_RESERVE_BYTES, 'The build folder path is too long to register.');
-      replaceOwner(next); // First, or the sweep would never find a folder that a crash left half marked.
-      markBuildFolder(folder, owner);
+      function record(): ArtifactPathIdentity {
+        const found = captureArtifactPathIdentity(path);
+        if (!hasBuildFolderName(path) || (found.exists && !isExistingDirectoryIdentity(found))) {
+          throw stagingUnavailable('Only an existing hidden partial build folder can be registered.');
+        }
+        const next = { ...owner, workspaces: [...known, compactBuildFolder(found)] };
+        assertOwnerFits(next, POINTER_RESERVE_BYTES, 'The build folder path is too long to register.');
+        replaceOwner(next);
+        return found;
+      }
+      // Recorded before each step, or the sweep would never find what a crash leaves after it.
+      if (!record().exists) {
+        makeBuildFolder(path);
+        record();
+      }
+      markBuildFolder(path, owner);
     },
 
     retain: release,

@@ -41,7 +41,7 @@ export interface IntegrityStagingOperation {
   readonly directory: string;
   /** Called only by the journal. */
   updatePublicationPointer(pointer: PublicationPointer): void;
-  /** Registers a hidden build folder beside a destination, so that the sweep removes it after a crash. */
+  /** Registers a hidden build folder beside a destination, so that the sweep removes it after a crash. Creates it. */
   registerWorkspace(directory: string): void;
   /** Frees the slot and keeps the folder for recovery. */
   retain(): void;
