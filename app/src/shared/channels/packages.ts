@@ -1,5 +1,5 @@
 import type { GeneratedExport } from '../outputs/saved-output.ts';
-import type { FullExportAnswer } from '../packages/full-export.ts';
+import type { ExportPackageOptions, FullExportAnswer } from '../packages/full-export.ts';
 import type { PackageDeletion } from '../packages/package-deletion.ts';
 import type {
   ChosenZipVerification,
@@ -24,7 +24,13 @@ export const packageChannels = {
   caseExportFull: channel(
     'case:exportFull',
     'investigator',
-    (caseId: number, actor?: string, signoff: object = {}, options?: object, operationId: string = '') => ({
+    (
+      caseId: number,
+      actor?: string,
+      signoff: object = {},
+      options?: ExportPackageOptions,
+      operationId: string = '',
+    ) => ({
       caseId,
       actor,
       signoff,

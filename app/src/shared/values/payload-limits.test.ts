@@ -26,6 +26,7 @@ test('each text and each list of a payload has the greatest length of its field'
     [{ tags: many(501, 'x') }, TAGS],
     [{ tags: { add: many(501, 'x') } }, TAGS],
     [{ filePaths: many(20_000, 'x'), evidenceIds: many(20_000) }],
+    [{ options: { linkAnalysisPositions: many(20_000, { id: 'x' }) } }],
     [{ patch: { somethingNew: many(1001) } }, LIST],
     [{ patch: { lossImpact: Object.fromEntries(many(1001).map((_, place) => [place, 1])) } }, LIST],
     [JSON.parse(`${'['.repeat(5000)}${']'.repeat(5000)}`)],

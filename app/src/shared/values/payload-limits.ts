@@ -62,6 +62,7 @@ const LIST_LIMITS = new Map(
     clipIds: MAX_SELECTED,
     hiddenNodeIds: MAX_SELECTED,
     nodePositions: MAX_SELECTED,
+    linkAnalysisPositions: MAX_SELECTED,
     nodeTypes: MAX_ENTRIES,
     pinTypes: MAX_ENTRIES,
     filters: MAX_ENTRIES,
