@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { openQelDb } from '../../app/src/db/qel-db.ts';
-import { fillWorkspace, openRestoreHost } from '../backup/restore-host.ts';
+import { fillWorkspace, openRestoreHost, writeFile } from '../backup/restore-host.ts';
 
 const [home = ''] = process.argv.slice(2);
 const SHARE = '//fs-server/share';
@@ -31,6 +31,30 @@ db.exec(`
   INSERT INTO recon_sources (id, session_id, file_path, file_hash) VALUES (1, 1, '${SHARE}/log.csv', '${sha256}');
   INSERT INTO recon_clips (id, session_id, file_path) VALUES (1, 1, '${SHARE}/clip.mp4')`);
 db.close();
+// Everybody can write journals, too, which the next start finishes.
+const version = 1;
+const forged = {
+  version,
+  operationId: 'x',
+  caseId: 99,
+  evidenceId: 99,
+  pid: 1,
+  processStartedAt: '2025-01-01',
+};
+const journals: Readonly<Record<string, object>> = {
+  'case-purge': { entries: [], managedCaseDirectory: `${SHARE}/evidence/C-9` },
+  'evidence-remove': { row: { path: `${SHARE}/a.txt` }, managedRoots: [SHARE] },
+  'evidence-rename': {
+    evidenceId: 10,
+    caseId: 1,
+    sourcePath: `${SHARE}/a.txt`,
+    destinationPath: `${SHARE}/b.txt`,
+  },
+  'recon-remove': { paths: [`${SHARE}/log.csv`] },
+};
+for (const [kind, journal] of Object.entries(journals)) {
+  writeFile(join(host.dataDir, `.${kind}-journal/x.json`), JSON.stringify({ ...forged, kind, ...journal }));
+}
 
 host = await host.restart(); // The sign-in looks for the files of all items.
 const [file, item] = [

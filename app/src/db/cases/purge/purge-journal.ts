@@ -164,14 +164,18 @@ export function readPurgeJournal(journalPath: string): CasePurgeJournal {
   const isKnown = [1, 2, 3].includes(Number(record.version)) && record.kind === 'case-purge';
   if (!isKnown || !readId(record.caseId)) throw new Error('Case purge journal has an unsupported format.');
   if (!Array.isArray(record.entries)) throw new Error('Case purge journal has an invalid entry list.');
+  const managedCaseDirectory = readText(record.managedCaseDirectory);
+  if (isForeignShare(managedCaseDirectory)) throw unsafePath();
   return {
     ...(record as unknown as CasePurgeJournal),
     caseId: readId(record.caseId),
-    managedCaseDirectory: readText(record.managedCaseDirectory) || null,
+    managedCaseDirectory: managedCaseDirectory || null,
     managedCaseIdentity: (record.managedCaseIdentity as ArtifactPathIdentity | undefined) ?? null,
     entries: readList(record.entries).map(readEntry),
   };
 }
+
+const unsafePath = (): Error => new Error('Case purge journal contains an unsafe artifact path.');
 
 function readEntry(entry: unknown): PurgeQuarantineEntry {
   const stored = readRecord(entry);
@@ -184,6 +188,6 @@ function readEntry(entry: unknown): PurgeQuarantineEntry {
     targetPathKey(targetPath) !== targetPathKey(quarantinePath) &&
     targetPathKey(dirname(targetPath)) === targetPathKey(dirname(quarantinePath)) &&
     basename(quarantinePath).toLowerCase().startsWith(QUARANTINE_PREFIX);
-  if (!isSafe) throw new Error('Case purge journal contains an unsafe artifact path.');
+  if (!isSafe) throw unsafePath();
   return { ...(stored as unknown as PurgeQuarantineEntry), targetPath, quarantinePath };
 }

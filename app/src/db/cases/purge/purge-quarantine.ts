@@ -149,7 +149,10 @@ export function removeEmptyManagedCaseDirectory(
   try {
     if (!isNameTaken(targetPath)) return [];
     assertOwnership(targetPath);
-    const folder = assertArtifactPathIdentity(identity ?? captureArtifactPathIdentity(targetPath));
+    const folder = assertArtifactPathIdentity(
+      identity ?? captureArtifactPathIdentity(targetPath),
+      targetPath,
+    );
     if (readdirSync(targetPath).length) {
       return kept(
         'managed_case_directory_not_empty',
