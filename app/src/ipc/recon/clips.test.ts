@@ -68,6 +68,15 @@ describe('videos come in', { skip: noFfmpeg }, () => {
     assert.deepEqual(workspace.originals().sort(), ['Lobby_cam.MP4', 'yard.mp4']);
   });
 
+  test('not into a session that a colleague deletes meanwhile, and the user is told why', async () => {
+    workspace.choose('plain.mp4', read('plain.mp4'));
+    const adding = workspace.ask('clipAdd');
+    await waitFor('the choice', () => workspace.sent.some((data) => 'phase' in data));
+    workspace.db.deleteReconSession(1, 'Bo');
+    assert.match((await adding).rejected[0].reason, /^The reconstruction session changed/);
+    assert.deepEqual(workspace.originals(), []);
+  });
+
   test('not at all without ffprobe, and the user is told why', async (t) => {
     workspace.choose('plain.mp4', read('plain.mp4'));
     hideFfmpeg(t);

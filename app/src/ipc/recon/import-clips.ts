@@ -23,6 +23,7 @@ import {
   plainReconFileFailure,
   type ReconAuthority,
   reconAuthority,
+  SESSION_CHANGED,
 } from './recon-originals.ts';
 import type { VideoWork } from './video-work.ts';
 
@@ -150,6 +151,6 @@ function reasonFor(error: unknown, details: object): string {
   const [code, reason] = [codeOf(error), messageOf(error)];
   if (code === UNREADABLE) return reason;
   reconLogger.warn('Rejected reconstruction clip import', { ...details, code, reason });
-  if (code === MEDIA_PROGRAM_FAILED) return reason;
+  if (code === MEDIA_PROGRAM_FAILED || code === SESSION_CHANGED) return reason;
   return plainReconFileFailure(error, details) ?? 'The file could not be read safely.';
 }

@@ -136,8 +136,10 @@ export function reconAuthority(
   };
 }
 
-const changed = (what: string) =>
-  new QelError('FILE_JOB_RESOURCE_CHANGED', `The ${what}. Reload it and try again.`);
+/** The code of the refusal when a colleague has removed the session meanwhile. */
+export const SESSION_CHANGED = 'FILE_JOB_RESOURCE_CHANGED';
+
+const changed = (what: string) => new QelError(SESSION_CHANGED, `The ${what}. Reload it and try again.`);
 
 const PLAIN_FAILURES: Readonly<Record<string, string>> = {
   FILE_JOB_IDENTITY_CHANGED: 'The selected file changed while it was read. Try again.',
