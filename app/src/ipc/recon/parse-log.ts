@@ -14,11 +14,10 @@ import { isRecord } from '../../shared/values/read.ts';
 import { removeDirIfExists } from '../../utils/files/index.ts';
 import { getQelTempRoot } from '../../utils/qel-temp-root.ts';
 import type { Call } from '../access/call.ts';
-import { createWorkFolder } from '../workspace/recovery/leftover-folders.ts';
+import { createWorkFolder, READ_LOG_PREFIX } from '../workspace/recovery/leftover-folders.ts';
 import { asksForOrder, type LogContext, refusalOf } from './import-log.ts';
 import { LOG_REFUSED, logRefused } from './logs/log-refusal.ts';
 import type { LogFile } from './logs/read-log.ts';
-import { WORK_FOLDER_PREFIX } from './recon-jobs.ts';
 import { assertLocalReconPath, plainReconFileFailure, reconAuthority } from './recon-originals.ts';
 import { ownTimeZone, timeZonesToChoose } from './time-zones.ts';
 
@@ -143,8 +142,7 @@ export async function parseReconSource(
   try {
     db.assertSourceEventsReplaceable(sourceId);
     return await context.workers.withWorker(async (worker, database) => {
-      await worker.run('removeLeftovers', {});
-      folder = createWorkFolder(getQelTempRoot(), WORK_FOLDER_PREFIX);
+      folder = createWorkFolder(getQelTempRoot(), READ_LOG_PREFIX);
       const file = { path: join(folder, 'events.sqlite'), key: database.key };
       const reading = { mappedHeaders, dateOrder, timeZone, events: file };
       const read = await worker.run('readLog', { ...storedLog(row), ...reading });

@@ -7,8 +7,6 @@ import { writeParsedLog } from '../../db/recon/parsed-log.ts';
 import { openSqliteDatabase } from '../../db/sqlite-driver.ts';
 import type { DateOrder } from '../../shared/recon/recon-records.ts';
 import { answerJobs } from '../../utils/job-worker.ts';
-import { getQelTempRoot } from '../../utils/qel-temp-root.ts';
-import { removeLeftoverFolders } from '../workspace/recovery/leftover-folders.ts';
 import {
   applyReconMappingTemplate,
   guessMapping,
@@ -19,7 +17,7 @@ import { readLogEvents } from './logs/log-events.ts';
 import { logRefused } from './logs/log-refusal.ts';
 import { surveyLog } from './logs/survey-log.ts';
 import { removeWithOriginals } from './originals-removal.ts';
-import { type GuessedColumns, type ReadLog, type ReconJobs, WORK_FOLDER_PREFIX } from './recon-jobs.ts';
+import type { GuessedColumns, ReadLog, ReconJobs } from './recon-jobs.ts';
 
 /** The connection ends with the worker. */
 const openDb = ({ dbPath, key }: DatabaseFile): QelDb =>
@@ -58,11 +56,6 @@ answerJobs<ReconJobs>({
         isExactTemplate: exact !== null,
       };
     }),
-
-  async removeLeftovers() {
-    await removeLeftoverFolders(getQelTempRoot(), WORK_FOLDER_PREFIX);
-    return undefined;
-  },
 
   readLog({ path, sha256, events: file, ...reading }, job): ReadLog {
     function read(dateOrder: DateOrder) {

@@ -10,9 +10,6 @@ import type { LogReading } from './logs/log-events.ts';
 import type { LogFile } from './logs/read-log.ts';
 import type { LogSurvey } from './logs/survey-log.ts';
 
-/** Of the folder in which a log's events wait to be stored. */
-export const WORK_FOLDER_PREFIX = 'qel-log-';
-
 /** Names the record to remove. */
 export type Removed =
   | { readonly clipId: number }
@@ -46,8 +43,6 @@ export interface ReconJobs {
     };
     readonly result: LogSurvey<GuessedColumns>;
   };
-  /** Removes what a crash has left of such work. On Windows it takes seconds to ask for a process. */
-  readonly removeLeftovers: { readonly payload: object; readonly result: undefined };
   /** Writes the events of a log to a file, from which `storeLog` puts them into the case database. */
   readonly readLog: {
     readonly payload: LogFile & LogReading & { readonly events: ParsedLogFile };

@@ -6,10 +6,8 @@ import { readId } from '../../shared/values/read.ts';
 import { copyFileAndHashWithWorker, removeDirIfExists } from '../../utils/files/index.ts';
 import { getQelTempRoot } from '../../utils/qel-temp-root.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
-import { createWorkFolder, removeLeftoverFolders } from '../workspace/recovery/leftover-folders.ts';
+import { createWorkFolder, STATEMENT_VIEW_PREFIX } from '../workspace/recovery/leftover-folders.ts';
 import { resolveStatementArtifactPath } from './artifact-paths.ts';
-
-const WORK_FOLDER_PREFIX = 'statement-view-';
 
 const refusal = (message: string) => new QelError('QEL_STATEMENT_FILE_NOT_OPENED', message);
 
@@ -30,8 +28,7 @@ export function createStatementFileViewer({
         : [statement.originalRelativePath, statement.originalSha256];
     if (!canOpenFile(storedPath)) throw refusal('This file can’t be opened from here.');
 
-    await removeLeftoverFolders(getQelTempRoot(), WORK_FOLDER_PREFIX);
-    const folder = createWorkFolder(getQelTempRoot(), WORK_FOLDER_PREFIX);
+    const folder = createWorkFolder(getQelTempRoot(), STATEMENT_VIEW_PREFIX);
     folders.push(folder);
     const copy = join(folder, basename(storedPath));
     const { hash } = await copyFileAndHashWithWorker(resolveStatementArtifactPath(dataDir, storedPath), copy);

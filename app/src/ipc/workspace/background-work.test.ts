@@ -1,9 +1,14 @@
 import assert from 'node:assert/strict';
-import { existsSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { waitFor } from '../../../../tests/wait-for.ts';
 import { createPlaybackCache } from '../../utils/playback-cache.ts';
+import { getQelTempRoot } from '../../utils/qel-temp-root.ts';
 import { startBackgroundWork } from './background-work.ts';
+import { createWorkFolder } from './recovery/leftover-folders.ts';
 
 test('what a crash left half done is looked at soon after a late sign-in, and not all the time', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
@@ -33,6 +38,20 @@ test('what a crash left half done is looked at soon after a late sign-in, and no
   stop();
   await pass(16 * 60);
   assert.equal(looks, 1);
+});
+
+test('readable copies that a crash has left go at the next start', async () => {
+  const { pid } = spawnSync(process.execPath, ['--version']); // It has ended.
+  const left = ['statement-view-', 'qel-log-'].map((prefix) =>
+    join(getQelTempRoot(), `${prefix}${pid}-${randomUUID()}`),
+  );
+  for (const folder of left) mkdirSync(folder);
+  const own = createWorkFolder(getQelTempRoot(), 'statement-view-');
+  const caseDb = { getDbRef: () => null };
+  const stop = startBackgroundWork({ dataDir: '/nowhere', caseDb, retentionSweep: {} } as never);
+  await waitFor('the removal', () => !left.some(existsSync));
+  assert.ok(existsSync(own));
+  stop();
 });
 
 test('copies of videos that another user has removed go once the workspace is open', async (t) => {

@@ -4,6 +4,7 @@ import { createPlaybackCache } from '../../utils/playback-cache.ts';
 import { startRetentionSweeps } from '../../utils/retention-sweep-scheduler.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { removeLeftoverCopies } from './recovery/leftover-folders.ts';
 
 /** How often to check whether the workspace has been opened; it stays closed until the first sign-in. */
 const UNTIL_OPEN_MS = 5000;
@@ -26,6 +27,7 @@ export function startBackgroundWork({
   const stopSweeps = startRetentionSweeps(retentionSweep.run);
   const playbackCache = createPlaybackCache();
   void playbackCache.sweep();
+  removeLeftoverCopies().catch((error) => log.warn('Copies that a crash has left are still there.', error));
   let areCopiesCompared = false;
   return () => {
     hasEnded = true;

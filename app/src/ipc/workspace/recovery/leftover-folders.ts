@@ -4,6 +4,11 @@ import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { removeDirIfExists } from '../../../utils/files/index.ts';
 import { probeProcess, processStartedAt } from '../../../utils/process-identity.ts';
+import { getQelTempRoot } from '../../../utils/qel-temp-root.ts';
+
+/** How the names of the folders begin that hold readable copies of a statement's file, or of a log's events. */
+export const STATEMENT_VIEW_PREFIX = 'statement-view-';
+export const READ_LOG_PREFIX = 'qel-log-';
 
 /** Two clocks are compared, so times this close count as equal. */
 const START_TOLERANCE_MS = 10_000;
@@ -16,6 +21,13 @@ export function createWorkFolder(parent: string, prefix: string): string {
   const folder = join(parent, `${prefix}${process.pid}-${randomUUID()}`);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   return folder;
+}
+
+/** Removes the readable copies that a crash has left in this user's own folder. */
+export async function removeLeftoverCopies(): Promise<void> {
+  for (const prefix of [STATEMENT_VIEW_PREFIX, READ_LOG_PREFIX]) {
+    await removeLeftoverFolders(getQelTempRoot(), prefix);
+  }
 }
 
 /** Removes the working folders of processes that have ended. One that can't be removed is left to the next start. */
