@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { openSqliteDatabase } from '../../db/sqlite-driver.ts';
 import type { StoppingFile } from '../../shared/backup/readiness.ts';
-import { messageOf } from '../../shared/errors.ts';
+import { codeOf, messageOf } from '../../shared/errors.ts';
 import { type PackingList, removeTreeSync } from '../../utils/files/index.ts';
 import { answerJobs } from '../../utils/job-worker.ts';
 import type { BackupFacts, BackupJobs, StagedBackup } from './backup-jobs.ts';
@@ -19,12 +19,23 @@ async function withCopy<Result>(
   return work({ db, dbPath, key, staging, dataDir, evidenceRoot }).finally(() => db.close());
 }
 
+const stoppedBy = ({ folder }: BackupPart, error: unknown): StoppingFile[] => [
+  { caseNo: null, label: `Folder ${folder}`, problem: messageOf(error), place: '' },
+];
+
 /** What stops a part, whatever the reason. */
 const findStopping = (part: BackupPart, backup: BackupSource): Promise<readonly StoppingFile[]> =>
   part.list(backup).then(
     ({ stopping = [] }) => stopping,
-    (error) => [{ caseNo: null, label: `Folder ${part.folder}`, problem: messageOf(error), place: '' }],
+    (error) => stoppedBy(part, error),
   );
+
+/** A record that can't be right stops the backup, too, but must not hide the lost and damaged files of other parts. */
+const listPart = (part: BackupPart, backup: BackupSource): Promise<BackupContribution> =>
+  part.list(backup).catch((error) => {
+    if (codeOf(error)) throw error; // The system's, such as a full disk.
+    return { files: [], stopping: stoppedBy(part, error) };
+  });
 
 function describeTopFile(staging: string, path: string): PackingList['files'][number] {
   const source = join(staging, path);
@@ -36,7 +47,7 @@ answerJobs<BackupJobs>({
   listBackupFiles: ({ listPath, vacated, topFiles, members, ...staged }) =>
     withCopy(staged, async (backup) => {
       const contributions: BackupContribution[] = [];
-      for (const part of BACKUP_PARTS) contributions.push(await part.list(backup));
+      for (const part of BACKUP_PARTS) contributions.push(await listPart(part, backup));
       const partFolders = BACKUP_PARTS.map(({ folder }) => folder);
       const facts = Object.assign({}, ...contributions.map(({ meta }) => meta)) as BackupFacts;
       const list: PackingList = {

@@ -238,7 +238,17 @@ const TROUBLES: readonly [string, (ws: Workspace) => unknown, message: RegExp][]
   [
     'a link among the exports',
     (ws) => fs.symlinkSync('/etc/hostname', join(ws.context.dataDir, 'exports/host')),
-    /^Backup staging cannot include symbolic links: host$/,
+    /^Folder exports\. Backup staging cannot include symbolic links: host$/,
+  ],
+  [
+    'a forged record, which hides no damaged file',
+    (ws) => {
+      ws.addOriginal('one', { recorded: 'two' });
+      ws.db.db.exec(`CREATE TEMP TABLE forged AS SELECT * FROM case_statements;
+        UPDATE forged SET id = 9, statement_number = 9, original_relative_path = '../key';
+        INSERT INTO case_statements SELECT * FROM forged`);
+    },
+    /^Folder statements\. STM-009 R01 original has an invalid .*\n.* EV-1: one\. /,
   ],
   [
     'a changed building plan',
