@@ -1,6 +1,7 @@
 import { make } from '../renderer/page/elements.ts';
 import { APP_PRODUCT_NAME } from '../src/shared/app-meta.ts';
 import { SECTION_TITLES } from '../src/shared/packages/manifest-rules.ts';
+import { wrongFirst } from '../src/shared/packages/verification.ts';
 import { showHiddenControls } from '../src/shared/reports/html.ts';
 import { countOf } from '../src/shared/text.ts';
 import { readList, readRecord, readText } from '../src/shared/values/read.ts';
@@ -25,6 +26,7 @@ const TITLES: Readonly<Record<ResultType, string>> = {
 };
 const SHORT_TITLES: Readonly<Record<ResultType, string>> = {
   digital: 'Digital',
+  reference_photo: 'Photos',
   physical: 'Physical',
   coc_pdf: 'COC',
   statement_file: 'Statements',
@@ -56,13 +58,13 @@ export const packageText = (text: string) => make('bdi', {}, showHiddenControls(
 export function renderResults(outcome: VerificationOutcome): HTMLElement[] {
   const verdict = judgeResults(outcome.results);
   const status = verdict.isVerified ? 'INTACT' : 'MODIFIED';
-  // What is wrong must not be looked for among thousands of intact files.
-  const wrongFirst = [...outcome.results].sort(
-    (one, other) => Number(isIntact(one)) - Number(isIntact(other)),
+  const ordered = wrongFirst(outcome.results, isIntact);
+  const sections = wrongFirst(
+    (Object.keys(TITLES) as ResultType[])
+      .map((type) => ({ type, results: ordered.filter((result) => result.type === type) }))
+      .filter(({ results }) => results.length),
+    ({ results }) => results.every(isIntact),
   );
-  const sections = (Object.keys(TITLES) as ResultType[])
-    .map((type) => ({ type, results: wrongFirst.filter((result) => result.type === type) }))
-    .filter(({ results }) => results.length);
   return [
     drawFacts(outcome),
     make(

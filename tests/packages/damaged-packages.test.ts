@@ -145,7 +145,7 @@ const DAMAGES: Readonly<Record<string, Damage>> = {
   'an unsafe declared path': {
     files: samplePackage({ relativePath: '../x' }),
     host: /^Unsafe ZIP entry path: \.\.\/x$/,
-    page: /digital manifest entry 1 is missing a relative path or uses an unsafe path\./,
+    page: /digital manifest entry 2 is missing a relative path or uses an unsafe path\./,
   },
   'a text as declaration': {
     files: samplePackage({}, { cocFiles: ['x'] }),
@@ -221,7 +221,7 @@ test('the host and the standalone page say what is wrong with a package', async 
   await t.test('names are shown as text, and at most 50 undeclared files are listed', async () => {
     const extras = Array.from({ length: 53 }, (_none, number) => fileOf(`<b>${number}\u202Efdp.exe`));
     await verifyInPage(page, writeZip([...samplePackage(), ...extras]));
-    const text = await page.$eval('.files:last-child', ({ textContent }) => textContent ?? '');
+    const text = await page.$eval('.files', ({ textContent }) => textContent ?? '');
     assert.match(
       text,
       /^Unexpected Files \(53\).*<b>49\[U\+202E\]fdp.exeand 3 more files not listed in the manifest$/,

@@ -27,8 +27,8 @@ export const declare = ({ name, data = Buffer.alloc(0) }: Entry) => ({
 });
 
 const EVIDENCE = [
-  fileOf(CLIP),
   fileOf('Files/manifest.json'),
+  fileOf(CLIP),
   fileOf(ACCENTED),
   fileOf('Files/empty.txt', ''),
 ];

@@ -89,7 +89,7 @@ test('a recorded package is verified only if its ZIP has the recorded hash, and 
   assert.ok(saved.ok, JSON.stringify(saved));
   const text = readPdfText(readFileSync(pdf));
   assert.match(text, /NOT VERIFIED: 1 file modified, 1 file missing from package, ZIP has been modified/);
-  assert.match(text, /Gate camera\.mp4 Original name: DSC_0042\.MP4/);
+  assert.match(text, /Gate camera\.mp4 Original name: DSC_0042\.MP4.* MISSING .*Files\/manifest\.json/);
   assert.match(text, /4 of 6 required files intact \| 1 modified \| 1 missing \| 0 unverifiable/);
   assert.match(text, /- Export Verification CONFIDENTIAL/);
   const audited = "SELECT case_id FROM logs WHERE message = 'Export verification PDF exported'";

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { Entry } from '../../app/src/utils/files/archives/test-archive.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inContrastTheme } from '../pictures.ts';
-import { declare, fileOf, samplePackage, writeFolder, writeZip } from './sample-package.ts';
+import { CLIP, declare, fileOf, replacing, samplePackage, writeFolder, writeZip } from './sample-package.ts';
 import { choosePackage, dropPackage, openVerifierPage, verifyInPage } from './verifier-page.ts';
 
 const MANY = Array.from({ length: 200 }, (_none, number) => fileOf(`Maps/${number}.png`));
@@ -58,16 +58,16 @@ test('the results can be read enlarged, in a narrow window and in a contrast the
   const page = await openVerifierPage(t);
   const originalName = `<b>${'Zufahrt Nord '.repeat(9)}\u202Egpj.mp4`;
   const sections = { included: ['Files'], excluded: ['Statements', 'Incident Maps'] };
-  const manifest = samplePackage({ originalName }, { sections }).at(-1) as Entry;
-  const damaged = [...samplePackage().slice(1, -1), manifest, fileOf(`x${'_long'.repeat(30)}.exe`)];
+  const manifest = samplePackage({ originalName, type: 'case_media' }, { sections }).at(-1) as Entry;
+  const damaged = [...replacing(CLIP).slice(0, -1), manifest, fileOf(`x${'_long'.repeat(30)}.exe`)];
   assert.match(
     await verifyInPage(page, writeFolder(damaged)),
     /^NOT VERIFIED: 1 file missing from package, 1 file not/,
   );
   const facts = await page.$eval('.facts', ({ textContent }) => textContent);
   assert.match(`${facts}`, /Contents:FilesNot included:Statements, Incident Maps$/);
-  const first = await page.$eval('.file', ({ textContent }) => textContent);
-  assert.match(`${first}`, /^-Gate camera\.mp4Original name: <b>Zufahrt .*\[U\+202E\]gpj\.mp4\d+ BMISSING$/);
+  const first = await page.$eval('.files', ({ textContent }) => textContent);
+  assert.match(`${first}`, /^Reference Photos \(1\)-Gate camera\.mp4Original name: <b>Zufahrt .*\[U\+202E\]gpj\.mp4\d+ BMISSING$/);
 
   for (const width of [1280, 640, 320]) {
     await page.setViewport({ width, height: 800 });

@@ -3,11 +3,13 @@ import type { ZipCheckProgressEvent } from '../../../src/shared/channels/events.
 import { SECTION_TITLES } from '../../../src/shared/packages/manifest-rules.ts';
 import {
   type CheckedPackage,
+  isIntactFile,
   matchLabel,
   type RecordedFileResult,
   type RecordedPackageVerification,
   type VerificationVerdict,
   verificationVerdict,
+  wrongFirst,
 } from '../../../src/shared/packages/verification.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import { countOf, fmtBytes } from '../../../src/shared/text.ts';
@@ -105,7 +107,7 @@ export function drawRecordedPackage(result: RecordedPackageVerification): HTMLEl
     drawVerdict(verdict, `${verdict.intact} of ${countOf(verdict.total, 'file')} intact`),
     drawList(
       'Files',
-      perFile.map((file) => () => drawFile(file, 'Current: ', 20)),
+      wrongFirst(perFile, isIntactFile).map((file) => () => drawFile(file, 'Current: ', 20)),
     ),
   ];
 }
@@ -117,8 +119,9 @@ export function drawChosenZip(result: CheckedPackage): HTMLElement[] {
     'Exported:': `${formatVerifierExportedAt(result.exportedAt)} by ${result.exportedBy ?? 'Unknown'}`,
     ...(result.encrypted && { 'Protection:': 'AES-256 encrypted ZIP' }),
   }).flatMap(([name, value]) => [make('dt', {}, name), make('dd', {}, packageText(value))]);
-  const rows = Object.entries(SECTION_TITLES).flatMap(([type, title]) => {
-    const files = result.results
+  const ordered = wrongFirst(result.results, isIntactFile);
+  const sections = Object.entries(SECTION_TITLES).map(([type, title]) => {
+    const files = ordered
       .filter((file) => file.type === type)
       .map((file) => ({
         ...file,
@@ -127,6 +130,9 @@ export function drawChosenZip(result: CheckedPackage): HTMLElement[] {
         currentHash: file.actualHash,
         sizeBytes: file.sizeBytes ?? 0,
       }));
+    return { title, files };
+  });
+  const rows = wrongFirst(sections, ({ files }) => files.every(isIntactFile)).flatMap(({ title, files }) => {
     const drawHeading = () => make('h3', { class: 'section-label' }, `${title} (${files.length})`);
     return files.length ? [drawHeading, ...files.map((file) => () => drawFile(file, 'Actual: ', 24))] : [];
   });

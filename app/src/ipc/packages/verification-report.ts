@@ -1,9 +1,11 @@
 /** The printed report of a recorded package's verification. */
 import {
+  isIntactFile,
   matchLabel,
   type RecordedFileResult,
   type RecordedPackageVerification,
   verificationVerdict,
+  wrongFirst,
 } from '../../shared/packages/verification.ts';
 import { type Content, html } from '../../shared/reports/html.ts';
 import {
@@ -91,7 +93,7 @@ export function buildExportVerificationHtml(
       <dt>Result:</dt><dd>${inColor(zipMatch, describeZipMatch(zipMatch))}</dd>
     </dl>
     <h2 class="export-section-title">Package File Integrity (${fileCount})</h2>
-    ${buildPdfTable(COLUMNS, perFile)}
+    ${buildPdfTable(COLUMNS, wrongFirst(perFile, isIntactFile))}
     <p class="counts">${intact} of ${fileCount} intact | ${modified} modified | ${missing} missing | ${unverifiable} unverifiable</p>`;
   return buildPdfDocument({ title, css: CSS, body });
 }

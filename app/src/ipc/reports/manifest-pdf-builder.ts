@@ -1,7 +1,7 @@
 import { APP_PRODUCT_NAME } from '../../shared/app-meta.ts';
 import { getEvidenceCode } from '../../shared/evidence/item-types.ts';
 import { type ExportManifest, MANIFEST_LISTS } from '../../shared/packages/manifest.ts';
-import { findOriginalName, SECTION_TITLES } from '../../shared/packages/manifest-rules.ts';
+import { findOriginalName, isReferencePhoto, SECTION_TITLES } from '../../shared/packages/manifest-rules.ts';
 import { type Content, type Html, html } from '../../shared/reports/html.ts';
 import {
   buildExportHeaderHtml,
@@ -112,9 +112,7 @@ export function buildManifestPdfHtml(
   { classificationLabel }: { readonly classificationLabel?: string } = {},
 ): Html {
   const physical = sortByEvidenceId(manifest.physicalFiles);
-  // Photos of people and things are among the files, but no evidence.
-  const isPhoto = ({ type }: Entry) => type?.startsWith('case_media');
-  const digital = sortByEvidenceId(manifest.files).filter((entry) => !isPhoto(entry));
+  const digital = sortByEvidenceId(manifest.files).filter((entry) => !isReferencePhoto(entry));
   const reports = [
     manifest.reportPdf,
     manifest.timelinePdf,
@@ -133,7 +131,7 @@ export function buildManifestPdfHtml(
     ${manifest.packageHash && buildIntegrity(manifest)}
     ${sectionTitle(counted('Digital Evidence', digital))}
     ${buildPdfTable(DIGITAL_COLUMNS, digital, 'No digital evidence files in this package.')}
-    ${buildSection('Reference Photos', (manifest.files ?? []).filter(isPhoto), DIGITAL_COLUMNS)}
+    ${buildSection(SECTION_TITLES.reference_photo, (manifest.files ?? []).filter(isReferencePhoto), DIGITAL_COLUMNS)}
     ${buildSection(SECTION_TITLES.physical, physical, PHYSICAL_COLUMNS)}
     ${buildSection('Chain of Custody PDFs', sortByEvidenceId(manifest.cocFiles), CUSTODY_COLUMNS)}
     ${buildSection('Generated Reports', reports, REPORT_COLUMNS)}

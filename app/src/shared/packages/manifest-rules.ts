@@ -20,11 +20,12 @@ const TYPE_OF_GROUP = {
   manifestPdf: 'manifest_pdf',
 } as const;
 
-export type DeclarationType = (typeof TYPE_OF_GROUP)[keyof typeof TYPE_OF_GROUP];
+export type DeclarationType = (typeof TYPE_OF_GROUP)[keyof typeof TYPE_OF_GROUP] | 'reference_photo';
 
 /** In the order in which results are shown. */
 export const SECTION_TITLES: Readonly<Record<DeclarationType, string>> = {
   digital: 'Digital Evidence',
+  reference_photo: 'Reference Photos',
   physical: 'Custody Photos and Attachments',
   coc_pdf: 'Chain of Custody PDFs',
   statement_file: 'Statements',
@@ -84,6 +85,10 @@ export function findOriginalName(file: {
   return original.normalize('NFC') === readText(file.filename).normalize('NFC') ? '' : original;
 }
 
+/** Photos of the case's people and things are among the manifest's files, but are no evidence. */
+export const isReferencePhoto = (declaration: unknown): boolean =>
+  readText(readRecord(declaration).type).startsWith('case_media');
+
 /** Lists the manifest's entries, unchecked. `index` counts within the entry's group. */
 export function listDeclarations(
   manifest: ParsedManifest,
@@ -91,7 +96,11 @@ export function listDeclarations(
   const lists = MANIFEST_LISTS.flatMap((group) => {
     const list = manifest[group] || [];
     if (!Array.isArray(list)) throw new Error(`manifest.json field ${group} is not a list.`);
-    return list.map((declaration, index) => ({ type: TYPE_OF_GROUP[group], index, declaration }));
+    return list.map((declaration, index) => {
+      const type =
+        group === 'files' && isReferencePhoto(declaration) ? 'reference_photo' : TYPE_OF_GROUP[group];
+      return { type, index, declaration } as const;
+    });
   });
   const pdfs = MANIFEST_PDFS.filter((group) => manifest[group]).map((group) => ({
     type: TYPE_OF_GROUP[group],

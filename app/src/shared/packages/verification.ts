@@ -160,6 +160,14 @@ export function matchLabel({ match, reason }: FileOutcome): string {
   return reason ? REASON_LABELS[reason] : 'UNVERIFIABLE - Verification unavailable';
 }
 
+/** What is wrong must not be looked for among thousands of intact files. */
+export const wrongFirst = <Result>(
+  results: readonly Result[],
+  isIntact: (result: Result) => boolean,
+): Result[] => [...results].sort((one, other) => Number(isIntact(one)) - Number(isIntact(other)));
+
+export const isIntactFile = ({ match }: FileOutcome): boolean => match === true;
+
 export interface VerificationVerdict {
   readonly total: number;
   readonly intact: number;
@@ -176,7 +184,7 @@ export function verificationVerdict(
   zipMatch: boolean | null,
 ): VerificationVerdict {
   const total = files.length;
-  const intact = files.filter(({ match }) => match === true).length;
+  const intact = files.filter(isIntactFile).length;
   const modified = files.filter(({ match }) => match === false).length;
   const missing = files.filter(({ reason }) => reason === 'missing_entry').length;
   const unverifiable = total - intact - modified - missing;
