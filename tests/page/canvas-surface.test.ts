@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasSurface } from '../../app/renderer/page/canvas-surface.ts';
+import { inContrastTheme } from '../pictures.ts';
 import { openPageScript } from './open-page-modules.ts';
 
 declare const surface: CanvasSurface;
+declare const textColour: () => string;
 declare const happened: string[];
 /** How many more frames the picture asks for. */
 declare var moving: number;
@@ -16,7 +18,8 @@ test('a painted view is sharp, draws only when it must, and follows the pointer'
     document.getElementById('auth-overlay')?.remove();
     document.getElementById('view-maps')?.replaceChildren(canvas);
     const happened: string[] = [];
-    const { createCanvasSurface, listenToGestures } = viewModules;
+    const { createCanvasSurface, keepLook, listenToGestures } = viewModules;
+    const textColour = keepLook(() => getComputedStyle(document.body).getPropertyValue('--text-1'));
     const surface = createCanvasSurface(canvas, {
       resized: () => void happened.push('resized'),
       draw(painter) {
@@ -34,7 +37,7 @@ test('a painted view is sharp, draws only when it must, and follows the pointer'
       hover: (at) => void happened.push(at ? 'over' : 'left'),
       wheel: (steps) => void happened.push(`${steps} steps`),
     });
-    Object.assign(globalThis, { surface, happened, moving: 0 });
+    Object.assign(globalThis, { surface, textColour, happened, moving: 0 });
   });
   const happenedAfter = async (work: () => unknown) => {
     await page.evaluate(work);
@@ -66,6 +69,20 @@ test('a painted view is sharp, draws only when it must, and follows the pointer'
     };
     assert.deepEqual(await happenedAfter(move), ['drawn', 'drawn', 'drawn']);
   });
+
+  await t.test(
+    'a contrast theme that is switched on meanwhile is drawn at once, in its colours',
+    async () => {
+      const readColour = () => page.evaluate(() => textColour());
+      assert.match(await readColour(), /^#/);
+      await inContrastTheme(page, async () => {
+        assert.deepEqual(await happenedAfter(nothing), ['drawn']);
+        assert.equal(await readColour(), 'CanvasText');
+      });
+      assert.deepEqual(await happenedAfter(nothing), ['drawn']);
+      assert.match(await readColour(), /^#/);
+    },
+  );
 
   await t.test('a drag reaches it from anywhere, until the release or the loss of the pointer', async () => {
     const box = await (await page.$('#painting'))?.boundingBox();

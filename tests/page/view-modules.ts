@@ -1,4 +1,4 @@
-import { createCanvasSurface } from '../../app/renderer/page/canvas-surface.ts';
+import { createCanvasSurface, keepLook } from '../../app/renderer/page/canvas-surface.ts';
 import type { PageContext } from '../../app/renderer/page/context.ts';
 import { fillTable } from '../../app/renderer/page/long-table.ts';
 import { onMarkup } from '../../app/renderer/page/markup.ts';
@@ -20,6 +20,7 @@ qelLateModules.init(context as unknown as PageContext);
 
 const viewModules = {
   createCanvasSurface,
+  keepLook,
   createWindowedList,
   fillTable,
   listenToGestures,

@@ -15,6 +15,19 @@ interface Painting {
   resized?(): void;
 }
 
+/** A contrast theme of Windows, which the user may switch on at any time. */
+const contrastTheme = matchMedia('(forced-colors: active)');
+
+/** Returns what `read` takes from the style sheet for a canvas. It is read again only after a change of theme. */
+export function keepLook<Look>(read: () => Look): () => Look {
+  let kept: { readonly theme: string; readonly look: Look } | undefined;
+  return () => {
+    const theme = `${document.documentElement.dataset.theme} ${contrastTheme.matches}`;
+    if (kept?.theme !== theme) kept = { theme, look: read() };
+    return kept.look;
+  };
+}
+
 /** A canvas as sharp as the screen, drawn only when something has changed. Its style sheet gives it its size. */
 export function createCanvasSurface(canvas: HTMLCanvasElement, { draw, resized }: Painting): CanvasSurface {
   const painter = canvas.getContext('2d') as CanvasRenderingContext2D;
@@ -52,6 +65,7 @@ export function createCanvasSurface(canvas: HTMLCanvasElement, { draw, resized }
   observer.observe(canvas, { box: 'device-pixel-content-box' });
   // The style sheet can't change the colours of what is painted.
   new MutationObserver(redraw).observe(document.documentElement, { attributeFilter: ['data-theme'] });
+  contrastTheme.addEventListener('change', redraw);
 
   return {
     get width() {

@@ -1,3 +1,5 @@
+import { keepLook } from '../../page/canvas-surface.ts';
+
 /** The theme's colours, for the canvas, which can't use the style sheet's names. */
 export interface Palette {
   readonly text: string;
@@ -24,17 +26,8 @@ const TOKENS: Readonly<Record<keyof Palette, string>> = {
   font: '--font-ui',
 };
 
-let palette: Palette | undefined;
-let theme: string | undefined;
-
-/** Reads the style sheet again only after a change of theme. */
-export function currentPalette(): Palette {
-  const root = document.documentElement;
-  if (!palette || theme !== root.dataset.theme) {
-    const style = getComputedStyle(root);
-    const values = Object.entries(TOKENS).map(([name, token]) => [name, style.getPropertyValue(token)]);
-    palette = Object.fromEntries(values) as Palette;
-    theme = root.dataset.theme;
-  }
-  return palette;
-}
+export const currentPalette = keepLook((): Palette => {
+  const style = getComputedStyle(document.documentElement);
+  const values = Object.entries(TOKENS).map(([name, token]) => [name, style.getPropertyValue(token)]);
+  return Object.fromEntries(values) as Palette;
+});

@@ -1,6 +1,6 @@
 import { RECON_SOURCE_CATEGORIES } from '../../../src/shared/recon/source-categories.ts';
 import { countOf } from '../../../src/shared/text.ts';
-import { type CanvasSurface, createCanvasSurface } from '../../page/canvas-surface.ts';
+import { type CanvasSurface, createCanvasSurface, keepLook } from '../../page/canvas-surface.ts';
 import { el } from '../../page/elements.ts';
 import { recon } from '../state.ts';
 import { type DraggedClip, placeClipBars } from './clip-bars.ts';
@@ -16,7 +16,6 @@ let lane: CanvasSurface;
 const playheadTime = document.createTextNode('');
 let drawnPlayheadMs = 0;
 let dragged: DraggedClip | null = null;
-let look: (RulerLook & { readonly colours: LaneColours }) | undefined;
 
 export function openTimeline(): void {
   el('recon-playhead-time').append(playheadTime);
@@ -77,10 +76,9 @@ export function describeLane(): void {
   el('recon-lane').ariaLabel = `Event lane with ${countOf(recon.shown.rows.length, 'event')}`;
 }
 
-/** The timeline is dark in every theme, so its colours are read once. */
-function readLook() {
+const readLook = keepLook((): RulerLook & { readonly colours: LaneColours } => {
   const style = getComputedStyle(el('recon-ruler'));
-  look ??= {
+  return {
     font: style.font,
     text: style.color,
     line: style.getPropertyValue('--line-control'),
@@ -88,5 +86,4 @@ function readLook() {
       RECON_SOURCE_CATEGORIES.map((category) => [category, style.getPropertyValue(`--recon-${category}`)]),
     ) as LaneColours,
   };
-  return look;
-}
+});
