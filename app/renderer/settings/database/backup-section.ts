@@ -106,11 +106,7 @@ function showStep({ operationId, type, kind, failedCount }: FileJobProgressEvent
     context.operations.step(operationId, { currentStep, steps: [] });
     return;
   }
-  const current = STEP_OF_JOB[type] ?? 1;
-  const steps = STEPS.map(
-    (label, place) => ({ label, state: place < current ? 'done' : 'pending' }) as const,
-  );
-  context.operations.step(operationId, { currentStep: STEPS[current] ?? '', steps });
+  context.operations.step(operationId, { currentStep: STEPS[STEP_OF_JOB[type] ?? 1] ?? '' });
 }
 
 /** The host reads all other originals before it refuses the backup, which takes as long as the backup would. */
