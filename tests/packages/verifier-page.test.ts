@@ -67,7 +67,10 @@ test('the results can be read enlarged, in a narrow window and in a contrast the
   const facts = await page.$eval('.facts', ({ textContent }) => textContent);
   assert.match(`${facts}`, /Contents:FilesNot included:Statements, Incident Maps$/);
   const first = await page.$eval('.files', ({ textContent }) => textContent);
-  assert.match(`${first}`, /^Reference Photos \(1\)-Gate camera\.mp4Original name: <b>Zufahrt .*\[U\+202E\]gpj\.mp4\d+ BMISSING$/);
+  assert.match(
+    `${first}`,
+    /^Reference Photos \(1\)-Gate camera\.mp4Original name: <b>Zufahrt .*\[U\+202E\]gpj\.mp4\d+ BMISSING$/,
+  );
 
   for (const width of [1280, 640, 320]) {
     await page.setViewport({ width, height: 800 });

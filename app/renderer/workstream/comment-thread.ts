@@ -7,7 +7,7 @@ import { onMarkup } from '../page/markup.ts';
 import { gateOf } from '../page/role-gates.ts';
 import { actionButton, avatar, orEmptyState } from './entry-parts.ts';
 import { dropReplies, repliesToDeleted, replyControls } from './replies.ts';
-import { deleteComment, entryAt } from './workstream-changes.ts';
+import { deleteComment, describeComment, entryAt } from './workstream-changes.ts';
 import { selectComments, threadsOf } from './workstream-filters.ts';
 
 export const qelCommentThreadUi = Object.freeze({
@@ -33,15 +33,14 @@ export function renderWorkstreamComments(comments: readonly CaseComment[], filte
   showRows(el('wkst-comments'), orEmptyState(rows, 'comments', none), { fromEnd: true });
 }
 
-function buildCommentEl(
-  { id, author, context, createdAt, body }: CaseComment,
-  parent?: CaseComment,
-): HTMLElement {
+function buildCommentEl(comment: CaseComment, parent?: CaseComment): HTMLElement {
+  const { id, author, context, createdAt, body } = comment;
   const name = author || 'Unknown';
   const time = QelTimeFormat.formatLocalDateTime(createdAt, { fallback: '' });
   const remove = {
     class: 'icon-btn danger',
     title: 'Delete comment',
+    'aria-label': `Delete comment by ${describeComment(comment)}`,
     ...gateOf(workstreamChannels.commentsDelete),
   };
   return make(
@@ -65,6 +64,6 @@ function buildCommentEl(
     ),
     actionButton('delete-comment', remove, icon('trash-can')),
     make('p', {}, body),
-    ...replyControls('view', id),
+    ...replyControls('view', comment),
   );
 }

@@ -9,7 +9,7 @@ import { gateOf } from '../page/role-gates.ts';
 import { onOtherUser } from '../page/session.ts';
 import { markDeleted, submitForm } from './entry-forms.ts';
 import { actionButton } from './entry-parts.ts';
-import { addComment, entryAt, idAt, openCaseId } from './workstream-changes.ts';
+import { addComment, describeComment, entryAt, idAt, openCaseId } from './workstream-changes.ts';
 
 const GATE = gateOf(workstreamChannels.commentsAdd);
 const PLACEHOLDERS = { panel: 'Reply…', view: 'Write a reply…' } as const;
@@ -44,10 +44,17 @@ export const qelRepliesUi = Object.freeze({
 });
 
 /** A comment's Reply button, and its form if one is open. An element around them must carry `data-comment-id`. */
-export function replyControls(place: Place, commentId: number): readonly HTMLElement[] {
-  const id = `${place}-reply-${commentId}`;
+export function replyControls(place: Place, comment: CaseComment): readonly HTMLElement[] {
+  const id = `${place}-reply-${comment.id}`;
   const form = forms.get(id)?.form;
-  const button = actionButton('write-reply', { class: 'link', id, 'data-place': place, ...GATE }, 'Reply');
+  const attributes = {
+    class: 'link',
+    id,
+    'aria-label': `Reply to ${describeComment(comment)}`,
+    'data-place': place,
+    ...GATE,
+  };
+  const button = actionButton('write-reply', attributes, 'Reply');
   return form ? [button, form] : [button];
 }
 

@@ -196,6 +196,10 @@ export function addComment(body: string, answered?: CaseComment): Promise<boolea
 const EXCERPT_LENGTH = 60;
 const MAX_NAMED_REPLIES = 5;
 
+/** Names a comment in one line: its author, and how it begins. */
+export const describeComment = (comment: CaseComment): string =>
+  `${comment.author || 'Unknown'}: "${excerptOf(comment)}"`;
+
 function excerptOf({ body }: CaseComment): string {
   const characters = [...body];
   return characters.length > EXCERPT_LENGTH
@@ -206,7 +210,7 @@ function excerptOf({ body }: CaseComment): string {
 /** What the question about a comment says of its replies. */
 function describeReplies(replies: readonly CaseComment[]): readonly string[] {
   if (!replies.length) return [];
-  const named = replies.slice(0, MAX_NAMED_REPLIES).map((reply) => `${reply.author}: "${excerptOf(reply)}"`);
+  const named = replies.slice(0, MAX_NAMED_REPLIES).map(describeComment);
   const more = replies.length - named.length;
   const lines = more ? [...named, `and ${more} more`] : named;
   const going = replies.length === 1 ? 'Its reply is' : `Its ${replies.length} replies are`;

@@ -124,7 +124,7 @@ const commentThread = ({ comment, replies }: Thread): HTMLElement =>
       'data-workstream-tab': 'comments',
     },
     ...[comment, ...replies.toReversed()].map(commentBlock),
-    ...replyControls('panel', comment.id),
+    ...replyControls('panel', comment),
   );
 
 const commentBlock = ({ author, createdAt, body }: CaseComment): HTMLElement =>

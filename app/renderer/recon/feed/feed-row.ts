@@ -27,7 +27,6 @@ export function createFeedRow(): FeedRow {
       type: 'button',
       class: 'icon-btn',
       title: 'Correct event',
-      'aria-label': 'Correct event',
       'data-qel-action': 'recon-open-event',
     },
     icon('pen'),
@@ -55,12 +54,14 @@ export function createFeedRow(): FeedRow {
         events.texts[events[name][place] ?? -1] ?? '';
       time.data = fmtTs(events.time[place] ?? null);
       dot.className = `recon-cat cat-${normalizeReconSourceCategory(textOf('category'))}`;
-      type.show(textOf('eventType') || textOf('category'), textOf('eventType'));
+      const typeName = textOf('eventType') || textOf('category');
+      type.show(typeName, textOf('eventType'));
       conflict.style.visibility = conflicts[place] ? '' : 'hidden'; // Quicker than taking it out of the layout.
       person.show(textOf('person'));
       device.show(textOf('device'));
       description.show(textOf('description') || textOf('title'), textOf('description'));
       edit.dataset.eventId = String(events.id[place]);
+      edit.ariaLabel = `Correct event: ${time.data} ${typeName}`;
       element.classList.toggle('is-excluded', Boolean(events.isExcluded[place]));
     },
   };
