@@ -180,6 +180,9 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     await press(page, '#flag-popup-save');
     assert.deepEqual((await stored(2))?.flags, ['Legal Hold', 'Sensitive']);
     assert.deepEqual(await textsOf(page, '#intake-detail-flags .chip'), ['Legal Hold', 'Sensitive']);
+    await page.setViewport({ width: 853, height: 533 });
+    assert.deepEqual(await findFlaws(page), []);
+    await page.setViewport(null);
   });
 
   await t.test('the shield finds a file that was changed on the disk', async () => {

@@ -50,4 +50,11 @@ export const exceptionMark = (reason: string | null | undefined): HTMLElement | 
 export const flagChips = (flags: EvidenceItem['flags'], look: 'chip' | 'chip chip-plain'): HTMLElement[] =>
   flags
     .map(String)
-    .map((flag) => make('span', { class: `${look} ${evidenceFlagTone(flag)}` }, icon('flag'), flag));
+    .map((flag) =>
+      make(
+        'span',
+        { class: `${look} ${evidenceFlagTone(flag)}`, title: flag },
+        icon('flag'),
+        make('span', { class: 'truncate' }, flag),
+      ),
+    );

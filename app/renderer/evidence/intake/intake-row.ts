@@ -22,7 +22,7 @@ export function intakeRow(item: EvidenceItem, name: string, state: PageState): H
     'data-evidence-id': id,
   };
   const shownName = showHiddenControls(originalName);
-  const title = make('span', { class: 'list-row-title truncate', title: shownName }, shownName);
+  const title = make('span', { class: 'list-row-title truncate', title: shownName, dir: 'auto' }, shownName);
   return make(
     'div',
     attributes,
