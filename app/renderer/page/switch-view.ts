@@ -115,6 +115,7 @@ export function moveHighlight(): void {
   if (!item?.offsetParent) return;
   list?.style.setProperty('--active-top', `${item.offsetTop}px`);
   list?.style.setProperty('--active-h', `${item.offsetHeight}px`);
+  item.scrollIntoView({ block: 'nearest' }); // In a low window, the list scrolls.
 }
 
 /** Shows the buttons that a module answers. The bar is busy until the view's area, which may answer more, has loaded. */
