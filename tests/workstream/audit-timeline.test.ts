@@ -124,6 +124,18 @@ test('the Audit Timeline', async (t) => {
     assert.deepEqual([await typedDates(), await total()], [['', ''], '282']);
   });
 
+  await t.test('in a low window, nothing covers the field that gets the focus', async () => {
+    await page.setViewport({ width: 640, height: 400 });
+    const isInSight = await page.$eval('#tl-annotation-input', (field) => {
+      document.querySelector('#tl-feed')?.scrollIntoView({ block: 'end' });
+      (field as HTMLInputElement).focus();
+      const { left, top } = field.getBoundingClientRect();
+      return document.elementFromPoint(left + 9, top + 9) === field;
+    });
+    assert.ok(isInSight);
+    await page.setViewport(null);
+  });
+
   await t.test('typed dates survive an answer, are checked, and may widen the period', async () => {
     await page.focus('#tl-date-to');
     await typeDates(dateOf(90), dateOf(110));

@@ -21,7 +21,7 @@ type ShownFile = Omit<RecordedFileResult, 'itemType'>;
 
 const MAX_LISTED_UNDECLARED_FILES = 50;
 const MANIFEST_NOTE =
-  'This compares the files with the manifest in the same ZIP. It cannot show that both were changed together: for that, compare the SHA-256 of the ZIP with the one recorded at its export.';
+  'Someone who changes a file can change the manifest to match it. To rule that out, compare the SHA-256 of the ZIP with the one recorded at its export.';
 const LOOKS = {
   true: { tone: 'tone-success', symbol: 'check', zipResult: 'VERIFIED' },
   false: { tone: 'tone-danger', symbol: 'xmark', zipResult: 'MISMATCH' },
@@ -141,7 +141,7 @@ export function drawChosenZip(result: CheckedPackage): HTMLElement[] {
   return [
     make('dl', { class: 'facts' }, ...facts),
     drawVerdict(verdict, `${verdict.intact} intact`),
-    make('p', { class: 'muted' }, MANIFEST_NOTE),
+    ...(verdict.tone === 'success' ? [make('p', { class: 'muted' }, MANIFEST_NOTE)] : []),
     drawList('Files', rows),
   ];
 }
