@@ -22,7 +22,7 @@ const ACCIDENT = 'Forklift near miss at the loading bay';
 test('the lists of cases', async (t) => {
   const { page } = await openSignedIn(t);
   assert.deepEqual(await textsOf(page, '#view-dashboard h2'), ['No cases yet']);
-  const { fraud } = await addSampleCases(page);
+  const { burglary, fraud } = await addSampleCases(page);
 
   await t.test('the dashboard shows what is open, sorted as the user wants it', async () => {
     await page.click('#nav-dashboard');
@@ -86,6 +86,8 @@ test('the lists of cases', async (t) => {
   });
 
   await t.test('everything can be read, in a small window too', async () => {
+    const investigator = 'Wolfeschlegelsteinhausen'.repeat(4);
+    await page.evaluate((id, name) => qelApi.caseUpdate(id, { investigator: name }), burglary, investigator);
     await openCase(page, 'Warehouse');
     await page.click('#case-facts summary');
     for (const width of [1100, 1360]) {

@@ -46,7 +46,11 @@ function linesOf(
   const meta = [shown.investigator, lookupLocationName(shown.locationCode, settings)].filter(Boolean);
   return [
     make('span', { class: 'sidebar-case-num' }, shown.caseNo),
-    make('span', { class: 'sidebar-case-title', 'data-placeholder': UNTITLED_CASE }, shown.title),
+    make(
+      'span',
+      { class: 'sidebar-case-title', dir: 'auto', 'data-placeholder': UNTITLED_CASE },
+      shown.title,
+    ),
     make(
       'span',
       { class: 'sidebar-case-chips' },

@@ -17,7 +17,7 @@ import {
   getCaseTypeOptions,
   setSelectWithBlank,
 } from '../settings/settings-options.ts';
-import { caseRow, cell, localCaseDate, messageRow, priorityMark } from './case-rows.ts';
+import { caseRow, cell, localCaseDate, messageRow, priorityMark, textCell } from './case-rows.ts';
 import { statusBadge } from './case-state.ts';
 
 const COLUMNS = 8;
@@ -136,11 +136,11 @@ const rowOf = (one: CaseSummary): HTMLElement =>
   caseRow(
     one,
     cell(one.caseNo, 'mono'),
-    cell(shownCaseTitle(one), 'wide'),
+    textCell(shownCaseTitle(one), 'wide'),
     cell(one.type),
     cell(priorityMark(one.priority)),
     cell(statusBadge(one.status)),
-    cell(one.investigator),
+    textCell(one.investigator),
     cell(localCaseDate(one.openedAt), 'muted'),
     cell(one.evidenceCount, 'number'),
   );

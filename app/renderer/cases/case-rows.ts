@@ -30,6 +30,10 @@ export const caseRow = ({ id }: CaseSummary, ...cells: readonly HTMLTableCellEle
 export const cell = (content: Node | string | number, style?: string): HTMLTableCellElement =>
   make('td', { class: style }, content instanceof Node ? content : String(content));
 
+/** For what users have written, which may be longer than its column. */
+export const textCell = (text: string, style = 'short'): HTMLTableCellElement =>
+  make('td', { class: style, title: text, dir: 'auto' }, text);
+
 /** A full-width row that shows a message in place of data. */
 export const messageRow = (columns: number, ...message: readonly (Node | string)[]): HTMLElement =>
   make('tr', {}, make('td', { class: 'muted', colspan: columns }, ...message));

@@ -13,7 +13,7 @@ import { onCaseLoaded, setActiveCase } from '../page/open-case.ts';
 import { getCurrentView } from '../page/switch-view.ts';
 import { provideView, type ViewEntry } from '../page/view-work.ts';
 import { readLists } from '../page/workspace.ts';
-import { caseRow, cell, localCaseDate, messageRow, priorityMark } from './case-rows.ts';
+import { caseRow, cell, localCaseDate, messageRow, priorityMark, textCell } from './case-rows.ts';
 import { CASE_STATUSES, normalizeCaseStatusLabel, statusBadge, statusChipClass } from './case-state.ts';
 import { recentCaseIds, trackRecentCases } from './recent-cases.ts';
 import { type SortColumn, sortCases } from './sort-cases.ts';
@@ -128,8 +128,8 @@ const openCaseRow = (one: CaseSummary): HTMLElement =>
   caseRow(
     one,
     cell(one.caseNo, 'mono'),
-    cell(shownCaseTitle(one), 'wide'),
-    cell(one.investigator),
+    textCell(shownCaseTitle(one), 'wide'),
+    textCell(one.investigator),
     cell(statusBadge(one.status)),
     cell(priorityMark(one.priority)),
     cell(localCaseDate(one.updatedAt), 'muted'),
@@ -171,7 +171,7 @@ const recentLine = ({ id, title, caseNo, status }: CaseSummary): HTMLElement =>
     make(
       'span',
       { class: 'list-row-body' },
-      make('span', { class: 'list-row-title truncate block' }, shownCaseTitle({ title })),
+      make('span', { class: 'list-row-title truncate block', dir: 'auto' }, shownCaseTitle({ title })),
       make('span', { class: 'list-row-meta' }, make('span', { class: 'mono' }, caseNo)),
     ),
     make('span', {

@@ -56,7 +56,7 @@ function names(item: EvidenceItem, name: string) {
   return make(
     'div',
     { class: 'list-row-body ev-names' },
-    make('span', { class: 'list-row-title truncate', title: name }, name),
+    make('span', { class: 'list-row-title truncate', title: name, dir: 'auto' }, name),
     make('span', { class: 'mono truncate', title: storedName }, storedName),
     make(
       'span',

@@ -49,7 +49,7 @@ export function libraryRow(item: LocatedLibraryItem, { isSelected, beginsCase }:
     make('td', {}, checkbox),
     make(
       'td',
-      { class: 'list-row-title', title: name },
+      { class: 'list-row-title', title: name, dir: 'auto' },
       isMissing ? missingMark() : '',
       exceptionMark(item.exceptionReason),
       name,
@@ -152,7 +152,7 @@ export const caseFilterItem = (
     make(
       'span',
       { class: 'list-row-body' },
-      make('span', { class: 'truncate block' }, caseTitle || `Case ${id}`),
+      make('span', { class: 'truncate block', dir: 'auto' }, caseTitle || `Case ${id}`),
       make('span', { class: 'list-row-meta mono' }, caseNo),
     ),
     make('span', { class: 'lib-count' }, count.toLocaleString()),
