@@ -173,7 +173,7 @@ function itemRow(item: EvidenceItem): HTMLElement {
       make(
         'span',
         { class: 'line' },
-        make('span', { class: 'list-row-title truncate on-wide' }, name),
+        make('span', { class: 'list-row-title truncate on-wide', dir: 'auto' }, name),
         make('span', { class: 'spacer on-wide' }),
         ...failedCheckChip(item),
       ),
