@@ -142,6 +142,10 @@ test('the timeline, its list of events and the clips', async (t) => {
   await t.test('a correction sends only what the user has changed', async () => {
     const corrected = '.recon-feed-row.is-active + * + * + .recon-feed-row button';
     await page.waitForSelector(corrected); // The list is drawn in the frame after the search was emptied.
+    assert.match(
+      await page.$eval(corrected, ({ ariaLabel }) => `${ariaLabel}`),
+      /^Correct event: .*\d:\d\d.* \w/,
+    );
     await press(corrected);
     assert.equal(
       await page.$eval('#recon-edit-device', (field) => (field as HTMLInputElement).value),

@@ -192,6 +192,10 @@ test('the Workstream view', async (t) => {
     assert.deepEqual((await texts('.wkst-comment.reply > p')).slice(1), ['And a spare.']);
     assert.equal(new Set((await stored()).comments.map(({ id, replyTo }) => replyTo ?? id)).size, 1);
     await assertFlawless();
+    const spoken = await page.$$eval('.wkst-comment:last-of-type > button', (buttons) =>
+      buttons.map(({ ariaLabel }) => ariaLabel),
+    );
+    assert.deepEqual(spoken, ['Delete comment by ada: "And a spare."', 'Reply to ada: "And a spare."']);
 
     await press(action('delete-comment'));
     assert.match(
