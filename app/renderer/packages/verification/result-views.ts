@@ -103,7 +103,11 @@ export function drawRecordedPackage(result: RecordedPackageVerification): HTMLEl
       { class: `line verification-zip ${tone}` },
       make('span', { class: 'tone-text' }, icon(symbol)),
       'ZIP Package Hash',
-      make('span', { class: 'mono muted spacer' }, storedZipHash ? `${storedZipHash.slice(0, 24)}...` : ''),
+      make(
+        'span',
+        { class: 'mono muted spacer', title: storedZipHash },
+        storedZipHash ? `${storedZipHash.slice(0, 24)}...` : '',
+      ),
       make('span', { class: 'verification-state tone-text' }, zipResult),
     ),
     drawVerdict(verdict, `${verdict.intact} of ${countOf(verdict.total, 'file')} intact`),
