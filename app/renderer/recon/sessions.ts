@@ -1,5 +1,6 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import { reconChannels } from '../../src/shared/channels/recon.ts';
+import { sessionContent } from '../../src/shared/recon/recon-answers.ts';
 import { RECON_CHANGE, type ReconSession } from '../../src/shared/recon/recon-records.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { formatLocalDateLabel } from '../../src/shared/values/local-date.ts';
@@ -200,8 +201,7 @@ async function deleteSession(sessionId: number): Promise<void> {
     const detail = [titleOf(session), originalsOf(sources.length, clips.length)].join('\n');
     if (!(await confirmIrreversible(question, detail, 'Delete'))) return;
     endBusy = showBusy('Deleting reconstruction...', titleOf(session));
-    const content = { sourceIds: idsOf(sources), clipIds: idsOf(clips) };
-    const { cleanupWarning } = await api.reconSessionDelete(sessionId, content);
+    const { cleanupWarning } = await api.reconSessionDelete(sessionId, sessionContent(sources, clips));
     if (cleanupWarning) showToast(cleanupWarning, 'warning', 8000);
     await replaceSession(sessionId);
   } catch (error) {
@@ -217,9 +217,6 @@ function originalsOf(logs: number, videos: number): string {
   const parts = [logs && countOf(logs, 'log'), videos && countOf(videos, 'video')].filter(Boolean);
   return parts.length ? `The originals are deleted from the workspace, too: ${parts.join(' and ')}.` : '';
 }
-
-const idsOf = (records: readonly { readonly id: number }[]): readonly number[] =>
-  records.map(({ id }) => id).sort((one, other) => one - other);
 
 function editTitle(): void {
   const title = el('recon-session-title');

@@ -1,12 +1,13 @@
 import { isDeepStrictEqual } from 'node:util';
 import { mergeTexts } from '../../shared/cases/note-merge.ts';
+import { sessionContent } from '../../shared/recon/recon-answers.ts';
 import { RECON_CHANGE, type ReconSession } from '../../shared/recon/recon-records.ts';
 import { readRecord, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { type PatchFields, readReconPatch, reconChanges } from './recon-changes.ts';
 import { mapSession } from './recon-rows.ts';
-import type { ReconSessionRow } from './recon-statements.ts';
+import type { ReconClipRow, ReconSessionRow, ReconSourceRow } from './recon-statements.ts';
 import { REMOVES_ORIGINALS, type RemovedOriginals } from './removed-originals.ts';
 
 /** What a report says of the case. */
@@ -49,8 +50,19 @@ const AUDITED_FIELDS = {
 
 const VIEW_FIELD = { viewStateJson: ['view_state_json', sentText] } satisfies PatchFields<ReconSessionRow>;
 
-const idsOf = (rows: readonly { readonly id: number }[]): readonly number[] =>
-  rows.map(({ id }) => id).sort((one, other) => one - other);
+/** Names the files that a deleted session takes with it, for its audit row. */
+function describeOriginals(sources: readonly ReconSourceRow[], clips: readonly ReconClipRow[]): object {
+  const originals = [
+    ...sources.map(({ source_name, file_hash }) => ({ name: source_name, fileHash: file_hash })),
+    ...clips.map(({ original_name, label, file_hash }) => ({
+      name: original_name || label,
+      fileHash: file_hash,
+    })),
+  ];
+  if (!originals.length) return {};
+  const names = originals.map(({ name }) => name).join(', ');
+  return { summary: `Deleted with its originals: ${names}`, originals };
+}
 
 export function createReconSessions(unit: CaseUnit): ReconSessions {
   const { db, statements, assertCaseMutable, assertSessionMutable, runImmediateTransaction } = unit;
@@ -128,8 +140,7 @@ export function createReconSessions(unit: CaseUnit): ReconSessions {
         const { title } = statements.stmtGetReconSession.get(sessionId) as ReconSessionRow;
         const sources = statements.stmtListReconSources.all(sessionId);
         const clips = statements.stmtListReconClips.all(sessionId);
-        const content = { sourceIds: idsOf(sources), clipIds: idsOf(clips) };
-        if (expected && !isDeepStrictEqual(expected, content)) {
+        if (expected && !isDeepStrictEqual(expected, sessionContent(sources, clips))) {
           throw unit.changedMeanwhile(
             case_id,
             `“${title || 'Untitled'}” has other logs or videos now`,
@@ -137,21 +148,8 @@ export function createReconSessions(unit: CaseUnit): ReconSessions {
           );
         }
         statements.stmtDeleteReconSession.run(sessionId);
-        const originals = [
-          ...sources.map(({ source_name, file_hash }) => ({ name: source_name, fileHash: file_hash })),
-          ...clips.map(({ original_name, label, file_hash }) => ({
-            name: original_name || label,
-            fileHash: file_hash,
-          })),
-        ];
-        audit(case_id, actor, 'session deleted', {
-          sessionId,
-          title: title || 'Untitled',
-          ...(originals.length && {
-            summary: `Deleted with its originals: ${originals.map(({ name }) => name).join(', ')}`,
-            originals,
-          }),
-        });
+        const details = { title: title || 'Untitled', ...describeOriginals(sources, clips) };
+        audit(case_id, actor, 'session deleted', { sessionId, ...details });
         return { caseId: case_id, paths: [...sources, ...clips].map(({ file_path }) => file_path ?? '') };
       }),
   };

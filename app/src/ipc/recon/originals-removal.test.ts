@@ -57,7 +57,7 @@ test('a log, a video and a session go with their originals', async () => {
   assert.deepEqual(await ask('sessionDelete', { expected: { ...expected, clipIds: [2] } }), { ok: true });
   assert.deepEqual([originals(), journals()], [[], []]);
   assert.deepEqual(fs.readdirSync(join(dataDir, 'recon-assets/case-1')), ['.qel-managed']);
-  assert.deepEqual(released, [4, 3, 2, 2], 'the page lets go of its videos first');
+  assert.deepEqual(released, [4, 2, 2], 'the page lets go of its videos first, and plays on when a log goes');
 });
 
 test('a case on hold keeps its originals', async () => {

@@ -13,16 +13,21 @@ export function createReconRemoval(
   { shell, caseDb, dataDir }: Pick<IpcHandlerContext, 'shell' | 'caseDb' | 'dataDir'>,
   workers: ReconWorkers,
 ): RemoveRecord {
-  return async (removed, actor) => {
-    caseDb.ensureDb();
-    await releaseVideos(shell);
-    const filesLeft = await workers.write('remove', { ...removed, dataDir, actor });
+  async function removeUnneededCopies(): Promise<string> {
     const videos = caseDb.getDbRef()?.listCopiedVideos();
-    // Without a database, the session has just ended. The next start removes the copies.
-    const { errors } = videos ? await createPlaybackCache().removeAllBut(videos) : { errors: 0 };
-    const copiesLeft = errors
+    if (!videos) return ''; // The session has just ended. The next start removes the copies.
+    const { errors } = await createPlaybackCache().removeAllBut(videos);
+    return errors
       ? `${countOf(errors, 'file')} made for playback could not be deleted yet. The next start tries again.`
       : '';
+  }
+
+  return async (removed, actor) => {
+    caseDb.ensureDb();
+    const mayHoldVideos = !('sourceId' in removed);
+    if (mayHoldVideos) await releaseVideos(shell);
+    const filesLeft = await workers.write('remove', { ...removed, dataDir, actor });
+    const copiesLeft = mayHoldVideos ? await removeUnneededCopies() : '';
     const cleanupWarning = [filesLeft, copiesLeft].filter(Boolean).join(' ');
     return { ok: true, ...(cleanupWarning && { cleanupWarning }) };
   };

@@ -37,6 +37,15 @@ export interface ReconSessionContent {
   readonly clipIds: readonly number[];
 }
 
+type Ids = readonly { readonly id: number }[];
+const idsOf = (records: Ids): readonly number[] =>
+  records.map(({ id }) => id).sort((one, other) => one - other);
+
+export const sessionContent = (sources: Ids, clips: Ids): ReconSessionContent => ({
+  sourceIds: idsOf(sources),
+  clipIds: idsOf(clips),
+});
+
 export interface ReconCreated extends ReconDone {
   readonly id: number;
 }
