@@ -176,21 +176,23 @@ function exportedPackage(
       { reason: 'unsafe_export_registration', failedPath: targetPath },
     );
   }
+  return { ...artifact, refusal: findRefusal(targetPath, size_bytes, dataRoot) };
+}
+
+/** Why what is at a package's recorded path stays there, if it does. */
+function findRefusal(
+  targetPath: string,
+  recordedSize: number | null,
+  dataRoot: string,
+): PreservationReason | undefined {
+  if (!isNameTaken(targetPath)) return undefined;
+  const isOutside = !isInside(dataRoot, targetPath);
   // A purge renames before it deletes. Where a rename changes the file's id, it could not recognise the package again.
-  const isUnstable =
-    !isInside(dataRoot, targetPath) && isNameTaken(targetPath) && !hasStableFileIds(dirname(targetPath));
-  // The size to the byte, as a hash would keep everyone out of the workspace for as long as the package is large.
-  const isOther = !!size_bytes && isNameTaken(targetPath) && sizeOf(targetPath) !== size_bytes;
+  if (isOutside && !hasStableFileIds(dirname(targetPath))) return 'unsafe_path';
   // Anyone can write to the database, and would have a purge delete any file of the user who runs it.
-  const isUnproven = !size_bytes && !isInside(dataRoot, targetPath) && isNameTaken(targetPath);
-  const refusal = isUnstable
-    ? 'unsafe_path'
-    : isOther
-      ? 'changed_package'
-      : isUnproven
-        ? 'unproven_package'
-        : undefined;
-  return { ...artifact, refusal };
+  if (!recordedSize) return isOutside ? 'unproven_package' : undefined;
+  // The size to the byte, as a hash would keep everyone out of the workspace for as long as the package is large.
+  return sizeOf(targetPath) === recordedSize ? undefined : 'changed_package';
 }
 
 /** The size of a file, or of all files in a folder. */

@@ -25,7 +25,11 @@ export const statementsPart: BackupPart = {
     }
     const { folders, files } = await listManagedFolder(dataDir, 'statements', 'Statement artifacts');
     // Revisions share an original, which the first one names.
-    const recorded = new Map(artifacts.toReversed().map((artifact) => [keyOf(artifact.path), artifact]));
+    const recorded = new Map<string, StatementBackupArtifact>();
+    for (const artifact of artifacts) {
+      const key = keyOf(artifact.path);
+      if (!recorded.has(key)) recorded.set(key, artifact);
+    }
     const describe = ({ caseNo, label, path }: StatementBackupArtifact) => {
       const place = join(dataDir, path);
       return { caseNo, label, place };
@@ -41,10 +45,9 @@ export const statementsPart: BackupPart = {
     return {
       folders,
       files: proven.filter(({ path }) => !lost.has(keyOf(path))),
-      stopping: [...recorded.values()]
-        .toReversed()
-        .filter(({ path }) => lost.has(keyOf(path)))
-        .map((artifact) => ({ ...describe(artifact), problem: PROBLEM })),
+      stopping: [...recorded]
+        .filter(([key]) => lost.has(key))
+        .map(([, artifact]) => ({ ...describe(artifact), problem: PROBLEM })),
     };
   },
 
