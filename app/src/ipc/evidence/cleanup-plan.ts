@@ -1,21 +1,10 @@
 import { dirname, resolve } from 'node:path';
-import { messageOf } from '../../shared/errors.ts';
-import {
-  flushNames,
-  isDescendantPath,
-  isNameTaken,
-  leaveToBackup,
-  removeFileSync,
-  removeTreeSync,
-} from '../../utils/files/index.ts';
-import { logFor } from '../../utils/rolling-log.ts';
+import { deleteUnused, isDescendantPath, type UnusedCleanup } from '../../utils/files/index.ts';
 import {
   isManagedPhysicalEvidencePath,
   validateCanonicalManagedPath,
   validateManagedEvidenceRoot,
 } from '../../utils/storage/managed-storage.ts';
-
-const log = logFor('evidence');
 
 /** The files of an item; '' for one that it doesn't have. */
 export interface EvidenceFiles {
@@ -30,12 +19,6 @@ export interface EvidenceCleanupPlan extends EvidenceFiles {
   readonly managedRoots: readonly string[];
   readonly mediaDirs: readonly string[];
   readonly skipped: readonly string[];
-}
-
-export interface EvidenceCleanup {
-  readonly removed: readonly string[];
-  /** Still there, because the delete failed. */
-  readonly retained: readonly string[];
 }
 
 /**
@@ -74,33 +57,5 @@ export const cleanupEvidenceArtifacts = (
   { filePath, imagePath, attachmentPath, mediaDirs }: EvidenceCleanupPlan,
   dataDir: string,
   isInUse: (path: string) => boolean,
-): EvidenceCleanup =>
+): UnusedCleanup =>
   deleteUnused({ files: [filePath, imagePath, attachmentPath], folders: mediaDirs }, dataDir, isInUse);
-
-/** Deletes the files of removed records, except what another record uses. A failed delete is reported, not thrown. */
-export function deleteUnused(
-  { files, folders = [] }: { readonly files: readonly string[]; readonly folders?: readonly string[] },
-  dataDir: string,
-  isInUse: (path: string) => boolean,
-): EvidenceCleanup {
-  const removed: string[] = [];
-  const retained: string[] = [];
-
-  function remove(path: string, removeSync: (path: string) => unknown): void {
-    try {
-      if (!path || !isNameTaken(path) || isInUse(path)) return;
-      removeSync(path);
-      flushNames([path]); // Before the journal goes, or a power cut could bring the file back without it.
-      removed.push(path);
-    } catch (error) {
-      log.warn('A file of a removed record could not be deleted.', { path, error: messageOf(error) });
-      retained.push(path);
-    }
-  }
-
-  for (const file of files) {
-    remove(file, (path) => leaveToBackup(dataDir, path) || removeFileSync(path));
-  }
-  for (const folder of folders) remove(folder, removeTreeSync);
-  return { removed, retained };
-}

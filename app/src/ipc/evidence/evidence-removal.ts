@@ -20,12 +20,6 @@ import { mayHaveCommitted } from '../../utils/commit-failure.ts';
 import { removeFileSync } from '../../utils/files/index.ts';
 import { classifyManagedEvidencePath } from '../../utils/storage/managed-evidence-ownership.ts';
 import { resolveEvidencePath, resolvePhysicalMediaPath } from '../../utils/storage/managed-storage.ts';
-import type { EvidenceRootInfo } from '../workspace/settings-resolver.ts';
-import {
-  buildEvidenceCleanupPlan,
-  cleanupEvidenceArtifacts,
-  type EvidenceCleanupPlan,
-} from './cleanup-plan.ts';
 import {
   auditWarning,
   discardJournal,
@@ -33,7 +27,13 @@ import {
   settleJournals,
   type UnresolvedJournal,
   writeJournal,
-} from './journal-files.ts';
+} from '../workspace/recovery/journal-files.ts';
+import type { EvidenceRootInfo } from '../workspace/settings-resolver.ts';
+import {
+  buildEvidenceCleanupPlan,
+  cleanupEvidenceArtifacts,
+  type EvidenceCleanupPlan,
+} from './cleanup-plan.ts';
 import { commitFileChange, requireUnlockedItem } from './unlocked-item.ts';
 
 export interface RemovalRequest extends EvidenceKey, Pick<EvidenceRootInfo, 'root' | 'defaultRoot'> {

@@ -33,7 +33,7 @@ import {
   settleJournals,
   type UnresolvedJournal,
   writeJournal,
-} from './journal-files.ts';
+} from '../workspace/recovery/journal-files.ts';
 import { commitFileChange } from './unlocked-item.ts';
 
 const log = logFor('evidence');

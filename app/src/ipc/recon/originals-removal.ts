@@ -14,13 +14,17 @@ import type { RemovedOriginals } from '../../db/recon/removed-originals.ts';
 import { countOf } from '../../shared/text.ts';
 import { readId, readList, readText } from '../../shared/values/read.ts';
 import { mayHaveCommitted } from '../../utils/commit-failure.ts';
-import { isInside, removeEmptyFolderSync, removeFileSync } from '../../utils/files/index.ts';
+import { deleteUnused, isInside, removeEmptyFolderSync, removeFileSync } from '../../utils/files/index.ts';
 import {
   buildManagedReconCaseDirectory,
   validateCanonicalManagedPath,
 } from '../../utils/storage/managed-storage.ts';
-import { deleteUnused } from '../evidence/cleanup-plan.ts';
-import { auditWarning, discardJournal, settleJournals, writeJournal } from '../evidence/journal-files.ts';
+import {
+  auditWarning,
+  discardJournal,
+  settleJournals,
+  writeJournal,
+} from '../workspace/recovery/journal-files.ts';
 
 interface Place {
   readonly db: QelDb;

@@ -24,6 +24,7 @@ export { hashOpened } from './capture/hash-opened.ts';
 export * from './capture/leased-capture.ts';
 export * from './capture/publish-captured-files.ts';
 export * from './checked-path.ts';
+export * from './delete-unused.ts';
 export * from './durable-json.ts';
 export * from './failure-flags.ts';
 export * from './file-job-authority.ts';

@@ -11,7 +11,12 @@ import type { QelDb } from '../../../db/qel-db.ts';
 import type { CutOffImport } from '../../../shared/evidence/import-result.ts';
 import { readId, readList, readText } from '../../../shared/values/read.ts';
 import { removeFileSync } from '../../../utils/files/index.ts';
-import { discardJournal, type FoundJournal, settleJournals, writeJournal } from '../journal-files.ts';
+import {
+  discardJournal,
+  type FoundJournal,
+  settleJournals,
+  writeJournal,
+} from '../../workspace/recovery/journal-files.ts';
 import type { ImportTarget } from './import-target.ts';
 import { leftOutRows } from './left-out-files.ts';
 import type { SelectedFile } from './selected-files.ts';

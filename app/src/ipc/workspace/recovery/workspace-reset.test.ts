@@ -4,9 +4,9 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { writeJournal } from '../../evidence/journal-files.ts';
 import { journalFolder } from '../workspace-folders.ts';
 import { WorkspaceMaintenanceCoordinator } from '../workspace-maintenance-coordinator.ts';
+import { writeJournal } from './journal-files.ts';
 import {
   assertNoUnfinishedReset,
   cleanupQuarantinedWorkspaceResetEntries,

@@ -1,17 +1,17 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { QelDb } from '../../db/qel-db.ts';
-import type { AuditLogEntry } from '../../db/workstream/audit-log.ts';
-import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
-import { readRecord } from '../../shared/values/read.ts';
-import { isoNow } from '../../shared/values/time.ts';
-import { removeAbandonedRecords, removeFileSync, writeJsonAtomically } from '../../utils/files/index.ts';
-import { logFor } from '../../utils/rolling-log.ts';
-import { evaluateWorkspaceProcessRecord, thisProcess } from '../workspace/process-record.ts';
-import { type JournalKind, journalFolder } from '../workspace/workspace-folders.ts';
+import type { QelDb } from '../../../db/qel-db.ts';
+import type { AuditLogEntry } from '../../../db/workstream/audit-log.ts';
+import { codeOf, messageOf, QelError } from '../../../shared/errors.ts';
+import { readRecord } from '../../../shared/values/read.ts';
+import { isoNow } from '../../../shared/values/time.ts';
+import { removeAbandonedRecords, removeFileSync, writeJsonAtomically } from '../../../utils/files/index.ts';
+import { logFor } from '../../../utils/rolling-log.ts';
+import { evaluateWorkspaceProcessRecord, thisProcess } from '../process-record.ts';
+import { type JournalKind, journalFolder } from '../workspace-folders.ts';
 
-const log = logFor('evidence');
+const log = logFor('ipc');
 
 const OPERATIONS: Readonly<Record<JournalKind, string>> = {
   'evidence-import': 'Evidence import',
@@ -54,7 +54,7 @@ export function discardJournal(journalPath: string): boolean {
     removeFileSync(journalPath);
     return true;
   } catch (error) {
-    log.warn('An evidence journal could not be deleted.', { journalPath, error: messageOf(error) });
+    log.warn('A journal could not be deleted.', { journalPath, error: messageOf(error) });
     return false;
   }
 }
@@ -94,6 +94,6 @@ export function auditWarning(db: QelDb, entry: AuditLogEntry): void {
   try {
     db.addLog({ level: 'Warning', category: 'File', ...entry });
   } catch (error) {
-    log.warn('An evidence warning could not be audited.', { ...entry, error: messageOf(error) });
+    log.warn('A warning could not be audited.', { ...entry, error: messageOf(error) });
   }
 }
